@@ -1,0 +1,58 @@
+#pragma once
+
+#include <limits>
+
+#include "shapekernel/foundation/vector.h"
+
+namespace pxg::geometry {
+
+/// An axis-aligned box. An empty one has min above max, so that extending it by a point gives the
+/// box of that point; coordinates that are not numbers never enter a box.
+template <typename V>
+struct BoundingBox {
+  using Scalar = typename V::Scalar;
+
+  V min = filled(std::numeric_limits<Scalar>::max());
+  V max = filled(std::numeric_limits<Scalar>::lowest());
+
+  constexpr BoundingBox() = default;
+  constexpr BoundingBox(V const& min_, V const& max_) : min(min_), max(max_) {}
+
+  constexpr void extend(V const& point) { extend(BoundingBox(point, point)); }
+  constexpr void extend(BoundingBox const& box) {
+    for (int i = 0; i < V::DIMENSION; ++i) {
+      if (min[i] > box.min[i]) min[i] = box.min[i];
+      if (box.max[i] > max[i]) max[i] = box.max[i];
+    }
+  }
+
+  constexpr bool contains(V const& point) const {
+    for (int i = 0; i < V::DIMENSION; ++i) {
+      if (!(min[i] <= point[i] && point[i] <= max[i])) return false;
+    }
+    return true;
+  }
+
+  /// True while no point has been added.
+  constexpr bool isEmpty() const {
+    for (int i = 0; i < V::DIMENSION; ++i) {
+      if (min[i] > max[i]) return true;
+    }
+    return false;
+  }
+
+  constexpr bool operator==(BoundingBox const&) const = default;
+
+ private:
+  static constexpr V filled(Scalar value) {
+    V v;
+    for (int i = 0; i < V::DIMENSION; ++i) v[i] = value;
+    return v;
+  }
+};
+
+}  // namespace pxg::geometry
+
+namespace pxg::math {
+using geometry::BoundingBox;
+}

@@ -1,0 +1,138 @@
+// Reference counts that live inside the objects they count, and the pointer that keeps them.
+
+#pragma once
+
+#include <atomic>
+#include <type_traits>
+
+#include "shapekernel/foundation/export.h"
+
+namespace pxg::geometry {
+
+struct Atomic {
+  using Count = std::atomic<int>;
+  static void inc(Count& count) { count.fetch_add(1); }
+  static void dec(Count& count) { count.fetch_sub(1); }
+  static bool incTestNotZero(Count& count) { return count.fetch_add(1) != -1; }
+  static bool decTestZero(Count& count) { return count.fetch_sub(1) == 1; }
+};
+
+struct NonAtomic {
+  using Count = int;
+  static void inc(Count& count) { ++count; }
+  static void dec(Count& count) { --count; }
+  static bool incTestNotZero(Count& count) { return ++count != 0; }
+  static bool decTestZero(Count& count) { return --count == 0; }
+};
+
+class SHAPEKERNEL_EXPORT RefCountableBase {
+ public:
+  RefCountableBase(RefCountableBase const&) {}
+  RefCountableBase& operator=(RefCountableBase const&) { return *this; }
+
+ protected:
+  RefCountableBase() = default;
+  virtual ~RefCountableBase() = default;
+  friend struct RefCountedSimpleDeletePolicy;
+};
+
+struct RefCountedSimpleDeletePolicy {
+  static void free(RefCountableBase const* object) { delete object; }
+};
+
+template <typename T>
+class SmartPtr;
+
+/// Holds the number of SmartPtrs to the object. A copy starts unshared.
+template <typename ThreadingPolicy, typename DeletePolicy>
+class RefCountable : public RefCountableBase {
+ public:
+  RefCountable(RefCountable const& other) : RefCountableBase(other) {}
+  RefCountable& operator=(RefCountable const&) { return *this; }
+
+ protected:
+  RefCountable() = default;
+  ~RefCountable() override = default;
+
+  /// Called once, when the last reference has gone and before the object is destroyed.
+  virtual void onDelete() {}
+
+ private:
+  template <typename T>
+  friend class SmartPtr;
+
+  void ref() const { ThreadingPolicy::inc(m_count); }
+  void unref() const {
+    if (ThreadingPolicy::decTestZero(m_count)) {
+      const_cast<RefCountable*>(this)->onDelete();
+      DeletePolicy::free(this);
+    }
+  }
+
+  mutable typename ThreadingPolicy::Count m_count{0};
+};
+
+/// Shares the ownership of a counted object. Copies cost an atomic operation: hand references into
+/// inner loops.
+template <typename T>
+class SmartPtr {
+ public:
+  SmartPtr() = default;
+  SmartPtr(T* target) : m_target(target) { ref(m_target); }
+  SmartPtr(SmartPtr const& other) : SmartPtr(other.m_target) {}
+  SmartPtr(SmartPtr&& other) noexcept : m_target(other.m_target) { other.m_target = nullptr; }
+  template <typename U>
+  requires std::is_convertible_v<U*, T*> SmartPtr(SmartPtr<U> const& other)
+      : SmartPtr(other.get()) {}
+  ~SmartPtr() { unref(m_target); }
+
+  // The new target is counted before the old one is released, so a pointer may take its own target.
+  SmartPtr& operator=(SmartPtr const& other) { return *this = other.m_target; }
+  SmartPtr& operator=(SmartPtr&& other) noexcept {
+    if (this != &other) {
+      T* const old = m_target;
+      m_target = other.m_target;
+      other.m_target = nullptr;
+      unref(old);
+    }
+    return *this;
+  }
+  SmartPtr& operator=(T* target) {
+    ref(target);
+    T* const old = m_target;
+    m_target = target;
+    unref(old);
+    return *this;
+  }
+
+  T* get() const { return m_target; }
+  T* operator->() const { return m_target; }
+  T& operator*() const { return *m_target; }
+  explicit operator bool() const { return m_target != nullptr; }
+
+  friend bool operator==(SmartPtr const& a, SmartPtr const& b) { return a.m_target == b.m_target; }
+  friend bool operator==(SmartPtr const& a, T const* b) { return a.m_target == b; }
+
+ private:
+  static void ref(T* target) {
+    if (target) counted(*target);
+  }
+  static void unref(T* target) {
+    if (target) released(*target);
+  }
+  template <typename P, typename D>
+  static void counted(RefCountable<P, D> const& object) {
+    object.ref();
+  }
+  template <typename P, typename D>
+  static void released(RefCountable<P, D> const& object) {
+    object.unref();
+  }
+
+  T* m_target = nullptr;
+};
+
+/// The base of everything that the library shares.
+using Shared = RefCountable<Atomic, RefCountedSimpleDeletePolicy>;
+
+}  // namespace pxg::geometry

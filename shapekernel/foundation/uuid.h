@@ -1,0 +1,79 @@
+#pragma once
+
+#include <array>
+#include <compare>
+#include <cstddef>
+#include <iosfwd>
+#include <string_view>
+
+#include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/zyl_string.h"
+
+namespace pxg::geometry {
+
+/// A 128-bit identifier of a chunk, a chunk type or an array. Ordered byte by byte; files depend on
+/// the order.
+class SHAPEKERNEL_EXPORT VrnUuid {
+ public:
+  /// The null identifier.
+  constexpr VrnUuid() = default;
+  /// Parses "{38D272AE-CC01-463B-A544-749D1BF6D021}", with or without braces and dashes; any other
+  /// text gives the null identifier.
+  VrnUuid(ZYLString const& text) : VrnUuid(std::string_view(text.nativeString())) {}
+  /// The same while compiling, for the identifiers that files know.
+  constexpr explicit VrnUuid(std::string_view text) {
+    if (!fromString(text)) m_bytes = {};
+  }
+  constexpr explicit VrnUuid(char const* text) : VrnUuid(std::string_view(text)) {}
+  VrnUuid& operator=(ZYLString const& text) { return *this = VrnUuid(text); }
+
+  constexpr bool operator==(VrnUuid const&) const = default;
+  constexpr auto operator<=>(VrnUuid const&) const = default;
+
+  /// Null when the system has no random bytes.
+  static VrnUuid createRandom();
+
+  constexpr bool isNull() const { return *this == VrnUuid(); }
+  constexpr std::array<unsigned char, 16> const& bytes() const { return m_bytes; }
+
+  bool serialize(unsigned int& crc, std::ostream& out) const;
+  bool deserialize(unsigned int& crc, std::istream& in);
+
+ protected:
+  bool fromString(ZYLString const& text) {
+    return fromString(std::string_view(text.nativeString()));
+  }
+
+  static constexpr unsigned int m_serializeVersion = 0;
+
+ private:
+  constexpr bool fromString(std::string_view text) {
+    bool const braced = text.starts_with('{');
+    if (braced) {
+      if (!text.ends_with('}')) return false;
+      text = text.substr(1, text.size() - 2);
+    }
+    bool const dashed = text.size() > 8 && text[8] == '-';
+    if (text.size() != (dashed ? 36u : 32u)) return false;
+    std::size_t at = 0;
+    for (int i = 0; i < 16; ++i) {
+      if (dashed && (i == 4 || i == 6 || i == 8 || i == 10) && text[at++] != '-') return false;
+      int const high = digit(text[at++]);
+      int const low = digit(text[at++]);
+      if (high < 0 || low < 0) return false;
+      m_bytes[i] = static_cast<unsigned char>(high * 16 + low);
+    }
+    return true;
+  }
+
+  static constexpr int digit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    return -1;
+  }
+
+  std::array<unsigned char, 16> m_bytes{};
+};
+
+}  // namespace pxg::geometry

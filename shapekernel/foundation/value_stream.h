@@ -1,0 +1,42 @@
+// Values on byte streams: as they lie in memory, little-endian, each byte folded into a checksum.
+
+#pragma once
+
+#include <istream>
+#include <ostream>
+#include <span>
+#include <type_traits>
+
+#include "shapekernel/foundation/checksum.h"
+
+namespace pxg::geometry {
+
+template <typename T>
+void writeWithCrc(unsigned int& crc, std::ostream& out, std::span<T const> values) {
+  static_assert(std::is_trivially_copyable_v<T>);
+  auto const* const bytes = reinterpret_cast<char const*>(values.data());
+  crc = crc32(crc, bytes, values.size_bytes());
+  out.write(bytes, static_cast<std::streamsize>(values.size_bytes()));
+}
+
+template <typename T>
+void writeWithCrc(unsigned int& crc, std::ostream& out, T const& value) {
+  writeWithCrc(crc, out, std::span<T const>(&value, 1));
+}
+
+/// Bytes that the stream no longer has stay as they are, and are folded as such: set a value to
+/// what no file can hold before reading it.
+template <typename T>
+void readWithCrc(unsigned int& crc, std::istream& in, std::span<T> values) {
+  static_assert(std::is_trivially_copyable_v<T>);
+  auto* const bytes = reinterpret_cast<char*>(values.data());
+  in.read(bytes, static_cast<std::streamsize>(values.size_bytes()));
+  crc = crc32(crc, bytes, values.size_bytes());
+}
+
+template <typename T>
+void readWithCrc(unsigned int& crc, std::istream& in, T& value) {
+  readWithCrc(crc, in, std::span<T>(&value, 1));
+}
+
+}  // namespace pxg::geometry
