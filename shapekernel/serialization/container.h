@@ -13,11 +13,13 @@
 
 #pragma once
 
+#include <array>
 #include <iosfwd>
 #include <map>
 #include <memory>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "shapekernel/foundation/export.h"
@@ -48,7 +50,12 @@ class SHAPEKERNEL_EXPORT Buffer {
   /// Takes the other's content and leaves it empty.
   Buffer(Buffer& other);
 
+  /// The first bytes of a file, for people who look into it.
+  using Title = std::array<char, 80>;
   static constexpr unsigned int m_formatVersion = 0;
+
+  std::string_view content() const;
+  unsigned int contentChecksum() const;
 
   std::unique_ptr<MemoryStream> m_stream;
   /// The open chunk.
@@ -75,6 +82,7 @@ class SHAPEKERNEL_EXPORT OutputBuffer : public Buffer {
 
  private:
   void writeFileHeader();
+  void compressPayload();
 
   unsigned long long m_headerOffset = NOWHERE;  // of the open chunk
 };
@@ -110,16 +118,17 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
  private:
   void checkContent();
   bool readFileHeader();
-  template <typename Predicate>
-  ChunkHeader const* find(Predicate const& isSought) const;
+  void moveTo(unsigned long long position) const;
   ChunkHeader const* findChunkOfType(VrnUuid const& type) const;
   ChunkHeader const* findChunk(VrnUuid const& id) const;
+  ChunkHeader const* readNextHeader() const;
 
   // Searches read chunk headers as far as they need and remember them.
   mutable std::map<VrnUuid, ChunkHeader> m_chunks;
-  mutable unsigned long long m_searched = 0;  // where the first unread header begins
+  mutable unsigned long long m_unread = 0;  // where the first header begins that is not in m_chunks
   mutable bool m_valid = false;
-  std::unique_ptr<MemoryStream> m_payload;  // of an open compressed chunk
+  /// The payload of the open chunk if that is compressed, else empty.
+  std::unique_ptr<MemoryStream> m_payload;
 };
 
 }  // namespace pxg::geometry::serialization
