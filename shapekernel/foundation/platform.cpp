@@ -1,18 +1,102 @@
+// For Linux.
+
 #include "shapekernel/foundation/platform.h"
 
+#include <sched.h>
 #include <sys/random.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <string>
 
 namespace pxg::geometry::platform {
+
+namespace {
+
+/// What each level adds to the nice value of a normal thread.
+constexpr struct { int level, nice; } LEVELS[] = {{-1, 2}, {0, 0}, {1, -2}, {2, -5}, {15, -10}};
+
+/// The main thread's nice value when first asked: before any thread was given a level.
+int normalNice() {
+  static int const nice = getpriority(PRIO_PROCESS, static_cast<id_t>(getpid()));
+  return nice;
+}
+
+}  // namespace
 
 bool randomBytes(void* bytes, std::size_t size) {
   auto* at = static_cast<char*>(bytes);
   while (size) {
     ssize_t const got = getrandom(at, size, 0);
+    if (got < 0 && errno == EINTR) continue;
     if (got <= 0) return false;
     at += got;
     size -= static_cast<std::size_t>(got);
   }
   return true;
+}
+
+unsigned int tickCount() {
+  using namespace std::chrono;
+  auto const now = steady_clock::now().time_since_epoch();
+  return static_cast<unsigned int>(duration_cast<milliseconds>(now).count());
+}
+
+unsigned int coresPerMemoryNode() {
+  cpu_set_t usable;
+  if (sched_getaffinity(0, sizeof usable, &usable) != 0) return 0;
+  std::set<std::string> cores, nodes;
+  for (int cpu = 0; cpu < CPU_SETSIZE; ++cpu) {
+    if (!CPU_ISSET(cpu, &usable)) continue;
+    std::string const folder = "/sys/devices/system/cpu/cpu" + std::to_string(cpu);
+    // The processors of one core all name the same list.
+    std::string core;
+    if (!(std::ifstream(folder + "/topology/thread_siblings_list") >> core)) return 0;
+    cores.insert(core);
+    std::error_code failed;
+    for (auto const& entry : std::filesystem::directory_iterator(folder, failed)) {
+      std::string const name = entry.path().filename();
+      if (name.starts_with("node")) nodes.insert(name);
+    }
+  }
+  return static_cast<unsigned int>(cores.size() / (nodes.empty() ? 1 : nodes.size()));
+}
+
+ProcessMemory processMemory() {
+  ProcessMemory memory;
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    // "VmRSS:     1234 kB"
+    if (line.starts_with("VmRSS:")) memory.resident = std::stoull(line.substr(6)) * 1024;
+    if (line.starts_with("VmHWM:")) memory.peakResident = std::stoull(line.substr(6)) * 1024;
+  }
+  return memory;
+}
+
+ThreadId currentThread() { return gettid(); }
+
+bool setThreadLevel(ThreadId thread, int level) {
+  int const normal = normalNice();
+  for (auto const& entry : LEVELS) {
+    if (entry.level != level) continue;
+    return threadLevel(thread) == level ||
+           setpriority(PRIO_PROCESS, static_cast<id_t>(thread), normal + entry.nice) == 0;
+  }
+  return false;
+}
+
+int threadLevel(ThreadId thread) {
+  int const nice = getpriority(PRIO_PROCESS, static_cast<id_t>(thread)) - normalNice();
+  int level = -1;
+  for (auto const& entry : LEVELS) {
+    if (nice <= entry.nice) level = entry.level;
+  }
+  return level;
 }
 
 }  // namespace pxg::geometry::platform

@@ -12,22 +12,24 @@ bool randomBytes(void* bytes, std::size_t size);
 /// Milliseconds since the system started; wraps around.
 unsigned int tickCount();
 
-/// Physical cores, 0 when unknown.
-unsigned int physicalCores();
+/// Physical cores of one memory node, of those that the process may use; 0 when unknown.
+unsigned int coresPerMemoryNode();
 
-/// Bytes of memory that the process uses, and used at its peak.
+/// Bytes of memory that the process uses, and used at its peak; 0 when unknown.
 struct ProcessMemory {
   unsigned long long resident = 0;
   unsigned long long peakResident = 0;
-  unsigned long long committed = 0;
-  unsigned long long peakCommitted = 0;
 };
 ProcessMemory processMemory();
 
-/// Levels of the thread pool's priority table: -1 below normal to 15 time critical. A native thread
-/// is named by its system id.
+/// The system's number of a thread; never 0.
 using ThreadId = int;
 ThreadId currentThread();
+
+/// Levels of priority: -1 below normal, 0 normal, 1 above normal, 2 highest, 15 time critical.
+/// Normal is what the process was started with. Any thread may be lowered, but it takes special
+/// rights to raise one, also back to where it was: false when the system refuses.
 bool setThreadLevel(ThreadId thread, int level);
+int threadLevel(ThreadId thread);
 
 }  // namespace pxg::geometry::platform

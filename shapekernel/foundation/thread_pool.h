@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/platform.h"
 
 namespace pxg::geometry {
 
@@ -33,8 +34,10 @@ class SHAPEKERNEL_EXPORT ThreadPoolBase {
   /// Jobs that no worker has taken yet.
   virtual unsigned int numRemainingJobs() = 0;
   virtual void schedule(std::function<void()> job) = 0;
+  /// Ends the workers. Jobs that none of them has taken run first, or never.
   virtual void shutdown(bool waitFirst) = 0;
   /// Returns when every scheduled job has finished; throws the first exception that left a job.
+  /// Jobs must not call it.
   virtual void wait() = 0;
   /// Clears the progress count and the cancel flag; call it while no job runs.
   virtual void reset() = 0;
@@ -42,11 +45,12 @@ class SHAPEKERNEL_EXPORT ThreadPoolBase {
   /// Jobs call it once for each unit of work that is done.
   virtual void increaseProgressBar() = 0;
   virtual void updateDataInMainThread() = 0;
+  /// Takes a code of the table in thread_pool.cpp; 0, the default, puts the workers below normal.
   virtual void setThreadPriority(int) {}
 
   int threadPriority() const { return m_priorityCode; }
 
-  /// Hardware threads, or physical cores.
+  /// Hardware threads, or the physical cores of one memory node.
   static unsigned int numSystemCPUs(bool hardwareThreads);
 
   // Byte buffers that each thread keeps under a number, for work areas that outlive a job.
@@ -92,11 +96,21 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
   std::function<void()> getNextJob();
 
  private:
+  struct Worker {
+    explicit Worker(ThreadPool& pool);
+
+    std::atomic<platform::ThreadId> systemId = 0;
+    std::thread thread;
+  };
+
+  template <typename Work>
+  void keepException(Work const& work) noexcept;
+
   int const m_requestedThreads;
   std::chrono::milliseconds const m_updateInterval;
   ProgressReporter* const m_reporter;
 
-  std::vector<std::thread> m_workers;
+  std::deque<Worker> m_workers;
   std::mutex m_mutex;  // guards the jobs, their count, the stop flag and the exception
   std::condition_variable m_jobAvailable;
   std::condition_variable m_allDone;
@@ -112,6 +126,7 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
 /// Runs each job at once on the thread that schedules it.
 class SHAPEKERNEL_EXPORT ThreadPoolDebug : public ThreadPoolBase {
  public:
+  /// 0 threads stand for one per hardware thread. The count is only what numThreads tells.
   ThreadPoolDebug(unsigned int threadCount, unsigned int updateIntervalMs,
                   ProgressReporter* reporter);
 

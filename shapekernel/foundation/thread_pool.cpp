@@ -1,0 +1,200 @@
+// One lock guards the jobs, their count and the end of the pool. Workers sleep on one condition
+// until there is a job, and the waiting thread on another until there is none.
+
+#include "shapekernel/foundation/thread_pool.h"
+
+#include <algorithm>
+#include <iostream>
+#include <stdexcept>
+#include <string>
+#include <utility>
+
+#include "shapekernel/foundation/progress_reporter.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+struct PriorityCode {
+  int code, callingThread, workers;
+};
+
+/// Any other code counts as the first.
+constexpr PriorityCode PRIORITY_CODES[] = {
+    {0, 0, -1}, {1, 0, 0},   {2, 0, 1},  {3, 0, 2},   {4, 0, 15},   {18, 1, 0},
+    {19, 1, 2}, {20, 1, 15}, {35, 2, 2}, {36, 2, 15}, {52, 15, 15},
+};
+
+PriorityCode priorityCode(int code) {
+  auto const* const found = std::ranges::find(PRIORITY_CODES, code, &PriorityCode::code);
+  return found == std::end(PRIORITY_CODES) ? PRIORITY_CODES[0] : *found;
+}
+
+char const* levelName(int level) {
+  switch (level) {
+    case -1:
+      return "BELOW_NORMAL";
+    case 0:
+      return "NORMAL";
+    case 1:
+      return "ABOVE_NORMAL";
+    case 2:
+      return "HIGHEST";
+    default:
+      return "TIME_CRITICAL";
+  }
+}
+
+}  // namespace
+
+unsigned int ThreadPoolBase::numSystemCPUs(bool hardwareThreads) {
+  static unsigned int const cores = platform::coresPerMemoryNode();
+  return hardwareThreads || !cores ? std::thread::hardware_concurrency() : cores;
+}
+
+ThreadPool::ThreadPool(int threadCount, unsigned int updateIntervalMs, ProgressReporter* reporter)
+    : ThreadPoolBase(threadCount, updateIntervalMs, reporter),
+      m_requestedThreads(threadCount),
+      m_updateInterval(updateIntervalMs),
+      m_reporter(reporter) {}
+
+ThreadPool::~ThreadPool() {
+  try {
+    ThreadPool::shutdown(true);
+  } catch (...) {
+    // Nobody waits for these jobs any more.
+  }
+}
+
+ThreadPool::Worker::Worker(ThreadPool& pool)
+    : thread([this, &pool] {
+        systemId = platform::currentThread();
+        systemId.notify_one();
+        pool.run();
+      }) {}
+
+void ThreadPool::init(int threadCount) {
+  if (m_stopped) return;
+  reset();
+  if (threadCount < 1) threadCount += static_cast<int>(std::thread::hardware_concurrency());
+  for (int i = 0; i < std::max(threadCount, 1); ++i) m_workers.emplace_back(*this);
+  setThreadPriority(m_priorityCode);
+}
+
+unsigned int ThreadPool::numThreads() const {
+  if (m_workers.empty()) const_cast<ThreadPool*>(this)->init(m_requestedThreads);
+  return static_cast<unsigned int>(m_workers.size());
+}
+
+std::thread::id ThreadPool::getThreadId(unsigned int workerIndex) const {
+  return workerIndex < numThreads() ? m_workers[workerIndex].thread.get_id() : std::thread::id();
+}
+
+unsigned int ThreadPool::numRemainingJobs() {
+  std::lock_guard const lock(m_mutex);
+  return static_cast<unsigned int>(m_jobs.size());
+}
+
+void ThreadPool::schedule(std::function<void()> job) {
+  // To the workers an empty job means the end.
+  if (!job) job = [] { throw std::bad_function_call(); };
+  if (m_workers.empty()) init(m_requestedThreads);
+  {
+    std::lock_guard const lock(m_mutex);
+    if (m_stopped) throw std::logic_error("a job for a thread pool that has been shut down");
+    m_jobs.push_back(std::move(job));
+    ++m_pending;
+  }
+  m_jobAvailable.notify_one();
+}
+
+std::function<void()> ThreadPool::getNextJob() {
+  std::unique_lock lock(m_mutex);
+  m_jobAvailable.wait(lock, [this] { return m_stopped || !m_jobs.empty(); });
+  if (m_stopped) return {};
+  std::function<void()> job = std::move(m_jobs.front());
+  m_jobs.pop_front();
+  return job;
+}
+
+void ThreadPool::run() {
+  while (std::function<void()> job = getNextJob()) {
+    keepException(job);
+    job = nullptr;  // what it holds is released before anybody learns that it has finished
+    std::lock_guard const lock(m_mutex);
+    if (--m_pending == 0) m_allDone.notify_all();
+  }
+}
+
+/// Does the work and stores the first exception for wait().
+template <typename Work>
+void ThreadPool::keepException(Work const& work) noexcept {
+  try {
+    work();
+  } catch (...) {
+    std::lock_guard const lock(m_mutex);
+    if (!m_exception) m_exception = std::current_exception();
+  }
+}
+
+void ThreadPool::wait() {
+  std::unique_lock lock(m_mutex);
+  while (m_pending) {
+    m_allDone.wait_for(lock, m_updateInterval, [this] { return m_pending == 0; });
+    lock.unlock();
+    // Jobs use what the caller owns: not even a reporter that throws may end the wait early.
+    keepException([this] { updateDataInMainThread(); });
+    lock.lock();
+  }
+  if (m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
+}
+
+void ThreadPool::reset() {
+  m_cancelled = false;
+  m_progress = 0;
+}
+
+void ThreadPool::updateDataInMainThread() {
+  if (!m_reporter) return;
+  m_reporter->setStep(m_progress);
+  if (m_reporter->checkUserCancel()) m_cancelled = true;
+}
+
+void ThreadPool::shutdown(bool waitFirst) {
+  if (m_stopped) return;
+  if (waitFirst) keepException([this] { wait(); });
+  {
+    std::lock_guard const lock(m_mutex);
+    m_stopped = true;
+  }
+  m_jobAvailable.notify_all();
+  for (Worker& worker : m_workers) worker.thread.join();
+  m_pending = 0;  // jobs that are left never run
+  if (waitFirst && m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
+}
+
+void ThreadPool::setThreadPriority(int code) {
+  PriorityCode const levels = priorityCode(code);
+  m_priorityCode = levels.code;
+  if (m_workers.empty()) return;
+
+  auto const set = [this](platform::ThreadId thread, int level, std::string const& name) {
+    if (platform::setThreadLevel(thread, level) || !m_priorityCode) return;
+    std::cout << "setting priority of " << name << " to " << levelName(level) << " failed"
+              << std::endl;
+  };
+  std::cout << "setting main thread to priority = " << levelName(levels.callingThread) << std::endl;
+  set(platform::currentThread(), levels.callingThread, "main thread");
+  std::cout << "setting pool threads to priority = " << levelName(levels.workers) << std::endl;
+  for (std::size_t i = 0; i < m_workers.size(); ++i) {
+    m_workers[i].systemId.wait(0);
+    set(m_workers[i].systemId, levels.workers, "thread " + std::to_string(i));
+  }
+}
+
+ThreadPoolDebug::ThreadPoolDebug(unsigned int threadCount, unsigned int updateIntervalMs,
+                                 ProgressReporter* reporter)
+    : ThreadPoolBase(threadCount, updateIntervalMs, reporter),
+      m_threadCount(threadCount ? threadCount : numSystemCPUs(true)) {}
+
+}  // namespace pxg::geometry

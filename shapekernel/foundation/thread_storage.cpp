@@ -1,0 +1,44 @@
+// The byte buffers that every thread keeps for itself.
+
+#include <map>
+
+#include "shapekernel/foundation/thread_pool.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+// A map, because references to buffers outlive the making of others.
+std::map<unsigned long long, std::vector<unsigned char>>& buffers() {
+  thread_local std::map<unsigned long long, std::vector<unsigned char>> ofThisThread;
+  return ofThisThread;
+}
+
+}  // namespace
+
+void ThreadPoolBase::initializeThreadLocalStorage(unsigned long long key, unsigned long long size) {
+  std::vector<unsigned char>& buffer = buffers()[key];
+  if (buffer.size() < size) buffer.resize(size);
+}
+
+std::vector<unsigned char>& ThreadPoolBase::threadLocalStorage(unsigned long long key) {
+  return buffers()[key];
+}
+
+unsigned long long ThreadPoolBase::sizeOfThreadLocalStorage(unsigned long long key) {
+  return buffers()[key].size();
+}
+
+void ThreadPoolBase::resetThreadLocalStorage() { buffers().clear(); }
+
+void ThreadPoolBase::resetThreadLocalStorage(unsigned long long key) { buffers().erase(key); }
+
+void ThreadPoolBase::resetThreadLocalStorage(ThreadPoolBase* pool) {
+  if (!pool) return;
+  for (unsigned int i = pool->numThreads(); i > 0; --i) {
+    pool->schedule([] { resetThreadLocalStorage(); });
+  }
+  pool->wait();
+}
+
+}  // namespace pxg::geometry

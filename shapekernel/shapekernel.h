@@ -1,0 +1,14 @@
+// Everything public, for a first try. Programs that grow include the headers that they use.
+
+#pragma once
+
+#include <shapekernel/foundation/array.h>
+#include <shapekernel/foundation/bit_field.h>
+#include <shapekernel/foundation/bounding_box.h>
+#include <shapekernel/foundation/checksum.h>
+#include <shapekernel/foundation/progress_reporter.h>
+#include <shapekernel/foundation/ref_counted.h>
+#include <shapekernel/foundation/thread_pool.h>
+#include <shapekernel/foundation/uuid.h>
+#include <shapekernel/foundation/vector.h>
+#include <shapekernel/foundation/zyl_string.h>
