@@ -1,0 +1,24 @@
+// Values at any place in a row of bytes, as they lie in memory: little-endian.
+
+#pragma once
+
+#include <cstring>
+#include <type_traits>
+
+namespace pxg::geometry {
+
+template <typename T>
+T loadUnaligned(void const* from) {
+  static_assert(std::is_trivially_copyable_v<T>);
+  T value;
+  std::memcpy(&value, from, sizeof(T));
+  return value;
+}
+
+template <typename T>
+void storeUnaligned(void* to, T const& value) {
+  static_assert(std::is_trivially_copyable_v<T>);
+  std::memcpy(to, &value, sizeof(T));
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,146 @@
+#include "shapekernel/serialization/chunk_payload.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <new>
+
+#include "shapekernel/foundation/thread_pool.h"
+#include "shapekernel/foundation/unaligned.h"
+#include "shapekernel/serialization/lzma_stream.h"
+
+namespace pxg::geometry::serialization {
+
+namespace {
+
+constexpr std::size_t BLOCK_SIZE = 0x80000;
+constexpr std::size_t COUNT_SIZE = sizeof(std::uint32_t);
+
+// The header of a block: the settings of its stream, its raw size and its packed size.
+constexpr std::size_t RAW_SIZE_AT = LZMA_PROPERTIES_SIZE;
+constexpr std::size_t PACKED_SIZE_AT = RAW_SIZE_AT + sizeof(std::uint32_t);
+constexpr std::size_t HEADER_SIZE = PACKED_SIZE_AT + sizeof(std::uint32_t);
+
+std::size_t rawSize(unsigned char const* header) {
+  return loadUnaligned<std::uint32_t>(header + RAW_SIZE_AT);
+}
+
+std::size_t packedSize(unsigned char const* header) {
+  return loadUnaligned<std::uint32_t>(header + PACKED_SIZE_AT);
+}
+
+struct MultiChunkEncodeFuncArgs {
+  std::span<unsigned char const> raw;
+  unsigned char* header;  // followed by room for as many packed bytes as there are raw ones
+};
+
+struct MultiChunkDecodeFuncArgs {
+  std::span<unsigned char> raw;
+  unsigned char const* header;  // followed by the packed bytes
+};
+
+bool encodeChunkBlock(MultiChunkEncodeFuncArgs const& block) {
+  auto const packed =
+      lzmaEncode({block.header + HEADER_SIZE, block.raw.size()},
+                 std::span<unsigned char, LZMA_PROPERTIES_SIZE>(block.header, LZMA_PROPERTIES_SIZE),
+                 block.raw);
+  if (!packed) return false;
+  storeUnaligned(block.header + RAW_SIZE_AT, static_cast<std::uint32_t>(block.raw.size()));
+  storeUnaligned(block.header + PACKED_SIZE_AT, static_cast<std::uint32_t>(*packed));
+  return true;
+}
+
+bool decodeChunkBlock(MultiChunkDecodeFuncArgs const& block) {
+  return lzmaDecode(
+      block.raw,
+      std::span<unsigned char const, LZMA_PROPERTIES_SIZE>(block.header, LZMA_PROPERTIES_SIZE),
+      {block.header + HEADER_SIZE, packedSize(block.header)});
+}
+
+/// Runs the job on every block until one fails.
+template <typename Block>
+bool runAll(bool (*job)(Block const&), std::vector<Block> const& blocks) {
+  std::atomic<bool> good = true;
+  auto const run = [&](Block const& block) {
+    if (good && !job(block)) good = false;
+  };
+  auto const threads = static_cast<unsigned int>(
+      std::min<std::size_t>(ThreadPoolBase::numSystemCPUs(true), blocks.size()));
+  if (threads > 1) {
+    ThreadPool pool(threads, 250, nullptr);
+    for (Block const& block : blocks) pool.schedule([&] { run(block); });
+    pool.wait();
+  } else {
+    for (Block const& block : blocks) run(block);
+  }
+  return good;
+}
+
+}  // namespace
+
+bool compressChunkPayload(std::vector<unsigned char>& out,
+                          std::span<unsigned char const> payload) try {
+  std::size_t const count = payload.size() / BLOCK_SIZE + 1;
+  if (payload.size() % BLOCK_SIZE == 0 || count > UINT32_MAX) return false;
+
+  // Every block gets room for its raw size. The last one comes first: being short, it fails most.
+  out.resize(COUNT_SIZE + payload.size() + HEADER_SIZE * count);
+  std::vector<MultiChunkEncodeFuncArgs> blocks;
+  blocks.reserve(count);
+  for (std::size_t i = count; i-- > 0;) {
+    std::size_t const first = i * BLOCK_SIZE;
+    blocks.push_back({payload.subspan(first, std::min(BLOCK_SIZE, payload.size() - first)),
+                      out.data() + COUNT_SIZE + first + HEADER_SIZE * i});
+  }
+  if (!runAll(encodeChunkBlock, blocks)) return false;
+
+  storeUnaligned(out.data(), static_cast<std::uint32_t>(count));
+  unsigned char* end = out.data() + COUNT_SIZE;
+  for (std::size_t i = count; i-- > 0;) {
+    unsigned char const* const header = blocks[i].header;
+    end = std::copy(header, header + HEADER_SIZE + packedSize(header), end);
+  }
+  out.resize(static_cast<std::size_t>(end - out.data()));
+  return true;
+} catch (std::bad_alloc const&) {
+  return false;
+}
+
+bool uncompressChunkPayload(std::vector<unsigned char>& out,
+                            std::span<unsigned char const> blockForm) try {
+  out.clear();
+  if (blockForm.size() < COUNT_SIZE) return false;
+  std::size_t const count = loadUnaligned<std::uint32_t>(blockForm.data());
+  auto rest = blockForm.subspan(COUNT_SIZE);
+  if (count > rest.size() / HEADER_SIZE) return false;
+
+  std::vector<unsigned char const*> headers;
+  headers.reserve(count);
+  std::size_t total = 0;
+  while (headers.size() < count) {
+    if (rest.size() < HEADER_SIZE) return false;
+    unsigned char const* const header = rest.data();
+    std::size_t const raw = rawSize(header), packed = packedSize(header);
+    if (packed > rest.size() - HEADER_SIZE) return false;
+    if (raw > BLOCK_SIZE || raw > packed * LZMA_MAX_RATIO) return false;
+    headers.push_back(header);
+    total += raw;
+    rest = rest.subspan(HEADER_SIZE + packed);
+  }
+
+  out.resize(total);
+  std::span<unsigned char> to = out;
+  std::vector<MultiChunkDecodeFuncArgs> blocks;
+  blocks.reserve(count);
+  for (unsigned char const* header : headers) {
+    blocks.push_back({to.first(rawSize(header)), header});
+    to = to.subspan(rawSize(header));
+  }
+  if (runAll(decodeChunkBlock, blocks)) return true;
+  out.clear();
+  return false;
+} catch (std::bad_alloc const&) {
+  return false;
+}
+
+}  // namespace pxg::geometry::serialization

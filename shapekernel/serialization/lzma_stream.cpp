@@ -1,0 +1,94 @@
+#include "shapekernel/serialization/lzma_stream.h"
+
+#include <LzmaDec.h>
+#include <LzmaEnc.h>
+
+#include <cstdint>
+#include <cstdlib>
+
+namespace pxg::geometry {
+
+namespace {
+
+static_assert(LZMA_PROPERTIES_SIZE == LZMA_PROPS_SIZE);
+
+/// Serves the few large allocations of one encoder or decoder from memory that its thread keeps.
+/// The SDK hands the allocator record to both callbacks, and so finds the arena behind it.
+class LzmaThreadArena : public ISzAlloc {
+ public:
+  LzmaThreadArena()
+      : ISzAlloc{[](void* arena, std::size_t size) { return of(arena).alloc(size); },
+                 [](void* arena, void* memory) { of(arena).free(memory); }} {}
+  LzmaThreadArena(LzmaThreadArena const&) = delete;
+  ~LzmaThreadArena() { std::free(m_base); }
+
+  /// Starts again at the front: what was handed out before is no longer in use.
+  LzmaThreadArena& rewound() {
+    if (!m_base) m_base = static_cast<unsigned char*>(std::malloc(SIZE));
+    m_used = 0;
+    return *this;
+  }
+
+ private:
+  /// Holds an encoder with our settings. Decoders need less, but for settings of foreign streams.
+  static constexpr std::size_t SIZE = 1358460;
+
+  static LzmaThreadArena& of(void* arena) {
+    return *static_cast<LzmaThreadArena*>(static_cast<ISzAlloc*>(arena));
+  }
+
+  void* alloc(std::size_t size) {
+    std::size_t const aligned = (size + 15) / 16 * 16;
+    if (!m_base || aligned >= SIZE - m_used) return std::malloc(size);
+    void* const memory = m_base + m_used;
+    m_used += aligned;
+    return memory;
+  }
+
+  void free(void* memory) {
+    auto const offset =
+        reinterpret_cast<std::uintptr_t>(memory) - reinterpret_cast<std::uintptr_t>(m_base);
+    if (!m_base || offset >= SIZE) std::free(memory);
+  }
+
+  unsigned char* m_base = nullptr;
+  std::size_t m_used = 0;
+};
+
+thread_local LzmaThreadArena threadArena;
+
+}  // namespace
+
+std::optional<std::size_t> lzmaEncode(std::span<unsigned char> packed,
+                                      std::span<unsigned char, LZMA_PROPERTIES_SIZE> properties,
+                                      std::span<unsigned char const> raw) {
+  if (packed.empty()) return {};
+  CLzmaEncProps settings;
+  LzmaEncProps_Init(&settings);
+  settings.dictSize = 4096;
+  settings.lp = 4;
+  settings.pb = 4;
+  settings.algo = 0;
+  settings.fb = 5;
+  ISzAlloc& memory = threadArena.rewound();
+  std::size_t packedSize = packed.size();
+  std::size_t propertiesSize = properties.size();
+  int const status = LzmaEncode(packed.data(), &packedSize, raw.data(), raw.size(), &settings,
+                                properties.data(), &propertiesSize, 0, nullptr, &memory, &memory);
+  if (status != SZ_OK || propertiesSize != properties.size()) return {};
+  return packedSize;
+}
+
+bool lzmaDecode(std::span<unsigned char> raw,
+                std::span<unsigned char const, LZMA_PROPERTIES_SIZE> properties,
+                std::span<unsigned char const> packed) {
+  std::size_t rawSize = raw.size();
+  std::size_t packedSize = packed.size();
+  ELzmaStatus end;
+  int const status =
+      LzmaDecode(raw.data(), &rawSize, packed.data(), &packedSize, properties.data(),
+                 LZMA_PROPERTIES_SIZE, LZMA_FINISH_END, &end, &threadArena.rewound());
+  return status == SZ_OK && rawSize == raw.size();
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,102 @@
+// A stream over bytes in memory that can be checked, changed and handed on where they lie.
+
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <iostream>
+#include <streambuf>
+#include <vector>
+
+namespace pxg::geometry::serialization {
+
+/// Reads and writes one growing array, each at a position of its own.
+class MemoryBuffer : public std::streambuf {
+ public:
+  std::vector<unsigned char> const& bytes() const { return m_bytes; }
+  std::size_t readPosition() const { return m_read; }
+  std::size_t writePosition() const { return m_write; }
+
+  /// Takes the bytes, to be read from the first and continued behind the last.
+  void assign(std::vector<unsigned char> bytes) {
+    m_bytes = std::move(bytes);
+    m_read = 0;
+    m_write = m_bytes.size();
+  }
+
+  /// Drops what lies behind the write position.
+  void cut() {
+    m_bytes.resize(m_write);
+    m_read = std::min(m_read, m_write);
+  }
+
+ protected:
+  std::streamsize xsputn(char const* from, std::streamsize count) override {
+    auto const* const first = reinterpret_cast<unsigned char const*>(from);
+    auto const* const last = first + count;
+    auto const* const behind = first + std::min<std::size_t>(count, m_bytes.size() - m_write);
+    std::copy(first, behind, m_bytes.begin() + static_cast<std::ptrdiff_t>(m_write));
+    m_bytes.insert(m_bytes.end(), behind, last);
+    m_write += static_cast<std::size_t>(count);
+    return count;
+  }
+
+  int_type overflow(int_type c) override {
+    if (traits_type::eq_int_type(c, traits_type::eof())) return traits_type::not_eof(c);
+    char const byte = traits_type::to_char_type(c);
+    xsputn(&byte, 1);
+    return c;
+  }
+
+  std::streamsize xsgetn(char* to, std::streamsize count) override {
+    std::size_t const got = std::min<std::size_t>(count, m_bytes.size() - m_read);
+    std::copy_n(m_bytes.data() + m_read, got, reinterpret_cast<unsigned char*>(to));
+    m_read += got;
+    return static_cast<std::streamsize>(got);
+  }
+
+  int_type underflow() override {
+    return m_read < m_bytes.size() ? m_bytes[m_read] : traits_type::eof();
+  }
+
+  int_type uflow() override {
+    return m_read < m_bytes.size() ? m_bytes[m_read++] : traits_type::eof();
+  }
+
+  pos_type seekoff(off_type offset, std::ios::seekdir from, std::ios::openmode which) override {
+    bool const reads = which & std::ios::in, writes = which & std::ios::out;
+    auto const end = static_cast<off_type>(m_bytes.size());
+    off_type position = offset;
+    if (from == std::ios::end) position += end;
+    if (from == std::ios::cur) {
+      if (reads == writes) return pos_type(off_type(-1));
+      position += static_cast<off_type>(reads ? m_read : m_write);
+    }
+    if (position < 0 || position > end) return pos_type(off_type(-1));
+    if (reads) m_read = static_cast<std::size_t>(position);
+    if (writes) m_write = static_cast<std::size_t>(position);
+    return pos_type(position);
+  }
+
+  pos_type seekpos(pos_type position, std::ios::openmode which) override {
+    return seekoff(off_type(position), std::ios::beg, which);
+  }
+
+ private:
+  std::vector<unsigned char> m_bytes;
+  std::size_t m_read = 0;
+  std::size_t m_write = 0;
+};
+
+class MemoryStream : public std::iostream {
+ public:
+  MemoryStream() : std::iostream(nullptr) { rdbuf(&m_buffer); }
+
+  MemoryBuffer& buffer() { return m_buffer; }
+  MemoryBuffer const& buffer() const { return m_buffer; }
+
+ private:
+  MemoryBuffer m_buffer;
+};
+
+}  // namespace pxg::geometry::serialization
