@@ -17,10 +17,11 @@ Bytes bytesOf(std::string const& text) { return {text.begin(), text.end()}; }
 
 TEST(ChunkPayload, IsPackedInBlocksThatEachBeginWithTheirSizes) {
   for (Bytes const& payload : {bytesOf(someText(100)), Bytes(1200000), bytesOf(someText(700000))}) {
-    Bytes packed, back;
-    ASSERT_TRUE(compressChunkPayload(packed, payload));
-    ASSERT_TRUE(uncompressChunkPayload(back, packed));
-    EXPECT_EQ(back, payload);
+    ByteArray out, back;
+    ASSERT_TRUE(compressChunkPayload(out, payload));
+    ASSERT_TRUE(uncompressChunkPayload(back, out));
+    EXPECT_EQ(Bytes(back.begin(), back.end()), payload);
+    Bytes const packed(out.begin(), out.end());
 
     std::size_t const count = payload.size() / BLOCK + 1;
     EXPECT_EQ(loadUnaligned<unsigned int>(packed.data()), count);
@@ -36,7 +37,7 @@ TEST(ChunkPayload, IsPackedInBlocksThatEachBeginWithTheirSizes) {
 }
 
 TEST(ChunkPayload, StaysRawWhenABlockDoesNotGetSmaller) {
-  Bytes packed;
+  ByteArray packed;
   for (std::size_t size : {std::size_t(0), std::size_t(1), BLOCK, BLOCK + 1, 2 * BLOCK}) {
     EXPECT_FALSE(compressChunkPayload(packed, Bytes(size))) << size;
   }
@@ -57,8 +58,9 @@ TEST(ChunkPayload, StaysRawWhenABlockDoesNotGetSmaller) {
 
 TEST(ChunkPayload, IsRefusedWhenItsSizesCannotBeTrue) {
   Bytes const payload(BLOCK + 1000, 'x');
-  Bytes packed, back;
-  ASSERT_TRUE(compressChunkPayload(packed, payload));
+  ByteArray out, back;
+  ASSERT_TRUE(compressChunkPayload(out, payload));
+  Bytes const packed(out.begin(), out.end());
   unsigned int const firstPacked = loadUnaligned<unsigned int>(&packed[13]);
   struct Lie {
     std::size_t at;
@@ -70,7 +72,7 @@ TEST(ChunkPayload, IsRefusedWhenItsSizesCannotBeTrue) {
     Bytes damaged = packed;
     storeUnaligned(&damaged[lie.at], lie.value);
     EXPECT_FALSE(uncompressChunkPayload(back, damaged)) << lie.at << ": " << lie.value;
-    EXPECT_TRUE(back.empty());
+    EXPECT_EQ(back.size(), 0u);
   }
   for (std::size_t size = 0; size < packed.size(); ++size) {
     EXPECT_FALSE(uncompressChunkPayload(back, std::span(packed).first(size))) << size;
