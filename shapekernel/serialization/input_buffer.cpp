@@ -115,7 +115,7 @@ bool InputBuffer::openChunk(VrnUuid const& type, VrnUuid const& id) {
   moveTo(m_header.dataEnd);
   auto const packed = std::span(m_stream->buffer().bytes())
                           .subspan(m_header.dataStart, m_header.dataEnd - m_header.dataStart);
-  std::vector<unsigned char> payload;
+  ByteArray payload;
   bool const unpacked = uncompressChunkPayload(payload, packed);
   m_payload->buffer().assign(std::move(payload));
   // Of a damaged payload nothing can be read, and so the chunk can't be closed.
