@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdlib>
+#include <new>
+#include <utility>
+
+namespace pxg::geometry {
+
+/// Bytes that are left as they come: what is new after a growth is not set to anything.
+class ByteBuffer {
+ public:
+  ByteBuffer() = default;
+  ByteBuffer(ByteBuffer&& other) noexcept
+      : m_data(std::exchange(other.m_data, nullptr)), m_size(std::exchange(other.m_size, 0)) {}
+  ByteBuffer& operator=(ByteBuffer&& other) noexcept {
+    std::swap(m_data, other.m_data);
+    std::swap(m_size, other.m_size);
+    return *this;
+  }
+  ~ByteBuffer() { std::free(m_data); }
+
+  std::byte* data() { return m_data; }
+  std::byte const* data() const { return m_data; }
+  std::size_t size() const { return m_size; }
+
+  /// Keeps the bytes that fit. False, with nothing changed, when the memory is not to be had.
+  [[nodiscard]] bool tryResize(std::size_t size) {
+    if (size == 0) {
+      std::free(std::exchange(m_data, nullptr));
+    } else if (void* const data = std::realloc(m_data, size)) {
+      m_data = static_cast<std::byte*>(data);
+    } else {
+      return false;
+    }
+    m_size = size;
+    return true;
+  }
+  void resize(std::size_t size) {
+    if (!tryResize(size)) throw std::bad_alloc();
+  }
+
+ private:
+  std::byte* m_data = nullptr;
+  std::size_t m_size = 0;
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,251 @@
+// The arrays of a container.
+//
+// They have all operations of their memories. Those that add, remove or move elements do the same
+// in every array that is connected to this one.
+//
+// The container makes each array as the type that its elements call for: an array of three floats
+// is a DataArray<Vec3<float>>. Fetch its data() before a loop; forEachUsed gives the ids to visit.
+
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "shapekernel/arrays/array_id.h"
+#include "shapekernel/arrays/multi_array_mem.h"
+#include "shapekernel/arrays/sparse_array_mem.h"
+#include "shapekernel/foundation/vector.h"
+
+namespace pxg::geometry {
+
+class ArrayContainer;
+
+/// The numbers are stored in files.
+enum class ArrayType : unsigned int { RAW_DATA_ARRAY = 0, RAW_MULTI_DATA_ARRAY = 1 };
+
+/// What a container knows of an array: its name and its relations to others.
+class SHAPEKERNEL_EXPORT RawDataArrayBase {
+ public:
+  /// A copy stands alone: it belongs to no container and is related to no array.
+  RawDataArrayBase(RawDataArrayBase const& other);
+  RawDataArrayBase& operator=(RawDataArrayBase const&) = delete;
+  virtual ~RawDataArrayBase() = default;
+
+  ArrayID const& id() const { return m_id; }
+  ArrayType arrayType() const { return m_arrayType; }
+  /// What an element is when it comes to be because one was added to a connected array; null when
+  /// there is none.
+  void const* defaultValue() const {
+    return m_defaultValue.empty() ? nullptr : m_defaultValue.data();
+  }
+
+  /// NONE when the array is not connected.
+  unsigned int connectionId() const { return m_connectionId; }
+  bool isConnected() const { return m_connectionId != Slots::NONE; }
+  /// True when others hold ids of this array's elements.
+  bool isIndexed() const { return m_indexGroupId != Slots::NONE; }
+  /// True when this array holds ids of another's elements.
+  bool isIndexing() const { return m_indexedArray != nullptr; }
+
+  /// From now on this array has the elements that the other has. Returns the id of the connection,
+  /// NONE when both are the same array.
+  unsigned int connectTo(RawDataArrayBase& other);
+  void disconnect();
+  /// From now on the ids that this array holds follow the target's elements when these move.
+  /// Returns the id of the index group, NONE when the array already indexes into one.
+  unsigned int indexInto(RawDataArrayBase& target);
+  void deindex();
+
+ protected:
+  friend class ArrayContainer;
+
+  RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
+  /// The other array lies in another container; its relations are copied as numbers.
+  RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
+
+  void dprint() const;
+  /// Null stands for zeros.
+  void setDefaultValue(void const* value, unsigned int size);
+  void setIndexedArray(RawDataArrayBase* target) { m_indexedArray = target; }
+  RawDataArrayBase const* indexedArray() const { return m_indexedArray; }
+  unsigned int numComponentsOfIndexedArray() const;
+
+  ArrayID m_id;
+  std::vector<std::byte> m_defaultValue;
+  unsigned int m_connectionId = Slots::NONE;
+  unsigned int m_indexGroupId = Slots::NONE;
+  RawDataArrayBase* m_indexedArray = nullptr;
+  ArrayID m_indexedArrayId;
+  ArrayContainer* m_container = nullptr;
+  ArrayType m_arrayType;
+};
+
+/// Elements of a fixed size.
+class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseArrayMem<ArrayMem> {
+ public:
+  static constexpr unsigned int m_serializeVersion = 0;
+
+  RawDataArray(RawDataArray const&) = default;
+  RawDataArray& operator=(RawDataArray const&) = delete;
+
+  /// All slots in a row, free ones included.
+  void* data() { return m_memory.data(); }
+  void const* data() const { return m_memory.data(); }
+
+  unsigned int add(void const* element);
+  unsigned int duplicate(unsigned int id);
+  void remove(unsigned int id);
+  void reserve(unsigned int n);
+  void clear();
+  void compact();
+  void setDefaultValue(void const* value) {
+    RawDataArrayBase::setDefaultValue(value, elementSize());
+  }
+  void dprint() const;
+
+ protected:
+  friend class ArrayContainer;
+  using Memory = SparseArrayMem<ArrayMem>;
+
+  RawDataArray(ArrayContainer& container, ArrayID const& id, ArrayMemBase const& format,
+               void const* defaultValue);
+  RawDataArray(ArrayContainer& container, RawDataArray const& other)
+      : RawDataArrayBase(container, other), Memory(other) {}
+
+  // These leave connected arrays alone.
+  void addDefault() { Memory::add(defaultValue()); }
+  void doDuplicate(unsigned int id) { Memory::duplicate(id); }
+  void doRemove(unsigned int id) { Memory::remove(id); }
+  void doReserve(unsigned int n) { Memory::reserve(n); }
+  void doClear() { Memory::clear(); }
+  void doCompact() { Memory::compact(); }
+  void doCompact(std::vector<SlotMove> const& moves) { Memory::compact(moves); }
+  template <typename Other>
+  void conform(Other const& other) {
+    Memory::conform(other, defaultValue());
+  }
+
+  // What this array holds of the elements of another when these have moved.
+  void adjustIndices(unsigned int newId, unsigned int oldId) { adjustIndices(newId, oldId, 1); }
+  void adjustIndices(unsigned int newStart, unsigned int oldStart, unsigned int count);
+  void adjustIndices(Renumbering const& newIds);
+
+ private:
+  bool serialize(unsigned int& crc, std::ostream& out) const;
+  bool deserialize(unsigned int& crc, std::istream& in);
+};
+
+/// A list for each element.
+class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public MultiArrayMem {
+ public:
+  static constexpr unsigned int m_serializeVersion = 3;
+
+  RawMultiDataArray(RawMultiDataArray const&) = default;
+  RawMultiDataArray& operator=(RawMultiDataArray const&) = delete;
+
+  unsigned int createArray(unsigned int capacity);
+  void deleteArray(unsigned int id);
+  void clear();
+  using MultiArrayMem::clear;
+  void compact();
+  void dprint() const;
+
+  bool serialize(unsigned int& crc, std::ostream& out) const;
+  /// Also reports the version of what was stored. The links that versions 0 and 1 keep of deleted
+  /// lists are not theirs: until the caller has set them, no list may be created.
+  bool deserialize(unsigned int& crc, std::istream& in, unsigned int& version);
+
+ protected:
+  friend class ArrayContainer;
+  using Memory = MultiArrayMem;
+
+  RawMultiDataArray(ArrayContainer& container, ArrayID const& id, ArrayMemBase const& format);
+  RawMultiDataArray(ArrayContainer& container, RawMultiDataArray const& other)
+      : RawDataArrayBase(container, other), Memory(other) {}
+
+  // These leave connected arrays alone.
+  void addDefault() { Memory::createArray(0); }
+  void doDuplicate(unsigned int) { addDefault(); }
+  void doRemove(unsigned int id) { Memory::deleteArray(id); }
+  void doReserve(unsigned int n) { Memory::reserve(n); }
+  void doClear() { Memory::clear(); }
+  void doCompact() { Memory::compact(); }
+  void doCompact(std::vector<SlotMove> const& moves) { Memory::compact(moves); }
+  using Memory::conform;
+
+  // What this array holds of the elements of another when these have moved.
+  void adjustIndices(unsigned int newId, unsigned int oldId) { adjustIndices(newId, oldId, 1); }
+  void adjustIndices(unsigned int newStart, unsigned int oldStart, unsigned int count);
+  void adjustIndices(Renumbering const& newIds);
+};
+
+/// What an element is made of: the scalars of a vector, or the element itself.
+template <typename T>
+struct ComponentOf {
+  using Type = T;
+};
+template <typename T>
+requires requires { typename T::Scalar; }
+struct ComponentOf<T> {
+  using Type = typename T::Scalar;
+};
+
+/// Elements that are floats or unsigned numbers, or vectors of two to four of them.
+template <typename T>
+class DataArray final : public RawDataArray {
+ public:
+  using Component = typename ComponentOf<T>::Type;
+  using Iterator = SparseArrayMem<ArrayMem>::Iterator<T>;
+  using ConstIterator = SparseArrayMem<ArrayMem>::ConstIterator<T>;
+
+  // Pointers and spans are good until an element is added or room is reserved. They reach all
+  // slots, free ones included.
+  T* data() { return static_cast<T*>(RawDataArray::data()); }
+  T const* data() const { return static_cast<T const*>(RawDataArray::data()); }
+  std::span<T> slots() { return {data(), numSlots()}; }
+  std::span<T const> slots() const { return {data(), numSlots()}; }
+  /// The same as one row of numbers: component j of element i is the one numbered i x components +
+  /// j.
+  std::span<Component> components() {
+    return {reinterpret_cast<Component*>(data()), std::size_t(numSlots()) * numComponents()};
+  }
+  std::span<Component const> components() const {
+    return {reinterpret_cast<Component const*>(data()), std::size_t(numSlots()) * numComponents()};
+  }
+
+  T& operator[](unsigned int id) { return data()[id]; }
+  T const& operator[](unsigned int id) const { return data()[id]; }
+
+  unsigned int add(T const& value) { return RawDataArray::add(&value); }
+
+  Iterator start() { return Iterator(*this); }
+  ConstIterator start() const { return ConstIterator(*this); }
+  Iterator begin() { return start(); }
+  ConstIterator begin() const { return start(); }
+  std::default_sentinel_t end() const { return {}; }
+
+ private:
+  friend class ArrayContainer;
+  using RawDataArray::RawDataArray;
+};
+
+/// Lists of such elements.
+template <typename T>
+class MultiDataArray final : public RawMultiDataArray {
+ public:
+  ConstLocalArray<T> operator[](unsigned int id) const {
+    return {static_cast<T const*>((*this)(id, 0)), size(id)};
+  }
+  LocalArray<T> localArray(unsigned int id) { return {*this, id}; }
+  /// The elements of all lists as they lie in the buffer. After globalResizeNoCopy these are the
+  /// lists in the order of their ids, without gaps.
+  std::span<T> elements() {
+    return {reinterpret_cast<T*>(m_buffer.data()), std::size_t(dataSize() / sizeof(T))};
+  }
+
+ private:
+  friend class ArrayContainer;
+  using RawMultiDataArray::RawMultiDataArray;
+};
+
+}  // namespace pxg::geometry

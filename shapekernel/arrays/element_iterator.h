@@ -1,0 +1,83 @@
+#pragma once
+
+#include <iterator>
+#include <type_traits>
+
+#include "shapekernel/arrays/slots.h"
+
+namespace pxg::geometry {
+
+/// Walks the elements of a memory in ascending order of their ids and passes over free slots:
+///
+///   for (auto i = memory.start(); !i.stop(); ++i) use(i.index(), *i);
+///
+/// Gives references to T, or plain pointers when T is void. Stays good when elements are added or
+/// removed.
+template <typename Memory, typename T>
+class ElementIterator {
+ public:
+  using iterator_category = std::input_iterator_tag;
+  using difference_type = std::ptrdiff_t;
+  using value_type = std::conditional_t<std::is_void_v<T>, T*, std::remove_const_t<T>>;
+  using reference = std::conditional_t<std::is_void_v<T>, T*, std::add_lvalue_reference_t<T>>;
+  using pointer = T*;
+
+  explicit ElementIterator(Memory& memory) : m_memory(&memory) { moveTo(0); }
+  /// From a writing to a reading iterator.
+  template <typename OtherMemory, typename U>
+  requires(std::is_convertible_v<OtherMemory*, Memory*>&& std::is_convertible_v<U*, T*>)
+      ElementIterator(ElementIterator<OtherMemory, U> const& other)
+      : m_memory(other.m_memory), m_index(other.m_index) {}
+
+  reference operator*() const {
+    if constexpr (std::is_void_v<T>) {
+      return (*m_memory)[m_index];
+    } else {
+      return *static_cast<T*>((*m_memory)[m_index]);
+    }
+  }
+  T* operator->() const { return static_cast<T*>((*m_memory)[m_index]); }
+
+  ElementIterator& operator++() {
+    moveTo(m_index + 1);
+    return *this;
+  }
+  ElementIterator operator++(int) {
+    ElementIterator const old = *this;
+    ++*this;
+    return old;
+  }
+
+  /// True behind the last element.
+  bool stop() const {
+    if constexpr (hasFreeSlots()) {
+      return m_index >= m_memory->numSlots();
+    } else {
+      return m_index >= m_memory->size();
+    }
+  }
+  /// The id of the element.
+  unsigned int index() const { return m_index; }
+
+  bool operator==(std::default_sentinel_t) const { return stop(); }
+  bool operator==(ElementIterator const&) const = default;
+
+ private:
+  template <typename, typename>
+  friend class ElementIterator;
+
+  static constexpr bool hasFreeSlots() { return std::is_base_of_v<Slots, Memory>; }
+
+  void moveTo(unsigned int id) {
+    if constexpr (hasFreeSlots()) {
+      m_index = m_memory->nextUsed(id);
+    } else {
+      m_index = id;
+    }
+  }
+
+  Memory* m_memory;
+  unsigned int m_index = 0;
+};
+
+}  // namespace pxg::geometry

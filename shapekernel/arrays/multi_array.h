@@ -1,0 +1,56 @@
+#pragma once
+
+#include <bit>
+#include <iostream>
+#include <span>
+
+#include "shapekernel/arrays/multi_array_mem.h"
+
+namespace pxg::geometry {
+
+/// Lists of pointers that keep the order in which they are filled.
+template <typename T>
+class MultiArray : private MultiArrayMem {
+  using Value = unsigned long long;
+  static_assert(sizeof(T) == sizeof(Value));
+
+ public:
+  MultiArray() : MultiArrayMem(sizeof(T), 1) { setSortLocalArrays(false); }
+
+  using MultiArrayMem::clear;
+  using MultiArrayMem::createArray;
+  using MultiArrayMem::currentMaxId;
+  using MultiArrayMem::deleteArray;
+  using MultiArrayMem::forEachUsed;
+  using MultiArrayMem::nextUsed;
+  using MultiArrayMem::numArrays;
+  using MultiArrayMem::numSlots;
+  using MultiArrayMem::valid;
+
+  // A list, good until one is created, grown or deleted.
+  std::span<T> operator[](unsigned int id) {
+    return {static_cast<T*>((*this)(id, 0)), this->size(id)};
+  }
+  std::span<T const> operator[](unsigned int id) const {
+    return {static_cast<T const*>((*this)(id, 0)), this->size(id)};
+  }
+  void append(unsigned int id, T value) { addLocalValue(id, std::bit_cast<Value>(value)); }
+  /// The last value of the list takes the place of the removed one.
+  void remove(unsigned int id, T value) { removeLocalValue(id, std::bit_cast<Value>(value)); }
+
+  void dprint() const {
+    dprintRecords();
+    unsigned int ordinal = 0;
+    forEachUsed([&](unsigned int id) {
+      std::cerr << ordinal++ << " : ";
+      char const* separator = "";
+      for (T const value : (*this)[id]) {
+        std::cerr << separator << '[' << value << ']';
+        separator = ", ";
+      }
+      std::cerr << std::endl;
+    });
+  }
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,42 @@
+#include "shapekernel/arrays/slots.h"
+
+#include <algorithm>
+
+namespace pxg::geometry {
+
+unsigned int Slots::currentMaxId() const {
+  for (unsigned long long i = m_valid.bitContainerSize(); i-- > 0;) {
+    if (BitField::Word const bits = m_valid.bitContainer()[i]) {
+      return static_cast<unsigned int>(64 * i + std::bit_width(bits) - 1);
+    }
+  }
+  return NONE;
+}
+
+unsigned int Slots::nextUsedAfterHole(unsigned int id) const {
+  unsigned long long i = id / 64;
+  BitField::Word bits = m_valid.bitContainer()[i] & ~BitField::Word(0) << id % 64;
+  while (bits == 0) {
+    if (++i == m_valid.bitContainerSize()) return numSlots();
+    bits = m_valid.bitContainer()[i];
+  }
+  return static_cast<unsigned int>(64 * i + std::countr_zero(bits));
+}
+
+void Slots::resizeSlots(unsigned int n) {
+  unsigned int const old = numSlots();
+  if (n < old) m_valid.unsetRange(n, old - 1);
+  m_valid.resize(n);
+}
+
+void Slots::clearSlots() { makeCompact(0); }
+
+void Slots::makeCompact(unsigned int n) {
+  m_valid.clear();
+  m_valid.resize(n);
+  if (n) m_valid.setRange(0, n - 1);
+  m_firstFree = NONE;
+  m_numUsed = n;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,90 @@
+// Which ids of a memory are in use.
+//
+// Removing an element leaves a free slot, so that the other ids stay. The free slots form a list:
+// each holds the id of the next in its first four bytes, and the slot freed last is taken first.
+// The valid bits tell free slots from used ones; no bit is set beyond the last slot.
+
+#pragma once
+
+#include <bit>
+
+#include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/unaligned.h"
+
+namespace pxg::geometry {
+
+/// The bookkeeping that all memories with free slots share.
+class SHAPEKERNEL_EXPORT Slots {
+ public:
+  /// Stands for no element and ends the list of free slots.
+  static constexpr unsigned int NONE = 0xFFFFFFFF;
+
+  /// Used and free ones.
+  unsigned int numSlots() const { return static_cast<unsigned int>(m_valid.size()); }
+  /// False also for ids beyond the last slot.
+  bool valid(unsigned int id) const { return id < m_valid.size() && m_valid[id]; }
+  BitField const& validBits() const { return m_valid; }
+  /// True without free slots: then the ids are exactly 0 to numSlots() - 1.
+  bool isCompact() const { return m_firstFree == NONE; }
+  /// The highest id in use, NONE when there is none.
+  unsigned int currentMaxId() const;
+
+  /// The lowest id in use that is not below the given one, numSlots() when there is none.
+  unsigned int nextUsed(unsigned int id) const {
+    if (id >= m_valid.size() || m_valid[id]) return id;
+    return nextUsedAfterHole(id);
+  }
+
+  /// Calls f(id) for each id in use, in ascending order. Don't add or remove elements meanwhile.
+  template <typename F>
+  void forEachUsed(F&& f) const {
+    if (isCompact()) {
+      for (unsigned int id = 0, end = numSlots(); id < end; ++id) f(id);
+      return;
+    }
+    for (unsigned long long i = 0; i < m_valid.bitContainerSize(); ++i) {
+      for (BitField::Word bits = m_valid.bitContainer()[i]; bits; bits &= bits - 1) {
+        f(static_cast<unsigned int>(64 * i + std::countr_zero(bits)));
+      }
+    }
+  }
+
+ protected:
+  Slots() = default;
+  Slots(Slots const&) = default;
+  Slots& operator=(Slots const&) = default;
+  ~Slots() = default;
+
+  static unsigned int link(void const* freeSlot) { return loadUnaligned<unsigned int>(freeSlot); }
+  static void setLink(void* freeSlot, unsigned int next) { storeUnaligned(freeSlot, next); }
+
+  /// Sets the number of slots; those that come new are free but in no list.
+  void resizeSlots(unsigned int n);
+  void clearSlots();
+  /// Forgets the free slots: n are left, all in use.
+  void makeCompact(unsigned int n);
+  void appendSlot() {
+    m_valid.pushBack(true);
+    ++m_numUsed;
+  }
+  void takeFreeSlot(void const* slot) {
+    m_valid.set(m_firstFree);
+    m_firstFree = link(slot);
+    ++m_numUsed;
+  }
+  void freeSlot(unsigned int id, void* slot) {
+    setLink(slot, m_firstFree);
+    m_firstFree = id;
+    m_valid.unset(id);
+    --m_numUsed;
+  }
+
+  BitField m_valid;
+  unsigned int m_firstFree = NONE;
+  unsigned int m_numUsed = 0;
+
+ private:
+  unsigned int nextUsedAfterHole(unsigned int id) const;
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,5 @@
+// Lengths, and division into equal lengths.
+
+#pragma once
+
+#include "shapekernel/curves/nurbs_curve.h"

@@ -1,0 +1,5 @@
+// Cuts, reversal and joining.
+
+#pragma once
+
+#include "shapekernel/curves/nurbs_curve.h"

@@ -1,0 +1,5 @@
+// Closest points.
+
+#pragma once
+
+#include "shapekernel/curves/nurbs_curve.h"

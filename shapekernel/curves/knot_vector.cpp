@@ -1,0 +1,96 @@
+#include "shapekernel/curves/knot_vector.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "shapekernel/curves/binomials.h"
+
+namespace pxg::geometry {
+
+int numDefinedPoints(int degree, std::span<int const> multiplicities) {
+  if (degree < 0 || degree > BinomialFactors<double>::MAX_ROW || multiplicities.size() < 2) {
+    return 0;
+  }
+  long long count = -degree - 1;
+  for (int m : multiplicities) {
+    if (m < 1) return 0;
+    count += m;
+  }
+  return count > degree && count < std::numeric_limits<int>::max() - degree ? int(count) : 0;
+}
+
+bool separateKnots(std::span<double> knots, double tolerance) {
+  if (knots.empty() || !std::isfinite(knots[0])) return false;
+  double shift = 0;
+  for (std::size_t i = 1; i < knots.size(); ++i) {
+    knots[i] += shift;
+    if (std::abs(knots[i] - knots[i - 1]) <= tolerance) {
+      shift += 4 * tolerance;
+      knots[i] += 4 * tolerance;
+    }
+    if (!(knots[i] > knots[i - 1]) || !std::isfinite(knots[i])) return false;
+  }
+  return true;
+}
+
+// Halves without a branch: where a parameter lies can't be predicted.
+unsigned int findInterval(double t, std::span<double const> knots) {
+  double const* first = knots.data();
+  for (std::size_t count = std::max<std::size_t>(knots.size(), 1) - 1; count > 1;) {
+    std::size_t const half = count / 2;
+    first += first[half] <= t ? half : 0;
+    count -= half;
+  }
+  return static_cast<unsigned int>(first - knots.data());
+}
+
+unsigned int findKnot(double t, std::span<double const> knots, double tolerance) {
+  for (std::size_t i = 0; i < knots.size(); ++i) {
+    if (std::abs(t - knots[i]) <= tolerance) return static_cast<unsigned int>(i);
+  }
+  return 0xFFFFFFFF;
+}
+
+int KnotVector::firstValid() const {
+  int i = 0;
+  for (int sum = 0; i < int(knots.size()) && (sum += multiplicities[i]) <= degree;) ++i;
+  return i;
+}
+
+int KnotVector::lastValid() const {
+  int i = int(knots.size()) - 1;
+  for (int sum = 0; i >= 0 && (sum += multiplicities[i]) <= degree;) --i;
+  return i;
+}
+
+int KnotVector::findValidInterval(double t) const {
+  int const first = firstValid(), last = lastValid();
+  return std::clamp<int>(findInterval(t, knots), first, std::max(first, last - 1));
+}
+
+int KnotVector::unrolledPosition(int knot) const {
+  return std::accumulate(multiplicities.begin(), multiplicities.begin() + knot + 1, 0) - 1;
+}
+
+void KnotVector::unroll(int first, std::span<double> out) const {
+  int position = 0;  // of the knot's first copy in the unrolled vector
+  std::size_t filled = 0;
+  for (std::size_t i = 0; i < knots.size() && filled < out.size(); ++i) {
+    int const end = position + multiplicities[i];
+    for (int j = std::max(first, position); j < end && filled < out.size(); ++j) {
+      out[filled++] = knots[i];
+    }
+    position = end;
+  }
+}
+
+void KnotVector::unroll(Array<double>& out) const {
+  out.clear();
+  for (std::size_t i = 0; i < knots.size(); ++i) {
+    out.insert(out.end(), std::max(0, multiplicities[i]), knots[i]);
+  }
+}
+
+}  // namespace pxg::geometry

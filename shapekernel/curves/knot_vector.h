@@ -1,0 +1,51 @@
+// Knots as curves and surfaces store them: distinct rising values, each with its multiplicity.
+//
+// The unrolled vector repeats every value as often as its multiplicity says. It has one entry for
+// each control point and degree + 1 more.
+
+#pragma once
+
+#include <span>
+
+#include "shapekernel/foundation/array.h"
+
+namespace pxg::geometry {
+
+/// The control points that a definition needs: the multiplicities' sum less the order. 0 when the
+/// definition is malformed. Whoever reads one from a file compares this with what the file holds
+/// before handing over pointers.
+int numDefinedPoints(int degree, std::span<int const> multiplicities);
+
+/// Pushes a knot that lies within the tolerance of its predecessor away by four tolerances, and all
+/// later knots with it. False when the result doesn't rise or is not finite.
+bool separateKnots(std::span<double> knots, double tolerance);
+
+/// The interval i with knots[i] <= t < knots[i + 1]; outside the knots the nearest one.
+unsigned int findInterval(double t, std::span<double const> knots);
+
+/// The first knot within the tolerance of t, 0xFFFFFFFF when there is none.
+unsigned int findKnot(double t, std::span<double const> knots, double tolerance);
+
+/// A view of the knots of one parameter direction.
+struct KnotVector {
+  int degree;
+  std::span<double const> knots;
+  std::span<int const> multiplicities;
+
+  // The knots at which the domain begins and ends: the first and the last one of a clamped vector.
+  int firstValid() const;
+  int lastValid() const;
+
+  /// The interval of the domain that holds t, or the nearest one.
+  int findValidInterval(double t) const;
+
+  /// The position in the unrolled vector of the last copy of a knot; degree less of it is the first
+  /// control point that acts on the interval after the knot.
+  int unrolledPosition(int knot) const;
+
+  /// Copies the unrolled knots from a position on.
+  void unroll(int first, std::span<double> out) const;
+  void unroll(Array<double>& out) const;
+};
+
+}  // namespace pxg::geometry

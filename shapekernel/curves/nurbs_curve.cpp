@@ -1,0 +1,12 @@
+// The only place that compiles the curves: their operations stand in the headers of detail/.
+
+#include "shapekernel/curves/nurbs_curve.h"
+
+#include "shapekernel/curves/detail/arc_length.h"
+#include "shapekernel/curves/detail/cutting.h"
+#include "shapekernel/curves/detail/definition.h"
+#include "shapekernel/curves/detail/editing.h"
+#include "shapekernel/curves/detail/evaluation.h"
+#include "shapekernel/curves/detail/factories.h"
+#include "shapekernel/curves/detail/fitting.h"
+#include "shapekernel/curves/detail/projection.h"

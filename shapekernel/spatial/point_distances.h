@@ -1,0 +1,318 @@
+// Squared distances from points to segments and triangles and between segments, with the place of
+// the closest point, and the measures of angles and triangles that go with them.
+//
+// Edge vectors, normals and squared lengths that callers hold already are taken from them, so that
+// many points are tested against one triangle at the price of one set-up.
+
+#pragma once
+
+#include <array>
+#include <numbers>
+
+#include "shapekernel/foundation/vector.h"
+
+namespace pxg::math {
+
+namespace detail {
+
+/// The squared distance from p to the point a + t d of the segment from a along d to b, with t
+/// clamped to the segment.
+template <typename V, typename T = typename V::Scalar>
+T sqrDistAt(V const& p, V const& a, V const& b, V const& d, T t) {
+  V const w = p - a;
+  if (t <= 0) return w.squaredLength();
+  if (t >= 1) return (p - b).squaredLength();
+  return (w - d * t).squaredLength();
+}
+
+/// The weight of a segment's start in the point at t.
+template <typename T>
+T startWeight(T t) {
+  return t <= 0 ? T(1) : t >= 1 ? T(0) : 1 - t;
+}
+
+}  // namespace detail
+
+/// The squared distance from p to the segment from a to b, where d = b - a and l = d . d; t
+/// receives the place of p's projection on the segment's line, 0 at a and 1 at b, and may lie
+/// outside them.
+template <typename V, typename T = typename V::Scalar>
+T squaredDistancePointSegment(V const& p, V const& a, V const& b, V const& d, typename V::Scalar l,
+                              typename V::Scalar& t) {
+  t = std::abs(l) <= std::numeric_limits<T>::epsilon() ? T(0) : (p - a).dot(d) / l;
+  return detail::sqrDistAt(p, a, b, d, t);
+}
+
+/// Also gives the weight of a in the closest point of the segment; that of b is the rest to 1.
+template <typename V, typename T = typename V::Scalar>
+T squaredDistancePointSegment(V const& p, V const& a, V const& b, V const& d, typename V::Scalar l,
+                              typename V::Scalar& t, typename V::Scalar& weightOfA) {
+  T const result = squaredDistancePointSegment(p, a, b, d, l, t);
+  weightOfA = detail::startWeight(t);
+  return result;
+}
+
+template <typename V, typename T = typename V::Scalar>
+T squaredDistancePointSegment(V const& p, V const& a, V const& b) {
+  V const d = b - a;
+  T t;
+  return squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t);
+}
+
+/// The squared distance between the segments p0 + s d0 and q0 + t d1, then s and t, both in [0, 1];
+/// a and c are the squared lengths of d0 and d1.
+template <typename T>
+std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const& d0, T a,
+                                               Vec3<T> const& q0, Vec3<T> const& d1, T c) {
+  T const epsilon = std::numeric_limits<T>::epsilon();
+  auto const clampedRatio = [](T x, T y) { return x >= y ? T(1) : x / y; };
+
+  Vec3<T> const r = p0 - q0;
+  T const b = -d0.dot(d1), d = d0.dot(r), e = -d1.dot(r);
+  T const det = std::abs(a * c - b * b);
+  // The best place on one segment when the other is held at one of its ends.
+  auto const onFirst = [&](T slope) { return slope >= 0 ? T(0) : clampedRatio(-slope, a); };
+  auto const onSecond = [&](T slope) { return slope >= 0 ? T(0) : clampedRatio(-slope, c); };
+
+  T s = 0, t = 0;
+  if (det <= epsilon) {
+    if (b <= 0) {
+      if (-d >= a) {
+        s = 1;
+      } else if (d > 0) {
+        t = d >= -b ? T(1) : -d / b;
+      } else {
+        s = -d / a;
+      }
+    } else if (d < 0) {
+      if (-d > a) {
+        s = 1;
+        t = clampedRatio(-(d + a), b);
+      } else {
+        s = -d / a;
+      }
+    }
+  } else {
+    T const sn = b * e - c * d, tn = b * d - a * e;
+    if (0 <= sn && sn <= det && 0 <= tn && tn <= det) {
+      T const scale = 1 / det;
+      s = sn * scale;
+      t = tn * scale;
+    } else if (tn > det && (sn > det ? a >= -(b + d) : sn >= 0 || b + d < 0)) {
+      t = 1;
+      s = onFirst(b + d);
+    } else if (tn < 0 && (sn > det ? a > -d : sn >= 0 || d < 0)) {
+      s = onFirst(d);
+    } else if (sn > det) {
+      s = 1;
+      t = onSecond(e + b);
+    } else {
+      t = onSecond(e);
+    }
+  }
+
+  auto const sqrDistAt = [&](T u, T v) { return ((q0 + d1 * v) - (p0 + d0 * u)).squaredLength(); };
+  std::array<T, 3> result = {sqrDistAt(s, t), s, t};
+  if (det <= std::max(epsilon, T(1e-4) * a * c)) {
+    // Segments that are short or nearly parallel: rounding may have chosen the wrong region, and an
+    // end of one of them is nearest.
+    auto const offer = [&](T u, T v) {
+      T const sqrDist = sqrDistAt(u, v);
+      if (sqrDist < result[0]) result = {sqrDist, u, v};
+    };
+    offer(0, onSecond(e));
+    offer(1, onSecond(e + b));
+    offer(onFirst(d), 0);
+    offer(onFirst(d + b), 1);
+  }
+  return result;
+}
+
+/// The angle in [0, pi], exact also near both ends, where the arc cosine loses half its digits.
+template <typename T>
+T angleBetween(Vec3<T> const& u, Vec3<T> const& v, bool alreadyNormalised = false) {
+  T const limit = T(0.7071068);
+  T c = u.dot(v);
+  if (!alreadyNormalised) c /= std::sqrt(u.squaredLength() * v.squaredLength());
+  if (!(std::abs(c) > limit)) return std::acos(c);
+
+  T const epsilon = std::numeric_limits<T>::epsilon();
+  Vec3<T> const a = alreadyNormalised ? u : u.normalized(epsilon);
+  Vec3<T> const b = alreadyNormalised ? v : v.normalized(epsilon);
+  if (c < 0) return std::numbers::pi_v<T> - 2 * std::asin(std::min(T(1), (a + b).length() / 2));
+  return 2 * std::asin(std::min(T(1), (a - b).length() / 2));
+}
+
+template <typename T>
+T triangleArea(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c) {
+  return T(0.5) * (b - a).cross(c - a).length();
+}
+
+/// 1 for the equilateral triangle, more for flatter ones, the largest number for one without area.
+template <typename T>
+T triangleDistortion(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c) {
+  T l1 = (b - a).length(), l2 = (c - b).length(), l3 = (a - c).length();
+  T const longest = std::max({l1, l2, l3});
+  l1 /= longest;
+  l2 /= longest;
+  l3 /= longest;
+  T const s = (l1 + l2 + l3) * T(0.5);
+  T const q = std::abs((s - l1) * (s - l2) * (s - l3));
+  if (!(q > std::numeric_limits<T>::epsilon())) return std::numeric_limits<T>::max();
+  // The inradius of the equilateral triangle of side 1 over that of this one.
+  return static_cast<T>(0.28867513459481287 / std::sqrt(double(q) / double(s)));
+}
+
+}  // namespace pxg::math
+
+namespace pxg::geometry {
+
+/// The squared distance from p to the segment from a to b; t receives the place of p's projection
+/// on the segment's line, 0 at a and 1 at b, and may lie outside them.
+template <typename V>
+typename V::Scalar sqrDistToSegment(V const& p, V const& a, V const& b, typename V::Scalar& t) {
+  V const d = b - a;
+  return math::squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t);
+}
+
+/// Also gives the weight of a in the closest point of the segment; that of b is the rest to 1.
+template <typename V>
+typename V::Scalar sqrDistToSegment(V const& p, V const& a, V const& b, typename V::Scalar& t,
+                                    typename V::Scalar& weightOfA) {
+  V const d = b - a;
+  return math::squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t, weightOfA);
+}
+
+namespace detail {
+
+/// The nearest of the triangle's edges that were offered; of equally near ones the first.
+template <typename V>
+struct NearestEdge {
+  using T = typename V::Scalar;
+
+  V const& p;
+  V const* corners[3];
+  T sqrDist = std::numeric_limits<T>::quiet_NaN();
+  int from = 0, to = 0;
+  T t = 0;  // the place of the closest point on the edge's line
+
+  NearestEdge(V const& point, V const& a, V const& b, V const& c) : p(point), corners{&a, &b, &c} {}
+
+  /// d is the vector from the first corner to the second.
+  void offer(int first, int second, V const& d, T minSqrLength) {
+    V const& start = *corners[first];
+    T const l = d.squaredLength();
+    T const place = l <= minSqrLength ? T(0) : (p - start).dot(d) / l;
+    T const distance = math::detail::sqrDistAt(p, start, *corners[second], d, place);
+    if (sqrDist <= distance) return;
+    sqrDist = distance;
+    from = first;
+    to = second;
+    t = place;
+  }
+  void offer(int first, int second) {
+    offer(first, second, *corners[second] - *corners[first], std::numeric_limits<T>::epsilon());
+  }
+};
+
+/// From outside a triangle: only edges that the point sees, those opposite to a negative weight,
+/// can be nearest. u and v are the weights of a and b in the projection of p.
+template <typename V, typename T = typename V::Scalar>
+T sqrDistToSeenEdges(V const& p, V const& a, V const& b, V const& c, V const& e1, V const& e2, T u,
+                     T v, math::Vec3<T>& weights) {
+  NearestEdge<V> edge(p, a, b, c);
+  if (!(u >= 0)) edge.offer(2, 1, e2, 0);
+  if (!(v >= 0)) edge.offer(2, 0, e1, 0);
+  if (!(1 - u - v >= 0)) edge.offer(1, 0, a - b, 0);
+  T const s = std::clamp(edge.t, T(0), T(1));
+  weights = math::Vec3<T>();
+  weights[edge.to] = s;
+  weights[edge.from] = 1 - s;
+  return edge.sqrDist;
+}
+
+template <typename V>
+bool distinct(V const& a, V const& b) {
+  auto const epsilon = std::numeric_limits<typename V::Scalar>::epsilon();
+  return (a - b).squaredLength() > epsilon * epsilon;
+}
+
+}  // namespace detail
+
+/// The squared distance from p to the triangle abc, where e1 = a - c, e2 = b - c and n = e1 x e2;
+/// weights receives those of a, b and c in the closest point.
+template <typename T>
+T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T> const& b,
+                    math::Vec3<T> const& c, math::Vec3<T> const& e1, math::Vec3<T> const& e2,
+                    math::Vec3<T> const& n, math::Vec3<T>& weights) {
+  math::Vec3<T> const w = p - c;
+  T const nn = n.squaredLength();
+  if (nn <= std::numeric_limits<T>::epsilon()) {
+    detail::NearestEdge<math::Vec3<T>> edge(p, a, b, c);
+    if (detail::distinct(a, b)) edge.offer(0, 1);
+    if (detail::distinct(b, c)) edge.offer(1, 2);
+    if (detail::distinct(c, a)) edge.offer(2, 0);
+    if (edge.from == edge.to) {
+      weights = math::Vec3<T>(1, 1, 1) / T(3);
+      return w.squaredLength();
+    }
+    T const weight = math::detail::startWeight(edge.t);
+    weights = math::Vec3<T>();
+    weights[edge.from] = weight;
+    weights[edge.to] = 1 - weight;
+    return edge.sqrDist;
+  }
+
+  T const u = n.cross(w).dot(e2) / nn;
+  T const v = w.cross(n).dot(e1) / nn;
+  if (u >= 0 && v >= 0 && 1 - u - v >= 0) {
+    weights = {u, v, 1 - u - v};
+    T const height = w.dot(n);
+    return height * height / nn;
+  }
+  return detail::sqrDistToSeenEdges(p, a, b, c, e1, e2, u, v, weights);
+}
+
+template <typename T>
+T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T> const& b,
+                    math::Vec3<T> const& c) {
+  math::Vec3<T> const e1 = a - c, e2 = b - c;
+  math::Vec3<T> weights;
+  return sqrDistToTriangle(p, a, b, c, e1, e2, e1.cross(e2), weights);
+}
+
+/// In the plane the distance is 0 inside the triangle. The weights of a triangle without area are
+/// exact where two of its corners coincide; otherwise they only sum to 1.
+template <typename T>
+T sqrDistToTriangle(math::Vec2<T> const& p, math::Vec2<T> const& a, math::Vec2<T> const& b,
+                    math::Vec2<T> const& c, math::Vec2<T> const& e1, math::Vec2<T> const& e2,
+                    math::Vec3<T>& weights) {
+  math::Vec2<T> const w = p - c;
+  T const k = e1.x * e2.y - e1.y * e2.x;
+  if (std::abs(k) <= std::numeric_limits<T>::epsilon()) {
+    bool const ab = detail::distinct(a, b), bc = detail::distinct(b, c),
+               ca = detail::distinct(c, a);
+    detail::NearestEdge<math::Vec2<T>> edge(p, a, b, c);
+    if (ab && ca) edge.offer(0, 1);
+    if (ab && bc) edge.offer(1, ca ? 2 : 0);
+    if (bc && ca) edge.offer(2, 0);
+    if (edge.from == edge.to) {
+      weights = math::Vec3<T>(1, 1, 1) / T(3);
+      return w.squaredLength();
+    }
+    T const weight = math::detail::startWeight(edge.t);
+    weights = math::Vec3<T>(1, 1, 1) * ((1 - weight) / 2);
+    weights[edge.from] = weight;
+    return edge.sqrDist;
+  }
+
+  T const u = (w.x * e2.y - w.y * e2.x) / k;
+  T const v = (e1.x * w.y - e1.y * w.x) / k;
+  if (u >= 0 && v >= 0 && 1 - u - v >= 0) {
+    weights = {u, v, 1 - u - v};
+    return 0;
+  }
+  return detail::sqrDistToSeenEdges(p, a, b, c, e1, e2, u, v, weights);
+}
+
+}  // namespace pxg::geometry
