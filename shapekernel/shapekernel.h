@@ -19,3 +19,5 @@
 #include <shapekernel/foundation/uuid.h>
 #include <shapekernel/foundation/vector.h>
 #include <shapekernel/foundation/zyl_string.h>
+#include <shapekernel/serialization/block_compressor.h>
+#include <shapekernel/serialization/container.h>
