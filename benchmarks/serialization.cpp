@@ -2,9 +2,12 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <cstdint>
 #include <cstring>
+#include <span>
 #include <vector>
 
 #include "shapekernel/foundation/value_stream.h"
@@ -37,9 +40,9 @@ std::span<unsigned char const> bytesOf(Points const& points) {
   return {reinterpret_cast<unsigned char const*>(points.data()), points.size() * sizeof(points[0])};
 }
 
-/// Times the work, and tells how its time compares with that of the plain work.
+/// Times the work, and tells under a name how many times the plain work it takes.
 template <typename Plain, typename Work>
-void compare(benchmark::State& state, Plain const& plain, Work const& work) {
+void compare(benchmark::State& state, char const* name, Plain const& plain, Work const& work) {
   using Clock = std::chrono::steady_clock;
   std::chrono::duration<double> plainTime{}, time{};
   for (auto _ : state) {
@@ -51,14 +54,15 @@ void compare(benchmark::State& state, Plain const& plain, Work const& work) {
     plainTime += Clock::now() - middle;
     state.SetIterationTime(std::chrono::duration<double>(middle - start).count());
   }
-  state.counters["of_plain"] = time / plainTime;
+  state.counters[name] = time / plainTime;
 }
 
 void checksum(std::span<unsigned char const> bytes) {
   benchmark::DoNotOptimize(crc32(0, reinterpret_cast<char const*>(bytes.data()), bytes.size()));
 }
 
-void write(OutputBuffer& out, Points const& points, bool compress) {
+/// As a mesh does it: array after array.
+void write(OutputBuffer& out, Points const& points) {
   out.openChunk(TYPE, TYPE, {});
   unsigned int crc = 0;
   for (std::span<pxg::math::Vec3<float> const> rest(points); !rest.empty();) {
@@ -66,27 +70,27 @@ void write(OutputBuffer& out, Points const& points, bool compress) {
     writeWithCrc(crc, out.streamBuffer(), array);
     rest = rest.subspan(array.size());
   }
-  out.closeChunk(crc, compress);
+  out.closeChunk(crc, false);
 }
 
-void write100MBChunkOfChecksum(benchmark::State& state) {
+void writing100MB(benchmark::State& state) {
   Points const points = pointsOf(100);
   compare(
-      state, [&] { checksum(bytesOf(points)); },
+      state, "checksums", [&] { checksum(bytesOf(points)); },
       [&] {
         OutputBuffer out;
-        write(out, points, false);
+        write(out, points);
       });
 }
-BENCHMARK(write100MBChunkOfChecksum)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(writing100MB)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-void read100MBContainerOfChecksum(benchmark::State& state) {
+void reading100MB(benchmark::State& state) {
   Points points = pointsOf(100);
   OutputBuffer out;
-  write(out, points, false);
+  write(out, points);
   std::string const bytes = out.data();
   compare(
-      state, [&] { checksum(bytesOf(points)); },
+      state, "checksums", [&] { checksum(bytesOf(points)); },
       [&] {
         InputBuffer in(bytes);
         in.openChunk(TYPE, TYPE);
@@ -95,16 +99,16 @@ void read100MBContainerOfChecksum(benchmark::State& state) {
         if (!in.closeChunk(crc)) state.SkipWithError("not read back");
       });
 }
-BENCHMARK(read100MBContainerOfChecksum)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(reading100MB)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 constexpr std::size_t BLOCK = 0x80000;
 
-void packPayloadOfOneCore(benchmark::State& state) {
+void packingPayload(benchmark::State& state) {
   Points const points = pointsOf(50);
   std::vector<unsigned char> block(BLOCK);
   ByteArray packed;
   compare(
-      state,
+      state, "of_one_core",
       [&] {
         unsigned char properties[LZMA_PROPERTIES_SIZE];
         for (auto rest = bytesOf(points); !rest.empty();) {
@@ -116,16 +120,17 @@ void packPayloadOfOneCore(benchmark::State& state) {
       [&] { compressChunkPayload(packed, bytesOf(points)); });
   state.counters["packed_to"] = double(packed.size()) / double(bytesOf(points).size());
 }
-BENCHMARK(packPayloadOfOneCore)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(packingPayload)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-void unpackPayloadOfChecksum(benchmark::State& state) {
+void unpackingPayload(benchmark::State& state) {
   Points const points = pointsOf(50);
   ByteArray packed, back;
   compressChunkPayload(packed, bytesOf(points));
   compare(
-      state, [&] { checksum(bytesOf(points)); }, [&] { uncompressChunkPayload(back, packed); });
+      state, "checksums", [&] { checksum(bytesOf(points)); },
+      [&] { uncompressChunkPayload(back, packed); });
 }
-BENCHMARK(unpackPayloadOfChecksum)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(unpackingPayload)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void* resize(void* vector, unsigned long long size) {
   auto& bytes = *static_cast<std::vector<unsigned char>*>(vector);
@@ -133,15 +138,15 @@ void* resize(void* vector, unsigned long long size) {
   return bytes.data();
 }
 
-/// Blocks of 64 KB, as voxel fields are.
-void packBlocksOfCopy(benchmark::State& state) {
+/// 64 KB, the size of a voxel field, with each method.
+void packingBlock(benchmark::State& state) {
   using namespace compression;
   int const method = static_cast<int>(state.range(0));
   Points const points = pointsOf(1);
   std::vector<unsigned char> scratch, block, copy(65536);
   std::vector<std::uint64_t> lz4State(sizeofLZ4StateMemory(method) / 8 + 1);
   compare(
-      state,
+      state, "copies",
       [&] {
         std::memcpy(copy.data(), points.data(), copy.size());
         benchmark::ClobberMemory();
@@ -152,6 +157,6 @@ void packBlocksOfCopy(benchmark::State& state) {
       });
   state.counters["packed_to"] = double(block.size()) / double(copy.size());
 }
-BENCHMARK(packBlocksOfCopy)->DenseRange(0, 3)->UseManualTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(packingBlock)->DenseRange(0, 3)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -201,11 +201,11 @@ Mat4<T>& Mat4<T>::setScale(Vec3<T> const& s) {
 template <typename T>
 Mat4<T>& Mat4<T>::setAxisRotation(Vec3<T> const& a, T angle, bool degrees) {
   angle = radians(angle, degrees);
-  T const c = std::cos(angle), s = std::sin(angle), t = 1 - c;
-  return *this = Mat4(t * a.x * a.x + c, t * a.x * a.y + s * a.z, t * a.x * a.z - s * a.y, 0,  //
-                      t * a.x * a.y - s * a.z, t * a.y * a.y + c, t * a.y * a.z + s * a.x, 0,  //
-                      t * a.x * a.z + s * a.y, t * a.y * a.z - s * a.x, t * a.z * a.z + c, 0,  //
-                      0, 0, 0, 1);
+  T const c = std::cos(angle);
+  Vec3<T> const s = a * std::sin(angle), t = a * (1 - c);
+  return *this = Mat4({t.x * a.x + c, t.x * a.y + s.z, t.x * a.z - s.y},
+                      {t.x * a.y - s.z, t.y * a.y + c, t.y * a.z + s.x},
+                      {t.x * a.z + s.y, t.y * a.z - s.x, t.z * a.z + c}, false);
 }
 
 template <typename T>

@@ -148,6 +148,11 @@ class Mat4 {
   void decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps) const;
 
  private:
+  // A constructor of its own: GCC emits no code for one that the constant has used.
+  struct ConstantIdentity {};
+  consteval explicit Mat4(ConstantIdentity)
+      : m_elements{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1} {}
+
   Mat4& setTransform(Vec3<T> const& t, Mat4 const& rotation, Vec3<T> const& s);
   Vec3<T> extractRotation(Vec3<T> const& s, T cy, bool degrees) const;
 
@@ -155,7 +160,7 @@ class Mat4 {
 };
 
 template <typename T>
-inline constexpr Mat4<T> Mat4<T>::identity{};
+inline constexpr Mat4<T> Mat4<T>::identity{ConstantIdentity()};
 
 extern template class SHAPEKERNEL_EXPORT Mat4<double>;
 extern template class SHAPEKERNEL_EXPORT Mat4<float>;
