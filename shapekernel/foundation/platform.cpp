@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -39,12 +38,6 @@ bool randomBytes(void* bytes, std::size_t size) {
     size -= static_cast<std::size_t>(got);
   }
   return true;
-}
-
-unsigned int tickCount() {
-  using namespace std::chrono;
-  auto const now = steady_clock::now().time_since_epoch();
-  return static_cast<unsigned int>(duration_cast<milliseconds>(now).count());
 }
 
 unsigned int coresPerMemoryNode() {

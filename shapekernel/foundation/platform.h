@@ -9,9 +9,6 @@ namespace pxg::geometry::platform {
 /// Fills the bytes at random; false when the system can't.
 bool randomBytes(void* bytes, std::size_t size);
 
-/// Milliseconds since the system started; wraps around.
-unsigned int tickCount();
-
 /// Physical cores of one memory node, of those that the process may use; 0 when unknown.
 unsigned int coresPerMemoryNode();
 

@@ -1,5 +1,8 @@
 // One lock guards the jobs, their count and the end of the pool. Workers sleep on one condition
 // until there is a job, and the waiting thread on another until there is none.
+//
+// Waking a thread takes as long as many small jobs. So schedule() wakes one worker at a time, which
+// wakes the next when it finds more than its own job; wait() wakes them all.
 
 #include "shapekernel/foundation/thread_pool.h"
 
@@ -99,21 +102,32 @@ void ThreadPool::schedule(std::function<void()> job) {
   // To the workers an empty job means the end.
   if (!job) job = [] { throw std::bad_function_call(); };
   if (m_workers.empty()) init(m_requestedThreads);
-  {
-    std::lock_guard const lock(m_mutex);
-    if (m_stopped) throw std::logic_error("a job for a thread pool that has been shut down");
-    m_jobs.push_back(std::move(job));
-    ++m_pending;
-  }
+  std::lock_guard const lock(m_mutex);
+  if (m_stopped) throw std::logic_error("a job for a thread pool that has been shut down");
+  m_jobs.push_back(std::move(job));
+  ++m_pending;
+  wakeWorker();
+}
+
+/// The caller holds the lock.
+void ThreadPool::wakeWorker() {
+  if (m_jobs.empty() || !m_sleeping || m_waking) return;
+  m_waking = true;
   m_jobAvailable.notify_one();
 }
 
 std::function<void()> ThreadPool::getNextJob() {
   std::unique_lock lock(m_mutex);
-  m_jobAvailable.wait(lock, [this] { return m_stopped || !m_jobs.empty(); });
+  while (m_jobs.empty() && !m_stopped) {
+    ++m_sleeping;
+    m_jobAvailable.wait(lock);
+    --m_sleeping;
+    m_waking = false;
+  }
   if (m_stopped) return {};
   std::function<void()> job = std::move(m_jobs.front());
   m_jobs.pop_front();
+  wakeWorker();
   return job;
 }
 
@@ -139,6 +153,7 @@ void ThreadPool::keepException(Work const& work) noexcept {
 
 void ThreadPool::wait() {
   std::unique_lock lock(m_mutex);
+  if (!m_jobs.empty()) m_jobAvailable.notify_all();
   while (m_pending) {
     m_allDone.wait_for(lock, m_updateInterval, [this] { return m_pending == 0; });
     lock.unlock();

@@ -103,6 +103,7 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
     std::thread thread;
   };
 
+  void wakeWorker();
   template <typename Work>
   void keepException(Work const& work) noexcept;
 
@@ -111,11 +112,13 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
   ProgressReporter* const m_reporter;
 
   std::deque<Worker> m_workers;
-  std::mutex m_mutex;  // guards the jobs, their count, the stop flag and the exception
+  std::mutex m_mutex;  // guards all that follows up to the exception
   std::condition_variable m_jobAvailable;
   std::condition_variable m_allDone;
   std::deque<std::function<void()>> m_jobs;
   std::size_t m_pending = 0;  // queued and running
+  unsigned int m_sleeping = 0;
+  bool m_waking = false;  // a worker has been woken and has not yet looked for a job
   bool m_stopped = false;
   std::exception_ptr m_exception;
 

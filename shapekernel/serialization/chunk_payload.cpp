@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <new>
+#include <vector>
 
 #include "shapekernel/foundation/thread_pool.h"
 #include "shapekernel/foundation/unaligned.h"
@@ -78,8 +79,7 @@ bool runAll(bool (*job)(Block const&), std::vector<Block> const& blocks) {
 
 }  // namespace
 
-bool compressChunkPayload(std::vector<unsigned char>& out,
-                          std::span<unsigned char const> payload) try {
+bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload) try {
   std::size_t const count = payload.size() / BLOCK_SIZE + 1;
   if (payload.size() % BLOCK_SIZE == 0 || count > UINT32_MAX) return false;
 
@@ -106,9 +106,8 @@ bool compressChunkPayload(std::vector<unsigned char>& out,
   return false;
 }
 
-bool uncompressChunkPayload(std::vector<unsigned char>& out,
-                            std::span<unsigned char const> blockForm) try {
-  out.clear();
+bool uncompressChunkPayload(ByteArray& out, std::span<unsigned char const> blockForm) try {
+  out = {};
   if (blockForm.size() < COUNT_SIZE) return false;
   std::size_t const count = loadUnaligned<std::uint32_t>(blockForm.data());
   auto rest = blockForm.subspan(COUNT_SIZE);
@@ -137,7 +136,7 @@ bool uncompressChunkPayload(std::vector<unsigned char>& out,
     to = to.subspan(rawSize(header));
   }
   if (runAll(decodeChunkBlock, blocks)) return true;
-  out.clear();
+  out = {};
   return false;
 } catch (std::bad_alloc const&) {
   return false;

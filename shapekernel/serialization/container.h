@@ -98,8 +98,8 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
   InputBuffer(InputBuffer const&) = delete;
   ~InputBuffer() override;
 
-  /// False when the content is no sound container. Damage behind the first chunks shows only when a
-  /// search comes to it.
+  /// False when the content is no sound container, also as soon as a search comes to a chunk that
+  /// can't be one. Nothing can be opened then.
   bool isValid() const { return m_valid; }
 
   /// Null when there is none. Of several that have been seen, the one with the smallest identifier.
@@ -116,6 +116,7 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
   bool closeChunk(unsigned int checksum);
 
  private:
+  bool isChunkOpen() const { return m_header.dataStart != NOWHERE; }
   void checkContent();
   bool readFileHeader();
   void moveTo(unsigned long long position) const;

@@ -31,10 +31,9 @@ InputBuffer::~InputBuffer() = default;
 
 /// Takes the checksum off the end of what was read and compares it.
 void InputBuffer::checkContent() {
-  unsigned int stored = 0;
-  if (!m_stream->good() || size() < sizeof(stored)) return;
-  stored = loadUnaligned<unsigned int>(content().data() + size() - sizeof(stored));
-  m_stream->seekp(-static_cast<std::streamoff>(sizeof(stored)), std::ios::end);
+  if (!m_stream->good() || size() < sizeof(unsigned int)) return;
+  m_stream->seekp(static_cast<std::streamoff>(size() - sizeof(unsigned int)));
+  auto const stored = loadUnaligned<unsigned int>(content().data() + size());
   m_stream->buffer().cut();
   m_valid = contentChecksum() == stored && readFileHeader();
 }
@@ -62,8 +61,7 @@ void InputBuffer::moveTo(unsigned long long position) const {
 
 /// Null behind the last chunk and on damage. While a chunk is open, nothing is read.
 ChunkHeader const* InputBuffer::readNextHeader() const {
-  bool const isOpen = m_header.dataStart != NOWHERE;
-  if (!m_valid || isOpen || m_unread == size()) return nullptr;
+  if (!m_valid || isChunkOpen() || m_unread == size()) return nullptr;
   auto const position = m_stream->buffer().readPosition();
   moveTo(m_unread);
   ChunkHeader header;
@@ -104,7 +102,7 @@ std::set<VrnUuid> InputBuffer::dependenciesOfChunk(VrnUuid const& id) const {
 }
 
 bool InputBuffer::openChunk(VrnUuid const& type, VrnUuid const& id) {
-  if (!m_valid || m_header.dataStart != NOWHERE) return false;
+  if (!m_valid || isChunkOpen()) return false;
   ChunkHeader const* const chunk = id.isNull() ? findChunkOfType(type) : findChunk(id);
   if (!chunk || chunk->type != type) return false;
   m_header = *chunk;
@@ -115,7 +113,7 @@ bool InputBuffer::openChunk(VrnUuid const& type, VrnUuid const& id) {
   moveTo(m_header.dataEnd);
   auto const packed = std::span(m_stream->buffer().bytes())
                           .subspan(m_header.dataStart, m_header.dataEnd - m_header.dataStart);
-  std::vector<unsigned char> payload;
+  ByteArray payload;
   bool const unpacked = uncompressChunkPayload(payload, packed);
   m_payload->buffer().assign(std::move(payload));
   // Of a damaged payload nothing can be read, and so the chunk can't be closed.
@@ -126,10 +124,8 @@ bool InputBuffer::openChunk(VrnUuid const& type, VrnUuid const& id) {
 std::istream& InputBuffer::streamBuffer() { return m_header.compressed ? *m_payload : *m_stream; }
 
 bool InputBuffer::closeChunk(unsigned int checksum) {
-  bool const isOpen = m_header.dataStart != NOWHERE;
-  if (!m_valid || !isOpen || checksum != m_header.payloadChecksum || streamBuffer().fail()) {
-    return false;
-  }
+  if (!m_valid || !isChunkOpen() || checksum != m_header.payloadChecksum) return false;
+  if (streamBuffer().fail()) return false;
   if (m_stream->buffer().readPosition() != m_header.dataEnd) return false;
   if (m_payload->buffer().readPosition() != m_payload->buffer().writePosition()) return false;
   m_payload->buffer().assign({});

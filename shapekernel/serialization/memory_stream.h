@@ -6,19 +6,20 @@
 #include <cstddef>
 #include <iostream>
 #include <streambuf>
-#include <vector>
+
+#include "shapekernel/serialization/byte_array.h"
 
 namespace pxg::geometry::serialization {
 
 /// Reads and writes one growing array, each at a position of its own.
 class MemoryBuffer : public std::streambuf {
  public:
-  std::vector<unsigned char> const& bytes() const { return m_bytes; }
+  ByteArray const& bytes() const { return m_bytes; }
   std::size_t readPosition() const { return m_read; }
   std::size_t writePosition() const { return m_write; }
 
   /// Takes the bytes, to be read from the first and continued behind the last.
-  void assign(std::vector<unsigned char> bytes) {
+  void assign(ByteArray bytes) {
     m_bytes = std::move(bytes);
     m_read = 0;
     m_write = m_bytes.size();
@@ -32,12 +33,10 @@ class MemoryBuffer : public std::streambuf {
 
  protected:
   std::streamsize xsputn(char const* from, std::streamsize count) override {
-    auto const* const first = reinterpret_cast<unsigned char const*>(from);
-    auto const* const last = first + count;
-    auto const* const behind = first + std::min<std::size_t>(count, m_bytes.size() - m_write);
-    std::copy(first, behind, m_bytes.begin() + static_cast<std::ptrdiff_t>(m_write));
-    m_bytes.insert(m_bytes.end(), behind, last);
-    m_write += static_cast<std::size_t>(count);
+    std::size_t const end = m_write + static_cast<std::size_t>(count);
+    if (end > m_bytes.size()) m_bytes.resize(end);
+    std::copy_n(reinterpret_cast<unsigned char const*>(from), count, m_bytes.data() + m_write);
+    m_write = end;
     return count;
   }
 
@@ -56,11 +55,11 @@ class MemoryBuffer : public std::streambuf {
   }
 
   int_type underflow() override {
-    return m_read < m_bytes.size() ? m_bytes[m_read] : traits_type::eof();
+    return m_read < m_bytes.size() ? m_bytes.data()[m_read] : traits_type::eof();
   }
 
   int_type uflow() override {
-    return m_read < m_bytes.size() ? m_bytes[m_read++] : traits_type::eof();
+    return m_read < m_bytes.size() ? m_bytes.data()[m_read++] : traits_type::eof();
   }
 
   pos_type seekoff(off_type offset, std::ios::seekdir from, std::ios::openmode which) override {
@@ -83,7 +82,7 @@ class MemoryBuffer : public std::streambuf {
   }
 
  private:
-  std::vector<unsigned char> m_bytes;
+  ByteArray m_bytes;
   std::size_t m_read = 0;
   std::size_t m_write = 0;
 };

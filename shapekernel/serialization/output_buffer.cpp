@@ -81,7 +81,7 @@ bool OutputBuffer::closeChunk(unsigned int payloadChecksum, bool compress) {
 
 void OutputBuffer::compressPayload() {
   auto const payload = std::span(m_stream->buffer().bytes()).first(size());
-  std::vector<unsigned char> packed;
+  ByteArray packed;
   if (!compressChunkPayload(packed, payload.subspan(m_header.dataStart))) return;
   m_stream->seekp(static_cast<std::streamoff>(m_header.dataStart));
   m_stream->write(reinterpret_cast<char const*>(packed.data()),

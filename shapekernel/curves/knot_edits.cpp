@@ -1,0 +1,310 @@
+#include "shapekernel/curves/knot_edits.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "shapekernel/foundation/small_array.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Point `to` becomes a * point i + b * point j, in all rows.
+void blend(PointRows const& rows, std::ptrdiff_t to, double a, std::ptrdiff_t i, double b,
+           std::ptrdiff_t j) {
+  for (PointRows::Numbers const& part : {rows.points, rows.weights}) {
+    for (int row = 0; row < rows.rows && part.width > 0; ++row) {
+      double* const first = part.first + row * part.rowStep;
+      double* const target = first + to * part.step;
+      double const* const p = first + i * part.step;
+      double const* const q = first + j * part.step;
+      for (int c = 0; c < part.width; ++c) target[c] = a * p[c] + b * q[c];
+    }
+  }
+}
+
+void copyPoint(PointRows const& rows, std::ptrdiff_t to, std::ptrdiff_t from) {
+  for (PointRows::Numbers const& part : {rows.points, rows.weights}) {
+    for (int row = 0; row < rows.rows && part.width > 0; ++row) {
+      double* const first = part.first + row * part.rowStep;
+      std::copy_n(first + from * part.step, part.width, first + to * part.step);
+    }
+  }
+}
+
+/// The knots on both sides of a place in the knot vector, nearest first, each as often as it
+/// counts. Past an end the end knot goes on.
+class Neighbours {
+ public:
+  /// On the left from knot `below` down, on the right from knot `above` up.
+  Neighbours(std::span<double const> knots, std::span<int const> multiplicities, int below,
+             int above, int count)
+      : m_count(std::max(count, 0)), m_values(2 * std::size_t(m_count)) {
+    fill(m_values.data(), knots, multiplicities, below, -1);
+    fill(m_values.data() + m_count, knots, multiplicities, above, 1);
+  }
+
+  double left(int i) const { return m_values[i]; }
+  double right(int i) const { return m_values[m_count + i]; }
+
+ private:
+  void fill(double* out, std::span<double const> knots, std::span<int const> multiplicities, int k,
+            int direction) const {
+    int const last = static_cast<int>(knots.size()) - 1;
+    for (int missing = m_count; missing > 0; k += direction) {
+      bool const past = k < 0 || k > last;
+      int const copies = past ? missing : std::min(missing, multiplicities[k]);
+      out = std::fill_n(out, copies, knots[std::clamp(k, 0, last)]);
+      missing -= copies;
+    }
+  }
+
+  int m_count;
+  SmallArray<double, 16> m_values;
+};
+
+/// One more copy of a knot t that counts s times replaces degree - s - 1 control points by
+/// degree - s blends of neighbours. This is the share of the right one in the blend that has i
+/// others on its right.
+double shareOfRight(Neighbours const& n, double t, int blends, int i) {
+  return (t - n.left(i)) / (n.right(blends - 1 - i) - n.left(i));
+}
+
+/// Removes points from rows without moving the rest each time: behind the part that is done, a gap
+/// grows until the walk has passed.
+class ShrinkingRows {
+ public:
+  ShrinkingRows(PointRows const& points, int count) : m_points(points), m_count(count) {}
+
+  int count() const { return m_count; }
+
+  /// Brings the points before `end` to their places.
+  void settle(int end) {
+    if (m_gap == 0) m_settled = std::max(m_settled, end);
+    for (; m_settled < end; ++m_settled) copyPoint(m_points, m_settled, m_settled + m_gap);
+  }
+
+  /// Drops a point among those that are settled.
+  void drop(int i) {
+    for (; i + 1 < m_settled; ++i) copyPoint(m_points, i, i + 1);
+    --m_settled;
+    --m_count;
+    ++m_gap;
+  }
+
+ private:
+  PointRows const& m_points;
+  int m_count;
+  int m_settled = 0;
+  int m_gap = 0;
+};
+
+/// Whether the sum of factor * point over neighbouring points stays within the tolerance in every
+/// row. With weights, the part of the sum from point `right` on is the negative of a point that may
+/// become part of the curve: its weight must not fall below 0.
+bool isSmall(PointRows const& rows, int first, std::span<double const> factors, int right,
+             double tolerance) {
+  PointRows::Numbers const& last = rows.weights.width > 0 ? rows.weights : rows.points;
+  for (int row = 0; row < rows.rows; ++row) {
+    double squared = 0;
+    for (PointRows::Numbers const& part : {rows.points, rows.weights}) {
+      for (int c = 0; c < part.width; ++c) {
+        double const* value = part.first + row * part.rowStep + first * part.step + c;
+        double sum = 0;
+        for (double factor : factors) {
+          sum += factor * *value;
+          value += part.step;
+        }
+        squared += sum * sum;
+      }
+    }
+    if (!(std::sqrt(squared) <= tolerance)) return false;
+    if (!rows.rational) continue;
+
+    double weight = 0;
+    for (int i = right; i < static_cast<int>(factors.size()); ++i) {
+      weight -=
+          factors[i] * last.first[row * last.rowStep + (first + i) * last.step + last.width - 1];
+    }
+    if (weight < 0) return false;
+  }
+  return true;
+}
+
+/// Takes one copy of an inner knot away, if the points allow it. `end` is the number of control
+/// points up to the one behind the last that the knot's copies shape from the left.
+///
+/// It solves the blends of an insertion for the points before it, from both ends towards the
+/// middle. There is one blend more than points wanted, so the two solutions meet only if the knot
+/// isn't needed. What they miss each other by is one sum over the points, found before any is
+/// changed.
+bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighbours, int end,
+                double tolerance, PointRows const& points, ShrinkingRows& rows) {
+  int const blends = degree - multiplicity + 1;
+  int const first = end - blends - 2;
+  if (first < 0 || end > rows.count()) return false;
+  rows.settle(end);
+
+  // shares[i] belongs to point first + 1 + i.
+  SmallArray<double, 8> shares(blends);
+  SmallArray<double, 8> factors(std::size_t(blends) + 2);
+  for (int i = 0; i < blends; ++i) {
+    shares[i] = shareOfRight(neighbours, t, blends, blends - 1 - i);
+  }
+
+  int const half = blends / 2;
+  bool const odd = blends % 2 != 0;
+  double factor = odd ? shares[half] - 1 : 1;
+  for (int i = half - 1; i >= 0; --i) {
+    factors[i + 1] = factor / shares[i];
+    factor *= (shares[i] - 1) / shares[i];
+  }
+  factors[0] = factor;
+  factor = odd ? -shares[half] : -1;
+  for (int i = blends - half; i < blends; ++i) {
+    factors[i + 1] = factor / (1 - shares[i]);
+    factor *= shares[i] / (shares[i] - 1);
+  }
+  factors[blends + 1] = factor;
+  if (odd) factors[half + 1] = 1;
+  int const right = odd ? blends + 2 : half + 1;
+  if (!isSmall(points, first, {factors.data(), factors.size()}, right, tolerance)) return false;
+
+  for (int i = 0; i < half; ++i) {
+    int const left = first + 1 + i, a = blends - 1 - i;
+    blend(points, left, 1 / shares[i], left, (shares[i] - 1) / shares[i], left - 1);
+    blend(points, first + 1 + a, 1 / (1 - shares[a]), first + 1 + a, shares[a] / (shares[a] - 1),
+          first + 2 + a);
+  }
+  rows.drop(first + (blends + 1) / 2);
+  return true;
+}
+
+/// Takes one copy of the first or last knot away: its control point goes if it repeats the end.
+bool removeEndCopy(int degree, bool atStart, double tolerance, PointRows const& points,
+                   ShrinkingRows& rows) {
+  static constexpr double DIFFERENCE[] = {1, -1};
+  int const first = atStart ? 0 : rows.count() - 2;
+  if (rows.count() <= degree + 1) return false;
+  rows.settle(first + 2);
+  if (!isSmall(points, first, DIFFERENCE, 2, tolerance)) return false;
+  rows.drop(atStart ? 1 : first);
+  return true;
+}
+
+}  // namespace
+
+void insertKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
+                 std::span<KnotCopies const> added, PointRows const& points) {
+  int missing = 0;
+  for (KnotCopies const& entry : added) missing += entry.copies;
+
+  // From right to left, so that each point moves once. Points from `moved` on already stand
+  // `missing` places further; every insertion fills one of the free places before them.
+  int index = std::accumulate(multiplicities.begin(), multiplicities.end(), 0);
+  int count = index - degree - 1;
+  int moved = count;
+  int k = static_cast<int>(knots.size());
+  for (auto entry = added.rbegin(); entry != added.rend(); ++entry) {
+    while (k > entry->knot) index -= multiplicities[--k];
+    // Now index is the number of knots before this one, each as often as it counts.
+    double const t = knots[k];
+    Neighbours const neighbours(knots, multiplicities, k - 1, k + 1, degree - multiplicities[k]);
+    for (int copy = 0; copy < entry->copies; ++copy) {
+      int const same = std::clamp(index + multiplicities[k] - 1 - degree, 0, count - 1);
+      while (moved > same) {
+        --moved;
+        copyPoint(points, moved + missing, moved);
+      }
+      int const blends = degree - multiplicities[k];
+      for (int i = moved; i <= std::max(same, std::min(index - 1, count - 1)); ++i) {
+        int const place = i + missing;
+        if (i <= same) {
+          copyPoint(points, place - 1, place);
+        } else {
+          double const a = shareOfRight(neighbours, t, blends, index - 1 - i);
+          blend(points, place - 1, 1 - a, place - 1, a, place);
+        }
+      }
+      ++multiplicities[k];
+      ++count;
+      --missing;
+    }
+  }
+}
+
+int removeKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
+                std::span<KnotCopies const> surplus, double tolerance, PointRows const& points) {
+  int const last = static_cast<int>(knots.size()) - 1;
+  ShrinkingRows rows(points,
+                     std::accumulate(multiplicities.begin(), multiplicities.end(), -degree - 1));
+  int index = 0;  // knots before knot k, each as often as it counts
+  int k = 0;
+  int vanished = -1;
+  for (KnotCopies const& entry : surplus) {
+    while (k < entry.knot) index += multiplicities[k++];
+    if (vanished >= 0 && vanished == k - 1) continue;
+
+    int& multiplicity = multiplicities[k];
+    Neighbours const neighbours(knots, multiplicities, k - 1, k + 1, degree);
+    for (int copy = std::min(entry.copies, multiplicity); copy > 0; --copy) {
+      bool removed = true;
+      if (multiplicity > degree + 1) {
+        // Such a copy has a control point that shapes nothing.
+        rows.settle(index + 1);
+        rows.drop(index);
+      } else if (k == 0 || k == last) {
+        removed = removeEndCopy(degree, k == 0, tolerance, points, rows);
+      } else {
+        removed = removeCopy(degree, knots[k], multiplicity, neighbours, index + 1, tolerance,
+                             points, rows);
+      }
+      if (!removed) break;
+      if (--multiplicity == 0) vanished = k;
+    }
+  }
+  rows.settle(rows.count());
+  return rows.count();
+}
+
+void makeBezierSegment(int degree, std::span<double const> knots,
+                       std::span<int const> multiplicities, int interval,
+                       PointRows const& segment) {
+  double const a = knots[interval], b = knots[interval + 1];
+  Neighbours const neighbours(knots, multiplicities, interval, interval + 1, degree);
+
+  // Raises the first knot of the interval to full multiplicity, then the second.
+  for (int copy = 1; copy <= degree; ++copy) {
+    for (int i = 0; i <= degree - copy; ++i) {
+      double const below = neighbours.left(degree - copy - i), above = neighbours.right(i);
+      if (below == a) continue;
+      double const share = (a - below) / (above - below);
+      blend(segment, i, 1 - share, i, share, i + 1);
+    }
+  }
+  for (int copy = 1; copy < degree; ++copy) {
+    for (int i = degree; i > copy; --i) {
+      double const above = neighbours.right(i - copy);
+      if (above == b) continue;
+      double const share = (b - a) / (above - a);
+      blend(segment, i, 1 - share, i - 1, share, i);
+    }
+  }
+}
+
+void elevateSegments(int degree, int by, int segments, PointRows const& points) {
+  for (int s = segments - 1; s >= 0; --s) {
+    int const start = s * (degree + by);
+    for (int i = degree; i >= 0; --i) copyPoint(points, start + i, s * degree + i);
+    for (int d = degree + 1; d <= degree + by; ++d) {
+      copyPoint(points, start + d, start + d - 1);
+      for (int i = d - 1; i > 0; --i) {
+        double const share = static_cast<double>(i) / d;
+        blend(points, start + i, 1 - share, start + i, share, start + i - 1);
+      }
+    }
+  }
+}
+
+}  // namespace pxg::geometry

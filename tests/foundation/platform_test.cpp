@@ -1,0 +1,83 @@
+// What the machine tells about itself.
+
+#include "shapekernel/foundation/platform.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+#include "shapekernel/foundation/cpu_features.h"
+#include "shapekernel/foundation/timer.h"
+
+using namespace pxg::geometry;
+
+TEST(Timer, AddsUpWhatItMeasured) {
+  Timer timer;
+  timer.start();
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  timer.stop();
+  double const first = timer.last();
+  EXPECT_GE(first, 0.019);
+  EXPECT_EQ(timer.total(), first);
+  timer.stop();
+  EXPECT_GE(timer.last(), first);
+  EXPECT_EQ(timer.total(), first + timer.last());
+  timer.reset();
+  EXPECT_EQ(timer.total(), 0);
+  EXPECT_GE(timer.current(), first);
+}
+
+TEST(Processor, OffersWhatTheSystemListsToo) {
+  std::string flags, names;
+  std::ifstream info("/proc/cpuinfo");
+  while (std::getline(info, flags) && !flags.starts_with("flags")) {
+  }
+  if (!flags.starts_with("flags")) GTEST_SKIP() << "not an x86 processor";
+  flags += ' ';
+
+  int const mask = sysinfo::getCPUFeatures(names);
+  EXPECT_EQ(mask, sysinfo::getCPUFeatures());
+  struct {
+    int value;
+    char const *flag, *name;
+  } const features[] = {
+      {0x1, "sse", "SSE"},
+      {0x8, "ssse3", ""},
+      {0x20, "sse4_2", "SSE4.2"},
+      {0x40, "popcnt", "POPCNT"},
+      {0x80, "avx", "AVX"},
+      {0x400, "avx2", "AVX2"},
+      {0x800, "fma", ""},
+      {0x1000, "abm", "LZCNT"},
+      {0x4000, "bmi2", "BMI2"},
+      {0x10000, "avx512f", "AVX512F"},
+      {0x400000, "avx512vl", "AVX512VL"},
+  };
+  for (auto const& feature : features) {
+    bool const listed = flags.find(" " + std::string(feature.flag) + " ") != flags.npos;
+    EXPECT_EQ((mask & feature.value) != 0, listed) << feature.flag;
+    if (!*feature.name) continue;
+    std::string const name = " " + std::string(feature.name) + " ";
+    EXPECT_EQ((" " + names + " ").find(name) != names.npos, listed) << names;
+  }
+}
+
+TEST(ThreadLevel, CanBeLowered) {
+  std::thread([] {
+    platform::ThreadId const self = platform::currentThread();
+    EXPECT_EQ(platform::threadLevel(self), 0);
+    EXPECT_TRUE(platform::setThreadLevel(self, -1));
+    EXPECT_EQ(platform::threadLevel(self), -1);
+    EXPECT_FALSE(platform::setThreadLevel(self, 7));
+  }).join();
+}
+
+TEST(ProcessMemory, GrowsWithWhatIsUsed) {
+  platform::ProcessMemory const before = platform::processMemory();
+  std::vector<char> const used(50'000'000, 'x');
+  platform::ProcessMemory const after = platform::processMemory();
+  EXPECT_GE(after.resident, before.resident + used.size() / 2);
+  EXPECT_GE(after.peakResident, after.resident);
+}
