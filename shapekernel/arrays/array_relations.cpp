@@ -48,17 +48,14 @@ unsigned int ArrayContainer::connect(RawDataArrayBase& a, RawDataArrayBase& b) {
 }
 
 void ArrayContainer::disconnect(RawDataArrayBase& array) {
-  if (array.isConnected()) {
-    unsigned int const connection = array.m_connectionId;
-    if (m_connections[connection].size() > 2) {
-      m_connections.remove(connection, &array);
-      array.m_connectionId = NONE;
-    } else {
-      for (RawDataArrayBase* const member : m_connections[connection]) {
-        member->m_connectionId = NONE;
-      }
-      m_connections.deleteArray(connection);
-    }
+  if (!array.isConnected()) return;
+  unsigned int const connection = array.m_connectionId;
+  if (m_connections[connection].size() > 2) {
+    m_connections.remove(connection, &array);
+    array.m_connectionId = NONE;
+  } else {
+    for (RawDataArrayBase* const member : m_connections[connection]) member->m_connectionId = NONE;
+    m_connections.deleteArray(connection);
   }
   updateIndexGroupIds();
 }
