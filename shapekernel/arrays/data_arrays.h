@@ -71,6 +71,11 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   RawDataArrayBase const* indexedArray() const { return m_indexedArray; }
   unsigned int numComponentsOfIndexedArray() const;
 
+  // What the records of all arrays begin with in a file. The ids of relations are taken as they
+  // stand.
+  void serializeHead(unsigned int& crc, std::ostream& out, ArrayMemBase const& format) const;
+  bool deserializeHead(unsigned int& crc, std::istream& in, ArrayMemBase const& format);
+
   ArrayID m_id;
   std::vector<std::byte> m_defaultValue;
   unsigned int m_connectionId = Slots::NONE;
@@ -152,8 +157,8 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   void dprint() const;
 
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  /// Also reports the version of what was stored. The links that versions 0 and 1 keep of deleted
-  /// lists are not theirs: until the caller has set them, no list may be created.
+  /// Reads the lists, not the relations, in which this array no longer stands afterwards. Also
+  /// reports the version of what was stored.
   bool deserialize(unsigned int& crc, std::istream& in, unsigned int& version);
 
  protected:
@@ -178,7 +183,21 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   void adjustIndices(unsigned int newId, unsigned int oldId) { adjustIndices(newId, oldId, 1); }
   void adjustIndices(unsigned int newStart, unsigned int oldStart, unsigned int count);
   void adjustIndices(Renumbering const& newIds);
+
+ private:
+  void writeLists(unsigned int& crc, std::ostream& out) const;
+  bool readRecord(unsigned int& crc, std::istream& in, unsigned int& version);
+  bool readLists(unsigned int& crc, std::istream& in, unsigned int version);
+  bool listsAreInPlace();
+  void linkFreeLists();
 };
+
+/// Calls f with the array as what it is.
+template <typename F>
+decltype(auto) visitArray(RawDataArrayBase& array, F f) {
+  if (array.arrayType() == ArrayType::RAW_DATA_ARRAY) return f(static_cast<RawDataArray&>(array));
+  return f(static_cast<RawMultiDataArray&>(array));
+}
 
 /// What an element is made of: the scalars of a vector, or the element itself.
 template <typename T>

@@ -123,7 +123,9 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   void reserve(LocalInfo& info, unsigned int n) {
     if (n > capacity(info)) reallocLocal(info, n);
   }
-  unsigned int capacity(LocalInfo const& info) const;
+  unsigned int capacity(LocalInfo const& info) const {
+    return static_cast<unsigned int>(room(info) / elementSize());
+  }
   unsigned int getArrayId(LocalInfo const& info) const {
     return static_cast<unsigned int>(&info - m_infos.data());
   }
@@ -153,6 +155,15 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   bool m_sortLocalArrays = true;
 
  private:
+  /// Bytes up to the next list.
+  std::size_t room(LocalInfo const& info) const {
+    return (info.next == NONE ? m_usedSize : m_infos[info.next].data) - info.data;
+  }
+  void putLast(unsigned int id, std::size_t place);
+  template <typename Room>
+  bool layOut(std::size_t bufferSize, Room numElements);
+  template <typename Other>
+  void conformTo(Other const& other);
 };
 
 }  // namespace pxg::geometry

@@ -26,6 +26,8 @@ class SHAPEKERNEL_EXPORT Slots {
   BitField const& validBits() const { return m_valid; }
   /// True without free slots: then the ids are exactly 0 to numSlots() - 1.
   bool isCompact() const { return m_firstFree == NONE; }
+  /// The slot that the next element takes, NONE when it takes a new one.
+  unsigned int firstFree() const { return m_firstFree; }
   /// The highest id in use, NONE when there is none.
   unsigned int currentMaxId() const;
 
@@ -63,6 +65,22 @@ class SHAPEKERNEL_EXPORT Slots {
   void clearSlots();
   /// Forgets the free slots: n are left, all in use.
   void makeCompact(unsigned int n);
+
+  // What a stream held is taken over in two steps, valid bits first. Both give false when it can't
+  // be true.
+  bool restoreValidBits(BitField valid);
+  /// The links must lead through every free slot once and end. nextFree(id) gives them.
+  template <typename NextFree>
+  bool restoreFreeList(unsigned int firstFree, NextFree nextFree) {
+    unsigned int id = firstFree;
+    for (unsigned int left = numSlots() - m_numUsed; left; --left) {
+      if (id >= numSlots() || m_valid[id]) return false;
+      id = nextFree(id);
+    }
+    m_firstFree = firstFree;
+    return id == NONE;
+  }
+
   void appendSlot() {
     m_valid.pushBack(true);
     ++m_numUsed;
