@@ -11,20 +11,20 @@
 #include <array>
 
 #include "shapekernel/mesh/i_raw_mesh.h"
+#include "shapekernel/mesh/topology.h"
 
 namespace pxg::geometry {
 
 enum class MeshArray : unsigned int;
-struct Topology;
 
 class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMesh {
  public:
   /// The implementation of IFanIterator.
   class FanIterator;
 
-  using Triples = DataArray<Vec3<unsigned int>>;
-  using Words = DataArray<unsigned int>;
-  using EdgeLists = MultiDataArray<unsigned int>;
+  using Triples = Topology::Triples;
+  using Words = Topology::Words;
+  using EdgeLists = Topology::EdgeLists;
 
   /// What a new mesh starts with. Neighbours are also kept up to date by all edits.
   enum CreateFlags : int {
@@ -669,9 +669,26 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
     unsigned int numComponents = 0;
   };
 
+  // array_creation.cpp
   bool createStandardArray(MeshArray kind, unsigned int set = 0);
   bool deleteStandardArray(MeshArray kind, unsigned int set = 0);
+  RawDataArrayBase* findStandardArray(MeshArray kind, unsigned int set);
+  /// Gives all standard arrays the relations that they should have.
+  void tieStandardArrays();
+  template <typename T>
+  void giveEachPointAValue(DataArray<T>& values) const;
+  void copyCornersTo(Triples& indices) const;
+  void trimTexCoordSets();
 
+  // neighbor_upkeep.cpp
+  /// Whether edits are to keep the neighbourhood true and can do so.
+  bool keepsNeighborInfo() const;
+
+  // topology.cpp
+  /// Only links between edges that still run against each other can stay.
+  static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
+
+  // mesh_chunk.cpp
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 

@@ -17,7 +17,7 @@ constexpr StandardArray TABLE[] = {
     {EDGE_NEIGHBORS, "EdgeNeighbors", TYPE_ID_COMPONENT, 3, NO_ID, TRIANGLES, TRIANGLES},
     {BACK_REFS, "EdgeBackRefs", TYPE_ID_COMPONENT, 1, 0, POINTS, TRIANGLES},
     {POINT_STATE, "PointState", TYPE_UINT, 1, POINT_UNUSED, POINTS, NONE},
-    {NORMALS, "Normals", TYPE_FLOAT, 3, 0, POINTS, NONE},
+    {NORMALS, "Normals", TYPE_FLOAT, 3, 0, POINTS, NONE, NORMAL_INDICES},
     {NORMAL_INDICES, "TriangleNormalIndices", TYPE_ID, 3, NO_ID, TRIANGLES, NORMALS},
     {EDGE_FEATURES, "EdgeFeatures", TYPE_UINT, 3, 0, TRIANGLES, NONE},
     {TANGENTS, "Tangents", TYPE_FLOAT, 3, 0, NONE, NONE},
@@ -27,14 +27,14 @@ constexpr StandardArray TABLE[] = {
     {TRIANGLE_FACE_INDICES, "TriangleFaceIndices", TYPE_ID, 1, NO_ID, TRIANGLES, NONE},
     {TRIANGLEGROUP_INDICES, "TriangleGroupIndices", TYPE_ID, 1, NO_ID, TRIANGLES, NONE},
     {CHART_INDICES, "ChartIndices", TYPE_ID, 1, NO_ID, TRIANGLES, NONE},
-    {TEXCOORDS, "TexCoords", TYPE_FLOAT, 2, 0, POINTS, NONE},
+    {TEXCOORDS, "TexCoords", TYPE_FLOAT, 2, 0, POINTS, NONE, TEXCOORD_INDICES},
     {TEXCOORD_INDICES, "TriangleTexCoordIndices", TYPE_ID, 3, 0, TRIANGLES, TEXCOORDS},
     {TEXCOORD_CHART_INDICES, "TexCoordChartIndices", TYPE_ID, 1, 0, TRIANGLES, NONE},
     {TEXCOORD_BACKREFS, "TexCoordBackRefs", TYPE_ID_COMPONENT, 1, 0, TEXCOORDS, TEXCOORD_INDICES},
     {TEXCOORD_STATES, "TexCoordStates", TYPE_UINT, 1, 0, TEXCOORDS, NONE},
     {TEXCOORD_EDGE_NEIGHBORS, "TexCoordEdgeNeighbors", TYPE_ID_COMPONENT, 3, NO_ID,
      TEXCOORD_INDICES, TEXCOORD_INDICES},
-    {COLORS, "Colors", TYPE_FLOAT, 4, 0, POINTS, NONE},
+    {COLORS, "Colors", TYPE_FLOAT, 4, 0, POINTS, NONE, COLOR_INDICES},
     {COLOR_INDICES, "TriangleColorIndices", TYPE_ID, 3, NO_ID, TRIANGLES, COLORS},
 };
 
@@ -106,23 +106,36 @@ constexpr char const* UUIDS_OF_SETS[][RawMesh::MAX_SETS] = {
      "E0BF50B0-8C5C-4623-88B8-BFE8B5A93B65", "10571790-7822-4108-86AE-ACC8497F561D"},
 };
 
-RawMesh::ArrayIDs idsOfSets(MeshArray kind) {
+RawMesh::ArrayIDs makeIds(MeshArray kind) {
+  std::string const name = standardArray(kind).name;
+  unsigned int const row = static_cast<unsigned int>(kind);
   RawMesh::ArrayIDs ids;
-  for (unsigned int set = 0; set < ids.size(); ++set) ids[set] = standardArrayId(kind, set);
+  if (!standardArray(kind).hasSets()) {
+    ids[0] = ArrayID(ZYLString(UUIDS[row]), name, true);
+    return ids;
+  }
+  for (unsigned int set = 0; set < ids.size(); ++set) {
+    char const* const uuid = UUIDS_OF_SETS[row - static_cast<unsigned int>(TEXCOORDS)][set];
+    ids[set] = ArrayID(ZYLString(uuid), name + std::to_string(set), true);
+  }
   return ids;
+}
+
+/// Made when it is first asked for, so that other static data can be made from it.
+RawMesh::ArrayIDs const& idsOfSets(MeshArray kind) {
+  static std::array const ids = [] {
+    std::array<RawMesh::ArrayIDs, std::size(TABLE)> all;
+    for (unsigned int i = 0; i < all.size(); ++i) all[i] = makeIds(MeshArray(i));
+    return all;
+  }();
+  return ids[static_cast<unsigned int>(kind)];
 }
 
 }  // namespace
 
 std::span<StandardArray const> standardArrays() { return TABLE; }
 
-ArrayID standardArrayId(MeshArray kind, unsigned int set) {
-  StandardArray const& array = standardArray(kind);
-  unsigned int const row = static_cast<unsigned int>(kind);
-  if (!array.hasSets()) return ArrayID(ZYLString(UUIDS[row]), array.name, true);
-  char const* const uuid = UUIDS_OF_SETS[row - static_cast<unsigned int>(TEXCOORDS)][set];
-  return ArrayID(ZYLString(uuid), array.name + std::to_string(set), true);
-}
+ArrayID const& standardArrayId(MeshArray kind, unsigned int set) { return idsOfSets(kind)[set]; }
 
 ArrayID const RawMesh::ID_POINTS = standardArrayId(POINTS);
 ArrayID const RawMesh::ID_TRIANGLES = standardArrayId(TRIANGLES);

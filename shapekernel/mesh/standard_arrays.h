@@ -43,12 +43,11 @@ struct StandardArray {
   ArrayMemBase::ComponentType type;
   unsigned int numComponents;
   unsigned int defaultWord;  // every component of a new element
-  /// The array whose elements it has, hole by hole. Normals, texture coordinates and colours follow
-  /// the points only until triangles have index triples for them.
-  MeshArray follows;
-  /// The array whose ids it holds; where a texture-coordinate set has no index triples of its own,
-  /// the triangles take their place.
-  MeshArray indexesInto;
+  // Where a texture-coordinate set has no index triples, the triangles take their place.
+  MeshArray follows;      // the array whose elements it has, hole by hole
+  MeshArray indexesInto;  // the array whose ids it holds
+  // The index triples that, once they exist, free it from what it follows.
+  MeshArray indexedBy = MeshArray::NONE;
 
   constexpr bool hasSets() const { return kind >= MeshArray::TEXCOORDS; }
   /// Holds a list for each element.
@@ -64,6 +63,6 @@ inline StandardArray const& standardArray(MeshArray kind) {
 }
 
 /// What files call the array.
-ArrayID standardArrayId(MeshArray kind, unsigned int set = 0);
+ArrayID const& standardArrayId(MeshArray kind, unsigned int set = 0);
 
 }  // namespace pxg::geometry

@@ -11,7 +11,7 @@ namespace pxg::geometry {
 /// The pointers are good until a triangle or point is added. Those of arrays that the mesh doesn't
 /// have are null.
 struct Topology {
-  using Triples = DataArray<Vec3<unsigned int>>;
+  using Triples = DataArray<math::Vec3<unsigned int>>;
   using Words = DataArray<unsigned int>;
   using EdgeLists = MultiDataArray<unsigned int>;
   using EdgeList = MultiArrayMem::ConstLocalArray<unsigned int>;
