@@ -48,7 +48,8 @@ TEST(Rasterization, SegmentsRunUpwardsFromCellToCell) {
   }
 
   int const far = std::numeric_limits<int>::max();
-  auto walk = LineSegment2D({-far, -1}, {far, far}).rasterize();
+  LineSegment2D const across({-far, -1}, {far, far});
+  auto walk = across.rasterize();
   for (int i = 0; i < 3; ++i) ++walk;
   EXPECT_EQ(*walk, Cell(3 - far, 1));
 }
