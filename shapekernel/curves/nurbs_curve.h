@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "shapekernel/curves/binomials.h"
@@ -169,7 +170,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   // Points and derivatives. A parameter outside the domain continues the first or last piece, on a
   // periodic curve it is wrapped. At a knot, derivatives are those of the piece before it while the
   // Bezier segments are on, else of the piece after it.
-  void eval(Point& point, double t) const { evalAt<0>(&point, t); }
+  void eval(Point& point, double t) const;
   void evalD1(Point& point, Point& d1, double t) const;
   void evalD2(Point& point, Point& d1, Point& d2, double t) const;
   void bezierEval(Point& point, double t) const { eval(point, t); }
@@ -448,9 +449,29 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     EditState& operator=(EditState const&) noexcept { return *this; }
   };
 
-  /// Point and derivatives at t.
+  template <typename WeightAt>
+  void setWeights(int count, WeightAt weightAt);
+
+  /// Brings a parameter of a periodic curve between the first and the last knot.
+  double wrapped(double t) const;
+  /// The point, then derivatives up to the order.
   template <int Order>
-  void evalAt(Point* out, double t) const;
+  using Derivatives = std::array<Point, Order + 1>;
+  template <int Order>
+  Derivatives<Order> evalAt(double t) const;
+  /// On a Bezier segment, at s in [0, 1] and with respect to s.
+  template <int Order>
+  Derivatives<Order> evalSegment(double s, int segment) const;
+  template <typename H, int Order>
+  std::array<H, Order + 1> evalSegmentAs(double s, int segment) const;
+  /// Without Bezier segments, on the piece to which the parameter start belongs.
+  template <int Order>
+  Derivatives<Order> evalPiece(double t, double start) const;
+  Point unitTangent(double t, int interval) const;
+  IntervalEstimate const& estimate(int interval) const;
+  /// Calls visit(interval, rows) with the Bezier points of every knot interval of the domain.
+  template <typename Visit>
+  void visitBezierPoints(Visit visit) const;
 
   int m_degree = 0;
   bool m_closed = false;
