@@ -468,6 +468,14 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   template <int Order>
   Derivatives<Order> evalPiece(double t, double start) const;
   Point unitTangent(double t, int interval) const;
+  template <typename Sample>
+  double findSample(Point const& target, int coordinate, double sampleTolerance, int first,
+                    int last, Sample sample) const;
+  template <typename TryAt>
+  void refine(double& t, Point& point, int maxTries, TryAt tryAt) const;
+  template <typename Parameters, typename Points>
+  double measure(Parameters& parameters, Points& points, double t0, double t1,
+                 double tolerance) const;
   IntervalEstimate const& estimate(int interval) const;
   /// Calls visit(interval, rows) with the Bezier points of every knot interval of the domain.
   template <typename Visit>
