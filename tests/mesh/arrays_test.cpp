@@ -4,6 +4,7 @@
 
 #include <cfloat>
 
+#include "shapekernel/mesh/raw_mesh_base.h"
 #include "shapekernel/mesh/standard_arrays.h"
 #include "shapes.h"
 
@@ -218,4 +219,18 @@ TEST(Mesh, BoxesAreKeptUntilPointsAreAddedOrSet) {
   EXPECT_EQ(mesh.texCoordBoundingBox(0, false), BoundingBox<Vec2<float>>({0, 0}, {0, 0}));
   mesh.setTexCoord(1, {4, -4}, 0);
   EXPECT_EQ(mesh.texCoordBoundingBox(0, false), BoundingBox<Vec2<float>>({0, -4}, {4, 0}));
+}
+
+TEST(Mesh, AHandleSharesItAndItsSearchTreesFindPointsById) {
+  auto const mesh = std::make_shared<RawMesh>(meshOf(5, {}));
+  RawMeshBase const handle(mesh);
+  RawMeshBase copy = handle;
+  copy.removePoint(2);
+  EXPECT_EQ(handle.numPoints(), 4u);
+  EXPECT_EQ(handle.rawMesh(), mesh);
+  EXPECT_EQ(&handle.point(1), &mesh->point(1));
+  auto tree = handle.createPointTree(2);
+  for (unsigned int const p : {0u, 1u, 3u}) tree.insert(p);
+  EXPECT_EQ(tree.nearest({2, 4, 8}, 100), 1);
+  EXPECT_EQ(tree.nearest({4, 16, 64}, 1000), 3);
 }
