@@ -46,6 +46,7 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   bool isIndexed() const { return m_indexGroupId != Slots::NONE; }
   /// True when this array holds ids of another's elements.
   bool isIndexing() const { return m_indexedArray != nullptr; }
+  bool isIndexing(RawDataArrayBase const& target) const { return m_indexedArray == &target; }
 
   /// From now on this array has the elements that the other has. Returns the id of the connection,
   /// NONE when both are the same array.

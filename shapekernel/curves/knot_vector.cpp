@@ -18,7 +18,9 @@ int numDefinedPoints(int degree, std::span<int const> multiplicities) {
     if (m < 1) return 0;
     count += m;
   }
-  return count > degree && count < std::numeric_limits<int>::max() - degree ? int(count) : 0;
+  if (count <= degree || count >= std::numeric_limits<int>::max() - degree) return 0;
+  KnotVector const vector{degree, {}, multiplicities};
+  return vector.firstValid() < vector.lastValid() ? int(count) : 0;
 }
 
 bool separateKnots(std::span<double> knots, double tolerance) {
@@ -35,17 +37,6 @@ bool separateKnots(std::span<double> knots, double tolerance) {
   return true;
 }
 
-// Halves without a branch: where a parameter lies can't be predicted.
-unsigned int findInterval(double t, std::span<double const> knots) {
-  double const* first = knots.data();
-  for (std::size_t count = std::max<std::size_t>(knots.size(), 1) - 1; count > 1;) {
-    std::size_t const half = count / 2;
-    first += first[half] <= t ? half : 0;
-    count -= half;
-  }
-  return static_cast<unsigned int>(first - knots.data());
-}
-
 unsigned int findKnot(double t, std::span<double const> knots, double tolerance) {
   for (std::size_t i = 0; i < knots.size(); ++i) {
     if (std::abs(t - knots[i]) <= tolerance) return static_cast<unsigned int>(i);
@@ -55,12 +46,12 @@ unsigned int findKnot(double t, std::span<double const> knots, double tolerance)
 
 int KnotVector::firstValid() const {
   int i = 0;
-  for (int sum = 0; i < int(knots.size()) && (sum += multiplicities[i]) <= degree;) ++i;
+  for (int sum = 0; i < int(multiplicities.size()) && (sum += multiplicities[i]) <= degree;) ++i;
   return i;
 }
 
 int KnotVector::lastValid() const {
-  int i = int(knots.size()) - 1;
+  int i = int(multiplicities.size()) - 1;
   for (int sum = 0; i >= 0 && (sum += multiplicities[i]) <= degree;) --i;
   return i;
 }

@@ -20,8 +20,29 @@ int numDefinedPoints(int degree, std::span<int const> multiplicities);
 /// later knots with it. False when the result doesn't rise or is not finite.
 bool separateKnots(std::span<double> knots, double tolerance);
 
+namespace detail {
+/// The last knot but one for which isBefore holds, else 0. Halves without a branch: where a
+/// parameter lies can't be predicted.
+template <typename IsBefore>
+inline unsigned int lastIntervalStart(std::span<double const> knots, IsBefore isBefore) {
+  std::size_t first = 0;
+  for (std::size_t count = knots.size(); count > 2;) {
+    std::size_t const half = (count - 1) / 2;
+    first += isBefore(knots[first + half]) ? half : 0;
+    count -= half;
+  }
+  return static_cast<unsigned int>(first);
+}
+}  // namespace detail
+
 /// The interval i with knots[i] <= t < knots[i + 1]; outside the knots the nearest one.
-unsigned int findInterval(double t, std::span<double const> knots);
+inline unsigned int findInterval(double t, std::span<double const> knots) {
+  return detail::lastIntervalStart(knots, [t](double knot) { return knot <= t; });
+}
+/// The interval i with knots[i] < t <= knots[i + 1]; outside the knots the nearest one.
+inline unsigned int findIntervalBefore(double t, std::span<double const> knots) {
+  return detail::lastIntervalStart(knots, [t](double knot) { return knot < t; });
+}
 
 /// The first knot within the tolerance of t, 0xFFFFFFFF when there is none.
 unsigned int findKnot(double t, std::span<double const> knots, double tolerance);

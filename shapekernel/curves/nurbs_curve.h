@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "shapekernel/curves/binomials.h"
@@ -23,6 +24,9 @@ namespace pxg::geometry {
 using math::Vec2;
 using math::Vec3;
 using math::Vec4;
+
+struct KnotCopies;
+struct PointRows;
 
 template <typename V>
 struct EuclideanPoint;
@@ -169,7 +173,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   // Points and derivatives. A parameter outside the domain continues the first or last piece, on a
   // periodic curve it is wrapped. At a knot, derivatives are those of the piece before it while the
   // Bezier segments are on, else of the piece after it.
-  void eval(Point& point, double t) const { evalAt<0>(&point, t); }
+  void eval(Point& point, double t) const;
   void evalD1(Point& point, Point& d1, double t) const;
   void evalD2(Point& point, Point& d1, Point& d2, double t) const;
   void bezierEval(Point& point, double t) const { eval(point, t); }
@@ -416,6 +420,22 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
  private:
   static constexpr int DIMENSION = Point::DIMENSION;
 
+  // Steps of the edits: they leave the features and everything derived as they are.
+  PointRows pointRows();
+  void resizePoints(std::size_t count);
+  int maxMultiplicity(int knot) const;
+  void insertCopies(std::span<KnotCopies const> added);
+  void removeCopies(std::span<KnotCopies const> surplus, double tolerance);
+  /// Returns the index of the knot that was used; outside the knots that is the nearest one.
+  int insertKnotAt(double t, int count);
+  void rebuildUniformly();
+  /// Cuts at a knot that counts at least as often as the degree.
+  void cutAtKnot(int knot, TrimSide side);
+
+  /// A clamped curve over equal knot intervals.
+  static NURBSCurve createPieces(int degree, Point const* points, double const* weights,
+                                 int numPieces, int innerMultiplicity, double t0, double t1);
+
   /// EVAL_NURBS: the unrolled knots; the domain lies between the positions first and last.
   struct UnrolledKnots {
     Array<double> knots;
@@ -448,9 +468,37 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     EditState& operator=(EditState const&) noexcept { return *this; }
   };
 
-  /// Point and derivatives at t.
+  template <typename WeightAt>
+  void setWeights(int count, WeightAt weightAt);
+
+  /// Brings a parameter of a periodic curve between the first and the last knot.
+  double wrapped(double t) const;
+  /// The point, then derivatives up to the order.
   template <int Order>
-  void evalAt(Point* out, double t) const;
+  using Derivatives = std::array<Point, Order + 1>;
+  template <int Order>
+  Derivatives<Order> evalAt(double t) const;
+  /// On a Bezier segment, at s in [0, 1] and with respect to s.
+  template <int Order>
+  Derivatives<Order> evalSegment(double s, int segment) const;
+  template <typename H, int Order>
+  std::array<H, Order + 1> evalSegmentAs(double s, int segment) const;
+  /// Without Bezier segments, on the piece to which the parameter start belongs.
+  template <int Order>
+  Derivatives<Order> evalPiece(double t, double start) const;
+  Point unitTangent(double t, int interval) const;
+  template <typename Sample>
+  double findSample(Point const& target, int coordinate, double sampleTolerance, int first,
+                    int last, Sample sample) const;
+  template <typename TryAt>
+  void refine(double& t, Point& point, int maxTries, TryAt tryAt) const;
+  template <typename Parameters, typename Points>
+  double measure(Parameters& parameters, Points& points, double t0, double t1,
+                 double tolerance) const;
+  IntervalEstimate const& estimate(int interval) const;
+  /// Calls visit(interval, rows) with the Bezier points of every knot interval of the domain.
+  template <typename Visit>
+  void visitBezierPoints(Visit visit) const;
 
   int m_degree = 0;
   bool m_closed = false;

@@ -21,7 +21,8 @@ enum EqualityMode : unsigned int {
   EQUAL_RELATIVE = 254,
 };
 
-/// The operations that vectors of every dimension share; V is the vector, N its dimension.
+/// The operations that vectors of every dimension share; V is the vector, N its dimension. What
+/// runs in inner loops is written out in each vector: compilers keep that in registers.
 template <typename V, typename T, int N>
 struct VectorOperations {
   using Scalar = T;
@@ -33,29 +34,7 @@ struct VectorOperations {
   friend constexpr V operator*(T s, V a) { return a *= s; }
   friend constexpr V operator/(V a, T s) { return a /= s; }
 
-  friend constexpr V& operator+=(V& a, V const& b) {
-    for (int i = 0; i < N; ++i) a[i] = static_cast<T>(a[i] + b[i]);
-    return a;
-  }
-  friend constexpr V& operator-=(V& a, V const& b) {
-    for (int i = 0; i < N; ++i) a[i] = static_cast<T>(a[i] - b[i]);
-    return a;
-  }
-  friend constexpr V& operator*=(V& a, T s) {
-    for (int i = 0; i < N; ++i) a[i] = static_cast<T>(a[i] * s);
-    return a;
-  }
-  friend constexpr V& operator/=(V& a, T s) {
-    for (int i = 0; i < N; ++i) a[i] = static_cast<T>(a[i] / s);
-    return a;
-  }
-
-  constexpr T dot(V const& b) const {
-    T sum = self()[0] * b[0];
-    for (int i = 1; i < N; ++i) sum += self()[i] * b[i];
-    return sum;
-  }
-  constexpr T squaredLength() const { return dot(self()); }
+  constexpr T squaredLength() const { return self().dot(self()); }
   T length() const { return std::sqrt(squaredLength()); }
 
   /// Scales to length 1 and returns the length before; a vector no longer than eps becomes zero.
@@ -76,7 +55,7 @@ struct VectorOperations {
 
   /// The angle in [0, pi], as plain arc cosine; angleBetween is exact near both ends.
   T angle(V const& b, bool alreadyNormalised = false) const {
-    T c = dot(b);
+    T c = self().dot(b);
     if (!alreadyNormalised) c /= std::sqrt(squaredLength() * b.squaredLength());
     return std::acos(std::clamp(c, T(-1), T(1)));
   }
@@ -123,6 +102,11 @@ struct Vec2 : VectorOperations<Vec2<T>, T, 2> {
 
   constexpr T& operator[](std::size_t i) { return i == 0 ? x : y; }
   constexpr T const& operator[](std::size_t i) const { return i == 0 ? x : y; }
+  constexpr Vec2& operator+=(Vec2 const& b) { return *this = {T(x + b.x), T(y + b.y)}; }
+  constexpr Vec2& operator-=(Vec2 const& b) { return *this = {T(x - b.x), T(y - b.y)}; }
+  constexpr Vec2& operator*=(T s) { return *this = {T(x * s), T(y * s)}; }
+  constexpr Vec2& operator/=(T s) { return *this = {T(x / s), T(y / s)}; }
+  constexpr T dot(Vec2 const& b) const { return x * b.x + y * b.y; }
   constexpr Vec2 operator-() const { return {-x, -y}; }
   constexpr bool operator==(Vec2 const& b) const { return x == b.x && y == b.y; }
 };
@@ -144,6 +128,11 @@ struct Vec3 : VectorOperations<Vec3<T>, T, 3> {
 
   constexpr T& operator[](std::size_t i) { return i == 0 ? x : i == 1 ? y : z; }
   constexpr T const& operator[](std::size_t i) const { return i == 0 ? x : i == 1 ? y : z; }
+  constexpr Vec3& operator+=(Vec3 const& b) { return *this = {T(x + b.x), T(y + b.y), T(z + b.z)}; }
+  constexpr Vec3& operator-=(Vec3 const& b) { return *this = {T(x - b.x), T(y - b.y), T(z - b.z)}; }
+  constexpr Vec3& operator*=(T s) { return *this = {T(x * s), T(y * s), T(z * s)}; }
+  constexpr Vec3& operator/=(T s) { return *this = {T(x / s), T(y / s), T(z / s)}; }
+  constexpr T dot(Vec3 const& b) const { return x * b.x + y * b.y + z * b.z; }
   constexpr Vec3 operator-() const { return {-x, -y, -z}; }
   constexpr bool operator==(Vec3 const& b) const { return x == b.x && y == b.y && z == b.z; }
 
@@ -169,6 +158,15 @@ struct Vec4 : VectorOperations<Vec4<T>, T, 4> {
   constexpr T const& operator[](std::size_t i) const {
     return i == 0 ? x : i == 1 ? y : i == 2 ? z : w;
   }
+  constexpr Vec4& operator+=(Vec4 const& b) {
+    return *this = {T(x + b.x), T(y + b.y), T(z + b.z), T(w + b.w)};
+  }
+  constexpr Vec4& operator-=(Vec4 const& b) {
+    return *this = {T(x - b.x), T(y - b.y), T(z - b.z), T(w - b.w)};
+  }
+  constexpr Vec4& operator*=(T s) { return *this = {T(x * s), T(y * s), T(z * s), T(w * s)}; }
+  constexpr Vec4& operator/=(T s) { return *this = {T(x / s), T(y / s), T(z / s), T(w / s)}; }
+  constexpr T dot(Vec4 const& b) const { return x * b.x + y * b.y + z * b.z + w * b.w; }
   constexpr Vec4 operator-() const { return {-x, -y, -z, -w}; }
   constexpr bool operator==(Vec4 const& b) const {
     return x == b.x && y == b.y && z == b.z && w == b.w;

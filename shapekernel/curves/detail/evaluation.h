@@ -1,5 +1,431 @@
 // Points, derivatives and tangents, and the features that speed them up.
+//
+// A point is a sum of control points times factors that depend on the parameter alone: Bernstein
+// polynomials on a cached Bezier segment, B-spline bases otherwise. Derivatives are further rows of
+// factors, and a rational curve sums its weights alike.
 
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <type_traits>
+
+#include "shapekernel/curves/bspline_bases.h"
+#include "shapekernel/curves/knot_edits.h"
 #include "shapekernel/curves/nurbs_curve.h"
+
+namespace pxg::geometry {
+
+namespace detail {
+
+/// Room for a few rows of factors; ordinary degrees need no allocation.
+using FactorRows = SmallArray<double, 48>;
+
+/// The Bernstein sum of degree + 1 points.
+template <typename Degree, typename H>
+inline H bernsteinSum(Degree degree, H const* points, double const* binomials, double s) {
+  if (degree < 1) return points[0];
+  double const u = 1 - s;
+  H sum = u * points[0];
+  double f = s;
+  for (int i = 1; i < degree; ++i, f *= s) sum = (sum + (f * binomials[i]) * points[i]) * u;
+  return sum + f * points[degree];
+}
+
+/// Point and derivatives of a Bezier segment whose degree is no less than the order: the last steps
+/// of de Casteljau's scheme. binomials are those of the degree less the order.
+template <int Order, typename Degree, typename H>
+inline std::array<H, Order + 1> evalBezier(Degree degree, H const* points, double const* binomials,
+                                           double s) {
+  double const u = 1 - s;
+  int const low = degree - Order;
+  H const a = bernsteinSum(low, points, binomials, s);
+  if constexpr (Order == 0) {
+    return {a};
+  } else {
+    H const b = bernsteinSum(low, points + 1, binomials, s), ab = u * a + s * b;
+    if constexpr (Order == 1) {
+      return {ab, double(degree) * (b - a)};
+    } else {
+      H const c = bernsteinSum(low, points + 2, binomials, s), bc = u * b + s * c;
+      return {u * ab + s * bc, double(degree) * (bc - ab),
+              double(degree) * (degree - 1) * (c - 2.0 * b + a)};
+    }
+  }
+}
+
+template <int Order, typename H>
+[[gnu::noinline]] std::array<H, Order + 1> evalAnyBezier(int degree, H const* points,
+                                                         BinomialFactors<double>& binomials,
+                                                         double s) {
+  if (degree >= Order) {
+    return evalBezier<Order>(degree, points, binomials.row(degree - Order), s);
+  }
+  std::array<H, Order + 1> out;  // what the degree doesn't reach is 0
+  if constexpr (Order > 0) {
+    auto const lower = evalAnyBezier<Order - 1>(degree, points, binomials, s);
+    std::copy(lower.begin(), lower.end(), out.begin());
+  }
+  return out;
+}
+
+inline Vec2<double> coordinates(Vec3<double> const& v) { return {v.x, v.y}; }
+inline Vec3<double> coordinates(Vec4<double> const& v) { return {v.x, v.y, v.z}; }
+inline double weight(Vec3<double> const& v) { return v.z; }
+inline double weight(Vec4<double> const& v) { return v.w; }
+
+/// The quotient rule: from the homogeneous curve and its derivatives to those of the curve.
+template <std::size_t N, typename V>
+inline auto divideByWeight(std::array<V, N> const& h) {
+  double const w = weight(h[0]), inverse = 1 / w;
+  auto const point = coordinates(h[0]) / w;
+  if constexpr (N == 1) {
+    return std::array{point};
+  } else {
+    double const w1 = weight(h[1]);
+    auto const d1 = (coordinates(h[1]) - w1 * point) * inverse;
+    if constexpr (N == 2) {
+      return std::array{point, d1};
+    } else {
+      return std::array{point, d1,
+                        (coordinates(h[2]) - 2 * w1 * d1 - weight(h[2]) * point) * inverse};
+    }
+  }
+}
+
+}  // namespace detail
+
+template <typename V>
+double NURBSCurve<V>::wrapped(double t) const {
+  if (m_knots.empty()) return t;
+  double const first = m_knots.front(), last = m_knots.back(), range = last - first;
+  // The end of a piece that was cut out of a periodic curve is no seam.
+  if (t >= first - m_nurbsEpsilon && t <= last + m_nurbsEpsilon) return t;
+  if (!(range > 0)) return t;
+  if (std::abs(t - first) > 8 * range) t = first + std::fmod(t - first, range);
+  while (t < first) t += range;
+  while (t > last) t -= range;
+  return t;
+}
+
+template <typename V>
+template <int Order>
+auto NURBSCurve<V>::evalAt(double t) const -> Derivatives<Order> {
+  if (m_periodic) t = wrapped(t);
+  if (!isBezierEvalEnabled()) return evalPiece<Order>(t, t);
+  double const* const breaks = m_bezier.values.data();
+  int const i = findIntervalBefore(t, {breaks, std::size_t(m_bezier.numIntervals) + 1});
+  double const length = breaks[i + 1] - breaks[i], inverse = 1 / length;
+  Derivatives<Order> out = evalSegment<Order>((t - breaks[i]) / length, i);
+  if constexpr (Order >= 1) out[1] *= inverse;
+  if constexpr (Order >= 2) out[2] *= inverse * inverse;
+  return out;
+}
+
+template <typename V>
+template <int Order>
+auto NURBSCurve<V>::evalSegment(double s, int segment) const -> Derivatives<Order> {
+  if (m_bezier.isRational) return detail::divideByWeight(evalSegmentAs<V, Order>(s, segment));
+  return evalSegmentAs<Point, Order>(s, segment);
+}
+
+/// H is the type of the cached points. The compiler knows the degrees of nearly all curves.
+template <typename V>
+template <typename H, int Order>
+inline std::array<H, Order + 1> NURBSCurve<V>::evalSegmentAs(double s, int segment) const {
+  static constexpr double LOW[][4] = {{1}, {1, 1}, {1, 2, 1}, {1, 3, 3, 1}};
+  int const degree = m_bezier.degree;
+  H const* const points =
+      reinterpret_cast<H const*>(m_bezier.values.data() + m_bezier.numIntervals + 1) +
+      std::size_t(segment) * (degree + 1);
+  if (degree == 3) {
+    return detail::evalBezier<Order>(std::integral_constant<int, 3>(), points, LOW[3 - Order], s);
+  }
+  if (degree == 2) {
+    return detail::evalBezier<Order>(std::integral_constant<int, 2>(), points, LOW[2 - Order], s);
+  }
+  return detail::evalAnyBezier<Order>(degree, points, m_staticBinomialFactors, s);
+}
+
+template <typename V>
+template <int Order>
+auto NURBSCurve<V>::evalPiece(double t, double start) const -> Derivatives<Order> {
+  Derivatives<Order> out;
+  if (isEmpty()) return out;
+  int position;  // of the piece's start in the unrolled knots
+  double const* knot;
+  detail::FactorRows around;
+  // An edit may have changed the number of points since the knots were unrolled.
+  if (m_unrolled.knots.size() == m_points.size() + order()) {
+    double const* const knots = m_unrolled.knots.data();
+    int const first = m_unrolled.first, last = m_unrolled.last;
+    position = first + findInterval(start, {knots + first, knots + last + 1});
+    knot = knots + position;
+  } else {
+    around.resize(2 * m_degree + 1);
+    position = knotVector().unrolledPosition(knotVector().findValidInterval(start));
+    knotVector().unroll(position - m_degree, {around.data(), around.size()});
+    knot = around.data() + m_degree;
+  }
+
+  detail::FactorRows rows((Order + 1) * order());
+  geometry::computeBSplineBases(t, m_degree, knot, Order, rows.data());
+  int const first = position - m_degree;
+  std::array<V, Order + 1> sums;
+  for (int k = 0; k <= Order; ++k) {
+    double const* const row = rows.data() + k * order();
+    for (int i = 0; i <= m_degree; ++i) out[k] += row[i] * m_points[first + i];
+    if (!m_rational) continue;
+    for (int c = 0; c < DIMENSION; ++c) sums[k][c] = out[k][c];
+    for (int i = 0; i <= m_degree; ++i) sums[k][DIMENSION] += row[i] * m_weights[first + i];
+  }
+  return m_rational ? detail::divideByWeight(sums) : out;
+}
+
+template <typename V>
+void NURBSCurve<V>::eval(Point& point, double t) const {
+  point = evalAt<0>(t)[0];
+}
+
+template <typename V>
+void NURBSCurve<V>::evalD1(Point& point, Point& d1, double t) const {
+  Derivatives<1> const out = evalAt<1>(t);
+  point = out[0];
+  d1 = out[1];
+}
+
+template <typename V>
+void NURBSCurve<V>::evalD2(Point& point, Point& d1, Point& d2, double t) const {
+  Derivatives<2> const out = evalAt<2>(t);
+  point = out[0];
+  d1 = out[1];
+  d2 = m_degree < 2 ? Point() : out[2];
+}
+
+template <typename V>
+void NURBSCurve<V>::bezierPlainEval(Point& point, double s, int interval) const {
+  if (isBezierEvalEnabled()) {
+    int const segment = interval - m_bezier.firstInterval;
+    point = evalSegment<0>(s, std::clamp(segment, 0, m_bezier.numIntervals - 1))[0];
+  } else if (isEmpty()) {
+    point = Point();
+  } else {
+    interval = std::clamp(interval, 0, numKnots() - 2);
+    double const start = m_knots[interval];
+    point = evalPiece<0>(start + s * (m_knots[interval + 1] - start), start)[0];
+  }
+}
+
+template <typename V>
+void NURBSCurve<V>::computeBSplineBasesDN(int interval, double t, int numDerivatives,
+                                          double* rows) const {
+  detail::FactorRows around(2 * m_degree + 1);
+  knotVector().unroll(interval - m_degree, {around.data(), around.size()});
+  geometry::computeBSplineBases(t, m_degree, around.data() + m_degree, numDerivatives, rows);
+}
+
+template <typename V>
+void NURBSCurve<V>::enableNurbsEval() const {
+  if (isEmpty()) return;
+  KnotVector const vector = knotVector();
+  int const last = vector.lastValid();
+  vector.unroll(m_unrolled.knots);
+  m_unrolled.first = vector.unrolledPosition(vector.firstValid());
+  m_unrolled.last = vector.unrolledPosition(last) - m_knotMultiplicities[last] + 1;
+}
+
+template <typename V>
+template <typename Visit>
+void NURBSCurve<V>::visitBezierPoints(Visit visit) const {
+  int const width = DIMENSION + m_rational;
+  detail::FactorRows rows(order() * width);
+  PointRows const segment{.points = {rows.data(), width, width}, .rational = m_rational};
+  int const first = firstValidKnot(), last = lastValidKnot();
+  int point = knotVector().unrolledPosition(first) - m_degree;  // the first one of the interval
+  for (int interval = first; interval < last; point += m_knotMultiplicities[++interval]) {
+    for (int i = 0; i <= m_degree; ++i) {
+      double* const row = rows.data() + i * width;
+      for (int c = 0; c < DIMENSION; ++c) row[c] = m_points[point + i][c];
+      if (m_rational) row[DIMENSION] = m_weights[point + i];
+    }
+    makeBezierSegment(m_degree, knots(), knotMultiplicities(), interval, segment);
+    visit(interval, rows.data());
+  }
+}
+
+template <typename V>
+void NURBSCurve<V>::enableBezierEval() const {
+  if (isEmpty()) return;
+  int const first = firstValidKnot(), numIntervals = lastValidKnot() - first;
+  std::size_t const rowLength = DIMENSION + m_rational, segmentLength = order() * rowLength;
+  m_bezier.values.resize(numIntervals + 1 + numIntervals * segmentLength);
+  m_bezier.degree = m_degree;
+  m_bezier.firstInterval = first;
+  m_bezier.numIntervals = numIntervals;
+  m_bezier.isRational = m_rational;
+  double* out = std::copy_n(m_knots.begin() + first, numIntervals + 1, m_bezier.values.data());
+  visitBezierPoints([&](int, double const* rows) {
+    for (std::size_t i = 0; i < segmentLength; ++i) *out++ = rows[i];
+  });
+}
+
+template <typename V>
+void NURBSCurve<V>::enableNumSamplesEstimation() const {
+  if (isEmpty()) return;
+  m_numSamplesEstimation.assign(numKnotIntervals(), {});
+  SmallArray<Point, 16> points(order());
+  visitBezierPoints([&](int interval, double const* rows) {
+    IntervalEstimate& estimate = m_numSamplesEstimation[interval];
+    bool isInHull = true;
+    for (int i = 0; i <= m_degree; ++i, rows += DIMENSION + m_rational) {
+      for (int c = 0; c < DIMENSION; ++c) points[i][c] = rows[c];
+      if (m_rational) {
+        points[i] /= rows[DIMENSION];
+        isInHull = isInHull && rows[DIMENSION] > 0;
+      }
+      estimate.box.extend(points[i]);
+    }
+    if (!isInHull) estimate.box = {};
+
+    double speed = 0, bend = 0;
+    for (int i = 0; i < m_degree; ++i) {
+      speed = std::max(speed, (points[i + 1] - points[i]).squaredLength());
+    }
+    for (int i = 0; i + 1 < m_degree; ++i) {
+      Point difference;
+      forwardDiff2(difference, points[i], points[i + 1], points[i + 2]);
+      bend = std::max(bend, difference.squaredLength());
+    }
+    estimate.speed = m_degree * std::sqrt(speed) * 0.25;
+    estimate.bend = m_degree * (m_degree - 1) * std::sqrt(bend) * 0.25;
+  });
+}
+
+template <typename V>
+void NURBSCurve<V>::disableNumSamplesEstimation(bool freeMemory) const {
+  m_numSamplesEstimation.clear();
+  if (freeMemory) m_numSamplesEstimation.fullClear();
+}
+
+namespace detail {
+
+/// How many chords keep within the tolerance of an interval with a given bound.
+inline int numSamples(double bound, double tolerance) {
+  constexpr double MOST = 1 << 20;
+  // A control point at infinity bounds nothing.
+  if (!std::isfinite(bound)) return 32;
+  double const count = std::sqrt(bound / tolerance) + 0.5;
+  return count >= 1 ? int(std::min(count, MOST)) : 1;
+}
+
+}  // namespace detail
+
+template <typename V>
+int NURBSCurve<V>::numSamplesForInterval(int interval, double tolerance) const {
+  return detail::numSamples(estimate(interval).bend, tolerance);
+}
+
+template <typename V>
+int NURBSCurve<V>::surfaceCurveNumSamplesForInterval(int interval, double tolerance) const {
+  return detail::numSamples(estimate(interval).speed, tolerance);
+}
+
+template <typename V>
+typename NURBSCurve<V>::IntervalEstimate const& NURBSCurve<V>::estimate(int interval) const {
+  static IntervalEstimate const nothing;
+  if (!isNumSamplesEstimationEnabled()) enableNumSamplesEstimation();
+  bool const isKnown = std::size_t(interval) < m_numSamplesEstimation.size();
+  return isKnown ? m_numSamplesEstimation[interval] : nothing;
+}
+
+template <typename V>
+void NURBSCurve<V>::domainRange(double& start, double& end) const {
+  start = isEmpty() ? 0 : m_knots[firstValidKnot()];
+  end = isEmpty() ? 0 : m_knots[lastValidKnot()];
+}
+
+template <typename V>
+Vec2<double> NURBSCurve<V>::domainRange() const {
+  Vec2<double> range;
+  domainRange(range);
+  return range;
+}
+
+template <typename V>
+unsigned int NURBSCurve<V>::findInterval2(double t, std::span<double const> knots) const {
+  if (knots.size() < 2) return 0;
+  unsigned int const i = findInterval(t, knots);
+  bool const isNearNext = i + 2 < knots.size() && std::abs(t - knots[i + 1]) <= m_nurbsEpsilon;
+  return isNearNext && std::abs(t - knots[i]) > m_nurbsEpsilon ? i + 1 : i;
+}
+
+template <typename V>
+void NURBSCurve<V>::knotTangentsCommon(int* intervals, double* parameters, int knot) const {
+  int const last = numKnots() - 1;
+  intervals[0] = knot - 1;
+  intervals[1] = knot < last ? knot : -1;
+  parameters[0] = parameters[1] = m_knots[knot];
+  if (m_periodic && knot == 0) {
+    intervals[0] = last - 1;
+    parameters[0] = m_knots[last];
+  }
+  if (m_periodic && knot >= last) {
+    intervals[1] = 0;
+    parameters[1] = m_knots[0];
+  }
+}
+
+template <typename V>
+void NURBSCurve<V>::knotTangents(Point& left, Point& right, int knot) const {
+  left = right = Point();
+  if (isEmpty() || knot < firstValidKnot() || knot > lastValidKnot()) return;
+  int intervals[2];
+  double parameters[2];
+  knotTangentsCommon(intervals, parameters, knot);
+  if (intervals[0] >= 0) left = unitTangent(parameters[0], intervals[0]);
+  if (0 < knot && knot < numKnots() - 1 && m_knotMultiplicities[knot] < m_degree) {
+    right = left;
+  } else if (intervals[1] >= 0) {
+    right = unitTangent(parameters[1], intervals[1]);
+  }
+}
+
+/// The tangent of one interval's piece. What lies outside the domain has the nearest one.
+template <typename V>
+typename NURBSCurve<V>::Point NURBSCurve<V>::unitTangent(double t, int interval) const {
+  constexpr double EPSILON = std::numeric_limits<double>::epsilon();
+  if (!isBezierEvalEnabled()) {
+    return evalPiece<1>(t, m_knots[interval])[1].normalized(std::max(EPSILON, m_nurbsEpsilon));
+  }
+  double const* const breaks = m_bezier.values.data();
+  int const i = std::clamp(interval - m_bezier.firstInterval, 0, m_bezier.numIntervals - 1);
+  double const s = (t - breaks[i]) / (breaks[i + 1] - breaks[i]);
+  return evalSegment<1>(s, i)[1].normalized(EPSILON * m_degree);
+}
+
+template <typename V>
+Array<double> const& NURBSCurve<V>::g1Discontinuities() const {
+  if (!m_g1DiscontinuitiesValid) checkAndSetG1Discontinuities();
+  return m_g1Discontinuities;
+}
+
+template <typename V>
+void NURBSCurve<V>::checkAndSetG1Discontinuities() const {
+  constexpr double EPSILON = std::numeric_limits<double>::epsilon();
+  double const maxAngle = m_nurbsG1MaxAngle * std::numbers::pi / 180;
+  m_g1Discontinuities.clear();
+  for (int i = 1; i < numKnots() - 1; ++i) {
+    if (m_knotMultiplicities[i] < m_degree) continue;  // smooth
+    Point left, right;
+    knotTangents(left, right, i);
+    if (left.squaredLength() <= EPSILON * EPSILON && right.squaredLength() <= EPSILON * EPSILON) {
+      continue;
+    }
+    if (left.angle(right, true) > maxAngle) m_g1Discontinuities.push_back(m_knots[i]);
+  }
+  m_g1DiscontinuitiesValid = true;
+}
+
+}  // namespace pxg::geometry

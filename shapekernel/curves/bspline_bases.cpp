@@ -1,0 +1,56 @@
+#include "shapekernel/curves/bspline_bases.h"
+
+#include <algorithm>
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Turns basis values of a degree less one into the derivatives of those of the degree.
+void differentiate(double* row, int degree, double const* knot) {
+  double previous = 0;
+  for (int i = 0; i < degree; ++i) {
+    double const share = degree * row[i] / (knot[i + 1] - knot[i + 1 - degree]);
+    row[i] = previous - share;
+    previous = share;
+  }
+  row[degree] = previous;
+}
+
+}  // namespace
+
+void computeBSplineBases(double t, int degree, double const* knot, int numDerivatives,
+                         double* rows) {
+  double* const values = rows;
+  // The n-th derivatives grow out of the values of a degree lower by n.
+  auto const keepForDerivatives = [&](int reached) {
+    int const n = degree - reached;
+    if (n > 0 && n <= numDerivatives) {
+      std::copy_n(values, reached + 1, rows + n * (degree + 1));
+    }
+  };
+
+  values[0] = 1;
+  for (int d = 1; d <= degree; ++d) {
+    keepForDerivatives(d - 1);
+    double saved = 0;
+    for (int i = 0; i < d; ++i) {
+      double const left = knot[i + 1 - d], right = knot[i + 1];
+      double const share = values[i] / (right - left);
+      values[i] = saved + (right - t) * share;
+      saved = (t - left) * share;
+    }
+    values[d] = saved;
+  }
+
+  for (int n = 1; n <= numDerivatives; ++n) {
+    double* const row = rows + n * (degree + 1);
+    if (n > degree) {
+      std::fill_n(row, degree + 1, 0.0);
+    } else {
+      for (int d = degree - n + 1; d <= degree; ++d) differentiate(row, d, knot);
+    }
+  }
+}
+
+}  // namespace pxg::geometry
