@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <shapekernel/arrays/array_container.h>
+#include <shapekernel/arrays/item_container_info.h>
 #include <shapekernel/foundation/aligned_memory.h>
 #include <shapekernel/foundation/array.h>
 #include <shapekernel/foundation/base64.h>
