@@ -160,6 +160,7 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   void forEachConnected(unsigned int connection, F f) const;
   void compactWithOthers(RawDataArrayBase& array) const;
   bool release(RawDataArrayBase& array);
+  void leaveIndexGroups(RawDataArrayBase& array);
   void updateIndexGroupIds();
 
   bool serialize(unsigned int& crc, std::ostream& out) const;

@@ -26,7 +26,7 @@ void ArrayMem::reserve(unsigned int n) {
 }
 
 void ArrayMem::pushBack(void const* element) {
-  if (m_size == capacity()) {
+  if (dataSize() + elementSize() > m_buffer.size()) {
     if (m_size == Slots::NONE) throw std::length_error("An array has run out of ids");
     std::byte const* const begin = m_buffer.data();
     auto const* const source = static_cast<std::byte const*>(element);

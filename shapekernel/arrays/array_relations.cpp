@@ -135,14 +135,18 @@ unsigned int ArrayContainer::addToIndexGroup(RawDataArrayBase& indexing, RawData
   return target.m_indexGroupId;
 }
 
-/// The group may be one that the target no longer names, since it names one only.
 void ArrayContainer::removeFromIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target) {
   if (indexing.m_indexedArray != &target) return;
   indexing.m_indexedArray = nullptr;
-  for (unsigned int g = m_indexGroups.nextUsed(0); g < m_indexGroups.numSlots();
-       g = m_indexGroups.nextUsed(g + 1)) {
-    m_indexGroups.remove(g, &indexing);
-    if (m_indexGroups[g].empty()) m_indexGroups.deleteArray(g);
+  leaveIndexGroups(indexing);
+}
+
+/// The array may stand in a group that its target no longer names, since a target names one only.
+void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
+  for (unsigned int group = m_indexGroups.nextUsed(0); group < m_indexGroups.numSlots();
+       group = m_indexGroups.nextUsed(group + 1)) {
+    m_indexGroups.remove(group, &array);
+    if (m_indexGroups[group].empty()) m_indexGroups.deleteArray(group);
   }
   updateIndexGroupIds();
 }
@@ -171,7 +175,7 @@ bool ArrayContainer::release(RawDataArrayBase& array) {
   std::erase_if(followers, [&](auto const* other) { return other->m_indexedArray != &array; });
   if (!followers.empty() && !array.isConnected()) return false;
   disconnect(array);
-  array.deindex();
+  leaveIndexGroups(array);
   for (RawDataArrayBase* const follower : followers) follower->deindex();
   return true;
 }

@@ -1,6 +1,5 @@
 #include "shapekernel/arrays/data_arrays.h"
 
-#include <algorithm>
 #include <cstring>
 #include <iostream>
 
@@ -165,12 +164,11 @@ void RawMultiDataArray::adjustIndices(Renumbering const& newIds) {
   if (componentSize() != sizeof(unsigned int)) return;
   unsigned int const scale =
       componentType() == TYPE_ID_COMPONENT ? numComponentsOfIndexedArray() : 1;
-  bool const sorted = getSortLocalArrays() && numComponents() == 1;
   forEachUsed([&](unsigned int id) {
     std::span const ids(static_cast<unsigned int*>((*this)(id, 0)),
                         std::size_t(size(id)) * numComponents());
     renumber(ids, newIds, scale);
-    if (sorted && !std::is_sorted(ids.begin(), ids.end())) std::sort(ids.begin(), ids.end());
+    if (getSortLocalArrays()) sortLocalArray(id);
   });
 }
 

@@ -230,12 +230,15 @@ void MultiArrayMem::wastedMemory(std::size_t& used, std::size_t& wasted) const {
 }
 
 void MultiArrayMem::setSortLocalArrays(bool sort) {
-  if (sort && !m_sortLocalArrays) {
-    forEachUsed([&](unsigned int id) {
-      withValues(getArray(id), 0, [](auto list, auto) { std::sort(list.begin(), list.end()); });
-    });
-  }
+  if (sort && !m_sortLocalArrays) forEachUsed([&](unsigned int id) { sortLocalArray(id); });
   m_sortLocalArrays = sort;
+}
+
+void MultiArrayMem::sortLocalArray(unsigned int id) {
+  if (numComponents() != 1 || (elementSize() != 4 && elementSize() != 8)) return;
+  withValues(getArray(id), 0, [](auto list, auto) {
+    if (!std::is_sorted(list.begin(), list.end())) std::sort(list.begin(), list.end());
+  });
 }
 
 void MultiArrayMem::addLocalValue(unsigned int id, unsigned long long value) {

@@ -144,6 +144,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   void conform(SparseArrayMem<ArrayMem> const& other);
   /// The moves are those of a memory with the same slots.
   void compact(std::vector<SlotMove> const& moves);
+  /// Sorts the values of a list, if these are what its elements are.
+  void sortLocalArray(unsigned int id);
   void dprintRecords() const;
 
   std::vector<LocalInfo> m_infos;

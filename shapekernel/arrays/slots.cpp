@@ -23,12 +23,6 @@ unsigned int Slots::nextUsedAfterHole(unsigned int id) const {
   return static_cast<unsigned int>(64 * i + std::countr_zero(bits));
 }
 
-void Slots::resizeSlots(unsigned int n) {
-  unsigned int const old = numSlots();
-  if (n < old) m_valid.unsetRange(n, old - 1);
-  m_valid.resize(n);
-}
-
 bool Slots::restoreValidBits(BitField valid) {
   if (valid.size() >= NONE) return false;
   unsigned int const n = static_cast<unsigned int>(valid.size());

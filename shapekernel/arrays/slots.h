@@ -33,8 +33,8 @@ class SHAPEKERNEL_EXPORT Slots {
 
   /// The lowest id in use that is not below the given one, numSlots() when there is none.
   unsigned int nextUsed(unsigned int id) const {
-    if (id >= m_valid.size() || m_valid[id]) return id;
-    return nextUsedAfterHole(id);
+    if (id >= m_valid.size()) return numSlots();
+    return m_valid[id] ? id : nextUsedAfterHole(id);
   }
 
   /// Calls f(id) for each id in use, in ascending order. Don't add or remove elements meanwhile.
@@ -60,8 +60,6 @@ class SHAPEKERNEL_EXPORT Slots {
   static unsigned int link(void const* freeSlot) { return loadUnaligned<unsigned int>(freeSlot); }
   static void setLink(void* freeSlot, unsigned int next) { storeUnaligned(freeSlot, next); }
 
-  /// Sets the number of slots; those that come new are free but in no list.
-  void resizeSlots(unsigned int n);
   void clearSlots();
   /// Forgets the free slots: n are left, all in use.
   void makeCompact(unsigned int n);

@@ -186,6 +186,19 @@ TEST(StoredContainer, KeepsTheIdsOfConnections) {
   EXPECT_EQ(back.getArray(TRIANGLES).connectTo(back.getArray(NUMBERS)), 1u);
 }
 
+TEST(StoredContainer, LosesRelationsToArraysThatAreNotStored) {
+  ArrayContainer container;
+  container.createArray(ArrayMemBase::TYPE_ID, 1, nullptr, TRIANGLES);
+  ArrayID const points = container.createArray(ArrayMemBase::TYPE_FLOAT, 3, nullptr, ArrayID());
+  container.getArray(TRIANGLES).indexInto(container.getArray(points));
+  ArrayContainer back;
+  ASSERT_TRUE(restore(back, payload(container)));
+  EXPECT_FALSE(back.getArray(TRIANGLES).isIndexing());
+  EXPECT_TRUE(back.deleteArray(TRIANGLES));
+  ArrayContainer const copy = back;  // reaches every array that is listed
+  EXPECT_FALSE(copy.exists(TRIANGLES));
+}
+
 TEST(StoredContainer, FillsAnArrayThatIsThereIfItHasNoMoreRoom) {
   for (U32 const room : {0, 4, 5}) {
     ArrayContainer container;

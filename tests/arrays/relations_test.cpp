@@ -107,6 +107,20 @@ TEST(IndexingArrays, FollowTheElementsThatMove) {
   }
 }
 
+TEST(IndexingArrays, CanBeToldOfMoves) {
+  ArrayContainer container = numbers({TRIANGLES});
+  auto& triangles = *container.findArray<unsigned int>(TRIANGLES);
+  for (unsigned int const id : {4u, 5u, 6u, 7u, NONE}) triangles.add(id);
+  triangles.remove(0);
+  MultiArray<RawDataArrayBase*> groups;
+  groups.append(groups.createArray(1), &triangles);
+  ArrayContainer::IndexUpdateCB observer(groups, 0);
+  observer.movedRangeElem(0, 5, 2);
+  observer.movedOneElem(3, 7);
+  EXPECT_EQ(std::vector(triangles.begin().operator->(), triangles.data() + 5),
+            (std::vector{0u, 1u, 3u, NONE}));
+}
+
 TEST(IndexingArrays, KeepTheirGroupUntilTheLastIsGone) {
   ArrayContainer container = numbers({POINTS, TRIANGLES, NEIGHBORS, STATES});
   auto& points = container.getArray(POINTS);
