@@ -188,7 +188,19 @@ bool RawMesh::createColorIndices(unsigned int set) {
 }
 
 bool RawMesh::deletePoints() { return deleteStandardArray(POINTS); }
-bool RawMesh::deleteTriangles() { return deleteStandardArray(TRIANGLES); }
+bool RawMesh::deleteTriangles() {
+  if (!deleteStandardArray(TRIANGLES)) return false;
+  m_validNeighborInfo = false;
+  m_texCoordNeighborInfoValidMask = 0;
+  for (TexCoordSetInfo& set : m_texCoordSets) {
+    if (set.backRefs) set.backRefs->clearAllLocalArrays();
+  }
+  if (m_backRefs) {
+    m_backRefs->clearAllLocalArrays();
+    m_backRefs->forEachUsed([this](unsigned int point) { updatePointState(point); });
+  }
+  return true;
+}
 bool RawMesh::deleteNeighbors() { return deleteStandardArray(EDGE_NEIGHBORS); }
 bool RawMesh::deleteBackRefs() { return deleteStandardArray(BACK_REFS); }
 bool RawMesh::deletePointStateFeatures() { return deleteStandardArray(POINT_STATE); }

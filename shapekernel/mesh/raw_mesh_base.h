@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
 
@@ -797,10 +798,18 @@ class SHAPEKERNEL_EXPORT RawMeshBase : public virtual IRawMesh {
   }
   bool pointPinned(unsigned int point) const override { return m_mesh->pointPinned(point); }
   void dump(std::ostream& out) const override { return m_mesh->dump(out); }
-  SearchTree<Vec3<float>> createPointTree(int maxLeafSize) const override;
-  SearchTree<Vec3<float>> createNormalTree(int maxLeafSize) const override;
-  SearchTree<Vec2<float>> createTexCoordTree(unsigned int set, int maxLeafSize) const override;
-  SearchTree<Vec4<float>> createColorTree(unsigned int set, int maxLeafSize) const override;
+  SearchTree<Vec3<float>> createPointTree(int maxLeafSize) const override {
+    return m_mesh->createPointTree(maxLeafSize);
+  }
+  SearchTree<Vec3<float>> createNormalTree(int maxLeafSize) const override {
+    return m_mesh->createNormalTree(maxLeafSize);
+  }
+  SearchTree<Vec2<float>> createTexCoordTree(unsigned int set, int maxLeafSize) const override {
+    return m_mesh->createTexCoordTree(set, maxLeafSize);
+  }
+  SearchTree<Vec4<float>> createColorTree(unsigned int set, int maxLeafSize) const override {
+    return m_mesh->createColorTree(set, maxLeafSize);
+  }
   void removeDegenerated() override { return m_mesh->removeDegenerated(); }
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override {
     return m_mesh->serialize(out, compress);

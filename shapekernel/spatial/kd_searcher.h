@@ -151,7 +151,10 @@ class KdTreeSearcher {
         Scalar const d = point[k] - entry.coordinates[k];
         sqrDist += d * d;
       }
-      if (sqrDist < bound) take(entry.index, sqrDist);
+      if (sqrDist < bound) {
+        take(entry.index, sqrDist);
+        if (bound == 0) return;  // of many equal points, one is enough
+      }
     }
   }
 

@@ -9,7 +9,7 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <iostream>
+#include <cstdio>
 #include <memory>
 #include <span>
 #include <vector>
@@ -268,7 +268,7 @@ class KdTreeBase {
 
   bool splits() {
     if (m_splitMethod == SURFACE_AREA_HEURISTICS) {
-      std::cerr << "Error: SURFACE_AREA_HEURISTICS makes no sense for search trees.\n";
+      std::fputs("Error: SURFACE_AREA_HEURISTICS makes no sense for search trees.\n", stderr);
       m_splitMethod = -1;
     }
     return m_splitMethod == SPLIT_MIDPOINT || m_splitMethod == SPLIT_MEDIAN;
