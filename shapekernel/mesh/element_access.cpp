@@ -100,7 +100,9 @@ Vec3<unsigned int> const& RawMesh::triangle(unsigned int triangle) const {
 Vec3<unsigned int> const& RawMesh::triangleNeighbors(unsigned int triangle) const {
   return (*m_edgeNeighbors)[triangle];
 }
-RawMesh::EdgeList RawMesh::backRefs(unsigned int point) const { return (*m_backRefs)[point]; }
+RawMesh::EdgeList RawMesh::backRefs(unsigned int point) const {
+  return topology().edgesFrom(point);
+}
 
 Vec3<float>& RawMesh::normal(unsigned int normal) { return (*m_normals)[normal]; }
 Vec3<float> const& RawMesh::normal(unsigned int normal) const { return (*m_normals)[normal]; }

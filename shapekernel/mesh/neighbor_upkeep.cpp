@@ -66,12 +66,13 @@ void settleBetween(unsigned int a, unsigned int b, Triples const* triangles,
   }
 }
 
-void updateStates(Vec3<unsigned int> const& points, Triples const* neighbors,
-                  EdgeLists const* backRefs, Words* states, Triples const* edgeFeatures) {
+void updateStates(Vec3<unsigned int> const& points, Triples const* triangles,
+                  Triples const* neighbors, EdgeLists const* backRefs, Words* states,
+                  Triples const* edgeFeatures) {
+  Topology const topology(triangles, backRefs);
   for (unsigned int const p : {points.x, points.y, points.z}) {
-    if (backRefs->valid(p)) {
-      RawMesh::updatePointState(neighbors, states, edgeFeatures, p, (*backRefs)[p]);
-    }
+    if (!backRefs->valid(p)) continue;
+    RawMesh::updatePointState(neighbors, states, edgeFeatures, p, topology.edgesFrom(p));
   }
 }
 
@@ -118,7 +119,7 @@ void RawMesh::addTriangleNeighborUpdate(unsigned int triangle, Triples const* tr
     }
   }
   if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-  updateStates(corners, neighbors, backRefs, states, edgeFeatures);
+  updateStates(corners, triangles, neighbors, backRefs, states, edgeFeatures);
 }
 
 void RawMesh::removeTriangle(unsigned int triangle) {
@@ -186,7 +187,7 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
     settleBetween(corners[c], corners[(c + 2) % 3], triangles, backRefs, neighbors);
   }
   if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-  updateStates(corners, neighbors, backRefs, states, edgeFeatures);
+  updateStates(corners, triangles, neighbors, backRefs, states, edgeFeatures);
 }
 
 void RawMesh::addEdgeToBackRefs(unsigned int edge, Triples const* triangles, EdgeLists* backRefs) {

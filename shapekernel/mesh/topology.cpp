@@ -73,7 +73,6 @@ void settleAlone(unsigned int e, Topology const& topology, unsigned int* neighbo
 /// Settles the edges between a point and all others, except those with lower ids.
 void settleAround(unsigned int point, Topology const& topology, unsigned int* neighbors,
                   std::vector<Spoke>& spokes) {
-  EdgeList const edges = (*topology.backRefs)[point];
   spokes.clear();
   auto const visit = [&](unsigned int other, unsigned int e, bool leaves) {
     if (other == point || !topology.backRefs->valid(other)) {
@@ -82,17 +81,17 @@ void settleAround(unsigned int point, Topology const& topology, unsigned int* ne
       spokes.push_back({other, e, leaves});
     }
   };
-  for (unsigned int const e : edges) {
+  for (unsigned int const e : topology.edgesFrom(point)) {
     visit(topology.end(e), e, true);
     visit(topology.start(edge::prev(e)), edge::prev(e), false);
   }
   settleEach(spokes, neighbors);
 }
 
-/// The state of a point from which the edges start. Lists and words that are out of date may name
-/// edges that are gone: these count as not looked for.
+/// The state of a point from which the edges start.
 unsigned int stateOf(EdgeList edges, std::span<unsigned int const> neighbors) {
   if (edges.empty()) return POINT_UNUSED;
+  // Words that are out of date can name edges that are gone.
   auto const word = [&](unsigned int e) {
     return e < neighbors.size() ? neighbors[e] : NEIGHBOR_NONE;
   };
@@ -133,9 +132,7 @@ unsigned int stateOf(EdgeList edges, std::span<unsigned int const> neighbors) {
 /// All features of the edges that start or end at a point.
 unsigned int featuresOf(EdgeList edges, std::span<unsigned int const> features) {
   unsigned int all = 0;
-  for (unsigned int const e : edges) {
-    if (e < features.size()) all |= features[e] | features[edge::prev(e)];
-  }
+  for (unsigned int const e : edges) all |= features[e] | features[edge::prev(e)];
   return all;
 }
 
@@ -143,7 +140,8 @@ unsigned int featuresOf(EdgeList edges, std::span<unsigned int const> features) 
 
 bool RawMesh::buildBackRefs() {
   if (!createBackRefs()) return false;
-  return numPoints() == 0 || buildBackRefHelper(m_triangles, m_backRefs, maxPointId());
+  return numPoints() == 0 || !hasTriangles() ||
+         buildBackRefHelper(m_triangles, m_backRefs, maxPointId());
 }
 
 bool RawMesh::buildBackRefHelper(Triples const* triangles, EdgeLists* backRefs, unsigned int) {
@@ -173,7 +171,10 @@ bool RawMesh::buildBackRefHelper(Triples const* triangles, EdgeLists* backRefs, 
 
 bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks) {
   if (!forceRebuild && validNeighborInfo()) return true;
-  if (!createNeighbors() || !buildBackRefs()) return false;
+  if (!createNeighbors()) return false;
+  // The neighbours can outlive the triangles.
+  if (!hasTriangles()) return true;
+  if (!buildBackRefs()) return false;
   forgetNeighbors(*m_triangles, *m_edgeNeighbors, keepValidLinks);
   buildNeighborInfoHelper(m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures);
   m_validNeighborInfo = true;
@@ -207,10 +208,15 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
   Topology const topology(triangles, backRefs);
   unsigned int* const words = neighbors->components().data();
   auto const setState = [&](unsigned int point) {
-    updatePointState(neighbors, states, edgeFeatures, point, (*backRefs)[point]);
+    updatePointState(neighbors, states, edgeFeatures, point, topology.edgesFrom(point));
   };
   std::vector<Spoke> spokes;
   backRefs->forEachUsed([&](unsigned int point) {
+    // The triangles around a point can lie anywhere in memory: send for those of a later one.
+    for (unsigned int const e : topology.edgesFrom(point + 8)) {
+      __builtin_prefetch(topology.corners + e);
+      __builtin_prefetch(words + e);
+    }
     settleAround(point, topology, words, spokes);
     if (!integrate) setState(point);
   });

@@ -23,7 +23,8 @@ struct Topology {
         neighbors(words(neighbors_)),
         features(words(features_)),
         states(states_ ? states_->data() : nullptr),
-        backRefs(backRefs_) {}
+        backRefs(backRefs_),
+        numEdges(triangles ? 3 * triangles->numSlots() : 0) {}
 
   unsigned int start(unsigned int e) const { return corners[e]; }
   unsigned int end(unsigned int e) const { return corners[edge::next(e)]; }
@@ -31,9 +32,14 @@ struct Topology {
   /// The next edge that starts where e starts, in the triangle beside that of e, or a NEIGHBOR
   /// word.
   unsigned int nextAroundStart(unsigned int e) const { return neighbors[edge::prev(e)]; }
-  /// The edges that start at the point, ascending; none for an id that names no point.
+  /// The edges that start at the point, ascending; none for an id that names no point. Lists that
+  /// are out of date can name edges that are gone; those without a place in memory are left out.
   EdgeList edgesFrom(unsigned int point) const {
-    return backRefs && backRefs->valid(point) ? (*backRefs)[point] : EdgeList();
+    if (!backRefs || !backRefs->valid(point)) return {};
+    EdgeList const edges = (*backRefs)[point];
+    unsigned int count = edges.size();
+    while (count > 0 && edges[count - 1] >= numEdges) --count;
+    return {edges.data(), count};
   }
 
   unsigned int const* corners;    // where each edge starts
@@ -41,6 +47,7 @@ struct Topology {
   unsigned int const* features;   // the feature word of each edge
   unsigned int const* states;     // the state word of each point
   EdgeLists const* backRefs;
+  unsigned int numEdges;  // those of removed triangles included
 
  private:
   static unsigned int const* words(Triples const* triples) {

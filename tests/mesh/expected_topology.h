@@ -18,32 +18,31 @@ struct ExpectedTopology {
   std::map<unsigned int, std::vector<unsigned int>> starts;  // the edges from each point
   std::map<unsigned int, unsigned int> states;
 
-  explicit ExpectedTopology(RawMesh const& mesh) {
-    auto const start = [&](unsigned int e) { return mesh.triangle(e / 3)[e % 3]; };
-    auto const end = [&](unsigned int e) { return mesh.triangle(e / 3)[(e + 1) % 3]; };
+  ExpectedTopology(RawMesh::Triples const& triangles, Slots const& points) {
+    auto const start = [&](unsigned int e) { return triangles[e / 3][e % 3]; };
+    auto const end = [&](unsigned int e) { return triangles[e / 3][(e + 1) % 3]; };
 
     // The edges between each two points, split by their direction.
     std::map<std::pair<unsigned int, unsigned int>, std::vector<unsigned int>> between;
-    for (unsigned int t = 0; t < mesh.triangles()->numSlots(); ++t) {
-      if (!mesh.triangleValid(t)) continue;
+    for (unsigned int t = 0; t < triangles.numSlots(); ++t) {
+      if (!triangles.valid(t)) continue;
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
         neighbors[e] = start(e) == end(e) ? NEIGHBOR_DEGENERATED : NEIGHBOR_BOUNDARY;
-        if (!mesh.validPointId(start(e))) continue;
+        if (!points.valid(start(e))) continue;
         starts[start(e)].push_back(e);
-        if (mesh.validPointId(end(e)) && start(e) != end(e))
-          between[{start(e), end(e)}].push_back(e);
+        if (points.valid(end(e)) && start(e) != end(e)) between[{start(e), end(e)}].push_back(e);
       }
     }
-    for (auto const& [points, edges] : between) {
-      auto const found = between.find({points.second, points.first});
+    for (auto const& [ends, edges] : between) {
+      auto const found = between.find({ends.second, ends.first});
       std::size_t const numAgainst = found == between.end() ? 0 : found->second.size();
       for (unsigned int const e : edges) {
         if (edges.size() == 1 && numAgainst == 1) neighbors[e] = found->second[0];
         if (edges.size() + numAgainst > 2 || edges.size() > 1) neighbors[e] = NEIGHBOR_NONMANIFOLD;
       }
     }
-    for (unsigned int p = 0; p < mesh.points()->numSlots(); ++p) {
-      if (mesh.validPointId(p)) states[p] = stateOf(starts[p]);
+    for (unsigned int p = 0; p < points.numSlots(); ++p) {
+      if (points.valid(p)) states[p] = stateOf(starts[p]);
     }
   }
 
@@ -81,21 +80,28 @@ struct ExpectedTopology {
   }
 };
 
-/// The neighbour words, back references and point states of a mesh are those that its triangles
-/// call for.
-inline void expectTrueTopology(RawMesh& mesh) {
-  ExpectedTopology const expected(mesh);
+inline void expectTrue(Topology const& topology, ExpectedTopology const& expected) {
   for (auto const& [edge, word] : expected.neighbors) {
-    ASSERT_EQ(mesh.triangleNeighbors(edge / 3)[edge % 3], word) << "edge " << edge;
+    ASSERT_EQ(topology.neighbor(edge), word) << "edge " << edge;
   }
   for (auto const& [point, state] : expected.states) {
-    auto const list = mesh.topology().edgesFrom(point);
-    auto const found = expected.starts.find(point);
-    ASSERT_EQ(std::vector(list.begin(), list.end()),
-              found == expected.starts.end() ? std::vector<unsigned int>() : found->second)
+    auto const list = topology.edgesFrom(point);
+    ASSERT_EQ(std::vector(list.begin(), list.end()), expected.starts.at(point))
         << "point " << point;
-    ASSERT_EQ(mesh.topology().states[point] & POINT_STATE_BITS, state) << "point " << point;
+    ASSERT_EQ(topology.states[point] & POINT_STATE_BITS, state) << "point " << point;
   }
+}
+
+/// The neighbour words, back references and point states are those that the triangles call for.
+inline void expectTrueTopology(RawMesh const& mesh) {
+  expectTrue(mesh.topology(), ExpectedTopology(*mesh.triangles(), *mesh.points()));
+}
+
+/// The same for a texture-coordinate set with index triples.
+inline void expectTrueTexCoordTopology(RawMesh const& mesh, unsigned int set) {
+  auto const* const triples = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_TEXCOORD_INDICES[set]);
+  auto const* const texCoords = mesh.findArray<Vec2<float>>(RawMesh::ID_TEXCOORDS[set]);
+  expectTrue(mesh.texCoordTopology(set), ExpectedTopology(*triples, *texCoords));
 }
 
 }  // namespace pxg::geometry::test

@@ -131,23 +131,45 @@ TEST(Topology, KeepsLinksThatStillRunAgainstEachOther) {
 
 TEST(Topology, StaysTrueWhileTrianglesComeAndGo) {
   std::minstd_rand random(2);
+  auto const properTriangle = [&](unsigned int numPoints) {
+    for (;;) {
+      Triangle const t = randomTriangle(random, numPoints);
+      if (!RawMesh::degeneratedTriangle(t)) return t;
+    }
+  };
   for (int run = 0; run < 100; ++run) {
     unsigned int const numPoints = 4 + random() % 8;
     RawMesh mesh = meshOf(numPoints, {}, RawMesh::CREATE_POINTS | RawMesh::CREATE_NEIGHBORS);
+    mesh.createTexCoordNeighbors(0);
+    for (unsigned int& state : *mesh.findArray<unsigned int>(RawMesh::ID_TEXCOORD_STATES[0])) {
+      state = POINT_UNUSED;  // as a build leaves it
+    }
     // Neither is a state.
     constexpr unsigned int PINNED_WITH_FEATURE = POINT_PINNED | 5;
     (*mesh.findArray<unsigned int>(RawMesh::ID_POINT_STATE))[1] |= PINNED_WITH_FEATURE;
     for (int edit = 0; edit < 60; ++edit) {
-      Triangle const t = randomTriangle(random, numPoints);
       if (mesh.numTriangles() > 0 && random() % 5 < 2) {
-        unsigned int const id = mesh.triangles()->nextUsed(random() % mesh.triangles()->numSlots());
-        mesh.removeTriangle(id);
-      } else if (!RawMesh::degeneratedTriangle(t)) {
-        mesh.addTriangle(t);
+        mesh.removeTriangle(mesh.triangles()->nextUsed(random() % mesh.triangles()->numSlots()));
+      } else {
+        unsigned int const t = mesh.addTriangle(properTriangle(numPoints));
+        mesh.setTexCoordIndices(t, properTriangle(numPoints), 0, true);
       }
       expectTrueTopology(mesh);
+      expectTrueTexCoordTopology(mesh, 0);
       if (HasFatalFailure()) return;
     }
     EXPECT_EQ(mesh.topology().states[1] & ~POINT_STATE_BITS, PINNED_WITH_FEATURE);
   }
+}
+
+TEST(Topology, ListsThatAreOutOfDateLeadToNoTriangleThatIsGone) {
+  RawMesh mesh = meshOf(4, {{0, 1, 2}, {1, 0, 3}}, 7);
+  mesh.setTriangle(1, {3, 2, 1});
+  mesh.removeTriangle(1);
+  mesh.compact();
+  mesh.addPoint(0, 0, 0);
+  mesh.addTriangle(0, 1, 4);
+  mesh.removeTriangle(0);
+  mesh.buildNeighborInfo(false, true);
+  expectTrueTopology(mesh);
 }
