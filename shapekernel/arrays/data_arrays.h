@@ -224,8 +224,7 @@ class DataArray final : public RawDataArray {
   T const* data() const { return static_cast<T const*>(RawDataArray::data()); }
   std::span<T> slots() { return {data(), numSlots()}; }
   std::span<T const> slots() const { return {data(), numSlots()}; }
-  /// The same as one row of numbers: component j of element i is the one numbered i x components +
-  /// j.
+  /// The same as one row of numbers, numComponents() for each slot.
   std::span<Component> components() {
     return {reinterpret_cast<Component*>(data()), std::size_t(numSlots()) * numComponents()};
   }

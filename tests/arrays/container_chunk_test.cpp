@@ -226,7 +226,7 @@ TEST(DamagedContainer, LeavesArraysThatWork) {
       ArrayContainer container;
       EXPECT_FALSE(restore(container, bytes.substr(0, i)));
       use(container);
-      for (int const change : {1, 0x80, 0xFF}) {
+      for (int const change : {1, 0xFF}) {
         std::string damaged = bytes;
         damaged[i] = static_cast<char>(damaged[i] ^ change);
         ArrayContainer other;

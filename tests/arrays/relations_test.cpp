@@ -117,7 +117,7 @@ TEST(IndexingArrays, CanBeToldOfMoves) {
   ArrayContainer::IndexUpdateCB observer(groups, 0);
   observer.movedRangeElem(0, 5, 2);
   observer.movedOneElem(3, 7);
-  EXPECT_EQ(std::vector(triangles.begin().operator->(), triangles.data() + 5),
+  EXPECT_EQ(std::vector(triangles.data() + 1, triangles.data() + 5),
             (std::vector{0u, 1u, 3u, NONE}));
 }
 

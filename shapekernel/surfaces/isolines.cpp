@@ -1,0 +1,121 @@
+// Isolines: the sums along one direction are done once and kept, so that evaluations need only
+// those along the other.
+
+#include <algorithm>
+
+#include "shapekernel/surfaces/nurbs_surface.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Contracts the points from `start` on along the fixed axis, for each of its rows of factors.
+template <typename Net>
+void contract(Net const& net, int degree, std::size_t start, double const* factors,
+              Isoline& isoline) {
+  std::size_t const step = net.step(isoline.fixedAxis), next = net.step(1 - isoline.fixedAxis);
+  int const numRows = isoline.numDerivatives + 1;
+  isoline.points.assign(numRows * isoline.numPoints, {});
+  for (std::size_t i = 0; i < isoline.numPoints; ++i) {
+    for (int k = 0; k <= degree; ++k) {
+      WeightedPoint const p = net.weightedPoint((start + k) * step + i * next);
+      for (int n = 0; n < numRows; ++n) {
+        isoline.points[n * isoline.numPoints + i] += factors[n * (degree + 1) + k] * p;
+      }
+    }
+  }
+}
+
+template <int Order>
+Derivatives<Order> evaluate(Isoline const& isoline, Axis const& along,
+                            Array<double> const& unrolledKnots, double t) {
+  int const degree = along.degree;
+  FactorRows factors((Order + 1) * (degree + 1));
+  int const start = isoline.isBezier
+                        ? along.computeBezierFactors<Order>(t, degree, factors.data())
+                        : along.computeFactors(t, Order, unrolledKnots, factors.data());
+  DerivativeSums<Order> sums;
+  for (int k = 0; k <= degree; ++k) {
+    WeightedPoint row[Order + 1];
+    for (int n = 0; n <= Order; ++n) row[n] = isoline.points[n * isoline.numPoints + start + k];
+    sums.add(row, &factors[k], degree + 1);
+  }
+  Derivatives<Order> d = sums.values(isoline.isRational);
+  if (isoline.fixedAxis == 1) {
+    if constexpr (Order >= 1) std::swap(d[1], d[2]);
+    if constexpr (Order >= 2) std::swap(d[4], d[5]);
+  }
+  return d;
+}
+
+}  // namespace
+
+void NURBSSurface::enableFixedParameterEval(int numSlots) const {
+  if (isEmpty()) return;
+  m_isolines.assign(std::max(numSlots, 1), {});
+  m_currentIsoline = 0;
+}
+
+void NURBSSurface::disableFixedParameterEval() const {
+  m_isolines.fullClear();
+  m_currentIsoline = 0;
+}
+
+void NURBSSurface::setFixedParameterSlot(int slot) const {
+  if (0 <= slot && slot < numFixedParameterSlots()) m_currentIsoline = slot;
+}
+
+void NURBSSurface::setFixed(int axis, double t, int mode) const {
+  if (!isFixedParameterEvalEnabled()) return;
+  Isoline& isoline = m_isolines[m_currentIsoline];
+  Axis const& across = m_net.axes[axis];
+  isoline.fixedAxis = axis;
+  isoline.value = t;
+  isoline.numDerivatives = mode & 2 ? 2 : mode != 0;
+  isoline.isBezier = isBezierEvalEnabled();
+  isoline.isRational = isRational();
+  t = across.wrapped(t);
+
+  FactorRows factors(3 * (across.degree + 1));
+  if (isoline.isBezier) {
+    int const start = across.computeBezierFactors<2>(t, across.degree, factors.data());
+    isoline.numPoints =
+        axis == 0 ? m_patches.points.size() / m_patches.rowLength : m_patches.rowLength;
+    contract(m_patches, across.degree, start, factors.data(), isoline);
+  } else {
+    int const start = across.computeFactors(t, 2, m_unrolledKnots[axis], factors.data());
+    isoline.numPoints = m_net.axes[1 - axis].numPoints;
+    contract(m_net, across.degree, start, factors.data(), isoline);
+  }
+}
+
+template <int Order>
+Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
+  if (!isFixedParameterEvalEnabled()) return {};
+  Isoline const& isoline = m_isolines[m_currentIsoline];
+  if (isoline.numDerivatives < 0) return {};
+  int const axis = 1 - isoline.fixedAxis;
+  if (isoline.numDerivatives < Order) {
+    return axis == 1 ? derivativesAt<Order>(isoline.value, t)
+                     : derivativesAt<Order>(t, isoline.value);
+  }
+  Axis const& along = m_net.axes[axis];
+  auto d = evaluate<Order>(isoline, along, m_unrolledKnots[axis], along.wrapped(t));
+  finish(d);
+  return d;
+}
+
+void NURBSSurface::evalFixedU(Vec& point, double v) const { point = derivativesAlong<0>(v)[0]; }
+
+void NURBSSurface::evalD1FixedU(Vec& point, Vec& du, Vec& dv, double v) const {
+  auto const d = derivativesAlong<1>(v);
+  point = d[0], du = d[1], dv = d[2];
+}
+
+void NURBSSurface::evalD2FixedU(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv,
+                                double v) const {
+  auto const d = derivativesAlong<2>(v);
+  point = d[0], du = d[1], dv = d[2], duv = d[3], duu = d[4], dvv = d[5];
+}
+
+}  // namespace pxg::geometry
