@@ -684,6 +684,10 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Whether edits are to keep the neighbourhood true and can do so.
   bool keepsNeighborInfo() const;
 
+  // degenerated_triangles.cpp
+  /// Does what removeTriangle does for each, in time that is linear in the mesh.
+  void removeTriangles(std::vector<unsigned int> const& triangles);
+
   // topology.cpp
   /// Only links between edges that still run against each other can stay.
   static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
