@@ -11,6 +11,16 @@
 
 namespace pxg::geometry {
 
+template <typename V>
+double squaredDistance(V const& a, V const& b) {
+  double sum = 0;
+  for (int i = 0; i < V::DIMENSION; ++i) {
+    double const d = static_cast<double>(a[i]) - b[i];
+    sum += d * d;
+  }
+  return sum;
+}
+
 /// Finds what lies closer to a place than one fixed distance: for merging, where most places that
 /// are asked for have been seen before.
 ///
@@ -35,11 +45,7 @@ class NearestIndex {
     unsigned int nearestId = NO_ID;
     double nearestDistance = m_squaredDistance;
     forEachAround(place, [&](V const& other, unsigned int id) {
-      double distance = 0;
-      for (int i = 0; i < DIMENSION; ++i) {
-        double const d = static_cast<double>(place[i]) - other[i];
-        distance += d * d;
-      }
+      double const distance = squaredDistance(place, other);
       bool const isTie = distance == nearestDistance && nearestId != NO_ID;
       if (distance < nearestDistance || (isTie && id < nearestId)) {
         nearestDistance = distance;
@@ -54,8 +60,16 @@ class NearestIndex {
   template <typename F>
   void forEachAround(V const& place, F f) const {
     if (!hasSurroundings(place)) return;
+    auto const finishes = [&](Cell const& cell) {
+      for (std::size_t s = slotOf(cell); m_slots[s].id != NO_ID; s = next(s)) {
+        if (!f(m_slots[s].place, m_slots[s].id)) return false;
+      }
+      return true;
+    };
     // The cell of the place comes first: most often it holds the same place.
     Cell const home = cellOf(place);
+    if (!finishes(home)) return;
+
     Cell beyond;
     unsigned int twoCells = 0;  // a bit for each axis along which the surroundings leave the cell
     for (int i = 0; i < DIMENSION; ++i) {
@@ -64,16 +78,13 @@ class NearestIndex {
       twoCells |= static_cast<unsigned int>(low != high) << i;
     }
     unsigned int changed = 0;
-    do {
+    while ((changed = (changed - twoCells) & twoCells) != 0) {  // each subset of these axes
       Cell cell = home;
       for (int i = 0; i < DIMENSION; ++i) {
         if (changed >> i & 1) cell[i] = beyond[i];
       }
-      for (std::size_t s = slotOf(cell); m_slots[s].id != NO_ID; s = next(s)) {
-        if (!f(m_slots[s].place, m_slots[s].id)) return;
-      }
-      changed = (changed - twoCells) & twoCells;  // the next subset
-    } while (changed != 0);
+      if (!finishes(cell)) return;
+    }
   }
 
   /// A place that is in the index already must not be added again.
@@ -88,8 +99,8 @@ class NearestIndex {
     put({place, id});
   }
 
-  /// Tells the processor that the surroundings of the place will be asked for soon.
-  void prefetch(V const& place) const { __builtin_prefetch(&m_slots[slotOf(cellOf(place))]); }
+  /// Where a search for the place will begin to read, for prefetching.
+  void const* memoryAround(V const& place) const { return &m_slots[slotOf(cellOf(place))]; }
 
  private:
   static constexpr int DIMENSION = V::DIMENSION;
@@ -109,7 +120,8 @@ class NearestIndex {
     double const cell = coordinate * m_cellsPerUnit;
     // So far out floats lie further apart than the distance: each has a cell of its own.
     if (!(std::abs(cell) < 0x1p53)) return std::bit_cast<long long>(coordinate);
-    return static_cast<long long>(std::floor(cell));
+    long long const truncated = static_cast<long long>(cell);
+    return truncated - (static_cast<double>(truncated) > cell);
   }
   Cell cellOf(V const& place) const {
     Cell cell;

@@ -16,6 +16,7 @@
 namespace pxg::geometry {
 
 enum class MeshArray : unsigned int;
+struct MergeSettings;
 
 class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMesh {
  public:
@@ -687,6 +688,17 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // degenerated_triangles.cpp
   /// Does what removeTriangle does for each, in time that is linear in the mesh.
   void removeTriangles(std::vector<unsigned int> const& triangles);
+
+  // point_merging.cpp
+  void merge(MergeSettings const& settings);
+  bool mergeElements(MergeSettings const& settings);
+  /// Gives every attribute that the mesh has index triples of its own.
+  void indexAllAttributes();
+
+  // mesh_compaction.cpp
+  /// Keeps points, triangles, edge features, normals, texture coordinates and colours alone, in
+  /// their order and without free slots.
+  void rebuildCompact();
 
   // topology.cpp
   /// Only links between edges that still run against each other can stay.

@@ -75,7 +75,7 @@ TEST(NearestIndex, WhatIsNoPlaceIsCloseToNothing) {
     NearestIndex<Vec2<float>> index(distance);
     for (Vec2<float> const& v : {Vec2<float>(INF, 0), {0, -INF}, {0, std::nanf("")}}) {
       index.insert(v, 0);
-      index.prefetch(v);
+      EXPECT_NE(index.memoryAround(v), nullptr);
       EXPECT_EQ(index.nearest(v), NO_ID);
     }
     index.insert({0, 0}, 1);
