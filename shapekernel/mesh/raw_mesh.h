@@ -701,6 +701,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void rebuildCompact();
 
   // topology.cpp
+  /// Finds the neighbours of all edges between two points anew.
+  static void updateNeighborInfoBetween(Triples const* triangles, EdgeLists const* backRefs,
+                                        Triples* neighbors, unsigned int a, unsigned int b);
   /// Only links between edges that still run against each other can stay.
   static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
 
