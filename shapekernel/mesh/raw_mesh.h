@@ -700,6 +700,15 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// their order and without free slots.
   void rebuildCompact();
 
+  // nonmanifold_splitting.cpp
+  void splitNonmanifoldEdges(std::map<unsigned int, unsigned int>& splitPoints,
+                             ProgressReporter* reporter);
+  bool splitFans(std::map<unsigned int, unsigned int>& splitPoints);
+  /// Gives corners of a point, by the edges that start there, to a copy of it. Returns its id.
+  unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
+  void updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy,
+                                    std::vector<unsigned int> const& edges);
+
   // topology.cpp
   /// Finds the neighbours of all edges between two points anew.
   static void updateNeighborInfoBetween(Triples const* triangles, EdgeLists const* backRefs,
