@@ -105,6 +105,9 @@ Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
   return d;
 }
 
+template Derivatives<1> NURBSSurface::derivativesAlong<1>(double) const;
+template Derivatives<2> NURBSSurface::derivativesAlong<2>(double) const;
+
 void NURBSSurface::evalFixedU(Vec& point, double v) const { point = derivativesAlong<0>(v)[0]; }
 
 void NURBSSurface::evalD1FixedU(Vec& point, Vec& du, Vec& dv, double v) const {

@@ -347,19 +347,31 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
 
   // Gaussian and mean curvature, 0 where the surface has no tangent plane. A ball whose normals
   // point outward has a negative mean curvature.
-  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u, double v) const;
+  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u, double v) const {
+    double mean;
+    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+  }
   void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, Uv const& uv) const {
     evalGaussianCurvature(point, normal, gaussian, uv.x, uv.y);
   }
-  void evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian, double v) const;
+  void evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian, double v) const {
+    double mean;
+    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
+  }
   void evalGaussianCurvatureFixedV(Vec& point, Vec& normal, double& gaussian, double u) const {
     evalGaussianCurvatureFixedU(point, normal, gaussian, u);
   }
-  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, double u, double v) const;
+  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, double u, double v) const {
+    double gaussian;
+    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+  }
   void evalMeanCurvature(Vec& point, Vec& normal, double& mean, Uv const& uv) const {
     evalMeanCurvature(point, normal, mean, uv.x, uv.y);
   }
-  void evalMeanCurvatureFixedU(Vec& point, Vec& normal, double& mean, double v) const;
+  void evalMeanCurvatureFixedU(Vec& point, Vec& normal, double& mean, double v) const {
+    double gaussian;
+    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
+  }
   void evalMeanCurvatureFixedV(Vec& point, Vec& normal, double& mean, double u) const {
     evalMeanCurvatureFixedU(point, normal, mean, u);
   }
@@ -709,6 +721,13 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   /// The same on the current isoline.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
+  /// Derivatives at a place where they tell the tangent plane.
+  template <int Order>
+  struct Local;
+  template <int Order>
+  Local<Order> localAt(double u, double v) const;
+  template <int Order>
+  Local<Order> localAlong(double t) const;
   /// What every evaluation does to a point and its derivatives at the end.
   void finish(std::span<Vec> values) const;
   void setFixed(int axis, double t, int mode) const;
