@@ -10,3 +10,13 @@
 #include "shapekernel/curves/detail/factories.h"
 #include "shapekernel/curves/detail/fitting.h"
 #include "shapekernel/curves/detail/projection.h"
+
+namespace pxg::geometry {
+
+template <typename V>
+BinomialFactors<double> NURBSCurve<V>::m_staticBinomialFactors;
+
+template class NURBSCurve<Vec3<double>>;
+template class NURBSCurve<Vec4<double>>;
+
+}  // namespace pxg::geometry

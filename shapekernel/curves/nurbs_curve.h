@@ -25,6 +25,9 @@ using math::Vec2;
 using math::Vec3;
 using math::Vec4;
 
+struct KnotCopies;
+struct PointRows;
+
 template <typename V>
 struct EuclideanPoint;
 template <>
@@ -417,6 +420,22 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
  private:
   static constexpr int DIMENSION = Point::DIMENSION;
 
+  // Steps of the edits: they leave the features and everything derived as they are.
+  PointRows pointRows();
+  void resizePoints(std::size_t count);
+  int maxMultiplicity(int knot) const;
+  void insertCopies(std::span<KnotCopies const> added);
+  void removeCopies(std::span<KnotCopies const> surplus, double tolerance);
+  /// Returns the index of the knot that was used; outside the knots that is the nearest one.
+  int insertKnotAt(double t, int count);
+  void rebuildUniformly();
+  /// Cuts at a knot that counts at least as often as the degree.
+  void cutAtKnot(int knot, TrimSide side);
+
+  /// A clamped curve over equal knot intervals.
+  static NURBSCurve createPieces(int degree, Point const* points, double const* weights,
+                                 int numPieces, int innerMultiplicity, double t0, double t1);
+
   /// EVAL_NURBS: the unrolled knots; the domain lies between the positions first and last.
   struct UnrolledKnots {
     Array<double> knots;
@@ -468,6 +487,14 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   template <int Order>
   Derivatives<Order> evalPiece(double t, double start) const;
   Point unitTangent(double t, int interval) const;
+  template <typename Sample>
+  double findSample(Point const& target, int coordinate, double sampleTolerance, int first,
+                    int last, Sample sample) const;
+  template <typename TryAt>
+  void refine(double& t, Point& point, int maxTries, TryAt tryAt) const;
+  template <typename Parameters, typename Points>
+  double measure(Parameters& parameters, Points& points, double t0, double t1,
+                 double tolerance) const;
   IntervalEstimate const& estimate(int interval) const;
   /// Calls visit(interval, rows) with the Bezier points of every knot interval of the domain.
   template <typename Visit>

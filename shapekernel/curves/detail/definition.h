@@ -243,16 +243,6 @@ NURBSCurve<V>& NURBSCurve<V>::translate(Point const& offset) {
 }
 
 template <typename V>
-void NURBSCurve<V>::swapDirection() {
-  std::reverse(m_points.begin(), m_points.end());
-  std::reverse(m_weights.begin(), m_weights.end());
-  std::reverse(m_knots.begin(), m_knots.end());
-  std::reverse(m_knotMultiplicities.begin(), m_knotMultiplicities.end());
-  for (double& knot : m_knots) knot = -knot;
-  updateCommon(true);
-}
-
-template <typename V>
 void NURBSCurve<V>::makeRational() {
   if (m_rational) return;
   m_weights.resize(m_points.size(), 1.0);

@@ -1,5 +1,286 @@
-// Knot edits and normal forms: same shape, other control points.
+// Knots, normal forms and degrees: other control points, the same shape.
 
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "shapekernel/curves/knot_edits.h"
 #include "shapekernel/curves/nurbs_curve.h"
+
+namespace pxg::geometry {
+
+template <typename V>
+PointRows NURBSCurve<V>::pointRows() {
+  return {
+      {&m_points[0][0], DIMENSION, DIMENSION}, {m_weights.data(), m_rational, 1}, 1, m_rational};
+}
+
+template <typename V>
+void NURBSCurve<V>::resizePoints(std::size_t count) {
+  m_points.resize(count);
+  if (m_rational) m_weights.resize(count);
+}
+
+/// What a knot needs at most: its copies beyond that only take the curve apart. The pieces of
+/// degree 0 are apart anyway.
+template <typename V>
+int NURBSCurve<V>::maxMultiplicity(int knot) const {
+  bool const isEnd = knot == 0 || knot == numKnots() - 1;
+  return isEnd ? order() : std::max(m_degree, 1);
+}
+
+template <typename V>
+void NURBSCurve<V>::insertCopies(std::span<KnotCopies const> added) {
+  std::size_t count = m_points.size();
+  for (KnotCopies const& entry : added) count += entry.copies;
+  resizePoints(count);
+  geometry::insertKnots(m_degree, knots(),
+                        {m_knotMultiplicities.data(), m_knotMultiplicities.size()}, added,
+                        pointRows());
+}
+
+template <typename V>
+void NURBSCurve<V>::removeCopies(std::span<KnotCopies const> surplus, double tolerance) {
+  if (m_rational) {
+    // Weighted points are compared: how far a curve point moves depends on its weight and place.
+    BoundingBox<Point> const& box = boundingBox();
+    double const minWeight = *std::min_element(m_weights.begin(), m_weights.end());
+    tolerance *= minWeight / (1 + (box.max - box.min).length() / 2);
+  }
+  resizePoints(geometry::removeKnots(m_degree, knots(),
+                                     {m_knotMultiplicities.data(), m_knotMultiplicities.size()},
+                                     surplus, tolerance, pointRows()));
+
+  int kept = 0;
+  for (int i = 0; i < numKnots(); ++i) {
+    if (m_knotMultiplicities[i] == 0) continue;
+    m_knots[kept] = m_knots[i];
+    m_knotMultiplicities[kept++] = m_knotMultiplicities[i];
+  }
+  m_knots.resize(kept);
+  m_knotMultiplicities.resize(kept);
+}
+
+template <typename V>
+int NURBSCurve<V>::insertKnotAt(double t, int count) {
+  int k = int(std::lower_bound(m_knots.begin(), m_knots.end(), t) - m_knots.begin());
+  int const nearest =
+      k == numKnots() || (k > 0 && t - m_knots[k - 1] <= m_knots[k] - t) ? k - 1 : k;
+  if (std::abs(t - m_knots[nearest]) <= this->m_doubleEpsilon) {
+    k = nearest;
+  } else if (k == 0 || k == numKnots()) {
+    return nearest;
+  } else {
+    m_knots.insert(m_knots.begin() + k, t);
+    m_knotMultiplicities.insert(m_knotMultiplicities.begin() + k, 0);
+  }
+  KnotCopies const added{k, std::min(count, maxMultiplicity(k) - m_knotMultiplicities[k])};
+  if (added.copies > 0) insertCopies({&added, 1});
+  return k;
+}
+
+template <typename V>
+double NURBSCurve<V>::insertKnot(double t, int count) {
+  if (count < 1 || isEmpty()) {
+    unsigned int const k = findKnotIdx(t, this->m_doubleEpsilon);
+    return k < m_knots.size() ? m_knots[k] : t;
+  }
+  std::size_t const before = m_points.size();
+  double const used = m_knots[insertKnotAt(t, count)];
+  if (m_points.size() != before) updateCommon(true);
+  return used;
+}
+
+template <typename V>
+void NURBSCurve<V>::insertKnots(Array<int> const& knotIndices, Array<int> const& counts) {
+  if (knotIndices.size() != counts.size()) return;
+  SmallArray<KnotCopies, 8> added;
+  for (std::size_t i = 0; i < counts.size(); ++i) {
+    int const k = knotIndices[i];
+    if (k < 0 || k >= numKnots()) continue;
+    int const copies = std::min(counts[i], maxMultiplicity(k) - m_knotMultiplicities[k]);
+    if (copies > 0) added.push_back({k, copies});
+  }
+  std::sort(added.begin(), added.end(), [](auto& a, auto& b) { return a.knot < b.knot; });
+  added.erase(
+      std::unique(added.begin(), added.end(), [](auto& a, auto& b) { return a.knot == b.knot; }),
+      added.end());
+  if (added.empty()) return;
+  insertCopies({added.data(), added.size()});
+  updateCommon(true);
+}
+
+template <typename V>
+void NURBSCurve<V>::removeKnot(int knotIndex, int count, double tolerance) {
+  if (count < 1 || knotIndex < firstValidKnot() || knotIndex > lastValidKnot()) return;
+  if (numPoints() < 2) {
+    clear();
+    return;
+  }
+  KnotCopies const surplus{knotIndex, count};
+  removeCopies({&surplus, 1}, tolerance);
+  updateCommon(true);
+}
+
+template <typename V>
+void NURBSCurve<V>::removeKnotToMultiplicity(int knotIndex, int multiplicity, double tolerance) {
+  CompoundEdit const edit(*this);
+  removeKnot(knotIndex, m_knotMultiplicities[knotIndex] - multiplicity, tolerance);
+  rebuildUniformly();
+  updateCommon(true);
+}
+
+/// A knot whose copies can't be brought within their limit leaves one way out: the control points
+/// become those of a uniform Bezier spline over [0, 1]. That changes the shape.
+template <typename V>
+void NURBSCurve<V>::rebuildUniformly() {
+  bool isWithinLimits = true;
+  for (int i = 0; i < numKnots(); ++i) {
+    isWithinLimits = isWithinLimits && m_knotMultiplicities[i] <= maxMultiplicity(i);
+  }
+  if (isWithinLimits || m_degree == 0) return;
+
+  while ((numPoints() - 1) % m_degree != 0) {
+    m_points.push_back(m_points.back());
+    if (m_rational) m_weights.push_back(m_weights.back());
+  }
+  int const intervals = (numPoints() - 1) / m_degree;
+  m_knots.resize(intervals + 1);
+  for (int i = 0; i < intervals; ++i) m_knots[i] = i * (1.0 / intervals);
+  m_knots.back() = 1;
+  m_knotMultiplicities.clear();
+  m_knotMultiplicities.resize(intervals + 1, m_degree);
+  m_knotMultiplicities.front() = m_knotMultiplicities.back() = order();
+}
+
+template <typename V>
+void NURBSCurve<V>::minimizeKnots(double tolerance) {
+  if (isEmpty()) return;
+  CompoundEdit const edit(*this);
+  SmallArray<KnotCopies, 8> surplus;
+  for (int i = firstValidKnot(); i <= lastValidKnot(); ++i) {
+    bool const isEnd = i == 0 || i == numKnots() - 1;
+    surplus.push_back({i, m_knotMultiplicities[i] - (isEnd ? order() : 0)});
+  }
+  removeCopies({surplus.data(), surplus.size()}, tolerance);
+  rebuildUniformly();
+  updateCommon(true);
+}
+
+template <typename V>
+void NURBSCurve<V>::limitKnotMultiplicity(double tolerance) {
+  SmallArray<KnotCopies, 8> surplus;
+  for (int i = 0; i < numKnots(); ++i) {
+    int const copies = m_knotMultiplicities[i] - maxMultiplicity(i);
+    if (copies > 0) surplus.push_back({i, copies});
+  }
+  if (surplus.empty()) return;
+  CompoundEdit const edit(*this);
+  removeCopies({surplus.data(), surplus.size()}, tolerance);
+  rebuildUniformly();
+  updateCommon(true);
+}
+
+template <typename V>
+NURBSCurve<V>& NURBSCurve<V>::makeEndPointInterpolation() {
+  if (isEmpty() ||
+      (m_knotMultiplicities.front() == order() && m_knotMultiplicities.back() == order())) {
+    return *this;
+  }
+  CompoundEdit const edit(*this);
+  Vec2<double> const domain = domainRange();
+  cutAtKnot(insertKnotAt(domain.y, order()), TRIM_END);
+  cutAtKnot(insertKnotAt(domain.x, order()), TRIM_START);
+  updateCommon(true);
+  return *this;
+}
+
+template <typename V>
+NURBSCurve<V>& NURBSCurve<V>::makeBezierSpline() {
+  if (isBezierSpline()) return *this;
+  CompoundEdit const edit(*this);
+  makeEndPointInterpolation();
+  limitKnotMultiplicity(m_nurbsEpsilon);
+  SmallArray<KnotCopies, 8> added;
+  for (int i = 1; i < numKnots() - 1; ++i) {
+    int const copies = m_degree - m_knotMultiplicities[i];
+    if (copies > 0) added.push_back({i, copies});
+  }
+  insertCopies({added.data(), added.size()});
+  updateCommon(true);
+  return *this;
+}
+
+template <typename V>
+void NURBSCurve<V>::increaseDegree(int by) {
+  if (by < 1 || by > BinomialFactors<double>::MAX_ROW - m_degree || isEmpty()) return;
+  CompoundEdit const edit(*this);
+  makeBezierSpline();
+  int const degree = m_degree + by, segments = numKnotIntervals();
+  // Pieces of degree 0 don't meet, so that no higher degree can join them.
+  if (!isBezierSpline() || segments > std::numeric_limits<int>::max() / degree - 1) return;
+  resizePoints(std::size_t(segments) * degree + 1);
+  elevateSegments(m_degree, by, segments, pointRows());
+  m_degree = degree;
+  for (int& multiplicity : m_knotMultiplicities) multiplicity += by;
+  minimizeKnots(this->m_doubleEpsilon);
+}
+
+template <typename V>
+void NURBSCurve<V>::reparametrize(double a, double b) {
+  if (isEmpty() || !(a < b)) return;
+  CompoundEdit const edit(*this);
+  makeEndPointInterpolation();
+  limitKnotMultiplicity(m_nurbsEpsilon);
+
+  SmallArray<double, 4> mapped = m_knots;
+  double const scale = (b - a) / (m_knots.back() - m_knots.front());
+  for (double& knot : mapped) knot = (knot - m_knots.front()) * scale + a;
+  mapped.front() = a;
+  mapped.back() = b;
+  for (std::size_t i = 1; i < mapped.size(); ++i) {
+    if (!(mapped[i - 1] < mapped[i]) || !std::isfinite(mapped[i] - mapped[i - 1])) return;
+  }
+  m_knots = mapped;
+  m_period *= scale;
+  minimizeKnots(this->m_doubleEpsilon);
+}
+
+/// Weights w[i] * c * r^i give a Bezier segment the same shape for any c and r: two free numbers
+/// for its two end weights. Where a weight is 0 or less there is no such r; that segment stays, and
+/// so do the ends that its neighbours share with it.
+template <typename V>
+void NURBSCurve<V>::normalizeWeights() {
+  if (!m_rational || m_degree < 2) return;
+  CompoundEdit const edit(*this);
+  makeBezierSpline();
+  if (!isBezierSpline()) return;
+
+  SmallArray<double, 4> const old = m_weights;
+  int const segments = numKnotIntervals();
+  auto const isFixed = [&](int segment) {
+    if (segment < 0 || segment >= segments) return false;
+    double const* const first = old.data() + segment * m_degree;
+    return std::any_of(first, first + order(), [](double w) { return !(w > 0); });
+  };
+  for (int s = 0; s < segments; ++s) {
+    if (isFixed(s)) continue;
+    double const w0 = old[s * m_degree], w1 = old[(s + 1) * m_degree];
+    double const atStart = isFixed(s - 1) ? w0 : 1, atEnd = isFixed(s + 1) ? w1 : 1;
+    for (int i = 0; i <= m_degree; ++i) {
+      int const at = s * m_degree + i;
+      double const share = double(i) / m_degree;
+      double const weight = i == 0          ? atStart
+                            : i == m_degree ? atEnd
+                                            : old[at] * std::pow(atStart / w0, 1 - share) *
+                                                  std::pow(atEnd / w1, share);
+      m_points[at] *= weight / m_weights[at];
+      m_weights[at] = weight;
+    }
+  }
+  updateCommon(true);
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,88 @@
+#include <limits>
+
+#include "tests/curves/same_shape.h"
+
+namespace pxg::geometry {
+namespace {
+
+template <typename Curve>
+class CurveProjection : public testing::Test {};
+using BothCurves = testing::Types<Curve2D, Curve3D>;
+TYPED_TEST_SUITE(CurveProjection, BothCurves);
+
+TYPED_TEST(CurveProjection, FindsTheNearestPointOfAll) {
+  using Point = typename TypeParam::Point;
+  for (TypeParam const& curve : sampleCurves<TypeParam>()) {
+    Vec2<double> const domain = curve.domainRange();
+    for (int features : {0, TypeParam::EVAL_BEZIER}) {
+      curve.enableEvaluation(features);
+      for (int i = 0; i < 40; ++i) {
+        Point target;
+        for (int c = 0; c < Point::DIMENSION; ++c) target[c] = 2 + 3 * std::sin(7.0 * i + 2 * c);
+        double nearest = std::numeric_limits<double>::max();
+        Point p;
+        for (int k = 0; k <= 4000; ++k) {
+          curve.eval(p, domain.x + (domain.y - domain.x) * k / 4000);
+          nearest = std::min(nearest, (p - target).length());
+        }
+        double t;
+        curve.findParameter(t, p, target, 0, 1e-3, false);
+        ASSERT_LE((p - target).length(), nearest + 1e-4) << i;
+        ASSERT_TRUE(domain.x <= t && t <= domain.y);
+        Point q;
+        curve.eval(q, t);
+        ASSERT_LT((p - q).length(), 1e-12);
+      }
+      curve.disableEvaluation(features);
+    }
+  }
+}
+
+TYPED_TEST(CurveProjection, FindsACoordinate) {
+  for (TypeParam const& curve : sampleCurves<TypeParam>()) {
+    Vec2<double> const domain = curve.domainRange();
+    for (int i = 1; i < 20; ++i) {
+      typename TypeParam::Point target, p;
+      curve.eval(target, domain.x + (domain.y - domain.x) * i / 20);
+      double t;
+      curve.findParameterOrd(t, p, target, 0, 1e-9, 1e-3, false);
+      ASSERT_NEAR(p.x, target.x, 1e-6) << i;
+    }
+  }
+}
+
+TEST(ClosestPoint, StaysInTheDomainWhateverIsAsked) {
+  Curve2D const line = Curve2D::createLine({0, 0}, {4, 2}, 0, 1);
+  Vec2<double> p;
+  double t;
+  line.findParameter(t, p, {9, 9}, 0, 0.1, false);
+  EXPECT_EQ(t, 1);
+  line.findParameterOrd(t, p, {1, 77}, 0, 1e-12, 0.1, false);
+  EXPECT_NEAR(t, 0.25, 1e-12);
+  EXPECT_NEAR(p.y, 0.5, 1e-12);
+
+  double const nan = std::numeric_limits<double>::quiet_NaN();
+  for (double start : {0.5, -1e300, nan}) {
+    for (double x : {nan, 1e300}) {
+      t = start;
+      line.findParameter(t, p, {x, 0}, 0, 0.1, true);
+      EXPECT_TRUE(0 <= t && t <= 1);
+      line.findParameterOrd(t, p, {x, 0}, 0, 0, 0, false);
+      EXPECT_TRUE(0 <= t && t <= 1);
+    }
+  }
+  t = 0.5;
+  Curve2D().findParameter(t, p, {1, 1}, 0, 0.1, false);
+  EXPECT_EQ(t, 0.5);
+}
+
+TEST(ClosestPoint, OfEquallyNearOnesIsTheFirst) {
+  Curve2D const corner = Curve2D::createPolyLine({{-1, 0}, {0, 0}, {0, -1}}, 0, 2);
+  Vec2<double> p;
+  double t;
+  corner.findParameter(t, p, {-0.5, -0.5}, 0, 0.1, false);
+  EXPECT_EQ(t, 0.5);
+}
+
+}  // namespace
+}  // namespace pxg::geometry
