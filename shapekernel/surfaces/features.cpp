@@ -83,7 +83,7 @@ void NURBSSurface::enableNumSamplesEstimation() const {
         for (int k = 0; k <= u.degree; ++k) {
           WeightedPoint const& p = patches.weightedPoint(
               i * (u.degree + 1) + k + (j * (v.degree + 1) + l) * patches.rowLength);
-          *out++ = patches.isRational ? p.coordinates() / p.weight() : p.coordinates();
+          *out++ = isRational() ? p.coordinates() / p.weight() : p.coordinates();
         }
       }
       SampleEstimates::Patch const patch = estimatePatch(points.data(), u.degree, v.degree);

@@ -20,6 +20,10 @@ struct alignas(32) WeightedPoint {
   double weight() const { return zw[1]; }
 
   friend WeightedPoint operator*(double s, WeightedPoint const& p) { return {s * p.xy, s * p.zw}; }
+  friend WeightedPoint operator/(WeightedPoint const& p, double s) { return {p.xy / s, p.zw / s}; }
+  friend WeightedPoint operator-(WeightedPoint const& p, WeightedPoint const& q) {
+    return {p.xy - q.xy, p.zw - q.zw};
+  }
   WeightedPoint& operator+=(WeightedPoint const& p) {
     xy += p.xy;
     zw += p.zw;
