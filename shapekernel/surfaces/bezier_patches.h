@@ -34,4 +34,13 @@ struct Isoline {
   Array<WeightedPoint> points;  ///< those of the curve, then those of each derivative
 };
 
+/// Parameters whose factors are known, for isolines that are all sampled at the same places.
+struct PreparedParameters {
+  PreparedParameters(Axis const& axis, std::span<double const> parameters);
+
+  int length;
+  Array<int> starts;
+  Array<double> factors;
+};
+
 }  // namespace pxg::geometry

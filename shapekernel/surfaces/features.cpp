@@ -15,10 +15,7 @@ int NURBSSurface::enableEvaluation(int features) const {
   return int(missing);
 }
 
-void NURBSSurface::disableEvaluation(int features) const {
-  disableStuff(unsigned(features));
-  if (features & EVAL_NUM_SAMPLES_ESTIMATION) disableNumSamplesEstimation(true);
-}
+void NURBSSurface::disableEvaluation(int features) const { disableStuff(unsigned(features)); }
 
 void NURBSSurface::enableStuff(unsigned int features) const {
   if (features & EVAL_NURBS) enableNurbsEval();
@@ -67,14 +64,24 @@ void NURBSSurface::enableBezierEval() const {
 }
 
 void NURBSSurface::enableNumSamplesEstimation() const {
+  m_isEstimationEnabled = !isEmpty();
+  estimates();
+}
+
+void NURBSSurface::disableNumSamplesEstimation(bool) const {
+  m_isEstimationEnabled = false;
+  m_known.estimates = {};
+}
+
+void NURBSSurface::computeEstimates() const {
   if (isEmpty()) return;
   Axis const &u = m_net.axes[0], &v = m_net.axes[1];
   BezierPatches const own = isBezierEvalEnabled() ? BezierPatches() : BezierPatches(m_net);
   BezierPatches const& patches = isBezierEvalEnabled() ? m_patches : own;
 
-  m_estimates.patches.clear();
-  m_estimates.intervals[0].assign(u.numIntervals(), 0.0);
-  m_estimates.intervals[1].assign(v.numIntervals(), 0.0);
+  SampleEstimates& estimates = m_known.estimates;
+  estimates.intervals[0].assign(u.numIntervals(), 0.0);
+  estimates.intervals[1].assign(v.numIntervals(), 0.0);
   Array<Vec> points((u.degree + 1) * (v.degree + 1));
   for (int j = 0; j < v.numIntervals(); ++j) {
     for (int i = 0; i < u.numIntervals(); ++i) {
@@ -87,18 +94,13 @@ void NURBSSurface::enableNumSamplesEstimation() const {
         }
       }
       SampleEstimates::Patch const patch = estimatePatch(points.data(), u.degree, v.degree);
-      m_estimates.patches.push_back(patch);
+      estimates.patches.push_back(patch);
       for (int axis : {0, 1}) {
-        double& strongest = m_estimates.intervals[axis][axis == 0 ? i : j];
+        double& strongest = estimates.intervals[axis][axis == 0 ? i : j];
         strongest = std::max(strongest, patch.bend[axis]);
       }
     }
   }
-}
-
-void NURBSSurface::disableNumSamplesEstimation(bool freeMemory) const {
-  m_estimates.patches.clear();
-  if (freeMemory) m_estimates = {};
 }
 
 // A bend is an eighth of a bound on the second derivative: chords of n equal steps stray by that

@@ -41,6 +41,25 @@ DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
 
 }  // namespace
 
+PreparedParameters::PreparedParameters(Axis const& axis, std::span<double const> parameters)
+    : length(axis.degree + 1), starts(parameters.size()), factors(parameters.size() * std::size_t(length)) {
+  for (std::size_t i = 0; i < parameters.size(); ++i) {
+    starts[i] = axis.computeBezierFactors<0>(parameters[i], axis.degree, &factors[i * length]);
+  }
+}
+
+void NURBSSurface::evalIsoline(PreparedParameters const& parameters, std::size_t first,
+                               std::span<Vec> points) const {
+  WeightedPoint const* const curve = m_isolines[m_currentIsoline].points.data();
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    points[i] =
+        divideByWeight<0>(sumRows<0>(parameters.length - 1, curve + parameters.starts[first + i], 0,
+                                     &parameters.factors[(first + i) * parameters.length]),
+                          isRational())[0];
+    finish({&points[i], 1});
+  }
+}
+
 void NURBSSurface::enableFixedParameterEval(int numSlots) const {
   if (isEmpty()) return;
   m_isolines.assign(std::max(numSlots, 1), {});

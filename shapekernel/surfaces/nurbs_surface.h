@@ -250,7 +250,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   bool isBezierEvalEnabled() const { return !m_patches.isEmpty(); }
   void enableNumSamplesEstimation() const;
   void disableNumSamplesEstimation(bool freeMemory) const;
-  bool isNumSamplesEstimationEnabled() const { return !m_estimates.patches.empty(); }
+  bool isNumSamplesEstimationEnabled() const { return m_isEstimationEnabled; }
   /// Builds the enabled features anew, unless an edit is running. Isolines have to be set again.
   void updateStuff() const;
   /// Bit 1 marks the box of the domain as outdated, bit 2 the box in space.
@@ -429,20 +429,35 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   Array<double> const& g1DiscontinuitiesV() const { return g1Discontinuities(1); }
 
   // Sampling: how many chords keep within a distance of the surface, and where they begin and end.
-  // The estimation feature is switched on where it is missing.
-  int numSamplesForIntervalU(int interval, double tolerance) const;
-  int numSamplesForIntervalV(int interval, double tolerance) const;
+  int numSamplesForIntervalU(int interval, double tolerance) const {
+    return numSamplesForInterval(0, interval, tolerance);
+  }
+  int numSamplesForIntervalV(int interval, double tolerance) const {
+    return numSamplesForInterval(1, interval, tolerance);
+  }
   void numSamplesForPatch(Vec2<int>& counts, int intervalU, int intervalV, double tolerance) const;
-  int numSamplesU(double tolerance) const;
-  int numSamplesV(double tolerance) const;
-  int numSamplesU(double start, double end, double tolerance) const;
-  int numSamplesV(double start, double end, double tolerance) const;
-  void parametrizationU(Array<double>& parameters, double tolerance) const;
-  void parametrizationV(Array<double>& parameters, double tolerance) const;
+  int numSamplesU(double tolerance) const { return numSamples(0, tolerance); }
+  int numSamplesV(double tolerance) const { return numSamples(1, tolerance); }
+  int numSamplesU(double start, double end, double tolerance) const {
+    return numSamples(0, start, end, tolerance);
+  }
+  int numSamplesV(double start, double end, double tolerance) const {
+    return numSamples(1, start, end, tolerance);
+  }
+  void parametrizationU(Array<double>& parameters, double tolerance) const {
+    parametrization(0, parameters, tolerance);
+  }
+  void parametrizationV(Array<double>& parameters, double tolerance) const {
+    parametrization(1, parameters, tolerance);
+  }
   void parametrizationU(Array<double>& parameters, double start, double end, double tolerance,
-                        bool clearFirst) const;
+                        bool clearFirst) const {
+    parametrization(0, parameters, start, end, tolerance, clearFirst);
+  }
   void parametrizationV(Array<double>& parameters, double start, double end, double tolerance,
-                        bool clearFirst) const;
+                        bool clearFirst) const {
+    parametrization(1, parameters, start, end, tolerance, clearFirst);
+  }
   // Parameters of a domain curve, dense enough for its image on the surface.
   void curveParametrization(Array<double>& parameters, DomainCurve const& curve,
                             double tolerance) const;
@@ -467,14 +482,22 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   // between two of them. An empty list stands for the whole curve. uvs gets the curve's points.
   void insertSurfaceParamsU(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
-                            double tolerance) const;
+                            double tolerance) const {
+    insertSurfaceParams(0, parameters, &uvs, isoValues, curve, tolerance);
+  }
   void insertSurfaceParamsV(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
-                            double tolerance) const;
+                            double tolerance) const {
+    insertSurfaceParams(1, parameters, &uvs, isoValues, curve, tolerance);
+  }
   void insertSurfaceParamsU(Array<double>& parameters, Array<double> const& isoValues,
-                            DomainCurve const& curve, double tolerance) const;
+                            DomainCurve const& curve, double tolerance) const {
+    insertSurfaceParams(0, parameters, nullptr, isoValues, curve, tolerance);
+  }
   void insertSurfaceParamsV(Array<double>& parameters, Array<double> const& isoValues,
-                            DomainCurve const& curve, double tolerance) const;
+                            DomainCurve const& curve, double tolerance) const {
+    insertSurfaceParams(1, parameters, nullptr, isoValues, curve, tolerance);
+  }
 
   // Closest points. The search starts from the given parameters, or else from the best of samples
   // as dense as the sample tolerance asks. It ends within the point tolerance of the target, or
@@ -685,6 +708,16 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
     EditState& operator=(EditState const&) noexcept { return *this; }
   };
   enum class Planarity { UNKNOWN, CURVED, PLANAR, SIMPLE_PLANE };
+  /// How far a patch strays from its chords along u and v, and how
+  /// fast it is.
+  struct SampleEstimates {
+    struct Patch {
+      double bend[2];
+      double speed[2];
+    };
+    Array<Patch> patches;        // u runs fastest
+    Array<double> intervals[2];  // the strongest bend of each row of patches
+  };
   /// What was found out about the present shape.
   struct Known {
     struct {
@@ -699,16 +732,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
     Array<double> g1Discontinuities[2];
     BoundingBox<Uv> boundingBox2D;
     BoundingBox<Vec> boundingBox3D;
-  };
-  /// EVAL_NUM_SAMPLES_ESTIMATION: how far a patch strays from its chords along u and v, and how
-  /// fast it is.
-  struct SampleEstimates {
-    struct Patch {
-      double bend[2];
-      double speed[2];
-    };
-    Array<Patch> patches;        // u runs fastest
-    Array<double> intervals[2];  // the strongest bend of each row of patches
+    SampleEstimates estimates;
   };
 
   static SampleEstimates::Patch estimatePatch(Vec const* points, int degreeU, int degreeV);
@@ -731,11 +755,32 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   /// What every evaluation does to a point and its derivatives at the end.
   void finish(std::span<Vec> values) const;
   void setFixed(int axis, double t, int mode) const;
+  /// Points of the current isoline, which comes from Bezier patches, at some of the parameters.
+  void evalIsoline(PreparedParameters const& parameters, std::size_t first,
+                   std::span<Vec> points) const;
   int degeneratedSides() const;
   bool isClosedAlong(int axis, double tolerance) const;
   Planarity planarity() const;
   Array<double> const& g1Discontinuities(int axis) const;
   void checkAndSetG1Discontinuities() const;
+
+  SampleEstimates const& estimates() const;
+  void computeEstimates() const;
+  int numSamplesForInterval(int axis, int interval, double tolerance) const;
+  int numSamples(int axis, double tolerance) const;
+  int numSamples(int axis, double start, double end, double tolerance) const;
+  void parametrization(int axis, Array<double>& parameters, double tolerance) const;
+  void parametrization(int axis, Array<double>& parameters, double start, double end,
+                       double tolerance, bool clearFirst) const;
+  /// The same tolerance, or the least one that samples the whole surface with a bearable number of
+  /// points.
+  double toleranceForGrid(double tolerance) const;
+  /// The first and the last knot interval that a box touches.
+  Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
+  bool isPatchWithin(BoundingBox<Vec> const& box, int intervalU, int intervalV) const;
+  void insertSurfaceParams(int axis, Array<double>& parameters, Array<Uv>* uvs,
+                           Array<double> const& isoValues, DomainCurve const& curve,
+                           double tolerance) const;
 
   ControlNet m_net;
   bool m_periodic[2] = {};
@@ -748,7 +793,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   mutable BezierPatches m_patches;           // EVAL_BEZIER
   mutable Array<Isoline> m_isolines;         // EVAL_FIXED_PARAMETER
   mutable int m_currentIsoline = 0;
-  mutable SampleEstimates m_estimates;
+  mutable bool m_isEstimationEnabled = false;  // EVAL_NUM_SAMPLES_ESTIMATION
 
   mutable double m_nurbsEpsilon = m_doubleEpsilon;
   mutable double m_nurbsPointEpsilon = m_doublePointEpsilon;
