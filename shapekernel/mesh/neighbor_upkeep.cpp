@@ -25,19 +25,18 @@ void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, uns
   }
 }
 
-/// Those that run along an edge of the triangle, and those that run along edges of these.
-std::set<unsigned int> degeneratedAlong(unsigned int triangle, Triples const& triangles,
+/// Those that run along an edge of a triangle, and those that run along edges of these.
+std::set<unsigned int> degeneratedAlong(Vec3<unsigned int> const& corners, Triples const& triangles,
                                         EdgeLists const& backRefs) {
   std::set<unsigned int> found;
-  SmallArray<unsigned int, 16> waiting = {triangle};
+  SmallArray<Vec3<unsigned int>, 8> waiting = {corners};
   while (!waiting.empty()) {
-    Vec3<unsigned int> const corners = triangles[waiting.back()];
+    Vec3<unsigned int> const t = waiting.back();
     waiting.pop_back();
     for (int c = 0; c < 3; ++c) {
-      forEachDegenerated(triangles, backRefs, corners[c], corners[(c + 1) % 3],
-                         [&](unsigned int t) {
-                           if (found.insert(t).second) waiting.push_back(t);
-                         });
+      forEachDegenerated(triangles, backRefs, t[c], t[(c + 1) % 3], [&](unsigned int other) {
+        if (found.insert(other).second) waiting.push_back(triangles[other]);
+      });
     }
   }
   return found;
@@ -106,7 +105,7 @@ void RawMesh::addTriangleNeighborUpdate(unsigned int triangle, Triples const* tr
                                         EdgeLists* backRefs, Triples* neighbors, Words* states,
                                         Triples const* edgeFeatures) {
   Vec3<unsigned int> const corners = (*triangles)[triangle];
-  std::set<unsigned int> aside = degeneratedAlong(triangle, *triangles, *backRefs);
+  std::set<unsigned int> aside = degeneratedAlong(corners, *triangles, *backRefs);
   if (degeneratedTriangle(corners)) aside.insert(triangle);
   if (!aside.empty()) {
     unlink(aside, neighbors->components());
@@ -175,12 +174,11 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
                                                Triples const* triangles, Triples* neighbors,
                                                EdgeLists* backRefs, Words* states,
                                                Triples const* edgeFeatures) {
-  std::set<unsigned int> aside;
-  for (int c = 0; c < 3; ++c) {
-    forEachDegenerated(*triangles, *backRefs, corners[c], corners[(c + 1) % 3],
-                       [&](unsigned int t) { aside.insert(t); });
+  std::set<unsigned int> const aside = degeneratedAlong(corners, *triangles, *backRefs);
+  if (!aside.empty()) {
+    unlink(aside, neighbors->components());
+    isolateDegeneratedTriangles(aside, triangles, backRefs);
   }
-  if (!aside.empty()) isolateDegeneratedTriangles(aside, triangles, backRefs);
   for (int c = 0; c < 3; ++c) {
     if (!flags[c]) continue;
     settleBetween(corners[c], corners[(c + 1) % 3], triangles, backRefs, neighbors);
