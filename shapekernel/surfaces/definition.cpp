@@ -209,7 +209,8 @@ void NURBSSurface::compactMemory() {
 
 void NURBSSurface::endEdit() {
   m_edits.isEditing = false;
-  checkWeights();
+  m_net.dropUnitWeights(m_nurbsEpsilon);
+  updateStuff();
 }
 
 void NURBSSurface::setPoint(int i, int j, Vec const& point, double weight) {
@@ -282,11 +283,6 @@ void NURBSSurface::domainRanges(Vec2<double>& u, Vec2<double>& v) const {
 void NURBSSurface::domainRanges(double& startU, double& endU, double& startV, double& endV) const {
   domainRangeU(startU, endU);
   domainRangeV(startV, endV);
-}
-
-void NURBSSurface::checkWeights() {
-  m_net.dropUnitWeights(m_nurbsEpsilon);
-  updateStuff();
 }
 
 void NURBSSurface::definitionChanged() {

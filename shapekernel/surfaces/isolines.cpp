@@ -42,7 +42,9 @@ DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
 }  // namespace
 
 PreparedParameters::PreparedParameters(Axis const& axis, std::span<double const> parameters)
-    : length(axis.degree + 1), starts(parameters.size()), factors(parameters.size() * std::size_t(length)) {
+    : length(axis.degree + 1),
+      starts(parameters.size()),
+      factors(parameters.size() * std::size_t(length)) {
   for (std::size_t i = 0; i < parameters.size(); ++i) {
     starts[i] = axis.computeBezierFactors<0>(parameters[i], axis.degree, &factors[i * length]);
   }

@@ -17,13 +17,15 @@
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/matrix.h"
 #include "shapekernel/foundation/ref_counted.h"
-#include "shapekernel/surfaces/basis.h"
+#include "shapekernel/surfaces/bezier_names.h"
 #include "shapekernel/surfaces/bezier_patches.h"
 #include "shapekernel/surfaces/control_net.h"
+#include "shapekernel/surfaces/sample_estimates.h"
 
 namespace pxg::geometry {
 
-class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
+class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
+                                        public BezierNames<NURBSSurface> {
  public:
   using Uv = Vec2<double>;
   using Vec = Vec3<double>;
@@ -635,67 +637,12 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   static NURBSSurface createTorus(Vec const& centre, Vec const& toTube, Vec const& direction,
                                   Vec const& radius, double startAngle);
 
-  // Further names of the operations above.
-  void bezierEval(auto&&... args) const { eval(args...); }
-  void bezierEvalD1(auto&&... args) const { evalD1(args...); }
-  void bezierEvalD2(auto&&... args) const { evalD2(args...); }
-  void bezierSetFixedU(double u, int mode) const { setFixedU(u, mode); }
-  void bezierSetFixedV(double v, int mode) const { setFixedV(v, mode); }
-  void bezierEvalFixedU(Vec& point, double v) const { evalFixedU(point, v); }
-  void bezierEvalFixedV(Vec& point, double u) const { evalFixedV(point, u); }
-  void bezierEvalD1FixedU(auto&&... args) const { evalD1FixedU(args...); }
-  void bezierEvalD1FixedV(auto&&... args) const { evalD1FixedV(args...); }
-  void bezierEvalD2FixedU(auto&&... args) const { evalD2FixedU(args...); }
-  void bezierEvalD2FixedV(auto&&... args) const { evalD2FixedV(args...); }
-  void bezierEvalNormal(auto&&... args) const { evalNormal(args...); }
-  void bezierEvalNormalFixedU(auto&&... args) const { evalNormalFixedU(args...); }
-  void bezierEvalNormalFixedV(auto&&... args) const { evalNormalFixedV(args...); }
-  void bezierEvalTangentSpace(auto&&... args) const { evalTangentSpace(args...); }
-  void bezierEvalFundamentalForms(auto&&... a) const { evalFundamentalForms(a...); }
-  void bezierEvalFundamentalFormsFixedU(auto&&... a) const { evalFundamentalFormsFixedU(a...); }
-  void bezierEvalFundamentalFormsFixedV(auto&&... a) const { evalFundamentalFormsFixedV(a...); }
-  void bezierEvalIsolineCurvatures(auto&&... a) const { evalIsolineCurvatures(a...); }
-  void bezierEvalIsolineCurvaturesFixedU(auto&&... a) const { evalIsolineCurvaturesFixedU(a...); }
-  void bezierEvalIsolineCurvaturesFixedV(auto&&... a) const { evalIsolineCurvaturesFixedV(a...); }
-  void bezierEvalGaussianCurvature(auto&&... a) const { evalGaussianCurvature(a...); }
-  void bezierEvalGaussianCurvatureFixedU(auto&&... a) const { evalGaussianCurvatureFixedU(a...); }
-  void bezierEvalGaussianCurvatureFixedV(auto&&... a) const { evalGaussianCurvatureFixedV(a...); }
-  void bezierEvalMeanCurvature(auto&&... args) const { evalMeanCurvature(args...); }
-  void bezierEvalMeanCurvatureFixedU(auto&&... a) const { evalMeanCurvatureFixedU(a...); }
-  void bezierEvalMeanCurvatureFixedV(auto&&... a) const { evalMeanCurvatureFixedV(a...); }
-  void bezierEvalMeanAndGaussianCurvature(auto&&... a) const { evalMeanAndGaussianCurvature(a...); }
-  void bezierEvalMeanAndGaussianCurvatureFixedU(auto&&... a) const {
-    evalMeanAndGaussianCurvatureFixedU(a...);
-  }
-  void bezierEvalMeanAndGaussianCurvatureFixedV(auto&&... a) const {
-    evalMeanAndGaussianCurvatureFixedV(a...);
-  }
-  void bezierInsertSurfaceParamsU(auto&&... args) const { insertSurfaceParamsU(args...); }
-  void bezierInsertSurfaceParamsV(auto&&... args) const { insertSurfaceParamsV(args...); }
-  void bezierFindParameter(auto&&... args) const { findParameter(args...); }
-  void bezierFindParameterFixedU(auto&&... args) const { findParameterFixedU(args...); }
-  void bezierFindParameterFixedV(auto&&... args) const { findParameterFixedV(args...); }
-  auto bezierFindInitialParameter(auto&&... args) const { return findInitialParameter(args...); }
-  void bezierFindInitialParameterFromUV(auto&&... a) const { findInitialParameterFromUV(a...); }
-  double bezierFindInitialParameterFixedU(Vec const& target, double tolerance) const {
-    return findInitialParameterFixedU(target, tolerance);
-  }
-  double bezierFindInitialParameterFixedV(Vec const& target, double tolerance) const {
-    return findInitialParameterFixedV(target, tolerance);
-  }
-  double bezierArcLength(auto&&... args) const { return arcLength(args...); }
-  double bezierArcLengthFixedU(auto&&... args) const { return arcLengthFixedU(args...); }
-  double bezierArcLengthFixedV(auto&&... args) const { return arcLengthFixedV(args...); }
-
  protected:
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
   /// To be called after every change outside of a CompoundEdit.
   void definitionChanged();
-  /// Drops weights that are all 1.
-  void checkWeights();
-  bool checkConsistency() const;
 
  private:
   /// What happens to this object, not its shape: another surface never takes it over.
@@ -708,16 +655,6 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
     EditState& operator=(EditState const&) noexcept { return *this; }
   };
   enum class Planarity { UNKNOWN, CURVED, PLANAR, SIMPLE_PLANE };
-  /// How far a patch strays from its chords along u and v, and how
-  /// fast it is.
-  struct SampleEstimates {
-    struct Patch {
-      double bend[2];
-      double speed[2];
-    };
-    Array<Patch> patches;        // u runs fastest
-    Array<double> intervals[2];  // the strongest bend of each row of patches
-  };
   /// What was found out about the present shape.
   struct Known {
     struct {
@@ -735,7 +672,6 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
     SampleEstimates estimates;
   };
 
-  static SampleEstimates::Patch estimatePatch(Vec const* points, int degreeU, int degreeV);
   void setNet(ControlNet&& net, unsigned int flags);
   void setKnot(int axis, int i, double value);
   void setPeriodic(int axis, bool on, double period);
@@ -765,7 +701,6 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   void checkAndSetG1Discontinuities() const;
 
   SampleEstimates const& estimates() const;
-  void computeEstimates() const;
   int numSamplesForInterval(int axis, int interval, double tolerance) const;
   int numSamples(int axis, double tolerance) const;
   int numSamples(int axis, double start, double end, double tolerance) const;

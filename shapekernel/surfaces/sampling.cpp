@@ -76,7 +76,10 @@ void sampleKnots(std::span<double const> knots, CountOf countOf, Array<double>& 
 }  // namespace
 
 auto NURBSSurface::estimates() const -> SampleEstimates const& {
-  if (m_known.estimates.patches.empty()) computeEstimates();
+  if (m_known.estimates.patches.empty()) {
+    m_known.estimates = isBezierEvalEnabled() ? SampleEstimates(m_net, m_patches)
+                                              : SampleEstimates(m_net, BezierPatches(m_net));
+  }
   return m_known.estimates;
 }
 
@@ -232,7 +235,7 @@ bool NURBSSurface::isPatchWithin(BoundingBox<Vec> const& box, int intervalU, int
   for (int j = intervalV * lengthV; j < (intervalV + 1) * lengthV; ++j) {
     for (int i = intervalU * lengthU; i < (intervalU + 1) * lengthU; ++i) {
       WeightedPoint const& p = m_patches.weightedPoint(i + j * m_patches.rowLength);
-      Vec point = p.coordinates() / p.weight();
+      Vec point = p.euclidean();
       finish({&point, 1});
       if (!(p.weight() > 0) || !box.contains(point)) return false;
     }
