@@ -2,13 +2,14 @@
 
 #include "shapekernel/curves/knot_vector.h"
 #include "shapekernel/foundation/array.h"
+#include "shapekernel/foundation/export.h"
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/surfaces/basis.h"
 
 namespace pxg::geometry {
 
 /// One parameter direction of a surface: its knots, and how parameters find their way to them.
-struct Axis {
+struct SHAPEKERNEL_EXPORT Axis {
   int degree = 0;
   int numPoints = 0;  ///< control points along the direction
   Array<double> knots;
