@@ -456,6 +456,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// EVAL_NURBS: the unrolled knots; the domain lies between the positions first and last.
   struct UnrolledKnots {
     Array<double> knots;
+    int degree = 0;
     int first = 0;
     int last = 0;
   };
