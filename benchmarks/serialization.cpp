@@ -3,13 +3,13 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
 #include <span>
 #include <vector>
 
+#include "benchmarks/compare.h"
 #include "shapekernel/foundation/value_stream.h"
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/serialization/block_compressor.h"
@@ -38,23 +38,6 @@ Points pointsOf(std::size_t megabytes) {
 
 std::span<unsigned char const> bytesOf(Points const& points) {
   return {reinterpret_cast<unsigned char const*>(points.data()), points.size() * sizeof(points[0])};
-}
-
-/// Times the work, and tells under a name how many times the plain work it takes.
-template <typename Plain, typename Work>
-void compare(benchmark::State& state, char const* name, Plain const& plain, Work const& work) {
-  using Clock = std::chrono::steady_clock;
-  std::chrono::duration<double> plainTime{}, time{};
-  for (auto _ : state) {
-    auto const start = Clock::now();
-    work();
-    auto const middle = Clock::now();
-    plain();
-    time += middle - start;
-    plainTime += Clock::now() - middle;
-    state.SetIterationTime(std::chrono::duration<double>(middle - start).count());
-  }
-  state.counters[name] = time / plainTime;
 }
 
 void checksum(std::span<unsigned char const> bytes) {

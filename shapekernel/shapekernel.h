@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <shapekernel/arrays/array_container.h>
+#include <shapekernel/arrays/item_container_info.h>
 #include <shapekernel/foundation/aligned_memory.h>
 #include <shapekernel/foundation/array.h>
 #include <shapekernel/foundation/base64.h>
@@ -21,3 +23,12 @@
 #include <shapekernel/foundation/zyl_string.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
+#include <shapekernel/spatial/indexed_poly_line.h>
+#include <shapekernel/spatial/kd_searcher.h>
+#include <shapekernel/spatial/kd_tree.h>
+#include <shapekernel/spatial/point_access.h>
+#include <shapekernel/spatial/point_distances.h>
+#include <shapekernel/spatial/polygon_triangulators.h>
+#include <shapekernel/spatial/primitive_bvh.h>
+#include <shapekernel/spatial/rasterization.h>
+#include <shapekernel/surfaces/nurbs_surface.h>

@@ -43,6 +43,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
 
   /// Deletes all arrays.
   virtual void clear();
+  /// Gives each container the arrays of the other, with their relations, without copying them.
+  void swapArrays(ArrayContainer& other);
   /// Writes the persistent arrays as a chunk and returns its identifier, null on failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
   /// Reads the chunk, with a null identifier the first one of a container. When that fails, the
@@ -146,19 +148,25 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
  private:
   using Table = MultiArray<RawDataArrayBase*>;
 
+  template <template <typename> typename Typed, typename Raw, typename... Arguments>
+  std::unique_ptr<Raw> makeArray(ArrayMemBase const& format, Arguments const&... arguments);
+  template <typename Arrays, typename Make>
+  ArrayID insert(Arrays& arrays, ArrayID const& id, Make make);
   ArrayID insertArray(ArrayMemBase const& format, void const* defaultValue, ArrayID const& id);
   ArrayID insertMultiArray(ArrayMemBase const& format, ArrayID const& id);
   template <typename Arrays>
   bool deleteFrom(Arrays& arrays, ArrayID const& id);
   std::vector<RawDataArrayBase*> allArrays() const;
 
-  void compactTogether(std::span<RawDataArrayBase* const> arrays) const;
-  bool isIndexTarget(RawDataArrayBase const& array) const;
-  void dropRelations(RawDataArrayBase& array);
+  template <typename F>
+  void forEachConnected(unsigned int connection, F f) const;
+  void compactWithOthers(RawDataArrayBase& array) const;
+  bool release(RawDataArrayBase& array);
+  void leaveIndexGroups(RawDataArrayBase& array);
   void updateIndexGroupIds();
 
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  bool deserialize(unsigned int& crc, std::istream& in);
+  class Reader;
 
   /// Random in a new container. A copy draws its own when it is stored.
   mutable VrnUuid m_uuid;

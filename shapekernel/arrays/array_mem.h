@@ -62,7 +62,12 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
   RawIteratorT start() { return RawIteratorT(*this); }
   RawConstIteratorT start() const { return RawConstIteratorT(*this); }
 
-  bool serialize(unsigned int& crc, std::ostream& out) const;
+  /// The room that files state: what is allocated, or only what is in use where that number of
+  /// bytes would not fit into the file.
+  unsigned int storedCapacity() const;
+  /// Given the slots, leaves out what free ones still hold of their last element. False also when
+  /// the elements take 4 GiB or more, which files can't state.
+  bool serialize(unsigned int& crc, std::ostream& out, Slots const* slots = nullptr) const;
   /// Reads only what was stored with the room that this memory has: reserve first.
   bool deserialize(unsigned int& crc, std::istream& in);
   void dprint() const;

@@ -46,6 +46,7 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   bool isIndexed() const { return m_indexGroupId != Slots::NONE; }
   /// True when this array holds ids of another's elements.
   bool isIndexing() const { return m_indexedArray != nullptr; }
+  bool isIndexing(RawDataArrayBase const& target) const { return m_indexedArray == &target; }
 
   /// From now on this array has the elements that the other has. Returns the id of the connection,
   /// NONE when both are the same array.
@@ -69,6 +70,11 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   void setIndexedArray(RawDataArrayBase* target) { m_indexedArray = target; }
   RawDataArrayBase const* indexedArray() const { return m_indexedArray; }
   unsigned int numComponentsOfIndexedArray() const;
+
+  // What the records of all arrays begin with in a file. The ids of relations are taken as they
+  // stand.
+  void serializeHead(unsigned int& crc, std::ostream& out, ArrayMemBase const& format) const;
+  bool deserializeHead(unsigned int& crc, std::istream& in, ArrayMemBase const& format);
 
   ArrayID m_id;
   std::vector<std::byte> m_defaultValue;
@@ -151,8 +157,8 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   void dprint() const;
 
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  /// Also reports the version of what was stored. The links that versions 0 and 1 keep of deleted
-  /// lists are not theirs: until the caller has set them, no list may be created.
+  /// Reads the lists, not the relations, in which this array no longer stands afterwards. Also
+  /// reports the version of what was stored.
   bool deserialize(unsigned int& crc, std::istream& in, unsigned int& version);
 
  protected:
@@ -177,7 +183,21 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   void adjustIndices(unsigned int newId, unsigned int oldId) { adjustIndices(newId, oldId, 1); }
   void adjustIndices(unsigned int newStart, unsigned int oldStart, unsigned int count);
   void adjustIndices(Renumbering const& newIds);
+
+ private:
+  void writeLists(unsigned int& crc, std::ostream& out) const;
+  bool readRecord(unsigned int& crc, std::istream& in, unsigned int& version);
+  bool readLists(unsigned int& crc, std::istream& in, unsigned int version);
+  bool listsAreInPlace();
+  void linkFreeLists();
 };
+
+/// Calls f with the array as what it is.
+template <typename F>
+decltype(auto) visitArray(RawDataArrayBase& array, F f) {
+  if (array.arrayType() == ArrayType::RAW_DATA_ARRAY) return f(static_cast<RawDataArray&>(array));
+  return f(static_cast<RawMultiDataArray&>(array));
+}
 
 /// What an element is made of: the scalars of a vector, or the element itself.
 template <typename T>
@@ -204,8 +224,7 @@ class DataArray final : public RawDataArray {
   T const* data() const { return static_cast<T const*>(RawDataArray::data()); }
   std::span<T> slots() { return {data(), numSlots()}; }
   std::span<T const> slots() const { return {data(), numSlots()}; }
-  /// The same as one row of numbers: component j of element i is the one numbered i x components +
-  /// j.
+  /// The same as one row of numbers, numComponents() for each slot.
   std::span<Component> components() {
     return {reinterpret_cast<Component*>(data()), std::size_t(numSlots()) * numComponents()};
   }

@@ -78,4 +78,17 @@ void ArrayMemBase::printElement(void const* element) const {
   std::cerr << ']';
 }
 
+void ArrayMemBase::printElements(unsigned int count,
+                                 std::function<void const*(unsigned int)> const& elementAt) const {
+  for (unsigned int i = 0; i < count; ++i) {
+    if (i) std::cerr << ", ";
+    if (void const* const element = elementAt(i)) {
+      printElement(element);
+    } else {
+      std::cerr << "[-]";
+    }
+  }
+  std::cerr << std::endl;
+}
+
 }  // namespace pxg::geometry

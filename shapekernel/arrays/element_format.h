@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "shapekernel/foundation/export.h"
 
 namespace pxg::geometry {
@@ -36,10 +38,13 @@ class SHAPEKERNEL_EXPORT ArrayMemBase {
   bool operator==(ArrayMemBase const&) const = default;
 
  protected:
-  // These write to the standard error stream, the last two without a line end.
+  // These write to the standard error stream; those for one component or element end no line.
   void printComponentType() const;
   void printComponent(void const* component) const;
   void printElement(void const* element) const;
+  /// One line of elements; a null pointer stands for one that is missing.
+  void printElements(unsigned int count,
+                     std::function<void const*(unsigned int)> const& elementAt) const;
 
  private:
   ComponentType m_componentType;

@@ -123,7 +123,9 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   void reserve(LocalInfo& info, unsigned int n) {
     if (n > capacity(info)) reallocLocal(info, n);
   }
-  unsigned int capacity(LocalInfo const& info) const;
+  unsigned int capacity(LocalInfo const& info) const {
+    return static_cast<unsigned int>(room(info) / elementSize());
+  }
   unsigned int getArrayId(LocalInfo const& info) const {
     return static_cast<unsigned int>(&info - m_infos.data());
   }
@@ -142,6 +144,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   void conform(SparseArrayMem<ArrayMem> const& other);
   /// The moves are those of a memory with the same slots.
   void compact(std::vector<SlotMove> const& moves);
+  /// Sorts the values of a list, if these are what its elements are.
+  void sortLocalArray(unsigned int id);
   void dprintRecords() const;
 
   std::vector<LocalInfo> m_infos;
@@ -153,6 +157,15 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   bool m_sortLocalArrays = true;
 
  private:
+  /// Bytes up to the next list.
+  std::size_t room(LocalInfo const& info) const {
+    return (info.next == NONE ? m_usedSize : m_infos[info.next].data) - info.data;
+  }
+  void putLast(unsigned int id, std::size_t place);
+  template <typename Room>
+  bool layOut(std::size_t bufferSize, Room numElements);
+  template <typename Other>
+  void conformTo(Other const& other);
 };
 
 }  // namespace pxg::geometry

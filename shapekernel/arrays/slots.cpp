@@ -23,10 +23,16 @@ unsigned int Slots::nextUsedAfterHole(unsigned int id) const {
   return static_cast<unsigned int>(64 * i + std::countr_zero(bits));
 }
 
-void Slots::resizeSlots(unsigned int n) {
-  unsigned int const old = numSlots();
-  if (n < old) m_valid.unsetRange(n, old - 1);
-  m_valid.resize(n);
+bool Slots::restoreValidBits(BitField valid) {
+  if (valid.size() >= NONE) return false;
+  unsigned int const n = static_cast<unsigned int>(valid.size());
+  m_valid = std::move(valid);
+  if (n % 64) m_valid.bitContainer()[n / 64] &= ~(~BitField::Word(0) << n % 64);
+  m_numUsed = 0;
+  for (unsigned long long i = 0; i < m_valid.bitContainerSize(); ++i) {
+    m_numUsed += static_cast<unsigned int>(std::popcount(m_valid.bitContainer()[i]));
+  }
+  return true;
 }
 
 void Slots::clearSlots() { makeCompact(0); }

@@ -26,13 +26,15 @@ class SHAPEKERNEL_EXPORT Slots {
   BitField const& validBits() const { return m_valid; }
   /// True without free slots: then the ids are exactly 0 to numSlots() - 1.
   bool isCompact() const { return m_firstFree == NONE; }
+  /// The slot that the next element takes, NONE when it takes a new one.
+  unsigned int firstFree() const { return m_firstFree; }
   /// The highest id in use, NONE when there is none.
   unsigned int currentMaxId() const;
 
   /// The lowest id in use that is not below the given one, numSlots() when there is none.
   unsigned int nextUsed(unsigned int id) const {
-    if (id >= m_valid.size() || m_valid[id]) return id;
-    return nextUsedAfterHole(id);
+    if (id >= m_valid.size()) return numSlots();
+    return m_valid[id] ? id : nextUsedAfterHole(id);
   }
 
   /// Calls f(id) for each id in use, in ascending order. Don't add or remove elements meanwhile.
@@ -58,11 +60,25 @@ class SHAPEKERNEL_EXPORT Slots {
   static unsigned int link(void const* freeSlot) { return loadUnaligned<unsigned int>(freeSlot); }
   static void setLink(void* freeSlot, unsigned int next) { storeUnaligned(freeSlot, next); }
 
-  /// Sets the number of slots; those that come new are free but in no list.
-  void resizeSlots(unsigned int n);
   void clearSlots();
   /// Forgets the free slots: n are left, all in use.
   void makeCompact(unsigned int n);
+
+  // What a stream held is taken over in two steps, valid bits first. Both give false when it can't
+  // be true.
+  bool restoreValidBits(BitField valid);
+  /// The links must lead through every free slot once and end. nextFree(id) gives them.
+  template <typename NextFree>
+  bool restoreFreeList(unsigned int firstFree, NextFree nextFree) {
+    unsigned int id = firstFree;
+    for (unsigned int left = numSlots() - m_numUsed; left; --left) {
+      if (id >= numSlots() || m_valid[id]) return false;
+      id = nextFree(id);
+    }
+    m_firstFree = firstFree;
+    return id == NONE;
+  }
+
   void appendSlot() {
     m_valid.pushBack(true);
     ++m_numUsed;

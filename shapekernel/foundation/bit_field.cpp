@@ -63,11 +63,6 @@ bool BitField::checkUnsetAll() const {
   return m_size % 64 == 0 || m_words[whole] << (64 - m_size % 64) == 0;
 }
 
-void BitField::pushBack(bool value) {
-  if (m_size % 64 == 0) m_words.push_back(0);
-  (*this)[m_size++] = value;
-}
-
 void BitField::popBack() {
   if (--m_size % 64 == 0) m_words.pop_back();
 }

@@ -85,7 +85,10 @@ class SHAPEKERNEL_EXPORT BitField {
   bool checkSetAll() const;
   bool checkUnsetAll() const;
 
-  void pushBack(bool value);
+  void pushBack(bool value) {
+    if (m_size % 64 == 0) m_words.push_back(0);
+    (*this)[m_size++] = value;
+  }
   void popBack();
   void resize(unsigned long long n);
   void reserve(unsigned long long n) { m_words.reserve(numWords(n)); }

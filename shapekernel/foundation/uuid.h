@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <compare>
 #include <cstddef>
 #include <iosfwd>
@@ -27,7 +28,9 @@ class SHAPEKERNEL_EXPORT VrnUuid {
   constexpr explicit VrnUuid(char const* text) : VrnUuid(std::string_view(text)) {}
   VrnUuid& operator=(ZYLString const& text) { return *this = VrnUuid(text); }
 
-  constexpr bool operator==(VrnUuid const&) const = default;
+  constexpr bool operator==(VrnUuid const& other) const {
+    return std::bit_cast<Halves>(m_bytes) == std::bit_cast<Halves>(other.m_bytes);
+  }
   constexpr auto operator<=>(VrnUuid const&) const = default;
 
   /// Null when the system has no random bytes.
@@ -72,6 +75,12 @@ class SHAPEKERNEL_EXPORT VrnUuid {
     if (c >= 'A' && c <= 'F') return c - 'A' + 10;
     return -1;
   }
+
+  /// Compares without a call.
+  struct Halves {
+    unsigned long long first, second;
+    constexpr bool operator==(Halves const&) const = default;
+  };
 
   std::array<unsigned char, 16> m_bytes{};
 };

@@ -39,4 +39,22 @@ void readWithCrc(unsigned int& crc, std::istream& in, T& value) {
   readWithCrc(crc, in, std::span<T>(&value, 1));
 }
 
+/// The preset comes back when the stream has no more.
+template <typename T>
+T readValue(unsigned int& crc, std::istream& in, T preset = T()) {
+  readWithCrc(crc, in, preset);
+  return preset;
+}
+
+/// What a size that was read can be held against before memory is taken for it; 0 when the stream
+/// has failed or can't tell.
+inline unsigned long long bytesLeft(std::istream& in) {
+  if (!in.good()) return 0;
+  std::streamoff const here = in.tellg();
+  in.seekg(0, std::ios::end);
+  std::streamoff const end = in.tellg();
+  in.seekg(here);
+  return in.good() && here <= end ? static_cast<unsigned long long>(end - here) : 0;
+}
+
 }  // namespace pxg::geometry

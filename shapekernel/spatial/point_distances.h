@@ -93,6 +93,8 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
       }
     }
   } else {
+    // The lines are nearest at sn / det and tn / det. A place beyond the end of its segment moves
+    // to that end, and the other follows.
     T const sn = b * e - c * d, tn = b * d - a * e;
     if (0 <= sn && sn <= det && 0 <= tn && tn <= det) {
       T const scale = 1 / det;

@@ -25,7 +25,8 @@ using FactorRows = SmallArray<double, 48>;
 
 /// The Bernstein sum of degree + 1 points.
 template <typename Degree, typename H>
-inline H bernsteinSum(Degree degree, H const* points, double const* binomials, double s) {
+[[gnu::always_inline]] inline H bernsteinSum(Degree degree, H const* points,
+                                             double const* binomials, double s) {
   if (degree < 1) return points[0];
   double const u = 1 - s;
   H sum = u * points[0];
@@ -37,8 +38,9 @@ inline H bernsteinSum(Degree degree, H const* points, double const* binomials, d
 /// Point and derivatives of a Bezier segment whose degree is no less than the order: the last steps
 /// of de Casteljau's scheme. binomials are those of the degree less the order.
 template <int Order, typename Degree, typename H>
-inline std::array<H, Order + 1> evalBezier(Degree degree, H const* points, double const* binomials,
-                                           double s) {
+[[gnu::always_inline]] inline std::array<H, Order + 1> evalBezier(Degree degree, H const* points,
+                                                                  double const* binomials,
+                                                                  double s) {
   double const u = 1 - s;
   int const low = degree - Order;
   H const a = bernsteinSum(low, points, binomials, s);
@@ -111,12 +113,19 @@ double NURBSCurve<V>::wrapped(double t) const {
 }
 
 template <typename V>
+int NURBSCurve<V>::findSegment(double t) const {
+  std::size_t const numBreaks = isBezierEvalEnabled() ? m_bezier.numIntervals + 1 : 0;
+  return findIntervalBefore(t, {m_bezier.values.data(), numBreaks});
+}
+
+template <typename V>
 template <int Order>
-auto NURBSCurve<V>::evalAt(double t) const -> Derivatives<Order> {
+auto NURBSCurve<V>::evalAt(double t, int likelySegment) const -> Derivatives<Order> {
   if (m_periodic) t = wrapped(t);
   if (!isBezierEvalEnabled()) return evalPiece<Order>(t, t);
   double const* const breaks = m_bezier.values.data();
-  int const i = findIntervalBefore(t, {breaks, std::size_t(m_bezier.numIntervals) + 1});
+  int i = likelySegment;
+  if (!(breaks[i] < t && t <= breaks[i + 1])) i = findSegment(t);
   double const length = breaks[i + 1] - breaks[i], inverse = 1 / length;
   Derivatives<Order> out = evalSegment<Order>((t - breaks[i]) / length, i);
   if constexpr (Order >= 1) out[1] *= inverse;
@@ -140,11 +149,13 @@ inline std::array<H, Order + 1> NURBSCurve<V>::evalSegmentAs(double s, int segme
   H const* const points =
       reinterpret_cast<H const*>(m_bezier.values.data() + m_bezier.numIntervals + 1) +
       std::size_t(segment) * (degree + 1);
-  if (degree == 3) {
-    return detail::evalBezier<Order>(std::integral_constant<int, 3>(), points, LOW[3 - Order], s);
-  }
-  if (degree == 2) {
-    return detail::evalBezier<Order>(std::integral_constant<int, 2>(), points, LOW[2 - Order], s);
+  auto const evalKnown = [&]<int DEGREE>(std::integral_constant<int, DEGREE> known) {
+    return detail::evalBezier<Order>(known, points, LOW[DEGREE - Order], s);
+  };
+  if (degree == 3) return evalKnown(std::integral_constant<int, 3>());
+  if (degree == 2) return evalKnown(std::integral_constant<int, 2>());
+  if constexpr (Order < 2) {
+    if (degree == 1) return evalKnown(std::integral_constant<int, 1>());
   }
   return detail::evalAnyBezier<Order>(degree, points, m_staticBinomialFactors, s);
 }
@@ -278,6 +289,7 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
   SmallArray<Point, 16> points(order());
   visitBezierPoints([&](int interval, double const* rows) {
     IntervalEstimate& estimate = m_numSamplesEstimation[interval];
+    BoundingBox<Point> box;
     bool isInHull = true;
     for (int i = 0; i <= m_degree; ++i, rows += DIMENSION + m_rational) {
       for (int c = 0; c < DIMENSION; ++c) points[i][c] = rows[c];
@@ -285,9 +297,16 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
         points[i] /= rows[DIMENSION];
         isInHull = isInHull && rows[DIMENSION] > 0;
       }
-      estimate.box.extend(points[i]);
+      box.extend(points[i]);
     }
-    if (!isInHull) estimate.box = {};
+    // Points of the curve may lie outside by rounding, and anywhere with weights below 0.
+    constexpr double EPSILON = std::numeric_limits<double>::epsilon();
+    for (int c = 0; c < DIMENSION; ++c) {
+      double const rounding = 8 * EPSILON * (std::abs(box.min[c]) + std::abs(box.max[c]));
+      estimate.centre[c] = isInHull ? 0.5 * (box.min[c] + box.max[c]) : 0;
+      estimate.halfSize[c] = isInHull ? 0.5 * (box.max[c] - box.min[c]) + rounding
+                                      : std::numeric_limits<double>::max();
+    }
 
     double speed = 0, bend = 0;
     for (int i = 0; i < m_degree; ++i) {
@@ -415,6 +434,7 @@ template <typename V>
 void NURBSCurve<V>::checkAndSetG1Discontinuities() const {
   constexpr double EPSILON = std::numeric_limits<double>::epsilon();
   double const maxAngle = m_nurbsG1MaxAngle * std::numbers::pi / 180;
+  ManyPoints const manyPoints(*this);
   m_g1Discontinuities.clear();
   for (int i = 1; i < numKnots() - 1; ++i) {
     if (m_knotMultiplicities[i] < m_degree) continue;  // smooth

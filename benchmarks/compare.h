@@ -1,0 +1,22 @@
+#pragma once
+
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+
+/// Times the work, and tells under a name how many times the plain work it takes.
+template <typename Plain, typename Work>
+void compare(benchmark::State& state, char const* name, Plain const& plain, Work const& work) {
+  using Clock = std::chrono::steady_clock;
+  std::chrono::duration<double> plainTime{}, time{};
+  for (auto _ : state) {
+    auto const start = Clock::now();
+    work();
+    auto const middle = Clock::now();
+    plain();
+    time += middle - start;
+    plainTime += Clock::now() - middle;
+    state.SetIterationTime(std::chrono::duration<double>(middle - start).count());
+  }
+  state.counters[name] = time / plainTime;
+}

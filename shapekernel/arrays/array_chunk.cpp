@@ -1,0 +1,232 @@
+// How a container is stored, and read back.
+//
+// The reader believes nothing: every size is held against what is left of the stream before memory
+// is taken for it, and no array keeps elements, free slots or relations that contradict each other.
+
+#include <algorithm>
+#include <iostream>
+#include <vector>
+
+#include "shapekernel/arrays/array_container.h"
+#include "shapekernel/foundation/value_stream.h"
+#include "shapekernel/serialization/container.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr unsigned int NONE = Slots::NONE;
+
+/// Nothing in a file backs the ids of relations, so a damaged one could ask for billions.
+constexpr unsigned int MAX_RELATION_ID = 65535;
+
+/// True when two arrays have the same ids and holes and will go on to do so.
+bool haveSameSlots(RawDataArrayBase& first, RawDataArrayBase& second) {
+  return visitArray(first, [&](auto const& a) {
+    return visitArray(second, [&](auto const& b) {
+      BitField const &x = a.validBits(), &y = b.validBits();
+      if (x.size() != y.size() || a.firstFree() != b.firstFree() ||
+          !std::equal(x.bitContainer(), x.bitContainer() + x.bitContainerSize(),
+                      y.bitContainer())) {
+        return false;
+      }
+      for (unsigned int id = a.firstFree(); id != NONE; id = a.nextFree(id)) {
+        if (a.nextFree(id) != b.nextFree(id)) return false;
+      }
+      return true;
+    });
+  });
+}
+
+}  // namespace
+
+VrnUuid ArrayContainer::serialize(serialization::OutputBuffer& out, bool compress) const {
+  for (auto const& [id, array] : m_arrays) {
+    if (array->id().isPersistent() && array->m_memory.dataSize() >> 32) return {};
+  }
+  if (m_uuid.isNull()) m_uuid = VrnUuid::createRandom();
+  if (!out.openChunk(CHUNK_TYPE_ARRAYCONTAINER, m_uuid, {})) return {};
+  unsigned int crc = 0;
+  bool const written = serialize(crc, out.streamBuffer());
+  return out.closeChunk(crc, compress) && written ? m_uuid : VrnUuid();
+}
+
+bool ArrayContainer::serialize(unsigned int& crc, std::ostream& out) const {
+  auto const writeArrays = [&](auto const& arrays) {
+    auto const isPersistent = [](auto const& entry) { return entry.second->id().isPersistent(); };
+    auto const count = std::count_if(arrays.begin(), arrays.end(), isPersistent);
+    writeWithCrc(crc, out, static_cast<unsigned int>(count));
+    for (auto const& entry : arrays) {
+      if (!isPersistent(entry)) continue;
+      auto const& array = *entry.second;
+      array.id().serialize(crc, out);
+      writeWithCrc(crc, out, array.componentType());
+      writeWithCrc(crc, out, array.numComponents());
+      if (array.componentType() == ArrayMemBase::TYPE_CUSTOM) {
+        writeWithCrc(crc, out, array.componentSize());
+      }
+      if (!array.serialize(crc, out)) return false;
+    }
+    return true;
+  };
+  auto const writeTable = [&](Table const& table) {
+    writeWithCrc(crc, out, table.numArrays() ? table.currentMaxId() : 0);
+    writeWithCrc(crc, out, table.numArrays());
+    table.forEachUsed([&](unsigned int id) {
+      writeWithCrc(crc, out, id);
+      writeWithCrc(crc, out, static_cast<unsigned int>(table[id].size()));
+      for (RawDataArrayBase const* const array : table[id]) array->id().serialize(crc, out);
+    });
+  };
+
+  writeWithCrc(crc, out, m_serializeVersion);
+  if (!writeArrays(m_arrays) || !writeArrays(m_multiArrays)) return false;
+  writeTable(m_connections);
+  writeTable(m_indexGroups);
+  return out.good();
+}
+
+class ArrayContainer::Reader {
+ public:
+  Reader(ArrayContainer& container, unsigned int& crc, std::istream& in)
+      : m_container(container), m_crc(crc), m_in(in) {}
+
+  bool read() {
+    if (value(NONE) != m_serializeVersion || !readArrays(m_container.m_arrays) ||
+        !readArrays(m_container.m_multiArrays) || !readTable(m_container.m_connections) ||
+        !readTable(m_container.m_indexGroups)) {
+      return false;
+    }
+    pointToIndexedArrays();
+    borrowFreeLists();
+    return relationsAreSound();
+  }
+
+ private:
+  template <typename T = unsigned int>
+  T value(T preset = T()) {
+    return readValue(m_crc, m_in, preset);
+  }
+
+  /// An array that is there already is read into.
+  template <typename Raw>
+  bool readArrays(std::map<ArrayID, std::unique_ptr<Raw>>& arrays) {
+    for (auto left = value(); left; --left) {
+      ArrayID id;
+      if (!id.deserialize(m_crc, m_in) || id.isNull() || m_read.contains(id)) return false;
+      id.setPersistent(true);
+      auto const type = value<ComponentType>();
+      auto const numComponents = value();
+      ArrayMemBase const format = type == ArrayMemBase::TYPE_CUSTOM
+                                      ? ArrayMemBase(value(), numComponents)
+                                      : ArrayMemBase(type, numComponents);
+      if (format.elementSize() == 0 || format.elementSize() > bytesLeft(m_in)) return false;
+      if constexpr (std::is_same_v<Raw, RawDataArray>) {
+        m_container.insertArray(format, nullptr, id);
+      } else {
+        m_container.insertMultiArray(format, id);
+      }
+      auto const found = arrays.find(id);
+      if (found == arrays.end()) return false;
+      Raw& array = *found->second;
+      m_container.disconnect(array);
+      array.deindex();
+      m_read[id] = &array;
+      if (!readRecord(array)) return false;
+    }
+    return m_in.good();
+  }
+
+  bool readRecord(RawDataArray& array) { return array.deserialize(m_crc, m_in); }
+  bool readRecord(RawMultiDataArray& array) {
+    unsigned int version = NONE;
+    if (!array.readRecord(m_crc, m_in, version)) return false;
+    if (version < 2) m_withoutFreeLists.push_back(&array);
+    return true;
+  }
+
+  /// Entries keep their ids; those that come to be on the way there are deleted again.
+  bool readTable(Table& table) {
+    auto const maxId = value();
+    if (maxId > MAX_RELATION_ID) return false;
+    std::vector<unsigned int> fillers;
+    for (auto left = value(); left; --left) {
+      auto const id = value(NONE);
+      if (id > maxId || table.valid(id)) return false;
+      for (unsigned int i; (i = table.createArray(0)) != id;) fillers.push_back(i);
+      for (auto members = value(); members; --members) {
+        ArrayID member;
+        if (!member.deserialize(m_crc, m_in)) return false;
+        auto const found = m_read.find(member);
+        if (found != m_read.end()) table.append(id, found->second);
+      }
+    }
+    for (unsigned int const filler : fillers) table.deleteArray(filler);
+    return m_in.good();
+  }
+
+  void pointToIndexedArrays() {
+    Table const& groups = m_container.m_indexGroups;
+    groups.forEachUsed([&](unsigned int group) {
+      for (RawDataArrayBase* const array : groups[group]) {
+        auto const target = m_read.find(array->m_indexedArrayId);
+        if (target != m_read.end()) array->m_indexedArray = target->second;
+      }
+    });
+  }
+
+  /// The first versions of multi arrays did not store which ids are reused when.
+  void borrowFreeLists() {
+    for (RawMultiDataArray* const array : m_withoutFreeLists) {
+      if (!m_container.m_connections.valid(array->m_connectionId)) continue;
+      for (RawDataArrayBase* const member : m_container.m_connections[array->m_connectionId]) {
+        if (member->m_arrayType != ArrayType::RAW_DATA_ARRAY) continue;
+        array->conform(static_cast<RawDataArray&>(*member));
+        break;
+      }
+    }
+  }
+
+  /// True when every relation that an array names is there and lists it, once, and connected arrays
+  /// have the same slots.
+  bool relationsAreSound() const {
+    Table const &connections = m_container.m_connections, &groups = m_container.m_indexGroups;
+    std::size_t numConnected = 0, numListed = 0;
+    connections.forEachUsed([&](unsigned int id) { numListed += connections[id].size(); });
+    for (RawDataArrayBase* const array : m_container.allArrays()) {
+      if (array->isIndexed() && !groups.valid(array->m_indexGroupId)) return false;
+      if (!array->isConnected()) continue;
+      ++numConnected;
+      if (!connections.valid(array->m_connectionId)) return false;
+      std::span<RawDataArrayBase* const> const members = connections[array->m_connectionId];
+      if (std::find(members.begin(), members.end(), array) == members.end()) return false;
+      if (!haveSameSlots(*array, *members.front())) return false;
+    }
+    return numConnected == numListed;
+  }
+
+  ArrayContainer& m_container;
+  unsigned int& m_crc;
+  std::istream& m_in;
+  std::map<ArrayID, RawDataArrayBase*> m_read;
+  std::vector<RawMultiDataArray*> m_withoutFreeLists;
+};
+
+bool ArrayContainer::deserialize(serialization::InputBuffer& in, VrnUuid id) {
+  if (id.isNull()) id = in.firstChunkOfType(CHUNK_TYPE_ARRAYCONTAINER);
+  if (!in.openChunk(CHUNK_TYPE_ARRAYCONTAINER, id)) return false;
+  unsigned int crc = 0;
+  if (Reader(*this, crc, in.streamBuffer()).read() && in.closeChunk(crc)) {
+    m_uuid = id;
+    return true;
+  }
+  m_connections.clear();
+  m_indexGroups.clear();
+  for (RawDataArrayBase* const array : allArrays()) {
+    array->m_connectionId = array->m_indexGroupId = NONE;
+    array->m_indexedArray = nullptr;
+  }
+  return false;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,190 @@
+// Arrays that have the same elements, and arrays that hold ids of another's elements.
+//
+// What indexes into what is told by the arrays' own pointers. The table of index groups and the
+// group ids are kept beside them because files hold both.
+
+#include <algorithm>
+
+#include "shapekernel/arrays/array_container.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr unsigned int NONE = Slots::NONE;
+
+bool haveSameElements(RawDataArrayBase const& a, RawDataArrayBase const& b) {
+  return &a == &b || (a.isConnected() && a.connectionId() == b.connectionId());
+}
+
+}  // namespace
+
+std::vector<RawDataArrayBase*> ArrayContainer::allArrays() const {
+  std::vector<RawDataArrayBase*> all;
+  for (auto const& [id, array] : m_arrays) all.push_back(array.get());
+  for (auto const& [id, array] : m_multiArrays) all.push_back(array.get());
+  return all;
+}
+
+template <typename F>
+void ArrayContainer::forEachConnected(unsigned int connection, F f) const {
+  for (RawDataArrayBase* const array : m_connections[connection]) visitArray(*array, f);
+}
+
+unsigned int ArrayContainer::connect(RawDataArrayBase& a, RawDataArrayBase& b) {
+  if (a.id() == b.id()) return NONE;
+  if (a.isConnected()) {
+    if (haveSameElements(a, b)) return a.m_connectionId;
+    m_connections.remove(a.m_connectionId, &a);
+  }
+  if (!b.isConnected()) {
+    b.m_connectionId = m_connections.createArray(2);
+    m_connections.append(b.m_connectionId, &b);
+  }
+  a.m_connectionId = b.m_connectionId;
+  m_connections.append(a.m_connectionId, &a);
+  visitArray(a, [&](auto& to) { visitArray(b, [&](auto const& from) { to.conform(from); }); });
+  return a.m_connectionId;
+}
+
+void ArrayContainer::disconnect(RawDataArrayBase& array) {
+  if (!array.isConnected()) return;
+  unsigned int const connection = array.m_connectionId;
+  if (m_connections[connection].size() > 2) {
+    m_connections.remove(connection, &array);
+    array.m_connectionId = NONE;
+  } else {
+    for (RawDataArrayBase* const member : m_connections[connection]) member->m_connectionId = NONE;
+    m_connections.deleteArray(connection);
+  }
+  updateIndexGroupIds();
+}
+
+void ArrayContainer::addDefaultToConnected(unsigned int connection, ArrayID const& except) {
+  forEachConnected(connection, [&](auto& array) {
+    if (array.id() != except) array.addDefault();
+  });
+}
+
+void ArrayContainer::duplicateInConnected(unsigned int connection, ArrayID const& except,
+                                          unsigned int id) {
+  forEachConnected(connection, [&](auto& array) {
+    if (array.id() != except) array.doDuplicate(id);
+  });
+}
+
+void ArrayContainer::removeFromConnected(unsigned int connection, unsigned int id) {
+  forEachConnected(connection, [&](auto& array) { array.doRemove(id); });
+}
+
+void ArrayContainer::reserveConnected(unsigned int connection, unsigned int n) {
+  forEachConnected(connection, [&](auto& array) { array.doReserve(n); });
+}
+
+void ArrayContainer::clearConnected(unsigned int connection) {
+  forEachConnected(connection, [&](auto& array) { array.doClear(); });
+}
+
+void ArrayContainer::compactConnected(unsigned int connection, unsigned int) const {
+  compactWithOthers(*m_connections[connection].front());
+}
+
+/// Compacts an array and those connected to it, then corrects every array that holds ids of their
+/// elements, once.
+void ArrayContainer::compactWithOthers(RawDataArrayBase& array) const {
+  Slots const& slots = visitArray(array, [](auto& a) -> Slots const& { return a; });
+  if (slots.isCompact()) return;
+  std::vector<SlotMove> const moves = compactingMoves(slots);
+  auto const compact = [&](auto& a) { a.doCompact(moves); };
+  if (array.isConnected()) {
+    forEachConnected(array.m_connectionId, compact);
+  } else {
+    visitArray(array, compact);
+  }
+  if (moves.empty()) return;
+  Renumbering const newIds(moves);
+  for (RawDataArrayBase* const other : allArrays()) {
+    if (other->isIndexing() && haveSameElements(*other->m_indexedArray, array)) {
+      visitArray(*other, [&](auto& a) { a.adjustIndices(newIds); });
+    }
+  }
+}
+
+void ArrayContainer::compact() const {
+  for (RawDataArrayBase* const array : allArrays()) compactWithOthers(*array);
+}
+
+bool ArrayContainer::isCompact() const {
+  std::vector<RawDataArrayBase*> const all = allArrays();
+  return std::all_of(all.begin(), all.end(), [](RawDataArrayBase* array) {
+    return visitArray(*array, [](auto const& a) { return a.isCompact(); });
+  });
+}
+
+unsigned int ArrayContainer::addToIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target) {
+  if (!target.isIndexed()) {
+    unsigned int const group = m_indexGroups.createArray(1);
+    for (RawDataArrayBase* const array : allArrays()) {
+      if (haveSameElements(*array, target)) array->m_indexGroupId = group;
+    }
+  }
+  std::span<RawDataArrayBase* const> const listed = m_indexGroups[target.m_indexGroupId];
+  if (std::find(listed.begin(), listed.end(), &indexing) == listed.end()) {
+    m_indexGroups.append(target.m_indexGroupId, &indexing);
+  }
+  return target.m_indexGroupId;
+}
+
+void ArrayContainer::removeFromIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target) {
+  if (indexing.m_indexedArray != &target) return;
+  indexing.m_indexedArray = nullptr;
+  leaveIndexGroups(indexing);
+}
+
+/// The array may stand in a group that its target no longer names, since a target names one only.
+void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
+  for (unsigned int group = m_indexGroups.nextUsed(0); group < m_indexGroups.numSlots();
+       group = m_indexGroups.nextUsed(group + 1)) {
+    m_indexGroups.remove(group, &array);
+    if (m_indexGroups[group].empty()) m_indexGroups.deleteArray(group);
+  }
+  updateIndexGroupIds();
+}
+
+/// Arrays keep their group as long as one of its members points to them or to an array connected to
+/// them. Those that lose it take another such group, if there is one.
+void ArrayContainer::updateIndexGroupIds() {
+  for (RawDataArrayBase* const array : allArrays()) {
+    if (!array->isIndexed()) continue;
+    unsigned int found = NONE;
+    m_indexGroups.forEachUsed([&](unsigned int group) {
+      bool const pointsHere =
+          std::ranges::any_of(m_indexGroups[group], [&](RawDataArrayBase const* member) {
+            return member->isIndexing() && haveSameElements(*member->m_indexedArray, *array);
+          });
+      if (pointsHere && (found == NONE || group == array->m_indexGroupId)) found = group;
+    });
+    array->m_indexGroupId = found;
+  }
+}
+
+/// Takes an array out of all relations, as it must be before it is deleted. False, with nothing
+/// changed, when others index into it and no connected array is left for them.
+bool ArrayContainer::release(RawDataArrayBase& array) {
+  std::vector<RawDataArrayBase*> followers = allArrays();
+  std::erase_if(followers, [&](auto const* other) { return other->m_indexedArray != &array; });
+  if (!followers.empty() && !array.isConnected()) return false;
+  disconnect(array);
+  leaveIndexGroups(array);
+  for (RawDataArrayBase* const follower : followers) follower->deindex();
+  return true;
+}
+
+void ArrayContainer::IndexUpdateCB::movedRangeElem(unsigned int newStart, unsigned int oldStart,
+                                                   unsigned int count) {
+  for (RawDataArrayBase* const array : (*m_groups)[m_group]) {
+    visitArray(*array, [&](auto& a) { a.adjustIndices(newStart, oldStart, count); });
+  }
+}
+
+}  // namespace pxg::geometry

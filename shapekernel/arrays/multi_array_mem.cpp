@@ -1,0 +1,312 @@
+#include "shapekernel/arrays/multi_array_mem.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <iostream>
+#include <span>
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Calls f with the values of a list and with the value in their type.
+template <typename F>
+auto withValues(MultiArrayMem::RawConstLocalArray const& list, unsigned long long value, F f) {
+  void* const first = const_cast<void*>(list[0]);
+  if (list.elementSize() == sizeof(unsigned int)) {
+    return f(std::span(static_cast<unsigned int*>(first), list.size()),
+             static_cast<unsigned int>(value));
+  }
+  return f(std::span(static_cast<unsigned long long*>(first), list.size()), value);
+}
+
+/// What caller-given sizes say of a list; there may be fewer than lists.
+unsigned int entry(Array<int> const& sizes, unsigned int id) {
+  return id < sizes.size() ? static_cast<unsigned int>(std::max(sizes[id], 0)) : 0;
+}
+
+/// The smallest above a number of bytes.
+std::size_t powerOfTwo(std::size_t bytes) {
+  return std::size_t(1) << std::bit_width(std::max<std::size_t>(bytes, 1));
+}
+
+}  // namespace
+
+MultiArrayMem::MultiArrayMem(MultiArrayMem const& other) : ArrayMemBase(other) { *this = other; }
+
+MultiArrayMem& MultiArrayMem::operator=(MultiArrayMem const& other) {
+  if (this == &other) return *this;
+  ArrayMemBase::operator=(other);
+  m_buffer.resize(other.m_usedSize);
+  if (other.m_usedSize) std::memcpy(m_buffer.data(), other.m_buffer.data(), other.m_usedSize);
+  m_usedSize = m_bufferSize = other.m_usedSize;
+  Slots::operator=(other);
+  m_infos = other.m_infos;
+  m_last = other.m_last;
+  m_sortLocalArrays = other.m_sortLocalArrays;
+  return *this;
+}
+
+unsigned int MultiArrayMem::createArray(unsigned int capacity) {
+  std::size_t const place = m_usedSize;
+  reallocData(place + std::size_t(capacity) * elementSize());
+  unsigned int id = m_firstFree;
+  if (isCompact()) {
+    id = numSlots();
+    m_infos.emplace_back();
+    appendSlot();
+  } else {
+    takeFreeSlot(&m_infos[id]);
+    m_infos[id] = {};
+  }
+  putLast(id, place);
+  return id;
+}
+
+void MultiArrayMem::deleteArray(unsigned int id) {
+  removeFromManagementInfo(id, m_infos[id]);
+  m_infos[id] = {};
+  freeSlot(id, &m_infos[id]);
+}
+
+void MultiArrayMem::putLast(unsigned int id, std::size_t place) {
+  LocalInfo& info = m_infos[id];
+  info.data = place;
+  info.prev = m_last;
+  info.next = NONE;
+  if (m_last != NONE) m_infos[m_last].next = id;
+  m_last = id;
+}
+
+void MultiArrayMem::removeFromManagementInfo(unsigned int id, LocalInfo& info) {
+  if (info.prev != NONE) m_infos[info.prev].next = info.next;
+  if (info.next != NONE) m_infos[info.next].prev = info.prev;
+  if (m_last == id) m_last = info.prev;
+}
+
+void MultiArrayMem::reallocData(unsigned long long bytes) {
+  if (bytes > m_buffer.size()) {
+    m_buffer.resize(std::max<std::size_t>(bytes, m_buffer.size() + m_buffer.size() / 2));
+  }
+  m_bufferSize = std::max<std::size_t>(m_bufferSize, bytes);
+  m_usedSize = bytes;
+}
+
+void MultiArrayMem::reallocLocal(LocalInfo& info, unsigned long long capacity) {
+  unsigned int const id = getArrayId(info);
+  if (id == m_last) {
+    reallocData(m_usedSize + (capacity - info.size) * elementSize());
+    return;
+  }
+  std::size_t const oldPlace = info.data, newPlace = m_usedSize;
+  reallocData(newPlace + capacity * elementSize());
+  std::byte* const data = m_buffer.data();
+  if (info.size) std::memcpy(data + newPlace, data + oldPlace, info.size * elementSize());
+  removeFromManagementInfo(id, info);
+  putLast(id, newPlace);
+}
+
+void MultiArrayMem::freeData() {
+  m_buffer = ByteBuffer();
+  m_usedSize = m_bufferSize = 0;
+}
+
+void MultiArrayMem::reserve(unsigned int n) {
+  m_infos.reserve(n);
+  m_valid.reserve(n);
+}
+
+void MultiArrayMem::clearAllLocalArrays() {
+  forEachUsed([&](unsigned int id) { m_infos[id].size = 0; });
+}
+
+void MultiArrayMem::clear() {
+  m_infos.clear();
+  clearSlots();
+  m_last = NONE;
+  freeData();
+}
+
+void MultiArrayMem::compact() {
+  if (!isCompact()) compact(compactingMoves(*this));
+}
+
+void MultiArrayMem::compact(std::vector<SlotMove> const& moves) {
+  for (SlotMove const& move : moves) {
+    std::copy_n(m_infos.begin() + move.oldStart, move.count, m_infos.begin() + move.newStart);
+  }
+  m_infos.resize(m_numUsed);
+  makeCompact(m_numUsed);
+  Renumbering const newIds(moves);
+  for (LocalInfo& info : m_infos) {
+    info.prev = newIds(info.prev);
+    info.next = newIds(info.next);
+  }
+  m_last = newIds(m_last);
+}
+
+template <typename Other>
+void MultiArrayMem::conformTo(Other const& other) {
+  forEachUsed([&](unsigned int id) {
+    if (!other.valid(id)) removeFromManagementInfo(id, m_infos[id]);
+  });
+  unsigned int const n = other.numSlots();
+  m_infos.resize(n);
+  for (unsigned int id = 0; id < n; ++id) {
+    if (!other.valid(id)) {
+      m_infos[id] = {};
+      setLink(&m_infos[id], other.nextFree(id));
+    } else if (!valid(id)) {
+      m_infos[id] = {};
+      putLast(id, m_usedSize);
+    }
+  }
+  Slots::operator=(other);
+}
+
+void MultiArrayMem::conform(MultiArrayMem const& other) { conformTo(other); }
+void MultiArrayMem::conform(SparseArrayMem<ArrayMem> const& other) { conformTo(other); }
+
+/// Moves the lists into a new buffer in the order of their ids, each with the room that is told.
+/// False, with nothing changed, without the memory for it.
+template <typename Room>
+bool MultiArrayMem::layOut(std::size_t bufferSize, Room numElements) {
+  ByteBuffer buffer;
+  if (!buffer.tryResize(bufferSize)) return false;
+  std::size_t place = 0;
+  m_last = NONE;
+  forEachUsed([&](unsigned int id) {
+    LocalInfo const& info = m_infos[id];
+    if (info.size) {
+      std::memcpy(buffer.data() + place, m_buffer.data() + info.data, info.size * elementSize());
+    }
+    putLast(id, place);
+    place += std::size_t(numElements(id)) * elementSize();
+  });
+  m_buffer = std::move(buffer);
+  m_bufferSize = bufferSize;
+  m_usedSize = place;
+  return true;
+}
+
+void MultiArrayMem::defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo) {
+  auto const room = [&](unsigned int id) { return std::max(size(id), minCapacity); };
+  std::size_t need = extra;
+  forEachUsed([&](unsigned int id) { need += room(id); });
+  need *= elementSize();
+  bool const keepSize = !forcePowerOfTwo && need <= m_bufferSize;
+  layOut(keepSize ? m_bufferSize : powerOfTwo(need), room);
+}
+
+void MultiArrayMem::globalReserve(unsigned int n, Array<int> const& capacities) {
+  if (n <= capacity()) return;
+  auto const room = [&](unsigned int id) { return std::max(size(id), entry(capacities, id)); };
+  std::size_t need = 0;
+  forEachUsed([&](unsigned int id) { need += room(id); });
+  if (!layOut(std::max<std::size_t>(n, need) * elementSize(), room)) throw std::bad_alloc();
+}
+
+void MultiArrayMem::globalResizeNoCopy(unsigned int n, Array<int> const& sizes) {
+  std::size_t need = 0;
+  forEachUsed([&](unsigned int id) { need += entry(sizes, id); });
+  std::size_t const bytes = std::max<std::size_t>(n, need) * elementSize();
+  m_buffer.resize(bytes);
+  m_usedSize = m_bufferSize = bytes;
+  m_last = NONE;
+  std::size_t place = 0;
+  forEachUsed([&](unsigned int id) {
+    m_infos[id].size = entry(sizes, id);
+    putLast(id, place);
+    place += m_infos[id].size * elementSize();
+  });
+}
+
+void MultiArrayMem::wastedMemory(std::size_t& used, std::size_t& wasted) const {
+  used = 0;
+  forEachUsed([&](unsigned int id) { used += m_infos[id].size * elementSize(); });
+  wasted = m_bufferSize - used;
+}
+
+void MultiArrayMem::setSortLocalArrays(bool sort) {
+  if (sort && !m_sortLocalArrays) forEachUsed([&](unsigned int id) { sortLocalArray(id); });
+  m_sortLocalArrays = sort;
+}
+
+void MultiArrayMem::sortLocalArray(unsigned int id) {
+  if (numComponents() != 1 || (elementSize() != 4 && elementSize() != 8)) return;
+  withValues(getArray(id), 0, [](auto list, auto) {
+    if (!std::is_sorted(list.begin(), list.end())) std::sort(list.begin(), list.end());
+  });
+}
+
+void MultiArrayMem::addLocalValue(unsigned int id, unsigned long long value) {
+  LocalInfo& info = m_infos[id];
+  if ((info.size + 1) * elementSize() > room(info)) {
+    reallocLocal(info, std::max(2 * info.size, 1ull));
+  }
+  ++info.size;
+  withValues(getArray(id), value, [&](auto list, auto v) {
+    auto place = list.end() - 1;
+    if (m_sortLocalArrays && list.size() > 1 && place[-1] > v) {
+      auto const behind = std::upper_bound(list.begin(), place, v);
+      std::move_backward(behind, place, list.end());
+      place = behind;
+    }
+    *place = v;
+  });
+}
+
+bool MultiArrayMem::removeLocalValue(unsigned int id, unsigned long long value) {
+  int const found = findLocalValue(getArray(id), value);
+  if (found < 0) return false;
+  withValues(getArray(id), value, [&](auto list, auto) {
+    auto const place = list.begin() + found;
+    if (m_sortLocalArrays) {
+      std::move(place + 1, list.end(), place);
+    } else {
+      *place = list.back();
+    }
+  });
+  --m_infos[id].size;
+  return true;
+}
+
+int MultiArrayMem::findLocalValue(RawConstLocalArray const& list, unsigned long long value) {
+  return withValues(list, value, [&](auto values, auto v) {
+    auto const found = list.memory().m_sortLocalArrays
+                           ? std::lower_bound(values.begin(), values.end(), v)
+                           : std::find(values.begin(), values.end(), v);
+    return found == values.end() || *found != v ? -1 : static_cast<int>(found - values.begin());
+  });
+}
+
+void MultiArrayMem::dprint() const {
+  printComponentType();
+  dprintRecords();
+  unsigned int ordinal = 0;
+  forEachUsed([&](unsigned int id) {
+    std::cerr << ordinal++ << " capacity(" << capacity(id) << ") : ";
+    printElements(size(id), [&](unsigned int i) { return (*this)(id, i); });
+  });
+}
+
+void MultiArrayMem::dprintRecords() const {
+  auto const begin = reinterpret_cast<std::uintptr_t>(m_buffer.data());
+  auto const pointer = [](std::uintptr_t p) { return reinterpret_cast<void const*>(p); };
+  std::cerr << " numArrays(" << numArrays() << ") data(" << pointer(begin) << ") dataEnd("
+            << pointer(begin + m_bufferSize) << ") lastArray(" << m_last << ")" << std::endl;
+  for (unsigned int id = 0; id < numSlots(); ++id) {
+    if (id) std::cerr << ", ";
+    if (valid(id)) {
+      std::cerr << "[data(" << (*this)(id, 0) << ") size(" << m_infos[id].size << ") prev("
+                << m_infos[id].prev << ") next(" << m_infos[id].next << ")]";
+    } else {
+      std::cerr << "[-]";
+    }
+  }
+  std::cerr << std::endl;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,417 @@
+// Arrays come and go.
+//
+// An array is created after those that it rests on. Then all arrays are tied to each other as the
+// table of standard arrays says; that also takes in what an earlier deletion has left alone.
+
+#include <algorithm>
+
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/mesh/standard_arrays.h"
+
+namespace pxg::geometry {
+
+using enum MeshArray;
+
+namespace {
+
+/// Calls f for one set, or for all when the set is 0xFFFFFFFF. False when a call says so or a set
+/// doesn't exist.
+template <typename F>
+bool forSets(unsigned int set, std::size_t numSets, F f) {
+  std::size_t const first = set == NO_ID ? 0 : set;
+  std::size_t const end = set == NO_ID ? numSets : std::size_t(set) + 1;
+  if (numSets == 0 || end > numSets) return false;
+  bool done = true;
+  for (std::size_t s = first; s < end; ++s) done &= f(static_cast<unsigned int>(s));
+  return done;
+}
+
+}  // namespace
+
+bool RawMesh::hasPoints() const { return m_points; }
+bool RawMesh::hasTriangles() const { return m_triangles; }
+bool RawMesh::hasEdges() const { return hasTriangles(); }
+bool RawMesh::hasNormals() const { return m_normals; }
+bool RawMesh::hasExplicitNormalIndices() const { return m_hasNormalIndices; }
+bool RawMesh::hasNeighbors() const { return m_edgeNeighbors; }
+bool RawMesh::hasBackRefs() const { return m_backRefs; }
+bool RawMesh::hasPointStates() const { return m_hasPointStates; }
+bool RawMesh::hasPointFeatures() const { return m_hasPointFeatures; }
+bool RawMesh::hasEdgeFeatures() const { return m_edgeFeatures; }
+bool RawMesh::hasTangentSpaces(unsigned int texUnit) const {
+  return m_tangents && m_tangentSpaceTexCoordSet == texUnit;
+}
+bool RawMesh::hasExplicitTangentSpaceIndices(unsigned int texUnit) const {
+  return m_hasTangentSpaceIndices && m_tangentSpaceTexCoordSet == texUnit;
+}
+bool RawMesh::hasTriangleFeatureArray() const { return m_triangleFeatures; }
+bool RawMesh::hasTriangleFaceIdxArray() const { return m_triangleFaceIndices; }
+bool RawMesh::hasTriangleGroupIdArray() const { return m_triangleGroupIds; }
+bool RawMesh::hasTexCoords(unsigned int set) const {
+  return set < m_texCoordSets.size() && m_texCoordSets[set].texCoords;
+}
+bool RawMesh::hasExplicitTexCoordIndices(unsigned int set) const {
+  return set < m_texCoordSets.size() && (m_texCoordIndexedMask >> set & 1);
+}
+bool RawMesh::hasTexCoordStates(unsigned int set) const {
+  return set < m_texCoordSets.size() && m_texCoordSets[set].states;
+}
+bool RawMesh::hasTexCoordBackRefs(unsigned int set) const {
+  return set < m_texCoordSets.size() && m_texCoordSets[set].backRefs;
+}
+bool RawMesh::hasTexCoordNeighbors(unsigned int set) const {
+  return set < m_texCoordSets.size() && m_texCoordSets[set].edgeNeighbors;
+}
+bool RawMesh::hasChartIdxArray(unsigned int set) const {
+  return set < m_texCoordSets.size() && m_texCoordSets[set].chartIndices;
+}
+bool RawMesh::hasColors(unsigned int set) const {
+  return set < m_colorSets.size() && m_colorSets[set].colors;
+}
+bool RawMesh::hasExplicitColorIndices(unsigned int set) const {
+  return set < m_colorSets.size() && (m_colorIndexedMask >> set & 1);
+}
+
+bool RawMesh::createPoints() { return hasPoints() || createStandardArray(POINTS); }
+bool RawMesh::createTriangles() { return hasTriangles() || createStandardArray(TRIANGLES); }
+bool RawMesh::createEdges() { return createTriangles(); }
+
+bool RawMesh::createNeighbors() {
+  return hasNeighbors() ||
+         ((!m_updateNeighbors || createBackRefs()) && createStandardArray(EDGE_NEIGHBORS));
+}
+bool RawMesh::createBackRefs() {
+  return hasBackRefs() || (createPointStates() && createStandardArray(BACK_REFS));
+}
+
+// States and features of a point share a word.
+bool RawMesh::createPointStateFeatureArray() {
+  return m_pointStates || createStandardArray(POINT_STATE);
+}
+bool RawMesh::createPointStates() {
+  if (!createPointStateFeatureArray()) return false;
+  m_hasPointStates = m_hasPointFeatures = true;
+  return true;
+}
+bool RawMesh::createPointFeatures() {
+  if (!createPointStateFeatureArray()) return false;
+  m_hasPointFeatures = true;
+  return true;
+}
+bool RawMesh::createEdgeFeatures() {
+  return hasEdgeFeatures() || (createBackRefs() && createStandardArray(EDGE_FEATURES));
+}
+
+bool RawMesh::createTriangleFeatureArray() {
+  return hasTriangleFeatureArray() || createStandardArray(TRIANGLE_FEATURES);
+}
+bool RawMesh::createTriangleFaceIdxArray() {
+  return hasTriangleFaceIdxArray() || createStandardArray(TRIANGLE_FACE_INDICES);
+}
+bool RawMesh::createTriangleGroupIdArray() {
+  return hasTriangleGroupIdArray() || createStandardArray(TRIANGLEGROUP_INDICES);
+}
+
+bool RawMesh::createNormals() { return hasNormals() || createStandardArray(NORMALS); }
+bool RawMesh::createNormalIndices() {
+  if (hasExplicitNormalIndices()) return true;
+  if (!createStandardArray(NORMAL_INDICES) || !createNormals()) return false;
+  copyCornersTo(*m_normalIndices);
+  return true;
+}
+
+bool RawMesh::createTangentSpaces(unsigned int texUnit) {
+  if (hasTangentSpaces(texUnit)) return true;
+  if (!createTexCoords(texUnit)) return false;
+  if (m_tangents && !deleteTangentSpaces()) return false;
+  if (m_hasTangentSpaceIndices) deleteStandardArray(TANGENTSPACE_INDICES);
+  if (!createStandardArray(TANGENTS) || !createStandardArray(BINORMALS)) return false;
+  m_tangentSpaceTexCoordSet = texUnit;
+  return true;
+}
+bool RawMesh::createTangentSpaceIndices(unsigned int texUnit) {
+  if (hasExplicitTangentSpaceIndices(texUnit)) return true;
+  if (!createTexCoordIndices(texUnit) || !createTangentSpaces(texUnit) ||
+      !createStandardArray(TANGENTSPACE_INDICES)) {
+    return false;
+  }
+  copyCornersTo(*m_tangentSpaceIndices);
+  return true;
+}
+
+bool RawMesh::createTexCoords(unsigned int set) {
+  return hasTexCoords(set) || createStandardArray(TEXCOORDS, set);
+}
+bool RawMesh::createTexCoordIndices(unsigned int set) {
+  if (hasExplicitTexCoordIndices(set)) return true;
+  if (!createStandardArray(TEXCOORD_INDICES, set) || !createTexCoords(set)) return false;
+  giveEachPointAValue(*m_texCoordSets[set].texCoords);
+  copyCornersTo(*m_texCoordSets[set].indices);
+  m_texCoordBBoxValidMask &= ~(1u << set);
+  m_texCoordNeighborInfoValidMask &= ~(1u << set);
+  return true;
+}
+bool RawMesh::createTexCoordStates(unsigned int set) {
+  return hasTexCoordStates(set) ||
+         (createTexCoords(set) && createStandardArray(TEXCOORD_STATES, set));
+}
+bool RawMesh::createTexCoordBackRefs(unsigned int set) {
+  return hasTexCoordBackRefs(set) ||
+         (createTexCoordStates(set) && createStandardArray(TEXCOORD_BACKREFS, set));
+}
+bool RawMesh::createTexCoordNeighbors(unsigned int set) {
+  return hasTexCoordNeighbors(set) ||
+         (createTexCoordIndices(set) && (!m_updateNeighbors || createTexCoordBackRefs(set)) &&
+          createStandardArray(TEXCOORD_EDGE_NEIGHBORS, set));
+}
+bool RawMesh::createChartIdxArray(unsigned int set) {
+  if (hasChartIdxArray(set)) return true;
+  // A copy can have the array of a set without texture coordinates.
+  bool const exists = set < m_texCoordSets.size() && findStandardArray(TEXCOORD_CHART_INDICES, set);
+  if (!exists && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
+  m_texCoordSets[set].chartIndices = findArray<unsigned int>(ID_TEXCOORD_CHART_INDICES[set]);
+  return true;
+}
+
+bool RawMesh::createColors(unsigned int set) {
+  if (hasColors(set)) return true;
+  if (!createStandardArray(COLORS, set)) return false;
+  m_colorSets[set].numComponents = 4;
+  return true;
+}
+bool RawMesh::createColorIndices(unsigned int set) {
+  if (hasExplicitColorIndices(set)) return true;
+  if (!createStandardArray(COLOR_INDICES, set) || !createColors(set)) return false;
+  giveEachPointAValue(*m_colorSets[set].colors);
+  copyCornersTo(*m_colorSets[set].indices);
+  return true;
+}
+
+bool RawMesh::deletePoints() { return deleteStandardArray(POINTS); }
+bool RawMesh::deleteTriangles() {
+  if (!deleteStandardArray(TRIANGLES)) return false;
+  m_validNeighborInfo = false;
+  m_texCoordNeighborInfoValidMask = 0;
+  for (TexCoordSetInfo& set : m_texCoordSets) {
+    if (set.backRefs) set.backRefs->clearAllLocalArrays();
+  }
+  if (m_backRefs) {
+    m_backRefs->clearAllLocalArrays();
+    m_backRefs->forEachUsed([this](unsigned int point) { updatePointState(point); });
+  }
+  return true;
+}
+bool RawMesh::deleteNeighbors() { return deleteStandardArray(EDGE_NEIGHBORS); }
+bool RawMesh::deleteBackRefs() { return deleteStandardArray(BACK_REFS); }
+bool RawMesh::deletePointStateFeatures() { return deleteStandardArray(POINT_STATE); }
+bool RawMesh::deleteEdgeFeatures() { return deleteStandardArray(EDGE_FEATURES); }
+bool RawMesh::deleteTriangleFeatureArray() { return deleteStandardArray(TRIANGLE_FEATURES); }
+bool RawMesh::deleteTriangleFaceIdxArray() { return deleteStandardArray(TRIANGLE_FACE_INDICES); }
+bool RawMesh::deleteTriangleGroupIdArray() { return deleteStandardArray(TRIANGLEGROUP_INDICES); }
+bool RawMesh::deleteNormals() { return deleteStandardArray(NORMALS); }
+bool RawMesh::deleteNormalIndices() { return deleteStandardArray(NORMAL_INDICES); }
+
+bool RawMesh::deleteTangentSpaces() {
+  if (!m_tangents) return false;
+  if (m_hasTangentSpaceIndices) deleteStandardArray(TANGENTSPACE_INDICES);
+  m_tangentSpaceTexCoordSet = NO_ID;
+  bool const hadBinormals = deleteStandardArray(BINORMALS);
+  return deleteStandardArray(TANGENTS) && hadBinormals;
+}
+bool RawMesh::deleteTangentSpaceIndices() {
+  if (!deleteStandardArray(TANGENTSPACE_INDICES)) return false;
+  m_tangentSpaceTexCoordSet = NO_ID;
+  return true;
+}
+
+bool RawMesh::deleteTexCoords(unsigned int set) {
+  bool const done = forSets(set, m_texCoordSets.size(), [this](unsigned int s) {
+    if (!deleteTexCoordStates(s) || !deleteTexCoordBackRefs(s) || !deleteTexCoordNeighbors(s) ||
+        !deleteTexCoordIndices(s) || !deleteStandardArray(TEXCOORDS, s)) {
+      return false;
+    }
+    m_texCoordBBoxValidMask &= ~(1u << s);
+    return true;
+  });
+  trimTexCoordSets();
+  return done;
+}
+bool RawMesh::deleteTexCoordIndices(unsigned int set) {
+  return forSets(set, m_texCoordSets.size(), [this](unsigned int s) {
+    if (!hasExplicitTexCoordIndices(s)) return true;
+    if (!deleteStandardArray(TEXCOORD_INDICES, s)) return false;
+    // What these say of the former coordinates is not to be followed any more.
+    if (hasTexCoordBackRefs(s)) m_texCoordSets[s].backRefs->clearAllLocalArrays();
+    m_texCoordNeighborInfoValidMask &= ~(1u << s);
+    return true;
+  });
+}
+bool RawMesh::deleteTexCoordStates(unsigned int set) {
+  return forSets(set, m_texCoordSets.size(), [this](unsigned int s) {
+    return !hasTexCoordStates(s) || deleteStandardArray(TEXCOORD_STATES, s);
+  });
+}
+bool RawMesh::deleteTexCoordBackRefs(unsigned int set) {
+  return forSets(set, m_texCoordSets.size(), [this](unsigned int s) {
+    return !hasTexCoordBackRefs(s) || deleteStandardArray(TEXCOORD_BACKREFS, s);
+  });
+}
+bool RawMesh::deleteTexCoordNeighbors(unsigned int set) {
+  return forSets(set, m_texCoordSets.size(), [this](unsigned int s) {
+    if (hasTexCoordNeighbors(s) && !deleteStandardArray(TEXCOORD_EDGE_NEIGHBORS, s)) return false;
+    m_texCoordNeighborInfoValidMask &= ~(1u << s);
+    return true;
+  });
+}
+bool RawMesh::deleteChartIdxArray(unsigned int set) {
+  bool const done = forSets(set, m_texCoordSets.size(), [this](unsigned int s) {
+    if (!hasChartIdxArray(s) || !deleteStandardArray(TEXCOORD_CHART_INDICES, s)) return false;
+    m_texCoordSets[s].charts.clear();
+    return true;
+  });
+  trimTexCoordSets();
+  return done;
+}
+
+bool RawMesh::deleteColors(unsigned int set) {
+  bool const done = forSets(set, m_colorSets.size(), [this](unsigned int s) {
+    if (!deleteColorIndices(s) || !deleteStandardArray(COLORS, s)) return false;
+    m_colorSets[s].numComponents = 0;
+    return true;
+  });
+  while (!m_colorSets.empty() && !m_colorSets.back().colors) m_colorSets.pop_back();
+  return done;
+}
+bool RawMesh::deleteColorIndices(unsigned int set) {
+  return forSets(set, m_colorSets.size(), [this](unsigned int s) {
+    return !hasExplicitColorIndices(s) || deleteStandardArray(COLOR_INDICES, s);
+  });
+}
+
+/// Sets stay in the list up to the last one with coordinates or charts.
+void RawMesh::trimTexCoordSets() {
+  while (!m_texCoordSets.empty() && !m_texCoordSets.back().texCoords &&
+         !m_texCoordSets.back().chartIndices) {
+    m_texCoordSets.pop_back();
+  }
+}
+
+bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
+  StandardArray const& array = standardArray(kind);
+  if (array.hasSets() && set >= MAX_SETS) return false;
+  if (kind == TRIANGLES || kind == POINT_STATE) {
+    if (!createPoints()) return false;
+  } else if (kind != POINTS && !createTriangles()) {
+    return false;
+  }
+
+  ArrayID const& id = standardArrayId(kind, set);
+  std::array<unsigned int, 4> defaultValue;
+  defaultValue.fill(array.defaultWord);
+  ArrayID const made =
+      array.hasLists()
+          ? createInternalMultiArray(array.type, array.numComponents, nullptr, id)
+          : createInternalArray(array.type, array.numComponents, defaultValue.data(), id);
+  if (made.isNull()) return false;
+
+  if (kind == COLORS || kind == COLOR_INDICES) {
+    if (m_colorSets.size() <= set) m_colorSets.resize(set + 1);
+  } else if (array.hasSets()) {
+    if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);
+  }
+  updateInternalArrayPointers();
+  tieStandardArrays();
+  return true;
+}
+
+bool RawMesh::deleteStandardArray(MeshArray kind, unsigned int set) {
+  ArrayID const& id = standardArrayId(kind, set);
+  return standardArray(kind).hasLists() ? deleteInternalMultiArray(id) : deleteInternalArray(id);
+}
+
+RawDataArrayBase* RawMesh::findStandardArray(MeshArray kind, unsigned int set) {
+  if (kind == NONE) return nullptr;
+  ArrayID const& id = standardArrayId(kind, standardArray(kind).hasSets() ? set : 0);
+  if (existsRawDataArray(id)) return &getArray(id);
+  return existsRawMultiDataArray(id) ? &getMultiArray(id) : nullptr;
+}
+
+void RawMesh::tieStandardArrays() {
+  std::size_t const numSets = std::max(m_texCoordSets.size(), m_colorSets.size());
+  auto const target = [this](MeshArray kind, unsigned int set) -> RawDataArrayBase* {
+    RawDataArrayBase* const array = findStandardArray(kind, set);
+    return !array && kind == TEXCOORD_INDICES ? m_triangles : array;
+  };
+  for (StandardArray const& row : standardArrays()) {
+    for (unsigned int set = 0; set < (row.hasSets() ? numSets : 1); ++set) {
+      RawDataArrayBase* const array = findStandardArray(row.kind, set);
+      if (!array) continue;
+      if (RawDataArrayBase* const leader = target(row.follows, set)) {
+        if (!findStandardArray(row.indexedBy, set)) {
+          array->connectTo(*leader);
+        } else if (array->isConnected() && array->connectionId() == leader->connectionId()) {
+          array->disconnect();
+        }
+      }
+      RawDataArrayBase* const indexed = target(row.indexesInto, set);
+      if (indexed && !array->isIndexing(*indexed)) {
+        array->deindex();
+        array->indexInto(*indexed);
+      }
+    }
+  }
+}
+
+/// The new ones are zero.
+template <typename T>
+void RawMesh::giveEachPointAValue(DataArray<T>& values) const {
+  if (m_points->empty()) return;
+  values.reserve(m_points->size());
+  while (values.size() < m_points->size() || values.currentMaxId() < m_points->currentMaxId()) {
+    values.add(T());
+  }
+}
+
+/// Both arrays have the same slots, the free ones included.
+void RawMesh::copyCornersTo(Triples& indices) const {
+  std::ranges::copy(m_triangles->slots(), indices.data());
+}
+
+ArrayID RawMesh::createInternalArray(ComponentType type, unsigned int numComponents,
+                                     void const* defaultValue, ArrayID const& id) {
+  return createArray(type, numComponents, defaultValue, id);
+}
+ArrayID RawMesh::createInternalMultiArray(ComponentType type, unsigned int numComponents,
+                                          void const* defaultValue, ArrayID const& id) {
+  return createMultiArray(type, numComponents, defaultValue, id);
+}
+
+bool RawMesh::deleteInternalArray(ArrayID const& id) {
+  if (!ArrayContainer::deleteArray(id)) return false;
+  updateInternalArrayPointers();
+  tieStandardArrays();
+  return true;
+}
+bool RawMesh::deleteInternalMultiArray(ArrayID const& id) {
+  if (!ArrayContainer::deleteMultiArray(id)) return false;
+  updateInternalArrayPointers();
+  tieStandardArrays();
+  return true;
+}
+bool RawMesh::deleteArray(ArrayID const& id) { return deleteInternalArray(id); }
+bool RawMesh::deleteMultiArray(ArrayID const& id) { return deleteInternalMultiArray(id); }
+
+unsigned int RawMesh::connectToPoints(RawDataArrayBase& array) {
+  return array.connectTo(*m_points);
+}
+unsigned int RawMesh::connectToTriangles(RawDataArrayBase& array) {
+  return array.connectTo(*m_triangles);
+}
+unsigned int RawMesh::indexIntoPoints(RawDataArrayBase& array) {
+  return array.indexInto(*m_points);
+}
+unsigned int RawMesh::indexIntoTriangles(RawDataArrayBase& array) {
+  return array.indexInto(*m_triangles);
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,113 @@
+// What triangles show at their corners: normals, tangents, texture coordinates and colours.
+//
+// RawMesh::forEachAttribute hands them one by one to the same code, so that an operation on a mesh
+// is written once for all of them:
+//
+//   mesh.forEachAttribute([&](auto& attribute) { attribute.put(point, attribute.at(edge, t)); });
+
+#pragma once
+
+#include <limits>
+#include <type_traits>
+
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/mesh/standard_arrays.h"
+
+namespace pxg::geometry {
+
+template <typename T>
+class CornerAttribute {
+ public:
+  using Triples = DataArray<Vec3<unsigned int>>;
+
+  /// boxIsValid is the mask of sets whose boxes are up to date, null when the values have no box.
+  CornerAttribute(MeshArray kind, unsigned int set, DataArray<T>& values, Triples& indices,
+                  bool isIndexed, unsigned int* boxIsValid)
+      : m_kind(kind),
+        m_set(set),
+        m_values(&values),
+        m_indices(&indices),
+        m_isIndexed(isIndexed),
+        m_boxIsValid(boxIsValid) {}
+
+  /// Which array holds the values: NORMALS, TANGENTS, TEXCOORDS or COLORS.
+  MeshArray kind() const { return m_kind; }
+  unsigned int set() const { return m_set; }
+  /// Whether triangles have value ids of their own. Otherwise the values go by point id, and the
+  /// triples of ids are the triangles themselves.
+  bool isIndexed() const { return m_isIndexed; }
+
+  DataArray<T> const& values() const { return *m_values; }
+  DataArray<T>& values() {
+    if (m_boxIsValid) *m_boxIsValid &= ~(1u << m_set);
+    return *m_values;
+  }
+  Triples const& indices() const { return *m_indices; }
+  Triples& indices() { return *m_indices; }
+
+  // At the corner where an edge starts, in the triangle of the edge.
+  unsigned int id(unsigned int edge) const { return indices().components()[edge]; }
+  unsigned int& id(unsigned int edge) { return indices().components()[edge]; }
+  T const& value(unsigned int edge) const { return values()[id(edge)]; }
+
+  /// (1 - t) times the value at the start plus t times that at the end.
+  T at(unsigned int edge, float t) const {
+    return finished(value(edge) * (1 - t) + value(edge::next(edge)) * t);
+  }
+  /// The sum of the values at the three corners, each times its weight.
+  T at(unsigned int triangle, Vec3<float> const& weights) const {
+    unsigned int const e = 3 * triangle;
+    return finished(value(e) * weights.x + value(e + 1) * weights.y + value(e + 2) * weights.z);
+  }
+
+  /// Gives the value to a point, or adds it for triangles to refer to when they have ids of their
+  /// own. Returns its id.
+  unsigned int put(unsigned int point, T const& value) {
+    if (m_isIndexed) return values().add(value);
+    values()[point] = value;
+    return point;
+  }
+
+ private:
+  T finished(T value) const {
+    if (m_kind == MeshArray::NORMALS) value.normalize(std::numeric_limits<float>::epsilon());
+    return value;
+  }
+
+  MeshArray m_kind;
+  unsigned int m_set;
+  DataArray<T>* m_values;
+  Triples* m_indices;
+  bool m_isIndexed;
+  unsigned int* m_boxIsValid;
+};
+
+template <typename F>
+void RawMesh::forEachAttribute(F&& f) {
+  auto const visit = [&](MeshArray kind, unsigned int set, auto* values, Triples* indices,
+                         bool isIndexed, unsigned int* boxIsValid = nullptr) {
+    if (!values || !indices) return;
+    CornerAttribute attribute(kind, set, *values, *indices, isIndexed, boxIsValid);
+    f(attribute);
+  };
+  visit(MeshArray::NORMALS, 0, m_normals, m_normalIndices, m_hasNormalIndices);
+  // Without ids of their own tangents go by point id, but there is not one for each point.
+  if (m_hasTangentSpaceIndices) {
+    visit(MeshArray::TANGENTS, m_tangentSpaceTexCoordSet, m_tangents, m_tangentSpaceIndices, true);
+  }
+  for (unsigned int s = 0; s < m_texCoordSets.size(); ++s) {
+    visit(MeshArray::TEXCOORDS, s, m_texCoordSets[s].texCoords, m_texCoordSets[s].indices,
+          hasExplicitTexCoordIndices(s), &m_texCoordBBoxValidMask);
+  }
+  for (unsigned int s = 0; s < m_colorSets.size(); ++s) {
+    visit(MeshArray::COLORS, s, m_colorSets[s].colors, m_colorSets[s].indices,
+          hasExplicitColorIndices(s));
+  }
+}
+
+template <typename F>
+void RawMesh::forEachAttribute(F&& f) const {
+  const_cast<RawMesh*>(this)->forEachAttribute([&](auto const& attribute) { f(attribute); });
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,132 @@
+#include "shapekernel/mesh/raw_mesh.h"
+
+#include "shapekernel/mesh/raw_mesh_base.h"
+
+namespace pxg::geometry {
+
+static_assert(!std::is_abstract_v<RawMesh> && !std::is_abstract_v<RawMeshBase>);
+
+RawMesh::RawMesh(int createFlags)
+    : m_id(VrnUuid::createRandom()), m_updateNeighbors((createFlags & CREATE_NEIGHBORS) != 0) {
+  if (createFlags & CREATE_POINTS) createPoints();
+  if (createFlags & CREATE_TRIANGLES) createTriangles();
+  if (createFlags & CREATE_NEIGHBORS) {
+    createNeighbors();
+    createBackRefs();
+  }
+  if (createFlags & CREATE_NORMALS) createNormals();
+  if (createFlags & CREATE_NORMAL_INDICES) createNormalIndices();
+}
+
+RawMesh::RawMesh(RawMesh const& other) : IRawMesh(), ArrayContainer(other) {
+  RawMesh::copyMembers(other);
+  RawMesh::updateInternalArrayPointers();
+}
+
+RawMesh& RawMesh::operator=(RawMesh const& other) {
+  if (this == &other) return *this;
+  ArrayContainer::operator=(other);
+  copyMembers(other);
+  updateInternalArrayPointers();
+  return *this;
+}
+
+RawMesh::~RawMesh() = default;
+
+void RawMesh::clear() {
+  ArrayContainer::clear();
+  m_texCoordSets.clear();
+  m_colorSets.clear();
+  m_tangentSpaceTexCoordSet = NO_ID;
+  m_updateNeighbors = false;
+  m_texCoordBBoxValidMask = 0;
+  m_texCoordNeighborInfoValidMask = 0;
+  m_bboxValid = false;
+  updateInternalArrayPointers();
+}
+
+void RawMesh::copyMembers(RawMesh const& other) {
+  m_hasPointStates = other.m_hasPointStates;
+  m_hasPointFeatures = other.m_hasPointFeatures;
+  m_updateNeighbors = other.m_updateNeighbors;
+  m_validNeighborInfo = other.m_validNeighborInfo;
+  m_texCoordBBoxValidMask = other.m_texCoordBBoxValidMask;
+  m_texCoordNeighborInfoValidMask = other.m_texCoordNeighborInfoValidMask;
+  m_bboxValid = other.m_bboxValid;
+  m_bbox = other.m_bbox;
+  m_tangentSpaceTexCoordSet = other.m_tangentSpaceTexCoordSet;
+  m_updatePointStateFeatureMask = other.m_updatePointStateFeatureMask;
+
+  m_texCoordSets.assign(other.m_texCoordSets.size(), {});
+  for (std::size_t s = 0; s < m_texCoordSets.size(); ++s) {
+    m_texCoordSets[s].bbox = other.m_texCoordSets[s].bbox;
+    m_texCoordSets[s].charts = other.m_texCoordSets[s].charts;
+  }
+  m_colorSets.assign(other.m_colorSets.size(), {});
+  for (std::size_t s = 0; s < m_colorSets.size(); ++s) {
+    m_colorSets[s].numComponents = other.m_colorSets[s].numComponents;
+  }
+}
+
+void RawMesh::updateInternalArrayPointers() {
+  m_points = findArray<Vec3<float>>(ID_POINTS);
+  m_triangles = findArray<Vec3<unsigned int>>(ID_TRIANGLES);
+  m_edgeNeighbors = findArray<Vec3<unsigned int>>(ID_EDGE_NEIGHBORS);
+  m_backRefs = findMultiArray<unsigned int>(ID_BACK_REFS);
+  m_pointStates = findArray<unsigned int>(ID_POINT_STATE);
+  m_edgeFeatures = findArray<Vec3<unsigned int>>(ID_EDGE_FEATURES);
+  m_triangleFeatures = findArray<unsigned int>(ID_TRIANGLE_FEATURES);
+  m_triangleFaceIndices = findArray<unsigned int>(ID_TRIANGLE_FACE_INDICES);
+  m_triangleGroupIds = findArray<unsigned int>(ID_TRIANGLEGROUP_INDICES);
+
+  // Fetches the index triples of an attribute and tells whether it has any of its own.
+  auto const fetchIndices = [this](Triples*& indices, ArrayID const& id, bool hasValues) {
+    Triples* const own = findArray<Vec3<unsigned int>>(id);
+    indices = own ? own : hasValues ? m_triangles : nullptr;
+    return own != nullptr;
+  };
+
+  m_normals = findArray<Vec3<float>>(ID_NORMALS);
+  m_hasNormalIndices = fetchIndices(m_normalIndices, ID_NORMAL_INDICES, m_normals);
+
+  m_tangents = findArray<Vec3<float>>(ID_TANGENTS);
+  m_binormals = findArray<Vec3<float>>(ID_BINORMALS);
+  m_hasTangentSpaceIndices =
+      fetchIndices(m_tangentSpaceIndices, ID_TANGENTSPACE_INDICES, m_tangents);
+
+  m_texCoordIndexedMask = 0;
+  for (std::size_t s = 0; s < m_texCoordSets.size(); ++s) {
+    TexCoordSetInfo& set = m_texCoordSets[s];
+    set.texCoords = findArray<Vec2<float>>(ID_TEXCOORDS[s]);
+    bool const isIndexed = fetchIndices(set.indices, ID_TEXCOORD_INDICES[s], set.texCoords);
+    m_texCoordIndexedMask |= static_cast<unsigned int>(isIndexed) << s;
+    set.backRefs = findMultiArray<unsigned int>(ID_TEXCOORD_BACKREFS[s]);
+    set.states = findArray<unsigned int>(ID_TEXCOORD_STATES[s]);
+    set.edgeNeighbors = findArray<Vec3<unsigned int>>(ID_TEXCOORD_EDGE_NEIGHBORS[s]);
+    // Charts without texture coordinates stay with the mesh that made them; its copies have none.
+    Words* const chartIndices = findArray<unsigned int>(ID_TEXCOORD_CHART_INDICES[s]);
+    if (set.texCoords || !chartIndices) set.chartIndices = chartIndices;
+  }
+
+  m_colorIndexedMask = 0;
+  for (std::size_t s = 0; s < m_colorSets.size(); ++s) {
+    ColorSetInfo& set = m_colorSets[s];
+    set.colors = findArray<Vec4<float>>(ID_COLORS[s]);
+    bool const isIndexed = fetchIndices(set.indices, ID_COLOR_INDICES[s], set.colors);
+    m_colorIndexedMask |= static_cast<unsigned int>(isIndexed) << s;
+  }
+
+  if (!m_edgeNeighbors) m_validNeighborInfo = false;
+  if (!m_pointStates) m_hasPointStates = m_hasPointFeatures = false;
+}
+
+Topology RawMesh::topology() const {
+  return {m_triangles, m_backRefs, m_edgeNeighbors, m_edgeFeatures, m_pointStates};
+}
+
+Topology RawMesh::texCoordTopology(unsigned int set) const {
+  TexCoordSetInfo const& info = m_texCoordSets[set];
+  return {info.indices, info.backRefs, info.edgeNeighbors, nullptr, info.states};
+}
+
+}  // namespace pxg::geometry

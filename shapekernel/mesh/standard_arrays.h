@@ -1,0 +1,68 @@
+// The arrays that a mesh knows by name: what each holds and which other array it goes with.
+
+#pragma once
+
+#include <span>
+
+#include "shapekernel/arrays/array_container.h"
+#include "shapekernel/mesh/edge.h"
+
+namespace pxg::geometry {
+
+/// From TEXCOORDS on there is one array for each of eight sets.
+enum class MeshArray : unsigned int {
+  POINTS,
+  TRIANGLES,
+  EDGE_NEIGHBORS,
+  BACK_REFS,
+  POINT_STATE,
+  NORMALS,
+  NORMAL_INDICES,
+  EDGE_FEATURES,
+  TANGENTS,
+  BINORMALS,
+  TANGENTSPACE_INDICES,
+  TRIANGLE_FEATURES,
+  TRIANGLE_FACE_INDICES,
+  TRIANGLEGROUP_INDICES,
+  CHART_INDICES,
+  TEXCOORDS,
+  TEXCOORD_INDICES,
+  TEXCOORD_CHART_INDICES,
+  TEXCOORD_BACKREFS,
+  TEXCOORD_STATES,
+  TEXCOORD_EDGE_NEIGHBORS,
+  COLORS,
+  COLOR_INDICES,
+  NONE,
+};
+
+struct StandardArray {
+  MeshArray kind;
+  char const* name;  // to which a set adds its number
+  ArrayMemBase::ComponentType type;
+  unsigned int numComponents;
+  unsigned int defaultWord;  // every component of a new element
+  // Where a texture-coordinate set has no index triples, the triangles take their place.
+  MeshArray follows;      // the array whose elements it has, hole by hole
+  MeshArray indexesInto;  // the array whose ids it holds
+  // The index triples that, once they exist, free it from what it follows.
+  MeshArray indexedBy = MeshArray::NONE;
+
+  constexpr bool hasSets() const { return kind >= MeshArray::TEXCOORDS; }
+  /// Holds a list for each element.
+  bool hasLists() const {
+    return kind == MeshArray::BACK_REFS || kind == MeshArray::TEXCOORD_BACKREFS;
+  }
+};
+
+/// One row for each kind, in their order.
+std::span<StandardArray const> standardArrays();
+inline StandardArray const& standardArray(MeshArray kind) {
+  return standardArrays()[static_cast<unsigned int>(kind)];
+}
+
+/// What files call the array.
+ArrayID const& standardArrayId(MeshArray kind, unsigned int set = 0);
+
+}  // namespace pxg::geometry

@@ -1,0 +1,239 @@
+#include "shapekernel/spatial/primitive_bvh.h"
+
+#include <array>
+
+namespace pxg::geometry {
+
+namespace {
+
+template <typename Iterator>
+auto unionBox(Iterator begin, Iterator end) {
+  decltype(begin->box) box;
+  for (Iterator p = begin; p != end; ++p) box.extend(p->box);
+  return box;
+}
+
+/// The lower axis where extents are equal.
+template <typename V>
+int longestAxis(BoundingBox<V> const& box) {
+  V const extent = box.max - box.min;
+  int axis = 0;
+  for (int k = 1; k < V::DIMENSION; ++k) {
+    if (extent[k] > extent[axis]) axis = k;
+  }
+  return axis;
+}
+
+/// What is not a number counts as 0, so that centroids always have an order.
+template <typename V>
+typename V::Scalar centroid(BoundingBox<V> const& box, int axis) {
+  using T = typename V::Scalar;
+  T const c = (box.min[axis] + box.max[axis]) * T(0.5);
+  return c == c ? c : T(0);
+}
+
+template <typename Iterator>
+Iterator medianSplit(Iterator begin, Iterator end, int axis) {
+  Iterator const middle = begin + (end - begin) / 2;
+  std::nth_element(begin, middle, end, [axis](auto const& a, auto const& b) {
+    return centroid(a.box, axis) < centroid(b.box, axis);
+  });
+  return middle;
+}
+
+/// The surface of a box, or the outline of a flat one; 0 when it is empty.
+template <typename V>
+typename V::Scalar area(BoundingBox<V> const& box) {
+  V const d = box.max - box.min;
+  if (d.x < 0) return 0;
+  if constexpr (V::DIMENSION == 2) {
+    return 2 * (d.x + d.y);
+  } else {
+    return 2 * (d.x * d.y + d.x * d.z + d.y * d.z);
+  }
+}
+
+template <typename V>
+bool meets(BoundingSphere<V> const& sphere, BoundingBox<V> const& box) {
+  using T = typename V::Scalar;
+  T sqrDist = 0;
+  for (int k = 0; k < V::DIMENSION; ++k) {
+    T const c = sphere.center[k];
+    T const d = box.min[k] > c ? box.min[k] - c : c > box.max[k] ? c - box.max[k] : T(0);
+    sqrDist += d * d;
+  }
+  return sphere.radius * sphere.radius >= sqrDist - std::numeric_limits<T>::epsilon();
+}
+
+template <typename V>
+bool overlap(BoundingBox<V> const& a, BoundingBox<V> const& b) {
+  for (int k = 0; k < V::DIMENSION; ++k) {
+    if (a.min[k] > b.max[k] || b.min[k] > a.max[k]) return false;
+  }
+  return true;
+}
+
+/// Visits the primitives of all leaves that meet the sphere, from right to left. Even an infinite
+/// sphere meets no empty box.
+template <typename Nodes, typename V, typename Visit>
+void visitLeaves(Nodes const& nodes, BoundingSphere<V> const& sphere, unsigned int node,
+                 Visit const& visit) {
+  while (meets(sphere, nodes[node].box)) {
+    if (nodes[node].isLeaf()) {
+      if (!nodes[node].box.isEmpty()) visit(nodes[node].left);
+      return;
+    }
+    visitLeaves(nodes, sphere, nodes[node].right, visit);
+    node = nodes[node].left;
+  }
+}
+
+}  // namespace
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::build(std::vector<BuildPrimitive>& primitives, int method) {
+  nodes.clear();
+  nodes.reserve(2 * primitives.size() + 1);
+  nodes.emplace_back();
+  buildRec(primitives, primitives.begin(), primitives.end(), 0, method);
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>& primitives, Iterator begin,
+                                      Iterator end, int node, int method) {
+  Iterator split = end;
+  if (end - begin > 1) {
+    split = method == 1   ? splitAtCenter(begin, end)
+            : method == 2 ? splitSAH(begin, end)
+                          : splitEqualCount(begin, end);
+  }
+  if (split == begin || split == end) {
+    nodes[node].box = unionBox(begin, end);
+    if (begin != end) nodes[node].left = begin->index;
+    return;
+  }
+  auto const addChild = [&](Iterator first, Iterator last) {
+    auto const child = static_cast<unsigned int>(nodes.size());
+    nodes.emplace_back();
+    buildRec(primitives, first, last, static_cast<int>(child), method);
+    nodes[node].box.extend(nodes[child].box);
+    return child;
+  };
+  nodes[node].left = addChild(begin, split);
+  nodes[node].right = addChild(split, end);
+}
+
+template <typename T>
+auto IndexedPrimitiveBVH<T>::splitEqualCount(Iterator begin, Iterator end) const -> Iterator {
+  return medianSplit(begin, end, longestAxis(unionBox(begin, end)));
+}
+
+template <typename T>
+auto IndexedPrimitiveBVH<T>::splitAtCenter(Iterator begin, Iterator end) const -> Iterator {
+  BoundingBox<T> const box = unionBox(begin, end);
+  int const axis = longestAxis(box);
+  auto const center = centroid(box, axis);
+  Iterator const split = std::partition(
+      begin, end, [&](BuildPrimitive const& p) { return centroid(p.box, axis) < center; });
+  return split != begin && split != end ? split : medianSplit(begin, end, axis);
+}
+
+/// Sorts the primitives into 16 bins along the longest axis and splits between those two where
+/// count times area, summed over both sides, is smallest.
+template <typename T>
+auto IndexedPrimitiveBVH<T>::splitSAH(Iterator begin, Iterator end) const -> Iterator {
+  using Scalar = typename T::Scalar;
+  constexpr int NUM_BINS = 16;
+  struct Bin {
+    BoundingBox<T> box;
+    std::size_t count = 0;
+
+    void add(Bin const& other) {
+      box.extend(other.box);
+      count += other.count;
+    }
+    Scalar cost() const { return static_cast<Scalar>(count) * area(box); }
+  };
+
+  BoundingBox<T> const box = unionBox(begin, end);
+  if (box.isEmpty()) return begin;
+  int const axis = longestAxis(box);
+  Scalar const start = box.min[axis], extent = box.max[axis] - start;
+  // Without an extent, or with a centroid outside, the first or the last bin takes the primitive.
+  auto const binOf = [&](BuildPrimitive const& p) {
+    Scalar const place = (centroid(p.box, axis) - start) / extent * NUM_BINS;
+    return !(place > 0) ? 0 : place >= NUM_BINS ? NUM_BINS - 1 : static_cast<int>(place);
+  };
+
+  std::array<Bin, NUM_BINS> bins;
+  for (Iterator p = begin; p != end; ++p) bins[binOf(*p)].add({p->box, 1});
+
+  std::array<Bin, NUM_BINS> fromRight = bins;
+  for (int i = NUM_BINS - 2; i > 0; --i) fromRight[i].add(fromRight[i + 1]);
+  Bin left;
+  int best = 0;
+  Scalar lowest = std::numeric_limits<Scalar>::max();
+  for (int i = 0; i < NUM_BINS - 1; ++i) {
+    left.add(bins[i]);
+    Scalar const cost = left.cost() + fromRight[i + 1].cost();
+    if (cost < lowest) {
+      lowest = cost;
+      best = i;
+    }
+  }
+  Iterator const split =
+      std::partition(begin, end, [&](BuildPrimitive const& p) { return binOf(p) <= best; });
+  return split != begin && split != end ? split : medianSplit(begin, end, axis);
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::getIntersectingLeafNodes(std::vector<unsigned int>& out,
+                                                      BoundingSphere<T> const& sphere) const {
+  out.clear();
+  if (!empty()) getIntersectingLeafNodesRec(out, sphere, 0);
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::getIntersectingLeafNodes(std::vector<unsigned int>& out,
+                                                      BoundingSphere<T> const& sphere, void* user,
+                                                      Filter filter) const {
+  out.clear();
+  if (!empty()) getIntersectingLeafNodesRec(out, sphere, 0, user, filter);
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::getIntersectingLeafNodesRec(std::vector<unsigned int>& out,
+                                                         BoundingSphere<T> const& sphere,
+                                                         unsigned int node) const {
+  visitLeaves(nodes, sphere, node, [&](unsigned int primitive) { out.push_back(primitive); });
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::getIntersectingLeafNodesRec(std::vector<unsigned int>& out,
+                                                         BoundingSphere<T> const& sphere,
+                                                         unsigned int node, void* user,
+                                                         Filter const& filter) const {
+  visitLeaves(nodes, sphere, node, [&](unsigned int primitive) {
+    if (filter(user, sphere, primitive)) out.push_back(primitive);
+  });
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::getNodeRec(unsigned int& nodeOut, unsigned int primitive,
+                                        unsigned int node, BoundingBox<T> const& box) const {
+  Node const& n = nodes[node];
+  if (!overlap(n.box, box)) return;
+  if (n.isLeaf()) {
+    if (n.left == primitive) nodeOut = node;
+    return;
+  }
+  getNodeRec(nodeOut, primitive, n.left, box);
+  getNodeRec(nodeOut, primitive, n.right, box);
+}
+
+template class IndexedPrimitiveBVH<math::Vec2<float>>;
+template class IndexedPrimitiveBVH<math::Vec2<double>>;
+template class IndexedPrimitiveBVH<math::Vec3<float>>;
+template class IndexedPrimitiveBVH<math::Vec3<double>>;
+
+}  // namespace pxg::geometry

@@ -1,0 +1,103 @@
+// A bounding-volume hierarchy over primitives of which it knows only their boxes and numbers.
+//
+// A query names the primitives whose boxes come near to a point; the exact test is the caller's.
+
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "shapekernel/foundation/bounding_box.h"
+#include "shapekernel/foundation/export.h"
+
+namespace pxg::math {
+
+template <typename V>
+struct BoundingSphere {
+  V center;
+  typename V::Scalar radius;
+
+  BoundingSphere(V const& center_, typename V::Scalar radius_) : center(center_), radius(radius_) {}
+};
+
+}  // namespace pxg::math
+
+namespace pxg::geometry {
+
+using math::BoundingSphere;
+
+template <typename T>
+class IndexedPrimitiveBVH {
+ public:
+  /// A primitive as the caller describes it.
+  struct BuildPrimitive {
+    BoundingBox<T> box;
+    unsigned int index = 0;
+  };
+
+  struct Node {
+    BoundingBox<T> box;
+    unsigned int left = 0xFFFFFFFF;   // the left child, or a leaf's primitive
+    unsigned int right = 0xFFFFFFFF;  // the right child, or 0xFFFFFFFF in a leaf
+
+    bool isLeaf() const { return right == 0xFFFFFFFF; }
+  };
+
+  IndexedPrimitiveBVH() = default;
+  IndexedPrimitiveBVH(IndexedPrimitiveBVH const&) = default;
+  IndexedPrimitiveBVH(IndexedPrimitiveBVH&&) noexcept = default;
+  IndexedPrimitiveBVH& operator=(IndexedPrimitiveBVH const&) = default;
+  IndexedPrimitiveBVH& operator=(IndexedPrimitiveBVH&& other) noexcept {
+    if (this != &other) nodes = std::move(other.nodes);
+    return *this;
+  }
+  ~IndexedPrimitiveBVH() = default;
+
+  /// Method 1 splits at the centre, 2 by the surface-area heuristic, any other into halves of equal
+  /// count. The primitives, at most 2^30, are left in the order of the leaves.
+  void build(std::vector<BuildPrimitive>& primitives, int method);
+
+  BoundingBox<T> boundingBox() const { return empty() ? BoundingBox<T>() : nodes[0].box; }
+  /// True until the first build, even one over no primitives.
+  bool empty() const { return nodes.empty(); }
+
+  /// The primitives whose boxes come within the sphere.
+  void getIntersectingLeafNodes(std::vector<unsigned int>& out,
+                                BoundingSphere<T> const& sphere) const;
+
+  using Filter = std::function<bool(void*, BoundingSphere<T> const&, unsigned int)>;
+  /// Only those that the filter accepts; it is handed the user pointer, the sphere and a primitive.
+  void getIntersectingLeafNodes(std::vector<unsigned int>& out, BoundingSphere<T> const& sphere,
+                                void* user, Filter filter) const;
+
+ protected:
+  using Iterator = typename std::vector<BuildPrimitive>::iterator;
+
+  void buildRec(std::vector<BuildPrimitive>& primitives, Iterator begin, Iterator end, int node,
+                int method);
+
+  // These reorder a range and return the start of its right part.
+  Iterator splitAtCenter(Iterator begin, Iterator end) const;
+  Iterator splitSAH(Iterator begin, Iterator end) const;
+  Iterator splitEqualCount(Iterator begin, Iterator end) const;
+
+  void getIntersectingLeafNodesRec(std::vector<unsigned int>& out, BoundingSphere<T> const& sphere,
+                                   unsigned int node) const;
+  void getIntersectingLeafNodesRec(std::vector<unsigned int>& out, BoundingSphere<T> const& sphere,
+                                   unsigned int node, void* user, Filter const& filter) const;
+
+  /// Searches below a node for the leaf that holds the primitive, in nodes whose boxes meet the
+  /// given one. Without such a leaf, nodeOut keeps its value.
+  void getNodeRec(unsigned int& nodeOut, unsigned int primitive, unsigned int node,
+                  BoundingBox<T> const& box) const;
+
+  /// Node 0 is the root; a build numbers the nodes in preorder.
+  std::vector<Node> nodes;
+};
+
+extern template class SHAPEKERNEL_EXPORT IndexedPrimitiveBVH<math::Vec2<float>>;
+extern template class SHAPEKERNEL_EXPORT IndexedPrimitiveBVH<math::Vec2<double>>;
+extern template class SHAPEKERNEL_EXPORT IndexedPrimitiveBVH<math::Vec3<float>>;
+extern template class SHAPEKERNEL_EXPORT IndexedPrimitiveBVH<math::Vec3<double>>;
+
+}  // namespace pxg::geometry

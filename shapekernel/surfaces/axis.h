@@ -1,0 +1,60 @@
+#pragma once
+
+#include "shapekernel/curves/knot_vector.h"
+#include "shapekernel/foundation/array.h"
+#include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/vector.h"
+#include "shapekernel/surfaces/basis.h"
+
+namespace pxg::geometry {
+
+/// One parameter direction of a surface: its knots, and how parameters find their way to them.
+struct SHAPEKERNEL_EXPORT Axis {
+  int degree = 0;
+  int numPoints = 0;  ///< control points along the direction
+  Array<double> knots;
+  Array<int> multiplicities;
+  double period = 0;  ///< 0 unless the direction is periodic
+
+  /// False when the definition is malformed; the axis is then of no use.
+  bool set(int newDegree, int numKnots, double const* newKnots, int const* newMultiplicities,
+           double tolerance);
+
+  KnotVector vector() const { return {degree, knots, multiplicities}; }
+  int numIntervals() const { return int(knots.size()) - 1; }
+  double range() const { return knots.empty() ? 0 : knots.back() - knots.front(); }
+  /// From the first to the last valid knot; zeros without knots.
+  math::Vec2<double> domain() const;
+
+  /// Every knot has the degree as multiplicity or more, the first and last one more than that.
+  bool isBezierSpline() const;
+  /// The first and the last knot have the order as multiplicity or more.
+  bool isClamped() const;
+
+  /// Moves t by whole periods to between the first and the last knot.
+  double wrapped(double t) const { return period > 0 ? wrappedByPeriod(t) : t; }
+
+  /// The first control point that acts on each knot interval; degree more follow it.
+  Array<int> firstPoints() const;
+
+  /// Writes how much the control points contribute at t, a row of degree + 1 factors for the value
+  /// and one for each derivative, and returns the first of these points. The unrolled knots may be
+  /// missing: that takes longer.
+  int computeFactors(double t, int numDerivatives, Array<double> const& unrolled,
+                     double* rows) const;
+
+  /// The same for Bezier segments, each of them with degree + 1 points of its own. A knot belongs
+  /// to the interval before it, not after it.
+  template <int Order, typename D>
+  int computeBezierFactors(double t, D knownDegree, double* rows) const {
+    int const i = findIntervalBefore(t, knots);
+    double const length = knots[i + 1] - knots[i];
+    computeBernsteinFactors<Order>(knownDegree, (t - knots[i]) / length, 1 / length, rows);
+    return i * (knownDegree + 1);
+  }
+
+ private:
+  double wrappedByPeriod(double t) const;
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,118 @@
+// How much control points contribute to a surface at a parameter.
+//
+// Along one direction that is a row of factors for the value and one for each derivative: B-spline
+// bases on the control net, Bernstein polynomials on Bezier patches. Across both directions the
+// factors multiply, so a point is a sum of rows, each of them a sum of points.
+
+#pragma once
+
+#include <array>
+
+#include "shapekernel/foundation/small_array.h"
+#include "shapekernel/surfaces/weighted_point.h"
+
+namespace pxg::geometry {
+
+/// The degrees of surfaces that matter most are known to the compiler.
+template <int N>
+using Degree = std::integral_constant<int, N>;
+
+/// A row of degree + 1 values, then one for each derivative. Ordinary degrees need no allocation.
+template <typename T, int Order, int N>
+std::array<T, (Order + 1) * (N + 1)> makeRows(Degree<N>) {
+  return {};
+}
+template <typename T, int Order>
+SmallArray<T, 24> makeRows(int degree) {
+  return SmallArray<T, 24>((Order + 1) * (degree + 1));
+}
+
+/// The Bernstein polynomials of a degree at s in [0, 1], and their derivatives with respect to a
+/// parameter that s follows at the given rate.
+template <int Order, typename D>
+inline void computeBernsteinFactors(D degree, double s, double rate, double* rows) {
+  int const length = degree + 1;
+  // Each row starts with the polynomials whose degree is lower by its order: derivatives are
+  // differences of these.
+  int n = Order;
+  for (; n > degree; --n) std::fill_n(rows + n * length, length, 0.0);
+  double* row = rows + n * length;
+  row[0] = 1;
+  for (int d = 1; d <= degree - n; ++d) {
+    double previous = 0;
+    for (int i = 0; i < d; ++i) {
+      double const value = row[i];
+      row[i] = (1 - s) * value + s * previous;
+      previous = value;
+    }
+    row[d] = s * previous;
+  }
+  for (; n > 0; --n) {
+    double* const next = row - length;
+    int const d = degree - n;
+    next[0] = (1 - s) * row[0];
+    for (int i = 1; i <= d; ++i) next[i] = (1 - s) * row[i] + s * row[i - 1];
+    next[d + 1] = s * row[d];
+    for (int k = d + 1; k <= degree; ++k) {
+      double previous = 0;
+      for (int i = 0; i < k; ++i) {
+        double const share = k * rate * row[i];
+        row[i] = previous - share;
+        previous = share;
+      }
+      row[k] = previous;
+    }
+    row = next;
+  }
+}
+
+/// A point and its derivatives along u, v, uv, uu and vv, as far as the order goes.
+template <int Order>
+using Derivatives = std::array<math::Vec3<double>, (Order + 1) * (Order + 2) / 2>;
+
+/// The same as weighted sums of control points.
+template <int Order>
+using DerivativeSums = std::array<WeightedPoint, (Order + 1) * (Order + 2) / 2>;
+
+/// Sums points along v. Those of each derivative along u follow at a distance.
+template <int Order, typename D>
+inline DerivativeSums<Order> sumRows(D degree, WeightedPoint const* points, std::size_t distance,
+                                     double const* factors) {
+  auto const sum = [&](int orderU, int orderV) {
+    WeightedPoint const* const row = points + orderU * distance;
+    double const* const share = factors + orderV * (degree + 1);
+    WeightedPoint result = share[0] * row[0];
+    for (int j = 1; j <= degree; ++j) result += share[j] * row[j];
+    return result;
+  };
+  if constexpr (Order == 0) return {sum(0, 0)};
+  if constexpr (Order == 1) return {sum(0, 0), sum(1, 0), sum(0, 1)};
+  if constexpr (Order == 2) {
+    return {sum(0, 0), sum(1, 0), sum(0, 1), sum(1, 1), sum(2, 0), sum(0, 2)};
+  }
+}
+
+/// Divides by the weight, by the quotient rule.
+template <int Order>
+inline Derivatives<Order> divideByWeight(DerivativeSums<Order> const& sums, bool isRational) {
+  DerivativeSums<Order> d = sums;
+  if (isRational) {
+    auto const w = [&](int i) { return sums[i].weight(); };
+    double const share = 1 / w(0);
+    d[0] = d[0] / w(0);
+    if constexpr (Order >= 1) {
+      d[1] = share * (d[1] - w(1) * d[0]);
+      d[2] = share * (d[2] - w(2) * d[0]);
+    }
+    if constexpr (Order >= 2) {
+      d[3] = share * (d[3] - w(1) * d[2] - w(2) * d[1] - w(3) * d[0]);
+      d[4] = share * (d[4] - (2 * w(1)) * d[1] - w(4) * d[0]);
+      d[5] = share * (d[5] - (2 * w(2)) * d[2] - w(5) * d[0]);
+    }
+  }
+  Derivatives<Order> values;
+  for (std::size_t i = 0; i < d.size(); ++i) values[i] = d[i].coordinates();
+  return values;
+}
+
+}  // namespace pxg::geometry

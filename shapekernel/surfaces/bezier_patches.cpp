@@ -1,0 +1,57 @@
+#include "shapekernel/surfaces/bezier_patches.h"
+
+#include <algorithm>
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Turns the points of each interval of an axis into Bezier points, in all rows at once.
+void makeSegments(Axis const& along, WeightedPoint* points, std::ptrdiff_t step,
+                  std::ptrdiff_t rowStep, int rows) {
+  for (int i = 0; i < along.numIntervals(); ++i) {
+    double* const first = reinterpret_cast<double*>(points + i * (along.degree + 1) * step);
+    makeBezierSegment(along.degree, along.knots, along.multiplicities, i,
+                      {.points = {first, 4, 4 * step, 4 * rowStep}, .rows = rows});
+  }
+}
+
+}  // namespace
+
+BezierPatches::BezierPatches(ControlNet const& net) {
+  if (net.isEmpty()) return;
+  Axis const &u = net.axes[0], &v = net.axes[1];
+  Array<int> const firstU = u.firstPoints(), firstV = v.firstPoints();
+  rowLength = firstU.size() * (u.degree + 1);
+
+  // Along u for all rows of the net, then along v.
+  Array<WeightedPoint> rows(rowLength * v.numPoints);
+  WeightedPoint* out = rows.data();
+  for (int j = 0; j < v.numPoints; ++j) {
+    for (int first : firstU) {
+      for (int k = 0; k <= u.degree; ++k) *out++ = net.weightedPoint(net.index(first + k, j));
+    }
+  }
+  makeSegments(u, rows.data(), 1, rowLength, v.numPoints);
+
+  points.resize(rowLength * firstV.size() * (v.degree + 1));
+  out = points.data();
+  for (int first : firstV) {
+    out = std::copy_n(rows.data() + first * rowLength, (v.degree + 1) * rowLength, out);
+  }
+  makeSegments(v, points.data(), rowLength, 1, int(rowLength));
+}
+
+Array<WeightedPoint> makeBezierRow(ControlNet const& net, int axis, int row) {
+  Axis const& along = net.axes[axis];
+  Array<WeightedPoint> points;
+  for (int first : along.firstPoints()) {
+    for (int k = first; k <= first + along.degree; ++k) {
+      points.push_back(net.weightedPoint(k * net.step(axis) + row * net.step(1 - axis)));
+    }
+  }
+  makeSegments(along, points.data(), 1, 0, 1);
+  return points;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,97 @@
+// Points and partial derivatives.
+//
+// Both forms of a surface, the Bezier patches and the control net itself, are sums of weighted
+// points; only the factors and the place of the first point differ.
+
+#include "shapekernel/surfaces/nurbs_surface.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// The sums over the points from `start` on.
+template <int Order, typename Net, typename DegreeU, typename DegreeV>
+inline DerivativeSums<Order> sumPoints(Net const& net, DegreeU degreeU, DegreeV degreeV,
+                                       std::size_t start, double const* factorsU,
+                                       double const* factorsV) {
+  auto rows = makeRows<WeightedPoint, Order>(degreeV);
+  for (int j = 0; j <= degreeV; ++j, start += net.step(1)) {
+    for (int n = 0; n <= Order; ++n) {
+      double const* const share = factorsU + n * (degreeU + 1);
+      WeightedPoint sum = share[0] * net.weightedPoint(start);
+      for (int i = 1; i <= degreeU; ++i) sum += share[i] * net.weightedPoint(start + i);
+      rows[n * (degreeV + 1) + j] = sum;
+    }
+  }
+  return sumRows<Order>(degreeV, rows.data(), degreeV + 1, factorsV);
+}
+
+template <int Order>
+DerivativeSums<Order> sumNet(ControlNet const& net, Array<double> const* unrolled, double u,
+                             double v) {
+  int const degreeU = net.axes[0].degree, degreeV = net.axes[1].degree;
+  auto factorsU = makeRows<double, Order>(degreeU), factorsV = makeRows<double, Order>(degreeV);
+  int const i = net.axes[0].computeFactors(u, Order, unrolled[0], factorsU.data());
+  int const j = net.axes[1].computeFactors(v, Order, unrolled[1], factorsV.data());
+  return sumPoints<Order>(net, degreeU, degreeV, net.index(i, j), factorsU.data(), factorsV.data());
+}
+
+template <int Order>
+DerivativeSums<Order> sumPatch(ControlNet const& net, BezierPatches const& patches, double u,
+                               double v) {
+  auto const sum = [&](auto degreeU, auto degreeV) {
+    auto factorsU = makeRows<double, Order>(degreeU);
+    auto factorsV = makeRows<double, Order>(degreeV);
+    int const i = net.axes[0].computeBezierFactors<Order>(u, degreeU, factorsU.data());
+    int const j = net.axes[1].computeBezierFactors<Order>(v, degreeV, factorsV.data());
+    return sumPoints<Order>(patches, degreeU, degreeV, i + j * patches.step(1), factorsU.data(),
+                            factorsV.data());
+  };
+  int const degreeU = net.axes[0].degree, degreeV = net.axes[1].degree;
+  if (degreeU == 3 && degreeV == 3) return sum(Degree<3>(), Degree<3>());
+  return sum(degreeU, degreeV);
+}
+
+}  // namespace
+
+template <int Order>
+Derivatives<Order> NURBSSurface::derivativesAt(double u, double v) const {
+  if (isEmpty()) return {};
+  u = m_net.axes[0].wrapped(u);
+  v = m_net.axes[1].wrapped(v);
+  DerivativeSums<Order> const sums = isBezierEvalEnabled()
+                                         ? sumPatch<Order>(m_net, m_patches, u, v)
+                                         : sumNet<Order>(m_net, m_unrolledKnots, u, v);
+  Derivatives<Order> d = divideByWeight<Order>(sums, isRational());
+  finish(d);
+  return d;
+}
+
+template Derivatives<1> NURBSSurface::derivativesAt<1>(double, double) const;
+template Derivatives<2> NURBSSurface::derivativesAt<2>(double, double) const;
+
+void NURBSSurface::finish(std::span<Vec> values) const {
+  // A linear direction has no second derivative, though that of a rational surface isn't 0.
+  if (values.size() > 4 && degreeU() == 1) values[4] = {};
+  if (values.size() > 5 && degreeV() == 1) values[5] = {};
+  for (EvalTransform const* transform : {m_evalTransform.get(), m_shellEvalTransform.get()}) {
+    if (!transform) continue;
+    values[0] = transform->matrix().multAffineMatPoint(values[0]);
+    for (Vec& d : values.subspan(1)) d = transform->matrix().multAffineMatDir(d);
+  }
+}
+
+void NURBSSurface::eval(Vec& point, double u, double v) const { point = derivativesAt<0>(u, v)[0]; }
+
+void NURBSSurface::evalD1(Vec& point, Vec& du, Vec& dv, double u, double v) const {
+  auto const d = derivativesAt<1>(u, v);
+  point = d[0], du = d[1], dv = d[2];
+}
+
+void NURBSSurface::evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u,
+                          double v) const {
+  auto const d = derivativesAt<2>(u, v);
+  point = d[0], du = d[1], dv = d[2], duv = d[3], duu = d[4], dvv = d[5];
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,141 @@
+// Isolines: the sums along one direction are done once and kept, so that evaluations need only
+// those along the other.
+
+#include <algorithm>
+
+#include "shapekernel/surfaces/nurbs_surface.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Contracts the points from `start` on along the fixed axis, for each of its rows of factors.
+template <typename Net>
+void contract(Net const& net, int degree, std::size_t start, double const* factors,
+              Isoline& isoline) {
+  std::size_t const step = net.step(isoline.fixedAxis), next = net.step(1 - isoline.fixedAxis);
+  int const numRows = isoline.numDerivatives + 1;
+  isoline.points.assign(numRows * isoline.numPoints, {});
+  for (std::size_t i = 0; i < isoline.numPoints; ++i) {
+    for (int k = 0; k <= degree; ++k) {
+      WeightedPoint const p = net.weightedPoint((start + k) * step + i * next);
+      for (int n = 0; n < numRows; ++n) {
+        isoline.points[n * isoline.numPoints + i] += factors[n * (degree + 1) + k] * p;
+      }
+    }
+  }
+}
+
+template <int Order>
+DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
+                                Array<double> const& unrolledKnots, double t) {
+  auto const sum = [&](auto degree) {
+    auto factors = makeRows<double, Order>(degree);
+    int const start = isoline.isBezier
+                          ? along.computeBezierFactors<Order>(t, degree, factors.data())
+                          : along.computeFactors(t, Order, unrolledKnots, factors.data());
+    return sumRows<Order>(degree, &isoline.points[start], isoline.numPoints, factors.data());
+  };
+  return along.degree == 3 ? sum(Degree<3>()) : sum(along.degree);
+}
+
+}  // namespace
+
+PreparedParameters::PreparedParameters(Axis const& axis, std::span<double const> parameters)
+    : length(axis.degree + 1),
+      starts(parameters.size()),
+      factors(parameters.size() * std::size_t(length)) {
+  for (std::size_t i = 0; i < parameters.size(); ++i) {
+    starts[i] = axis.computeBezierFactors<0>(parameters[i], axis.degree, &factors[i * length]);
+  }
+}
+
+void NURBSSurface::evalIsoline(PreparedParameters const& parameters, std::size_t first,
+                               std::span<Vec> points) const {
+  WeightedPoint const* const curve = m_isolines[m_currentIsoline].points.data();
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    points[i] =
+        divideByWeight<0>(sumRows<0>(parameters.length - 1, curve + parameters.starts[first + i], 0,
+                                     &parameters.factors[(first + i) * parameters.length]),
+                          isRational())[0];
+    finish({&points[i], 1});
+  }
+}
+
+void NURBSSurface::enableFixedParameterEval(int numSlots) const {
+  if (isEmpty()) return;
+  m_isolines.assign(std::max(numSlots, 1), {});
+  m_currentIsoline = 0;
+}
+
+void NURBSSurface::disableFixedParameterEval() const {
+  m_isolines.fullClear();
+  m_currentIsoline = 0;
+}
+
+void NURBSSurface::setFixedParameterSlot(int slot) const {
+  if (0 <= slot && slot < numFixedParameterSlots()) m_currentIsoline = slot;
+}
+
+void NURBSSurface::setFixed(int axis, double t, int mode) const {
+  if (!isFixedParameterEvalEnabled()) return;
+  Isoline& isoline = m_isolines[m_currentIsoline];
+  Axis const& across = m_net.axes[axis];
+  isoline.fixedAxis = axis;
+  isoline.value = t;
+  isoline.numDerivatives = mode & 2 ? 2 : mode != 0;
+  isoline.isBezier = isBezierEvalEnabled();
+  t = across.wrapped(t);
+
+  auto factors = makeRows<double, 2>(across.degree);
+  if (isoline.isBezier) {
+    int const start = across.computeBezierFactors<2>(t, across.degree, factors.data());
+    isoline.numPoints =
+        axis == 0 ? m_patches.points.size() / m_patches.rowLength : m_patches.rowLength;
+    contract(m_patches, across.degree, start, factors.data(), isoline);
+  } else {
+    int const start = across.computeFactors(t, 2, m_unrolledKnots[axis], factors.data());
+    isoline.numPoints = m_net.axes[1 - axis].numPoints;
+    contract(m_net, across.degree, start, factors.data(), isoline);
+  }
+}
+
+template <int Order>
+Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
+  if (!isFixedParameterEvalEnabled()) return {};
+  Isoline const& isoline = m_isolines[m_currentIsoline];
+  if (isoline.numDerivatives < 0) return {};
+  int const axis = 1 - isoline.fixedAxis;
+  if (isoline.numDerivatives < Order) {
+    return axis == 1 ? derivativesAt<Order>(isoline.value, t)
+                     : derivativesAt<Order>(t, isoline.value);
+  }
+  Axis const& along = m_net.axes[axis];
+  Derivatives<Order> d = divideByWeight<Order>(
+      sumPoints<Order>(isoline, along, m_unrolledKnots[axis], along.wrapped(t)), isRational());
+  // The sums took the fixed parameter for u.
+  if (isoline.fixedAxis == 1) {
+    if constexpr (Order >= 1) std::swap(d[1], d[2]);
+    if constexpr (Order >= 2) std::swap(d[4], d[5]);
+  }
+  finish(d);
+  return d;
+}
+
+template Derivatives<1> NURBSSurface::derivativesAlong<1>(double) const;
+template Derivatives<2> NURBSSurface::derivativesAlong<2>(double) const;
+
+void NURBSSurface::evalFixedU(Vec& point, double v) const { point = derivativesAlong<0>(v)[0]; }
+
+void NURBSSurface::evalD1FixedU(Vec& point, Vec& du, Vec& dv, double v) const {
+  auto const d = derivativesAlong<1>(v);
+  point = d[0], du = d[1], dv = d[2];
+}
+
+void NURBSSurface::evalD2FixedU(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv,
+                                double v) const {
+  auto const d = derivativesAlong<2>(v);
+  point = d[0], du = d[1], dv = d[2], duv = d[3], duu = d[4], dvv = d[5];
+}
+
+}  // namespace pxg::geometry

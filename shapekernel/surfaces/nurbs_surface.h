@@ -1,0 +1,740 @@
+// Rational B-spline surfaces: the shape under every face.
+//
+// A surface evaluates without preparation, and faster with the features of ParametricBase switched
+// on. Const operations may switch features on for as long as they run. Threads may share a surface
+// for points, derivatives and normals as long as its Bezier patches are on and nobody changes it;
+// everything else belongs to one thread at a time.
+//
+// Operations come in pairs, one for each parameter direction. The name ends in the direction that
+// is edited or measured and, for isolines, in the one that is held fixed.
+
+#pragma once
+
+#include <iosfwd>
+#include <span>
+
+#include "shapekernel/curves/nurbs_curve.h"
+#include "shapekernel/foundation/bounding_box.h"
+#include "shapekernel/foundation/matrix.h"
+#include "shapekernel/foundation/ref_counted.h"
+#include "shapekernel/surfaces/bezier_names.h"
+#include "shapekernel/surfaces/bezier_patches.h"
+#include "shapekernel/surfaces/control_net.h"
+#include "shapekernel/surfaces/sample_estimates.h"
+
+namespace pxg::geometry {
+
+class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
+                                        public BezierNames<NURBSSurface> {
+ public:
+  using Uv = Vec2<double>;
+  using Vec = Vec3<double>;
+  /// A curve in the parameter plane.
+  using DomainCurve = NURBSCurve<Vec3<double>>;
+
+  /// The side of a cut that is cut away.
+  enum TrimSide { UMin = 0, UMax = 1, VMin = 2, VMax = 3 };
+
+  /// Sides of the domain that collapse to a point in space, bits of a mask.
+  enum DegeneratedSide {
+    DEGENERATED_U_MIN = 1,
+    DEGENERATED_U_MAX = 2,
+    DEGENERATED_V_MAX = 4,
+    DEGENERATED_V_MIN = 8,
+  };
+
+  /// An affine map that surfaces may share: every evaluation applies it to its results.
+  class SHAPEKERNEL_EXPORT EvalTransform final : public Shared {
+   public:
+    EvalTransform(EvalTransform const&) = default;
+    EvalTransform& operator=(EvalTransform const&) = default;
+
+    math::Mat4<double> const& matrix() const { return m_matrix; }
+    math::Mat4<double>& matrix() { return m_matrix; }
+
+   private:
+    friend class NURBSSurface;
+    EvalTransform() = default;
+    ~EvalTransform() override = default;
+
+    math::Mat4<double> m_matrix;
+  };
+
+  /// The empty surface: no control points, no knots.
+  NURBSSurface() = default;
+  NURBSSurface(NURBSSurface const& other);
+  NURBSSurface(NURBSSurface&&) noexcept = default;
+  NURBSSurface& operator=(NURBSSurface const& other);
+  ~NURBSSurface() override;
+
+  // Each takes what the setSurface of the same arguments takes.
+  NURBSSurface(int degreeU, int degreeV, Array<Vec3<double>> const& points,
+               Array<double> const& weights, Array<double> const& knotsU,
+               Array<int> const& multiplicitiesU, Array<double> const& knotsV,
+               Array<int> const& multiplicitiesV, unsigned int flags);
+  NURBSSurface(int degreeU, int degreeV, Array<Vec4<double>> const& points,
+               Array<double> const& knotsU, Array<int> const& multiplicitiesU,
+               Array<double> const& knotsV, Array<int> const& multiplicitiesV, unsigned int flags);
+  NURBSSurface(int degreeU, int degreeV, Vec3<double> const* points, double const* weights,
+               int numKnotsU, double const* knotsU, int const* multiplicitiesU, int numKnotsV,
+               double const* knotsV, int const* multiplicitiesV, unsigned int flags);
+  NURBSSurface(int degreeU, int degreeV, Vec4<double> const* points, int numKnotsU,
+               double const* knotsU, int const* multiplicitiesU, int numKnotsV,
+               double const* knotsV, int const* multiplicitiesV, unsigned int flags);
+
+  // Definition. Points come row by row, u fastest; numDefinedPoints tells how many each direction
+  // needs, and the pointer forms read that many. Vec4 points are multiplied by their weights, Vec3
+  // points are not. Bits 1 and 2 of the flags make the surface periodic in u and v. A malformed
+  // definition leaves the surface empty. No weights, or weights that are all 1, make a surface that
+  // is not rational. Knots that coincide are pushed apart, and open ends are clamped.
+  void setSurface(int degreeU, int degreeV, Array<Vec3<double>> const& points,
+                  Array<double> const& weights, Array<double> const& knotsU,
+                  Array<int> const& multiplicitiesU, Array<double> const& knotsV,
+                  Array<int> const& multiplicitiesV, unsigned int flags);
+  void setSurface(int degreeU, int degreeV, Array<Vec4<double>> const& points,
+                  Array<double> const& knotsU, Array<int> const& multiplicitiesU,
+                  Array<double> const& knotsV, Array<int> const& multiplicitiesV,
+                  unsigned int flags);
+  void setSurface(int degreeU, int degreeV, Vec3<double> const* points, double const* weights,
+                  int numKnotsU, double const* knotsU, int const* multiplicitiesU, int numKnotsV,
+                  double const* knotsV, int const* multiplicitiesV, unsigned int flags);
+  void setSurface(int degreeU, int degreeV, Vec4<double> const* points, int numKnotsU,
+                  double const* knotsU, int const* multiplicitiesU, int numKnotsV,
+                  double const* knotsV, int const* multiplicitiesV, unsigned int flags);
+
+  /// Takes over everything, with the features that are on. A transform of this surface gets the
+  /// values of the other's, for all surfaces that share it.
+  void copy(NURBSSurface const& other);
+  /// The same, but no feature is on afterwards.
+  void copyWithoutStuff(NURBSSurface const& other);
+  /// Removes points and knots; degrees, periodicity, transforms and tolerances stay.
+  void clear();
+  virtual unsigned int sizeInMemory(bool withCaches) const;
+  virtual void compactMemory();
+
+  // Single values. Between beginEdit and endEdit they change without a rebuild of the features.
+  void beginEdit() { m_edits.isEditing = true; }
+  void endEdit();
+  void setPoint(int i, int j, Vec const& point, double weight);
+  void setKnotU(int i, double value) { setKnot(0, i, value); }
+  void setKnotV(int i, double value) { setKnot(1, i, value); }
+  void setPeriodicU(bool on) { setPeriodic(0, on, m_net.axes[0].range()); }
+  void setPeriodicV(bool on) { setPeriodic(1, on, m_net.axes[1].range()); }
+  void setPeriodicU(bool on, double period) { setPeriodic(0, on, period); }
+  void setPeriodicV(bool on, double period) { setPeriodic(1, on, period); }
+
+  /// Brackets an edit of several steps: the features are dropped when the outermost one begins.
+  /// When it ends they are built again, and all that was known about the surface is outdated.
+  class SHAPEKERNEL_EXPORT CompoundEdit {
+   public:
+    explicit CompoundEdit(NURBSSurface& surface);
+    ~CompoundEdit();
+    CompoundEdit(CompoundEdit const&) = delete;
+    CompoundEdit& operator=(CompoundEdit const&) = delete;
+
+   private:
+    NURBSSurface& m_surface;
+    unsigned int m_features;
+  };
+
+  // No accessor checks its index.
+  int degreeU() const { return m_net.axes[0].degree; }
+  int degreeV() const { return m_net.axes[1].degree; }
+  void degrees(int& u, int& v) const { u = degreeU(), v = degreeV(); }
+  int numPointsU() const { return isEmpty() ? 0 : m_net.axes[0].numPoints; }
+  int numPointsV() const { return isEmpty() ? 0 : m_net.axes[1].numPoints; }
+  void numPoints(int& u, int& v) const { u = numPointsU(), v = numPointsV(); }
+  int numKnotsU() const { return int(m_net.axes[0].knots.size()); }
+  int numKnotsV() const { return int(m_net.axes[1].knots.size()); }
+  void numKnots(int& u, int& v) const { u = numKnotsU(), v = numKnotsV(); }
+  int numKnotIntervalsU() const { return numKnotsU() - 1; }
+  int numKnotIntervalsV() const { return numKnotsV() - 1; }
+  void numKnotIntervals(int& u, int& v) const { u = numKnotsU() - 1, v = numKnotsV() - 1; }
+  bool isEmpty() const { return m_net.points.empty(); }
+  bool isRational() const { return m_net.isRational(); }
+  bool isPeriodic() const { return isPeriodicU() || isPeriodicV(); }
+  bool isPeriodicU() const { return m_periodic[0]; }
+  bool isPeriodicV() const { return m_periodic[1]; }
+  double periodU() const { return m_net.axes[0].period; }
+  double periodV() const { return m_net.axes[1].period; }
+
+  double const& knotU(int i) const { return m_net.axes[0].knots[i]; }
+  double const& knotV(int i) const { return m_net.axes[1].knots[i]; }
+  int knotUMultiplicity(int i) const { return m_net.axes[0].multiplicities[i]; }
+  int knotVMultiplicity(int i) const { return m_net.axes[1].multiplicities[i]; }
+  // Of the first knot within the tolerance of t; 0, and the index 0xFFFFFFFF, when there is none.
+  int knotUMultiplicity(double t, unsigned int& index, double tolerance) const;
+  int knotVMultiplicity(double t, unsigned int& index, double tolerance) const;
+  int knotUMultiplicity(double t, double tolerance) const;
+  int knotVMultiplicity(double t, double tolerance) const;
+
+  Vec point(int i, int j) const { return m_net.point(m_net.index(i, j)); }
+  double pointWeight(int i, int j) const { return m_net.weight(m_net.index(i, j)); }
+  Vec4<double> homogeneousPoint(int i, int j) const;
+  double homogeneousPointOrd(int i, int j, int coordinate) const;
+
+  // The stored arrays: control points times their weights, row by row with u fastest; weights only
+  // while the surface is rational; distinct knots.
+  std::span<Vec const> points() const { return m_net.points; }
+  std::span<double const> weights() const { return m_net.weights; }
+  std::span<double const> knotsU() const { return m_net.axes[0].knots; }
+  std::span<double const> knotsV() const { return m_net.axes[1].knots; }
+  std::span<int const> knotMultiplicitiesU() const { return m_net.axes[0].multiplicities; }
+  std::span<int const> knotMultiplicitiesV() const { return m_net.axes[1].multiplicities; }
+  void unrollKnotsU(Array<double>& out) const { m_net.axes[0].vector().unroll(out); }
+  void unrollKnotsV(Array<double>& out) const { m_net.axes[1].vector().unroll(out); }
+
+  /// Compares degrees, points and knots; not the weights themselves, nor the multiplicities.
+  bool isEqual(NURBSSurface const& other, double tolerance) const;
+  bool isNotEqual(NURBSSurface const& other, double tolerance) const {
+    return !isEqual(other, tolerance);
+  }
+  // Every knot has the degree as multiplicity or more, the first and last one more than that.
+  bool isBezierSplineU() const { return m_net.axes[0].isBezierSpline(); }
+  bool isBezierSplineV() const { return m_net.axes[1].isBezierSpline(); }
+  bool isBezierSpline() const { return isBezierSplineU() && isBezierSplineV(); }
+  bool isInterpolatingEndPointsU() const { return m_net.axes[0].isClamped(); }
+  bool isInterpolatingEndPointsV() const { return m_net.axes[1].isClamped(); }
+  bool isInterpolatingEndPoints() const {
+    return isInterpolatingEndPointsU() && isInterpolatingEndPointsV();
+  }
+
+  // Domain and knot intervals. A parameter outside the knots belongs to the nearest interval.
+  int firstValidKnotU() const { return m_net.axes[0].vector().firstValid(); }
+  int firstValidKnotV() const { return m_net.axes[1].vector().firstValid(); }
+  int lastValidKnotU() const { return m_net.axes[0].vector().lastValid(); }
+  int lastValidKnotV() const { return m_net.axes[1].vector().lastValid(); }
+  Vec2<double> domainRangeU() const { return m_net.axes[0].domain(); }
+  Vec2<double> domainRangeV() const { return m_net.axes[1].domain(); }
+  void domainRangeU(Vec2<double>& range) const { range = domainRangeU(); }
+  void domainRangeV(Vec2<double>& range) const { range = domainRangeV(); }
+  void domainRangeU(double& start, double& end) const;
+  void domainRangeV(double& start, double& end) const;
+  void domainRanges(Vec2<double>& u, Vec2<double>& v) const;
+  void domainRanges(double& startU, double& endU, double& startV, double& endV) const;
+  unsigned int findIntervalU(double u) const { return findInterval(u, knotsU()); }
+  unsigned int findIntervalV(double v) const { return findInterval(v, knotsV()); }
+  // The first knot within the tolerance of t, 0xFFFFFFFF when there is none.
+  unsigned int findKnotUIdx(double t, double tolerance) const {
+    return findKnot(t, knotsU(), tolerance);
+  }
+  unsigned int findKnotVIdx(double t, double tolerance) const {
+    return findKnot(t, knotsV(), tolerance);
+  }
+  /// The domain in the parameter plane.
+  BoundingBox<Uv> const& boundingBox2D() const;
+  void computeBoundingBox2D() const;
+
+  // The surface's own tolerances: parameters and weights, distances, angles in degrees.
+  double nurbsEpsilon() const { return m_nurbsEpsilon; }
+  double nurbsPointEpsilon() const { return m_nurbsPointEpsilon; }
+  double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
+  void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = epsilon; }
+  void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
+  void setNurbsG1MaxAngle(double degrees) const { m_nurbsG1MaxAngle = degrees; }
+
+  // Transforms, not part of the definition: the surface's own applies first, then the one that its
+  // shell shares. Setting one leaves the known box in space as it is.
+  static SmartPtr<EvalTransform> createEvalTransform() { return new EvalTransform; }
+  SmartPtr<EvalTransform> evalTransform() const { return m_evalTransform; }
+  SmartPtr<EvalTransform> shellEvalTransform() const { return m_shellEvalTransform; }
+  void setEvalTransform(SmartPtr<EvalTransform> t) { m_evalTransform = t; }
+  void setShellEvalTransform(SmartPtr<EvalTransform> t) { m_shellEvalTransform = t; }
+
+  // Evaluation features, kept up to date by every edit.
+  int enableEvaluation(int features) const override;
+  void disableEvaluation(int features) const override;
+  void enableNurbsEval() const;
+  void disableNurbsEval() const;
+  bool isNurbsEvalEnabled() const { return !m_unrolledKnots[0].empty(); }
+  void enableBezierEval() const;
+  void disableBezierEval() const { m_patches = {}; }
+  bool isBezierEvalEnabled() const { return !m_patches.isEmpty(); }
+  void enableNumSamplesEstimation() const;
+  void disableNumSamplesEstimation(bool freeMemory) const;
+  bool isNumSamplesEstimationEnabled() const { return m_isEstimationEnabled; }
+  /// Builds the enabled features anew, unless an edit is running. Isolines have to be set again.
+  void updateStuff() const;
+  /// Bit 1 marks the box of the domain as outdated, bit 2 the box in space.
+  virtual void invalidateBoundingBox(int flags) const;
+
+  // Points and partial derivatives. Outside the domain the outermost patch goes on; a periodic
+  // parameter is wrapped. On a knot, derivatives are those of the patch before it while the Bezier
+  // patches are on, else of the one after it. Along a direction of degree 1 the second derivative
+  // is 0, on a rational surface too.
+  void eval(Vec& point, double u, double v) const;
+  void eval(Vec& point, Uv const& uv) const { eval(point, uv.x, uv.y); }
+  void evalD1(Vec& point, Vec& du, Vec& dv, double u, double v) const;
+  void evalD1(Vec& point, Vec& du, Vec& dv, Uv const& uv) const {
+    evalD1(point, du, dv, uv.x, uv.y);
+  }
+  void evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u, double v) const;
+  void evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, Uv const& uv) const {
+    evalD2(point, du, dv, duv, duu, dvv, uv.x, uv.y);
+  }
+
+  // Isolines. setFixedU stores the curve u = const in the current slot; evaluations along it then
+  // cost no more than those of a curve. Mode 0 prepares for points, bits 1 and 4 for derivatives
+  // and normals, bit 2 for second derivatives; what wasn't prepared is found the slow way.
+  void enableFixedParameterEval(int numSlots) const;
+  void disableFixedParameterEval() const;
+  bool isFixedParameterEvalEnabled() const { return !m_isolines.empty(); }
+  int numFixedParameterSlots() const { return int(m_isolines.size()); }
+  int currentFixedParameterSlot() const { return m_currentIsoline; }
+  /// Ignores a slot that doesn't exist.
+  void setFixedParameterSlot(int slot) const;
+  void setFixedU(double u, int mode) const { setFixed(0, u, mode); }
+  void setFixedV(double v, int mode) const { setFixed(1, v, mode); }
+  void evalFixedU(Vec& point, double v) const;
+  void evalFixedV(Vec& point, double u) const { evalFixedU(point, u); }
+  void evalD1FixedU(Vec& point, Vec& du, Vec& dv, double v) const;
+  void evalD1FixedV(Vec& point, Vec& du, Vec& dv, double u) const {
+    evalD1FixedU(point, du, dv, u);
+  }
+  void evalD2FixedU(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double v) const;
+  void evalD2FixedV(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u) const {
+    evalD2FixedU(point, du, dv, duv, duu, dvv, u);
+  }
+
+  // Unit normals, on the side of du x dv, and unit tangents; zero where there is none. On a
+  // collapsed side they are those of a point close by.
+  void evalNormal(Vec& point, Vec& normal, double u, double v) const;
+  void evalNormal(Vec& point, Vec& normal, Uv const& uv) const {
+    evalNormal(point, normal, uv.x, uv.y);
+  }
+  void evalNormal(Vec& normal, double u, double v) const;
+  void evalNormal(Vec& normal, Uv const& uv) const { evalNormal(normal, uv.x, uv.y); }
+  void evalNormalFixedU(Vec& point, Vec& normal, double v) const;
+  void evalNormalFixedV(Vec& point, Vec& normal, double u) const {
+    evalNormalFixedU(point, normal, u);
+  }
+  void evalTangentSpace(Vec& point, Vec& normal, Vec& tangentU, Vec& tangentV, double u,
+                        double v) const;
+  void evalTangentSpace(Vec& point, Vec& normal, Vec& tangentU, Vec& tangentV, Uv const& uv) const {
+    evalTangentSpace(point, normal, tangentU, tangentV, uv.x, uv.y);
+  }
+  void evalTangentSpace(Vec& normal, Vec& tangentU, Vec& tangentV, double u, double v) const;
+  void evalTangentSpace(Vec& normal, Vec& tangentU, Vec& tangentV, Uv const& uv) const {
+    evalTangentSpace(normal, tangentU, tangentV, uv.x, uv.y);
+  }
+
+  // E, F, G of the first fundamental form and L, M, N of the second.
+  void evalFundamentalForms(Vec& point, Vec& normal, double& E, double& F, double& G, double& L,
+                            double& M, double& N, double u, double v) const;
+  void evalFundamentalForms(Vec& point, Vec& normal, double& E, double& F, double& G, double& L,
+                            double& M, double& N, Uv const& uv) const {
+    evalFundamentalForms(point, normal, E, F, G, L, M, N, uv.x, uv.y);
+  }
+  void evalFundamentalFormsFixedU(Vec& point, Vec& normal, double& E, double& F, double& G,
+                                  double& L, double& M, double& N, double v) const;
+  void evalFundamentalFormsFixedV(Vec& point, Vec& normal, double& E, double& F, double& G,
+                                  double& L, double& M, double& N, double u) const {
+    evalFundamentalFormsFixedU(point, normal, E, F, G, L, M, N, u);
+  }
+
+  // How strongly the isolines through a point bend: the one along u and the one along v. -1 where
+  // one has no tangent.
+  void evalIsolineCurvatures(Vec& point, Vec& normal, double& alongU, double& alongV, double u,
+                             double v) const;
+  void evalIsolineCurvatures(Vec& point, Vec& normal, double& alongU, double& alongV,
+                             Uv const& uv) const {
+    evalIsolineCurvatures(point, normal, alongU, alongV, uv.x, uv.y);
+  }
+  void evalIsolineCurvaturesFixedU(Vec& point, Vec& normal, double& alongU, double& alongV,
+                                   double v) const;
+  void evalIsolineCurvaturesFixedV(Vec& point, Vec& normal, double& alongU, double& alongV,
+                                   double u) const {
+    evalIsolineCurvaturesFixedU(point, normal, alongU, alongV, u);
+  }
+
+  // Gaussian and mean curvature, 0 where the surface has no tangent plane. A ball whose normals
+  // point outward has a negative mean curvature.
+  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u, double v) const {
+    double mean;
+    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+  }
+  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, Uv const& uv) const {
+    evalGaussianCurvature(point, normal, gaussian, uv.x, uv.y);
+  }
+  void evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian, double v) const {
+    double mean;
+    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
+  }
+  void evalGaussianCurvatureFixedV(Vec& point, Vec& normal, double& gaussian, double u) const {
+    evalGaussianCurvatureFixedU(point, normal, gaussian, u);
+  }
+  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, double u, double v) const {
+    double gaussian;
+    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+  }
+  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, Uv const& uv) const {
+    evalMeanCurvature(point, normal, mean, uv.x, uv.y);
+  }
+  void evalMeanCurvatureFixedU(Vec& point, Vec& normal, double& mean, double v) const {
+    double gaussian;
+    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
+  }
+  void evalMeanCurvatureFixedV(Vec& point, Vec& normal, double& mean, double u) const {
+    evalMeanCurvatureFixedU(point, normal, mean, u);
+  }
+  void evalMeanAndGaussianCurvature(Vec& point, Vec& normal, double& mean, double& gaussian,
+                                    double u, double v) const;
+  void evalMeanAndGaussianCurvature(Vec& point, Vec& normal, double& mean, double& gaussian,
+                                    Uv const& uv) const {
+    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, uv.x, uv.y);
+  }
+  void evalMeanAndGaussianCurvatureFixedU(Vec& point, Vec& normal, double& mean, double& gaussian,
+                                          double v) const;
+  void evalMeanAndGaussianCurvatureFixedV(Vec& point, Vec& normal, double& mean, double& gaussian,
+                                          double u) const {
+    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, u);
+  }
+
+  // Properties of the shape, found on demand and kept until the surface changes.
+
+  void checkAndSetDegeneratedSides() const;
+  bool hasDegeneratedSides() const { return degeneratedSides() != 0; }
+  bool isDegeneratedSide(int sides) const { return (degeneratedSides() & sides) != 0; }
+  /// The collapsed sides within the tolerance of a parameter pair.
+  unsigned int isOnDegeneratedSide(double u, double v, double tolerance) const;
+  unsigned int isOnDegeneratedSide(Uv const& uv, double tolerance) const {
+    return isOnDegeneratedSide(uv.x, uv.y, tolerance);
+  }
+  /// Moves the parameters onto the collapsed sides closer than the tolerance and returns these.
+  int degeneratedSidesOfParams(double& u, double& v, double tolerance) const;
+  /// Whether the surface is empty or has less than this area.
+  bool isDegenerated(double minArea) const;
+
+  // Whether opposite sides coincide. The first tolerance asked with decides until the surface
+  // changes or the answer is reset.
+  void checkAndSetClosed(double tolerance) const;
+  bool isClosed(double tolerance) const { return isClosedU(tolerance) || isClosedV(tolerance); }
+  bool isClosedU(double tolerance) const { return isClosedAlong(0, tolerance); }
+  bool isClosedV(double tolerance) const { return isClosedAlong(1, tolerance); }
+  void resetClosedU() const { m_known.closedness.isKnown = m_known.closedness.along[0] = false; }
+  void resetClosedV() const { m_known.closedness.isKnown = m_known.closedness.along[1] = false; }
+
+  /// Whether the control points lie in a plane.
+  bool isPlanar() const { return planarity() != Planarity::CURVED; }
+  /// Whether the surface has degree 1, one patch and a right angle at its first corner, too.
+  bool isSimplePlane() const { return planarity() == Planarity::SIMPLE_PLANE; }
+  void computePlanarFlags() const;
+  void resetPlanarFlags() const { m_known.planarity = Planarity::UNKNOWN; }
+
+  // Unit directions of a row of control points before and after a knot, once the row is in Bezier
+  // form; zero where there is none.
+  void knotTangentsU(Vec& before, Vec& after, int knot, int row) const;
+  void knotTangentsV(Vec& before, Vec& after, int column, int knot) const;
+  // The inner knots at which these directions turn by more than nurbsG1MaxAngle. As many rows are
+  // looked at as the other direction has knots.
+  Array<double> const& g1DiscontinuitiesU() const { return g1Discontinuities(0); }
+  Array<double> const& g1DiscontinuitiesV() const { return g1Discontinuities(1); }
+
+  // Sampling: how many chords keep within a distance of the surface, and where they begin and end.
+  int numSamplesForIntervalU(int interval, double tolerance) const {
+    return numSamplesForInterval(0, interval, tolerance);
+  }
+  int numSamplesForIntervalV(int interval, double tolerance) const {
+    return numSamplesForInterval(1, interval, tolerance);
+  }
+  void numSamplesForPatch(Vec2<int>& counts, int intervalU, int intervalV, double tolerance) const;
+  int numSamplesU(double tolerance) const { return numSamples(0, tolerance); }
+  int numSamplesV(double tolerance) const { return numSamples(1, tolerance); }
+  int numSamplesU(double start, double end, double tolerance) const {
+    return numSamples(0, start, end, tolerance);
+  }
+  int numSamplesV(double start, double end, double tolerance) const {
+    return numSamples(1, start, end, tolerance);
+  }
+  void parametrizationU(Array<double>& parameters, double tolerance) const {
+    parametrization(0, parameters, tolerance);
+  }
+  void parametrizationV(Array<double>& parameters, double tolerance) const {
+    parametrization(1, parameters, tolerance);
+  }
+  void parametrizationU(Array<double>& parameters, double start, double end, double tolerance,
+                        bool clearFirst) const {
+    parametrization(0, parameters, start, end, tolerance, clearFirst);
+  }
+  void parametrizationV(Array<double>& parameters, double start, double end, double tolerance,
+                        bool clearFirst) const {
+    parametrization(1, parameters, start, end, tolerance, clearFirst);
+  }
+  // Parameters of a domain curve, dense enough for its image on the surface.
+  void curveParametrization(Array<double>& parameters, DomainCurve const& curve,
+                            double tolerance) const;
+  void curveParametrization(Array<double>& parameters, DomainCurve const& curve, double start,
+                            double end, double tolerance) const;
+
+  // What a distance on the surface amounts to in the parameter plane: within a box, near a curve,
+  // anywhere, on one patch.
+  double domainEpsilon(BoundingBox<Uv> const& box, double distance) const;
+  double domainEpsilon(DomainCurve const& curve, double distance) const;
+  double domainEpsilon(double distance) const;
+  double domainEpsilon(int intervalU, int intervalV, double, double, double, double,
+                       double distance) const;
+  /// The texels that a part of the domain needs.
+  Vec2<int> textureSize(BoundingBox<Uv> const& box, double texelSize) const;
+
+  /// The box of points sampled with the tolerance of the first query since the surface changed.
+  BoundingBox<Vec> const& boundingBox3D(double tolerance) const;
+  void computeBoundingBox3D(double tolerance) const;
+
+  // Adds to a rising list of curve parameters those at which the curve first crosses each iso value
+  // between two of them. An empty list stands for the whole curve. uvs gets the curve's points.
+  void insertSurfaceParamsU(Array<double>& parameters, Array<Uv>& uvs,
+                            Array<double> const& isoValues, DomainCurve const& curve,
+                            double tolerance) const {
+    insertSurfaceParams(0, parameters, &uvs, isoValues, curve, tolerance);
+  }
+  void insertSurfaceParamsV(Array<double>& parameters, Array<Uv>& uvs,
+                            Array<double> const& isoValues, DomainCurve const& curve,
+                            double tolerance) const {
+    insertSurfaceParams(1, parameters, &uvs, isoValues, curve, tolerance);
+  }
+  void insertSurfaceParamsU(Array<double>& parameters, Array<double> const& isoValues,
+                            DomainCurve const& curve, double tolerance) const {
+    insertSurfaceParams(0, parameters, nullptr, isoValues, curve, tolerance);
+  }
+  void insertSurfaceParamsV(Array<double>& parameters, Array<double> const& isoValues,
+                            DomainCurve const& curve, double tolerance) const {
+    insertSurfaceParams(1, parameters, nullptr, isoValues, curve, tolerance);
+  }
+
+  // Closest points. The search starts from the given parameters, or else from the best of samples
+  // as dense as the sample tolerance asks. It ends within the point tolerance of the target, or
+  // where nothing is closer.
+
+  /// On the surface, within the bounds. With seedFromUV, the samples around uv are looked at first.
+  void findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
+                     double sampleTolerance, bool startGiven, double uMin, double uMax, double vMin,
+                     double vMax, bool seedFromUV) const;
+  /// On the image of a domain curve.
+  void findParameter(double& t, Uv& uv, Vec& point, Vec const& target, DomainCurve const& curve,
+                     double pointTolerance, double sampleTolerance, bool startGiven) const;
+  // On the isoline of the current slot. On a simple plane, the point may leave the isoline.
+  void findParameterFixedU(double& v, Vec& point, Vec const& target, double pointTolerance,
+                           double sampleTolerance, bool startGiven) const;
+  void findParameterFixedV(double& u, Vec& point, Vec const& target, double pointTolerance,
+                           double sampleTolerance, bool startGiven) const;
+  // The best samples alone.
+  void findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin, double uMax,
+                            double vMin, double vMax) const;
+  void findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance, double uMin,
+                                  double uMax, double vMin, double vMax) const;
+  double findInitialParameter(Vec const& target, DomainCurve const& curve, double tolerance,
+                              int firstKnot, int lastKnot) const;
+  double findInitialParameterFixedU(Vec const& target, double tolerance) const;
+  double findInitialParameterFixedV(Vec const& target, double tolerance) const;
+
+  // The length of a domain curve's image, over a range of its parameters or all of them. The longer
+  // forms return the samples: parameters, points, and normals or the longest chord.
+  double arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
+                   DomainCurve const& curve, double start, double end, double tolerance) const;
+  double arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
+                   DomainCurve const& curve, double start, double end, double tolerance) const;
+  double arcLength(Array<double>& parameters, Array<Vec>& points, DomainCurve const& curve,
+                   double start, double end, double tolerance) const;
+  double arcLength(DomainCurve const& curve, double start, double end, double tolerance) const;
+  double arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
+                   DomainCurve const& curve, double tolerance) const;
+  double arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
+                   DomainCurve const& curve, double tolerance) const;
+  double arcLength(Array<double>& parameters, Array<Vec>& points, DomainCurve const& curve,
+                   double tolerance) const;
+  double arcLength(DomainCurve const& curve, double tolerance) const;
+  // The length of the current slot's isoline.
+  double arcLengthFixedU(double startV, double endV, double tolerance) const;
+  double arcLengthFixedV(double startU, double endU, double tolerance) const;
+
+  /// From samples as dense as the tolerance asks.
+  double surfaceArea(double tolerance) const;
+  /// The mean direction of sampled normals, and the largest angle between it and one of them.
+  void normalCone(Vec& axis, double& angle, double tolerance) const;
+
+  // Knots. Insertion keeps the shape; no multiplicity exceeds the degree, at the ends the order.
+  // The knot that was used comes back: t, or the one that t lies on.
+  double insertKnotU(double t, int count);
+  double insertKnotV(double t, int count);
+  double insertKnotU(int knotIndex, int count);
+  double insertKnotV(int knotIndex, int count);
+  void insertKnotsU(Array<int> const& knotIndices, Array<int> const& counts);
+  void insertKnotsV(Array<int> const& knotIndices, Array<int> const& counts);
+  // Removes copies of a knot while no row of control points moves by more than the tolerance.
+  void removeKnotU(int knotIndex, int count, double tolerance);
+  void removeKnotV(int knotIndex, int count, double tolerance);
+  // Removes the knots that the surface doesn't need.
+  void minimizeKnots(double tolerance);
+  void minimizeKnotsU(double tolerance);
+  void minimizeKnotsV(double tolerance);
+  // Brings multiplicities down to the degree, at the ends to the order.
+  void limitKnotMultiplicity(double tolerance);
+  void limitKnotUMultiplicity(double tolerance);
+  void limitKnotVMultiplicity(double tolerance);
+
+  // Normal forms of the same shape.
+  NURBSSurface& makeEndPointInterpolation();
+  NURBSSurface& makeEndPointInterpolationU() { return clamp(0); }
+  NURBSSurface& makeEndPointInterpolationV() { return clamp(1); }
+  NURBSSurface& makeBezierSpline();
+  NURBSSurface& makeBezierSplineU();
+  NURBSSurface& makeBezierSplineV();
+  void increaseDegree(int byU, int byV);
+  void increaseDegreeU(int by);
+  void increaseDegreeV(int by);
+  void reparametrize(double startU, double endU, double startV, double endV);
+  void reparametrizeU(double start, double end);
+  void reparametrizeV(double start, double end);
+
+  // Cuts. What remains keeps its parameters; a surface of which nothing remains is cleared.
+  void trimU(double u, TrimSide side);
+  void trimV(double v, TrimSide side);
+  void trimSide(double t, TrimSide side);
+  // On a periodic surface, a range may cross the seam.
+  void trimRange(double startU, double endU, double startV, double endV);
+  void trimRange(Vec2<double> const& u, Vec2<double> const& v) { trimRange(u.x, u.y, v.x, v.y); }
+  void trimRangeU(double start, double end);
+  void trimRangeV(double start, double end);
+  void trimRangeU(Vec2<double> const& range) { trimRangeU(range.x, range.y); }
+  void trimRangeV(Vec2<double> const& range) { trimRangeV(range.x, range.y); }
+  /// The quarters before u and v, after u, after v and after both.
+  void split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4, double u,
+             double v) const;
+  void split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4,
+             Uv const& uv) const {
+    split(s1, s2, s3, s4, uv.x, uv.y);
+  }
+  void splitU(NURBSSurface& first, NURBSSurface& second, double u) const;
+  void splitV(NURBSSurface& first, NURBSSurface& second, double v) const;
+  /// Removes tiny strips along a side, a TrimSide.
+  void fixTrimming(int side);
+
+  // Reverses directions: a domain [a, b] becomes [-b, -a].
+  void swapDirection();
+  void swapDirectionU();
+  void swapDirectionV();
+  // Joins two surfaces whose domains and sides meet; empty when they don't.
+  static NURBSSurface concatU(NURBSSurface const& first, NURBSSurface const& second,
+                              bool skipBoundaryTest);
+  static NURBSSurface concatV(NURBSSurface const& first, NURBSSurface const& second,
+                              bool skipBoundaryTest);
+
+  // Factories. Unusable arguments give the empty surface.
+  /// The points origin + u directionU + v directionV.
+  static NURBSSurface createPlane(Vec const& origin, Vec const& directionU, Vec const& directionV,
+                                  double uMin, double uMax, double vMin, double vMax);
+  /// Circles around axisA x axisB. Their radius grows from radius0 and radius1, which belong to the
+  /// two heights, by the height times the tangent of the angle.
+  static NURBSSurface createCone(Vec const& origin, Vec const& axisA, Vec const& axisB,
+                                 double radius0, double radius1, double angle, double height0,
+                                 double height1);
+  /// Turns a profile in the half plane of directionA around the axis A x B, towards directionB.
+  static NURBSSurface createRevolutionSurface(Vec const& origin, Vec directionA, Vec directionB,
+                                              NURBSCurve<Vec4<double>> const& profile);
+  static NURBSSurface createEllipsoid(Vec const& centre, Vec const& toEquator, Vec const& direction,
+                                      Vec const& toPole);
+  /// toTube leads to the middle of the tube, radius from there to its wall.
+  static NURBSSurface createTorus(Vec const& centre, Vec const& toTube, Vec const& direction,
+                                  Vec const& radius, double startAngle);
+
+ protected:
+  void enableStuff(unsigned int features) const;
+  void disableStuff(unsigned int features) const;
+  unsigned int getEnabledStuff() const;
+  /// To be called after every change outside of a CompoundEdit.
+  void definitionChanged();
+
+ private:
+  /// What happens to this object, not its shape: another surface never takes it over.
+  struct EditState {
+    int numOpen = 0;
+    bool isEditing = false;
+
+    EditState() = default;
+    EditState(EditState const&) noexcept {}
+    EditState& operator=(EditState const&) noexcept { return *this; }
+  };
+  enum class Planarity { UNKNOWN, CURVED, PLANAR, SIMPLE_PLANE };
+  /// What was found out about the present shape.
+  struct Known {
+    struct {
+      bool isKnown = false;
+      bool along[2] = {};
+    } closedness;
+    Planarity planarity = Planarity::UNKNOWN;
+    int degeneratedSides = -1;  // -1 while unknown
+    bool g1DiscontinuitiesValid = false;
+    bool boundingBox2DValid = false;
+    bool boundingBox3DValid = false;
+    Array<double> g1Discontinuities[2];
+    BoundingBox<Uv> boundingBox2D;
+    BoundingBox<Vec> boundingBox3D;
+    SampleEstimates estimates;
+  };
+
+  void setNet(ControlNet&& net, unsigned int flags);
+  void setKnot(int axis, int i, double value);
+  void setPeriodic(int axis, bool on, double period);
+  NURBSSurface& clamp(int axis);
+  template <int Order>
+  Derivatives<Order> derivativesAt(double u, double v) const;
+  /// The same on the current isoline.
+  template <int Order>
+  Derivatives<Order> derivativesAlong(double t) const;
+  /// Derivatives at a place where they tell the tangent plane.
+  template <int Order>
+  struct Local;
+  template <int Order>
+  Local<Order> localAt(double u, double v) const;
+  template <int Order>
+  Local<Order> localAlong(double t) const;
+  /// What every evaluation does to a point and its derivatives at the end.
+  void finish(std::span<Vec> values) const;
+  void setFixed(int axis, double t, int mode) const;
+  /// Points of the current isoline, which comes from Bezier patches, at some of the parameters.
+  void evalIsoline(PreparedParameters const& parameters, std::size_t first,
+                   std::span<Vec> points) const;
+  int degeneratedSides() const;
+  bool isClosedAlong(int axis, double tolerance) const;
+  Planarity planarity() const;
+  Array<double> const& g1Discontinuities(int axis) const;
+  void checkAndSetG1Discontinuities() const;
+
+  SampleEstimates const& estimates() const;
+  int numSamplesForInterval(int axis, int interval, double tolerance) const;
+  int numSamples(int axis, double tolerance) const;
+  int numSamples(int axis, double start, double end, double tolerance) const;
+  void parametrization(int axis, Array<double>& parameters, double tolerance) const;
+  void parametrization(int axis, Array<double>& parameters, double start, double end,
+                       double tolerance, bool clearFirst) const;
+  /// The same tolerance, or the least one that samples the whole surface with a bearable number of
+  /// points.
+  double toleranceForGrid(double tolerance) const;
+  /// The first and the last knot interval that a box touches.
+  Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
+  bool isPatchWithin(BoundingBox<Vec> const& box, int intervalU, int intervalV) const;
+  void insertSurfaceParams(int axis, Array<double>& parameters, Array<Uv>* uvs,
+                           Array<double> const& isoValues, DomainCurve const& curve,
+                           double tolerance) const;
+
+  ControlNet m_net;
+  bool m_periodic[2] = {};
+  EditState m_edits;
+  SmartPtr<EvalTransform> m_evalTransform;
+  SmartPtr<EvalTransform> m_shellEvalTransform;
+
+  mutable Known m_known;
+  mutable Array<double> m_unrolledKnots[2];  // EVAL_NURBS
+  mutable BezierPatches m_patches;           // EVAL_BEZIER
+  mutable Array<Isoline> m_isolines;         // EVAL_FIXED_PARAMETER
+  mutable int m_currentIsoline = 0;
+  mutable bool m_isEstimationEnabled = false;  // EVAL_NUM_SAMPLES_ESTIMATION
+
+  mutable double m_nurbsEpsilon = m_doubleEpsilon;
+  mutable double m_nurbsPointEpsilon = m_doublePointEpsilon;
+  mutable double m_nurbsG1MaxAngle = m_g1MaxAngle;
+};
+
+SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, NURBSSurface const& surface);
+
+}  // namespace pxg::geometry

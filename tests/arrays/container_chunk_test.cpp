@@ -1,0 +1,254 @@
+// What a container stores, and what it makes of damaged chunks.
+
+#include <gtest/gtest.h>
+
+#include <iostream>
+#include <span>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "shapekernel/foundation/value_stream.h"
+#include "shapekernel/serialization/container.h"
+#include "tests/arrays/shapes.h"
+
+using namespace pxg::geometry;
+using serialization::InputBuffer;
+using serialization::OutputBuffer;
+
+namespace {
+
+constexpr unsigned int NONE = Slots::NONE;
+
+/// Payloads written field by field.
+class Fields {
+ public:
+  template <typename... T>
+  Fields& operator()(T const&... values) {
+    (put(values), ...);
+    return *this;
+  }
+  std::string bytes() const { return m_out.str(); }
+
+ private:
+  template <typename T>
+  void put(T const& value) {
+    writeWithCrc(m_crc, m_out, value);
+  }
+  void put(ArrayID const& id) { id.serialize(m_crc, m_out); }
+  void put(std::string const& bytes) { writeWithCrc(m_crc, m_out, std::span<char const>(bytes)); }
+
+  unsigned int m_crc = 0;
+  std::ostringstream m_out;
+};
+
+using U8 = unsigned char;
+using U32 = unsigned int;
+using U64 = unsigned long long;
+
+std::string payload(ArrayContainer const& container) {
+  OutputBuffer out;
+  VrnUuid const id = container.serialize(out, false);
+  EXPECT_FALSE(id.isNull());
+  InputBuffer in(out);
+  EXPECT_TRUE(in.openChunk(ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER, id));
+  return {std::istreambuf_iterator<char>(in.streamBuffer()), {}};
+}
+
+/// Reads a chunk with this payload and a true checksum. The reader tells the version of each list
+/// array on the standard output.
+bool restore(ArrayContainer& container, std::string const& payload) {
+  OutputBuffer out;
+  out.openChunk(ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER, VrnUuid::createRandom(), {});
+  unsigned int crc = 0;
+  writeWithCrc(crc, out.streamBuffer(), std::span<char const>(payload));
+  out.closeChunk(crc, false);
+  InputBuffer in(out);
+  std::ostringstream told;
+  std::streambuf* const output = std::cout.rdbuf(told.rdbuf());
+  bool const good = container.deserialize(in, {});
+  std::cout.rdbuf(output);
+  return good;
+}
+
+/// Four slots of unsigned numbers and as many lists. Slot 1 is free, lists 0, 2 and 3 hold 7 and 8,
+/// nothing, and 9; list 3 lies first, and one element of room follows each.
+std::string smallContainer(U32 version) {
+  Fields f;
+  f(U32(0), U32(1), POINTS, U32(3), U32(1));
+  f(U32(0), POINTS, U8(1), U32(5), U32(0), NONE, ArrayID(), U32(0), U32(3), U32(4), U32(4));
+  f(U32(3), U32(1), U32(4));
+  f(U32(1), U64(4), U64(0b1101));
+  f(U32(0), U32(16), U32(10), NONE, U32(12), U32(13), U64(16));
+
+  f(U32(1), EDGES, U32(3), U32(1));
+  f(version, EDGES, U8(0), U32(0), NONE, ArrayID(), U32(1), U32(3), U32(4), U32(4));
+  f(U32(1), U64(4), U64(0b1101));
+  f(U64(24), U32(9), U32(0), U32(7), U32(8), U32(0), U32(0), U64(32));
+  f(U32(4), U32(4));
+  if (version == 3) {
+    f(U64(96));
+    f(U64(8), U64(2), U32(3), U32(2));
+    f(U64(NONE), U64(0), NONE, NONE);
+    f(U64(20), U64(0), U32(0), NONE);
+    f(U64(0), U64(1), NONE, U32(0));
+    f(U64(8), U64(NONE), U64(20), U64(0));
+  } else {  // next before previous, and nothing to tell which id is reused first
+    f(U64(8), U64(2), U32(2), U32(3));
+    f(U64(1) << 60, U64(5), U32(0), U32(0));
+    f(U64(20), U64(0), NONE, U32(0));
+    f(U64(0), U64(1), U32(0), NONE);
+  }
+  f(U32(1), U32(3), U32(2));
+  if (version > 0) f(U8(1));
+
+  f(U32(0), U32(1), U32(0), U32(2), POINTS, EDGES);
+  f(U32(0), U32(0));
+  return f.bytes();
+}
+
+/// Does to every array what its owner might, and stores and copies the container.
+void use(ArrayContainer& container) {
+  for (ArrayID const& id : {STATES, POINTS, TRIANGLES, NUMBERS, NEIGHBORS}) {
+    if (!container.existsRawDataArray(id)) continue;
+    RawDataArray& array = container.getArray(id);
+    std::vector<std::byte> const element(array.elementSize());
+    array.add(element.data());
+    array.duplicate(array.currentMaxId());
+    array.remove(array.currentMaxId());
+  }
+  if (container.existsRawMultiDataArray(EDGES)) {
+    RawMultiDataArray& lists = container.getMultiArray(EDGES);
+    lists.createArray(1);
+    lists.forEachUsed([&](unsigned int id) {
+      if (lists.elementSize() == 4) lists.addLocalValue(id, 3);
+    });
+  }
+  ArrayContainer const copy = container;
+  copy.compact();
+  OutputBuffer out;
+  EXPECT_FALSE(container.serialize(out, false).isNull());
+  container.compact();
+}
+
+}  // namespace
+
+TEST(StoredContainer, ComesBackWithIdsHolesAndRelations) {
+  for (bool const compress : {false, true}) {
+    ArrayContainer const container = strip(20);
+    ArrayContainer copy = container;
+    copy.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, ArrayID());  // is not stored
+    OutputBuffer out;
+    VrnUuid const id = copy.serialize(out, compress);
+    EXPECT_FALSE(id.isNull());  // a copy has none until now
+    InputBuffer in(out);
+    ArrayContainer back;
+    testing::internal::CaptureStdout();
+    ASSERT_TRUE(back.deserialize(in, id));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "stored version: 3\n");
+    EXPECT_EQ(back.uuid(), id);
+    expectStrip(back, 20);
+    EXPECT_TRUE(payload(back) == payload(copy));
+    back.compact();
+    expectStrip(back, 20);
+  }
+}
+
+TEST(StoredContainer, IsReadInEveryVersion) {
+  std::string const current = smallContainer(3);
+  for (U32 const version : {0, 1, 3}) {
+    ArrayContainer container;
+    ASSERT_TRUE(restore(container, smallContainer(version))) << version;
+    EXPECT_TRUE(payload(container) == current) << version;
+    auto& lists = *container.findMultiArray<U32>(EDGES);
+    EXPECT_EQ(lists.capacity(0), 3u);
+    EXPECT_EQ(std::vector<U32>(lists[0].begin(), lists[0].end()), (std::vector<U32>{7, 8}));
+    EXPECT_EQ(lists.createArray(0), 1u);
+    EXPECT_EQ((*container.findArray<U32>(POINTS))[1], 5u);
+  }
+  ArrayContainer container;
+  EXPECT_FALSE(restore(container, smallContainer(2)));
+}
+
+TEST(StoredContainer, KeepsTheIdsOfConnections) {
+  ArrayContainer container;
+  std::vector<RawDataArray*> arrays;
+  for (ArrayID const& id : {STATES, POINTS, TRIANGLES, NUMBERS, NEIGHBORS, EDGES}) {
+    container.createArray(5, 1, nullptr, id);
+    arrays.push_back(&container.getArray(id));
+  }
+  for (int i = 0; i < 3; ++i) arrays[2 * i]->connectTo(*arrays[2 * i + 1]);
+  arrays[2]->disconnect();
+  ArrayContainer back;
+  ASSERT_TRUE(restore(back, payload(container)));
+  EXPECT_EQ(back.getArray(STATES).elementSize(), 5u);
+  EXPECT_EQ(back.getArray(EDGES).connectionId(), 2u);
+  EXPECT_EQ(back.getArray(TRIANGLES).connectTo(back.getArray(NUMBERS)), 1u);
+}
+
+TEST(StoredContainer, LosesRelationsToArraysThatAreNotStored) {
+  ArrayContainer container;
+  container.createArray(ArrayMemBase::TYPE_ID, 1, nullptr, TRIANGLES);
+  ArrayID const points = container.createArray(ArrayMemBase::TYPE_FLOAT, 3, nullptr, ArrayID());
+  container.getArray(TRIANGLES).indexInto(container.getArray(points));
+  ArrayContainer back;
+  ASSERT_TRUE(restore(back, payload(container)));
+  EXPECT_FALSE(back.getArray(TRIANGLES).isIndexing());
+  EXPECT_TRUE(back.deleteArray(TRIANGLES));
+  ArrayContainer const copy = back;  // reaches every array that is listed
+  EXPECT_FALSE(copy.exists(TRIANGLES));
+}
+
+TEST(StoredContainer, FillsAnArrayThatIsThereIfItHasNoMoreRoom) {
+  for (U32 const room : {0, 4, 5}) {
+    ArrayContainer container;
+    container.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, POINTS);
+    container.getArray(POINTS).reserve(room);
+    EXPECT_EQ(restore(container, smallContainer(3)), room <= 4);
+  }
+}
+
+TEST(StoredContainer, StatesOnlyRoomThatFitsIntoTheFile) {
+  ArrayContainer container;
+  container.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, POINTS);
+  container.findArray<U32>(POINTS)->add(3);
+  container.getArray(POINTS).reserve(1u << 30);
+  ArrayContainer back;
+  ASSERT_TRUE(restore(back, payload(container)));
+  EXPECT_EQ(back.getArray(POINTS).capacity(), 1u);
+  EXPECT_EQ((*back.findArray<U32>(POINTS))[0], 3u);
+}
+
+TEST(DamagedContainer, LeavesArraysThatWork) {
+  std::vector<std::string> const sound = {smallContainer(1), smallContainer(3), payload(strip(1))};
+  for (std::string const& bytes : sound) {
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+      ArrayContainer container;
+      EXPECT_FALSE(restore(container, bytes.substr(0, i)));
+      use(container);
+      for (int const change : {1, 0xFF}) {
+        std::string damaged = bytes;
+        damaged[i] = static_cast<char>(damaged[i] ^ change);
+        ArrayContainer other;
+        restore(other, damaged);
+        use(other);
+      }
+    }
+  }
+}
+
+TEST(DamagedContainer, IsFoundOutByItsChecksumAndKeepsNoRelations) {
+  OutputBuffer out;
+  out.openChunk(ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER, VrnUuid::createRandom(), {});
+  unsigned int crc = 0;
+  writeWithCrc(crc, out.streamBuffer(), std::span<char const>(payload(strip(2))));
+  out.closeChunk(crc + 1, false);
+  InputBuffer in(out);
+  ArrayContainer container;
+  VrnUuid const uuid = container.uuid();
+  EXPECT_FALSE(container.deserialize(in, {}));
+  EXPECT_EQ(container.uuid(), uuid);
+  EXPECT_EQ(container.getArray(POINTS).size(), 4u);
+  EXPECT_FALSE(container.getArray(POINTS).isConnected() || container.getArray(POINTS).isIndexed());
+  EXPECT_FALSE(container.getArray(TRIANGLES).isIndexing());
+}

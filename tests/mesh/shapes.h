@@ -1,0 +1,56 @@
+// Small meshes for tests.
+
+#pragma once
+
+#include <numbers>
+#include <vector>
+
+#include "shapekernel/mesh/raw_mesh.h"
+
+namespace pxg::geometry::test {
+
+using Triangle = Vec3<unsigned int>;
+
+/// Points in general position, then the triangles; they may name points that don't exist.
+inline RawMesh meshOf(unsigned int numPoints, std::vector<Triangle> const& triangles,
+                      int createFlags = RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES) {
+  RawMesh mesh(createFlags);
+  for (unsigned int i = 0; i < numPoints; ++i) {
+    float const x = static_cast<float>(i);
+    mesh.addPoint(x, x * x, x * x * x);
+  }
+  for (Triangle const& t : triangles) mesh.addTriangle(t);
+  return mesh;
+}
+
+/// A closed tetrahedron.
+inline std::vector<Triangle> tetrahedron() { return {{0, 2, 1}, {0, 1, 3}, {1, 2, 3}, {2, 0, 3}}; }
+
+/// A torus of 2 x numRings x numSides triangles; the axis is z.
+inline RawMesh torus(unsigned int numRings, unsigned int numSides,
+                     int createFlags = RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES) {
+  RawMesh mesh(createFlags);
+  mesh.reservePoints(numRings * numSides);
+  mesh.reserveTriangles(2 * numRings * numSides);
+  for (unsigned int r = 0; r < numRings; ++r) {
+    double const u = 2 * std::numbers::pi * r / numRings;
+    for (unsigned int s = 0; s < numSides; ++s) {
+      double const v = 2 * std::numbers::pi * s / numSides;
+      double const radius = 3 + std::cos(v);
+      mesh.addPoint(
+          Vec3<float>(Vec3<double>(radius * std::cos(u), radius * std::sin(u), std::sin(v))));
+    }
+  }
+  for (unsigned int r = 0; r < numRings; ++r) {
+    for (unsigned int s = 0; s < numSides; ++s) {
+      auto const id = [&](unsigned int i, unsigned int j) {
+        return (r + i) % numRings * numSides + (s + j) % numSides;
+      };
+      mesh.addTriangle(id(0, 0), id(1, 0), id(1, 1));
+      mesh.addTriangle(id(0, 0), id(1, 1), id(0, 1));
+    }
+  }
+  return mesh;
+}
+
+}  // namespace pxg::geometry::test

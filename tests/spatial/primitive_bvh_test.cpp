@@ -1,0 +1,160 @@
+#include "shapekernel/spatial/primitive_bvh.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+
+using namespace pxg::geometry;
+using namespace pxg::math;
+
+constexpr unsigned int NONE = 0xFFFFFFFF;
+
+/// Opens what owners of a hierarchy use.
+template <typename V>
+struct Hierarchy : IndexedPrimitiveBVH<V> {
+  using IndexedPrimitiveBVH<V>::nodes;
+
+  unsigned int leafOf(unsigned int primitive, BoundingBox<V> const& box) const {
+    unsigned int node = NONE;
+    this->getNodeRec(node, primitive, 0, box);
+    return node;
+  }
+  std::vector<unsigned int> near(V const& center, typename V::Scalar radius) const {
+    std::vector<unsigned int> found = {99};
+    this->getIntersectingLeafNodes(found, {center, radius});
+    return found;
+  }
+};
+
+template <typename V>
+std::vector<typename IndexedPrimitiveBVH<V>::BuildPrimitive> randomBoxes(int count) {
+  std::mt19937 random(3);
+  std::vector<typename IndexedPrimitiveBVH<V>::BuildPrimitive> result(count);
+  for (int i = 0; i < count; ++i) {
+    V corner, size;
+    for (int k = 0; k < V::DIMENSION; ++k) {
+      corner[k] = static_cast<typename V::Scalar>(random() % 1000);
+      size[k] = static_cast<typename V::Scalar>(random() % 20);
+    }
+    result[i] = {{corner, corner + size}, static_cast<unsigned int>(i)};
+  }
+  return result;
+}
+
+template <typename V>
+struct BvhOf : testing::Test {};
+using VectorTypes = testing::Types<Vec2<float>, Vec2<double>, Vec3<float>, Vec3<double>>;
+TYPED_TEST_SUITE(BvhOf, VectorTypes);
+
+TYPED_TEST(BvhOf, FindsEveryBoxNearAPointOnceFromRightToLeft) {
+  using V = TypeParam;
+  auto const boxes = randomBoxes<V>(700);
+  for (int method : {0, 1, 2, -1}) {
+    auto ordered = boxes;
+    Hierarchy<V> bvh;
+    bvh.build(ordered, method);
+    EXPECT_EQ(bvh.nodes.size(), 2 * boxes.size() - 1);
+    BoundingBox<V> all;
+    for (auto const& p : boxes) all.extend(p.box);
+    EXPECT_EQ(bvh.boundingBox(), all);
+
+    for (auto const& probe : boxes) {
+      V const center = probe.box.min;
+      std::vector<unsigned int> expected;
+      for (auto p = ordered.rbegin(); p != ordered.rend(); ++p) {
+        V closest;
+        for (int k = 0; k < V::DIMENSION; ++k) {
+          closest[k] = std::clamp(center[k], p->box.min[k], p->box.max[k]);
+        }
+        if ((closest - center).squaredLength() <= 50 * 50) expected.push_back(p->index);
+      }
+      EXPECT_EQ(bvh.near(center, 50), expected);
+
+      unsigned int const leaf = bvh.leafOf(probe.index, probe.box);
+      ASSERT_NE(leaf, NONE);
+      EXPECT_EQ(bvh.nodes[leaf].left, probe.index);
+      EXPECT_EQ(bvh.nodes[leaf].box, probe.box);
+    }
+    EXPECT_EQ(bvh.leafOf(700, all), NONE);
+    EXPECT_EQ(bvh.leafOf(5, {all.max + all.max, all.max + all.max}), NONE);
+  }
+}
+
+TEST(PrimitiveBvh, TheFilterSeesEachPrimitiveNearTheSphereOnce) {
+  auto boxes = randomBoxes<Vec3<float>>(100);
+  Hierarchy<Vec3<float>> bvh;
+  bvh.build(boxes, 0);
+  std::vector<unsigned int> seen, found;
+  BoundingSphere<Vec3<float>> const sphere({500, 500, 500}, 300);
+  bvh.getIntersectingLeafNodes(found, sphere, &seen,
+                               [](void* user, BoundingSphere<Vec3<float>> const&, unsigned int i) {
+                                 static_cast<std::vector<unsigned int>*>(user)->push_back(i);
+                                 return i % 2 == 0;
+                               });
+  EXPECT_EQ(seen, bvh.near(sphere.center, sphere.radius));
+  std::erase_if(seen, [](unsigned int i) { return i % 2 != 0; });
+  EXPECT_EQ(found, seen);
+}
+
+TEST(PrimitiveBvh, SurfaceAreaHeuristicsSeparatesClusters) {
+  std::vector<IndexedPrimitiveBVH<Vec2<float>>::BuildPrimitive> boxes;
+  for (unsigned int i = 0; i < 9; ++i) {
+    float const x = static_cast<float>(i) + (i < 7 ? 0.0f : 1000.0f);
+    boxes.push_back({{{x, 0}, {x + 1, 1}}, i});
+  }
+  Hierarchy<Vec2<float>> bvh;
+  bvh.build(boxes, 2);
+  EXPECT_EQ(bvh.nodes[bvh.nodes[0].left].box.max.x, 7);
+  EXPECT_EQ(bvh.nodes[bvh.nodes[0].right].box.min.x, 1007);
+}
+
+TEST(PrimitiveBvh, AnEmptyHierarchyFindsNothing) {
+  float const infinity = std::numeric_limits<float>::infinity();
+  Hierarchy<Vec3<float>> bvh;
+  EXPECT_TRUE(bvh.empty());
+  EXPECT_TRUE(bvh.near({}, infinity).empty());
+
+  std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> none;
+  bvh.build(none, 0);
+  EXPECT_FALSE(bvh.empty());
+  EXPECT_TRUE(bvh.boundingBox().isEmpty());
+  EXPECT_TRUE(bvh.near({}, infinity).empty());
+
+  auto boxes = randomBoxes<Vec3<float>>(5);
+  bvh.build(boxes, 0);
+  auto const moved = std::move(bvh);
+  EXPECT_TRUE(bvh.empty());
+  EXPECT_TRUE(bvh.boundingBox().isEmpty());
+  EXPECT_EQ(moved.near({}, infinity).size(), 5u);
+}
+
+TEST(PrimitiveBvh, BoxesWithoutSizeOrNumbersDoNotHideTheOthers) {
+  float const nan = std::nanf(""), infinity = std::numeric_limits<float>::infinity();
+  for (int method : {0, 1, 2}) {
+    auto boxes = randomBoxes<Vec3<float>>(300);
+    for (unsigned int i = 0; i < boxes.size(); i += 3) {
+      auto& box = boxes[i].box;
+      if (i % 4 == 0) box = {};
+      if (i % 4 == 1) box.min.x = nan;
+      if (i % 4 == 2) box = {{nan, nan, nan}, {nan, nan, nan}};
+      if (i % 4 == 3) box.max = {infinity, infinity, infinity};
+    }
+    auto const originals = boxes;
+    Hierarchy<Vec3<float>> bvh;
+    bvh.build(boxes, method);
+    for (unsigned int i = 0; i < originals.size(); ++i) {
+      if (i % 3 == 0) continue;
+      auto const found = bvh.near(originals[i].box.min, 1);
+      EXPECT_EQ(std::count(found.begin(), found.end(), i), 1) << method << ' ' << i;
+    }
+
+    std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> same(50,
+                                                                       {{{1, 1, 1}, {1, 1, 1}}, 7});
+    bvh.build(same, method);
+    EXPECT_EQ(bvh.near({1, 1, 1}, 0).size(), 50u);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,59 @@
+// Surfaces that the tests share.
+
+#pragma once
+
+#include <cmath>
+#include <numbers>
+
+#include "shapekernel/surfaces/nurbs_surface.h"
+
+namespace pxg::geometry {
+
+struct Knots {
+  Array<double> values;
+  Array<int> multiplicities;
+};
+
+/// A bumpy sheet over the x-y plane: no row, weight or interval is like another.
+inline NURBSSurface makeSheet(int degreeU, Knots const& u, int degreeV, Knots const& v,
+                              bool isRational = true) {
+  int const numU = numDefinedPoints(degreeU, u.multiplicities);
+  int const numV = numDefinedPoints(degreeV, v.multiplicities);
+  Array<Vec3<double>> points;
+  Array<double> weights;
+  for (int j = 0; j < numV; ++j) {
+    for (int i = 0; i < numU; ++i) {
+      points.emplace_back(i + 0.2 * std::sin(3.0 * j), j - 0.3 * std::cos(2.0 * i),
+                          std::sin(1.7 * i + 0.4) * std::cos(2.3 * j));
+      weights.push_back(isRational ? 1.5 + std::sin(5.0 * i + 3.0 * j) : 1);
+    }
+  }
+  return {degreeU,          degreeV,  points,           weights, u.values,
+          u.multiplicities, v.values, v.multiplicities, 0};
+}
+
+/// A ball whose poles lie on the v ends, with outward normals; u runs around the axis from 0 to 4.
+inline NURBSSurface makeBall(double radius) {
+  static constexpr int AROUND[9][2] = {{1, 0},   {1, 1},  {0, 1},  {-1, 1}, {-1, 0},
+                                       {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
+  static constexpr int PROFILE[5][2] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}};
+  double const s = std::numbers::sqrt2 / 2;
+  Array<Vec3<double>> points;
+  Array<double> weights;
+  for (int j = 0; j < 5; ++j) {
+    for (int i = 0; i < 9; ++i) {
+      double const r = radius * PROFILE[j][0];
+      points.emplace_back(r * AROUND[i][0], r * AROUND[i][1], radius * PROFILE[j][1]);
+      weights.push_back((i % 2 ? s : 1) * (j % 2 ? s : 1));
+    }
+  }
+  return {2, 2, points, weights, {0, 1, 2, 3, 4}, {3, 2, 2, 2, 3}, {0, 1, 2}, {3, 2, 3}, 1};
+}
+
+/// A flat quadrilateral over the unit square.
+inline NURBSSurface makePatch(Vec3<double> const& p00, Vec3<double> const& p10,
+                              Vec3<double> const& p01, Vec3<double> const& p11) {
+  return {1, 1, Array<Vec3<double>>{p00, p10, p01, p11}, {}, {0, 1}, {2, 2}, {0, 1}, {2, 2}, 0};
+}
+
+}  // namespace pxg::geometry
