@@ -91,6 +91,18 @@ TEST(KnotInsertion, SnapsToAKnotWithinTheLibrarysTolerance) {
   EXPECT_EQ(curve.numPoints(), 9);
 }
 
+TEST(KnotInsertion, AtAnOpenEndRepeatsTheEndPoint) {
+  Curve2D const curve = makeCurve<Curve2D>(2, {0, 1, 2, 3}, {2, 1, 2, 2});
+  Curve2D edited = curve;
+  edited.insertKnot(3, 3);
+  edited.insertKnot(0, 3);
+  ASSERT_EQ(edited.numPoints(), 6);
+  EXPECT_EQ(edited.point(0), curve.point(0));
+  EXPECT_EQ(edited.point(1), curve.point(0));
+  EXPECT_EQ(edited.point(4), curve.point(3));
+  EXPECT_EQ(edited.point(5), curve.point(3));
+}
+
 TEST(KnotRemoval, StopsAtTheCopyThatTheShapeNeeds) {
   Curve2D const curve = makeCurve<Curve2D>(3, {0, 1, 2}, {4, 1, 4});
   Curve2D edited = curve;
