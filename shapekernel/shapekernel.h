@@ -31,3 +31,4 @@
 #include <shapekernel/spatial/polygon_triangulators.h>
 #include <shapekernel/spatial/primitive_bvh.h>
 #include <shapekernel/spatial/rasterization.h>
+#include <shapekernel/surfaces/nurbs_surface.h>

@@ -8,13 +8,14 @@
 #include <span>
 
 #include "shapekernel/foundation/array.h"
+#include "shapekernel/foundation/export.h"
 
 namespace pxg::geometry {
 
 /// The control points that a definition needs: the multiplicities' sum less the order. 0 when the
 /// definition is malformed. Whoever reads one from a file compares this with what the file holds
 /// before handing over pointers.
-int numDefinedPoints(int degree, std::span<int const> multiplicities);
+SHAPEKERNEL_EXPORT int numDefinedPoints(int degree, std::span<int const> multiplicities);
 
 /// Pushes a knot that lies within the tolerance of its predecessor away by four tolerances, and all
 /// later knots with it. False when the result doesn't rise or is not finite.
@@ -45,10 +46,10 @@ inline unsigned int findIntervalBefore(double t, std::span<double const> knots) 
 }
 
 /// The first knot within the tolerance of t, 0xFFFFFFFF when there is none.
-unsigned int findKnot(double t, std::span<double const> knots, double tolerance);
+SHAPEKERNEL_EXPORT unsigned int findKnot(double t, std::span<double const> knots, double tolerance);
 
 /// A view of the knots of one parameter direction.
-struct KnotVector {
+struct SHAPEKERNEL_EXPORT KnotVector {
   int degree;
   std::span<double const> knots;
   std::span<int const> multiplicities;

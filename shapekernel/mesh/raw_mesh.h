@@ -16,6 +16,7 @@
 namespace pxg::geometry {
 
 enum class MeshArray : unsigned int;
+struct MergeSettings;
 
 class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMesh {
  public:
@@ -684,7 +685,34 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Whether edits are to keep the neighbourhood true and can do so.
   bool keepsNeighborInfo() const;
 
+  // degenerated_triangles.cpp
+  /// Does what removeTriangle does for each, in time that is linear in the mesh.
+  void removeTriangles(std::vector<unsigned int> const& triangles);
+
+  // point_merging.cpp
+  void merge(MergeSettings const& settings);
+  bool mergeElements(MergeSettings const& settings);
+  /// Gives every attribute that the mesh has index triples of its own.
+  void indexAllAttributes();
+
+  // mesh_compaction.cpp
+  /// Keeps points, triangles, edge features, normals, texture coordinates and colours alone, in
+  /// their order and without free slots.
+  void rebuildCompact();
+
+  // nonmanifold_splitting.cpp
+  void splitNonmanifoldEdges(std::map<unsigned int, unsigned int>& splitPoints,
+                             ProgressReporter* reporter);
+  bool splitFans(std::map<unsigned int, unsigned int>& splitPoints);
+  /// Gives corners of a point, by the edges that start there, to a copy of it. Returns its id.
+  unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
+  void updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy,
+                                    std::vector<unsigned int> const& edges);
+
   // topology.cpp
+  /// Finds the neighbours of all edges between two points anew.
+  static void updateNeighborInfoBetween(Triples const* triangles, EdgeLists const* backRefs,
+                                        Triples* neighbors, unsigned int a, unsigned int b);
   /// Only links between edges that still run against each other can stay.
   static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
 

@@ -254,6 +254,20 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
   settle(spokes, words);
 }
 
+void RawMesh::updateNeighborInfoBetween(Triples const* triangles, EdgeLists const* backRefs,
+                                        Triples* neighbors, unsigned int a, unsigned int b) {
+  if (!backRefs->valid(a) || !backRefs->valid(b)) return;
+  if (backRefs->size(b) < backRefs->size(a)) std::swap(a, b);
+  Topology const topology(triangles, backRefs);
+  for (unsigned int const e : topology.edgesFrom(a)) {
+    bool const leaves = topology.end(e) == b;
+    if (!leaves && topology.start(edge::prev(e)) != b) continue;
+    // One of them settles them all.
+    updateNeighborInfoForEdge(triangles, backRefs, neighbors, leaves ? e : edge::prev(e));
+    return;
+  }
+}
+
 void RawMesh::searchNeighborInBackRefs(Triples const* triangles, EdgeLists const* backRefs,
                                        unsigned int from, unsigned int skipEdge, unsigned int to,
                                        bool takeFirst, unsigned int& result) {

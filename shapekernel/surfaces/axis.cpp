@@ -35,8 +35,8 @@ bool Axis::isClamped() const {
   return !knots.empty() && multiplicities.front() > degree && multiplicities.back() > degree;
 }
 
-double Axis::wrapped(double t) const {
-  if (!(period > 0) || !std::isfinite(period) || !std::isfinite(t) || knots.empty()) return t;
+double Axis::wrappedByPeriod(double t) const {
+  if (!std::isfinite(period) || !std::isfinite(t) || knots.empty()) return t;
   double const first = knots.front(), last = knots.back();
   if (t < first) t += std::ceil((first - t) / period) * period;
   if (t > last) t -= std::ceil((t - last) / period) * period;
@@ -62,7 +62,7 @@ int Axis::computeFactors(double t, int numDerivatives, Array<double> const& unro
   // Only the knots around t matter.
   KnotVector const all = vector();
   int const first = all.unrolledPosition(all.findValidInterval(t)) - degree;
-  FactorRows around(2 * degree + 1);
+  SmallArray<double, 16> around(2 * degree + 1);
   all.unroll(first, {around.data(), around.size()});
   computeBSplineBases(t, degree, around.data() + degree, numDerivatives, rows);
   return first;

@@ -2,13 +2,14 @@
 
 #include "shapekernel/curves/knot_vector.h"
 #include "shapekernel/foundation/array.h"
+#include "shapekernel/foundation/export.h"
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/surfaces/basis.h"
 
 namespace pxg::geometry {
 
 /// One parameter direction of a surface: its knots, and how parameters find their way to them.
-struct Axis {
+struct SHAPEKERNEL_EXPORT Axis {
   int degree = 0;
   int numPoints = 0;  ///< control points along the direction
   Array<double> knots;
@@ -31,7 +32,7 @@ struct Axis {
   bool isClamped() const;
 
   /// Moves t by whole periods to between the first and the last knot.
-  double wrapped(double t) const;
+  double wrapped(double t) const { return period > 0 ? wrappedByPeriod(t) : t; }
 
   /// The first control point that acts on each knot interval; degree more follow it.
   Array<int> firstPoints() const;
@@ -44,13 +45,16 @@ struct Axis {
 
   /// The same for Bezier segments, each of them with degree + 1 points of its own. A knot belongs
   /// to the interval before it, not after it.
-  template <int Order, typename Degree>
-  int computeBezierFactors(double t, Degree knownDegree, double* rows) const {
+  template <int Order, typename D>
+  int computeBezierFactors(double t, D knownDegree, double* rows) const {
     int const i = findIntervalBefore(t, knots);
     double const length = knots[i + 1] - knots[i];
     computeBernsteinFactors<Order>(knownDegree, (t - knots[i]) / length, 1 / length, rows);
     return i * (knownDegree + 1);
   }
+
+ private:
+  double wrappedByPeriod(double t) const;
 };
 
 }  // namespace pxg::geometry

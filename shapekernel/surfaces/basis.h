@@ -13,13 +13,24 @@
 
 namespace pxg::geometry {
 
-/// Rows of factors; ordinary degrees need no allocation.
-using FactorRows = SmallArray<double, 24>;
+/// The degrees of surfaces that matter most are known to the compiler.
+template <int N>
+using Degree = std::integral_constant<int, N>;
+
+/// A row of degree + 1 values, then one for each derivative. Ordinary degrees need no allocation.
+template <typename T, int Order, int N>
+std::array<T, (Order + 1) * (N + 1)> makeRows(Degree<N>) {
+  return {};
+}
+template <typename T, int Order>
+SmallArray<T, 24> makeRows(int degree) {
+  return SmallArray<T, 24>((Order + 1) * (degree + 1));
+}
 
 /// The Bernstein polynomials of a degree at s in [0, 1], and their derivatives with respect to a
 /// parameter that s follows at the given rate.
-template <int Order, typename Degree>
-inline void computeBernsteinFactors(Degree degree, double s, double rate, double* rows) {
+template <int Order, typename D>
+inline void computeBernsteinFactors(D degree, double s, double rate, double* rows) {
   int const length = degree + 1;
   // Each row starts with the polynomials whose degree is lower by its order: derivatives are
   // differences of these.
@@ -59,45 +70,49 @@ inline void computeBernsteinFactors(Degree degree, double s, double rate, double
 template <int Order>
 using Derivatives = std::array<math::Vec3<double>, (Order + 1) * (Order + 2) / 2>;
 
-/// The weighted sums of control points that they are made of.
+/// The same as weighted sums of control points.
 template <int Order>
-struct DerivativeSums {
-  std::array<WeightedPoint, (Order + 1) * (Order + 2) / 2> sums;
+using DerivativeSums = std::array<WeightedPoint, (Order + 1) * (Order + 2) / 2>;
 
-  /// Adds a row of which the sums for the value and the derivatives along u are known. factors
-  /// points to the row's factor along v; those for derivatives follow at the given distance.
-  void add(WeightedPoint const* row, double const* factors, int distance) {
-    sums[0] += factors[0] * row[0];
-    if constexpr (Order >= 1) {
-      sums[1] += factors[0] * row[1];
-      sums[2] += factors[distance] * row[0];
-    }
-    if constexpr (Order >= 2) {
-      sums[3] += factors[distance] * row[1];
-      sums[4] += factors[0] * row[2];
-      sums[5] += factors[2 * distance] * row[0];
-    }
+/// Sums points along v. Those of each derivative along u follow at a distance.
+template <int Order, typename D>
+inline DerivativeSums<Order> sumRows(D degree, WeightedPoint const* points, std::size_t distance,
+                                     double const* factors) {
+  auto const sum = [&](int orderU, int orderV) {
+    WeightedPoint const* const row = points + orderU * distance;
+    double const* const share = factors + orderV * (degree + 1);
+    WeightedPoint result = share[0] * row[0];
+    for (int j = 1; j <= degree; ++j) result += share[j] * row[j];
+    return result;
+  };
+  if constexpr (Order == 0) return {sum(0, 0)};
+  if constexpr (Order == 1) return {sum(0, 0), sum(1, 0), sum(0, 1)};
+  if constexpr (Order == 2) {
+    return {sum(0, 0), sum(1, 0), sum(0, 1), sum(1, 1), sum(2, 0), sum(0, 2)};
   }
+}
 
-  /// Divides by the weight, by the quotient rule.
-  Derivatives<Order> values(bool isRational) const {
-    Derivatives<Order> d;
-    for (std::size_t i = 0; i < d.size(); ++i) d[i] = sums[i].coordinates();
-    if (!isRational) return d;
+/// Divides by the weight, by the quotient rule.
+template <int Order>
+inline Derivatives<Order> divideByWeight(DerivativeSums<Order> const& sums, bool isRational) {
+  DerivativeSums<Order> d = sums;
+  if (isRational) {
     auto const w = [&](int i) { return sums[i].weight(); };
     double const share = 1 / w(0);
-    d[0] /= w(0);
+    d[0] = d[0] / w(0);
     if constexpr (Order >= 1) {
-      d[1] = (d[1] - w(1) * d[0]) * share;
-      d[2] = (d[2] - w(2) * d[0]) * share;
+      d[1] = share * (d[1] - w(1) * d[0]);
+      d[2] = share * (d[2] - w(2) * d[0]);
     }
     if constexpr (Order >= 2) {
-      d[3] = (d[3] - w(1) * d[2] - w(2) * d[1] - w(3) * d[0]) * share;
-      d[4] = (d[4] - 2 * w(1) * d[1] - w(4) * d[0]) * share;
-      d[5] = (d[5] - 2 * w(2) * d[2] - w(5) * d[0]) * share;
+      d[3] = share * (d[3] - w(1) * d[2] - w(2) * d[1] - w(3) * d[0]);
+      d[4] = share * (d[4] - (2 * w(1)) * d[1] - w(4) * d[0]);
+      d[5] = share * (d[5] - (2 * w(2)) * d[2] - w(5) * d[0]);
     }
-    return d;
   }
-};
+  Derivatives<Order> values;
+  for (std::size_t i = 0; i < d.size(); ++i) values[i] = d[i].coordinates();
+  return values;
+}
 
 }  // namespace pxg::geometry

@@ -18,7 +18,7 @@ void makeSegments(Axis const& along, WeightedPoint* points, std::ptrdiff_t step,
 
 }  // namespace
 
-BezierPatches::BezierPatches(ControlNet const& net) : isRational(net.isRational()) {
+BezierPatches::BezierPatches(ControlNet const& net) {
   if (net.isEmpty()) return;
   Axis const &u = net.axes[0], &v = net.axes[1];
   Array<int> const firstU = u.firstPoints(), firstV = v.firstPoints();

@@ -18,7 +18,6 @@ struct BezierPatches {
 
   Array<WeightedPoint> points;  ///< u runs fastest
   std::size_t rowLength = 0;
-  bool isRational = false;
 };
 
 /// The Bezier points of one row of control points along an axis, those of each interval on their
@@ -28,12 +27,20 @@ Array<WeightedPoint> makeBezierRow(ControlNet const& net, int axis, int row);
 /// The curve on which one parameter of a surface is constant, and its derivatives across.
 struct Isoline {
   int fixedAxis = 0;
-  double value = 0;         ///< of the constant parameter, as the caller gave it
-  int numDerivatives = -1;  ///< -1 while nothing is stored
-  bool isBezier = false;    ///< control points as in BezierPatches, else as in the control net
-  bool isRational = false;
+  double value = 0;             ///< of the constant parameter, as the caller gave it
+  int numDerivatives = -1;      ///< -1 while nothing is stored
+  bool isBezier = false;        ///< control points as in BezierPatches, else as in the control net
   std::size_t numPoints = 0;    ///< of one curve
   Array<WeightedPoint> points;  ///< those of the curve, then those of each derivative
+};
+
+/// Parameters whose factors are known, for isolines that are all sampled at the same places.
+struct PreparedParameters {
+  PreparedParameters(Axis const& axis, std::span<double const> parameters);
+
+  int length;
+  Array<int> starts;
+  Array<double> factors;
 };
 
 }  // namespace pxg::geometry

@@ -158,8 +158,7 @@ void NURBSSurface::copy(NURBSSurface const& other) {
   }
   for (int axis : {0, 1}) m_unrolledKnots[axis] = other.m_unrolledKnots[axis];
   m_patches = other.m_patches;
-  m_estimates = other.m_estimates;
-  enableStuff(features & EVAL_FIXED_PARAMETER);
+  enableStuff(features & (EVAL_FIXED_PARAMETER | EVAL_NUM_SAMPLES_ESTIMATION));
 }
 
 void NURBSSurface::copyWithoutStuff(NURBSSurface const& other) {
@@ -188,10 +187,10 @@ unsigned int NURBSSurface::sizeInMemory(bool withCaches) const {
     size += bytesOf(m_net.axes[axis].knots) + bytesOf(m_net.axes[axis].multiplicities) +
             bytesOf(m_known.g1Discontinuities[axis]);
     if (!withCaches) continue;
-    size += bytesOf(m_unrolledKnots[axis]) + bytesOf(m_estimates.intervals[axis]);
+    size += bytesOf(m_unrolledKnots[axis]) + bytesOf(m_known.estimates.intervals[axis]);
   }
   if (withCaches) {
-    size += bytesOf(m_patches.points) + bytesOf(m_estimates.patches) + bytesOf(m_isolines);
+    size += bytesOf(m_patches.points) + bytesOf(m_known.estimates.patches) + bytesOf(m_isolines);
     for (Isoline const& isoline : m_isolines) size += bytesOf(isoline.points);
   }
   return unsigned(std::min<std::size_t>(size, std::numeric_limits<unsigned int>::max()));
@@ -205,12 +204,13 @@ void NURBSSurface::compactMemory() {
     m_net.axes[axis].multiplicities.clearCapacity();
     m_known.g1Discontinuities[axis].clearCapacity();
   }
-  m_estimates.patches.clearCapacity();
+  m_known.estimates.patches.clearCapacity();
 }
 
 void NURBSSurface::endEdit() {
   m_edits.isEditing = false;
-  checkWeights();
+  m_net.dropUnitWeights(m_nurbsEpsilon);
+  updateStuff();
 }
 
 void NURBSSurface::setPoint(int i, int j, Vec const& point, double weight) {
@@ -283,11 +283,6 @@ void NURBSSurface::domainRanges(Vec2<double>& u, Vec2<double>& v) const {
 void NURBSSurface::domainRanges(double& startU, double& endU, double& startV, double& endV) const {
   domainRangeU(startU, endU);
   domainRangeV(startV, endV);
-}
-
-void NURBSSurface::checkWeights() {
-  m_net.dropUnitWeights(m_nurbsEpsilon);
-  updateStuff();
 }
 
 void NURBSSurface::definitionChanged() {

@@ -3,9 +3,6 @@
 // Both forms of a surface, the Bezier patches and the control net itself, are sums of weighted
 // points; only the factors and the place of the first point differ.
 
-#include <type_traits>
-
-#include "shapekernel/surfaces/basis.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 
 namespace pxg::geometry {
@@ -14,47 +11,45 @@ namespace {
 
 /// The sums over the points from `start` on.
 template <int Order, typename Net, typename DegreeU, typename DegreeV>
-DerivativeSums<Order> sumPoints(Net const& net, DegreeU degreeU, DegreeV degreeV, std::size_t start,
-                                double const* factorsU, double const* factorsV) {
-  DerivativeSums<Order> sums;
+inline DerivativeSums<Order> sumPoints(Net const& net, DegreeU degreeU, DegreeV degreeV,
+                                       std::size_t start, double const* factorsU,
+                                       double const* factorsV) {
+  auto rows = makeRows<WeightedPoint, Order>(degreeV);
   for (int j = 0; j <= degreeV; ++j, start += net.step(1)) {
-    WeightedPoint row[Order + 1];
-    for (int i = 0; i <= degreeU; ++i) {
-      WeightedPoint const p = net.weightedPoint(start + i);
-      for (int n = 0; n <= Order; ++n) row[n] += factorsU[n * (degreeU + 1) + i] * p;
+    for (int n = 0; n <= Order; ++n) {
+      double const* const share = factorsU + n * (degreeU + 1);
+      WeightedPoint sum = share[0] * net.weightedPoint(start);
+      for (int i = 1; i <= degreeU; ++i) sum += share[i] * net.weightedPoint(start + i);
+      rows[n * (degreeV + 1) + j] = sum;
     }
-    sums.add(row, factorsV + j, degreeV + 1);
   }
-  return sums;
+  return sumRows<Order>(degreeV, rows.data(), degreeV + 1, factorsV);
 }
 
 template <int Order>
 DerivativeSums<Order> sumNet(ControlNet const& net, Array<double> const* unrolled, double u,
                              double v) {
   int const degreeU = net.axes[0].degree, degreeV = net.axes[1].degree;
-  FactorRows factorsU((Order + 1) * (degreeU + 1)), factorsV((Order + 1) * (degreeV + 1));
+  auto factorsU = makeRows<double, Order>(degreeU), factorsV = makeRows<double, Order>(degreeV);
   int const i = net.axes[0].computeFactors(u, Order, unrolled[0], factorsU.data());
   int const j = net.axes[1].computeFactors(v, Order, unrolled[1], factorsV.data());
   return sumPoints<Order>(net, degreeU, degreeV, net.index(i, j), factorsU.data(), factorsV.data());
 }
 
-/// The compiler knows the degrees of the surfaces that matter most.
 template <int Order>
 DerivativeSums<Order> sumPatch(ControlNet const& net, BezierPatches const& patches, double u,
                                double v) {
-  auto const sum = [&](auto degreeU, auto degreeV, double* factorsU, double* factorsV) {
-    int const i = net.axes[0].computeBezierFactors<Order>(u, degreeU, factorsU);
-    int const j = net.axes[1].computeBezierFactors<Order>(v, degreeV, factorsV);
-    return sumPoints<Order>(patches, degreeU, degreeV, i + j * patches.step(1), factorsU, factorsV);
+  auto const sum = [&](auto degreeU, auto degreeV) {
+    auto factorsU = makeRows<double, Order>(degreeU);
+    auto factorsV = makeRows<double, Order>(degreeV);
+    int const i = net.axes[0].computeBezierFactors<Order>(u, degreeU, factorsU.data());
+    int const j = net.axes[1].computeBezierFactors<Order>(v, degreeV, factorsV.data());
+    return sumPoints<Order>(patches, degreeU, degreeV, i + j * patches.step(1), factorsU.data(),
+                            factorsV.data());
   };
   int const degreeU = net.axes[0].degree, degreeV = net.axes[1].degree;
-  if (degreeU == 3 && degreeV == 3) {
-    std::integral_constant<int, 3> const cubic;
-    double factorsU[4 * (Order + 1)], factorsV[4 * (Order + 1)];
-    return sum(cubic, cubic, factorsU, factorsV);
-  }
-  FactorRows factorsU((Order + 1) * (degreeU + 1)), factorsV((Order + 1) * (degreeV + 1));
-  return sum(degreeU, degreeV, factorsU.data(), factorsV.data());
+  if (degreeU == 3 && degreeV == 3) return sum(Degree<3>(), Degree<3>());
+  return sum(degreeU, degreeV);
 }
 
 }  // namespace
@@ -64,9 +59,10 @@ Derivatives<Order> NURBSSurface::derivativesAt(double u, double v) const {
   if (isEmpty()) return {};
   u = m_net.axes[0].wrapped(u);
   v = m_net.axes[1].wrapped(v);
-  auto d = isBezierEvalEnabled()
-               ? sumPatch<Order>(m_net, m_patches, u, v).values(m_patches.isRational)
-               : sumNet<Order>(m_net, m_unrolledKnots, u, v).values(isRational());
+  DerivativeSums<Order> const sums = isBezierEvalEnabled()
+                                         ? sumPatch<Order>(m_net, m_patches, u, v)
+                                         : sumNet<Order>(m_net, m_unrolledKnots, u, v);
+  Derivatives<Order> d = divideByWeight<Order>(sums, isRational());
   finish(d);
   return d;
 }

@@ -1,8 +1,5 @@
 // The evaluation features: what is prepared once so that many evaluations are fast.
 
-#include <algorithm>
-#include <cmath>
-
 #include "shapekernel/surfaces/nurbs_surface.h"
 
 namespace pxg::geometry {
@@ -15,10 +12,7 @@ int NURBSSurface::enableEvaluation(int features) const {
   return int(missing);
 }
 
-void NURBSSurface::disableEvaluation(int features) const {
-  disableStuff(unsigned(features));
-  if (features & EVAL_NUM_SAMPLES_ESTIMATION) disableNumSamplesEstimation(true);
-}
+void NURBSSurface::disableEvaluation(int features) const { disableStuff(unsigned(features)); }
 
 void NURBSSurface::enableStuff(unsigned int features) const {
   if (features & EVAL_NURBS) enableNurbsEval();
@@ -67,63 +61,13 @@ void NURBSSurface::enableBezierEval() const {
 }
 
 void NURBSSurface::enableNumSamplesEstimation() const {
-  if (isEmpty()) return;
-  Axis const &u = m_net.axes[0], &v = m_net.axes[1];
-  BezierPatches const own = isBezierEvalEnabled() ? BezierPatches() : BezierPatches(m_net);
-  BezierPatches const& patches = isBezierEvalEnabled() ? m_patches : own;
-
-  m_estimates.patches.clear();
-  m_estimates.intervals[0].assign(u.numIntervals(), 0.0);
-  m_estimates.intervals[1].assign(v.numIntervals(), 0.0);
-  Array<Vec> points((u.degree + 1) * (v.degree + 1));
-  for (int j = 0; j < v.numIntervals(); ++j) {
-    for (int i = 0; i < u.numIntervals(); ++i) {
-      Vec* out = points.data();
-      for (int l = 0; l <= v.degree; ++l) {
-        for (int k = 0; k <= u.degree; ++k) {
-          WeightedPoint const& p = patches.weightedPoint(
-              i * (u.degree + 1) + k + (j * (v.degree + 1) + l) * patches.rowLength);
-          *out++ = patches.isRational ? p.coordinates() / p.weight() : p.coordinates();
-        }
-      }
-      SampleEstimates::Patch const patch = estimatePatch(points.data(), u.degree, v.degree);
-      m_estimates.patches.push_back(patch);
-      for (int axis : {0, 1}) {
-        double& strongest = m_estimates.intervals[axis][axis == 0 ? i : j];
-        strongest = std::max(strongest, patch.bend[axis]);
-      }
-    }
-  }
+  m_isEstimationEnabled = !isEmpty();
+  estimates();
 }
 
-void NURBSSurface::disableNumSamplesEstimation(bool freeMemory) const {
-  m_estimates.patches.clear();
-  if (freeMemory) m_estimates = {};
-}
-
-// A bend is an eighth of a bound on the second derivative: chords of n equal steps stray by that
-// divided by n squared.
-auto NURBSSurface::estimatePatch(Vec const* points, int degreeU, int degreeV)
-    -> SampleEstimates::Patch {
-  auto const at = [&](int i, int j) { return points[i + j * (degreeU + 1)]; };
-  double slopeU = 0, slopeV = 0, bendU = 0, bendV = 0, twist = 0;  // squared
-  auto const raise = [](double& largest, Vec const& difference) {
-    largest = std::max(largest, difference.squaredLength());
-  };
-  for (int i = 0; i < degreeU; ++i) {
-    for (int j = 0; j < degreeV; ++j) {
-      Vec const p = at(i, j), nextU = at(i + 1, j), nextV = at(i, j + 1);
-      raise(slopeU, nextU - p);
-      raise(slopeV, nextV - p);
-      raise(twist, at(i + 1, j + 1) - nextV - nextU + p);
-      if (i + 2 <= degreeU) raise(bendU, at(i + 2, j) - 2.0 * nextU + p);
-      if (j + 2 <= degreeV) raise(bendV, at(i, j + 2) - 2.0 * nextV + p);
-    }
-  }
-  double const mixed = degreeU * degreeV * std::sqrt(twist);
-  return {{(degreeU * (degreeU - 1) * std::sqrt(bendU) + mixed) * 0.125,
-           (degreeV * (degreeV - 1) * std::sqrt(bendV) + mixed) * 0.125},
-          {degreeU * std::sqrt(slopeU), degreeV * std::sqrt(slopeV)}};
+void NURBSSurface::disableNumSamplesEstimation(bool) const {
+  m_isEstimationEnabled = false;
+  m_known.estimates = {};
 }
 
 }  // namespace pxg::geometry

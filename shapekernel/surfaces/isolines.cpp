@@ -27,28 +27,40 @@ void contract(Net const& net, int degree, std::size_t start, double const* facto
 }
 
 template <int Order>
-Derivatives<Order> evaluate(Isoline const& isoline, Axis const& along,
-                            Array<double> const& unrolledKnots, double t) {
-  int const degree = along.degree;
-  FactorRows factors((Order + 1) * (degree + 1));
-  int const start = isoline.isBezier
-                        ? along.computeBezierFactors<Order>(t, degree, factors.data())
-                        : along.computeFactors(t, Order, unrolledKnots, factors.data());
-  DerivativeSums<Order> sums;
-  for (int k = 0; k <= degree; ++k) {
-    WeightedPoint row[Order + 1];
-    for (int n = 0; n <= Order; ++n) row[n] = isoline.points[n * isoline.numPoints + start + k];
-    sums.add(row, &factors[k], degree + 1);
-  }
-  Derivatives<Order> d = sums.values(isoline.isRational);
-  if (isoline.fixedAxis == 1) {
-    if constexpr (Order >= 1) std::swap(d[1], d[2]);
-    if constexpr (Order >= 2) std::swap(d[4], d[5]);
-  }
-  return d;
+DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
+                                Array<double> const& unrolledKnots, double t) {
+  auto const sum = [&](auto degree) {
+    auto factors = makeRows<double, Order>(degree);
+    int const start = isoline.isBezier
+                          ? along.computeBezierFactors<Order>(t, degree, factors.data())
+                          : along.computeFactors(t, Order, unrolledKnots, factors.data());
+    return sumRows<Order>(degree, &isoline.points[start], isoline.numPoints, factors.data());
+  };
+  return along.degree == 3 ? sum(Degree<3>()) : sum(along.degree);
 }
 
 }  // namespace
+
+PreparedParameters::PreparedParameters(Axis const& axis, std::span<double const> parameters)
+    : length(axis.degree + 1),
+      starts(parameters.size()),
+      factors(parameters.size() * std::size_t(length)) {
+  for (std::size_t i = 0; i < parameters.size(); ++i) {
+    starts[i] = axis.computeBezierFactors<0>(parameters[i], axis.degree, &factors[i * length]);
+  }
+}
+
+void NURBSSurface::evalIsoline(PreparedParameters const& parameters, std::size_t first,
+                               std::span<Vec> points) const {
+  WeightedPoint const* const curve = m_isolines[m_currentIsoline].points.data();
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    points[i] =
+        divideByWeight<0>(sumRows<0>(parameters.length - 1, curve + parameters.starts[first + i], 0,
+                                     &parameters.factors[(first + i) * parameters.length]),
+                          isRational())[0];
+    finish({&points[i], 1});
+  }
+}
 
 void NURBSSurface::enableFixedParameterEval(int numSlots) const {
   if (isEmpty()) return;
@@ -73,10 +85,9 @@ void NURBSSurface::setFixed(int axis, double t, int mode) const {
   isoline.value = t;
   isoline.numDerivatives = mode & 2 ? 2 : mode != 0;
   isoline.isBezier = isBezierEvalEnabled();
-  isoline.isRational = isRational();
   t = across.wrapped(t);
 
-  FactorRows factors(3 * (across.degree + 1));
+  auto factors = makeRows<double, 2>(across.degree);
   if (isoline.isBezier) {
     int const start = across.computeBezierFactors<2>(t, across.degree, factors.data());
     isoline.numPoints =
@@ -100,10 +111,19 @@ Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
                      : derivativesAt<Order>(t, isoline.value);
   }
   Axis const& along = m_net.axes[axis];
-  auto d = evaluate<Order>(isoline, along, m_unrolledKnots[axis], along.wrapped(t));
+  Derivatives<Order> d = divideByWeight<Order>(
+      sumPoints<Order>(isoline, along, m_unrolledKnots[axis], along.wrapped(t)), isRational());
+  // The sums took the fixed parameter for u.
+  if (isoline.fixedAxis == 1) {
+    if constexpr (Order >= 1) std::swap(d[1], d[2]);
+    if constexpr (Order >= 2) std::swap(d[4], d[5]);
+  }
   finish(d);
   return d;
 }
+
+template Derivatives<1> NURBSSurface::derivativesAlong<1>(double) const;
+template Derivatives<2> NURBSSurface::derivativesAlong<2>(double) const;
 
 void NURBSSurface::evalFixedU(Vec& point, double v) const { point = derivativesAlong<0>(v)[0]; }
 

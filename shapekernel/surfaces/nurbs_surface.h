@@ -17,13 +17,15 @@
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/matrix.h"
 #include "shapekernel/foundation/ref_counted.h"
-#include "shapekernel/surfaces/basis.h"
+#include "shapekernel/surfaces/bezier_names.h"
 #include "shapekernel/surfaces/bezier_patches.h"
 #include "shapekernel/surfaces/control_net.h"
+#include "shapekernel/surfaces/sample_estimates.h"
 
 namespace pxg::geometry {
 
-class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
+class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
+                                        public BezierNames<NURBSSurface> {
  public:
   using Uv = Vec2<double>;
   using Vec = Vec3<double>;
@@ -250,7 +252,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   bool isBezierEvalEnabled() const { return !m_patches.isEmpty(); }
   void enableNumSamplesEstimation() const;
   void disableNumSamplesEstimation(bool freeMemory) const;
-  bool isNumSamplesEstimationEnabled() const { return !m_estimates.patches.empty(); }
+  bool isNumSamplesEstimationEnabled() const { return m_isEstimationEnabled; }
   /// Builds the enabled features anew, unless an edit is running. Isolines have to be set again.
   void updateStuff() const;
   /// Bit 1 marks the box of the domain as outdated, bit 2 the box in space.
@@ -347,19 +349,31 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
 
   // Gaussian and mean curvature, 0 where the surface has no tangent plane. A ball whose normals
   // point outward has a negative mean curvature.
-  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u, double v) const;
+  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u, double v) const {
+    double mean;
+    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+  }
   void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, Uv const& uv) const {
     evalGaussianCurvature(point, normal, gaussian, uv.x, uv.y);
   }
-  void evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian, double v) const;
+  void evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian, double v) const {
+    double mean;
+    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
+  }
   void evalGaussianCurvatureFixedV(Vec& point, Vec& normal, double& gaussian, double u) const {
     evalGaussianCurvatureFixedU(point, normal, gaussian, u);
   }
-  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, double u, double v) const;
+  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, double u, double v) const {
+    double gaussian;
+    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+  }
   void evalMeanCurvature(Vec& point, Vec& normal, double& mean, Uv const& uv) const {
     evalMeanCurvature(point, normal, mean, uv.x, uv.y);
   }
-  void evalMeanCurvatureFixedU(Vec& point, Vec& normal, double& mean, double v) const;
+  void evalMeanCurvatureFixedU(Vec& point, Vec& normal, double& mean, double v) const {
+    double gaussian;
+    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
+  }
   void evalMeanCurvatureFixedV(Vec& point, Vec& normal, double& mean, double u) const {
     evalMeanCurvatureFixedU(point, normal, mean, u);
   }
@@ -417,20 +431,35 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   Array<double> const& g1DiscontinuitiesV() const { return g1Discontinuities(1); }
 
   // Sampling: how many chords keep within a distance of the surface, and where they begin and end.
-  // The estimation feature is switched on where it is missing.
-  int numSamplesForIntervalU(int interval, double tolerance) const;
-  int numSamplesForIntervalV(int interval, double tolerance) const;
+  int numSamplesForIntervalU(int interval, double tolerance) const {
+    return numSamplesForInterval(0, interval, tolerance);
+  }
+  int numSamplesForIntervalV(int interval, double tolerance) const {
+    return numSamplesForInterval(1, interval, tolerance);
+  }
   void numSamplesForPatch(Vec2<int>& counts, int intervalU, int intervalV, double tolerance) const;
-  int numSamplesU(double tolerance) const;
-  int numSamplesV(double tolerance) const;
-  int numSamplesU(double start, double end, double tolerance) const;
-  int numSamplesV(double start, double end, double tolerance) const;
-  void parametrizationU(Array<double>& parameters, double tolerance) const;
-  void parametrizationV(Array<double>& parameters, double tolerance) const;
+  int numSamplesU(double tolerance) const { return numSamples(0, tolerance); }
+  int numSamplesV(double tolerance) const { return numSamples(1, tolerance); }
+  int numSamplesU(double start, double end, double tolerance) const {
+    return numSamples(0, start, end, tolerance);
+  }
+  int numSamplesV(double start, double end, double tolerance) const {
+    return numSamples(1, start, end, tolerance);
+  }
+  void parametrizationU(Array<double>& parameters, double tolerance) const {
+    parametrization(0, parameters, tolerance);
+  }
+  void parametrizationV(Array<double>& parameters, double tolerance) const {
+    parametrization(1, parameters, tolerance);
+  }
   void parametrizationU(Array<double>& parameters, double start, double end, double tolerance,
-                        bool clearFirst) const;
+                        bool clearFirst) const {
+    parametrization(0, parameters, start, end, tolerance, clearFirst);
+  }
   void parametrizationV(Array<double>& parameters, double start, double end, double tolerance,
-                        bool clearFirst) const;
+                        bool clearFirst) const {
+    parametrization(1, parameters, start, end, tolerance, clearFirst);
+  }
   // Parameters of a domain curve, dense enough for its image on the surface.
   void curveParametrization(Array<double>& parameters, DomainCurve const& curve,
                             double tolerance) const;
@@ -455,14 +484,22 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   // between two of them. An empty list stands for the whole curve. uvs gets the curve's points.
   void insertSurfaceParamsU(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
-                            double tolerance) const;
+                            double tolerance) const {
+    insertSurfaceParams(0, parameters, &uvs, isoValues, curve, tolerance);
+  }
   void insertSurfaceParamsV(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
-                            double tolerance) const;
+                            double tolerance) const {
+    insertSurfaceParams(1, parameters, &uvs, isoValues, curve, tolerance);
+  }
   void insertSurfaceParamsU(Array<double>& parameters, Array<double> const& isoValues,
-                            DomainCurve const& curve, double tolerance) const;
+                            DomainCurve const& curve, double tolerance) const {
+    insertSurfaceParams(0, parameters, nullptr, isoValues, curve, tolerance);
+  }
   void insertSurfaceParamsV(Array<double>& parameters, Array<double> const& isoValues,
-                            DomainCurve const& curve, double tolerance) const;
+                            DomainCurve const& curve, double tolerance) const {
+    insertSurfaceParams(1, parameters, nullptr, isoValues, curve, tolerance);
+  }
 
   // Closest points. The search starts from the given parameters, or else from the best of samples
   // as dense as the sample tolerance asks. It ends within the point tolerance of the target, or
@@ -600,67 +637,12 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   static NURBSSurface createTorus(Vec const& centre, Vec const& toTube, Vec const& direction,
                                   Vec const& radius, double startAngle);
 
-  // Further names of the operations above.
-  void bezierEval(auto&&... args) const { eval(args...); }
-  void bezierEvalD1(auto&&... args) const { evalD1(args...); }
-  void bezierEvalD2(auto&&... args) const { evalD2(args...); }
-  void bezierSetFixedU(double u, int mode) const { setFixedU(u, mode); }
-  void bezierSetFixedV(double v, int mode) const { setFixedV(v, mode); }
-  void bezierEvalFixedU(Vec& point, double v) const { evalFixedU(point, v); }
-  void bezierEvalFixedV(Vec& point, double u) const { evalFixedV(point, u); }
-  void bezierEvalD1FixedU(auto&&... args) const { evalD1FixedU(args...); }
-  void bezierEvalD1FixedV(auto&&... args) const { evalD1FixedV(args...); }
-  void bezierEvalD2FixedU(auto&&... args) const { evalD2FixedU(args...); }
-  void bezierEvalD2FixedV(auto&&... args) const { evalD2FixedV(args...); }
-  void bezierEvalNormal(auto&&... args) const { evalNormal(args...); }
-  void bezierEvalNormalFixedU(auto&&... args) const { evalNormalFixedU(args...); }
-  void bezierEvalNormalFixedV(auto&&... args) const { evalNormalFixedV(args...); }
-  void bezierEvalTangentSpace(auto&&... args) const { evalTangentSpace(args...); }
-  void bezierEvalFundamentalForms(auto&&... a) const { evalFundamentalForms(a...); }
-  void bezierEvalFundamentalFormsFixedU(auto&&... a) const { evalFundamentalFormsFixedU(a...); }
-  void bezierEvalFundamentalFormsFixedV(auto&&... a) const { evalFundamentalFormsFixedV(a...); }
-  void bezierEvalIsolineCurvatures(auto&&... a) const { evalIsolineCurvatures(a...); }
-  void bezierEvalIsolineCurvaturesFixedU(auto&&... a) const { evalIsolineCurvaturesFixedU(a...); }
-  void bezierEvalIsolineCurvaturesFixedV(auto&&... a) const { evalIsolineCurvaturesFixedV(a...); }
-  void bezierEvalGaussianCurvature(auto&&... a) const { evalGaussianCurvature(a...); }
-  void bezierEvalGaussianCurvatureFixedU(auto&&... a) const { evalGaussianCurvatureFixedU(a...); }
-  void bezierEvalGaussianCurvatureFixedV(auto&&... a) const { evalGaussianCurvatureFixedV(a...); }
-  void bezierEvalMeanCurvature(auto&&... args) const { evalMeanCurvature(args...); }
-  void bezierEvalMeanCurvatureFixedU(auto&&... a) const { evalMeanCurvatureFixedU(a...); }
-  void bezierEvalMeanCurvatureFixedV(auto&&... a) const { evalMeanCurvatureFixedV(a...); }
-  void bezierEvalMeanAndGaussianCurvature(auto&&... a) const { evalMeanAndGaussianCurvature(a...); }
-  void bezierEvalMeanAndGaussianCurvatureFixedU(auto&&... a) const {
-    evalMeanAndGaussianCurvatureFixedU(a...);
-  }
-  void bezierEvalMeanAndGaussianCurvatureFixedV(auto&&... a) const {
-    evalMeanAndGaussianCurvatureFixedV(a...);
-  }
-  void bezierInsertSurfaceParamsU(auto&&... args) const { insertSurfaceParamsU(args...); }
-  void bezierInsertSurfaceParamsV(auto&&... args) const { insertSurfaceParamsV(args...); }
-  void bezierFindParameter(auto&&... args) const { findParameter(args...); }
-  void bezierFindParameterFixedU(auto&&... args) const { findParameterFixedU(args...); }
-  void bezierFindParameterFixedV(auto&&... args) const { findParameterFixedV(args...); }
-  auto bezierFindInitialParameter(auto&&... args) const { return findInitialParameter(args...); }
-  void bezierFindInitialParameterFromUV(auto&&... a) const { findInitialParameterFromUV(a...); }
-  double bezierFindInitialParameterFixedU(Vec const& target, double tolerance) const {
-    return findInitialParameterFixedU(target, tolerance);
-  }
-  double bezierFindInitialParameterFixedV(Vec const& target, double tolerance) const {
-    return findInitialParameterFixedV(target, tolerance);
-  }
-  double bezierArcLength(auto&&... args) const { return arcLength(args...); }
-  double bezierArcLengthFixedU(auto&&... args) const { return arcLengthFixedU(args...); }
-  double bezierArcLengthFixedV(auto&&... args) const { return arcLengthFixedV(args...); }
-
  protected:
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
   /// To be called after every change outside of a CompoundEdit.
   void definitionChanged();
-  /// Drops weights that are all 1.
-  void checkWeights();
-  bool checkConsistency() const;
 
  private:
   /// What happens to this object, not its shape: another surface never takes it over.
@@ -687,19 +669,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
     Array<double> g1Discontinuities[2];
     BoundingBox<Uv> boundingBox2D;
     BoundingBox<Vec> boundingBox3D;
-  };
-  /// EVAL_NUM_SAMPLES_ESTIMATION: how far a patch strays from its chords along u and v, and how
-  /// fast it is.
-  struct SampleEstimates {
-    struct Patch {
-      double bend[2];
-      double speed[2];
-    };
-    Array<Patch> patches;        // u runs fastest
-    Array<double> intervals[2];  // the strongest bend of each row of patches
+    SampleEstimates estimates;
   };
 
-  static SampleEstimates::Patch estimatePatch(Vec const* points, int degreeU, int degreeV);
   void setNet(ControlNet&& net, unsigned int flags);
   void setKnot(int axis, int i, double value);
   void setPeriodic(int axis, bool on, double period);
@@ -709,14 +681,41 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   /// The same on the current isoline.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
+  /// Derivatives at a place where they tell the tangent plane.
+  template <int Order>
+  struct Local;
+  template <int Order>
+  Local<Order> localAt(double u, double v) const;
+  template <int Order>
+  Local<Order> localAlong(double t) const;
   /// What every evaluation does to a point and its derivatives at the end.
   void finish(std::span<Vec> values) const;
   void setFixed(int axis, double t, int mode) const;
+  /// Points of the current isoline, which comes from Bezier patches, at some of the parameters.
+  void evalIsoline(PreparedParameters const& parameters, std::size_t first,
+                   std::span<Vec> points) const;
   int degeneratedSides() const;
   bool isClosedAlong(int axis, double tolerance) const;
   Planarity planarity() const;
   Array<double> const& g1Discontinuities(int axis) const;
   void checkAndSetG1Discontinuities() const;
+
+  SampleEstimates const& estimates() const;
+  int numSamplesForInterval(int axis, int interval, double tolerance) const;
+  int numSamples(int axis, double tolerance) const;
+  int numSamples(int axis, double start, double end, double tolerance) const;
+  void parametrization(int axis, Array<double>& parameters, double tolerance) const;
+  void parametrization(int axis, Array<double>& parameters, double start, double end,
+                       double tolerance, bool clearFirst) const;
+  /// The same tolerance, or the least one that samples the whole surface with a bearable number of
+  /// points.
+  double toleranceForGrid(double tolerance) const;
+  /// The first and the last knot interval that a box touches.
+  Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
+  bool isPatchWithin(BoundingBox<Vec> const& box, int intervalU, int intervalV) const;
+  void insertSurfaceParams(int axis, Array<double>& parameters, Array<Uv>* uvs,
+                           Array<double> const& isoValues, DomainCurve const& curve,
+                           double tolerance) const;
 
   ControlNet m_net;
   bool m_periodic[2] = {};
@@ -729,7 +728,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>> {
   mutable BezierPatches m_patches;           // EVAL_BEZIER
   mutable Array<Isoline> m_isolines;         // EVAL_FIXED_PARAMETER
   mutable int m_currentIsoline = 0;
-  mutable SampleEstimates m_estimates;
+  mutable bool m_isEstimationEnabled = false;  // EVAL_NUM_SAMPLES_ESTIMATION
 
   mutable double m_nurbsEpsilon = m_doubleEpsilon;
   mutable double m_nurbsPointEpsilon = m_doublePointEpsilon;

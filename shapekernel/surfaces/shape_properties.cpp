@@ -19,7 +19,6 @@ class RowTangents {
  public:
   RowTangents(ControlNet const& net, int axis, int row, bool isPeriodic, double tolerance)
       : m_points(makeBezierRow(net, axis, row)),
-        m_isRational(net.isRational()),
         m_length(net.axes[axis].degree + 1),
         m_isPeriodic(isPeriodic),
         m_tolerance(tolerance) {}
@@ -36,16 +35,11 @@ class RowTangents {
   }
 
  private:
-  math::Vec3<double> point(int i) const {
-    WeightedPoint const& p = m_points[i];
-    return m_isRational ? p.coordinates() / p.weight() : p.coordinates();
-  }
   math::Vec3<double> direction(int from, int to) const {
-    return (point(to) - point(from)).normalized(m_tolerance);
+    return (m_points[to].euclidean() - m_points[from].euclidean()).normalized(m_tolerance);
   }
 
   Array<WeightedPoint> m_points;
-  bool m_isRational;
   int m_length;  // of a segment
   bool m_isPeriodic;
   double m_tolerance;

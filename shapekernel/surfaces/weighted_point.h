@@ -18,8 +18,13 @@ struct alignas(32) WeightedPoint {
 
   math::Vec3<double> coordinates() const { return {xy[0], xy[1], zw[0]}; }
   double weight() const { return zw[1]; }
+  math::Vec3<double> euclidean() const { return coordinates() / weight(); }
 
   friend WeightedPoint operator*(double s, WeightedPoint const& p) { return {s * p.xy, s * p.zw}; }
+  friend WeightedPoint operator/(WeightedPoint const& p, double s) { return {p.xy / s, p.zw / s}; }
+  friend WeightedPoint operator-(WeightedPoint const& p, WeightedPoint const& q) {
+    return {p.xy - q.xy, p.zw - q.zw};
+  }
   WeightedPoint& operator+=(WeightedPoint const& p) {
     xy += p.xy;
     zw += p.zw;

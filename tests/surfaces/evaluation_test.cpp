@@ -85,6 +85,82 @@ TEST(SurfaceEvaluation, MatchesTheDefinitionWithAndWithoutFeatures) {
   }
 }
 
+TEST(SurfaceEvaluation, IsolinesGiveWhatTheSurfaceGives) {
+  for (NURBSSurface const& surface : variedSheets()) {
+    double const u = 0.37 * surface.domainRangeU().y, v = 0.58 * surface.domainRangeV().y;
+    for (int features : {0, ParametricBase::EVAL_NURBS, ParametricBase::EVAL_BEZIER}) {
+      surface.enableEvaluation(features);
+      Jet const expected = evaluate(surface, u, v);
+      surface.enableFixedParameterEval(4);
+      for (int mode : {0, 5, 7}) {  // what a mode doesn't prepare is found all the same
+        surface.setFixedParameterSlot(1);
+        surface.setFixedU(u, mode);
+        surface.setFixedParameterSlot(3);
+        surface.setFixedV(v, mode);
+        for (int slot : {1, 3}) {
+          surface.setFixedParameterSlot(slot);
+          double const t = slot == 1 ? v : u;
+          Jet jet;
+          surface.evalFixedU(jet.point, t);
+          expectNear(jet.point, expected.point, 1e-13);
+          surface.evalD1FixedV(jet.point, jet.du, jet.dv, t);
+          expectNear(jet.du, expected.du, 1e-12);
+          surface.evalD2FixedU(jet.point, jet.du, jet.dv, jet.duv, jet.duu, jet.dvv, t);
+          expectNear(jet.point, expected.point, 1e-13);
+          expectNear(jet.dv, expected.dv, 1e-12);
+          expectNear(jet.duv, expected.duv, 1e-11);
+          expectNear(jet.duu, expected.duu, 1e-11);
+          expectNear(jet.dvv, expected.dvv, 1e-11);
+        }
+      }
+      surface.disableEvaluation(features);
+    }
+  }
+}
+
+TEST(SurfaceEvaluation, ParametersOutsideTheDomainAreContinuedOrWrapped) {
+  constexpr double INFINITE = std::numeric_limits<double>::infinity();
+  NURBSSurface surface = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
+  Vec point;
+  surface.eval(point, 1.5, -0.25);
+  expectNear(point, {1.5, -0.25, 0}, 1e-15);
+  surface.setPeriodicU(true);
+  for (auto [u, x] : {std::pair{-0.25, 0.75}, {2.5, 0.5}, {1.0, 1.0}, {-1e6 - 0.5, 0.5}}) {
+    surface.eval(point, u, 0);
+    expectNear(point, {x, 0, 0}, 1e-9);
+  }
+  // No period and no parameter keeps an evaluation from ending.
+  for (double period : {0.0, -1.0, 1e-300, INFINITE, std::nan("")}) {
+    surface.setPeriodicU(true, period);
+    for (double u : {1e300, -INFINITE, std::nan("")}) surface.eval(point, u, 0);
+  }
+}
+
+TEST(SurfaceEvaluation, TransformsApplyTheOwnOneFirst) {
+  NURBSSurface surface = makeBall(2);
+  auto const own = NURBSSurface::createEvalTransform(), shell = NURBSSurface::createEvalTransform();
+  own->matrix().setAxisRotation({0, 0, 1}, 90, true);
+  shell->matrix().setTranslation({10, 0, 0});
+  surface.setEvalTransform(own);
+  surface.setShellEvalTransform(shell);
+  for (int features : {0, ParametricBase::EVAL_BEZIER}) {
+    surface.enableEvaluation(features);
+    Vec point, du, dv;
+    surface.evalD1(point, du, dv, 0, 1);  // (2, 0, 0) before the transforms, where u leads to y
+    expectNear(point, {10, 2, 0}, 1e-14);
+    expectNear(du.normalized(0), {-1, 0, 0}, 1e-14);
+  }
+
+  // A copy has transforms of its own; an assignment writes into those that others share.
+  NURBSSurface copy = surface;
+  EXPECT_FALSE(copy.evalTransform() == surface.evalTransform());
+  shell->matrix().setTranslation({20, 0, 0});
+  copy = surface;
+  EXPECT_EQ(copy.shellEvalTransform()->matrix(), shell->matrix());
+  copy = makeBall(1);
+  EXPECT_FALSE(copy.evalTransform());
+}
+
 TEST(SurfaceEvaluation, DerivativesAreTheSlopesOfThePoints) {
   for (NURBSSurface const& surface : variedSheets()) {
     double const h = 1e-5, u = 0.4 * surface.domainRangeU().y, v = 0.45 * surface.domainRangeV().y;
@@ -104,6 +180,39 @@ TEST(SurfaceEvaluation, DerivativesAreTheSlopesOfThePoints) {
       expectNear(jet.duv, (north.du - south.du) / (2 * h), 1e-6);
       expectNear(jet.duu, surface.degreeU() == 1 ? Vec() : (east.du - west.du) / (2 * h), 1e-6);
       expectNear(jet.dvv, surface.degreeV() == 1 ? Vec() : (north.dv - south.dv) / (2 * h), 1e-6);
+    }
+  }
+}
+
+TEST(SurfaceNormals, ABallHasOutwardNormalsAndItsCurvaturesUpToThePoles) {
+  double const r = 2;
+  NURBSSurface const ball = makeBall(r);
+  for (int features : {0, ParametricBase::EVAL_BEZIER}) {
+    ball.enableEvaluation(features);
+    ball.enableFixedParameterEval(1);
+    Vec point, normal, other;
+    double mean, gaussian, alongU, alongV;
+    for (double u : {0.0, 0.3, 1.0, 3.9}) {
+      for (double v : {0.1, 1.0, 1.7}) {
+        ball.evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+        expectNear(normal, point / r, 1e-9);
+        EXPECT_NEAR(mean, -1 / r, 1e-9);
+        EXPECT_NEAR(gaussian, 1 / (r * r), 1e-9);
+        ball.evalIsolineCurvatures(point, normal, alongU, alongV, u, v);
+        EXPECT_NEAR(alongU, 1 / std::hypot(point.x, point.y), 1e-9);
+        EXPECT_NEAR(alongV, 1 / r, 1e-9);
+      }
+      for (double v : {0.0, 2.0}) {  // the poles
+        ball.evalNormal(point, normal, u, v);
+        expectNear(point, {0, 0, v == 0 ? -r : r}, 1e-15);
+        expectNear(normal, point / r, 1e-5);
+        ball.setFixedV(v, 5);
+        ball.evalNormalFixedV(point, other, u);
+        expectNear(normal, other, 1e-15);
+        ball.evalIsolineCurvatures(point, normal, alongU, alongV, u, v);
+        EXPECT_EQ(alongU, -1);
+        EXPECT_EQ(alongV, -1);
+      }
     }
   }
 }

@@ -1,0 +1,346 @@
+// How densely a surface has to be sampled, and what follows from that: parameters, tolerances of
+// the parameter plane, the box in space.
+//
+// Chords of n equal steps stray from a patch by no more than its bend over n squared.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "shapekernel/surfaces/nurbs_surface.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// No tolerance asks for more samples along a direction, or in a grid over the surface.
+constexpr double MOST_SAMPLES = 1 << 20;
+constexpr double MOST_GRID_POINTS = 1 << 21;
+
+/// The samples that a bend needs; too little to tell gives the least.
+double countSamples(double bend, double tolerance, int least, double most) {
+  double const count = std::trunc(std::sqrt(bend / tolerance) + 0.5);
+  return std::isfinite(count) ? std::clamp<double>(count, least, most) : least;
+}
+
+/// The part of the knot intervals between two parameters, each divided by its own count. Returns
+/// the sum of the counts and may append the parameters; the list then ends with the last one.
+template <typename CountOf>
+int sampleRange(std::span<double const> knots, double start, double end, double epsilon,
+                CountOf countOf, Array<double>* parameters) {
+  int const first = findInterval(start, knots), last = findInterval(end, knots);
+  int total = 0;
+  for (int i = first; i <= last && i + 1 < int(knots.size()); ++i) {
+    double from = knots[i], length = knots[i + 1] - from, count = countOf(i);
+    if (i == first) {
+      double const rest = knots[i + 1] - start;
+      count = std::trunc(rest / length * count + 0.5);
+      from = start;
+      length = rest;
+      if (std::abs(rest) <= epsilon) {
+        if (parameters && parameters->empty()) parameters->push_back(start);
+        continue;
+      }
+    }
+    if (i == last) {
+      count = std::trunc((end - from) / length * count + 0.5);
+      length = end - from;
+      if (std::abs(length) <= epsilon) continue;
+    }
+    int const n = int(std::clamp(count, 2.0, MOST_SAMPLES));
+    total += i == last ? n : n - 1;
+    if (!parameters) continue;
+    double t = from;
+    for (int k = 0; k < n + (i == last); ++k, t += length / n) parameters->push_back(t);
+  }
+  if (parameters) {
+    if (parameters->empty()) parameters->push_back(start);
+    if (parameters->size() == 1) parameters->push_back(end);
+    parameters->back() = end;
+  }
+  return total;
+}
+
+/// The parameters at which every knot interval is divided into as many steps as it needs.
+template <typename CountOf>
+void sampleKnots(std::span<double const> knots, CountOf countOf, Array<double>& parameters) {
+  parameters.clear();
+  for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
+    int const n = countOf(int(i));
+    double t = knots[i];
+    for (int k = 0; k < n; ++k, t += (knots[i + 1] - knots[i]) / n) parameters.push_back(t);
+  }
+  if (!knots.empty()) parameters.push_back(knots.back());
+}
+
+}  // namespace
+
+auto NURBSSurface::estimates() const -> SampleEstimates const& {
+  if (m_known.estimates.patches.empty()) {
+    m_known.estimates = isBezierEvalEnabled() ? SampleEstimates(m_net, m_patches)
+                                              : SampleEstimates(m_net, BezierPatches(m_net));
+  }
+  return m_known.estimates;
+}
+
+int NURBSSurface::numSamplesForInterval(int axis, int interval, double tolerance) const {
+  Array<double> const& bends = estimates().intervals[axis];
+  if (std::size_t(interval) >= bends.size()) return 1;
+  return int(countSamples(bends[interval], tolerance, bends.size() == 1 ? 2 : 1,
+                          std::max(2.0, MOST_SAMPLES / double(bends.size()))));
+}
+
+void NURBSSurface::numSamplesForPatch(Vec2<int>& counts, int intervalU, int intervalV,
+                                      double tolerance) const {
+  int const intervals[2] = {intervalU, intervalV};
+  int const numU = m_net.axes[0].numIntervals();
+  auto const& patch = estimates().patches[intervalU + std::size_t(intervalV) * numU];
+  for (int axis : {0, 1}) {
+    int const last = m_net.axes[axis].numIntervals() - 1;
+    counts[axis] = int(countSamples(patch.bend[axis], tolerance, intervals[axis] == last ? 2 : 1,
+                                    std::max(2.0, MOST_SAMPLES / (last + 1.0))));
+  }
+}
+
+int NURBSSurface::numSamples(int axis, double tolerance) const {
+  int sum = 0;
+  for (int i = 0; i < m_net.axes[axis].numIntervals(); ++i) {
+    sum += numSamplesForInterval(axis, i, tolerance);
+  }
+  return sum;
+}
+
+int NURBSSurface::numSamples(int axis, double start, double end, double tolerance) const {
+  auto const countOf = [&](int i) { return numSamplesForInterval(axis, i, tolerance); };
+  return sampleRange(m_net.axes[axis].knots, start, end, m_nurbsEpsilon, countOf, nullptr);
+}
+
+void NURBSSurface::parametrization(int axis, Array<double>& parameters, double tolerance) const {
+  auto const countOf = [&](int i) { return numSamplesForInterval(axis, i, tolerance); };
+  sampleKnots(m_net.axes[axis].knots, countOf, parameters);
+}
+
+void NURBSSurface::parametrization(int axis, Array<double>& parameters, double start, double end,
+                                   double tolerance, bool clearFirst) const {
+  if (clearFirst) parameters.clear();
+  auto const countOf = [&](int i) { return numSamplesForInterval(axis, i, tolerance); };
+  sampleRange(m_net.axes[axis].knots, start, end, m_nurbsEpsilon, countOf, &parameters);
+}
+
+void NURBSSurface::curveParametrization(Array<double>& parameters, DomainCurve const& curve,
+                                        double tolerance) const {
+  parameters.clear();
+  if (curve.isEmpty()) return;
+  double const epsilon = domainEpsilon(curve, tolerance);
+  auto const countOf = [&](int i) { return curve.surfaceCurveNumSamplesForInterval(i, epsilon); };
+  sampleKnots(curve.knots(), countOf, parameters);
+}
+
+void NURBSSurface::curveParametrization(Array<double>& parameters, DomainCurve const& curve,
+                                        double start, double end, double tolerance) const {
+  parameters.clear();
+  if (curve.isEmpty()) return;
+  double const epsilon = domainEpsilon(curve, tolerance);
+  auto const countOf = [&](int i) { return curve.surfaceCurveNumSamplesForInterval(i, epsilon); };
+  sampleRange(curve.knots(), start, end, m_nurbsEpsilon, countOf, &parameters);
+}
+
+double NURBSSurface::toleranceForGrid(double tolerance) const {
+  auto const countPoints = [&] {
+    return double(numSamples(0, tolerance)) * double(numSamples(1, tolerance));
+  };
+  for (double count = countPoints(), before = count + 1;
+       count > MOST_GRID_POINTS && count < before;) {
+    tolerance *= count / MOST_GRID_POINTS;
+    before = count;
+    count = countPoints();
+  }
+  return tolerance;
+}
+
+Vec2<int> NURBSSurface::intervalsWithin(int axis, BoundingBox<Uv> const& box) const {
+  std::span<double const> const knots = m_net.axes[axis].knots;
+  int const first = findInterval(box.min[axis], knots), last = findInterval(box.max[axis], knots);
+  // A box that runs across the seam reaches the end of the domain.
+  return {first, last < first ? m_net.axes[axis].numIntervals() - 1 : last};
+}
+
+double NURBSSurface::domainEpsilon(int intervalU, int intervalV, double, double, double, double,
+                                   double distance) const {
+  int const intervals[2] = {intervalU, intervalV};
+  auto const& patch =
+      estimates().patches[intervalU + std::size_t(intervalV) * m_net.axes[0].numIntervals()];
+  double count = 0, longest = 0;
+  for (int axis : {0, 1}) {
+    Axis const& along = m_net.axes[axis];
+    double const length = along.knots[intervals[axis] + 1] - along.knots[intervals[axis]];
+    count = std::max(count, std::ceil(length / along.range() / distance * patch.speed[axis]));
+    longest = std::max(longest, length);
+  }
+  return longest * (count > 0 ? 0.5 / count : m_nurbsEpsilon);
+}
+
+double NURBSSurface::domainEpsilon(BoundingBox<Uv> const& box, double distance) const {
+  double smallest = std::numeric_limits<double>::max();
+  if (isEmpty()) return smallest;
+  Vec2<int> const u = intervalsWithin(0, box), v = intervalsWithin(1, box);
+  for (int j = v.x; j <= v.y; ++j) {
+    for (int i = u.x; i <= u.y; ++i) {
+      smallest = std::min(smallest, domainEpsilon(i, j, 0, 0, 0, 0, distance));
+    }
+  }
+  return std::max(smallest, m_nurbsEpsilon);
+}
+
+double NURBSSurface::domainEpsilon(DomainCurve const& curve, double distance) const {
+  return domainEpsilon(curve.boundingBox(), distance);
+}
+
+double NURBSSurface::domainEpsilon(double distance) const {
+  return domainEpsilon(boundingBox2D(), distance);
+}
+
+Vec2<int> NURBSSurface::textureSize(BoundingBox<Uv> const& box, double texelSize) const {
+  Vec2<int> size;
+  if (isEmpty()) return size;
+  Vec2<int> const within[2] = {intervalsWithin(0, box), intervalsWithin(1, box)};
+  for (int axis : {0, 1}) {
+    std::span<double const> const knots = m_net.axes[axis].knots;
+    Vec2<int> const across = within[1 - axis];
+    double sum = 0;
+    for (int i = within[axis].x; i <= within[axis].y; ++i) {
+      double const part = std::min(box.max[axis], knots[i + 1]) - std::max(knots[i], box.min[axis]);
+      double const share = part / texelSize / (knots[i + 1] - knots[i]);
+      double largest = 0;
+      for (int j = across.x; j <= across.y; ++j) {
+        std::size_t const patch = axis == 0 ? i + std::size_t(j) * m_net.axes[0].numIntervals()
+                                            : j + std::size_t(i) * m_net.axes[0].numIntervals();
+        largest = std::max(largest, std::ceil(share * estimates().patches[patch].speed[axis]));
+      }
+      sum += largest;
+    }
+    size[axis] = int(std::min<double>(sum, std::numeric_limits<int>::max()));
+  }
+  return size;
+}
+
+BoundingBox<NURBSSurface::Vec> const& NURBSSurface::boundingBox3D(double tolerance) const {
+  if (!m_known.boundingBox3DValid) computeBoundingBox3D(tolerance);
+  return m_known.boundingBox3D;
+}
+
+/// Whether all of a patch lies in the box, as its control points tell.
+bool NURBSSurface::isPatchWithin(BoundingBox<Vec> const& box, int intervalU, int intervalV) const {
+  int const lengthU = degreeU() + 1, lengthV = degreeV() + 1;
+  for (int j = intervalV * lengthV; j < (intervalV + 1) * lengthV; ++j) {
+    for (int i = intervalU * lengthU; i < (intervalU + 1) * lengthU; ++i) {
+      WeightedPoint const& p = m_patches.weightedPoint(i + j * m_patches.rowLength);
+      Vec point = p.euclidean();
+      finish({&point, 1});
+      if (!(p.weight() > 0) || !box.contains(point)) return false;
+    }
+  }
+  return true;
+}
+
+// Rows along the v knots come first. Then the box is large enough for most patches to have nothing
+// to add.
+void NURBSSurface::computeBoundingBox3D(double tolerance) const {
+  m_known.boundingBox3D = {};
+  m_known.boundingBox3DValid = true;
+  if (isEmpty()) return;
+  int const features = enableEvaluation(EVAL_BEZIER | EVAL_FIXED_PARAMETER);
+  tolerance = toleranceForGrid(tolerance);
+  Array<double> u, v;
+  parametrizationU(u, tolerance);
+  parametrizationV(v, tolerance);
+  PreparedParameters const preparedU(m_net.axes[0], u);
+
+  BoundingBox<Vec>& box = m_known.boundingBox3D;
+  Array<Vec> points(u.size());
+  auto const add = [&](std::size_t first, std::size_t count) {
+    evalIsoline(preparedU, first, {points.data(), count});
+    for (std::size_t i = 0; i < count; ++i) box.extend(points[i]);
+  };
+  for (double knot : knotsV()) {
+    setFixedV(knot, 0);
+    add(0, u.size());
+  }
+  std::size_t row = 0;
+  for (int j = 0; j < numKnotIntervalsV(); ++j) {
+    std::size_t const nextRow = row + numSamplesForIntervalV(j, tolerance);
+    Array<Vec2<std::size_t>> open;  // samples of the patches that may reach further
+    std::size_t column = 0;
+    for (int i = 0; i < numKnotIntervalsU(); ++i) {
+      std::size_t const count = numSamplesForIntervalU(i, tolerance);
+      if (!isPatchWithin(box, i, j)) open.emplace_back(column, count);
+      column += count;
+    }
+    for (++row; row < nextRow && !open.empty(); ++row) {
+      setFixedV(v[row], 0);
+      for (auto const& samples : open) add(samples.x, samples.y);
+    }
+    row = nextRow;
+  }
+  disableEvaluation(features);
+}
+
+void NURBSSurface::insertSurfaceParams(int axis, Array<double>& parameters, Array<Uv>* uvs,
+                                       Array<double> const& isoValues, DomainCurve const& curve,
+                                       double tolerance) const {
+  double const epsilon = domainEpsilon(curve, tolerance);
+  if (parameters.empty()) {
+    Vec2<double> const range = curve.domainRange();
+    parameters = {range.x, range.y};
+  }
+
+  Array<double> found, samples;
+  Array<Uv> points;
+  /// The parameter at which the curve reaches the value between two samples, or that of the nearer
+  /// sample when both are as good.
+  auto const findCrossing = [&](std::size_t k, double value) {
+    Uv const &a = points[k - 1], &b = points[k];
+    double const s = (value - a[axis]) / (b[axis] - a[axis]);
+    Uv target = a + s * (b - a), found;
+    target[axis] = value;
+    double t = (1 - s) * samples[k - 1] + s * samples[k];
+    curve.findParameterOrd(t, found, target, axis, m_nurbsEpsilon, epsilon, true);
+    if (std::abs(value - found[axis]) > m_nurbsEpsilon) {
+      curve.findParameterOrd(t, found, target, axis, m_nurbsEpsilon, epsilon, false);
+    }
+    found[axis] = value;
+    Vec crossing, before, after;
+    eval(crossing, found);
+    eval(before, a);
+    eval(after, b);
+    double const squared = tolerance * tolerance;
+    if ((before - crossing).squaredLength() < squared &&
+        (after - crossing).squaredLength() < squared) {
+      return std::abs(value - b[axis]) > std::abs(value - a[axis]) ? samples[k - 1] : samples[k];
+    }
+    return t;
+  };
+  for (std::size_t i = 0; i + 1 < parameters.size(); ++i) {
+    curve.arcLength(samples, points, parameters[i], parameters[i + 1], epsilon);
+    for (double value : isoValues) {
+      for (std::size_t k = 1; k < points.size(); ++k) {
+        double const a = points[k - 1][axis], b = points[k][axis];
+        bool const isCrossed = (a >= value && value > b) || (a <= value && value < b);
+        if (!isCrossed || std::abs(b - a) <= m_nurbsEpsilon) continue;
+        found.push_back(findCrossing(k, value));
+        break;
+      }
+    }
+  }
+  parameters.insert(parameters.end(), found.begin(), found.end());
+  std::sort(parameters.begin(), parameters.end());
+  auto const isSame = [](double a, double b) {
+    return std::abs(b - a) <= std::numeric_limits<double>::epsilon();
+  };
+  parameters.erase(std::unique(parameters.begin(), parameters.end(), isSame), parameters.end());
+  if (!uvs) return;
+  uvs->resize(parameters.size());
+  for (std::size_t i = 0; i < parameters.size(); ++i) curve.eval((*uvs)[i], parameters[i]);
+}
+
+}  // namespace pxg::geometry
