@@ -6,13 +6,13 @@
 #include <limits>
 
 #include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/mesh/triangle_normal.h"
 
 namespace pxg::geometry {
 
 namespace {
 
-/// In a float vector.
-constexpr float EPS = std::numeric_limits<float>::epsilon();
+constexpr double EPS = std::numeric_limits<float>::epsilon();
 
 }  // namespace
 
@@ -184,9 +184,8 @@ Vec3<float> RawMesh::triangleCenter(unsigned int triangle) const {
   return triangleCenter(this->triangle(triangle));
 }
 Vec3<float> RawMesh::triangleNormal(Vec3<unsigned int> const& corners, bool normalize) const {
-  Vec3<float> const& p = point(corners.x);
-  Vec3<float> const normal = (point(corners.y) - p).cross(point(corners.z) - p);
-  return normalize ? normal.normalized(EPS) : normal;
+  Vec3<float> const &a = point(corners.x), &b = point(corners.y), &c = point(corners.z);
+  return normalize ? Vec3<float>(unitNormal(a, b, c, EPS)) : (b - a).cross(c - a);
 }
 Vec3<float> RawMesh::triangleNormal(unsigned int triangle, bool normalize) const {
   return triangleNormal(this->triangle(triangle), normalize);

@@ -6,11 +6,11 @@
 // begin fans of their own.
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <numbers>
 
 #include "shapekernel/mesh/raw_mesh_utils.h"
+#include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry::RawMeshUtils {
@@ -19,18 +19,11 @@ namespace {
 
 constexpr float NO_ANGLE = std::numeric_limits<float>::max();
 
-/// Finds the normal of a triangle, of length 1. False when it has none.
-bool findNormal(Vec3<double>& normal, RawMesh const& mesh, unsigned int triangle) {
-  Vec3<double> corners[3];
-  for (int c = 0; c < 3; ++c) {
-    unsigned int const p = mesh.triangle(triangle)[c];
-    if (!mesh.validPointId(p)) return false;
-    corners[c] = Vec3<double>(mesh.point(p));
-  }
-  normal = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
-  double const length = normal.length();
-  normal /= length;
-  return length > 0 && std::isfinite(length);
+/// Of length 1; zero when the triangle has none.
+Vec3<double> normalOf(RawMesh const& mesh, unsigned int triangle) {
+  Vec3<unsigned int> const& p = mesh.triangle(triangle);
+  if (!mesh.validPointId(p.x) || !mesh.validPointId(p.y) || !mesh.validPointId(p.z)) return {};
+  return unitNormal(mesh.point(p.x), mesh.point(p.y), mesh.point(p.z));
 }
 
 /// Finds the fans around one point.
@@ -183,11 +176,9 @@ bool dihedralAngle(float& angle, RawMesh const& mesh, unsigned int edge1, unsign
                    float maxDist, bool signedAngle) {
   angle = NO_ANGLE;
   if (!mesh.edgeValid(edge1) || !mesh.edgeValid(edge2)) return false;
-  Vec3<double> normal1, normal2;
-  if (!findNormal(normal1, mesh, edge::triangle(edge1)) ||
-      !findNormal(normal2, mesh, edge::triangle(edge2))) {
-    return false;
-  }
+  Vec3<double> const normal1 = normalOf(mesh, edge::triangle(edge1));
+  Vec3<double> const normal2 = normalOf(mesh, edge::triangle(edge2));
+  if (normal1 == Vec3<double>() || normal2 == Vec3<double>()) return false;
   auto const areApart = [&](unsigned int p, unsigned int q) {
     return p != q && (mesh.point(p) - mesh.point(q)).squaredLength() > maxDist * maxDist;
   };
