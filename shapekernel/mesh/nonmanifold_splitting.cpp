@@ -150,6 +150,7 @@ unsigned int RawMesh::splitOff(unsigned int point, std::vector<unsigned int> con
   if (m_tangents) createTangentSpaceIndices(m_tangentSpaceTexCoordSet);
   unsigned int const copy = duplicatePoint(point);
   for (unsigned int const e : edges) m_triangles->components()[e] = copy;
+  m_validNeighborInfo = false;
   m_texCoordNeighborInfoValidMask = 0;
   return copy;
 }
@@ -180,6 +181,7 @@ void RawMesh::updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy
   forEachOther([&](unsigned int other) {
     if (m_backRefs->valid(other)) updatePointState(other);
   });
+  m_validNeighborInfo = true;
 }
 
 }  // namespace pxg::geometry

@@ -564,6 +564,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void resolveNonmanifoldEdges(unsigned int mode, std::map<unsigned int, unsigned int>& splitPoints,
                                ProgressReporter* reporter) override;
 
+  /// Gives the corners where these edges start to a copy of their point, which it returns.
+  unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
+
   // mesh_combination.cpp
   void combine(RawMesh const& other) override;
 
@@ -704,8 +707,6 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void splitNonmanifoldEdges(std::map<unsigned int, unsigned int>& splitPoints,
                              ProgressReporter* reporter);
   bool splitFans(std::map<unsigned int, unsigned int>& splitPoints);
-  /// Gives corners of a point, by the edges that start there, to a copy of it. Returns its id.
-  unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
   void updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy,
                                     std::vector<unsigned int> const& edges);
 
