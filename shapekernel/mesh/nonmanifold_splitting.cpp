@@ -71,8 +71,9 @@ std::vector<Fan> fansAround(unsigned int point, Topology const& topology) {
     unsigned int first = edges[i];
     for (unsigned int steps = 0; steps < edges.size(); ++steps) {
       unsigned int const neighbor = topology.neighbor(first);
-      if (neighbor >= topology.numEdges) break;
+      if (neighbor >= topology.numEdges || topology.end(neighbor) != point) break;
       first = edge::next(neighbor);
+      if (first == edges[i]) break;
     }
     take(first);
   }
@@ -150,6 +151,7 @@ unsigned int RawMesh::splitOff(unsigned int point, std::vector<unsigned int> con
   if (m_tangents) createTangentSpaceIndices(m_tangentSpaceTexCoordSet);
   unsigned int const copy = duplicatePoint(point);
   for (unsigned int const e : edges) m_triangles->components()[e] = copy;
+  m_validNeighborInfo = false;
   m_texCoordNeighborInfoValidMask = 0;
   return copy;
 }
@@ -180,6 +182,7 @@ void RawMesh::updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy
   forEachOther([&](unsigned int other) {
     if (m_backRefs->valid(other)) updatePointState(other);
   });
+  m_validNeighborInfo = true;
 }
 
 }  // namespace pxg::geometry

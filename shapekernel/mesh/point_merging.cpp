@@ -295,8 +295,8 @@ struct AttributeMerger {
   DataArray<Vec3<float>> const* binormals;
 
   bool operator()(CornerAttribute<Vec3<float>>& attribute) const {
-    return attribute.kind() == MeshArray::TANGENTS ? mergeFrames(attribute, *binormals, cancel())
-                                                   : mergeValues(attribute, EQUAL, cancel());
+    if (attribute.kind() != MeshArray::TANGENTS) return mergeValues(attribute, EQUAL, cancel());
+    return !binormals || mergeFrames(attribute, *binormals, cancel());
   }
   bool operator()(CornerAttribute<Vec4<float>>& colors) const {
     return mergeValues(colors, EQUAL, cancel());

@@ -16,6 +16,7 @@
 namespace pxg::geometry {
 
 enum class MeshArray : unsigned int;
+struct StandardArray;
 struct MergeSettings;
 
 class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMesh {
@@ -564,6 +565,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void resolveNonmanifoldEdges(unsigned int mode, std::map<unsigned int, unsigned int>& splitPoints,
                                ProgressReporter* reporter) override;
 
+  /// Gives the corners where these edges start to a copy of their point, which it returns.
+  unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
+
   // mesh_combination.cpp
   void combine(RawMesh const& other) override;
 
@@ -674,6 +678,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   bool createStandardArray(MeshArray kind, unsigned int set = 0);
   bool deleteStandardArray(MeshArray kind, unsigned int set = 0);
   RawDataArrayBase* findStandardArray(MeshArray kind, unsigned int set);
+  /// What an array of the set follows or indexes into: the triangles for want of index triples.
+  RawDataArrayBase* findRelative(MeshArray kind, unsigned int set);
   /// Gives all standard arrays the relations that they should have.
   void tieStandardArrays();
   template <typename T>
@@ -704,8 +710,6 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void splitNonmanifoldEdges(std::map<unsigned int, unsigned int>& splitPoints,
                              ProgressReporter* reporter);
   bool splitFans(std::map<unsigned int, unsigned int>& splitPoints);
-  /// Gives corners of a point, by the edges that start there, to a copy of it. Returns its id.
-  unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
   void updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy,
                                     std::vector<unsigned int> const& edges);
 
@@ -719,6 +723,12 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // mesh_chunk.cpp
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
+
+  // mesh_chunk_check.cpp
+  bool storedFlagsHaveArrays() const;
+  /// False when the arrays can't be worked with. Mends what older meshes left behind.
+  bool acceptStoredArrays();
+  bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array);
 
   /// Null in a copy until it is stored.
   mutable VrnUuid m_id;

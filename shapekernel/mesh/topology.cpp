@@ -298,7 +298,7 @@ void RawMesh::updatePointState(Triples const* neighbors, Words* states, Triples 
 }
 
 void RawMesh::updatePointState(unsigned int point, EdgeList const& backRefs) {
-  if (m_pointStates) {
+  if (m_pointStates && m_pointStates->valid(point)) {
     updatePointState(m_edgeNeighbors, m_pointStates, m_edgeFeatures, point, backRefs);
   }
 }

@@ -6,9 +6,10 @@
 
 #include <algorithm>
 #include <iostream>
+#include <ranges>
 #include <string>
-#include <unordered_map>
 
+#include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/mesh/triangle_order.h"
 
@@ -19,15 +20,10 @@ namespace {
 using Triangle = Vec3<unsigned int>;
 using Triples = RawMesh::Triples;
 
-struct TrianglePair {
-  unsigned int first, second;
-  auto operator<=>(TrianglePair const&) const = default;
-};
-
-/// Triangles on the same three points.
+/// Triangles on the same three points, by ascending id.
 struct Doubles {
-  std::vector<TrianglePair> repeated;  // the second repeats the first, which is the lowest
-  std::vector<TrianglePair> folded;    // of those that are not repeated
+  std::vector<unsigned int> repeated;  // all but the lowest of those that face the same way
+  std::vector<std::pair<unsigned int, unsigned int>> folded;  // of the others
 };
 
 /// Turned until the lowest point comes first.
@@ -57,13 +53,11 @@ Doubles findDoubles(Triples const& triangles) {
     unsigned int back = NO_ID;  // the lowest that faces the other way
     auto next = first + 1;
     for (; next != entries.end() && next->points == first->points; ++next) {
-      if (turned(triangles[next->id]) == front) {
-        doubles.repeated.push_back({first->id, next->id});
-      } else if (back == NO_ID) {
+      if (back == NO_ID && turned(triangles[next->id]) != front) {
         back = next->id;
         doubles.folded.push_back({first->id, back});
       } else {
-        doubles.repeated.push_back({back, next->id});
+        doubles.repeated.push_back(next->id);
       }
     }
     first = next;
@@ -73,40 +67,19 @@ Doubles findDoubles(Triples const& triangles) {
   return doubles;
 }
 
-/// Counts how many triangles have the same edge, running the same way.
-class EdgeCounts {
- public:
-  EdgeCounts(Triples const& triangles, std::vector<TrianglePair> const& watched)
-      : m_triangles(triangles) {
-    if (watched.empty()) return;
-    for (TrianglePair const& pair : watched) {
-      for (unsigned int const t : {pair.first, pair.second}) {
-        for (int c = 0; c < 3; ++c) m_counts.emplace(edge(t, c), 0);
-      }
-    }
-    triangles.forEachUsed([&](unsigned int t) { add(t, 1); });
+/// Whether a triangle that is left has an edge between the same points, running the same way.
+bool isShared(unsigned int edge, Topology const& topology, BitField const& isGone) {
+  unsigned int const from = topology.start(edge), to = topology.end(edge);
+  auto const isSame = [&](unsigned int e) {
+    return topology.start(e) == from && topology.end(e) == to && !isGone[edge::triangle(e)];
+  };
+  // Both points see it: ask the one with fewer edges. What is gone mostly comes first.
+  auto const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
+  if (leaving.size() <= beside.size()) {
+    return std::ranges::any_of(std::views::reverse(leaving), isSame);
   }
-
-  void add(unsigned int triangle, int change) {
-    for (int c = 0; c < 3; ++c) {
-      auto const found = m_counts.find(edge(triangle, c));
-      if (found != m_counts.end()) found->second += change;
-    }
-  }
-  bool hasEdgeOf(unsigned int triangle) const {
-    return m_counts.at(edge(triangle, 0)) || m_counts.at(edge(triangle, 1)) ||
-           m_counts.at(edge(triangle, 2));
-  }
-
- private:
-  unsigned long long edge(unsigned int triangle, int corner) const {
-    Triangle const& t = m_triangles[triangle];
-    return static_cast<unsigned long long>(t[corner]) << 32 | t[(corner + 1) % 3];
-  }
-
-  Triples const& m_triangles;
-  std::unordered_map<unsigned long long, unsigned int> m_counts;
-};
+  return std::ranges::any_of(std::views::reverse(beside), isSame, edge::prev);
+}
 
 std::string text(unsigned int a, unsigned int b, unsigned int c) {
   return '[' + std::to_string(a) + ' ' + std::to_string(b) + ' ' + std::to_string(c) + ']';
@@ -124,25 +97,23 @@ Vec2<unsigned int> RawMesh::deleteZeroAreaTriangles(float const&) {
 
 void RawMesh::fixInvalidTopology() {
   std::string report;
-  if (m_triangles) {
-    Doubles const doubles = findDoubles(*m_triangles);
+  m_updateNeighbors = false;
+  Doubles const doubles = m_triangles ? findDoubles(*m_triangles) : Doubles();
+  removeTriangles(doubles.repeated);
+  if (!doubles.folded.empty() && buildBackRefs()) {
+    BitField isGone(m_triangles->numSlots());
     std::vector<unsigned int> removed;
-    for (TrianglePair const& pair : doubles.repeated) removed.push_back(pair.second);
-    m_updateNeighbors = false;
-    removeTriangles(removed);
-
-    removed.clear();
-    EdgeCounts others(*m_triangles, doubles.folded);
     for (auto const& [first, second] : doubles.folded) {
-      others.add(first, -1);
-      others.add(second, -1);
+      isGone.set(first);
+      isGone.set(second);
       removed.push_back(second);
+      auto const isSharedEdge = [&](unsigned int e) { return isShared(e, topology(), isGone); };
       Triangle const& t = (*m_triangles)[first];
-      if (others.hasEdgeOf(first)) {
+      if (isSharedEdge(3 * first) || isSharedEdge(3 * first + 1) || isSharedEdge(3 * first + 2)) {
         removed.push_back(first);
         report += "holding back " + text(t.x, t.z, t.y) + '\n';
       } else {
-        others.add(first, 1);
+        isGone.unset(first);
         report += "re-adding " + text(t.x, t.y, t.z) + '\n';
       }
     }
