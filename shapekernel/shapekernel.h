@@ -4,6 +4,7 @@
 
 #include <shapekernel/arrays/array_container.h>
 #include <shapekernel/arrays/item_container_info.h>
+#include <shapekernel/curves/nurbs_curve.h>
 #include <shapekernel/foundation/aligned_memory.h>
 #include <shapekernel/foundation/array.h>
 #include <shapekernel/foundation/base64.h>

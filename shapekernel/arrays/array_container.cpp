@@ -75,6 +75,15 @@ void ArrayContainer::clear() {
   m_multiArrays.clear();
 }
 
+void ArrayContainer::swapArrays(ArrayContainer& other) {
+  std::swap(m_connections, other.m_connections);
+  std::swap(m_indexGroups, other.m_indexGroups);
+  m_arrays.swap(other.m_arrays);
+  m_multiArrays.swap(other.m_multiArrays);
+  for (RawDataArrayBase* const array : allArrays()) array->m_container = this;
+  for (RawDataArrayBase* const array : other.allArrays()) array->m_container = &other;
+}
+
 ArrayID ArrayContainer::findUnusedId() const {
   ArrayID id;
   do {

@@ -43,6 +43,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
 
   /// Deletes all arrays.
   virtual void clear();
+  /// Gives each container the arrays of the other, with their relations, without copying them.
+  void swapArrays(ArrayContainer& other);
   /// Writes the persistent arrays as a chunk and returns its identifier, null on failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
   /// Reads the chunk, with a null identifier the first one of a container. When that fails, the

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "shapekernel/curves/knot_vector.h"
 #include "shapekernel/foundation/small_array.h"
 
 namespace pxg::geometry {
@@ -135,10 +136,9 @@ bool isSmall(PointRows const& rows, int first, std::span<double const> factors, 
 /// Takes one copy of an inner knot away, if the points allow it. `end` is the number of control
 /// points up to the one behind the last that the knot's copies shape from the left.
 ///
-/// It solves the blends of an insertion for the points before it, from both ends towards the
-/// middle. There is one blend more than points wanted, so the two solutions meet only if the knot
-/// isn't needed. What they miss each other by is one sum over the points, found before any is
-/// changed.
+/// It solves the blends of an insertion for the points before it, from both ends. There is one
+/// blend more than points wanted, so the two solutions meet only if the knot isn't needed. What
+/// they miss each other by in the middle is one sum over the points, found before any is changed.
 bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighbours, int end,
                 double tolerance, PointRows const& points, ShrinkingRows& rows) {
   int const blends = degree - multiplicity + 1;
@@ -171,22 +171,32 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   int const right = odd ? blends + 2 : half + 1;
   if (!isSmall(points, first, {factors.data(), factors.size()}, right, tolerance)) return false;
 
-  for (int i = 0; i < half; ++i) {
-    int const left = first + 1 + i, a = blends - 1 - i;
-    blend(points, left, 1 / shares[i], left, (shares[i] - 1) / shares[i], left - 1);
-    blend(points, first + 1 + a, 1 / (1 - shares[a]), first + 1 + a, shares[a] / (shares[a] - 1),
-          first + 2 + a);
+  // The shares fall from left to right. Each blend is solved for its larger part, so that rounding
+  // doesn't grow where knots lie close together; the one between both sides has done its work.
+  auto const isLeft = [](double share) { return share >= 0.5; };
+  int const numLeft = int(std::count_if(shares.begin(), shares.end(), isLeft));
+  int const spare = std::max(numLeft - 1, std::min(0, blends - 1));
+  int const firstBlend = first + 1;
+  for (int i = 0; i < spare; ++i) {
+    int const point = firstBlend + i;
+    blend(points, point, 1 / shares[i], point, 1 - 1 / shares[i], point - 1);
   }
-  rows.drop(first + (blends + 1) / 2);
+  for (int i = blends - 1; i > spare; --i) {
+    int const point = firstBlend + i;
+    double const inverse = 1 / (1 - shares[i]);
+    blend(points, point, inverse, point, 1 - inverse, point + 1);
+  }
+  rows.drop(firstBlend + spare);
   return true;
 }
 
-/// Takes one copy of the first or last knot away: its control point goes if it repeats the end.
-bool removeEndCopy(int degree, bool atStart, double tolerance, PointRows const& points,
-                   ShrinkingRows& rows) {
+/// Takes one copy of the first or last knot away: its control point goes if it repeats the end, and
+/// the end knot's interval with it, if that isn't the only one.
+bool removeEndCopy(KnotVector const& remaining, bool atStart, double tolerance,
+                   PointRows const& points, ShrinkingRows& rows) {
   static constexpr double DIFFERENCE[] = {1, -1};
   int const first = atStart ? 0 : rows.count() - 2;
-  if (rows.count() <= degree + 1) return false;
+  if (remaining.firstValid() >= remaining.lastValid()) return false;
   rows.settle(first + 2);
   if (!isSmall(points, first, DIFFERENCE, 2, tolerance)) return false;
   rows.drop(atStart ? 1 : first);
@@ -194,6 +204,23 @@ bool removeEndCopy(int degree, bool atStart, double tolerance, PointRows const& 
 }
 
 }  // namespace
+
+Array<KnotCopies> copiesThatFit(KnotVector const& vector, std::span<int const> knots,
+                                std::span<int const> counts) {
+  Array<KnotCopies> added;
+  if (knots.size() != counts.size()) return added;
+  for (std::size_t i = 0; i < counts.size(); ++i) {
+    int const k = knots[i];
+    if (k < 0 || k >= int(vector.knots.size())) continue;
+    int const copies = std::min(counts[i], vector.maxMultiplicity(k) - vector.multiplicities[k]);
+    if (copies > 0) added.push_back({k, copies});
+  }
+  std::stable_sort(added.begin(), added.end(), [](auto& a, auto& b) { return a.knot < b.knot; });
+  added.erase(
+      std::unique(added.begin(), added.end(), [](auto& a, auto& b) { return a.knot == b.knot; }),
+      added.end());
+  return added;
+}
 
 void insertKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
                  std::span<KnotCopies const> added, PointRows const& points) {
@@ -255,7 +282,9 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
         rows.settle(index + 1);
         rows.drop(index);
       } else if (k == 0 || k == last) {
-        removed = removeEndCopy(degree, k == 0, tolerance, points, rows);
+        --multiplicity;
+        removed = removeEndCopy({degree, knots, multiplicities}, k == 0, tolerance, points, rows);
+        ++multiplicity;
       } else {
         removed = removeCopy(degree, knots[k], multiplicity, neighbours, index + 1, tolerance,
                              points, rows);

@@ -8,6 +8,7 @@
 #include "shapekernel/curves/detail/editing.h"
 #include "shapekernel/curves/detail/evaluation.h"
 #include "shapekernel/curves/detail/factories.h"
+#include "shapekernel/curves/detail/features.h"
 #include "shapekernel/curves/detail/fitting.h"
 #include "shapekernel/curves/detail/projection.h"
 

@@ -366,6 +366,23 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     unsigned int m_features;
   };
 
+  /// Keeps the knots unrolled while many points are evaluated, unless a feature is on already.
+  class ManyPoints {
+   public:
+    explicit ManyPoints(NURBSCurve const& curve)
+        : m_curve(!curve.isBezierEvalEnabled() && !curve.isNurbsEvalEnabled() ? &curve : nullptr) {
+      if (m_curve) m_curve->enableNurbsEval();
+    }
+    ~ManyPoints() {
+      if (m_curve) m_curve->disableNurbsEval();
+    }
+    ManyPoints(ManyPoints const&) = delete;
+    ManyPoints& operator=(ManyPoints const&) = delete;
+
+   private:
+    NURBSCurve const* m_curve;
+  };
+
   KnotVector knotVector() const { return {m_degree, knots(), knotMultiplicities()}; }
   void setCurveCommon(int degree, int numKnots, double const* knots, int const* multiplicities,
                       bool multiplyByWeights);
@@ -423,7 +440,6 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   // Steps of the edits: they leave the features and everything derived as they are.
   PointRows pointRows();
   void resizePoints(std::size_t count);
-  int maxMultiplicity(int knot) const;
   void insertCopies(std::span<KnotCopies const> added);
   void removeCopies(std::span<KnotCopies const> surplus, double tolerance);
   /// Returns the index of the knot that was used; outside the knots that is the nearest one.
@@ -439,6 +455,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// EVAL_NURBS: the unrolled knots; the domain lies between the positions first and last.
   struct UnrolledKnots {
     Array<double> knots;
+    int degree = 0;
     int first = 0;
     int last = 0;
   };
@@ -456,7 +473,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   struct IntervalEstimate {
     double bend = 0;
     double speed = 0;
-    BoundingBox<Point> box;
+    Point centre, halfSize;
   };
   /// What happens to this object, not its shape: another curve never takes it over.
   struct EditState {
@@ -476,8 +493,10 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// The point, then derivatives up to the order.
   template <int Order>
   using Derivatives = std::array<Point, Order + 1>;
+  /// likelySegment is where to look first.
   template <int Order>
-  Derivatives<Order> evalAt(double t) const;
+  Derivatives<Order> evalAt(double t, int likelySegment = 0) const;
+  int findSegment(double t) const;
   /// On a Bezier segment, at s in [0, 1] and with respect to s.
   template <int Order>
   Derivatives<Order> evalSegment(double s, int segment) const;
@@ -487,9 +506,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   template <int Order>
   Derivatives<Order> evalPiece(double t, double start) const;
   Point unitTangent(double t, int interval) const;
-  template <typename Sample>
-  double findSample(Point const& target, int coordinate, double sampleTolerance, int first,
-                    int last, Sample sample) const;
+  template <typename Bound, typename Sample>
+  double findSample(double sampleTolerance, int first, int last, Bound bound, Sample sample) const;
   template <typename TryAt>
   void refine(double& t, Point& point, int maxTries, TryAt tryAt) const;
   template <typename Parameters, typename Points>

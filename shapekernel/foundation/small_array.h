@@ -64,10 +64,10 @@ class SmallArray {
     if (size > m_size) std::uninitialized_fill(end(), data() + size, copied);
     m_size = size;
   }
-  /// The values must not lie in this array.
   void assign(T const* first, T const* last) {
-    m_size = 0;
-    insert(data(), first, last);
+    reserve(last - first);
+    m_size = last - first;
+    if (m_size) std::memmove(static_cast<void*>(data()), first, m_size * sizeof(T));
   }
   void push_back(T const& value) { resize(m_size + 1, value); }
   void pop_back() { --m_size; }

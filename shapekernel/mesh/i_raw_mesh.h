@@ -57,10 +57,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Which triangles on three given points exist.
   enum TriangleExistanceState : unsigned int {
-    TRIANGLE_MISSING = 0,
-    TRIANGLE_SAME_WAY = 1,
-    TRIANGLE_OTHER_WAY = 2,
-    TRIANGLE_BOTH_WAYS = 3,
+    NOT_EXISTING = 0,
+    EXISTS_SAME_ORIENTATION = 1,
+    EXISTS_OPPOSITE_ORIENTATION = 2,
+    EXISTS_BOTH_ORIENTATIONS = 3,
   };
 
   /// Stands on an edge that starts at the point, until stop() is true.

@@ -52,19 +52,6 @@ void unlink(std::set<unsigned int> const& triangles, std::span<unsigned int> nei
   }
 }
 
-/// Finds the neighbours of the edges between two points anew.
-void settleBetween(unsigned int a, unsigned int b, Triples const* triangles,
-                   EdgeLists const* backRefs, Triples* neighbors) {
-  Topology const topology(triangles, backRefs);
-  for (unsigned int const e : topology.edgesFrom(a)) {
-    bool const leaves = topology.end(e) == b;
-    if (!leaves && topology.start(edge::prev(e)) != b) continue;
-    // One of them settles them all.
-    RawMesh::updateNeighborInfoForEdge(triangles, backRefs, neighbors, leaves ? e : edge::prev(e));
-    return;
-  }
-}
-
 void updateStates(Vec3<unsigned int> const& points, Triples const* triangles,
                   Triples const* neighbors, EdgeLists const* backRefs, Words* states,
                   Triples const* edgeFeatures) {
@@ -181,8 +168,8 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
   }
   for (int c = 0; c < 3; ++c) {
     if (!flags[c]) continue;
-    settleBetween(corners[c], corners[(c + 1) % 3], triangles, backRefs, neighbors);
-    settleBetween(corners[c], corners[(c + 2) % 3], triangles, backRefs, neighbors);
+    updateNeighborInfoBetween(triangles, backRefs, neighbors, corners[c], corners[(c + 1) % 3]);
+    updateNeighborInfoBetween(triangles, backRefs, neighbors, corners[c], corners[(c + 2) % 3]);
   }
   if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
   updateStates(corners, triangles, neighbors, backRefs, states, edgeFeatures);

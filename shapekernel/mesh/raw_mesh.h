@@ -16,6 +16,8 @@
 namespace pxg::geometry {
 
 enum class MeshArray : unsigned int;
+struct StandardArray;
+struct MergeSettings;
 
 class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMesh {
  public:
@@ -563,6 +565,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void resolveNonmanifoldEdges(unsigned int mode, std::map<unsigned int, unsigned int>& splitPoints,
                                ProgressReporter* reporter) override;
 
+  /// Gives the corners where these edges start to a copy of their point, which it returns.
+  unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
+
   // mesh_combination.cpp
   void combine(RawMesh const& other) override;
 
@@ -673,6 +678,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   bool createStandardArray(MeshArray kind, unsigned int set = 0);
   bool deleteStandardArray(MeshArray kind, unsigned int set = 0);
   RawDataArrayBase* findStandardArray(MeshArray kind, unsigned int set);
+  /// What an array of the set follows or indexes into: the triangles for want of index triples.
+  RawDataArrayBase* findRelative(MeshArray kind, unsigned int set);
   /// Gives all standard arrays the relations that they should have.
   void tieStandardArrays();
   template <typename T>
@@ -684,13 +691,44 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Whether edits are to keep the neighbourhood true and can do so.
   bool keepsNeighborInfo() const;
 
+  // degenerated_triangles.cpp
+  /// Does what removeTriangle does for each, in time that is linear in the mesh.
+  void removeTriangles(std::vector<unsigned int> const& triangles);
+
+  // point_merging.cpp
+  void merge(MergeSettings const& settings);
+  bool mergeElements(MergeSettings const& settings);
+  /// Gives every attribute that the mesh has index triples of its own.
+  void indexAllAttributes();
+
+  // mesh_compaction.cpp
+  /// Keeps points, triangles, edge features, normals, texture coordinates and colours alone, in
+  /// their order and without free slots.
+  void rebuildCompact();
+
+  // nonmanifold_splitting.cpp
+  void splitNonmanifoldEdges(std::map<unsigned int, unsigned int>& splitPoints,
+                             ProgressReporter* reporter);
+  bool splitFans(std::map<unsigned int, unsigned int>& splitPoints);
+  void updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy,
+                                    std::vector<unsigned int> const& edges);
+
   // topology.cpp
+  /// Finds the neighbours of all edges between two points anew.
+  static void updateNeighborInfoBetween(Triples const* triangles, EdgeLists const* backRefs,
+                                        Triples* neighbors, unsigned int a, unsigned int b);
   /// Only links between edges that still run against each other can stay.
   static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
 
   // mesh_chunk.cpp
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
+
+  // mesh_chunk_check.cpp
+  bool storedFlagsHaveArrays() const;
+  /// False when the arrays can't be worked with. Mends what older meshes left behind.
+  bool acceptStoredArrays();
+  bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array);
 
   /// Null in a copy until it is stored.
   mutable VrnUuid m_id;

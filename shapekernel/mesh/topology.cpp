@@ -254,6 +254,20 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
   settle(spokes, words);
 }
 
+void RawMesh::updateNeighborInfoBetween(Triples const* triangles, EdgeLists const* backRefs,
+                                        Triples* neighbors, unsigned int a, unsigned int b) {
+  if (!backRefs->valid(a) || !backRefs->valid(b)) return;
+  if (backRefs->size(b) < backRefs->size(a)) std::swap(a, b);
+  Topology const topology(triangles, backRefs);
+  for (unsigned int const e : topology.edgesFrom(a)) {
+    bool const leaves = topology.end(e) == b;
+    if (!leaves && topology.start(edge::prev(e)) != b) continue;
+    // One of them settles them all.
+    updateNeighborInfoForEdge(triangles, backRefs, neighbors, leaves ? e : edge::prev(e));
+    return;
+  }
+}
+
 void RawMesh::searchNeighborInBackRefs(Triples const* triangles, EdgeLists const* backRefs,
                                        unsigned int from, unsigned int skipEdge, unsigned int to,
                                        bool takeFirst, unsigned int& result) {
@@ -284,7 +298,7 @@ void RawMesh::updatePointState(Triples const* neighbors, Words* states, Triples 
 }
 
 void RawMesh::updatePointState(unsigned int point, EdgeList const& backRefs) {
-  if (m_pointStates) {
+  if (m_pointStates && m_pointStates->valid(point)) {
     updatePointState(m_edgeNeighbors, m_pointStates, m_edgeFeatures, point, backRefs);
   }
 }

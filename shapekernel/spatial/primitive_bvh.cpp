@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "shapekernel/foundation/small_array.h"
+
 namespace pxg::geometry {
 
 namespace {
@@ -73,19 +75,35 @@ bool overlap(BoundingBox<V> const& a, BoundingBox<V> const& b) {
   return true;
 }
 
-/// Visits the primitives of all leaves that meet the sphere, from right to left. Even an infinite
-/// sphere meets no empty box.
-template <typename Nodes, typename V, typename Visit>
-void visitLeaves(Nodes const& nodes, BoundingSphere<V> const& sphere, unsigned int node,
-                 Visit const& visit) {
-  while (meets(sphere, nodes[node].box)) {
-    if (nodes[node].isLeaf()) {
-      if (!nodes[node].box.isEmpty()) visit(nodes[node].left);
-      return;
+/// Visits the leaves below a node from right to left, in nodes whose boxes pass the test. Without
+/// recursion: owners that edit the nodes can make a tree as deep as it has leaves.
+template <typename Nodes, typename Test, typename Visit>
+void visitLeaves(Nodes const& nodes, unsigned int node, Test const& test, Visit const& visit) {
+  SmallArray<unsigned int, 64> waiting;
+  for (;;) {
+    auto const& n = nodes[node];
+    bool const isOpen = test(n.box);
+    if (isOpen && !n.isLeaf()) {
+      waiting.push_back(n.left);
+      node = n.right;
+      continue;
     }
-    visitLeaves(nodes, sphere, nodes[node].right, visit);
-    node = nodes[node].left;
+    if (isOpen) visit(node);
+    if (waiting.empty()) return;
+    node = waiting.back();
+    waiting.pop_back();
   }
+}
+
+/// Visits the primitives near a sphere. Even an infinite sphere meets no empty box.
+template <typename Nodes, typename V, typename Visit>
+void visitPrimitives(Nodes const& nodes, unsigned int node, BoundingSphere<V> const& sphere,
+                     Visit const& visit) {
+  visitLeaves(
+      nodes, node, [&](BoundingBox<V> const& box) { return meets(sphere, box); },
+      [&](unsigned int leaf) {
+        if (!nodes[leaf].box.isEmpty()) visit(nodes[leaf].left);
+      });
 }
 
 }  // namespace
@@ -205,7 +223,7 @@ template <typename T>
 void IndexedPrimitiveBVH<T>::getIntersectingLeafNodesRec(std::vector<unsigned int>& out,
                                                          BoundingSphere<T> const& sphere,
                                                          unsigned int node) const {
-  visitLeaves(nodes, sphere, node, [&](unsigned int primitive) { out.push_back(primitive); });
+  visitPrimitives(nodes, node, sphere, [&](unsigned int primitive) { out.push_back(primitive); });
 }
 
 template <typename T>
@@ -213,7 +231,7 @@ void IndexedPrimitiveBVH<T>::getIntersectingLeafNodesRec(std::vector<unsigned in
                                                          BoundingSphere<T> const& sphere,
                                                          unsigned int node, void* user,
                                                          Filter const& filter) const {
-  visitLeaves(nodes, sphere, node, [&](unsigned int primitive) {
+  visitPrimitives(nodes, node, sphere, [&](unsigned int primitive) {
     if (filter(user, sphere, primitive)) out.push_back(primitive);
   });
 }
@@ -221,14 +239,11 @@ void IndexedPrimitiveBVH<T>::getIntersectingLeafNodesRec(std::vector<unsigned in
 template <typename T>
 void IndexedPrimitiveBVH<T>::getNodeRec(unsigned int& nodeOut, unsigned int primitive,
                                         unsigned int node, BoundingBox<T> const& box) const {
-  Node const& n = nodes[node];
-  if (!overlap(n.box, box)) return;
-  if (n.isLeaf()) {
-    if (n.left == primitive) nodeOut = node;
-    return;
-  }
-  getNodeRec(nodeOut, primitive, n.left, box);
-  getNodeRec(nodeOut, primitive, n.right, box);
+  visitLeaves(
+      nodes, node, [&](BoundingBox<T> const& other) { return overlap(other, box); },
+      [&](unsigned int leaf) {
+        if (nodes[leaf].left == primitive) nodeOut = leaf;
+      });
 }
 
 template class IndexedPrimitiveBVH<math::Vec2<float>>;

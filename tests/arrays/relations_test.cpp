@@ -168,3 +168,14 @@ TEST(CopiedContainer, PointsToItsOwnArrays) {
   container = same;
   expectStrip(container, 5);
 }
+
+TEST(Containers, CanSwapTheirArraysWithAllRelations) {
+  ArrayContainer a = strip(3), b = strip(5);
+  a.swapArrays(b);
+  a.getArray(TRIANGLES).compact();
+  a.getArray(POINTS).compact();
+  expectStrip(a, 5);
+  expectStrip(b, 3);
+  b.getArray(TRIANGLES).remove(b.getArray(TRIANGLES).currentMaxId());
+  EXPECT_EQ(b.getArray(NUMBERS).size(), 2u);
+}

@@ -91,6 +91,18 @@ TEST(KnotInsertion, SnapsToAKnotWithinTheLibrarysTolerance) {
   EXPECT_EQ(curve.numPoints(), 9);
 }
 
+TEST(KnotInsertion, AtAnOpenEndRepeatsTheEndPoint) {
+  Curve2D const curve = makeCurve<Curve2D>(2, {0, 1, 2, 3}, {2, 1, 2, 2});
+  Curve2D edited = curve;
+  edited.insertKnot(3, 3);
+  edited.insertKnot(0, 3);
+  ASSERT_EQ(edited.numPoints(), 6);
+  EXPECT_EQ(edited.point(0), curve.point(0));
+  EXPECT_EQ(edited.point(1), curve.point(0));
+  EXPECT_EQ(edited.point(4), curve.point(3));
+  EXPECT_EQ(edited.point(5), curve.point(3));
+}
+
 TEST(KnotRemoval, StopsAtTheCopyThatTheShapeNeeds) {
   Curve2D const curve = makeCurve<Curve2D>(3, {0, 1, 2}, {4, 1, 4});
   Curve2D edited = curve;
@@ -114,6 +126,12 @@ TEST(KnotRemoval, KeepsTheFirstIntervalWhenControlPointsCoincide) {
   // Whoever asks for it by name cuts the interval off.
   edited.removeKnot(0, 1, 1e-9);
   EXPECT_EQ(edited.domainRange(), Vec2<double>(1, 3));
+
+  // The only interval stays, even where copies without use make the end look longer.
+  Array<Vec2<double>> const few = {{0, 0}, {0, 0}, {1, 1}, {5, 5}};
+  Curve2D segment(2, few, {}, {0, 1}, {3, 4});
+  segment.removeKnot(0, 3, 1e-9);
+  EXPECT_EQ(segment.domainRange(), Vec2<double>(0, 1));
 }
 
 TEST(KnotLimits, SurplusCopiesGoWhereTheShapeAllowsIt) {
@@ -153,6 +171,15 @@ TEST(DegreeElevation, RefusesWhatNoCurveCanHold) {
   EXPECT_EQ(line.degree(), 1);
   line.increaseDegree(1);
   EXPECT_EQ(line.point(1), Vec2<double>(1, 2));
+}
+
+TEST(DegreeElevation, KeepsTheShapeWhereKnotsLieCloseTogether) {
+  Curve2D const curve = makeCurve<Curve2D>(5, {0, 1 - 1e-6, 1}, {6, 1, 6});
+  for (int by : {1, 3}) {
+    Curve2D elevated = curve;
+    elevated.increaseDegree(by);
+    expectSameShape(curve, elevated);
+  }
 }
 
 TEST(WeightNormalization, KeepsTheShapeAndGivesEndsTheWeightOne) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <numbers>
+#include <random>
 #include <vector>
 
 #include "shapekernel/mesh/raw_mesh.h"
@@ -20,6 +21,25 @@ inline RawMesh meshOf(unsigned int numPoints, std::vector<Triangle> const& trian
     mesh.addPoint(x, x * x, x * x * x);
   }
   for (Triangle const& t : triangles) mesh.addTriangle(t);
+  return mesh;
+}
+
+inline RawMesh meshOf(std::vector<Vec3<float>> const& points,
+                      std::vector<Triangle> const& triangles,
+                      int createFlags = RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES) {
+  RawMesh mesh(createFlags);
+  for (Vec3<float> const& p : points) mesh.addPoint(p);
+  for (Triangle const& t : triangles) mesh.addTriangle(t);
+  return mesh;
+}
+
+/// Triangles between any points, with their neighbours.
+inline RawMesh randomSoup(std::minstd_rand& random, unsigned int numPoints,
+                          unsigned int numTriangles) {
+  RawMesh mesh = meshOf(numPoints, {});
+  auto const point = [&] { return static_cast<unsigned int>(random() % numPoints); };
+  for (unsigned int i = 0; i < numTriangles; ++i) mesh.addTriangle(point(), point(), point());
+  mesh.buildNeighborInfo(false, false);
   return mesh;
 }
 

@@ -28,6 +28,7 @@ double NURBSCurve<V>::measure(Parameters& parameters, Points& points, double t0,
   points.clear();
   if (isEmpty() || !(t0 <= t1)) return 0;
 
+  ManyPoints const manyPoints(*this);
   double length = 0;
   auto const add = [&](double t) {
     Point point;
@@ -118,6 +119,7 @@ void NURBSCurve<V>::arcLengthParametrization(Array<double>& parameters, Array<in
                                              double step, double tolerance, double t0, double t1,
                                              bool cutAtCorners) const {
   if (isEmpty() || !(step > 0) || !(t0 <= t1)) return;
+  ManyPoints const manyPoints(*this);
   Array<double> breaks, samples;
   Array<Point> points;
   arcLengthParametrizationCommon(breaks, t0, t1, cutAtCorners);

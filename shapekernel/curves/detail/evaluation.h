@@ -1,4 +1,4 @@
-// Points, derivatives and tangents, and the features that speed them up.
+// Points, derivatives and tangents.
 //
 // A point is a sum of control points times factors that depend on the parameter alone: Bernstein
 // polynomials on a cached Bezier segment, B-spline bases otherwise. Derivatives are further rows of
@@ -13,7 +13,6 @@
 #include <type_traits>
 
 #include "shapekernel/curves/bspline_bases.h"
-#include "shapekernel/curves/knot_edits.h"
 #include "shapekernel/curves/nurbs_curve.h"
 
 namespace pxg::geometry {
@@ -25,7 +24,8 @@ using FactorRows = SmallArray<double, 48>;
 
 /// The Bernstein sum of degree + 1 points.
 template <typename Degree, typename H>
-inline H bernsteinSum(Degree degree, H const* points, double const* binomials, double s) {
+[[gnu::always_inline]] inline H bernsteinSum(Degree degree, H const* points,
+                                             double const* binomials, double s) {
   if (degree < 1) return points[0];
   double const u = 1 - s;
   H sum = u * points[0];
@@ -37,8 +37,9 @@ inline H bernsteinSum(Degree degree, H const* points, double const* binomials, d
 /// Point and derivatives of a Bezier segment whose degree is no less than the order: the last steps
 /// of de Casteljau's scheme. binomials are those of the degree less the order.
 template <int Order, typename Degree, typename H>
-inline std::array<H, Order + 1> evalBezier(Degree degree, H const* points, double const* binomials,
-                                           double s) {
+[[gnu::always_inline]] inline std::array<H, Order + 1> evalBezier(Degree degree, H const* points,
+                                                                  double const* binomials,
+                                                                  double s) {
   double const u = 1 - s;
   int const low = degree - Order;
   H const a = bernsteinSum(low, points, binomials, s);
@@ -105,18 +106,26 @@ double NURBSCurve<V>::wrapped(double t) const {
   if (t >= first - m_nurbsEpsilon && t <= last + m_nurbsEpsilon) return t;
   if (!(range > 0)) return t;
   if (std::abs(t - first) > 8 * range) t = first + std::fmod(t - first, range);
-  while (t < first) t += range;
-  while (t > last) t -= range;
+  // Few steps suffice, and where a step is lost in rounding no number would.
+  for (int i = 0; i < 9 && t < first; ++i) t += range;
+  for (int i = 0; i < 9 && t > last; ++i) t -= range;
   return t;
 }
 
 template <typename V>
+int NURBSCurve<V>::findSegment(double t) const {
+  std::size_t const numBreaks = isBezierEvalEnabled() ? m_bezier.numIntervals + 1 : 0;
+  return findIntervalBefore(t, {m_bezier.values.data(), numBreaks});
+}
+
+template <typename V>
 template <int Order>
-auto NURBSCurve<V>::evalAt(double t) const -> Derivatives<Order> {
+auto NURBSCurve<V>::evalAt(double t, int likelySegment) const -> Derivatives<Order> {
   if (m_periodic) t = wrapped(t);
   if (!isBezierEvalEnabled()) return evalPiece<Order>(t, t);
   double const* const breaks = m_bezier.values.data();
-  int const i = findIntervalBefore(t, {breaks, std::size_t(m_bezier.numIntervals) + 1});
+  int i = likelySegment;
+  if (!(breaks[i] < t && t <= breaks[i + 1])) i = findSegment(t);
   double const length = breaks[i + 1] - breaks[i], inverse = 1 / length;
   Derivatives<Order> out = evalSegment<Order>((t - breaks[i]) / length, i);
   if constexpr (Order >= 1) out[1] *= inverse;
@@ -140,11 +149,13 @@ inline std::array<H, Order + 1> NURBSCurve<V>::evalSegmentAs(double s, int segme
   H const* const points =
       reinterpret_cast<H const*>(m_bezier.values.data() + m_bezier.numIntervals + 1) +
       std::size_t(segment) * (degree + 1);
-  if (degree == 3) {
-    return detail::evalBezier<Order>(std::integral_constant<int, 3>(), points, LOW[3 - Order], s);
-  }
-  if (degree == 2) {
-    return detail::evalBezier<Order>(std::integral_constant<int, 2>(), points, LOW[2 - Order], s);
+  auto const evalKnown = [&]<int DEGREE>(std::integral_constant<int, DEGREE> known) {
+    return detail::evalBezier<Order>(known, points, LOW[DEGREE - Order], s);
+  };
+  if (degree == 3) return evalKnown(std::integral_constant<int, 3>());
+  if (degree == 2) return evalKnown(std::integral_constant<int, 2>());
+  if constexpr (Order < 2) {
+    if (degree == 1) return evalKnown(std::integral_constant<int, 1>());
   }
   return detail::evalAnyBezier<Order>(degree, points, m_staticBinomialFactors, s);
 }
@@ -157,8 +168,8 @@ auto NURBSCurve<V>::evalPiece(double t, double start) const -> Derivatives<Order
   int position;  // of the piece's start in the unrolled knots
   double const* knot;
   detail::FactorRows around;
-  // An edit may have changed the number of points since the knots were unrolled.
-  if (m_unrolled.knots.size() == m_points.size() + order()) {
+  // A running edit may have changed the curve since the knots were unrolled.
+  if (m_unrolled.degree == m_degree && m_unrolled.knots.size() == m_points.size() + order()) {
     double const* const knots = m_unrolled.knots.data();
     int const first = m_unrolled.first, last = m_unrolled.last;
     position = first + findInterval(start, {knots + first, knots + last + 1});
@@ -224,120 +235,6 @@ void NURBSCurve<V>::computeBSplineBasesDN(int interval, double t, int numDerivat
   detail::FactorRows around(2 * m_degree + 1);
   knotVector().unroll(interval - m_degree, {around.data(), around.size()});
   geometry::computeBSplineBases(t, m_degree, around.data() + m_degree, numDerivatives, rows);
-}
-
-template <typename V>
-void NURBSCurve<V>::enableNurbsEval() const {
-  if (isEmpty()) return;
-  KnotVector const vector = knotVector();
-  int const last = vector.lastValid();
-  vector.unroll(m_unrolled.knots);
-  m_unrolled.first = vector.unrolledPosition(vector.firstValid());
-  m_unrolled.last = vector.unrolledPosition(last) - m_knotMultiplicities[last] + 1;
-}
-
-template <typename V>
-template <typename Visit>
-void NURBSCurve<V>::visitBezierPoints(Visit visit) const {
-  int const width = DIMENSION + m_rational;
-  detail::FactorRows rows(order() * width);
-  PointRows const segment{.points = {rows.data(), width, width}, .rational = m_rational};
-  int const first = firstValidKnot(), last = lastValidKnot();
-  int point = knotVector().unrolledPosition(first) - m_degree;  // the first one of the interval
-  for (int interval = first; interval < last; point += m_knotMultiplicities[++interval]) {
-    for (int i = 0; i <= m_degree; ++i) {
-      double* const row = rows.data() + i * width;
-      for (int c = 0; c < DIMENSION; ++c) row[c] = m_points[point + i][c];
-      if (m_rational) row[DIMENSION] = m_weights[point + i];
-    }
-    makeBezierSegment(m_degree, knots(), knotMultiplicities(), interval, segment);
-    visit(interval, rows.data());
-  }
-}
-
-template <typename V>
-void NURBSCurve<V>::enableBezierEval() const {
-  if (isEmpty()) return;
-  int const first = firstValidKnot(), numIntervals = lastValidKnot() - first;
-  std::size_t const rowLength = DIMENSION + m_rational, segmentLength = order() * rowLength;
-  m_bezier.values.resize(numIntervals + 1 + numIntervals * segmentLength);
-  m_bezier.degree = m_degree;
-  m_bezier.firstInterval = first;
-  m_bezier.numIntervals = numIntervals;
-  m_bezier.isRational = m_rational;
-  double* out = std::copy_n(m_knots.begin() + first, numIntervals + 1, m_bezier.values.data());
-  visitBezierPoints([&](int, double const* rows) {
-    for (std::size_t i = 0; i < segmentLength; ++i) *out++ = rows[i];
-  });
-}
-
-template <typename V>
-void NURBSCurve<V>::enableNumSamplesEstimation() const {
-  if (isEmpty()) return;
-  m_numSamplesEstimation.assign(numKnotIntervals(), {});
-  SmallArray<Point, 16> points(order());
-  visitBezierPoints([&](int interval, double const* rows) {
-    IntervalEstimate& estimate = m_numSamplesEstimation[interval];
-    bool isInHull = true;
-    for (int i = 0; i <= m_degree; ++i, rows += DIMENSION + m_rational) {
-      for (int c = 0; c < DIMENSION; ++c) points[i][c] = rows[c];
-      if (m_rational) {
-        points[i] /= rows[DIMENSION];
-        isInHull = isInHull && rows[DIMENSION] > 0;
-      }
-      estimate.box.extend(points[i]);
-    }
-    if (!isInHull) estimate.box = {};
-
-    double speed = 0, bend = 0;
-    for (int i = 0; i < m_degree; ++i) {
-      speed = std::max(speed, (points[i + 1] - points[i]).squaredLength());
-    }
-    for (int i = 0; i + 1 < m_degree; ++i) {
-      Point difference;
-      forwardDiff2(difference, points[i], points[i + 1], points[i + 2]);
-      bend = std::max(bend, difference.squaredLength());
-    }
-    estimate.speed = m_degree * std::sqrt(speed) * 0.25;
-    estimate.bend = m_degree * (m_degree - 1) * std::sqrt(bend) * 0.25;
-  });
-}
-
-template <typename V>
-void NURBSCurve<V>::disableNumSamplesEstimation(bool freeMemory) const {
-  m_numSamplesEstimation.clear();
-  if (freeMemory) m_numSamplesEstimation.fullClear();
-}
-
-namespace detail {
-
-/// How many chords keep within the tolerance of an interval with a given bound.
-inline int numSamples(double bound, double tolerance) {
-  constexpr double MOST = 1 << 20;
-  // A control point at infinity bounds nothing.
-  if (!std::isfinite(bound)) return 32;
-  double const count = std::sqrt(bound / tolerance) + 0.5;
-  return count >= 1 ? int(std::min(count, MOST)) : 1;
-}
-
-}  // namespace detail
-
-template <typename V>
-int NURBSCurve<V>::numSamplesForInterval(int interval, double tolerance) const {
-  return detail::numSamples(estimate(interval).bend, tolerance);
-}
-
-template <typename V>
-int NURBSCurve<V>::surfaceCurveNumSamplesForInterval(int interval, double tolerance) const {
-  return detail::numSamples(estimate(interval).speed, tolerance);
-}
-
-template <typename V>
-typename NURBSCurve<V>::IntervalEstimate const& NURBSCurve<V>::estimate(int interval) const {
-  static IntervalEstimate const nothing;
-  if (!isNumSamplesEstimationEnabled()) enableNumSamplesEstimation();
-  bool const isKnown = std::size_t(interval) < m_numSamplesEstimation.size();
-  return isKnown ? m_numSamplesEstimation[interval] : nothing;
 }
 
 template <typename V>
@@ -415,6 +312,7 @@ template <typename V>
 void NURBSCurve<V>::checkAndSetG1Discontinuities() const {
   constexpr double EPSILON = std::numeric_limits<double>::epsilon();
   double const maxAngle = m_nurbsG1MaxAngle * std::numbers::pi / 180;
+  ManyPoints const manyPoints(*this);
   m_g1Discontinuities.clear();
   for (int i = 1; i < numKnots() - 1; ++i) {
     if (m_knotMultiplicities[i] < m_degree) continue;  // smooth

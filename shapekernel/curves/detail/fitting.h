@@ -14,6 +14,8 @@
 
 namespace pxg::geometry {
 
+namespace detail {
+
 /// Fits segments to runs of points; Curve lends its evaluation of Bezier points.
 template <typename Curve>
 class SegmentFit {
@@ -189,10 +191,12 @@ class SegmentFit {
   Array<double> m_parameters;  // of each point on its range's segment
 };
 
+}  // namespace detail
+
 template <typename V>
 NURBSCurve<V> NURBSCurve<V>::createFittingSpline(Array<Point> const& points, double tolerance) {
   if (points.size() < 2) return {};
-  return SegmentFit<NURBSCurve>(points, tolerance).run();
+  return detail::SegmentFit<NURBSCurve>(points, tolerance).run();
 }
 
 }  // namespace pxg::geometry

@@ -23,33 +23,31 @@ struct Best {
   }
 };
 
-/// No point in the box is nearer, in squared distance; coordinate -1 stands for all.
-template <typename Point>
-double distanceToBox(Point const& p, BoundingBox<Point> const& box, int coordinate) {
-  double sum = 0;
-  for (int c = 0; c < Point::DIMENSION; ++c) {
-    double const d = std::max({0.0, box.min[c] - p[c], p[c] - box.max[c]});
-    if (coordinate < 0) sum += d * d;
-    if (coordinate == c) return d;
-  }
-  return sum;
+/// How far a number lies outside of a range. Without a branch: nobody can tell which side it takes.
+inline double excess(double x, double centre, double halfWidth) {
+  double const e = std::abs(x - centre) - halfWidth;
+  return 0.5 * (e + std::abs(e));
 }
 
 }  // namespace detail
 
-/// Samples every interval that may come nearer to the target than the best sample so far, the most
-/// promising one first. sample(interval, n, best) offers its n steps.
+/// Samples every interval that may come nearer than the best sample so far, the most promising one
+/// first. bound(estimate) is the least distance that a sample of an interval can have;
+/// sample(interval, n, best) offers the interval's n steps.
 template <typename V>
-template <typename Sample>
-double NURBSCurve<V>::findSample(Point const& target, int coordinate, double sampleTolerance,
-                                 int first, int last, Sample sample) const {
+template <typename Bound, typename Sample>
+double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bound bound,
+                                 Sample sample) const {
+  if (!isNumSamplesEstimationEnabled()) enableNumSamplesEstimation();
   first = std::clamp(first, 0, numKnotIntervals() - 1);
   last = std::clamp(last, first + 1, numKnotIntervals());
-  SmallArray<double, 64> bounds(last - first);
-  for (int i = first; i < last; ++i) {
-    bounds[i - first] = detail::distanceToBox(target, estimate(i).box, coordinate);
-  }
-  int const promising = int(std::min_element(bounds.begin(), bounds.end()) - bounds.begin());
+  // The estimation may be older than an edit that is still running.
+  last = std::min(last, int(m_numSamplesEstimation.size()));
+  SmallArray<double, 64> bounds(std::max(0, last - first));
+  std::transform(m_numSamplesEstimation.data() + first,
+                 m_numSamplesEstimation.data() + first + bounds.size(), bounds.begin(), bound);
+  int const promising =
+      first + int(std::min_element(bounds.begin(), bounds.end()) - bounds.begin());
 
   detail::Best best{.t = m_knots[first]};
   auto const visit = [&](int i) {
@@ -60,9 +58,10 @@ double NURBSCurve<V>::findSample(Point const& target, int coordinate, double sam
       best = own;
     }
   };
-  visit(first + promising);
+  visit(promising);
   for (int i = first; i < last; ++i) {
-    if (i != first + promising && bounds[i - first] <= best.distance) visit(i);
+    constexpr double ROUNDING = 1 + 1e-12;
+    if (i != promising && bounds[i - first] <= best.distance * ROUNDING) visit(i);
   }
   return best.t;
 }
@@ -70,43 +69,48 @@ double NURBSCurve<V>::findSample(Point const& target, int coordinate, double sam
 template <typename V>
 double NURBSCurve<V>::findInitialParameter(Point const& target, double sampleTolerance,
                                            int firstInterval, int lastInterval) const {
-  return findSample(target, -1, sampleTolerance, firstInterval, lastInterval,
-                    [&](int interval, int n, detail::Best& best) {
-                      double const start = m_knots[interval], end = m_knots[interval + 1];
-                      double previous = 0;
-                      Point a, b;
-                      bezierPlainEval(a, 0, interval);
-                      for (int i = 1; i <= n; ++i, a = b) {
-                        double const s = double(i) / n;
-                        bezierPlainEval(b, s, interval);
-                        double along;
-                        double const distance = sqrDistToSegment(target, a, b, along);
-                        along = std::clamp(along, 0.0, 1.0);
-                        double const at = (1 - along) * previous + along * s;
-                        best.offer(distance, (1 - at) * start + at * end);
-                        previous = s;
-                      }
-                    });
+  auto const bound = [&](IntervalEstimate const& estimate) {
+    Point outside;
+    for (int c = 0; c < DIMENSION; ++c) {
+      outside[c] = detail::excess(target[c], estimate.centre[c], estimate.halfSize[c]);
+    }
+    return outside.squaredLength();
+  };
+  auto const sample = [&](int interval, int n, detail::Best& best) {
+    double const start = m_knots[interval], length = m_knots[interval + 1] - start;
+    Point a, b;
+    bezierPlainEval(a, 0, interval);
+    for (int i = 0; i < n; ++i, a = b) {
+      bezierPlainEval(b, (i + 1.0) / n, interval);
+      double along;
+      double const distance = sqrDistToSegment(target, a, b, along);
+      best.offer(distance, start + length * ((i + std::clamp(along, 0.0, 1.0)) / n));
+    }
+  };
+  return findSample(sampleTolerance, firstInterval, lastInterval, bound, sample);
 }
 
 template <typename V>
 double NURBSCurve<V>::findInitialParameterOrd(Point const& target, int ord, double sampleTolerance,
                                               int firstInterval, int lastInterval) const {
-  return findSample(target, ord, sampleTolerance, firstInterval, lastInterval,
-                    [&](int interval, int n, detail::Best& best) {
-                      double const start = m_knots[interval], end = m_knots[interval + 1];
-                      for (int i = 0; i <= n; ++i) {
-                        double const s = double(i) / n;
-                        Point point;
-                        bezierPlainEval(point, s, interval);
-                        best.offer(std::abs(point[ord] - target[ord]), (1 - s) * start + s * end);
-                      }
-                    });
+  auto const bound = [&](IntervalEstimate const& estimate) {
+    return detail::excess(target[ord], estimate.centre[ord], estimate.halfSize[ord]);
+  };
+  auto const sample = [&](int interval, int n, detail::Best& best) {
+    double const start = m_knots[interval], length = m_knots[interval + 1] - start;
+    for (int i = 0; i <= n; ++i) {
+      double const s = double(i) / n;
+      Point point;
+      bezierPlainEval(point, s, interval);
+      best.offer(std::abs(point[ord] - target[ord]), start + length * s);
+    }
+  };
+  return findSample(sampleTolerance, firstInterval, lastInterval, bound, sample);
 }
 
 /// Newton steps from t within the domain; t and point become the best that was evaluated.
-/// tryAt(t, point, distance) evaluates the curve and returns the next parameter, or t when it is
-/// content.
+/// tryAt(t, segment, point, distance) evaluates the curve and returns the next parameter, or t when
+/// it is content.
 template <typename V>
 template <typename TryAt>
 void NURBSCurve<V>::refine(double& t, Point& point, int maxTries, TryAt tryAt) const {
@@ -114,11 +118,12 @@ void NURBSCurve<V>::refine(double& t, Point& point, int maxTries, TryAt tryAt) c
   // Also brings what is no number into the domain.
   auto const inDomain = [&](double at) { return std::min(std::max(domain.x, at), domain.y); };
   t = inDomain(wrapped(t));
+  int const segment = findSegment(t);
   detail::Best best{.t = t};
   for (int i = 0; i < maxTries; ++i) {
     Point here;
     double distance;
-    double const next = inDomain(tryAt(t, here, distance));
+    double const next = inDomain(tryAt(t, segment, here, distance));
     if (i == 0 || distance < best.distance) point = here;
     best.offer(distance, t);
     if (!(std::abs(t - next) > m_nurbsEpsilon)) break;
@@ -136,15 +141,15 @@ void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& target, 
     t = findInitialParameter(target, sampleTolerance, firstValidKnot(), lastValidKnot());
   }
   double const eps = m_nurbsEpsilon, pointEps = m_nurbsPointEpsilon;
-  refine(t, point, 17, [&](double at, Point& here, double& distance) {
-    Point d1, d2;
-    evalD2(here, d1, d2, at);
+  refine(t, point, 17, [&](double at, int segment, Point& here, double& distance) {
+    Derivatives<2> const curve = evalAt<2>(at, segment);
+    here = curve[0];
     Point const offset = here - target;
     distance = offset.squaredLength();
     if (distance <= pointEps * pointEps) return at;
-    double const slope = offset.dot(d1), speed = d1.squaredLength();
-    if (slope * slope / (speed * distance) <= eps * eps) return at;  // at a right angle
-    double const bend = offset.dot(d2) + speed;
+    double const slope = offset.dot(curve[1]), speed = curve[1].squaredLength();
+    if (slope * slope <= eps * eps * (speed * distance)) return at;  // at a right angle
+    double const bend = (m_degree < 2 ? 0 : offset.dot(curve[2])) + speed;
     return std::abs(bend) <= eps ? at : at - slope / bend;
   });
 }
@@ -158,12 +163,12 @@ void NURBSCurve<V>::findParameterOrd(double& t, Point& point, Point const& targe
   if (!startGiven) {
     t = findInitialParameterOrd(target, ord, sampleTolerance, firstValidKnot(), lastValidKnot());
   }
-  refine(t, point, 33, [&](double at, Point& here, double& distance) {
-    Point d1;
-    evalD1(here, d1, at);
+  refine(t, point, 33, [&](double at, int segment, Point& here, double& distance) {
+    Derivatives<1> const curve = evalAt<1>(at, segment);
+    here = curve[0];
     double const offset = here[ord] - target[ord];
     distance = std::abs(offset);
-    return distance <= ordTolerance ? at : at - offset / d1[ord];
+    return distance <= ordTolerance ? at : at - offset / curve[1][ord];
   });
 }
 

@@ -1,0 +1,202 @@
+// What speeds evaluation up: built on demand, kept up to date by every edit.
+
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <new>
+
+#include "shapekernel/curves/knot_edits.h"
+#include "shapekernel/curves/nurbs_curve.h"
+
+namespace pxg::geometry {
+
+template <typename V>
+int NURBSCurve<V>::enableEvaluation(int features) const {
+  unsigned int const missing =
+      unsigned(features) & ~getEnabledStuff() &
+      (this->EVAL_NURBS | this->EVAL_BEZIER | this->EVAL_NUM_SAMPLES_ESTIMATION);
+  enableStuff(missing);
+  return int(missing);
+}
+
+template <typename V>
+void NURBSCurve<V>::disableEvaluation(int features) const {
+  disableStuff(unsigned(features));
+  if (features & this->EVAL_NUM_SAMPLES_ESTIMATION) disableNumSamplesEstimation(true);
+}
+
+template <typename V>
+void NURBSCurve<V>::enableStuff(unsigned int features) const {
+  if (features & this->EVAL_NURBS) enableNurbsEval();
+  if (features & this->EVAL_BEZIER) enableBezierEval();
+  if (features & this->EVAL_NUM_SAMPLES_ESTIMATION) enableNumSamplesEstimation();
+}
+
+template <typename V>
+void NURBSCurve<V>::disableStuff(unsigned int features) const {
+  if (features & this->EVAL_NURBS) disableNurbsEval();
+  if (features & this->EVAL_BEZIER) disableBezierEval();
+  if (features & this->EVAL_NUM_SAMPLES_ESTIMATION) disableNumSamplesEstimation(false);
+}
+
+template <typename V>
+unsigned int NURBSCurve<V>::getEnabledStuff() const {
+  return (isNurbsEvalEnabled() ? this->EVAL_NURBS : 0) |
+         (isBezierEvalEnabled() ? this->EVAL_BEZIER : 0) |
+         (isNumSamplesEstimationEnabled() ? this->EVAL_NUM_SAMPLES_ESTIMATION : 0);
+}
+
+template <typename V>
+void NURBSCurve<V>::updateStuff() const {
+  if (!m_edits.isEditing) enableStuff(getEnabledStuff());
+}
+
+template <typename V>
+void NURBSCurve<V>::updateCommon(bool invalidateBox) {
+  m_g1DiscontinuitiesValid = false;
+  if (invalidateBox) invalidateBoundingBox(1);
+  if (m_edits.numOpen == 0) updateStuff();
+}
+
+template <typename V>
+NURBSCurve<V>::CompoundEdit::CompoundEdit(NURBSCurve& curve)
+    : m_curve(curve), m_features(curve.getEnabledStuff()) {
+  if (m_curve.m_edits.numOpen++ == 0) m_curve.disableStuff(m_features);
+}
+
+// A feature for which there is no memory stays off: the curve evaluates without it.
+template <typename V>
+NURBSCurve<V>::CompoundEdit::~CompoundEdit() {
+  if (--m_curve.m_edits.numOpen > 0) return;
+  try {
+    m_curve.enableStuff(m_features);
+  } catch (std::bad_alloc const&) {
+  }
+}
+
+template <typename V>
+void NURBSCurve<V>::enableNurbsEval() const {
+  if (isEmpty()) return;
+  KnotVector const vector = knotVector();
+  int const last = vector.lastValid();
+  vector.unroll(m_unrolled.knots);
+  m_unrolled.degree = m_degree;
+  m_unrolled.first = vector.unrolledPosition(vector.firstValid());
+  m_unrolled.last = vector.unrolledPosition(last) - m_knotMultiplicities[last] + 1;
+}
+
+template <typename V>
+template <typename Visit>
+void NURBSCurve<V>::visitBezierPoints(Visit visit) const {
+  int const width = DIMENSION + m_rational;
+  detail::FactorRows rows(order() * width);
+  PointRows const segment{.points = {rows.data(), width, width}, .rational = m_rational};
+  int const first = firstValidKnot(), last = lastValidKnot();
+  int point = knotVector().unrolledPosition(first) - m_degree;  // the first one of the interval
+  for (int interval = first; interval < last; point += m_knotMultiplicities[++interval]) {
+    for (int i = 0; i <= m_degree; ++i) {
+      double* const row = rows.data() + i * width;
+      for (int c = 0; c < DIMENSION; ++c) row[c] = m_points[point + i][c];
+      if (m_rational) row[DIMENSION] = m_weights[point + i];
+    }
+    makeBezierSegment(m_degree, knots(), knotMultiplicities(), interval, segment);
+    visit(interval, rows.data());
+  }
+}
+
+template <typename V>
+void NURBSCurve<V>::enableBezierEval() const {
+  if (isEmpty()) return;
+  int const first = firstValidKnot(), numIntervals = lastValidKnot() - first;
+  std::size_t const rowLength = DIMENSION + m_rational, segmentLength = order() * rowLength;
+  m_bezier.values.resize(numIntervals + 1 + numIntervals * segmentLength);
+  m_bezier.degree = m_degree;
+  m_bezier.firstInterval = first;
+  m_bezier.numIntervals = numIntervals;
+  m_bezier.isRational = m_rational;
+  double* out = std::copy_n(m_knots.begin() + first, numIntervals + 1, m_bezier.values.data());
+  visitBezierPoints([&](int, double const* rows) {
+    for (std::size_t i = 0; i < segmentLength; ++i) *out++ = rows[i];
+  });
+}
+
+template <typename V>
+void NURBSCurve<V>::enableNumSamplesEstimation() const {
+  if (isEmpty()) return;
+  m_numSamplesEstimation.assign(numKnotIntervals(), {});
+  SmallArray<Point, 16> points(order());
+  visitBezierPoints([&](int interval, double const* rows) {
+    IntervalEstimate& estimate = m_numSamplesEstimation[interval];
+    BoundingBox<Point> box;
+    bool isInHull = true;
+    for (int i = 0; i <= m_degree; ++i, rows += DIMENSION + m_rational) {
+      for (int c = 0; c < DIMENSION; ++c) points[i][c] = rows[c];
+      if (m_rational) {
+        points[i] /= rows[DIMENSION];
+        isInHull = isInHull && rows[DIMENSION] > 0;
+      }
+      box.extend(points[i]);
+    }
+    // Points of the curve may lie outside by rounding, and anywhere with weights below 0.
+    constexpr double EPSILON = std::numeric_limits<double>::epsilon();
+    for (int c = 0; c < DIMENSION; ++c) {
+      double const rounding = 8 * EPSILON * (std::abs(box.min[c]) + std::abs(box.max[c]));
+      estimate.centre[c] = isInHull ? 0.5 * (box.min[c] + box.max[c]) : 0;
+      estimate.halfSize[c] = isInHull ? 0.5 * (box.max[c] - box.min[c]) + rounding
+                                      : std::numeric_limits<double>::max();
+    }
+
+    double speed = 0, bend = 0;
+    for (int i = 0; i < m_degree; ++i) {
+      speed = std::max(speed, (points[i + 1] - points[i]).squaredLength());
+    }
+    for (int i = 0; i + 1 < m_degree; ++i) {
+      Point difference;
+      forwardDiff2(difference, points[i], points[i + 1], points[i + 2]);
+      bend = std::max(bend, difference.squaredLength());
+    }
+    estimate.speed = m_degree * std::sqrt(speed) * 0.25;
+    estimate.bend = m_degree * (m_degree - 1) * std::sqrt(bend) * 0.25;
+  });
+}
+
+template <typename V>
+void NURBSCurve<V>::disableNumSamplesEstimation(bool freeMemory) const {
+  m_numSamplesEstimation.clear();
+  if (freeMemory) m_numSamplesEstimation.fullClear();
+}
+
+namespace detail {
+
+/// How many chords keep within the tolerance of an interval with a given bound.
+inline int numSamples(double bound, double tolerance) {
+  constexpr double MOST = 1 << 20;
+  // A control point at infinity bounds nothing.
+  if (!std::isfinite(bound)) return 32;
+  double const count = std::sqrt(bound / tolerance) + 0.5;
+  return count >= 1 ? int(std::min(count, MOST)) : 1;
+}
+
+}  // namespace detail
+
+template <typename V>
+int NURBSCurve<V>::numSamplesForInterval(int interval, double tolerance) const {
+  return detail::numSamples(estimate(interval).bend, tolerance);
+}
+
+template <typename V>
+int NURBSCurve<V>::surfaceCurveNumSamplesForInterval(int interval, double tolerance) const {
+  return detail::numSamples(estimate(interval).speed, tolerance);
+}
+
+template <typename V>
+typename NURBSCurve<V>::IntervalEstimate const& NURBSCurve<V>::estimate(int interval) const {
+  static IntervalEstimate const nothing;
+  if (!isNumSamplesEstimationEnabled()) enableNumSamplesEstimation();
+  bool const isKnown = std::size_t(interval) < m_numSamplesEstimation.size();
+  return isKnown ? m_numSamplesEstimation[interval] : nothing;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,55 @@
+// Changes to all values of an attribute: who owns them, what they are and where they lie.
+
+#include "shapekernel/foundation/matrix.h"
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/mesh/triangle_normal.h"
+
+namespace pxg::geometry {
+
+void RawMesh::promoteNormalsToIndexed() {
+  if (createNormalIndices()) copyCornersTo(*m_normalIndices);
+}
+void RawMesh::promoteTexCoordsToIndexed(unsigned int set) {
+  if (!createTexCoordIndices(set)) return;
+  copyCornersTo(*m_texCoordSets[set].indices);
+  invalidateTexCoordNeighborInfo(set);
+}
+void RawMesh::promoteColorsToIndexed(unsigned int set) {
+  if (createColorIndices(set)) copyCornersTo(*m_colorSets[set].indices);
+}
+void RawMesh::promoteTangentSpacesToIndexed() {
+  if (createTangentSpaceIndices(m_tangentSpaceTexCoordSet)) copyCornersTo(*m_tangentSpaceIndices);
+}
+
+void RawMesh::generateTexCoords(unsigned int set) {
+  if (numPoints() == 0 || numTriangles() == 0 || !createTexCoords(set)) return;
+  DataArray<Vec2<float>>& texCoords = *m_texCoordSets[set].texCoords;
+  texCoords.forEachUsed([&](unsigned int id) { texCoords[id] = {}; });
+  m_texCoordBBoxValidMask &= ~(1u << set);
+}
+void RawMesh::generateColors(unsigned int set) {
+  if (numPoints() == 0 || numTriangles() == 0 || !createColors(set)) return;
+  DataArray<Vec4<float>>& colors = *m_colorSets[set].colors;
+  colors.forEachUsed([&](unsigned int id) { colors[id] = {}; });
+}
+
+void RawMesh::transform(Mat4<float> const& matrix) {
+  if (m_points) {
+    m_points->forEachUsed(
+        [&](unsigned int p) { (*m_points)[p] = matrix.multAffineMatPoint((*m_points)[p]); });
+    m_bboxValid = false;
+  }
+  if (!m_normals) return;
+
+  // Normals turn like the cross product of two directions in the surface.
+  auto const column = [&](int c) { return Vec3<double>(matrix(0, c), matrix(1, c), matrix(2, c)); };
+  Vec3<double> const x = column(0), y = column(1), z = column(2);
+  bool const isFlat = x.dot(y.cross(z)) == 0;
+  m_normals->forEachUsed([&](unsigned int id) {
+    Vec3<float>& n = (*m_normals)[id];
+    n = isFlat ? Vec3<float>()
+               : Vec3<float>(directionOf(y.cross(z) * n.x + z.cross(x) * n.y + x.cross(y) * n.z));
+  });
+}
+
+}  // namespace pxg::geometry

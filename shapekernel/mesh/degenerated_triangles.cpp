@@ -1,0 +1,218 @@
+// Degenerated triangles, which name a point twice: their place between the others, and their
+// removal together with triangles that are there twice.
+//
+// Such a triangle has a collapsed edge and two that run against each other between two points.
+// While ordinary triangles find their neighbours, the edges of degenerated ones stay out of the
+// lists. Then all that lie between the same two points form a chain, each the neighbour of the
+// next, and the chain goes between the ordinary neighbours.
+
+#include <algorithm>
+#include <array>
+#include <span>
+#include <vector>
+
+#include "shapekernel/mesh/raw_mesh.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using EdgeLists = RawMesh::EdgeLists;
+using Triples = RawMesh::Triples;
+
+/// Calls f with each point and the edges of the triangles that start there, ascending.
+template <typename Triangles, typename F>
+void forEachStart(Triangles const& triangles, Topology const& topology, F f) {
+  std::vector<unsigned int> edges;
+  for (unsigned int const t : triangles) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      if (topology.backRefs->valid(topology.start(e))) edges.push_back(e);
+    }
+  }
+  auto const start = [&](unsigned int e) { return topology.start(e); };
+  std::ranges::stable_sort(edges, {}, start);
+  for (auto first = edges.begin(); first != edges.end();) {
+    unsigned int const point = start(*first);
+    auto const end = std::find_if(first, edges.end(), [&](auto e) { return start(e) != point; });
+    f(point, std::span<unsigned int const>(first, end));
+    first = end;
+  }
+}
+
+template <typename Triangles>
+void removeFromLists(Triangles const& triangles, Triples const* corners, EdgeLists* lists) {
+  forEachStart(triangles, Topology(corners, lists), [&](unsigned int point, auto edges) {
+    auto const list = lists->localArray(point);
+    auto const isGone = [&](unsigned int e) { return std::ranges::binary_search(edges, e); };
+    unsigned int* const end = std::remove_if(list.begin(), list.end(), isGone);
+    lists->setSize(point, static_cast<unsigned int>(end - list.begin()));
+  });
+}
+
+template <typename Triangles>
+void addToLists(Triangles const& triangles, Triples const* corners, EdgeLists* lists) {
+  forEachStart(triangles, Topology(corners, lists), [&](unsigned int point, auto edges) {
+    unsigned int const oldSize = lists->size(point);
+    unsigned int const size = oldSize + static_cast<unsigned int>(edges.size());
+    if (size > lists->capacity(point)) lists->reserve(point, size + oldSize);
+    lists->setSize(point, size);
+    auto const list = lists->localArray(point);
+    std::ranges::copy(edges, list.begin() + oldSize);
+    std::inplace_merge(list.begin(), list.begin() + oldSize, list.end());
+  });
+}
+
+/// The edge of a degenerated triangle that runs against one of its others.
+unsigned int against(unsigned int e, Topology const& topology) {
+  unsigned int const next = edge::next(e);
+  return topology.start(next) == topology.end(next) ? edge::prev(e) : next;
+}
+
+/// The listed edge from one point to another: NEIGHBOR_BOUNDARY without one, NEIGHBOR_NONMANIFOLD
+/// when there are several.
+unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topology) {
+  unsigned int found = NEIGHBOR_BOUNDARY;
+  auto const count = [&](unsigned int e) {
+    if (topology.start(e) != from || topology.end(e) != to) return;
+    found = found == NEIGHBOR_BOUNDARY ? e : NEIGHBOR_NONMANIFOLD;
+  };
+  // Both points see the edge: ask the one with fewer.
+  if (topology.backRefs->size(from) <= topology.backRefs->size(to)) {
+    for (unsigned int const e : topology.edgesFrom(from)) count(e);
+  } else {
+    for (unsigned int const e : topology.edgesFrom(to)) count(edge::prev(e));
+  }
+  return found;
+}
+
+/// Gives the open end of a chain its ordinary neighbour.
+void linkEnd(unsigned int e, Topology const& topology, unsigned int* neighbors) {
+  unsigned int const other = onlyEdge(topology.end(e), topology.start(e), topology);
+  neighbors[e] = other;
+  if (!edge::isEdge(other)) return;
+  if (RawMesh::isNonmanifoldNeighbor(neighbors[other], true)) {
+    neighbors[e] = NEIGHBOR_NONMANIFOLD;
+  } else {
+    neighbors[other] = e;
+  }
+}
+
+}  // namespace
+
+std::set<unsigned int> RawMesh::getDegeneratedTriangles(Triples const* triangles) {
+  std::set<unsigned int> found;
+  if (!triangles) return found;
+  triangles->forEachUsed([&](unsigned int t) {
+    if (degeneratedTriangle((*triangles)[t])) found.insert(found.end(), t);
+  });
+  return found;
+}
+
+void RawMesh::isolateDegeneratedTriangles(std::set<unsigned int> const& degenerated,
+                                          Triples const* triangles, EdgeLists* backRefs) {
+  removeFromLists(degenerated, triangles, backRefs);
+}
+
+void RawMesh::connectDegeneratedTriangles(std::set<unsigned int> const& degenerated,
+                                          Triples const* triangles, Triples* neighbors,
+                                          EdgeLists* backRefs) {
+  Topology const topology(triangles, backRefs);
+  unsigned int* const words = neighbors->components().data();
+  auto const link = [&](unsigned int e, unsigned int f) {
+    words[e] = f;
+    words[f] = e;
+  };
+
+  // The first edge of each triangle that joins two points.
+  std::vector<unsigned int> edges;
+  for (unsigned int const t : degenerated) {
+    unsigned int first = NO_ID;
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      unsigned int const from = topology.start(e), to = topology.end(e);
+      words[e] = from == to ? NEIGHBOR_DEGENERATED : NEIGHBOR_BOUNDARY;
+      if (from != to && backRefs->valid(from) && backRefs->valid(to)) first = std::min(first, e);
+    }
+    if (first != NO_ID) edges.push_back(first);
+  }
+
+  auto const ends = [&](unsigned int e) {
+    return std::minmax({topology.start(e), topology.end(e)});
+  };
+  std::ranges::stable_sort(edges, {}, ends);
+  for (auto first = edges.begin(); first != edges.end();) {
+    unsigned int last = *first;
+    auto next = first + 1;
+    for (; next != edges.end() && ends(*next) == ends(*first); ++next) {
+      unsigned int const e =
+          topology.start(*next) == topology.end(last) ? *next : against(*next, topology);
+      link(last, e);
+      last = against(e, topology);
+    }
+    linkEnd(against(*first, topology), topology, words);
+    linkEnd(last, topology, words);
+    first = next;
+  }
+  addToLists(degenerated, triangles, backRefs);
+}
+
+void RawMesh::removeDegenerated() {
+  std::set<unsigned int> const degenerated = getDegeneratedTriangles(m_triangles);
+  removeTriangles({degenerated.begin(), degenerated.end()});
+}
+
+void RawMesh::uniqueTrianglesSingleSided() {
+  if (!m_triangles) return;
+  using Corners = std::array<unsigned int, 3>;
+  std::vector<std::pair<Corners, unsigned int>> sorted;
+  sorted.reserve(m_triangles->size());
+  m_triangles->forEachUsed([&](unsigned int id) {
+    Vec3<unsigned int> const& t = (*m_triangles)[id];
+    sorted.emplace_back(std::min({Corners{t.x, t.y, t.z}, {t.y, t.z, t.x}, {t.z, t.x, t.y}}), id);
+  });
+  std::ranges::sort(sorted);
+
+  std::vector<unsigned int> repeated;
+  for (std::size_t i = 1; i < sorted.size(); ++i) {
+    if (sorted[i].first == sorted[i - 1].first) repeated.push_back(sorted[i].second);
+  }
+  std::ranges::sort(repeated);
+  removeTriangles(repeated);
+}
+
+void RawMesh::removeTriangles(std::vector<unsigned int> const& triangles) {
+  if (triangles.empty()) return;
+  bool const keepNeighbors = keepsNeighborInfo();
+  if (keepNeighbors) {
+    // One by one, each reads the lists at its corners. That is too much around a point where many
+    // of them meet.
+    unsigned long long numEdges = 0;
+    for (unsigned int const t : triangles) {
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+        unsigned int const point = m_triangles->components()[e];
+        if (m_backRefs->valid(point)) numEdges += m_backRefs->size(point);
+      }
+    }
+    if (numEdges <= 32ULL * m_triangles->size()) {
+      for (unsigned int const t : triangles) removeTriangle(t);
+      return;
+    }
+  }
+
+  if (m_backRefs) removeFromLists(triangles, m_triangles, m_backRefs);
+  for (TexCoordSetInfo const& set : m_texCoordSets) {
+    if (set.backRefs) removeFromLists(triangles, set.indices, set.backRefs);
+  }
+  for (unsigned int const t : triangles) m_triangles->remove(t);
+  bool const wasValid = std::exchange(m_validNeighborInfo, false);
+  unsigned int const validTexCoordSets = std::exchange(m_texCoordNeighborInfoValidMask, 0);
+  if (!keepNeighbors) return;
+
+  buildNeighborInfo(true, true);
+  m_validNeighborInfo = wasValid;
+  for (unsigned int s = 0; s < numTexCoordSets(); ++s) {
+    if (hasTexCoordNeighbors(s)) buildTexCoordNeighborInfo(s, true, true);
+  }
+  m_texCoordNeighborInfoValidMask = validTexCoordSets;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,91 @@
+// Gives points copies until every attribute has one value for each point.
+//
+// Corners at a point lie in the order of its back references. Those in a row with equal values stay
+// together; each further row gets a copy of the point.
+
+#include "shapekernel/mesh/corner_attribute.h"
+#include "shapekernel/mesh/nearest_index.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// A corner without a value shows zeros.
+template <typename T>
+T valueAt(CornerAttribute<T> const& attribute, unsigned int edge) {
+  unsigned int const id = attribute.id(edge);
+  return attribute.values().valid(id) ? attribute.values()[id] : T();
+}
+
+/// Whether all that goes over to the points is equal at two corners.
+bool showTheSame(RawMesh const& mesh, unsigned int edge, unsigned int other) {
+  bool same = true;
+  mesh.forEachAttribute([&](auto const& a) {
+    if (!same || a.kind() == MeshArray::TANGENTS || a.id(edge) == a.id(other)) return;
+    same = squaredDistance(valueAt(a, edge), valueAt(a, other)) <= 0x1p-46;
+  });
+  return same;
+}
+
+}  // namespace
+
+void RawMesh::unmergePoints() {
+  if (!m_hasNormalIndices && m_texCoordIndexedMask == 0 && m_colorIndexedMask == 0) return;
+  createNormalIndices();
+  indexAllAttributes();
+  if (!buildBackRefs()) return;
+
+  /// A point with the edges that start there: those of an original point from the given one on, up
+  /// to the first with other values.
+  struct Row {
+    unsigned int point;
+    unsigned int original;
+    unsigned int first;
+  };
+  std::vector<Row> rows;
+  m_points->forEachUsed([&](unsigned int p) { rows.push_back({p, p, 0}); });
+  std::size_t const numOriginals = rows.size();
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    Row const row = rows[i];
+    EdgeList const edges = backRefs(row.original);
+    for (unsigned int k = row.first; k < edges.size(); ++k) {
+      if (!showTheSame(*this, edges[row.first], edges[k])) {
+        rows.push_back({m_points->duplicate(row.point), row.original, k});
+        break;
+      }
+      if (i >= numOriginals) m_triangles->components()[edges[k]] = row.point;
+    }
+  }
+  // From here on a corner for each row, NO_ID where there is none.
+  for (Row& row : rows) {
+    EdgeList const edges = backRefs(row.original);
+    row.first = row.first < edges.size() ? edges[row.first] : NO_ID;
+  }
+
+  forEachAttribute([&]<typename T>(CornerAttribute<T>& attribute) {
+    unsigned int const set = attribute.set();
+    if (attribute.kind() == MeshArray::TANGENTS) return;
+    std::vector<T> values;
+    for (Row const& row : rows) {
+      values.push_back(row.first == NO_ID ? T() : valueAt(attribute, row.first));
+    }
+    // Without triples of its own the attribute comes to have a value for each point.
+    if (attribute.kind() == MeshArray::NORMALS) {
+      deleteNormalIndices();
+    } else if (attribute.kind() == MeshArray::TEXCOORDS) {
+      deleteTexCoordIndices(set);
+    } else {
+      deleteColorIndices(set);
+    }
+    for (std::size_t i = 0; i < rows.size(); ++i) attribute.values()[rows[i].point] = values[i];
+  });
+
+  buildNeighborInfo(true, false);
+  for (Row const& row : rows) {
+    Vec3<float>& normal = (*m_normals)[row.point];
+    if (!(normal.squaredLength() >= 0.1f)) normal = smoothedNormal(row.point);
+  }
+  fixNormals();
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,136 @@
+// Removes triangles that have no place in a surface: those that repeat another one, and pairs that
+// fold, two triangles on the same points that face each other.
+//
+// Both kinds show in the point ids alone. What folds goes as a whole where it hangs on the rest of
+// the surface, and one triangle of it stays where it stands alone.
+
+#include <algorithm>
+#include <iostream>
+#include <ranges>
+#include <string>
+
+#include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/mesh/triangle_order.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Triangle = Vec3<unsigned int>;
+using Triples = RawMesh::Triples;
+
+/// Triangles on the same three points, by ascending id.
+struct Doubles {
+  std::vector<unsigned int> repeated;  // all but the lowest of those that face the same way
+  std::vector<std::pair<unsigned int, unsigned int>> folded;  // of the others
+};
+
+/// Turned until the lowest point comes first.
+Triangle turned(Triangle t) {
+  while (t.x != std::min({t.x, t.y, t.z})) t = {t.y, t.z, t.x};
+  return t;
+}
+
+Doubles findDoubles(Triples const& triangles) {
+  struct Entry {
+    std::array<unsigned int, 3> points;
+    unsigned int id;
+    auto operator<=>(Entry const&) const = default;
+  };
+  std::vector<Entry> entries;
+  entries.reserve(triangles.size());
+  triangles.forEachUsed([&](unsigned int id) {
+    Triangle t = triangles[id];
+    sortTriple(t);
+    entries.push_back({{t.x, t.y, t.z}, id});
+  });
+  std::ranges::sort(entries);
+
+  Doubles doubles;
+  for (auto first = entries.begin(); first != entries.end();) {
+    Triangle const front = turned(triangles[first->id]);
+    unsigned int back = NO_ID;  // the lowest that faces the other way
+    auto next = first + 1;
+    for (; next != entries.end() && next->points == first->points; ++next) {
+      if (back == NO_ID && turned(triangles[next->id]) != front) {
+        back = next->id;
+        doubles.folded.push_back({first->id, back});
+      } else {
+        doubles.repeated.push_back(next->id);
+      }
+    }
+    first = next;
+  }
+  std::ranges::sort(doubles.repeated);
+  std::ranges::sort(doubles.folded);
+  return doubles;
+}
+
+/// Whether a triangle that is left has an edge between the same points, running the same way.
+bool isShared(unsigned int edge, Topology const& topology, BitField const& isGone) {
+  unsigned int const from = topology.start(edge), to = topology.end(edge);
+  auto const isSame = [&](unsigned int e) {
+    return topology.start(e) == from && topology.end(e) == to && !isGone[edge::triangle(e)];
+  };
+  // Both points see it: ask the one with fewer edges. What is gone mostly comes first.
+  auto const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
+  if (leaving.size() <= beside.size()) {
+    return std::ranges::any_of(std::views::reverse(leaving), isSame);
+  }
+  return std::ranges::any_of(std::views::reverse(beside), isSame, edge::prev);
+}
+
+std::string text(unsigned int a, unsigned int b, unsigned int c) {
+  return '[' + std::to_string(a) + ' ' + std::to_string(b) + ' ' + std::to_string(c) + ']';
+}
+
+}  // namespace
+
+Vec2<unsigned int> RawMesh::deleteZeroAreaTriangles(float const&) {
+  invalidateNeighborInfo();  // what follows builds it in the end
+  constexpr float EQUAL = 0x1p-23f;
+  mergePoints(EQUAL, 31, false, false, EQUAL, NO_ID, false, false, {});
+  fixInvalidTopology();
+  return {0, 0};
+}
+
+void RawMesh::fixInvalidTopology() {
+  std::string report;
+  m_updateNeighbors = false;
+  Doubles const doubles = m_triangles ? findDoubles(*m_triangles) : Doubles();
+  removeTriangles(doubles.repeated);
+  if (!doubles.folded.empty() && buildBackRefs()) {
+    BitField isGone(m_triangles->numSlots());
+    std::vector<unsigned int> removed;
+    for (auto const& [first, second] : doubles.folded) {
+      isGone.set(first);
+      isGone.set(second);
+      removed.push_back(second);
+      auto const isSharedEdge = [&](unsigned int e) { return isShared(e, topology(), isGone); };
+      Triangle const& t = (*m_triangles)[first];
+      if (isSharedEdge(3 * first) || isSharedEdge(3 * first + 1) || isSharedEdge(3 * first + 2)) {
+        removed.push_back(first);
+        report += "holding back " + text(t.x, t.z, t.y) + '\n';
+      } else {
+        isGone.unset(first);
+        report += "re-adding " + text(t.x, t.y, t.z) + '\n';
+      }
+    }
+    removeTriangles(removed);
+  }
+  doUpdateNeighborInfo(true);
+
+  report += "============\n";
+  if (m_edgeNeighbors) {
+    m_edgeNeighbors->forEachUsed([&](unsigned int t) {
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+        if (!isNonmanifoldNeighbor(m_edgeNeighbors->components()[e], true)) continue;
+        report += "found nonmanifold edge: " + std::to_string(e) + " (" + std::to_string(t) + ")\n";
+      }
+    });
+  }
+  std::cerr << report << std::flush;
+}
+
+}  // namespace pxg::geometry

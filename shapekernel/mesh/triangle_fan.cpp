@@ -1,0 +1,206 @@
+// Sorts the triangles around a point into fans.
+//
+// A fan grows from an edge that starts at the point across the triangle's other edge at the point,
+// to the triangle beside it, and so on until it closes or ends; then it grows the other way. Where
+// an edge has several triangles on its other side, the one that turns least is taken and the others
+// begin fans of their own.
+
+#include <algorithm>
+#include <limits>
+#include <numbers>
+
+#include "shapekernel/mesh/raw_mesh_utils.h"
+#include "shapekernel/mesh/triangle_normal.h"
+#include "shapekernel/spatial/point_distances.h"
+
+namespace pxg::geometry::RawMeshUtils {
+
+namespace {
+
+constexpr float NO_ANGLE = std::numeric_limits<float>::max();
+
+/// Of length 1; zero when the triangle has none.
+Vec3<double> normalOf(RawMesh const& mesh, unsigned int triangle) {
+  Vec3<unsigned int> const& p = mesh.triangle(triangle);
+  if (!mesh.validPointId(p.x) || !mesh.validPointId(p.y) || !mesh.validPointId(p.z)) return {};
+  return unitNormal(mesh.point(p.x), mesh.point(p.y), mesh.point(p.z));
+}
+
+/// Finds the fans around one point.
+class FanFinder {
+ public:
+  FanFinder(RawMesh const& mesh, unsigned int point)
+      : m_mesh(mesh),
+        m_topology(mesh.topology()),
+        m_edges(m_topology.edgesFrom(point)),
+        m_isTaken(m_edges.size()) {
+    for (unsigned int const e : m_edges) {
+      unsigned int const before = edge::prev(e);
+      m_leaving.push_back({m_topology.end(e), e, e});
+      m_arriving.push_back({m_topology.start(before), before, e});
+    }
+    std::ranges::sort(m_leaving);
+    std::ranges::sort(m_arriving);
+  }
+
+  void find(std::list<TriangleFan>& fans) {
+    if (m_edges.empty()) return;
+    for (unsigned int start = firstStart(); start != NO_ID; start = nextStart()) {
+      fans.emplace_back(fanAt(start), m_mesh);
+    }
+  }
+
+ private:
+  /// An edge between the point and another one, and the edge that starts at the point in the same
+  /// triangle.
+  struct Spoke {
+    unsigned int other;
+    unsigned int edge;
+    unsigned int start;
+
+    auto operator<=>(Spoke const&) const = default;
+  };
+  using Fan = std::vector<unsigned int>;
+
+  std::size_t placeOf(unsigned int edge) const {
+    return std::ranges::lower_bound(m_edges, edge) - m_edges.begin();
+  }
+  bool isTaken(unsigned int edge) const { return m_isTaken[placeOf(edge)]; }
+  void take(unsigned int edge) { m_isTaken.set(placeOf(edge)); }
+
+  /// Where fans part, if the point says that they do.
+  unsigned int firstStart() const {
+    unsigned int const first = m_edges[0];
+    if (!m_topology.states || !m_topology.neighbors) return first;
+    if (!(m_topology.states[m_topology.start(first)] & POINT_NONMANIFOLD)) return first;
+    auto const found = std::ranges::find_if(m_edges, [&](unsigned int e) {
+      return RawMesh::isNonmanifoldNeighbor(m_topology.neighbor(e), true);
+    });
+    return found == m_edges.end() ? first : *found;
+  }
+
+  /// The lowest edge that a fan has passed by, or else the lowest that is left.
+  unsigned int nextStart() {
+    while (!m_passed.empty()) {
+      unsigned int const start = *m_passed.begin();
+      m_passed.erase(m_passed.begin());
+      if (!isTaken(start)) return start;
+    }
+    while (m_numChecked < m_edges.size() && m_isTaken[m_numChecked]) ++m_numChecked;
+    return m_numChecked < m_edges.size() ? m_edges[m_numChecked] : NO_ID;
+  }
+
+  Fan fanAt(unsigned int start) {
+    Fan fan;
+    if (grow(fan, start, true)) return fan;
+    std::ranges::reverse(fan);
+    fan.push_back(start);
+    take(start);
+    grow(fan, start, false);
+    std::ranges::reverse(fan);
+    return fan;
+  }
+
+  /// Appends one triangle after the other; true when that leads back to the start.
+  bool grow(Fan& fan, unsigned int start, bool backward) {
+    for (unsigned int current = start;;) {
+      unsigned int const crossed = backward ? edge::prev(current) : current;
+      unsigned int const other = backward ? m_topology.start(crossed) : m_topology.end(crossed);
+      auto const beyond =
+          std::ranges::equal_range(backward ? m_leaving : m_arriving, other, {}, &Spoke::other);
+      current = choose(beyond, crossed, start);
+      if (current == NO_ID) return false;
+      take(current);
+      bool const isClosed = current == start;
+      fan.insert(isClosed && beyond.size() > 1 ? fan.begin() : fan.end(), current);
+      if (isClosed) return true;
+    }
+  }
+
+  /// The triangle beyond the crossed edge with which a fan goes on, by its edge from the point.
+  unsigned int choose(std::span<Spoke const> beyond, unsigned int crossed, unsigned int start) {
+    if (beyond.size() == 1) return isTaken(beyond[0].start) ? NO_ID : beyond[0].start;
+    unsigned int chosen = NO_ID;
+    float smallest = NO_ANGLE;
+    for (Spoke const& s : beyond) {
+      if (isTaken(s.start)) continue;
+      if (s.start == start) {
+        chosen = start;
+        break;
+      }
+      float angle;
+      if (dihedralAngle(angle, m_mesh, crossed, s.edge, 0, true) && angle < smallest) {
+        smallest = angle;
+        chosen = s.start;
+      }
+    }
+    for (Spoke const& s : beyond) {
+      if (s.start != chosen && !isTaken(s.start)) m_passed.insert(s.start);
+    }
+    return chosen;
+  }
+
+  RawMesh const& m_mesh;
+  Topology m_topology;
+  RawMesh::EdgeList m_edges;  // that start at the point
+  BitField m_isTaken;         // a bit for each of them
+  std::vector<Spoke> m_leaving;
+  std::vector<Spoke> m_arriving;
+  std::set<unsigned int> m_passed;  // where fans had a choice
+  unsigned int m_numChecked = 0;
+};
+
+}  // namespace
+
+TriangleFan::TriangleFan(std::vector<unsigned int> const& edges, RawMesh const& mesh)
+    : m_edges(edges) {
+  determineFanType(mesh);
+}
+
+void TriangleFan::determineFanType(RawMesh const& mesh) {
+  m_type = 0;
+  if (m_edges.size() < 2) return;
+  bool anyAway = false, anyTowards = false;
+  for (std::size_t i = 0; i < m_edges.size(); ++i) {
+    unsigned int const next = m_edges[(i + 1) % m_edges.size()];
+    float angle;
+    if (!dihedralAngle(angle, mesh, next, edge::prev(m_edges[i]), 0, true)) continue;
+    if (!(angle > std::numeric_limits<float>::epsilon())) continue;
+    anyAway |= angle > std::numbers::pi;
+    anyTowards |= angle < std::numbers::pi;
+  }
+  if (anyAway != anyTowards) m_type = anyAway ? 1 : 2;
+}
+
+bool dihedralAngle(float& angle, RawMesh const& mesh, unsigned int edge1, unsigned int edge2,
+                   float maxDist, bool signedAngle) {
+  angle = NO_ANGLE;
+  if (!mesh.edgeValid(edge1) || !mesh.edgeValid(edge2)) return false;
+  Vec3<double> const normal1 = normalOf(mesh, edge::triangle(edge1));
+  Vec3<double> const normal2 = normalOf(mesh, edge::triangle(edge2));
+  if (normal1 == Vec3<double>() || normal2 == Vec3<double>()) return false;
+  auto const areApart = [&](unsigned int p, unsigned int q) {
+    return p != q && (mesh.point(p) - mesh.point(q)).squaredLength() > maxDist * maxDist;
+  };
+  unsigned int const start = mesh.edgeStart(edge1);
+  if (areApart(start, mesh.edgeEnd(edge2)) ||
+      areApart(mesh.edgeEnd(edge1), mesh.edgeStart(edge2))) {
+    return false;
+  }
+
+  angle = static_cast<float>(math::angleBetween(normal1, normal2, true));
+  if (signedAngle) {
+    Vec3<double> const other(mesh.edgeStartPoint(edge::prev(edge2)));
+    if ((other - Vec3<double>(mesh.point(start))).dot(normal1) < 0) {
+      angle += std::numbers::pi_v<float>;
+    }
+  }
+  return true;
+}
+
+void getTriangleFans(std::list<TriangleFan>& fans, RawMesh const& mesh, unsigned int point) {
+  fans.clear();
+  FanFinder(mesh, point).find(fans);
+}
+
+}  // namespace pxg::geometry::RawMeshUtils

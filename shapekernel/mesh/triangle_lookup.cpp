@@ -1,0 +1,69 @@
+// Finds triangles by their corners, whichever comes first, among those at the first corner.
+
+#include "shapekernel/mesh/raw_mesh.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Corners = Vec3<unsigned int>;
+
+/// How the triangle of an edge that starts at the first corner lies on all three.
+unsigned int orientation(Topology const& topology, unsigned int e, Corners const& corners) {
+  unsigned int const second = topology.end(e), third = topology.end(edge::next(e));
+  unsigned int found = RawMesh::NOT_EXISTING;
+  if (second == corners.y && third == corners.z) found |= RawMesh::EXISTS_SAME_ORIENTATION;
+  if (second == corners.z && third == corners.y) found |= RawMesh::EXISTS_OPPOSITE_ORIENTATION;
+  return found;
+}
+
+/// The first triangle other than one that lies on the corners in one of the orientations.
+unsigned int findOther(unsigned int triangle, Topology const& topology, Corners const& corners,
+                       unsigned int orientations) {
+  for (unsigned int const e : topology.edgesFrom(corners.x)) {
+    if (edge::triangle(e) != triangle && (orientation(topology, e, corners) & orientations)) {
+      return edge::triangle(e);
+    }
+  }
+  return NO_ID;
+}
+
+}  // namespace
+
+RawMesh::TriangleExistanceState RawMesh::triangleExists(Corners const& corners) const {
+  if (!m_backRefs || !m_backRefs->valid(corners.y) || !m_backRefs->valid(corners.z)) {
+    return NOT_EXISTING;
+  }
+  Topology const topology = this->topology();
+  unsigned int found = NOT_EXISTING;
+  for (unsigned int const e : topology.edgesFrom(corners.x)) {
+    found |= orientation(topology, e, corners);
+  }
+  return static_cast<TriangleExistanceState>(found);
+}
+
+unsigned int RawMesh::findTriangleSingleSided(unsigned int const& triangle) const {
+  if (!triangleValid(triangle)) return NO_ID;
+  return findOther(triangle, topology(), (*m_triangles)[triangle], EXISTS_SAME_ORIENTATION);
+}
+unsigned int RawMesh::findTriangleSingleSided(Corners const& corners) const {
+  return findOther(NO_ID, topology(), corners, EXISTS_SAME_ORIENTATION);
+}
+
+unsigned int RawMesh::findTriangleOpposite(unsigned int const& triangle) const {
+  if (!triangleValid(triangle)) return NO_ID;
+  return findOther(triangle, topology(), (*m_triangles)[triangle], EXISTS_OPPOSITE_ORIENTATION);
+}
+unsigned int RawMesh::findTriangleOpposite(Corners const& corners) const {
+  return findOther(NO_ID, topology(), corners, EXISTS_OPPOSITE_ORIENTATION);
+}
+
+unsigned int RawMesh::findTriangleTwoSided(unsigned int const& triangle) const {
+  if (!triangleValid(triangle)) return NO_ID;
+  return findOther(triangle, topology(), (*m_triangles)[triangle], EXISTS_BOTH_ORIENTATIONS);
+}
+unsigned int RawMesh::findTriangleTwoSided(Corners const& corners) const {
+  return findOther(NO_ID, topology(), corners, EXISTS_BOTH_ORIENTATIONS);
+}
+
+}  // namespace pxg::geometry
