@@ -598,16 +598,17 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void reparametrizeV(double start, double end) { reparametrize(1, start, end); }
 
   // Cuts. What remains keeps its parameters; a surface of which nothing remains is cleared.
-  void trimU(double u, TrimSide side);
-  void trimV(double v, TrimSide side);
+  void trimU(double u, TrimSide side) { trim(0, u, side == UMin || side == VMin); }
+  void trimV(double v, TrimSide side) { trim(1, v, side == UMin || side == VMin); }
   void trimSide(double t, TrimSide side);
-  // On a periodic surface, a range may cross the seam.
+  // On a periodic surface that is whole and closed, a range may cross the seam. The result starts
+  // up to a period before the old domain then, and isn't periodic in that direction.
   void trimRange(double startU, double endU, double startV, double endV);
   void trimRange(Vec2<double> const& u, Vec2<double> const& v) { trimRange(u.x, u.y, v.x, v.y); }
-  void trimRangeU(double start, double end);
-  void trimRangeV(double start, double end);
-  void trimRangeU(Vec2<double> const& range) { trimRangeU(range.x, range.y); }
-  void trimRangeV(Vec2<double> const& range) { trimRangeV(range.x, range.y); }
+  void trimRangeU(double start, double end) { trimRange(0, start, end); }
+  void trimRangeV(double start, double end) { trimRange(1, start, end); }
+  void trimRangeU(Vec2<double> const& range) { trimRange(0, range.x, range.y); }
+  void trimRangeV(Vec2<double> const& range) { trimRange(1, range.x, range.y); }
   /// The quarters before u and v, after u, after v and after both.
   void split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4, double u,
              double v) const;
@@ -615,20 +616,29 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
              Uv const& uv) const {
     split(s1, s2, s3, s4, uv.x, uv.y);
   }
-  void splitU(NURBSSurface& first, NURBSSurface& second, double u) const;
-  void splitV(NURBSSurface& first, NURBSSurface& second, double v) const;
-  /// Removes tiny strips along a side, a TrimSide.
+  void splitU(NURBSSurface& first, NURBSSurface& second, double u) const {
+    split(0, first, second, u);
+  }
+  void splitV(NURBSSurface& first, NURBSSurface& second, double v) const {
+    split(1, first, second, v);
+  }
+  /// Removes tiny strips along a side, a TrimSide. The side itself stays where it is.
   void fixTrimming(int side);
 
   // Reverses directions: a domain [a, b] becomes [-b, -a].
   void swapDirection();
-  void swapDirectionU();
-  void swapDirectionV();
-  // Joins two surfaces whose domains and sides meet; empty when they don't.
+  void swapDirectionU() { swapDirection(0); }
+  void swapDirectionV() { swapDirection(1); }
+  // Joins two surfaces whose domains and sides meet; empty when they don't. The result has the
+  // parameters of the first one, but neither its transforms, its tolerances nor its periods.
   static NURBSSurface concatU(NURBSSurface const& first, NURBSSurface const& second,
-                              bool skipBoundaryTest);
+                              bool skipBoundaryTest) {
+    return concat(0, first, second, skipBoundaryTest);
+  }
   static NURBSSurface concatV(NURBSSurface const& first, NURBSSurface const& second,
-                              bool skipBoundaryTest);
+                              bool skipBoundaryTest) {
+    return concat(1, first, second, skipBoundaryTest);
+  }
 
   // Factories. Unusable arguments give the empty surface.
   /// The points origin + u directionU + v directionV.
@@ -698,6 +708,12 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   NURBSSurface& makeBezierSpline(int axis);
   void raiseDegree(int axis, int by);
   void reparametrize(int axis, double start, double end);
+  void trim(int axis, double t, bool atStart);
+  void trimRange(int axis, double start, double end);
+  void split(int axis, NURBSSurface& first, NURBSSurface& second, double t) const;
+  void swapDirection(int axis);
+  static NURBSSurface concat(int axis, NURBSSurface const& first, NURBSSurface const& second,
+                             bool skipBoundaryTest);
 
   template <int Order>
   Derivatives<Order> derivativesAt(double u, double v) const {
