@@ -67,6 +67,8 @@ class SHAPEKERNEL_EXPORT Body {
   std::map<Face const*, unsigned int, std::less<>> const& face2IdxMap() const {
     return m_face2IdxMap;
   }
+  /// Inserts an empty face, which the body owns; an index beyond the end appends it.
+  Face* createFace(unsigned int index);
   /// 0xFFFFFFFF when the body has no such face. Takes any address, also of a face that is gone.
   unsigned int faceIdx(geometry::Face const* face) const;
   /// Of the face that the surface belongs to.
@@ -104,8 +106,6 @@ class SHAPEKERNEL_EXPORT Body {
   virtual void compactMemory();
 
   // face_list.cpp
-  /// Inserts an empty face, which the body owns; an index beyond the end appends it.
-  Face* createFace(unsigned int index);
   void deleteFace(unsigned int index);
   void deleteFace(Face* face);
   /// newIndices gets the new index of every old face, 0xFFFFFFFF for those that are gone.
