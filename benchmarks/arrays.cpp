@@ -7,7 +7,6 @@
 
 #include "benchmarks/compare.h"
 #include "shapekernel/arrays/array_container.h"
-#include "shapekernel/foundation/checksum.h"
 #include "shapekernel/serialization/container.h"
 
 using namespace pxg::geometry;
@@ -86,7 +85,7 @@ void writing(benchmark::State& state) {
     bytes = out.data();
   }
   compare(
-      state, "checksums", [&] { benchmark::DoNotOptimize(crc32(0, bytes.data(), bytes.size())); },
+      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
       [&] {
         serialization::OutputBuffer out;
         container.serialize(out, false);
@@ -100,7 +99,7 @@ void reading(benchmark::State& state) {
   std::string const bytes = out.data();
   std::cout.setstate(std::ios::failbit);  // the reader tells the version of each list array
   compare(
-      state, "checksums", [&] { benchmark::DoNotOptimize(crc32(0, bytes.data(), bytes.size())); },
+      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
       [&] {
         // Opening the container checks all its bytes once, reading the chunk does so again.
         serialization::InputBuffer in(bytes);

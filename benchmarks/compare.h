@@ -3,6 +3,9 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <string>
+
+#include "shapekernel/foundation/checksum.h"
 
 /// Times the work, and tells under a name how many times the plain work it takes.
 template <typename Plain, typename Work>
@@ -19,4 +22,12 @@ void compare(benchmark::State& state, char const* name, Plain const& plain, Work
     state.SetIterationTime(std::chrono::duration<double>(middle - start).count());
   }
   state.counters[name] = time / plainTime;
+}
+
+/// What storing bytes takes at least: their checksum, and a copy in memory that is new.
+inline void checkAndCopy(void const* data, std::size_t size) {
+  auto const* const bytes = static_cast<char const*>(data);
+  benchmark::DoNotOptimize(pxg::geometry::crc32(0, bytes, size));
+  std::string copy(bytes, size);
+  benchmark::DoNotOptimize(copy.data());
 }

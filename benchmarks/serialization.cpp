@@ -40,10 +40,6 @@ std::span<unsigned char const> bytesOf(Points const& points) {
   return {reinterpret_cast<unsigned char const*>(points.data()), points.size() * sizeof(points[0])};
 }
 
-void checksum(std::span<unsigned char const> bytes) {
-  benchmark::DoNotOptimize(crc32(0, reinterpret_cast<char const*>(bytes.data()), bytes.size()));
-}
-
 /// As a mesh does it: array after array.
 void write(OutputBuffer& out, Points const& points) {
   out.openChunk(TYPE, TYPE, {});
@@ -59,7 +55,7 @@ void write(OutputBuffer& out, Points const& points) {
 void writing100MB(benchmark::State& state) {
   Points const points = pointsOf(100);
   compare(
-      state, "checksums", [&] { checksum(bytesOf(points)); },
+      state, "checked_copies", [&] { checkAndCopy(points.data(), bytesOf(points).size()); },
       [&] {
         OutputBuffer out;
         write(out, points);
@@ -73,7 +69,7 @@ void reading100MB(benchmark::State& state) {
   write(out, points);
   std::string const bytes = out.data();
   compare(
-      state, "checksums", [&] { checksum(bytesOf(points)); },
+      state, "checked_copies", [&] { checkAndCopy(points.data(), bytesOf(points).size()); },
       [&] {
         InputBuffer in(bytes);
         in.openChunk(TYPE, TYPE);
@@ -110,7 +106,7 @@ void unpackingPayload(benchmark::State& state) {
   ByteArray packed, back;
   compressChunkPayload(packed, bytesOf(points));
   compare(
-      state, "checksums", [&] { checksum(bytesOf(points)); },
+      state, "checked_copies", [&] { checkAndCopy(points.data(), bytesOf(points).size()); },
       [&] { uncompressChunkPayload(back, packed); });
 }
 BENCHMARK(unpackingPayload)->UseManualTime()->Unit(benchmark::kMillisecond);

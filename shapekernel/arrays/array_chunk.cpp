@@ -20,24 +20,6 @@ constexpr unsigned int NONE = Slots::NONE;
 /// Nothing in a file backs the ids of relations, so a damaged one could ask for billions.
 constexpr unsigned int MAX_RELATION_ID = 65535;
 
-/// True when two arrays have the same ids and holes and will go on to do so.
-bool haveSameSlots(RawDataArrayBase& first, RawDataArrayBase& second) {
-  return visitArray(first, [&](auto const& a) {
-    return visitArray(second, [&](auto const& b) {
-      BitField const &x = a.validBits(), &y = b.validBits();
-      if (x.size() != y.size() || a.firstFree() != b.firstFree() ||
-          !std::equal(x.bitContainer(), x.bitContainer() + x.bitContainerSize(),
-                      y.bitContainer())) {
-        return false;
-      }
-      for (unsigned int id = a.firstFree(); id != NONE; id = a.nextFree(id)) {
-        if (a.nextFree(id) != b.nextFree(id)) return false;
-      }
-      return true;
-    });
-  });
-}
-
 }  // namespace
 
 VrnUuid ArrayContainer::serialize(serialization::OutputBuffer& out, bool compress) const {

@@ -5,6 +5,8 @@
 #include <new>
 #include <utility>
 
+#include "shapekernel/foundation/reallocate.h"
+
 namespace pxg::geometry {
 
 /// Bytes that are left as they come: what is new after a growth is not set to anything.
@@ -28,7 +30,7 @@ class ByteBuffer {
   [[nodiscard]] bool tryResize(std::size_t size) {
     if (size == 0) {
       std::free(std::exchange(m_data, nullptr));
-    } else if (void* const data = std::realloc(m_data, size)) {
+    } else if (void* const data = reallocate(m_data, size)) {
       m_data = static_cast<std::byte*>(data);
     } else {
       return false;

@@ -1,5 +1,6 @@
 #include "shapekernel/arrays/data_arrays.h"
 
+#include <algorithm>
 #include <cstring>
 #include <iostream>
 
@@ -169,6 +170,23 @@ void RawMultiDataArray::adjustIndices(Renumbering const& newIds) {
                         std::size_t(size(id)) * numComponents());
     renumber(ids, newIds, scale);
     if (getSortLocalArrays()) sortLocalArray(id);
+  });
+}
+
+bool haveSameSlots(RawDataArrayBase& first, RawDataArrayBase& second) {
+  return visitArray(first, [&](auto const& a) {
+    return visitArray(second, [&](auto const& b) {
+      BitField const &x = a.validBits(), &y = b.validBits();
+      if (x.size() != y.size() || a.firstFree() != b.firstFree() ||
+          !std::equal(x.bitContainer(), x.bitContainer() + x.bitContainerSize(),
+                      y.bitContainer())) {
+        return false;
+      }
+      for (unsigned int id = a.firstFree(); id != Slots::NONE; id = a.nextFree(id)) {
+        if (a.nextFree(id) != b.nextFree(id)) return false;
+      }
+      return true;
+    });
   });
 }
 

@@ -199,6 +199,9 @@ decltype(auto) visitArray(RawDataArrayBase& array, F f) {
   return f(static_cast<RawMultiDataArray&>(array));
 }
 
+/// True when two arrays have the same ids and holes and reuse them in the same order.
+SHAPEKERNEL_EXPORT bool haveSameSlots(RawDataArrayBase& first, RawDataArrayBase& second);
+
 /// What an element is made of: the scalars of a vector, or the element itself.
 template <typename T>
 struct ComponentOf {

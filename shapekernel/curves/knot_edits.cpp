@@ -205,6 +205,23 @@ bool removeEndCopy(KnotVector const& remaining, bool atStart, double tolerance,
 
 }  // namespace
 
+Array<KnotCopies> copiesThatFit(KnotVector const& vector, std::span<int const> knots,
+                                std::span<int const> counts) {
+  Array<KnotCopies> added;
+  if (knots.size() != counts.size()) return added;
+  for (std::size_t i = 0; i < counts.size(); ++i) {
+    int const k = knots[i];
+    if (k < 0 || k >= int(vector.knots.size())) continue;
+    int const copies = std::min(counts[i], vector.maxMultiplicity(k) - vector.multiplicities[k]);
+    if (copies > 0) added.push_back({k, copies});
+  }
+  std::stable_sort(added.begin(), added.end(), [](auto& a, auto& b) { return a.knot < b.knot; });
+  added.erase(
+      std::unique(added.begin(), added.end(), [](auto& a, auto& b) { return a.knot == b.knot; }),
+      added.end());
+  return added;
+}
+
 void insertKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
                  std::span<KnotCopies const> added, PointRows const& points) {
   int missing = 0;

@@ -9,8 +9,12 @@
 
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <span>
+
+#include "shapekernel/curves/knot_vector.h"
 
 namespace pxg::geometry {
 
@@ -33,6 +37,40 @@ struct KnotCopies {
   int knot;
   int copies;
 };
+
+/// Sets k to the knot within the tolerance of t, or lets t in with multiplicity 0. False when t
+/// lies outside of the knots; k is then the nearest one.
+template <typename Knots, typename Multiplicities>
+bool findOrAddKnot(double t, double tolerance, Knots& knots, Multiplicities& multiplicities,
+                   int& k) {
+  int const last = int(knots.size()) - 1;
+  int const above = int(std::lower_bound(knots.begin(), knots.end(), t) - knots.begin());
+  k = above > last || (above > 0 && t - knots[above - 1] <= knots[above] - t) ? above - 1 : above;
+  if (std::abs(t - knots[k]) <= tolerance) return true;
+  if (above == 0 || above > last) return false;
+  k = above;
+  knots.insert(knots.begin() + k, t);
+  multiplicities.insert(multiplicities.begin() + k, 0);
+  return true;
+}
+
+/// Removes the values of multiplicity 0.
+template <typename Knots, typename Multiplicities>
+void dropVanishedKnots(Knots& knots, Multiplicities& multiplicities) {
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < knots.size(); ++i) {
+    if (multiplicities[i] == 0) continue;
+    knots[kept] = knots[i];
+    multiplicities[kept++] = multiplicities[i];
+  }
+  knots.resize(kept);
+  multiplicities.resize(kept);
+}
+
+/// What an insertion of listed knots adds: the copies that fit, in ascending order. A knot that is
+/// listed twice counts once. Empty when the lists differ in length.
+Array<KnotCopies> copiesThatFit(KnotVector const& vector, std::span<int const> knots,
+                                std::span<int const> counts);
 
 /// Adds copies of knots, listed in ascending order. Each row needs room for the added points.
 /// Where a knot vector isn't clamped, a copy of its first or last knot repeats the end point.

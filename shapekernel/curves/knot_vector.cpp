@@ -56,6 +56,11 @@ int KnotVector::lastValid() const {
   return i;
 }
 
+int KnotVector::maxMultiplicity(int knot) const {
+  bool const isEnd = knot == 0 || knot == int(multiplicities.size()) - 1;
+  return isEnd ? degree + 1 : std::max(degree, 1);
+}
+
 int KnotVector::findValidInterval(double t) const {
   int const first = firstValid(), last = lastValid();
   return std::clamp<int>(findInterval(t, knots), first, std::max(first, last - 1));

@@ -58,6 +58,10 @@ struct SHAPEKERNEL_EXPORT KnotVector {
   int firstValid() const;
   int lastValid() const;
 
+  /// What a knot needs at most: its copies beyond that only take the shape apart. Pieces of degree
+  /// 0 are apart anyway.
+  int maxMultiplicity(int knot) const;
+
   /// The interval of the domain that holds t, or the nearest one.
   int findValidInterval(double t) const;
 

@@ -440,7 +440,6 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   // Steps of the edits: they leave the features and everything derived as they are.
   PointRows pointRows();
   void resizePoints(std::size_t count);
-  int maxMultiplicity(int knot) const;
   void insertCopies(std::span<KnotCopies const> added);
   void removeCopies(std::span<KnotCopies const> surplus, double tolerance);
   /// Returns the index of the knot that was used; outside the knots that is the nearest one.

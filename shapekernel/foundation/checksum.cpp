@@ -3,6 +3,9 @@
 // The sign extension of a byte only adds 0xFFFFFF00 to the register where its top bit is set.
 // Folding is linear, so these additions can be worked out apart: one more table, indexed by the
 // eight top bits of a word, holds what they come to at the end of the word.
+//
+// Processors that multiply without carries fold 64 bytes at a time, about as fast as memory gives
+// them. There the additions go into the bytes that follow.
 
 #include "shapekernel/foundation/checksum.h"
 
@@ -10,6 +13,10 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+
+#if defined(__x86_64__)
+#include <immintrin.h>
+#endif
 
 static_assert(std::endian::native == std::endian::little);
 
@@ -57,16 +64,72 @@ std::uint64_t topBits(std::uint64_t word) {
   return ((word & 0x8080808080808080) >> 7) * 0x0102040810204080 >> 56;
 }
 
+/// The register behind eight bytes whose signs don't count.
+std::uint32_t fold(std::uint32_t r, std::uint64_t word) {
+  std::uint64_t const x = word ^ r;
+  r = 0;
+  for (int i = 0; i < 8; ++i) r ^= SLICES[7 - i][x >> 8 * i & 255];
+  return r;
+}
+
+#if defined(__x86_64__)
+
+#define CARRYLESS [[gnu::target("pclmul,sse4.1")]]
+
+bool const HAS_CARRYLESS = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("sse4.1");
+
+/// Adds the signs of each byte to the three bytes behind it. Keeps those of the block for the next.
+CARRYLESS __m128i withSigns(__m128i block, __m128i& signs) {
+  __m128i const before = signs;
+  signs = _mm_cmpgt_epi8(_mm_setzero_si128(), block);
+  block = _mm_xor_si128(block, _mm_alignr_epi8(signs, before, 15));
+  block = _mm_xor_si128(block, _mm_alignr_epi8(signs, before, 14));
+  return _mm_xor_si128(block, _mm_alignr_epi8(signs, before, 13));
+}
+
+/// Moves a block on to a later one.
+CARRYLESS __m128i foldInto(__m128i later, __m128i block, __m128i distance) {
+  __m128i const low = _mm_clmulepi64_si128(block, distance, 0x00);
+  return _mm_xor_si128(later, _mm_xor_si128(low, _mm_clmulepi64_si128(block, distance, 0x11)));
+}
+
+CARRYLESS std::uint32_t foldBy64(std::uint32_t r, char const*& data, unsigned long long& size) {
+  // Powers of x modulo the polynomial, for the two halves of a block.
+  __m128i const over64 = _mm_set_epi64x(0x1C6E41596, 0x154442BD4);
+  __m128i const over16 = _mm_set_epi64x(0x0CCAA009E, 0x1751997D0);
+  __m128i sums[4] = {}, signs = {};
+  // Folding zeros gives zeros, so the register can go into the first block as it comes.
+  __m128i start = _mm_cvtsi32_si128(static_cast<int>(r));
+  for (; size >= 64; size -= 64) {
+    for (__m128i& sum : sums) {
+      __m128i const block = _mm_loadu_si128(reinterpret_cast<__m128i const*>(data));
+      sum = foldInto(_mm_xor_si128(withSigns(block, signs), start), sum, over64);
+      start = _mm_setzero_si128();
+      data += 16;
+    }
+  }
+  for (int i = 1; i < 4; ++i) sums[i] = foldInto(sums[i], sums[i - 1], over16);
+  r = fold(fold(0, _mm_extract_epi64(sums[3], 0)), _mm_extract_epi64(sums[3], 1));
+  // What is left of the signs is for bytes to come.
+  return r ^ static_cast<std::uint32_t>(_mm_cvtsi128_si32(withSigns(__m128i{}, signs)));
+}
+
+#else
+
+constexpr bool HAS_CARRYLESS = false;
+std::uint32_t foldBy64(std::uint32_t r, char const*&, unsigned long long&) { return r; }
+
+#endif
+
 }  // namespace
 
 unsigned int crc32(unsigned int crc, char const* data, unsigned long long size) {
   std::uint32_t r = ~crc;
+  if (size >= 64 && HAS_CARRYLESS) r = foldBy64(r, data, size);
   for (; size >= 8; size -= 8, data += 8) {
     std::uint64_t word;
     std::memcpy(&word, data, 8);
-    std::uint64_t const x = word ^ r;
-    r = SIGNS[topBits(word)];
-    for (int i = 0; i < 8; ++i) r ^= SLICES[7 - i][x >> 8 * i & 255];
+    r = fold(r, word) ^ SIGNS[topBits(word)];
   }
   for (; size; --size, ++data) {
     auto const byte = static_cast<unsigned char>(*data);

@@ -321,6 +321,18 @@ bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   }
   updateInternalArrayPointers();
   tieStandardArrays();
+
+  // What was known before is not true of the new array.
+  if (kind == POINTS) m_bboxValid = false;
+  if (kind == TEXCOORDS) m_texCoordBBoxValidMask &= ~(1u << set);
+  if (array.type == ArrayMemBase::TYPE_ID_COMPONENT || kind == POINT_STATE ||
+      kind == TEXCOORD_STATES) {
+    if (array.hasSets()) {
+      m_texCoordNeighborInfoValidMask &= ~(1u << set);
+    } else {
+      m_validNeighborInfo = false;
+    }
+  }
   return true;
 }
 
@@ -336,24 +348,25 @@ RawDataArrayBase* RawMesh::findStandardArray(MeshArray kind, unsigned int set) {
   return existsRawMultiDataArray(id) ? &getMultiArray(id) : nullptr;
 }
 
+RawDataArrayBase* RawMesh::findRelative(MeshArray kind, unsigned int set) {
+  RawDataArrayBase* const array = findStandardArray(kind, set);
+  return !array && kind == TEXCOORD_INDICES ? m_triangles : array;
+}
+
 void RawMesh::tieStandardArrays() {
   std::size_t const numSets = std::max(m_texCoordSets.size(), m_colorSets.size());
-  auto const target = [this](MeshArray kind, unsigned int set) -> RawDataArrayBase* {
-    RawDataArrayBase* const array = findStandardArray(kind, set);
-    return !array && kind == TEXCOORD_INDICES ? m_triangles : array;
-  };
   for (StandardArray const& row : standardArrays()) {
     for (unsigned int set = 0; set < (row.hasSets() ? numSets : 1); ++set) {
       RawDataArrayBase* const array = findStandardArray(row.kind, set);
       if (!array) continue;
-      if (RawDataArrayBase* const leader = target(row.follows, set)) {
+      if (RawDataArrayBase* const leader = findRelative(row.follows, set)) {
         if (!findStandardArray(row.indexedBy, set)) {
           array->connectTo(*leader);
         } else if (array->isConnected() && array->connectionId() == leader->connectionId()) {
           array->disconnect();
         }
       }
-      RawDataArrayBase* const indexed = target(row.indexesInto, set);
+      RawDataArrayBase* const indexed = findRelative(row.indexesInto, set);
       if (indexed && !array->isIndexing(*indexed)) {
         array->deindex();
         array->indexInto(*indexed);

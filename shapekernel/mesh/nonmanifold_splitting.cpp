@@ -71,8 +71,9 @@ std::vector<Fan> fansAround(unsigned int point, Topology const& topology) {
     unsigned int first = edges[i];
     for (unsigned int steps = 0; steps < edges.size(); ++steps) {
       unsigned int const neighbor = topology.neighbor(first);
-      if (neighbor >= topology.numEdges) break;
+      if (neighbor >= topology.numEdges || topology.end(neighbor) != point) break;
       first = edge::next(neighbor);
+      if (first == edges[i]) break;
     }
     take(first);
   }

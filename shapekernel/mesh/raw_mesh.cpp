@@ -93,6 +93,7 @@ void RawMesh::updateInternalArrayPointers() {
   m_binormals = findArray<Vec3<float>>(ID_BINORMALS);
   m_hasTangentSpaceIndices =
       fetchIndices(m_tangentSpaceIndices, ID_TANGENTSPACE_INDICES, m_tangents);
+  if (!m_tangents || !m_binormals) m_tangentSpaceTexCoordSet = NO_ID;
 
   m_texCoordIndexedMask = 0;
   for (std::size_t s = 0; s < m_texCoordSets.size(); ++s) {
@@ -103,6 +104,7 @@ void RawMesh::updateInternalArrayPointers() {
     set.backRefs = findMultiArray<unsigned int>(ID_TEXCOORD_BACKREFS[s]);
     set.states = findArray<unsigned int>(ID_TEXCOORD_STATES[s]);
     set.edgeNeighbors = findArray<Vec3<unsigned int>>(ID_TEXCOORD_EDGE_NEIGHBORS[s]);
+    if (!set.edgeNeighbors) m_texCoordNeighborInfoValidMask &= ~(1u << s);
     // Charts without texture coordinates stay with the mesh that made them; its copies have none.
     Words* const chartIndices = findArray<unsigned int>(ID_TEXCOORD_CHART_INDICES[s]);
     if (set.texCoords || !chartIndices) set.chartIndices = chartIndices;
@@ -116,6 +118,7 @@ void RawMesh::updateInternalArrayPointers() {
     m_colorIndexedMask |= static_cast<unsigned int>(isIndexed) << s;
   }
 
+  if (!m_points) m_bboxValid = false;
   if (!m_edgeNeighbors) m_validNeighborInfo = false;
   if (!m_pointStates) m_hasPointStates = m_hasPointFeatures = false;
 }

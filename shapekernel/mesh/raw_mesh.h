@@ -16,6 +16,7 @@
 namespace pxg::geometry {
 
 enum class MeshArray : unsigned int;
+struct StandardArray;
 struct MergeSettings;
 
 class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMesh {
@@ -677,6 +678,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   bool createStandardArray(MeshArray kind, unsigned int set = 0);
   bool deleteStandardArray(MeshArray kind, unsigned int set = 0);
   RawDataArrayBase* findStandardArray(MeshArray kind, unsigned int set);
+  /// What an array of the set follows or indexes into: the triangles for want of index triples.
+  RawDataArrayBase* findRelative(MeshArray kind, unsigned int set);
   /// Gives all standard arrays the relations that they should have.
   void tieStandardArrays();
   template <typename T>
@@ -720,6 +723,12 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // mesh_chunk.cpp
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
+
+  // mesh_chunk_check.cpp
+  bool storedFlagsHaveArrays() const;
+  /// False when the arrays can't be worked with. Mends what older meshes left behind.
+  bool acceptStoredArrays();
+  bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array);
 
   /// Null in a copy until it is stored.
   mutable VrnUuid m_id;

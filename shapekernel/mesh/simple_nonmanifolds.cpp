@@ -91,7 +91,7 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   return isSplit;
 }
 
-/// The splits of one pass along edges. The neighbourhood is valid before and after each step.
+/// The splits of one pass along edges. Each step leaves the neighbourhood valid.
 class EdgeSplits {
  public:
   EdgeSplits(RawMesh& mesh, ExtraFans const& extraFans)
@@ -159,7 +159,8 @@ class EdgeSplits {
       }
       Ends const ends(m_originals[topology.start(e)], m_originals[topology.end(e)]);
       open.insert(ends);
-      if (open.contains({ends.second, ends.first})) {
+      if (!open.contains({ends.second, ends.first})) continue;
+      if (m_isSplit[ends.first] || m_isSplit[ends.second]) {
         found.insert(m_isSplit[ends.first] ? ends.first : ends.second);
       }
     }

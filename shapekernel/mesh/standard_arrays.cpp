@@ -22,7 +22,7 @@ constexpr StandardArray TABLE[] = {
     {EDGE_FEATURES, "EdgeFeatures", TYPE_UINT, 3, 0, TRIANGLES, NONE},
     {TANGENTS, "Tangents", TYPE_FLOAT, 3, 0, NONE, NONE},
     {BINORMALS, "Binormals", TYPE_FLOAT, 3, 0, TANGENTS, NONE},
-    {TANGENTSPACE_INDICES, "TangentspaceIndices", TYPE_ID, 3, NO_ID, TRIANGLES, NONE},
+    {TANGENTSPACE_INDICES, "TangentspaceIndices", TYPE_ID, 3, NO_ID, TRIANGLES, TANGENTS},
     {TRIANGLE_FEATURES, "TriangleFeatures", TYPE_UINT, 1, 0, TRIANGLES, NONE},
     {TRIANGLE_FACE_INDICES, "TriangleFaceIndices", TYPE_ID, 1, NO_ID, TRIANGLES, NONE},
     {TRIANGLEGROUP_INDICES, "TriangleGroupIndices", TYPE_ID, 1, NO_ID, TRIANGLES, NONE},

@@ -6,6 +6,8 @@
 #include <new>
 #include <utility>
 
+#include "shapekernel/foundation/reallocate.h"
+
 namespace pxg::geometry::serialization {
 
 /// Growing bytes for contents of any size. Other than a vector, it neither clears new bytes nor
@@ -31,7 +33,7 @@ class ByteArray {
   void resize(std::size_t size) {
     if (size > m_capacity) {
       std::size_t const capacity = std::max(size, 2 * m_capacity);
-      void* const data = std::realloc(m_data, capacity);
+      void* const data = reallocate(m_data, capacity);
       if (!data) throw std::bad_alloc();
       m_data = static_cast<unsigned char*>(data);
       m_capacity = capacity;

@@ -1,6 +1,10 @@
 #include "shapekernel/surfaces/net_edit.h"
 
 #include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "shapekernel/foundation/bounding_box.h"
 
 namespace pxg::geometry {
 
@@ -16,9 +20,8 @@ void lengthenRows(Array<T>& values, int axis, int length, int rows, int by) {
   }
 }
 
-/// Keeps some of the points along an axis.
 template <typename T>
-void keepPoints(Array<T>& values, int axis, int numPointsU, int numPointsV, int first, int count) {
+void keepValues(Array<T>& values, int axis, int numPointsU, int numPointsV, int first, int count) {
   if (values.empty()) return;
   T* out = values.data();
   int const startU = axis == 0 ? first : 0, startV = axis == 1 ? first : 0;
@@ -28,6 +31,35 @@ void keepPoints(Array<T>& values, int axis, int numPointsU, int numPointsV, int 
     out = std::copy(row + startU, row + startU + countU, out);
   }
   values.resize(out - values.data());
+}
+
+/// Keeps some of the points along an axis.
+void keepPoints(ControlNet& net, int axis, int first, int count) {
+  keepValues(net.points, axis, net.axes[0].numPoints, net.axes[1].numPoints, first, count);
+  keepValues(net.weights, axis, net.axes[0].numPoints, net.axes[1].numPoints, first, count);
+  net.axes[axis].numPoints = count;
+}
+
+/// Weighted points are compared: how far a point of the surface moves with them depends on its
+/// weight and place.
+double toleranceOfWeightedPoints(ControlNet const& net, double tolerance) {
+  if (!net.isRational() || tolerance == std::numeric_limits<double>::max()) return tolerance;
+  BoundingBox<math::Vec3<double>> box;
+  for (std::size_t i = 0; i < net.points.size(); ++i) box.extend(net.point(i));
+  double const minWeight = *std::min_element(net.weights.begin(), net.weights.end());
+  return tolerance * minWeight / (1 + (box.max - box.min).length() / 2);
+}
+
+/// Copies some of the points along an axis to another net, which is as wide across.
+void copyPoints(ControlNet const& from, int first, int count, ControlNet& to, int place, int axis) {
+  for (int row = 0; row < from.axes[1 - axis].numPoints; ++row) {
+    std::size_t i = first * from.step(axis) + row * from.step(1 - axis);
+    std::size_t j = place * to.step(axis) + row * to.step(1 - axis);
+    for (int k = 0; k < count; ++k, i += from.step(axis), j += to.step(axis)) {
+      to.points[j] = from.points[i];
+      if (to.isRational()) to.weights[j] = from.weight(i);
+    }
+  }
 }
 
 }  // namespace
@@ -43,14 +75,81 @@ void insertKnots(ControlNet& net, int axis, std::span<KnotCopies const> added) {
   insertKnots(along.degree, along.knots, along.multiplicities, added, net.rowsAlong(axis));
 }
 
+void removeKnots(ControlNet& net, int axis, std::span<KnotCopies const> surplus, double tolerance) {
+  Axis& along = net.axes[axis];
+  tolerance = toleranceOfWeightedPoints(net, tolerance);
+  int const left = removeKnots(along.degree, along.knots, along.multiplicities, surplus, tolerance,
+                               net.rowsAlong(axis));
+  keepPoints(net, axis, 0, left);
+  dropVanishedKnots(along.knots, along.multiplicities);
+}
+
+Array<KnotCopies> surplusCopies(Axis const& axis) {
+  Array<KnotCopies> surplus;
+  for (int k = 1; k < axis.numIntervals(); ++k) {
+    int const copies = axis.multiplicities[k] - axis.degree;
+    if (copies > 0) surplus.push_back({k, copies});
+  }
+  return surplus;
+}
+
+void minimizeKnots(ControlNet& net, int axis, double tolerance) {
+  Axis const& along = net.axes[axis];
+  Array<KnotCopies> inner;
+  for (int k = 1; k < along.numIntervals(); ++k) inner.push_back({k, along.multiplicities[k]});
+  if (!inner.empty()) removeKnots(net, axis, inner, tolerance);
+}
+
+bool hasBezierKnots(Axis const& axis) {
+  for (int k = 1; k < axis.numIntervals(); ++k) {
+    if (axis.multiplicities[k] != axis.degree) return false;
+  }
+  return true;
+}
+
+void makeBezierSpline(ControlNet& net, int axis, double tolerance) {
+  Axis const& along = net.axes[axis];
+  Array<KnotCopies> const surplus = surplusCopies(along);
+  if (!surplus.empty()) removeKnots(net, axis, surplus, tolerance);
+  Array<KnotCopies> missing;
+  for (int k = 1; k < along.numIntervals(); ++k) {
+    int const copies = along.degree - along.multiplicities[k];
+    if (copies > 0) missing.push_back({k, copies});
+  }
+  if (!missing.empty()) insertKnots(net, axis, missing);
+}
+
+// Every segment is raised on its own. Neighbours write the same point where they meet.
+void increaseDegree(ControlNet& net, int axis, int by, double tolerance) {
+  makeBezierSpline(net, axis, tolerance);
+  ControlNet raised;
+  for (int i : {0, 1}) raised.axes[i] = net.axes[i];
+  Axis& along = raised.axes[axis];
+  along.degree += by;
+  along.numPoints += by * along.numIntervals();
+  for (int& multiplicity : along.multiplicities) multiplicity += by;
+  std::size_t const count = raised.step(1) * raised.axes[1].numPoints;
+  raised.points.resize(count);
+  if (net.isRational()) raised.weights.resize(count);
+
+  int const degree = net.axes[axis].degree;
+  Array<int> const from = net.axes[axis].firstPoints(), to = along.firstPoints();
+  for (std::size_t i = 0; i < from.size(); ++i) {
+    copyPoints(net, from[i], degree + 1, raised, to[i], axis);
+    PointRows segment = raised.rowsAlong(axis);
+    segment.points.first += to[i] * segment.points.step;
+    segment.weights.first += to[i] * segment.weights.step;
+    elevateSegments(degree, by, 1, segment);
+  }
+  net = std::move(raised);
+  minimizeKnots(net, axis, tolerance);
+}
+
 void keepKnotRange(ControlNet& net, int axis, int first, int last) {
   Axis& along = net.axes[axis];
   KnotVector const all = along.vector();
   int const start = all.unrolledPosition(first) - along.degree;
-  int const count = all.unrolledPosition(last) - along.multiplicities[last] + 1 - start;
-  keepPoints(net.points, axis, net.axes[0].numPoints, net.axes[1].numPoints, start, count);
-  keepPoints(net.weights, axis, net.axes[0].numPoints, net.axes[1].numPoints, start, count);
-  along.numPoints = count;
+  keepPoints(net, axis, start, all.unrolledPosition(last) - along.multiplicities[last] + 1 - start);
 
   auto const keep = [&](auto& values) {
     values.erase(values.begin() + last + 1, values.end());
@@ -72,6 +171,21 @@ void clampEnds(ControlNet& net, int axis) {
   }
   if (count > 0) insertKnots(net, axis, {missing, std::size_t(count)});
   keepKnotRange(net, axis, first, last);
+}
+
+void reverse(ControlNet& net, int axis) {
+  Axis& along = net.axes[axis];
+  std::reverse(along.knots.begin(), along.knots.end());
+  for (double& knot : along.knots) knot = -knot;
+  std::reverse(along.multiplicities.begin(), along.multiplicities.end());
+  std::size_t const step = net.step(axis), rowStep = net.step(1 - axis);
+  for (int row = 0; row < net.axes[1 - axis].numPoints; ++row) {
+    std::size_t i = row * rowStep, j = i + (along.numPoints - 1) * step;
+    for (; i < j; i += step, j -= step) {
+      std::swap(net.points[i], net.points[j]);
+      if (net.isRational()) std::swap(net.weights[i], net.weights[j]);
+    }
+  }
 }
 
 }  // namespace pxg::geometry

@@ -1,5 +1,8 @@
 // Edits of a control net along one of its axes. They know no surface: who calls them brackets the
 // edit.
+//
+// Both ends of an axis have full multiplicity before and after every edit; clampEnds sees to that
+// when a net comes in.
 
 #pragma once
 
@@ -12,11 +15,33 @@ namespace pxg::geometry {
 /// Adds copies of knots, listed in ascending order. No multiplicity may exceed the degree that way.
 void insertKnots(ControlNet& net, int axis, std::span<KnotCopies const> added);
 
+/// Takes copies of inner knots away, listed in ascending order, while the surface moves by no more
+/// than the tolerance. The largest tolerance removes them all.
+void removeKnots(ControlNet& net, int axis, std::span<KnotCopies const> surplus, double tolerance);
+
+/// The copies that inner knots have beyond the degree: they only take a surface apart.
+Array<KnotCopies> surplusCopies(Axis const& axis);
+
+/// Removes the inner knots that the surface doesn't need.
+void minimizeKnots(ControlNet& net, int axis, double tolerance);
+
+/// Whether every inner knot has the degree as multiplicity.
+bool hasBezierKnots(Axis const& axis);
+
+/// Gives every inner knot the degree as multiplicity. More copies stay where pieces are apart.
+void makeBezierSpline(ControlNet& net, int axis, double tolerance);
+
+/// Raises the degree and removes the knots that are not needed then.
+void increaseDegree(ControlNet& net, int axis, int by, double tolerance);
+
 /// Cuts everything before one knot and after another away and clamps both ends. Both knots have the
 /// degree as multiplicity or more.
 void keepKnotRange(ControlNet& net, int axis, int first, int last);
 
 /// Cuts the net to its valid domain and gives both ends full multiplicity.
 void clampEnds(ControlNet& net, int axis);
+
+/// Reverses the direction: knots [a, b] become [-b, -a].
+void reverse(ControlNet& net, int axis);
 
 }  // namespace pxg::geometry

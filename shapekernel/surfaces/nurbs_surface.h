@@ -554,37 +554,48 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // Knots. Insertion keeps the shape; no multiplicity exceeds the degree, at the ends the order.
   // The knot that was used comes back: t, or the one that t lies on.
-  double insertKnotU(double t, int count);
-  double insertKnotV(double t, int count);
-  double insertKnotU(int knotIndex, int count);
-  double insertKnotV(int knotIndex, int count);
-  void insertKnotsU(Array<int> const& knotIndices, Array<int> const& counts);
-  void insertKnotsV(Array<int> const& knotIndices, Array<int> const& counts);
-  // Removes copies of a knot while no row of control points moves by more than the tolerance.
-  void removeKnotU(int knotIndex, int count, double tolerance);
-  void removeKnotV(int knotIndex, int count, double tolerance);
+  double insertKnotU(double t, int count) { return insertKnot(0, t, count); }
+  double insertKnotV(double t, int count) { return insertKnot(1, t, count); }
+  double insertKnotU(int knotIndex, int count) { return insertKnot(0, knotU(knotIndex), count); }
+  double insertKnotV(int knotIndex, int count) { return insertKnot(1, knotV(knotIndex), count); }
+  void insertKnotsU(Array<int> const& knotIndices, Array<int> const& counts) {
+    insertKnots(0, knotIndices, counts);
+  }
+  void insertKnotsV(Array<int> const& knotIndices, Array<int> const& counts) {
+    insertKnots(1, knotIndices, counts);
+  }
+  // Removes copies of an inner knot while no row of control points moves by more than the
+  // tolerance. The largest tolerance removes them all.
+  void removeKnotU(int knotIndex, int count, double tolerance) {
+    removeKnot(0, knotIndex, count, tolerance);
+  }
+  void removeKnotV(int knotIndex, int count, double tolerance) {
+    removeKnot(1, knotIndex, count, tolerance);
+  }
   // Removes the knots that the surface doesn't need.
   void minimizeKnots(double tolerance);
-  void minimizeKnotsU(double tolerance);
-  void minimizeKnotsV(double tolerance);
-  // Brings multiplicities down to the degree, at the ends to the order.
+  void minimizeKnotsU(double tolerance) { minimizeKnots(0, tolerance); }
+  void minimizeKnotsV(double tolerance) { minimizeKnots(1, tolerance); }
+  // Brings the multiplicities of inner knots down to the degree.
   void limitKnotMultiplicity(double tolerance);
-  void limitKnotUMultiplicity(double tolerance);
-  void limitKnotVMultiplicity(double tolerance);
+  void limitKnotUMultiplicity(double tolerance) { limitKnotMultiplicity(0, tolerance); }
+  void limitKnotVMultiplicity(double tolerance) { limitKnotMultiplicity(1, tolerance); }
 
   // Normal forms of the same shape.
   NURBSSurface& makeEndPointInterpolation();
   NURBSSurface& makeEndPointInterpolationU() { return clamp(0); }
   NURBSSurface& makeEndPointInterpolationV() { return clamp(1); }
   NURBSSurface& makeBezierSpline();
-  NURBSSurface& makeBezierSplineU();
-  NURBSSurface& makeBezierSplineV();
+  NURBSSurface& makeBezierSplineU() { return makeBezierSpline(0); }
+  NURBSSurface& makeBezierSplineV() { return makeBezierSpline(1); }
+  /// The other direction ends as a Bezier spline.
   void increaseDegree(int byU, int byV);
-  void increaseDegreeU(int by);
-  void increaseDegreeV(int by);
+  void increaseDegreeU(int by) { raiseDegree(0, by); }
+  void increaseDegreeV(int by) { raiseDegree(1, by); }
+  /// Maps the domain, and the period, to another range. Nothing happens unless that rises.
   void reparametrize(double startU, double endU, double startV, double endV);
-  void reparametrizeU(double start, double end);
-  void reparametrizeV(double start, double end);
+  void reparametrizeU(double start, double end) { reparametrize(0, start, end); }
+  void reparametrizeV(double start, double end) { reparametrize(1, start, end); }
 
   // Cuts. What remains keeps its parameters; a surface of which nothing remains is cleared.
   void trimU(double u, TrimSide side);
@@ -676,6 +687,18 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setKnot(int axis, int i, double value);
   void setPeriodic(int axis, bool on, double period);
   NURBSSurface& clamp(int axis);
+
+  /// Returns the index of the knot that was used.
+  int insertKnotAt(int axis, double t, int count);
+  double insertKnot(int axis, double t, int count);
+  void insertKnots(int axis, Array<int> const& knotIndices, Array<int> const& counts);
+  void removeKnot(int axis, int knotIndex, int count, double tolerance);
+  void minimizeKnots(int axis, double tolerance);
+  void limitKnotMultiplicity(int axis, double tolerance);
+  NURBSSurface& makeBezierSpline(int axis);
+  void raiseDegree(int axis, int by);
+  void reparametrize(int axis, double start, double end);
+
   template <int Order>
   Derivatives<Order> derivativesAt(double u, double v) const;
   /// The same on the current isoline.

@@ -57,7 +57,7 @@ TEST(Checksum, TakesBytesAsSignedNumbers) {
 TEST(Checksum, EqualsItsDefinitionAtEveryLengthAndChains) {
   std::string bytes;
   unsigned int random = 1;
-  for (int n = 0; n < 100; ++n) {
+  for (int n = 0; n < 300; ++n) {
     EXPECT_EQ(checksum(bytes), plainChecksum(bytes)) << n;
     EXPECT_EQ(checksum(bytes.substr(n / 3), checksum(bytes.substr(0, n / 3))), checksum(bytes));
     random = random * 1664525 + 1013904223;

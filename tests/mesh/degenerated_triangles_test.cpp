@@ -125,11 +125,17 @@ TEST(DegeneratedTriangles, AreRemovedFromAroundAPointWithManyOfThem) {
       mesh.addTriangle(0, 0, i);
     }
     mesh.doUpdateNeighborInfo(true);
+    mesh.buildTexCoordNeighborInfo(0, true, false);
     mesh.doUpdateNeighborInfo(keepNeighbors);
     mesh.removeDegenerated();
     EXPECT_EQ(mesh.numTriangles(), COUNT - 1);
     EXPECT_EQ(mesh.validNeighborInfo(), keepNeighbors);
+    EXPECT_EQ(mesh.validTexCoordNeighborInfo(0), keepNeighbors);
     EXPECT_EQ(mesh.backRefs(0).size(), COUNT - 1);
-    if (keepNeighbors) expectTrueTopology(mesh);
+    EXPECT_EQ(mesh.texCoordBackRefs(0, 0).size(), COUNT - 1);
+    if (keepNeighbors) {
+      expectTrueTopology(mesh);
+      expectTrueTexCoordTopology(mesh, 0);
+    }
   }
 }

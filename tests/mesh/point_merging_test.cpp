@@ -253,6 +253,17 @@ TEST(PointMerging, OfCandidatesKeepsChartsApart) {
   EXPECT_EQ(mesh.texCoordTriIndices(2, 0), Triangle(first, first, 0));
 }
 
+TEST(PointMerging, OfCandidatesRebuildsTheNeighbourhoodOfTextures) {
+  RawMesh mesh = decorated(6);
+  mesh.buildTexCoordNeighborInfo(2, true, false);
+  Merge{.flags = 5}(mesh, {1, 2, 3});
+  EXPECT_TRUE(mesh.validTexCoordNeighborInfo(2));
+  EXPECT_FALSE(mesh.validTexCoordNeighborInfo(0));
+  expectTrueTexCoordTopology(mesh, 2);
+  Merge{.flags = 5}(mesh);
+  EXPECT_FALSE(mesh.validTexCoordNeighborInfo(2));
+}
+
 TEST(PointMerging, CanBeStoppedAtAnyTime) {
   RawMesh const soup = soupOf(decorated(45));
   auto const look = lookOf(soup);

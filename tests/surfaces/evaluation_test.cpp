@@ -56,15 +56,6 @@ void expectNear(Vec const& a, Vec const& b, double tolerance) {
       << a.x << ' ' << a.y << ' ' << a.z << " != " << b.x << ' ' << b.y << ' ' << b.z;
 }
 
-Array<NURBSSurface> variedSheets() {
-  Knots const few{{0, 1}, {4, 4}}, some{{-1, 0.5, 2, 2.5, 4}, {4, 1, 3, 2, 4}};
-  Knots const quadratic{{0, 1, 3}, {3, 1, 3}}, torn{{0, 1, 2, 3}, {3, 3, 5, 3}};
-  Knots const linear{{0, 2, 3}, {2, 1, 2}}, high{{0, 1, 2}, {8, 3, 8}};
-  return {makeSheet(3, some, 3, few),          makeSheet(3, some, 3, some, false),
-          makeSheet(2, quadratic, 3, some),    makeSheet(1, linear, 2, quadratic),
-          makeSheet(3, few, 1, linear, false), makeSheet(7, high, 2, torn)};
-}
-
 }  // namespace
 
 TEST(SurfaceEvaluation, MatchesTheDefinitionWithAndWithoutFeatures) {

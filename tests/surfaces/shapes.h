@@ -32,6 +32,16 @@ inline NURBSSurface makeSheet(int degreeU, Knots const& u, int degreeV, Knots co
           u.multiplicities, v.values, v.multiplicities, 0};
 }
 
+/// Sheets of many degrees and knots; the last one is torn.
+inline Array<NURBSSurface> variedSheets() {
+  Knots const few{{0, 1}, {4, 4}}, some{{-1, 0.5, 2, 2.5, 4}, {4, 1, 3, 2, 4}};
+  Knots const quadratic{{0, 1, 3}, {3, 1, 3}}, torn{{0, 1, 2, 3}, {3, 3, 5, 3}};
+  Knots const linear{{0, 2, 3}, {2, 1, 2}}, high{{0, 1, 2}, {8, 3, 8}};
+  return {makeSheet(3, some, 3, few),          makeSheet(3, some, 3, some, false),
+          makeSheet(2, quadratic, 3, some),    makeSheet(1, linear, 2, quadratic),
+          makeSheet(3, few, 1, linear, false), makeSheet(7, high, 2, torn)};
+}
+
 /// A ball whose poles lie on the v ends, with outward normals; u runs around the axis from 0 to 4.
 inline NURBSSurface makeBall(double radius) {
   static constexpr int AROUND[9][2] = {{1, 0},   {1, 1},  {0, 1},  {-1, 1}, {-1, 0},

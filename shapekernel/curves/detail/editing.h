@@ -23,14 +23,6 @@ void NURBSCurve<V>::resizePoints(std::size_t count) {
   if (m_rational) m_weights.resize(count);
 }
 
-/// What a knot needs at most: its copies beyond that only take the curve apart. The pieces of
-/// degree 0 are apart anyway.
-template <typename V>
-int NURBSCurve<V>::maxMultiplicity(int knot) const {
-  bool const isEnd = knot == 0 || knot == numKnots() - 1;
-  return isEnd ? order() : std::max(m_degree, 1);
-}
-
 template <typename V>
 void NURBSCurve<V>::insertCopies(std::span<KnotCopies const> added) {
   std::size_t count = m_points.size();
@@ -52,31 +44,15 @@ void NURBSCurve<V>::removeCopies(std::span<KnotCopies const> surplus, double tol
   resizePoints(geometry::removeKnots(m_degree, knots(),
                                      {m_knotMultiplicities.data(), m_knotMultiplicities.size()},
                                      surplus, tolerance, pointRows()));
-
-  int kept = 0;
-  for (int i = 0; i < numKnots(); ++i) {
-    if (m_knotMultiplicities[i] == 0) continue;
-    m_knots[kept] = m_knots[i];
-    m_knotMultiplicities[kept++] = m_knotMultiplicities[i];
-  }
-  m_knots.resize(kept);
-  m_knotMultiplicities.resize(kept);
+  dropVanishedKnots(m_knots, m_knotMultiplicities);
 }
 
 template <typename V>
 int NURBSCurve<V>::insertKnotAt(double t, int count) {
-  int k = int(std::lower_bound(m_knots.begin(), m_knots.end(), t) - m_knots.begin());
-  int const nearest =
-      k == numKnots() || (k > 0 && t - m_knots[k - 1] <= m_knots[k] - t) ? k - 1 : k;
-  if (std::abs(t - m_knots[nearest]) <= this->m_doubleEpsilon) {
-    k = nearest;
-  } else if (k == 0 || k == numKnots()) {
-    return nearest;
-  } else {
-    m_knots.insert(m_knots.begin() + k, t);
-    m_knotMultiplicities.insert(m_knotMultiplicities.begin() + k, 0);
-  }
-  KnotCopies const added{k, std::min(count, maxMultiplicity(k) - m_knotMultiplicities[k])};
+  int k;
+  if (!findOrAddKnot(t, this->m_doubleEpsilon, m_knots, m_knotMultiplicities, k)) return k;
+  KnotCopies const added{
+      k, std::min(count, knotVector().maxMultiplicity(k) - m_knotMultiplicities[k])};
   if (added.copies > 0) insertCopies({&added, 1});
   return k;
 }
@@ -95,20 +71,9 @@ double NURBSCurve<V>::insertKnot(double t, int count) {
 
 template <typename V>
 void NURBSCurve<V>::insertKnots(Array<int> const& knotIndices, Array<int> const& counts) {
-  if (knotIndices.size() != counts.size()) return;
-  SmallArray<KnotCopies, 8> added;
-  for (std::size_t i = 0; i < counts.size(); ++i) {
-    int const k = knotIndices[i];
-    if (k < 0 || k >= numKnots()) continue;
-    int const copies = std::min(counts[i], maxMultiplicity(k) - m_knotMultiplicities[k]);
-    if (copies > 0) added.push_back({k, copies});
-  }
-  std::sort(added.begin(), added.end(), [](auto& a, auto& b) { return a.knot < b.knot; });
-  added.erase(
-      std::unique(added.begin(), added.end(), [](auto& a, auto& b) { return a.knot == b.knot; }),
-      added.end());
+  Array<KnotCopies> const added = copiesThatFit(knotVector(), knotIndices, counts);
   if (added.empty()) return;
-  insertCopies({added.data(), added.size()});
+  insertCopies(added);
   updateCommon(true);
 }
 
@@ -138,7 +103,7 @@ template <typename V>
 void NURBSCurve<V>::rebuildUniformly() {
   bool isWithinLimits = true;
   for (int i = 0; i < numKnots(); ++i) {
-    isWithinLimits = isWithinLimits && m_knotMultiplicities[i] <= maxMultiplicity(i);
+    isWithinLimits = isWithinLimits && m_knotMultiplicities[i] <= knotVector().maxMultiplicity(i);
   }
   if (isWithinLimits || m_degree == 0) return;
 
@@ -173,7 +138,7 @@ template <typename V>
 void NURBSCurve<V>::limitKnotMultiplicity(double tolerance) {
   SmallArray<KnotCopies, 8> surplus;
   for (int i = 0; i < numKnots(); ++i) {
-    int const copies = m_knotMultiplicities[i] - maxMultiplicity(i);
+    int const copies = m_knotMultiplicities[i] - knotVector().maxMultiplicity(i);
     if (copies > 0) surplus.push_back({i, copies});
   }
   if (surplus.empty()) return;

@@ -1,0 +1,78 @@
+// What it costs to store a mesh of 2 million triangles and to load it, without compression, as
+// multiples of one checksum and one copy of the same bytes.
+
+#include <benchmark/benchmark.h>
+
+#include <iostream>
+
+#include "benchmarks/compare.h"
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/serialization/container.h"
+
+using namespace pxg::geometry;
+
+namespace {
+
+/// A closed surface with normals, row by row; with its neighbourhood if asked.
+RawMesh torus(bool withNeighbors) {
+  constexpr unsigned int SIDE = 1000, COUNT = SIDE * SIDE;
+  RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES | RawMesh::CREATE_NORMALS);
+  for (unsigned int p = 0; p < COUNT; ++p) {
+    mesh.addPoint(static_cast<float>(p % SIDE), static_cast<float>(p / SIDE), 0.5f);
+  }
+  for (unsigned int p = 0; p < COUNT; ++p) {
+    unsigned int const next = p % SIDE == SIDE - 1 ? p + 1 - SIDE : p + 1;
+    unsigned int const above = (p + SIDE) % COUNT, across = (next + SIDE) % COUNT;
+    mesh.addTriangle(p, next, across);
+    mesh.addTriangle(p, across, above);
+  }
+  if (withNeighbors) mesh.buildNeighborInfo(false, false);
+  return mesh;
+}
+
+void storing(benchmark::State& state) {
+  RawMesh const mesh = torus(state.range(0));
+  std::string bytes;
+  {
+    serialization::OutputBuffer out;
+    mesh.serialize(out, false);
+    bytes = out.data();
+  }
+  compare(
+      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
+      [&] {
+        serialization::OutputBuffer out;
+        mesh.serialize(out, false);
+      });
+  state.counters["MB"] = double(bytes.size()) / 1e6;
+}
+BENCHMARK(storing)
+    ->ArgName("neighbors")
+    ->Arg(0)
+    ->Arg(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+void loading(benchmark::State& state) {
+  serialization::OutputBuffer out;
+  torus(state.range(0)).serialize(out, false);
+  std::string const bytes = out.data();
+  std::cout.setstate(std::ios::failbit);  // the reader tells the version of each list array
+  compare(
+      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
+      [&] {
+        // Opening the container checks all its bytes once, reading the chunks does so again.
+        serialization::InputBuffer in(bytes);
+        RawMesh mesh;
+        if (!mesh.deserialize(in, {})) state.SkipWithError("not read back");
+      });
+  std::cout.clear();
+}
+BENCHMARK(loading)
+    ->ArgName("neighbors")
+    ->Arg(0)
+    ->Arg(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace

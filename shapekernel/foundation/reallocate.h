@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstddef>
+
+#include "shapekernel/foundation/export.h"
+
+namespace pxg::geometry {
+
+/// Like std::realloc, but has the system back large memory by large pages: getting it in small ones
+/// takes longer than filling it.
+SHAPEKERNEL_EXPORT void* reallocate(void* memory, std::size_t size);
+
+}  // namespace pxg::geometry

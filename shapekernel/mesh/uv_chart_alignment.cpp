@@ -1,0 +1,340 @@
+// How a chart has to be turned is read off its triangles: each is cut at right angles to the
+// direction, and the cut should lie horizontally in the texture plane. The angle that most of the
+// surface asks for decides.
+
+#include "shapekernel/mesh/uv_chart_alignment.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <optional>
+
+#include "shapekernel/mesh/triangle_normal.h"
+
+namespace pxg::geometry::UVChartAlignmentOperator {
+
+namespace {
+
+constexpr double EPS = std::numeric_limits<float>::epsilon();
+constexpr double PI = std::numbers::pi;
+
+using Corners = std::array<Vec3<double>, 3>;
+using TexCoords = std::array<Vec2<double>, 3>;
+using Matrix = std::array<Vec3<double>, 3>;  // its rows
+
+/// The first one of equal length.
+Vec3<double> longest(Matrix const& vectors) {
+  return *std::ranges::max_element(vectors, {}, &Vec3<double>::squaredLength);
+}
+
+/// The direction in which a symmetric matrix stretches most.
+Vec3<double> principalAxis(Matrix const& matrix) {
+  auto const minus = [&](double value) {
+    Matrix result = matrix;
+    for (int i = 0; i < 3; ++i) result[i][i] -= value;
+    return result;
+  };
+  // The closed form of the eigenvalues, from the largest to the smallest.
+  double const mean = (matrix[0].x + matrix[1].y + matrix[2].z) / 3;
+  Matrix const rest = minus(mean);
+  double const spread =
+      std::sqrt((rest[0].squaredLength() + rest[1].squaredLength() + rest[2].squaredLength()) / 6);
+  Vec3<double> const anyDirection(1, 0, 0);
+  if (spread <= EPS) return anyDirection;
+  double const determinant = rest[0].dot(rest[1].cross(rest[2]));
+  double const angle =
+      std::acos(std::clamp(determinant / (2 * spread * spread * spread), -1.0, 1.0)) / 3;
+  double const e0 = mean + 2 * spread * std::cos(angle);
+  double const e2 = mean + 2 * spread * std::cos(angle + 2 * PI / 3);
+  double const e1 = 3 * mean - e0 - e2;
+
+  if (e0 - e1 > EPS) {
+    Matrix const m = minus(e0);
+    return directionOf(longest({m[0].cross(m[1]), m[0].cross(m[2]), m[1].cross(m[2])}));
+  }
+  if (e1 - e2 <= EPS) return anyDirection;
+  // All directions across this one are as good.
+  Vec3<double> const least = longest(minus((e0 + e1) / 2));
+  return directionOf(std::abs(least.x) > std::abs(least.y) ? Vec3<double>(-least.z, 0, least.x)
+                                                           : Vec3<double>(0, least.z, -least.y));
+}
+
+/// The angles that the triangles of a chart ask for, weighted, in bins over a quarter turn.
+class AngleHistogram {
+ public:
+  void add(double angle, double weight) {
+    int const bin = static_cast<int>(std::ceil(angle / WIDTH)) - 1;
+    Bin& b = m_bins[std::clamp(bin, 0, NUM_BINS - 1)];
+    b.sum += angle * weight;
+    b.weight += weight;
+    m_weight += weight;
+  }
+
+  /// The mean around the bin with the largest weight.
+  std::optional<double> mainAngle() const {
+    if (!(m_weight > 0)) return {};
+    auto const best = std::ranges::max_element(m_bins, {}, &Bin::weight) - m_bins.begin();
+    Bin total;
+    for (int i = static_cast<int>(best) - 1; i <= best + 1; ++i) {
+      // Beyond the ends lie the bins of the quarter turns before and after.
+      Bin const& b = m_bins[(i + NUM_BINS) % NUM_BINS];
+      double const shift = i < 0 ? -PI / 2 : i == NUM_BINS ? PI / 2 : 0;
+      total.sum += b.sum + shift * b.weight;
+      total.weight += b.weight;
+    }
+    return total.sum / total.weight;
+  }
+
+ private:
+  static constexpr int NUM_BINS = 32;
+  static constexpr double WIDTH = PI / 64;
+  struct Bin {
+    double sum = 0;
+    double weight = 0;
+  };
+
+  std::array<Bin, NUM_BINS> m_bins;
+  double m_weight = 0;
+};
+
+class ChartAligner {
+ public:
+  using Directions = std::map<unsigned int, Vec3<float>>;
+
+  ChartAligner(RawMesh& mesh, unsigned int set, bool isGlobal)
+      : m_mesh(mesh), m_set(set), m_isGlobal(isGlobal) {
+    if (!mesh.hasChartIdxArray(set)) mesh.buildTexCoordChartInfo(set);
+    if (mesh.hasTexCoords(set))
+      m_texCoords = mesh.findArray<Vec2<float>>(RawMesh::ID_TEXCOORDS[set]);
+  }
+
+  // These choose what to align; false when the set has no charts.
+  bool take(Directions const& directions, BitField const& skipCharts) {
+    if (!hasCharts()) return false;
+    m_mesh.triangles()->forEachUsed([&](unsigned int t) {
+      unsigned int const id = m_mesh.getChartIdx(t, m_set);
+      bool const isSkipped = id < skipCharts.size() && skipCharts[id];
+      if (id != NO_ID && !isSkipped) m_charts[id].triangles.push_back(t);
+    });
+    for (auto& [id, chart] : m_charts) {
+      auto const found = directions.find(id);
+      if (found != directions.end()) chart.direction = found->second;
+    }
+    return true;
+  }
+  bool take(std::vector<unsigned int> const& triangles, Vec3<float> const& direction) {
+    if (!hasCharts()) return false;
+    m_charts[0] = {triangles, direction};
+    return true;
+  }
+
+  /// Gives charts without a direction one, and tells all directions.
+  bool findDirections(Directions& directions) {
+    if (m_isGlobal) return findCommonDirection(directions);
+    for (auto& [id, chart] : m_charts) {
+      if (isNone(chart.direction) && !findPrincipalDirection(chart.direction, chart.triangles)) {
+        return false;
+      }
+      directions[id] = chart.direction;
+    }
+    return true;
+  }
+
+  bool align() {
+    // Where directions can't be found, those that charts were given still hold.
+    Directions directions;
+    findDirections(directions);
+    return std::ranges::all_of(m_charts, [&](auto const& entry) { return align(entry.second); });
+  }
+
+ private:
+  struct Chart {
+    std::vector<unsigned int> triangles;
+    Vec3<float> direction;
+  };
+  using TexCoordIds = std::vector<unsigned int>;
+
+  bool hasCharts() const { return m_mesh.hasChartIdxArray(m_set) && m_mesh.hasTriangles(); }
+  static bool isNone(Vec3<float> const& direction) { return !(direction.squaredLength() > EPS); }
+
+  // These are false when a corner has none.
+  bool findCorners(Corners& corners, unsigned int triangle) const {
+    if (!m_mesh.triangleValid(triangle)) return false;
+    for (int c = 0; c < 3; ++c) {
+      unsigned int const p = (*m_mesh.triangles())[triangle][c];
+      if (!m_mesh.validPointId(p)) return false;
+      corners[c] = Vec3<double>(m_mesh.point(p));
+    }
+    return true;
+  }
+  bool findTexCoords(TexCoords& texCoords, unsigned int triangle) const {
+    for (int c = 0; c < 3; ++c) {
+      unsigned int const id = m_mesh.texCoordTriIndices(triangle, m_set)[c];
+      if (!m_texCoords->valid(id)) return false;
+      texCoords[c] = Vec2<double>((*m_texCoords)[id]);
+    }
+    return true;
+  }
+
+  bool findCommonDirection(Directions& directions) {
+    auto const hasNone = [](auto const& entry) { return isNone(entry.second.direction); };
+    if (!std::ranges::all_of(m_charts, hasNone) || !m_texCoords) return false;
+    std::vector<unsigned int> all;
+    m_mesh.triangles()->forEachUsed([&](unsigned int t) { all.push_back(t); });
+    Vec3<float> common;
+    if (!findPrincipalDirection(common, all)) return false;
+    directions[0] = common;
+    for (auto& [id, chart] : m_charts) chart.direction = common;
+    return true;
+  }
+
+  /// That in which the area of the triangles spreads most. They are seen in a box of size 1, so
+  /// that the unit of length doesn't matter.
+  bool findPrincipalDirection(Vec3<float>& direction,
+                              std::vector<unsigned int> const& triangles) const {
+    Corners corners;
+    BoundingBox<Vec3<double>> box;
+    for (unsigned int const t : triangles) {
+      if (!findCorners(corners, t)) continue;
+      for (Vec3<double> const& p : corners) box.extend(p);
+    }
+    Vec3<double> const extent = box.max - box.min;
+    double const size = std::max({extent.x, extent.y, extent.z});
+
+    Matrix moments;
+    Vec3<double> center;
+    double area = 0;
+    for (unsigned int const t : triangles) {
+      if (!findCorners(corners, t)) continue;
+      for (Vec3<double>& p : corners) p = (p - box.min) / size;
+      auto const& [p, q, r] = corners;
+      Vec3<double> const middle = (p + q + r) / 3;
+      double const a = (p - r).cross(q - r).length() / 2;
+      for (int i = 0; i < 3; ++i) {
+        moments[i] += (middle * (9 * middle[i]) + p * p[i] + q * q[i] + r * r[i]) * a;
+      }
+      center += middle * a;
+      area += a;
+    }
+    if (!(area > EPS)) return false;
+    center /= area;
+    for (int i = 0; i < 3; ++i) moments[i] = moments[i] / (12 * area) - center * center[i];
+    direction = Vec3<float>(principalAxis(moments));
+    return true;
+  }
+
+  bool align(Chart const& chart) {
+    if (!m_texCoords) return false;
+    std::optional<double> const angle = findAngle(chart);
+    TexCoordIds const ids = texCoordIdsOf(chart);
+    if (!angle || ids.empty()) return false;
+    rotate(ids, -*angle);
+
+    BoundingBox<Vec2<float>> box;
+    for (unsigned int const id : ids) box.extend((*m_texCoords)[id]);
+    Vec2<float> const extent = box.max - box.min;
+    if (!(extent.y >= extent.x)) rotate(ids, PI / 2);
+    return true;
+  }
+
+  /// How far the cuts at right angles to the direction are turned in the texture plane.
+  std::optional<double> findAngle(Chart const& chart) const {
+    double const maxFacing = std::cos(PI / 6);
+    Vec3<double> const direction = directionOf(Vec3<double>(chart.direction));
+    AngleHistogram histogram;
+    Corners p;
+    TexCoords uv;
+    for (unsigned int const t : chart.triangles) {
+      if (!findCorners(p, t) || !findTexCoords(uv, t)) continue;
+      // Triangles that face along the direction are cut nowhere in particular.
+      Vec3<double> const normal = (p[1] - p[0]).cross(p[2] - p[0]);
+      if (!(std::abs(direction.dot(normal)) <= maxFacing * normal.length())) continue;
+
+      Vec3<double> const middle = (p[0] + p[1] + p[2]) / 3;
+      double const distances[] = {direction.dot(p[0] - middle), direction.dot(p[1] - middle),
+                                  direction.dot(p[2] - middle)};
+      // Two edges are cut; the line runs from the one cut to the other.
+      Vec2<double> line;
+      for (int c = 0; c < 3; ++c) {
+        int const next = (c + 1) % 3;
+        double const from = distances[c], to = distances[next];
+        if ((from < 0) == (to < 0)) continue;
+        line = uv[c] + (uv[next] - uv[c]) * (from / (from - to)) - line;
+      }
+      // The same for both of its directions, and up to a quarter turn.
+      double angle = std::atan2(line.y, line.x);
+      if (angle < 0) angle += PI;
+      if (angle >= PI) angle -= PI;
+      if (angle > PI / 2) angle -= PI / 2;
+      if (std::isfinite(angle)) histogram.add(angle, normal.squaredLength());
+    }
+    return histogram.mainAngle();
+  }
+
+  TexCoordIds texCoordIdsOf(Chart const& chart) const {
+    TexCoordIds ids;
+    for (unsigned int const t : chart.triangles) {
+      if (!m_mesh.triangleValid(t)) continue;
+      Vec3<unsigned int> const& triple = m_mesh.texCoordTriIndices(t, m_set);
+      for (unsigned int const id : {triple.x, triple.y, triple.z}) {
+        if (m_texCoords->valid(id)) ids.push_back(id);
+      }
+    }
+    std::ranges::sort(ids);
+    ids.erase(std::ranges::unique(ids).begin(), ids.end());
+    return ids;
+  }
+
+  void rotate(TexCoordIds const& ids, double angle) {
+    if (std::abs(angle) <= EPS) return;
+    double const c = std::cos(angle), s = std::sin(angle);
+    for (unsigned int const id : ids) {
+      Vec2<double> const uv((*m_texCoords)[id]);
+      Vec2<double> const turned(uv.x * c - uv.y * s, uv.x * s + uv.y * c);
+      m_mesh.setTexCoord(id, Vec2<float>(turned), m_set);
+    }
+  }
+
+  RawMesh& m_mesh;
+  unsigned int m_set;
+  bool m_isGlobal;
+  DataArray<Vec2<float>> const* m_texCoords = nullptr;
+  std::map<unsigned int, Chart> m_charts;
+};
+
+}  // namespace
+
+bool alignUVChartsToPrincipleDirections(RawMesh& mesh,
+                                        std::map<unsigned int, Vec3<float>>& directions,
+                                        BitField skipCharts, unsigned int texCoordSet,
+                                        bool global) {
+  ChartAligner aligner(mesh, texCoordSet, global);
+  return aligner.take(directions, skipCharts) && aligner.align();
+}
+
+bool alignUVChartsToPrincipleDirections(RawMesh& mesh, std::vector<unsigned int>& triangles,
+                                        Vec3<float> direction, unsigned int texCoordSet,
+                                        bool global) {
+  ChartAligner aligner(mesh, texCoordSet, global);
+  return aligner.take(triangles, direction) && aligner.align();
+}
+
+bool computeChartPrincipleDirection(RawMesh& mesh, std::map<unsigned int, Vec3<float>>& directions,
+                                    BitField skipCharts, unsigned int texCoordSet, bool global) {
+  directions.clear();
+  ChartAligner aligner(mesh, texCoordSet, global);
+  return aligner.take(directions, skipCharts) && aligner.findDirections(directions);
+}
+
+bool computeChartPrincipleDirection(RawMesh& mesh, std::vector<unsigned int>& triangles,
+                                    Vec3<float>& direction, unsigned int texCoordSet, bool global) {
+  ChartAligner aligner(mesh, texCoordSet, global);
+  std::map<unsigned int, Vec3<float>> directions;
+  bool const isFound = aligner.take(triangles, direction) && aligner.findDirections(directions);
+  direction = directions[0];
+  return isFound;
+}
+
+}  // namespace pxg::geometry::UVChartAlignmentOperator

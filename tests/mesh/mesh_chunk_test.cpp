@@ -1,0 +1,281 @@
+// What a mesh stores, and what it makes of damaged chunks.
+
+#include <gtest/gtest.h>
+
+#include <iostream>
+#include <sstream>
+
+#include "expected_topology.h"
+#include "look.h"
+#include "shapekernel/foundation/value_stream.h"
+#include "shapekernel/serialization/container.h"
+#include "shapes.h"
+
+using namespace pxg::geometry;
+using namespace pxg::geometry::test;
+using serialization::InputBuffer;
+using serialization::OutputBuffer;
+
+namespace {
+
+/// The payloads of the two chunks of a mesh.
+struct Payloads {
+  std::string arrays, members;
+
+  bool operator==(Payloads const&) const = default;
+};
+
+/// What is left of a file from where a chunk begins.
+std::string payload(OutputBuffer& out, VrnUuid const& type) {
+  InputBuffer in(out);
+  EXPECT_TRUE(in.openChunk(type, {}));
+  return {std::istreambuf_iterator<char>(in.streamBuffer()), {}};
+}
+
+Payloads store(RawMesh const& mesh) {
+  OutputBuffer arrays, all;
+  EXPECT_FALSE(mesh.ArrayContainer::serialize(arrays, false).isNull());
+  EXPECT_FALSE(mesh.serialize(all, false).isNull());
+  return {payload(arrays, ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER),
+          payload(all, RawMesh::CHUNK_TYPE_RAWMESH)};
+}
+
+/// Reading tells the version of each list array on the standard output.
+bool restore(RawMesh& mesh, InputBuffer& in, VrnUuid const& id = {}) {
+  std::ostringstream told;
+  std::streambuf* const output = std::cout.rdbuf(told.rdbuf());
+  bool const good = mesh.deserialize(in, id);
+  std::cout.rdbuf(output);
+  return good;
+}
+
+/// Reads chunks with these payloads and true checksums.
+bool restore(RawMesh& mesh, Payloads const& payloads) {
+  OutputBuffer out;
+  VrnUuid const arrays = VrnUuid::createRandom();
+  auto const write = [&](VrnUuid const& type, VrnUuid const& id, std::vector<VrnUuid> const& needs,
+                         std::string const& payload) {
+    out.openChunk(type, id, needs);
+    unsigned int crc = 0;
+    writeWithCrc(crc, out.streamBuffer(), std::span<char const>(payload));
+    out.closeChunk(crc, false);
+  };
+  write(ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER, arrays, {}, payloads.arrays);
+  write(RawMesh::CHUNK_TYPE_RAWMESH, VrnUuid::createRandom(), {arrays}, payloads.members);
+  InputBuffer in(out);
+  return restore(mesh, in);
+}
+
+/// Everything that a mesh can have, with holes.
+RawMesh fullMesh() {
+  RawMesh mesh = torus(3, 4, 7);
+  mesh.createNormalIndices();
+  mesh.createEdgeFeatures();
+  mesh.createTriangleFeatureArray();
+  mesh.createTriangleFaceIdxArray();
+  mesh.createTriangleGroupIdArray();
+  mesh.createTexCoords(0);
+  mesh.createTexCoordNeighbors(1);
+  mesh.createColors(0);
+  mesh.createColorIndices(2);
+  mesh.setNumColorComponents(3, 2);
+  mesh.createTangentSpaceIndices(1);
+  for (unsigned int i = 0; i < 24; ++i) {
+    float const x = static_cast<float>(i);
+    mesh.addNormal(x, 0, 1);
+    mesh.addTangentSpace({x, 0, 0}, {0, x, 0});
+  }
+  mesh.setTexCoord(3, {0.5f, 4}, 0);
+  mesh.setColor(2, {1, 2, 3, 4}, 2);
+  mesh.createChartIdxArray(1);
+  mesh.setChartIdx(3, 1, 2);
+  mesh.setChartIdx(5, 1, 2);
+  mesh.buildNeighborInfo(true, false);
+  mesh.buildTexCoordNeighborInfo(1, true, false);
+  mesh.removeTriangle(4);
+  mesh.removePoint(mesh.addPoint(0, 0, 0));
+  mesh.boundingBox();
+  // A copy has as little room to spare as a mesh that was read.
+  return RawMesh(mesh);
+}
+
+/// Reaches what the ids of a mesh lead to, and edits it.
+void use(RawMesh& mesh) {
+  lookOf(mesh);
+  for (int i = 0; i < 2; ++i) {
+    if (mesh.hasPoints()) mesh.addPoint(1, 2, 3);
+    if (mesh.hasTriangles()) {
+      mesh.removeTriangle(mesh.triangles()->nextUsed(0));
+      mesh.addTriangle(0, 1, 2);
+    }
+    mesh.compact();
+    if (mesh.hasTriangles()) mesh.buildNeighborInfo(i == 1, false);
+  }
+  if (mesh.hasTriangles()) expectTrueTopology(mesh);
+}
+
+}  // namespace
+
+TEST(StoredMesh, ComesBackAsItWas) {
+  RawMesh const mesh = fullMesh();
+  for (bool const compress : {false, true}) {
+    OutputBuffer out;
+    VrnUuid const id = mesh.serialize(out, compress);
+    RawMesh(0).serialize(out, compress);
+    InputBuffer in(out);
+    RawMesh back(7);
+    ASSERT_TRUE(restore(back, in, id));
+    EXPECT_TRUE(store(back) == store(mesh));
+    EXPECT_EQ(back.serialize(out, false), id);
+    EXPECT_TRUE(back.validNeighborInfo() && back.updatesNeighborInfo());
+    EXPECT_TRUE(back.validTexCoordNeighborInfo(1));
+    EXPECT_EQ(back.texCoordChart(2, 1), (std::set<unsigned int>{3, 5}));
+    EXPECT_EQ(lookOf(back), lookOf(mesh));
+    use(back);
+  }
+}
+
+TEST(StoredMesh, IsBehindItsArraysInTheseBytes) {
+  RawMesh mesh = meshOf(3, {{0, 1, 2}, {0, 2, 1}, {0, 1, 2}, {0, 2, 1}});
+  mesh.createChartIdxArray(0);
+  mesh.createTexCoords(1);
+  mesh.setChartIdx(3, 0, 4);
+  mesh.setChartIdx(1, 0, 4);
+  mesh.createTexCoordChart(0);
+  mesh.createColors(0);
+  mesh.boundingBox();
+
+  std::ostringstream out;
+  unsigned int crc = 0;
+  auto const write = [&](auto const&... values) { (writeWithCrc(crc, out, values), ...); };
+  using U8 = unsigned char;
+  constexpr float MAX = std::numeric_limits<float>::max();
+  write(0u, U8(0), U8(0), U8(0), U8(0), 0u, 0u, U8(1), 0.f, 0.f, 0.f, 2.f, 4.f, 8.f, 0xFFFFFFFF);
+  write(2u, MAX, MAX, -MAX, -MAX, 2u, 4u, 2u, 1u, 3u, 5u, 0u);
+  write(MAX, MAX, -MAX, -MAX, 0u);
+  write(1u, 4u);
+  EXPECT_TRUE(store(mesh).members == out.str());
+}
+
+TEST(StoredMesh, GivesACopyAnIdentityThatItKeeps) {
+  RawMesh const mesh = meshOf(3, {{0, 1, 2}}), copy = mesh;
+  OutputBuffer out;
+  VrnUuid const id = mesh.serialize(out, false), copyId = copy.serialize(out, false);
+  EXPECT_FALSE(id.isNull() || copyId.isNull());
+  EXPECT_NE(id, copyId);
+  EXPECT_EQ(copy.serialize(out, false), copyId);
+  InputBuffer in(out);
+  RawMesh back;
+  EXPECT_TRUE(restore(back, in, copyId));
+  EXPECT_FALSE(restore(back, in, VrnUuid::createRandom()));
+  EXPECT_FALSE(back.hasPoints());
+}
+
+TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
+  auto const back = [](RawMesh const& mesh) {
+    RawMesh result;
+    EXPECT_TRUE(restore(result, store(mesh)));
+    return result;
+  };
+  RawMesh sound = meshOf(5, {{0, 1, 2}, {1, 0, 3}, {1, 0, 4}, {2, 1, 4}});
+  sound.buildNeighborInfo(false, false);
+  EXPECT_TRUE(back(sound).validNeighborInfo());
+  auto const neighbors = [](RawMesh& mesh) {
+    return mesh.findArray<Triangle>(RawMesh::ID_EDGE_NEIGHBORS)->components();
+  };
+  for (unsigned int e = 0; e < 12; ++e) {
+    for (unsigned int const word : {2u, NEIGHBOR_BOUNDARY, NEIGHBOR_NONMANIFOLD}) {
+      RawMesh mesh = sound;
+      bool const isSame = std::exchange(neighbors(mesh)[e], word) == word;
+      EXPECT_EQ(back(mesh).validNeighborInfo(), isSame) << e << ' ' << word;
+    }
+  }
+  RawMesh mesh = sound;
+  mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS)->removeLocalValue(1, 3);
+  EXPECT_FALSE(back(mesh).validNeighborInfo());
+
+  // Words that nobody kept up to date can lead out of the mesh.
+  mesh = sound;
+  mesh.removeTriangle(3);
+  mesh.compact();
+  EXPECT_FALSE(mesh.validNeighborInfo());
+  use(mesh = back(mesh));
+}
+
+TEST(StoredMesh, OfOlderVersionsGetsAttributesThatGrowWithItsPoints) {
+  RawMesh mesh = meshOf(3, {{0, 1, 2}});
+  mesh.createColors(0);
+  mesh.setColor(1, {1, 2, 3, 4}, 0);
+  mesh.getArray(RawMesh::ID_COLORS[0]).disconnect();
+  mesh.addPoint(0, 0, 0);
+  RawMesh back;
+  ASSERT_TRUE(restore(back, store(mesh)));
+  EXPECT_EQ(back.numColors(0), 4u);
+  EXPECT_EQ(back.color(1, 0), Vec4<float>(1, 2, 3, 4));
+  EXPECT_EQ(back.color(3, 0), Vec4<float>());
+  back.addPoint(0, 0, 0);
+  EXPECT_EQ(back.numColors(0), 5u);
+}
+
+TEST(StoredMesh, IsRefusedWhenItsIdsNameNothing) {
+  RawMesh const sound = fullMesh();
+  auto const isRefused = [&](auto damage) {
+    RawMesh mesh = sound, back(7);
+    damage(mesh);
+    bool const good = restore(back, store(mesh));
+    EXPECT_TRUE(good || !back.hasPoints());
+    return !good;
+  };
+  for (ArrayID const& id :
+       {RawMesh::ID_TRIANGLES, RawMesh::ID_EDGE_NEIGHBORS, RawMesh::ID_NORMAL_INDICES,
+        RawMesh::ID_TANGENTSPACE_INDICES, RawMesh::ID_TEXCOORD_INDICES[1],
+        RawMesh::ID_TEXCOORD_EDGE_NEIGHBORS[1], RawMesh::ID_COLOR_INDICES[2]}) {
+    auto const set = [&](unsigned int word) {
+      return [&id, word](RawMesh& mesh) { mesh.findArray<Triangle>(id)->components()[7] = word; };
+    };
+    EXPECT_TRUE(isRefused(set(72))) << id.name().nativeString();
+    EXPECT_FALSE(isRefused(set(5))) << id.name().nativeString();
+    EXPECT_EQ(isRefused(set(0xFFFFFFFF)), id == RawMesh::ID_TRIANGLES) << id.name().nativeString();
+  }
+  EXPECT_TRUE(isRefused([](RawMesh& mesh) {
+    mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS)->addLocalValue(1, 72);
+  }));
+  EXPECT_TRUE(isRefused([](RawMesh& mesh) {
+    mesh.getArray(RawMesh::ID_TRIANGLE_FACE_INDICES).disconnect();
+    mesh.addTriangle(0, 1, 2);
+    mesh.addTriangle(0, 1, 3);
+  }));
+  EXPECT_TRUE(isRefused([](RawMesh& mesh) {
+    mesh.ArrayContainer::deleteArray(RawMesh::ID_POINT_STATE);
+    mesh.createArray(ArrayMemBase::TYPE_FLOAT, 1, nullptr, RawMesh::ID_POINT_STATE);
+  }));
+}
+
+TEST(DamagedMesh, IsRefusedAndEmptyOrWorks) {
+  RawMesh small = meshOf(4, tetrahedron(), 7);
+  small.createTexCoordNeighbors(0);
+  small.createChartIdxArray(0);
+  small.setChartIdx(2, 0, 1);
+  small.createColors(0);
+  small.removeTriangle(1);
+  small.compact();
+  small.buildNeighborInfo(true, false);
+  Payloads const sound = store(small);
+  auto const check = [](Payloads const& damaged) {
+    RawMesh mesh;
+    if (restore(mesh, damaged)) return use(mesh);
+    EXPECT_FALSE(mesh.hasPoints() || mesh.hasTriangles() || mesh.numTexCoordSets() ||
+                 mesh.numColorSets() || mesh.updatesNeighborInfo());
+  };
+  for (std::string Payloads::*part : {&Payloads::members, &Payloads::arrays}) {
+    for (std::size_t i = 0; i < (sound.*part).size(); ++i) {
+      Payloads damaged = sound;
+      for (int const change : {1, 4, 0xFF}) {
+        (damaged.*part)[i] = static_cast<char>((sound.*part)[i] ^ change);
+        check(damaged);
+      }
+      (damaged.*part).resize(i);
+      check(damaged);
+    }
+  }
+}
