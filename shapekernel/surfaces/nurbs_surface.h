@@ -732,7 +732,13 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                              bool skipBoundaryTest);
 
   template <int Order>
-  Derivatives<Order> derivativesAt(double u, double v) const;
+  Derivatives<Order> derivativesAt(double u, double v) const {
+    Derivatives<Order> d;
+    if constexpr (Order == 0) eval(d[0], u, v);
+    if constexpr (Order == 1) evalD1(d[0], d[1], d[2], u, v);
+    if constexpr (Order == 2) evalD2(d[0], d[1], d[2], d[3], d[4], d[5], u, v);
+    return d;
+  }
   /// The same on the current isoline.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
