@@ -183,11 +183,11 @@ void RawMesh::removeEdgeFromBackRefs(unsigned int edge) {
 }
 
 void RawMesh::reserveBackRefs(unsigned int total, Array<int> const& capacities) {
-  m_backRefs->globalReserve(total, capacities);
+  if (m_backRefs) m_backRefs->globalReserve(total, capacities);
 }
 
 void RawMesh::defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) {
-  m_backRefs->defrag(minCapacity, extra, shrink);
+  if (m_backRefs) m_backRefs->defrag(minCapacity, extra, shrink);
 }
 
 }  // namespace pxg::geometry
