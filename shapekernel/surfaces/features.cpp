@@ -69,6 +69,7 @@ void NURBSSurface::enableNumSamplesEstimation() const {
 void NURBSSurface::disableNumSamplesEstimation(bool) const {
   m_isEstimationEnabled = false;
   m_known.estimates = {};
+  m_known.startSamples = {};
 }
 
 }  // namespace pxg::geometry

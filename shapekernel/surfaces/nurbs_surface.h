@@ -21,8 +21,11 @@
 #include "shapekernel/surfaces/bezier_patches.h"
 #include "shapekernel/surfaces/control_net.h"
 #include "shapekernel/surfaces/sample_estimates.h"
+#include "shapekernel/surfaces/start_samples.h"
 
 namespace pxg::geometry {
+
+struct SearchRange;
 
 class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                         public BezierNames<NURBSSurface> {
@@ -514,18 +517,30 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                      double pointTolerance, double sampleTolerance, bool startGiven) const;
   // On the isoline of the current slot. On a simple plane, the point may leave the isoline.
   void findParameterFixedU(double& v, Vec& point, Vec const& target, double pointTolerance,
-                           double sampleTolerance, bool startGiven) const;
+                           double sampleTolerance, bool startGiven) const {
+    findOnIsoline(1, v, point, target, pointTolerance, sampleTolerance, startGiven);
+  }
   void findParameterFixedV(double& u, Vec& point, Vec const& target, double pointTolerance,
-                           double sampleTolerance, bool startGiven) const;
+                           double sampleTolerance, bool startGiven) const {
+    findOnIsoline(0, u, point, target, pointTolerance, sampleTolerance, startGiven);
+  }
   // The best samples alone.
   void findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin, double uMax,
-                            double vMin, double vMax) const;
+                            double vMin, double vMax) const {
+    findStart(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, false);
+  }
   void findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance, double uMin,
-                                  double uMax, double vMin, double vMax) const;
+                                  double uMax, double vMin, double vMax) const {
+    findStart(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, true);
+  }
   double findInitialParameter(Vec const& target, DomainCurve const& curve, double tolerance,
                               int firstKnot, int lastKnot) const;
-  double findInitialParameterFixedU(Vec const& target, double tolerance) const;
-  double findInitialParameterFixedV(Vec const& target, double tolerance) const;
+  double findInitialParameterFixedU(Vec const& target, double tolerance) const {
+    return findStartOnIsoline(1, target, tolerance);
+  }
+  double findInitialParameterFixedV(Vec const& target, double tolerance) const {
+    return findStartOnIsoline(0, target, tolerance);
+  }
 
   // The length of a domain curve's image, over a range of its parameters or all of them. The longer
   // forms return the samples: parameters, points, and normals or the longest chord.
@@ -691,6 +706,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     BoundingBox<Uv> boundingBox2D;
     BoundingBox<Vec> boundingBox3D;
     SampleEstimates estimates;
+    StartSamples startSamples;
   };
 
   void setNet(ControlNet&& net, unsigned int flags);
@@ -757,10 +773,20 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double toleranceForGrid(double tolerance) const;
   /// The first and the last knot interval that a box touches.
   Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
-  bool isPatchWithin(BoundingBox<Vec> const& box, int intervalU, int intervalV) const;
+  /// Holds a patch, as its Bezier points tell. Where a weight isn't positive they tell nothing.
+  BoundingBox<Vec> patchBox(int intervalU, int intervalV) const;
   void insertSurfaceParams(int axis, Array<double>& parameters, Array<Uv>* uvs,
                            Array<double> const& isoValues, DomainCurve const& curve,
                            double tolerance) const;
+
+  /// A range of parameters clipped to the domain.
+  SearchRange searchRange(int axis, double first, double last) const;
+  void findStart(Uv& uv, Vec const& target, double tolerance, BoundingBox<Uv> const& within,
+                 bool isNear) const;
+  bool findOnPlane(Uv& uv, Vec& point, Vec const& target, BoundingBox<Uv> const& within) const;
+  void findOnIsoline(int axis, double& t, Vec& point, Vec const& target, double pointTolerance,
+                     double sampleTolerance, bool startGiven) const;
+  double findStartOnIsoline(int axis, Vec const& target, double tolerance) const;
 
   ControlNet m_net;
   bool m_periodic[2] = {};

@@ -1,0 +1,76 @@
+// What the algorithms on trim segments share: their numbering and their samples on the surface.
+
+#pragma once
+
+#include <set>
+
+#include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/trim_loop.h"
+
+namespace pxg::geometry {
+
+/// Calls visit(segment) for the segments of a face, loop after loop. The loops may not change.
+template <typename FaceT, typename Visit>
+void forEachSegment(FaceT& face, Visit visit) {
+  for (int l = 0; l < face.numTrimmingLoops(); ++l) {
+    auto& loop = *face.trimmingLoop(l);
+    for (int i = 0; i < loop.numSegments(); ++i) visit(*loop.segment(i));
+  }
+}
+
+/// Calls visit(index) for the listed faces of a body, or for all when none is listed. Numbers that
+/// name no face are passed over.
+template <typename Visit>
+void forEachFace(Body const& body, std::set<unsigned int> const& faces, Visit visit) {
+  if (faces.empty()) {
+    for (int i = 0; i < body.numFaces(); ++i) visit(static_cast<unsigned int>(i));
+  } else {
+    for (unsigned int const i : faces) {
+      if (i < static_cast<unsigned int>(body.numFaces())) visit(i);
+    }
+  }
+}
+
+/// The trim segments of faces, numbered by face, loop and place in the loop: an order that is the
+/// same on every run. The loops may not change meanwhile.
+class SegmentList {
+ public:
+  static constexpr unsigned int NONE = 0xFFFFFFFF;
+
+  /// No faces stand for all.
+  explicit SegmentList(Body& body, std::set<unsigned int> const& faces = {});
+
+  unsigned int size() const { return static_cast<unsigned int>(m_segments.size()); }
+  Face::TrimLoopSegment* operator[](unsigned int i) const { return m_segments[i]; }
+  /// The index of the segment's face in the body.
+  unsigned int face(unsigned int i) const { return m_faces[i]; }
+  /// The number of a segment, NONE when it isn't listed. Takes any address.
+  unsigned int find(Face::TrimLoopSegment const* segment) const;
+
+ private:
+  std::vector<Face::TrimLoopSegment*> m_segments;
+  std::vector<unsigned int> m_faces;
+  std::vector<std::pair<Face::TrimLoopSegment const*, unsigned int>> m_byAddress;  // sorted
+};
+
+/// The image of a domain curve on its surface: samples from its start to its end.
+struct CurveSamples {
+  Array<double> parameters;
+  Array<Vec3<double>> points;
+  double length = 0;
+  double longestChord = 0;
+};
+
+/// Empty when the segment has no curve or no surface.
+CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance);
+
+/// How densely edges are sampled to be compared within a tolerance.
+double samplingTolerance(double tolerance);
+
+/// Whether two points are no farther apart than the tolerance.
+template <typename Point>
+bool isWithin(Point const& a, Point const& b, double tolerance) {
+  return (a - b).squaredLength() <= tolerance * tolerance;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,84 @@
+// Samples of trim segments. Where faces meet, their samples share a point in space.
+
+#pragma once
+
+#include "shapekernel/brep/face.h"
+
+namespace pxg::geometry {
+
+/// The mean of the points that samples have contributed. One thread at a time adds points.
+class SHAPEKERNEL_EXPORT Face::PointAkku final : public Shared {
+ public:
+  PointAkku(PointAkku const&) = default;
+  PointAkku& operator=(PointAkku const&) = default;
+
+  void addPoint(Vec3<double> const& p) {
+    m_sum += p;
+    ++m_numPoints;
+  }
+  /// (0, 0, 0) while there is no point.
+  Vec3<double> point() const {
+    return m_numPoints > 0 ? m_sum / double(m_numPoints) : Vec3<double>();
+  }
+  void reset() {
+    m_sum = Vec3<double>();
+    m_numPoints = 0;
+  }
+  int const& numAkkumulatedPoints() const { return m_numPoints; }
+
+ private:
+  friend class TrimLoopSegmentSample;
+  PointAkku() = default;
+
+  int m_numPoints = 0;
+  Vec3<double> m_sum;
+};
+
+class SHAPEKERNEL_EXPORT Face::TrimLoopSegmentSample {
+ public:
+  /// Without a point.
+  TrimLoopSegmentSample() : m_pointAkku(new PointAkku) {}
+  TrimLoopSegmentSample(double const& t, Vec2<double> const& uv, Vec3<double> const& point)
+      : m_t(t), m_point2D(uv), m_pointAkku(new PointAkku) {
+    m_pointAkku->addPoint(point);
+  }
+  // Copies share the point in space.
+  TrimLoopSegmentSample(TrimLoopSegmentSample const&) = default;
+  TrimLoopSegmentSample& operator=(TrimLoopSegmentSample const&) = default;
+
+  /// A sample with a point of its own, at the same place.
+  TrimLoopSegmentSample getCopy() const;
+  /// Every sample that shares the point moves along.
+  void setSample(double t, Vec2<double> const& uv, Vec3<double> const& point, bool resetFlags);
+  /// Joins the samples of another point and contributes the present one to it.
+  void setPointAkku(PointAkku* akku);
+
+  double t() const { return m_t; }
+  Vec2<double> const& point2D() const { return m_point2D; }
+  Vec3<double> point() const { return m_pointAkku->point(); }
+  PointAkku* pointAkku() const { return m_pointAkku.get(); }
+  bool operator<(TrimLoopSegmentSample const& other) const { return m_t < other.m_t; }
+
+  unsigned int flags() const { return m_flags; }
+  bool isOnIsoline() const { return has(1); }
+  bool mandatory() const { return has(2); }
+  bool isEndSample() const { return has(4); }
+  bool isSegOnDomainBoundary() const { return has(8); }
+  bool isFromNeighbor() const { return has(16); }
+  void setOnIsoline(bool on) { set(1, on); }
+  void setMandatory(bool on) { set(2, on); }
+  void setEndSample(bool on) { set(4, on); }
+  void setSegOnDomainBoundary(bool on) { set(8, on); }
+  void setFromNeighbor(bool on) { set(16, on); }
+
+ private:
+  bool has(unsigned int flag) const { return (m_flags & flag) != 0; }
+  void set(unsigned int flag, bool on) { m_flags = on ? m_flags | flag : m_flags & ~flag; }
+
+  double m_t = 0;
+  Vec2<double> m_point2D;
+  SmartPtr<PointAkku> m_pointAkku;
+  unsigned int m_flags = 0;
+};
+
+}  // namespace pxg::geometry
