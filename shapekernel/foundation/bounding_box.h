@@ -1,6 +1,6 @@
 #pragma once
 
-#include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "shapekernel/foundation/vector.h"
@@ -35,10 +35,12 @@ struct BoundingBox {
   }
 
   /// To the nearest point of the box, 0 inside.
-  constexpr Scalar squaredDistance(V const& point) const {
+  Scalar squaredDistance(V const& point) const {
+    // Without a branch: nobody can tell on which side of a box a point lies.
+    auto const excess = [](Scalar x) { return (x + std::abs(x)) / 2; };
     Scalar sum = 0;
     for (int i = 0; i < V::DIMENSION; ++i) {
-      Scalar const d = std::max({Scalar(0), min[i] - point[i], point[i] - max[i]});
+      Scalar const d = excess(min[i] - point[i]) + excess(point[i] - max[i]);
       sum += d * d;
     }
     return sum;

@@ -2,10 +2,158 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
+#include "shapekernel/curves/interval_samples.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 
 namespace pxg::geometry {
+
+namespace {
+
+using Vec = Vec3<double>;
+
+/// The parameters of a polyline that measures a curve: the samples, and one between each two.
+template <typename CountOf>
+void sampleLength(std::span<double const> knots, double start, double end, CountOf countOf,
+                  Array<double>& parameters) {
+  parameters.clear();
+  if (!(end > start) || !std::isfinite(end - start)) return;
+  sampleIntervals(knots, start, end, countOf, [&](double t) {
+    if (!parameters.empty()) parameters.push_back((parameters.back() + t) * 0.5);
+    parameters.push_back(t);
+  });
+}
+
+/// Calls visit with the length of each chord.
+template <typename Visit>
+void forChords(Array<Vec> const& points, Visit visit) {
+  for (std::size_t i = 1; i < points.size(); ++i) visit((points[i] - points[i - 1]).length());
+}
+
+double lengthOf(Array<Vec> const& points) {
+  double length = 0;
+  forChords(points, [&](double chord) { length += chord; });
+  return length;
+}
+
+}  // namespace
+
+double NURBSSurface::measure(Array<double>& parameters, Array<Vec>& points, Array<Vec>* normals,
+                             DomainCurve const& curve, Vec2<double> const& range,
+                             double tolerance) const {
+  parameters.clear();
+  points.clear();
+  if (normals) normals->clear();
+  if (isEmpty() || curve.isEmpty()) return 0;
+  double const epsilon = domainEpsilon(curve, tolerance) * 0.5;
+  auto const countOf = [&](int i) { return curve.surfaceCurveNumSamplesForInterval(i, epsilon); };
+  sampleLength(curve.knots(), range.x, range.y, countOf, parameters);
+  points.resize(parameters.size());
+  if (normals) normals->resize(parameters.size());
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    Uv uv;
+    curve.eval(uv, parameters[i]);
+    if (normals) {
+      evalNormal(points[i], (*normals)[i], uv);
+    } else {
+      eval(points[i], uv);
+    }
+  }
+  return lengthOf(points);
+}
+
+double NURBSSurface::arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
+                               DomainCurve const& curve, double start, double end,
+                               double tolerance) const {
+  double const length = arcLength(parameters, points, curve, start, end, tolerance);
+  longestChord = 0;
+  forChords(points, [&](double chord) { longestChord = std::max(longestChord, chord); });
+  return length;
+}
+
+double NURBSSurface::arcLength(DomainCurve const& curve, double start, double end,
+                               double tolerance) const {
+  Array<double> parameters;
+  Array<Vec> points;
+  return arcLength(parameters, points, curve, start, end, tolerance);
+}
+
+double NURBSSurface::isolineLength(int axis, double start, double end, double tolerance) const {
+  if (isEmpty()) return 0;
+  auto const countOf = [&](int i) { return numSamplesForInterval(axis, i, tolerance * 0.5); };
+  Array<double> parameters;
+  sampleLength(m_net.axes[axis].knots, start, end, countOf, parameters);
+  Array<Vec> points(parameters.size());
+  for (std::size_t i = 0; i < points.size(); ++i) evalFixedU(points[i], parameters[i]);
+  return lengthOf(points);
+}
+
+bool NURBSSurface::isDegenerated(double minArea) const {
+  return isEmpty() || area(std::sqrt(minArea), minArea) < minArea;
+}
+
+double NURBSSurface::area(double tolerance, double enough) const {
+  double sum = 0;
+  if (isEmpty()) return sum;
+  int const features = enableEvaluation(EVAL_BEZIER | EVAL_FIXED_PARAMETER);
+  tolerance = toleranceForGrid(tolerance);
+  Array<double> parameters;
+  Array<Vec> row, previous;
+  for (int j = 0; j < numKnotIntervalsV() && sum < enough; ++j) {
+    parameters.clear();
+    int numRows = 1;
+    for (int i = 0; i < numKnotIntervalsU(); ++i) {
+      Vec2<int> counts;
+      numSamplesForPatch(counts, i, j, tolerance);
+      numRows = std::max(numRows, counts.y);
+      double const step = (knotU(i + 1) - knotU(i)) / counts.x;
+      for (int k = 0; k < counts.x; ++k) parameters.push_back(knotU(i) + k * step);
+    }
+    parameters.push_back(knotsU().back());
+    PreparedParameters const prepared(m_net.axes[0], parameters);
+    row.resize(parameters.size());
+    for (int r = 0; r <= numRows && sum < enough; ++r) {
+      previous.swap(row);
+      row.resize(parameters.size());
+      setFixedV(knotV(j) + r * ((knotV(j + 1) - knotV(j)) / numRows), 0);
+      evalIsoline(prepared, 0, row);
+      for (std::size_t i = 1; r > 0 && i < row.size(); ++i) {
+        sum += (row[i] - previous[i - 1]).cross(row[i - 1] - previous[i]).length() / 2;
+      }
+    }
+  }
+  disableEvaluation(features);
+  return sum;
+}
+
+void NURBSSurface::normalCone(Vec& axis, double& angle, double tolerance) const {
+  axis = Vec();
+  angle = 0;
+  if (isEmpty()) return;
+  int const features = enableEvaluation(EVAL_BEZIER | EVAL_FIXED_PARAMETER);
+  tolerance = toleranceForGrid(tolerance);
+  Array<double> u, v;
+  parametrizationU(u, tolerance);
+  parametrizationV(v, tolerance);
+  Array<Vec> normals;
+  for (double t : v) {
+    setFixedV(t, 255);
+    for (double s : u) {
+      Vec point, normal;
+      evalNormalFixedV(point, normal, s);
+      if (normal == Vec()) continue;
+      normals.push_back(normal);
+      axis += normal;
+    }
+  }
+  disableEvaluation(features);
+  // Normals that cancel out leave no axis, and a right angle to it.
+  if (!(axis.normalize(std::numeric_limits<double>::epsilon()) > 0)) return;
+  double least = 1;
+  for (Vec const& normal : normals) least = std::min(least, normal.dot(axis));
+  angle = std::acos(std::max(least, -1.0));
+}
 
 bool NURBSSurface::isEqual(NURBSSurface const& other, double tolerance) const {
   if (isRational() != other.isRational()) return false;

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <iosfwd>
+#include <limits>
 #include <span>
 
 #include "shapekernel/curves/nurbs_curve.h"
@@ -545,25 +546,45 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // The length of a domain curve's image, over a range of its parameters or all of them. The longer
   // forms return the samples: parameters, points, and normals or the longest chord.
   double arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
-                   DomainCurve const& curve, double start, double end, double tolerance) const;
+                   DomainCurve const& curve, double start, double end, double tolerance) const {
+    return measure(parameters, points, &normals, curve, {start, end}, tolerance);
+  }
   double arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
                    DomainCurve const& curve, double start, double end, double tolerance) const;
   double arcLength(Array<double>& parameters, Array<Vec>& points, DomainCurve const& curve,
-                   double start, double end, double tolerance) const;
+                   double start, double end, double tolerance) const {
+    return measure(parameters, points, nullptr, curve, {start, end}, tolerance);
+  }
   double arcLength(DomainCurve const& curve, double start, double end, double tolerance) const;
   double arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
-                   DomainCurve const& curve, double tolerance) const;
+                   DomainCurve const& curve, double tolerance) const {
+    return measure(parameters, points, &normals, curve, curve.domainRange(), tolerance);
+  }
   double arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
-                   DomainCurve const& curve, double tolerance) const;
+                   DomainCurve const& curve, double tolerance) const {
+    Vec2<double> const range = curve.domainRange();
+    return arcLength(parameters, points, longestChord, curve, range.x, range.y, tolerance);
+  }
   double arcLength(Array<double>& parameters, Array<Vec>& points, DomainCurve const& curve,
-                   double tolerance) const;
-  double arcLength(DomainCurve const& curve, double tolerance) const;
+                   double tolerance) const {
+    return measure(parameters, points, nullptr, curve, curve.domainRange(), tolerance);
+  }
+  double arcLength(DomainCurve const& curve, double tolerance) const {
+    Vec2<double> const range = curve.domainRange();
+    return arcLength(curve, range.x, range.y, tolerance);
+  }
   // The length of the current slot's isoline.
-  double arcLengthFixedU(double startV, double endV, double tolerance) const;
-  double arcLengthFixedV(double startU, double endU, double tolerance) const;
+  double arcLengthFixedU(double startV, double endV, double tolerance) const {
+    return isolineLength(1, startV, endV, tolerance);
+  }
+  double arcLengthFixedV(double startU, double endU, double tolerance) const {
+    return isolineLength(0, startU, endU, tolerance);
+  }
 
   /// From samples as dense as the tolerance asks.
-  double surfaceArea(double tolerance) const;
+  double surfaceArea(double tolerance) const {
+    return area(tolerance, std::numeric_limits<double>::infinity());
+  }
   /// The mean direction of sampled normals, and the largest angle between it and one of them.
   void normalCone(Vec& axis, double& angle, double tolerance) const;
 
@@ -787,6 +808,12 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void findOnIsoline(int axis, double& t, Vec& point, Vec const& target, double pointTolerance,
                      double sampleTolerance, bool startGiven) const;
   double findStartOnIsoline(int axis, Vec const& target, double tolerance) const;
+
+  double measure(Array<double>& parameters, Array<Vec>& points, Array<Vec>* normals,
+                 DomainCurve const& curve, Vec2<double> const& range, double tolerance) const;
+  double isolineLength(int axis, double start, double end, double tolerance) const;
+  /// The surface's area, or some part of it that is enough.
+  double area(double tolerance, double enough) const;
 
   ControlNet m_net;
   bool m_periodic[2] = {};

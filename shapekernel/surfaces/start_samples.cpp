@@ -106,23 +106,27 @@ std::size_t StartSamples::sizeInMemory() const {
 }
 
 // The winner is the first one in the order of patches and samples. What may not come near it is
-// skipped: the most promising patch tells at once how near that is.
+// skipped: a promising patch tells at once how near that is.
 void StartSamples::find(NURBSSurface const& surface, Uv& uv, Vec const& target,
                         BoundingBox<Uv> const& within) {
   Search search(*this, surface, target, within);
-  double bound = std::numeric_limits<double>::max();
-  Vec2<int> promising = search.first;
-  search.forPatches(bound, [&](int i, int j) {
-    double const distance = box(i, j).squaredDistance(target);
-    if (distance < bound) promising = {i, j}, bound = distance;
-    return bound == 0;
-  });
+  auto const nearest = [&](BoundingBox<Vec> const* boxes, int first, int last) {
+    int found = first;
+    double least = boxes[first].squaredDistance(target);
+    for (int i = first + 1; i <= last; ++i) {
+      double const distance = boxes[i].squaredDistance(target);
+      found = distance < least ? i : found;
+      least = std::min(least, distance);
+    }
+    return found;
+  };
+  int const row = nearest(m_rowBoxes.data(), search.first.y, search.last.y);
   Best nearby;
-  search.offer(promising.x, promising.y, nearby);
+  search.offer(nearest(&box(0, row), search.first.x, search.last.x), row, nearby);
 
   constexpr double ROUNDING = 1 + 1e-12;
   Best best{.uv = uv};
-  bound = std::max(nearby.distance * ROUNDING, search.closeEnough);
+  double bound = std::max(nearby.distance * ROUNDING, search.closeEnough);
   search.forPatches(bound, [&](int i, int j) {
     bool const isFound = search.offer(i, j, best);
     bound = std::max(std::min(bound, best.distance), search.closeEnough);

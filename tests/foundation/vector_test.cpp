@@ -62,4 +62,6 @@ TEST(BoundingBox, GrowsByPointsThatAreNumbers) {
   EXPECT_EQ(box, BoundingBox<Vector>({0, 2, 0}, {1, 5, 9}));
   EXPECT_TRUE(box.contains({1, 5, 0}));
   EXPECT_FALSE(box.contains({1, 5, -1}));
+  EXPECT_EQ(box.squaredDistance({1, 5, 4}), 0);
+  EXPECT_EQ(box.squaredDistance({3, 1, 10}), 4 + 1 + 1);
 }

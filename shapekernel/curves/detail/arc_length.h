@@ -9,13 +9,12 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/curves/interval_samples.h"
 #include "shapekernel/curves/nurbs_curve.h"
 
 namespace pxg::geometry {
 
 namespace detail {
-/// Where refinement ends for tolerances that no number of samples reaches.
-inline constexpr int MOST_SAMPLES = 1 << 20;
 inline constexpr int MOST_DIVISIONS = 1 << 24;
 }  // namespace detail
 
@@ -37,18 +36,8 @@ double NURBSCurve<V>::measure(Parameters& parameters, Points& points, double t0,
     parameters.push_back(t);
     points.push_back(point);
   };
-  int const first = findInterval(t0), last = findInterval(t1);
-  double const most = std::max(1, detail::MOST_SAMPLES / (last - first + 1));
-  for (int i = first; i <= last; ++i) {
-    double const a = m_knots[i], b = m_knots[i + 1];
-    double const start = i == first ? t0 : a, end = i == last ? t1 : b;
-    double count = numSamplesForInterval(i, tolerance);
-    if (i == first) count = std::floor((b - start) / (b - a) * count + 0.5);
-    if (i == last) count = std::floor((end - a) / (b - a) * count + 0.5);
-    int const n = start < end ? int(std::min(std::max(1.0, count), most)) : 0;
-    for (int k = 0; k < n; ++k) add(start + k * ((end - start) / n));
-  }
-  add(t1);
+  auto const countOf = [&](int i) { return numSamplesForInterval(i, tolerance); };
+  sampleIntervals(knots(), t0, t1, countOf, add);
 
   // Refines in place, from the back: sample i moves to 2 i, and a new one comes before it.
   for (;;) {
@@ -69,7 +58,7 @@ double NURBSCurve<V>::measure(Parameters& parameters, Points& points, double t0,
     double const change = std::abs(refined - length);
     double const noise = 4 * std::numeric_limits<double>::epsilon() * refined;
     length = refined;
-    if (!(change > tolerance && change > noise) || points.size() > detail::MOST_SAMPLES) {
+    if (!(change > tolerance && change > noise) || points.size() > MOST_POLYLINE_SAMPLES) {
       return length;
     }
   }
