@@ -156,8 +156,8 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
  protected:
   // face.cpp
   void copy(Face const& other);
-  /// The loop names this face as its own, whoever holds it.
-  void adoptLoop(TrimLoop& loop);
+  /// What the loop names as its face. It may be null.
+  static void setFaceOfLoop(TrimLoop& loop, Face* face);
 
  private:
   friend class TrimLoop;
@@ -167,12 +167,14 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// Outdates the boxes of the face alone: what its loops call after a change.
   void outdateOwnBoxes(int boxes) const;
   void releaseSurface();
+  SmartPtr<TrimLoop> makeDefaultLoop();
 
   SmartPtr<Surface> m_surface;
   Array<SmartPtr<TrimLoop>> m_trimmingLoops;
   unsigned int m_cadIdentifier = 0;
   mutable bool m_boundingBox3DValid = false;
-  mutable bool m_boundingBox2DValid = false;  // and m_hasDefaultTrimmingLoop
+  mutable bool m_boundingBox2DValid = false;
+  mutable bool m_hasDefaultTrimmingLoopValid = false;
   mutable bool m_hasDefaultTrimmingLoop = false;
   mutable BoundingBox<Vec3<double>> m_boundingBox3D;
   mutable BoundingBox<Vec2<double>> m_boundingBox2D;
