@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <cmath>
+#include <limits>
 #include <random>
 #include <vector>
 
@@ -87,6 +88,29 @@ void normal(benchmark::State& state) {
   });
 }
 BENCHMARK(normal);
+
+/// Of targets up to half a unit away from the surface, with samples as dense as the tolerance asks.
+void closestPoint(benchmark::State& state) {
+  NURBSSurface const surface = makeSurface();
+  constexpr double MOST = std::numeric_limits<double>::max();
+  double const tolerance = 1.0 / double(state.range(0));
+  std::mt19937 random(2);
+  std::vector<Vec> targets;
+  for (Vec2<double> const& uv : randomParameters(surface)) {
+    Vec& target = targets.emplace_back();
+    surface.eval(target, uv);
+    for (int c : {0, 1, 2}) target[c] += double(random()) / double(random.max()) - 0.5;
+  }
+  std::size_t i = 0;
+  for (auto _ : state) {
+    Vec2<double> uv;
+    Vec p;
+    surface.findParameter(uv, p, targets[i++ % SAMPLES], 1e-6, tolerance, false, -MOST, MOST, -MOST,
+                          MOST, false);
+    benchmark::DoNotOptimize(p);
+  }
+}
+BENCHMARK(closestPoint)->ArgName("1/tolerance")->Arg(10)->Arg(100)->Arg(1000);
 
 void pointOnAnIsoline(benchmark::State& state) {
   NURBSSurface const surface = makeSurface();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <limits>
 
 #include "shapekernel/foundation/vector.h"
@@ -31,6 +32,16 @@ struct BoundingBox {
       if (!(min[i] <= point[i] && point[i] <= max[i])) return false;
     }
     return true;
+  }
+
+  /// To the nearest point of the box, 0 inside.
+  constexpr Scalar squaredDistance(V const& point) const {
+    Scalar sum = 0;
+    for (int i = 0; i < V::DIMENSION; ++i) {
+      Scalar const d = std::max({Scalar(0), min[i] - point[i], point[i] - max[i]});
+      sum += d * d;
+    }
+    return sum;
   }
 
   /// True while no point has been added.

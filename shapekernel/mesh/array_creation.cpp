@@ -166,9 +166,10 @@ bool RawMesh::createTexCoordNeighbors(unsigned int set) {
 }
 bool RawMesh::createChartIdxArray(unsigned int set) {
   if (hasChartIdxArray(set)) return true;
-  // A copy can have the array of a set without texture coordinates.
-  bool const exists = set < m_texCoordSets.size() && findStandardArray(TEXCOORD_CHART_INDICES, set);
+  // A copy has the array of a set without texture coordinates, but doesn't know it.
+  bool const exists = set < MAX_SETS && findStandardArray(TEXCOORD_CHART_INDICES, set);
   if (!exists && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
+  if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);
   m_texCoordSets[set].chartIndices = findArray<unsigned int>(ID_TEXCOORD_CHART_INDICES[set]);
   return true;
 }
@@ -193,6 +194,7 @@ bool RawMesh::deleteTriangles() {
   m_validNeighborInfo = false;
   m_texCoordNeighborInfoValidMask = 0;
   for (TexCoordSetInfo& set : m_texCoordSets) {
+    set.charts.clear();
     if (set.backRefs) set.backRefs->clearAllLocalArrays();
   }
   if (m_backRefs) {

@@ -138,10 +138,9 @@ bool RawMesh::acceptStoredArrays() {
     for (auto const& [chart, triangles] : set.charts) {
       if (!triangles.empty() && *triangles.rbegin() >= numTriangles) return false;
     }
-    unsigned int const bit = 1u << s;
-    if ((m_texCoordNeighborInfoValidMask & bit) && set.backRefs &&
+    if (validTexCoordNeighborInfo(s) && set.backRefs &&
         !isTrue(*set.indices, *set.backRefs, *set.edgeNeighbors)) {
-      m_texCoordNeighborInfoValidMask &= ~bit;
+      invalidateTexCoordNeighborInfo(s);
     }
   }
   if (m_validNeighborInfo && m_triangles && m_backRefs) {
@@ -170,8 +169,7 @@ bool RawMesh::acceptStoredIds(StandardArray const& row, unsigned int set, RawDat
   if (!wrong.isIn(array)) return true;
 
   // What is out of date is built anew before it is used, but edits can meet it.
-  bool const isUpToDate =
-      row.hasSets() ? m_texCoordNeighborInfoValidMask >> set & 1 : m_validNeighborInfo;
+  bool const isUpToDate = row.hasSets() ? validTexCoordNeighborInfo(set) : m_validNeighborInfo;
   if (!isTopology || isUpToDate) return false;
   if (row.hasLists()) {
     static_cast<RawMultiDataArray&>(array).clearAllLocalArrays();

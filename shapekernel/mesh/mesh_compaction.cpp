@@ -1,6 +1,7 @@
-// Rebuilds a mesh without free slots. Unlike the compaction of the container, which fills holes
-// from behind, this keeps all elements in their order.
+// Takes the free slots out of a mesh, either as the container does, by filling holes from behind,
+// or with all elements in their order.
 
+#include "shapekernel/arrays/slot_moves.h"
 #include "shapekernel/mesh/corner_attribute.h"
 
 namespace pxg::geometry {
@@ -25,6 +26,22 @@ Vec3<unsigned int> renumbered(Vec3<unsigned int> const& ids,
 }
 
 }  // namespace
+
+void RawMesh::compact() const {
+  if (m_triangles && !m_triangles->isCompact()) {
+    Renumbering const newIds(compactingMoves(*m_triangles));
+    for (TexCoordSetInfo const& set : m_texCoordSets) {
+      for (auto& [chart, triangles] : set.charts) {
+        std::set<unsigned int> moved;
+        for (unsigned int const t : triangles) {
+          if (m_triangles->valid(t)) moved.insert(newIds(t));
+        }
+        triangles = std::move(moved);
+      }
+    }
+  }
+  ArrayContainer::compact();
+}
 
 void RawMesh::rebuildCompact() {
   RawMesh compact(CREATE_POINTS | CREATE_TRIANGLES);

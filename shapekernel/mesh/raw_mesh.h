@@ -568,6 +568,10 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Gives the corners where these edges start to a copy of their point, which it returns.
   unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
 
+  // mesh_compaction.cpp
+  /// Fills all holes, as the container does; charts follow their triangles.
+  void compact() const;
+
   // mesh_combination.cpp
   void combine(RawMesh const& other) override;
 
@@ -663,7 +667,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
     Triples* indices = nullptr;
     mutable BoundingBox<Vec2<float>> bbox;
     Words* chartIndices = nullptr;
-    std::map<unsigned int, std::set<unsigned int>> charts;  // the triangles of each
+    mutable std::map<unsigned int, std::set<unsigned int>> charts;  // the triangles of each
     EdgeLists* backRefs = nullptr;
     Words* states = nullptr;
     Triples* edgeNeighbors = nullptr;

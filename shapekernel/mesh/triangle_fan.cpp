@@ -183,8 +183,10 @@ bool dihedralAngle(float& angle, RawMesh const& mesh, unsigned int edge1, unsign
     return p != q && (mesh.point(p) - mesh.point(q)).squaredLength() > maxDist * maxDist;
   };
   unsigned int const start = mesh.edgeStart(edge1);
-  if (areApart(start, mesh.edgeEnd(edge2)) || areApart(mesh.edgeEnd(edge1), mesh.edgeStart(edge2)))
+  if (areApart(start, mesh.edgeEnd(edge2)) ||
+      areApart(mesh.edgeEnd(edge1), mesh.edgeStart(edge2))) {
     return false;
+  }
 
   angle = static_cast<float>(math::angleBetween(normal1, normal2, true));
   if (signedAngle) {

@@ -106,8 +106,9 @@ class ChartAligner {
   ChartAligner(RawMesh& mesh, unsigned int set, bool isGlobal)
       : m_mesh(mesh), m_set(set), m_isGlobal(isGlobal) {
     if (!mesh.hasChartIdxArray(set)) mesh.buildTexCoordChartInfo(set);
-    if (mesh.hasTexCoords(set))
+    if (mesh.hasTexCoords(set)) {
       m_texCoords = mesh.findArray<Vec2<float>>(RawMesh::ID_TEXCOORDS[set]);
+    }
   }
 
   // These choose what to align; false when the set has no charts.

@@ -13,9 +13,17 @@
 
 namespace pxg::geometry {
 
-/// The degrees of surfaces that matter most are known to the compiler.
+/// The degrees of nearly all surfaces are known to the compiler.
 template <int N>
 using Degree = std::integral_constant<int, N>;
+
+template <typename Function>
+inline auto withKnownDegree(int degree, Function function) {
+  if (degree == 1) return function(Degree<1>());
+  if (degree == 2) return function(Degree<2>());
+  if (degree == 3) return function(Degree<3>());
+  return function(degree);
+}
 
 /// A row of degree + 1 values, then one for each derivative. Ordinary degrees need no allocation.
 template <typename T, int Order, int N>
@@ -97,17 +105,19 @@ template <int Order>
 inline Derivatives<Order> divideByWeight(DerivativeSums<Order> const& sums, bool isRational) {
   DerivativeSums<Order> d = sums;
   if (isRational) {
-    auto const w = [&](int i) { return sums[i].weight(); };
-    double const share = 1 / w(0);
-    d[0] = d[0] / w(0);
+    double const share = 1 / sums[0].weight();
+    for (std::size_t i = 1; i < d.size(); ++i) d[i] = share * d[i];
+    std::array<double, std::tuple_size_v<DerivativeSums<Order>>> w;
+    for (std::size_t i = 1; i < d.size(); ++i) w[i] = d[i].weight();
+    d[0] = d[0] / sums[0].weight();
     if constexpr (Order >= 1) {
-      d[1] = share * (d[1] - w(1) * d[0]);
-      d[2] = share * (d[2] - w(2) * d[0]);
+      d[1] = d[1] - w[1] * d[0];
+      d[2] = d[2] - w[2] * d[0];
     }
     if constexpr (Order >= 2) {
-      d[3] = share * (d[3] - w(1) * d[2] - w(2) * d[1] - w(3) * d[0]);
-      d[4] = share * (d[4] - (2 * w(1)) * d[1] - w(4) * d[0]);
-      d[5] = share * (d[5] - (2 * w(2)) * d[2] - w(5) * d[0]);
+      d[3] = d[3] - w[1] * d[2] - w[2] * d[1] - w[3] * d[0];
+      d[4] = d[4] - (2 * w[1]) * d[1] - w[4] * d[0];
+      d[5] = d[5] - (2 * w[2]) * d[2] - w[5] * d[0];
     }
   }
   Derivatives<Order> values;

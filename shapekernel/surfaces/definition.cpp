@@ -190,7 +190,8 @@ unsigned int NURBSSurface::sizeInMemory(bool withCaches) const {
     size += bytesOf(m_unrolledKnots[axis]) + bytesOf(m_known.estimates.intervals[axis]);
   }
   if (withCaches) {
-    size += bytesOf(m_patches.points) + bytesOf(m_known.estimates.patches) + bytesOf(m_isolines);
+    size += bytesOf(m_patches.points) + bytesOf(m_known.estimates.patches) + bytesOf(m_isolines) +
+            m_known.startSamples.sizeInMemory();
     for (Isoline const& isoline : m_isolines) size += bytesOf(isoline.points);
   }
   return unsigned(std::min<std::size_t>(size, std::numeric_limits<unsigned int>::max()));
@@ -205,6 +206,7 @@ void NURBSSurface::compactMemory() {
     m_known.g1Discontinuities[axis].clearCapacity();
   }
   m_known.estimates.patches.clearCapacity();
+  m_known.startSamples = {};
 }
 
 void NURBSSurface::endEdit() {

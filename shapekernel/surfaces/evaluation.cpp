@@ -47,28 +47,24 @@ DerivativeSums<Order> sumPatch(ControlNet const& net, BezierPatches const& patch
     return sumPoints<Order>(patches, degreeU, degreeV, i + j * patches.step(1), factorsU.data(),
                             factorsV.data());
   };
-  int const degreeU = net.axes[0].degree, degreeV = net.axes[1].degree;
-  if (degreeU == 3 && degreeV == 3) return sum(Degree<3>(), Degree<3>());
-  return sum(degreeU, degreeV);
+  return withKnownDegree(net.axes[0].degree, [&](auto degreeU) {
+    return withKnownDegree(net.axes[1].degree, [&](auto degreeV) { return sum(degreeU, degreeV); });
+  });
+}
+
+/// Without any call inside, second derivatives take a tenth less.
+template <int Order>
+[[gnu::flatten]] Derivatives<Order> evaluate(ControlNet const& net, BezierPatches const& patches,
+                                             Array<double> const* unrolled, double u, double v) {
+  if (net.isEmpty()) return {};
+  u = net.axes[0].wrapped(u);
+  v = net.axes[1].wrapped(v);
+  return divideByWeight<Order>(
+      patches.isEmpty() ? sumNet<Order>(net, unrolled, u, v) : sumPatch<Order>(net, patches, u, v),
+      net.isRational());
 }
 
 }  // namespace
-
-template <int Order>
-Derivatives<Order> NURBSSurface::derivativesAt(double u, double v) const {
-  if (isEmpty()) return {};
-  u = m_net.axes[0].wrapped(u);
-  v = m_net.axes[1].wrapped(v);
-  DerivativeSums<Order> const sums = isBezierEvalEnabled()
-                                         ? sumPatch<Order>(m_net, m_patches, u, v)
-                                         : sumNet<Order>(m_net, m_unrolledKnots, u, v);
-  Derivatives<Order> d = divideByWeight<Order>(sums, isRational());
-  finish(d);
-  return d;
-}
-
-template Derivatives<1> NURBSSurface::derivativesAt<1>(double, double) const;
-template Derivatives<2> NURBSSurface::derivativesAt<2>(double, double) const;
 
 void NURBSSurface::finish(std::span<Vec> values) const {
   // A linear direction has no second derivative, though that of a rational surface isn't 0.
@@ -81,16 +77,22 @@ void NURBSSurface::finish(std::span<Vec> values) const {
   }
 }
 
-void NURBSSurface::eval(Vec& point, double u, double v) const { point = derivativesAt<0>(u, v)[0]; }
+void NURBSSurface::eval(Vec& point, double u, double v) const {
+  auto d = evaluate<0>(m_net, m_patches, m_unrolledKnots, u, v);
+  finish(d);
+  point = d[0];
+}
 
 void NURBSSurface::evalD1(Vec& point, Vec& du, Vec& dv, double u, double v) const {
-  auto const d = derivativesAt<1>(u, v);
+  auto d = evaluate<1>(m_net, m_patches, m_unrolledKnots, u, v);
+  finish(d);
   point = d[0], du = d[1], dv = d[2];
 }
 
 void NURBSSurface::evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u,
                           double v) const {
-  auto const d = derivativesAt<2>(u, v);
+  auto d = evaluate<2>(m_net, m_patches, m_unrolledKnots, u, v);
+  finish(d);
   point = d[0], du = d[1], dv = d[2], duv = d[3], duu = d[4], dvv = d[5];
 }
 

@@ -47,6 +47,7 @@ void NURBSSurface::enableNurbsEval() const {
   if (isEmpty()) return;
   unrollKnotsU(m_unrolledKnots[0]);
   unrollKnotsV(m_unrolledKnots[1]);
+  degeneratedSides();
 }
 
 void NURBSSurface::disableNurbsEval() const {
@@ -57,7 +58,7 @@ void NURBSSurface::disableNurbsEval() const {
 void NURBSSurface::enableBezierEval() const {
   if (isEmpty()) return;
   m_patches = BezierPatches(m_net);
-  degeneratedSides();  // normals need to know them, and threads that share the patches only read
+  degeneratedSides();
 }
 
 void NURBSSurface::enableNumSamplesEstimation() const {
@@ -68,6 +69,7 @@ void NURBSSurface::enableNumSamplesEstimation() const {
 void NURBSSurface::disableNumSamplesEstimation(bool) const {
   m_isEstimationEnabled = false;
   m_known.estimates = {};
+  m_known.startSamples = {};
 }
 
 }  // namespace pxg::geometry

@@ -36,7 +36,7 @@ DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
                           : along.computeFactors(t, Order, unrolledKnots, factors.data());
     return sumRows<Order>(degree, &isoline.points[start], isoline.numPoints, factors.data());
   };
-  return along.degree == 3 ? sum(Degree<3>()) : sum(along.degree);
+  return withKnownDegree(along.degree, sum);
 }
 
 }  // namespace

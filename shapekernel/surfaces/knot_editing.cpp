@@ -94,6 +94,7 @@ void NURBSSurface::raiseDegree(int axis, int by) {
   CompoundEdit const edit(*this);
   geometry::makeBezierSpline(m_net, 1 - axis, m_nurbsEpsilon);
   geometry::increaseDegree(m_net, axis, by, m_nurbsEpsilon);
+  geometry::minimizeKnots(m_net, axis, m_nurbsEpsilon);
 }
 
 void NURBSSurface::reparametrize(double startU, double endU, double startV, double endV) {

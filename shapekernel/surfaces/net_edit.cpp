@@ -1,8 +1,9 @@
 #include "shapekernel/surfaces/net_edit.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 #include <limits>
-#include <numeric>
 
 #include "shapekernel/foundation/bounding_box.h"
 
@@ -50,6 +51,12 @@ double toleranceOfWeightedPoints(ControlNet const& net, double tolerance) {
   return tolerance * minWeight / (1 + (box.max - box.min).length() / 2);
 }
 
+/// Allocates the points for which the axes ask.
+void makeRoom(ControlNet& net, bool isRational) {
+  net.points.resize(net.step(1) * net.axes[1].numPoints);
+  if (isRational) net.weights.resize(net.points.size());
+}
+
 /// Copies some of the points along an axis to another net, which is as wide across.
 void copyPoints(ControlNet const& from, int first, int count, ControlNet& to, int place, int axis) {
   for (int row = 0; row < from.axes[1 - axis].numPoints; ++row) {
@@ -60,6 +67,17 @@ void copyPoints(ControlNet const& from, int first, int count, ControlNet& to, in
       if (to.isRational()) to.weights[j] = from.weight(i);
     }
   }
+}
+
+/// Gives the knots of a range the degree as multiplicity or more.
+void raiseToDegree(ControlNet& net, int axis, int first, int last) {
+  Axis const& along = net.axes[axis];
+  Array<KnotCopies> missing;
+  for (int k = first; k <= last; ++k) {
+    int const copies = along.degree - along.multiplicities[k];
+    if (copies > 0) missing.push_back({k, copies});
+  }
+  if (!missing.empty()) insertKnots(net, axis, missing);
 }
 
 }  // namespace
@@ -111,12 +129,7 @@ void makeBezierSpline(ControlNet& net, int axis, double tolerance) {
   Axis const& along = net.axes[axis];
   Array<KnotCopies> const surplus = surplusCopies(along);
   if (!surplus.empty()) removeKnots(net, axis, surplus, tolerance);
-  Array<KnotCopies> missing;
-  for (int k = 1; k < along.numIntervals(); ++k) {
-    int const copies = along.degree - along.multiplicities[k];
-    if (copies > 0) missing.push_back({k, copies});
-  }
-  if (!missing.empty()) insertKnots(net, axis, missing);
+  raiseToDegree(net, axis, 1, along.numIntervals() - 1);
 }
 
 // Every segment is raised on its own. Neighbours write the same point where they meet.
@@ -128,9 +141,7 @@ void increaseDegree(ControlNet& net, int axis, int by, double tolerance) {
   along.degree += by;
   along.numPoints += by * along.numIntervals();
   for (int& multiplicity : along.multiplicities) multiplicity += by;
-  std::size_t const count = raised.step(1) * raised.axes[1].numPoints;
-  raised.points.resize(count);
-  if (net.isRational()) raised.weights.resize(count);
+  makeRoom(raised, net.isRational());
 
   int const degree = net.axes[axis].degree;
   Array<int> const from = net.axes[axis].firstPoints(), to = along.firstPoints();
@@ -142,7 +153,6 @@ void increaseDegree(ControlNet& net, int axis, int by, double tolerance) {
     elevateSegments(degree, by, 1, segment);
   }
   net = std::move(raised);
-  minimizeKnots(net, axis, tolerance);
 }
 
 void keepKnotRange(ControlNet& net, int axis, int first, int last) {
@@ -163,14 +173,26 @@ void keepKnotRange(ControlNet& net, int axis, int first, int last) {
 void clampEnds(ControlNet& net, int axis) {
   Axis const& along = net.axes[axis];
   int const first = along.vector().firstValid(), last = along.vector().lastValid();
-  KnotCopies missing[2];
-  int count = 0;
-  for (int knot : {first, last}) {
-    int const copies = along.degree - along.multiplicities[knot];
-    if (copies > 0) missing[count++] = {knot, copies};
-  }
-  if (count > 0) insertKnots(net, axis, {missing, std::size_t(count)});
+  raiseToDegree(net, axis, first, first);
+  raiseToDegree(net, axis, last, last);
   keepKnotRange(net, axis, first, last);
+}
+
+void dropEndInterval(ControlNet& net, int axis, bool isFirst) {
+  Axis& along = net.axes[axis];
+  int const last = along.numIntervals(), inner = isFirst ? 1 : last - 1;
+  double const end = isFirst ? along.knots.front() : along.knots.back();
+  raiseToDegree(net, axis, inner, inner);
+  int const position = along.vector().unrolledPosition(inner);
+  if (isFirst) {
+    copyPoints(net, 0, 1, net, position - along.degree, axis);
+    keepKnotRange(net, axis, inner, last);
+    along.knots.front() = end;
+  } else {
+    copyPoints(net, along.numPoints - 1, 1, net, position - along.multiplicities[inner], axis);
+    keepKnotRange(net, axis, 0, inner);
+    along.knots.back() = end;
+  }
 }
 
 void reverse(ControlNet& net, int axis) {
@@ -186,6 +208,74 @@ void reverse(ControlNet& net, int axis) {
       if (net.isRational()) std::swap(net.weights[i], net.weights[j]);
     }
   }
+}
+
+bool shareKnots(ControlNet& first, ControlNet& second, int axis, double tolerance) {
+  Axis &a = first.axes[axis], &b = second.axes[axis];
+  double const start = b.knots.front(), scale = a.range() / b.range();
+  for (double& knot : b.knots) knot = a.knots.front() + (knot - start) * scale;
+  b.knots.front() = a.knots.front();
+  b.knots.back() = a.knots.back();
+  int k;
+  for (double& knot : b.knots) {
+    if (!findOrAddKnot(knot, tolerance, a.knots, a.multiplicities, k)) return false;
+    knot = a.knots[k];
+  }
+  if (std::adjacent_find(b.knots.begin(), b.knots.end(), std::greater_equal<double>()) !=
+      b.knots.end()) {
+    return false;
+  }
+  for (double knot : a.knots) findOrAddKnot(knot, 0, b.knots, b.multiplicities, k);
+
+  Array<KnotCopies> missingInFirst, missingInSecond;
+  for (k = 0; k < int(a.knots.size()); ++k) {
+    int const more = b.multiplicities[k] - a.multiplicities[k];
+    if (more > 0) missingInFirst.push_back({k, more});
+    if (more < 0) missingInSecond.push_back({k, -more});
+  }
+  insertKnots(first, axis, missingInFirst);
+  insertKnots(second, axis, missingInSecond);
+  return true;
+}
+
+bool doMeet(ControlNet const& first, ControlNet const& second, int axis, double distance,
+            double weightTolerance) {
+  std::size_t const last = (first.axes[axis].numPoints - 1) * first.step(axis);
+  double const scale = first.weight(last) / second.weight(0);
+  for (int row = 0; row < first.axes[1 - axis].numPoints; ++row) {
+    std::size_t const i = last + row * first.step(1 - axis), j = row * second.step(1 - axis);
+    double const weight = first.weight(i);
+    if (!((first.point(i) - second.point(j)).squaredLength() <= distance * distance) ||
+        !(std::abs(scale * second.weight(j) - weight) <= weightTolerance * std::abs(weight))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+void append(ControlNet& net, ControlNet next, int axis) {
+  std::size_t const last = (net.axes[axis].numPoints - 1) * net.step(axis);
+  // All weights of a surface may be multiplied by one number: so both agree where they meet.
+  double const scale = net.weight(last) / next.weight(0);
+  if (next.isRational() && std::isfinite(scale) && scale != 0) {
+    for (math::Vec3<double>& point : next.points) point *= scale;
+    for (double& weight : next.weights) weight *= scale;
+  }
+
+  ControlNet joined;
+  for (int i : {0, 1}) joined.axes[i] = net.axes[i];
+  Axis& along = joined.axes[axis];
+  Axis const& more = next.axes[axis];
+  int const joint = along.numPoints;
+  along.numPoints += more.numPoints - 1;
+  along.knots.insert(along.knots.end(), more.knots.begin() + 1, more.knots.end());
+  along.multiplicities.back() = along.degree;
+  along.multiplicities.insert(along.multiplicities.end(), more.multiplicities.begin() + 1,
+                              more.multiplicities.end());
+  makeRoom(joined, net.isRational() || next.isRational());
+  copyPoints(net, 0, joint, joined, 0, axis);
+  copyPoints(next, 1, more.numPoints - 1, joined, joint, axis);
+  net = std::move(joined);
 }
 
 }  // namespace pxg::geometry

@@ -31,7 +31,7 @@ bool hasBezierKnots(Axis const& axis);
 /// Gives every inner knot the degree as multiplicity. More copies stay where pieces are apart.
 void makeBezierSpline(ControlNet& net, int axis, double tolerance);
 
-/// Raises the degree and removes the knots that are not needed then.
+/// Raises the degree of the net's Bezier spline.
 void increaseDegree(ControlNet& net, int axis, int by, double tolerance);
 
 /// Cuts everything before one knot and after another away and clamps both ends. Both knots have the
@@ -41,7 +41,24 @@ void keepKnotRange(ControlNet& net, int axis, int first, int last);
 /// Cuts the net to its valid domain and gives both ends full multiplicity.
 void clampEnds(ControlNet& net, int axis);
 
+/// Removes the first or the last knot interval. Its neighbour takes over its range and its outer
+/// points.
+void dropEndInterval(ControlNet& net, int axis, bool isFirst);
+
 /// Reverses the direction: knots [a, b] become [-b, -a].
 void reverse(ControlNet& net, int axis);
+
+/// Gives two nets of the same degree all knots of both, once those of the second are mapped to the
+/// range of the first. False when knots are too close to each other for that.
+bool shareKnots(ControlNet& first, ControlNet& second, int axis, double tolerance);
+
+/// Whether the last points of one net along an axis are the first ones of another: the points
+/// within a distance, the weights but for a common factor.
+bool doMeet(ControlNet const& first, ControlNet const& second, int axis, double distance,
+            double weightTolerance);
+
+/// Goes on with a net of the same degrees and the same knots across. Where they meet, the points
+/// and the knot of the first one hold.
+void append(ControlNet& net, ControlNet next, int axis);
 
 }  // namespace pxg::geometry

@@ -21,8 +21,11 @@
 #include "shapekernel/surfaces/bezier_patches.h"
 #include "shapekernel/surfaces/control_net.h"
 #include "shapekernel/surfaces/sample_estimates.h"
+#include "shapekernel/surfaces/start_samples.h"
 
 namespace pxg::geometry {
+
+struct SearchRange;
 
 class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                         public BezierNames<NURBSSurface> {
@@ -514,18 +517,30 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                      double pointTolerance, double sampleTolerance, bool startGiven) const;
   // On the isoline of the current slot. On a simple plane, the point may leave the isoline.
   void findParameterFixedU(double& v, Vec& point, Vec const& target, double pointTolerance,
-                           double sampleTolerance, bool startGiven) const;
+                           double sampleTolerance, bool startGiven) const {
+    findOnIsoline(1, v, point, target, pointTolerance, sampleTolerance, startGiven);
+  }
   void findParameterFixedV(double& u, Vec& point, Vec const& target, double pointTolerance,
-                           double sampleTolerance, bool startGiven) const;
+                           double sampleTolerance, bool startGiven) const {
+    findOnIsoline(0, u, point, target, pointTolerance, sampleTolerance, startGiven);
+  }
   // The best samples alone.
   void findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin, double uMax,
-                            double vMin, double vMax) const;
+                            double vMin, double vMax) const {
+    findStart(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, false);
+  }
   void findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance, double uMin,
-                                  double uMax, double vMin, double vMax) const;
+                                  double uMax, double vMin, double vMax) const {
+    findStart(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, true);
+  }
   double findInitialParameter(Vec const& target, DomainCurve const& curve, double tolerance,
                               int firstKnot, int lastKnot) const;
-  double findInitialParameterFixedU(Vec const& target, double tolerance) const;
-  double findInitialParameterFixedV(Vec const& target, double tolerance) const;
+  double findInitialParameterFixedU(Vec const& target, double tolerance) const {
+    return findStartOnIsoline(1, target, tolerance);
+  }
+  double findInitialParameterFixedV(Vec const& target, double tolerance) const {
+    return findStartOnIsoline(0, target, tolerance);
+  }
 
   // The length of a domain curve's image, over a range of its parameters or all of them. The longer
   // forms return the samples: parameters, points, and normals or the longest chord.
@@ -598,16 +613,17 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void reparametrizeV(double start, double end) { reparametrize(1, start, end); }
 
   // Cuts. What remains keeps its parameters; a surface of which nothing remains is cleared.
-  void trimU(double u, TrimSide side);
-  void trimV(double v, TrimSide side);
+  void trimU(double u, TrimSide side) { trim(0, u, side == UMin || side == VMin); }
+  void trimV(double v, TrimSide side) { trim(1, v, side == UMin || side == VMin); }
   void trimSide(double t, TrimSide side);
-  // On a periodic surface, a range may cross the seam.
+  // On a periodic surface that is whole and closed, a range may cross the seam. The result starts
+  // up to a period before the old domain then, and isn't periodic in that direction.
   void trimRange(double startU, double endU, double startV, double endV);
   void trimRange(Vec2<double> const& u, Vec2<double> const& v) { trimRange(u.x, u.y, v.x, v.y); }
-  void trimRangeU(double start, double end);
-  void trimRangeV(double start, double end);
-  void trimRangeU(Vec2<double> const& range) { trimRangeU(range.x, range.y); }
-  void trimRangeV(Vec2<double> const& range) { trimRangeV(range.x, range.y); }
+  void trimRangeU(double start, double end) { trimRange(0, start, end); }
+  void trimRangeV(double start, double end) { trimRange(1, start, end); }
+  void trimRangeU(Vec2<double> const& range) { trimRange(0, range.x, range.y); }
+  void trimRangeV(Vec2<double> const& range) { trimRange(1, range.x, range.y); }
   /// The quarters before u and v, after u, after v and after both.
   void split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4, double u,
              double v) const;
@@ -615,20 +631,29 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
              Uv const& uv) const {
     split(s1, s2, s3, s4, uv.x, uv.y);
   }
-  void splitU(NURBSSurface& first, NURBSSurface& second, double u) const;
-  void splitV(NURBSSurface& first, NURBSSurface& second, double v) const;
-  /// Removes tiny strips along a side, a TrimSide.
+  void splitU(NURBSSurface& first, NURBSSurface& second, double u) const {
+    split(0, first, second, u);
+  }
+  void splitV(NURBSSurface& first, NURBSSurface& second, double v) const {
+    split(1, first, second, v);
+  }
+  /// Removes tiny strips along a side, a TrimSide. The side itself stays where it is.
   void fixTrimming(int side);
 
   // Reverses directions: a domain [a, b] becomes [-b, -a].
   void swapDirection();
-  void swapDirectionU();
-  void swapDirectionV();
-  // Joins two surfaces whose domains and sides meet; empty when they don't.
+  void swapDirectionU() { swapDirection(0); }
+  void swapDirectionV() { swapDirection(1); }
+  // Joins two surfaces whose domains and sides meet; empty when they don't. The result has the
+  // parameters of the first one, but neither its transforms, its tolerances nor its periods.
   static NURBSSurface concatU(NURBSSurface const& first, NURBSSurface const& second,
-                              bool skipBoundaryTest);
+                              bool skipBoundaryTest) {
+    return concat(0, first, second, skipBoundaryTest);
+  }
   static NURBSSurface concatV(NURBSSurface const& first, NURBSSurface const& second,
-                              bool skipBoundaryTest);
+                              bool skipBoundaryTest) {
+    return concat(1, first, second, skipBoundaryTest);
+  }
 
   // Factories. Unusable arguments give the empty surface.
   /// The points origin + u directionU + v directionV.
@@ -684,6 +709,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     BoundingBox<Uv> boundingBox2D;
     BoundingBox<Vec> boundingBox3D;
     SampleEstimates estimates;
+    StartSamples startSamples;
   };
 
   void setNet(ControlNet&& net, unsigned int flags);
@@ -701,9 +727,21 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   NURBSSurface& makeBezierSpline(int axis);
   void raiseDegree(int axis, int by);
   void reparametrize(int axis, double start, double end);
+  void trim(int axis, double t, bool atStart);
+  void trimRange(int axis, double start, double end);
+  void split(int axis, NURBSSurface& first, NURBSSurface& second, double t) const;
+  void swapDirection(int axis);
+  static NURBSSurface concat(int axis, NURBSSurface const& first, NURBSSurface const& second,
+                             bool skipBoundaryTest);
 
   template <int Order>
-  Derivatives<Order> derivativesAt(double u, double v) const;
+  Derivatives<Order> derivativesAt(double u, double v) const {
+    Derivatives<Order> d;
+    if constexpr (Order == 0) eval(d[0], u, v);
+    if constexpr (Order == 1) evalD1(d[0], d[1], d[2], u, v);
+    if constexpr (Order == 2) evalD2(d[0], d[1], d[2], d[3], d[4], d[5], u, v);
+    return d;
+  }
   /// The same on the current isoline.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
@@ -735,10 +773,20 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                        double tolerance, bool clearFirst) const;
   /// The first and the last knot interval that a box touches.
   Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
-  bool isPatchWithin(BoundingBox<Vec> const& box, int intervalU, int intervalV) const;
+  /// Holds a patch, as its Bezier points tell. Where a weight isn't positive they tell nothing.
+  BoundingBox<Vec> patchBox(int intervalU, int intervalV) const;
   void insertSurfaceParams(int axis, Array<double>& parameters, Array<Uv>* uvs,
                            Array<double> const& isoValues, DomainCurve const& curve,
                            double tolerance) const;
+
+  /// A range of parameters clipped to the domain.
+  SearchRange searchRange(int axis, double first, double last) const;
+  void findStart(Uv& uv, Vec const& target, double tolerance, BoundingBox<Uv> const& within,
+                 bool isNear) const;
+  bool findOnPlane(Uv& uv, Vec& point, Vec const& target, BoundingBox<Uv> const& within) const;
+  void findOnIsoline(int axis, double& t, Vec& point, Vec const& target, double pointTolerance,
+                     double sampleTolerance, bool startGiven) const;
+  double findStartOnIsoline(int axis, Vec const& target, double tolerance) const;
 
   ControlNet m_net;
   bool m_periodic[2] = {};

@@ -146,6 +146,15 @@ void NURBSSurface::curveParametrization(Array<double>& parameters, DomainCurve c
 }
 
 double NURBSSurface::toleranceForGrid(double tolerance) const {
+  // Below this, the numbers of samples are at their limits and don't follow the tolerance.
+  for (Array<double> const& bends : estimates().intervals) {
+    double const mostSamples = MOST_SAMPLES / double(bends.size());
+    for (double bend : bends) {
+      if (bend / (mostSamples * mostSamples) > tolerance) {
+        tolerance = bend / (mostSamples * mostSamples);
+      }
+    }
+  }
   auto const countPoints = [&] {
     return double(numSamples(0, tolerance)) * double(numSamples(1, tolerance));
   };
@@ -229,18 +238,20 @@ BoundingBox<NURBSSurface::Vec> const& NURBSSurface::boundingBox3D(double toleran
   return m_known.boundingBox3D;
 }
 
-/// Whether all of a patch lies in the box, as its control points tell.
-bool NURBSSurface::isPatchWithin(BoundingBox<Vec> const& box, int intervalU, int intervalV) const {
+BoundingBox<NURBSSurface::Vec> NURBSSurface::patchBox(int intervalU, int intervalV) const {
+  BoundingBox<Vec> box;
+  BoundingBox<Vec> const everything{box.max, box.min};
   int const lengthU = degreeU() + 1, lengthV = degreeV() + 1;
   for (int j = intervalV * lengthV; j < (intervalV + 1) * lengthV; ++j) {
     for (int i = intervalU * lengthU; i < (intervalU + 1) * lengthU; ++i) {
       WeightedPoint const& p = m_patches.weightedPoint(i + j * m_patches.rowLength);
       Vec point = p.euclidean();
       finish({&point, 1});
-      if (!(p.weight() > 0) || !box.contains(point)) return false;
+      if (!(p.weight() > 0)) return everything;
+      box.extend(point);
     }
   }
-  return true;
+  return box;
 }
 
 // Rows along the v knots come first. Then the box is large enough for most patches to have nothing
@@ -273,7 +284,8 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
     std::size_t column = 0;
     for (int i = 0; i < numKnotIntervalsU(); ++i) {
       std::size_t const count = numSamplesForIntervalU(i, tolerance);
-      if (!isPatchWithin(box, i, j)) open.emplace_back(column, count);
+      BoundingBox<Vec> const patch = patchBox(i, j);
+      if (!box.contains(patch.min) || !box.contains(patch.max)) open.emplace_back(column, count);
       column += count;
     }
     for (++row; row < nextRow && !open.empty(); ++row) {

@@ -145,6 +145,12 @@ TEST(MeshArrays, SetsStayInTheListUpToTheLastInUse) {
   EXPECT_FALSE(mesh.deleteTexCoords(2));
   EXPECT_FALSE(mesh.deleteTexCoords(NOTHING));  // set 1 has none
   EXPECT_EQ(mesh.numTexCoordSets(), 2u);
+  RawMesh copy = mesh;
+  EXPECT_FALSE(copy.hasChartIdxArray(1));
+  copy.deleteTexCoords(0);
+  EXPECT_EQ(copy.numTexCoordSets(), 0u);
+  EXPECT_TRUE(copy.createChartIdxArray(1));
+  EXPECT_EQ(copy.getChartIdx(0, 1), 0u);
   EXPECT_TRUE(mesh.deleteChartIdxArray(1));
   EXPECT_EQ(mesh.numTexCoordSets(), 0u);
 }

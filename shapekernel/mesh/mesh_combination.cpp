@@ -1,0 +1,103 @@
+// Appends another mesh.
+//
+// First both meshes get the same attributes, in this one with index triples if either has some.
+// From then on an id of the other mesh only moves on by the number of elements that were here.
+
+#include <type_traits>
+
+#include "shapekernel/mesh/corner_attribute.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// The ids that the first point and the first triangle of the other mesh have got.
+struct Bases {
+  unsigned int point, triangle;
+};
+
+/// Ids below the end move on by the base; others name nothing.
+Vec3<unsigned int> shifted(Vec3<unsigned int> const& ids, unsigned int base, unsigned int end) {
+  auto const shift = [&](unsigned int id) { return id < end ? base + id : NO_ID; };
+  return {shift(ids.x), shift(ids.y), shift(ids.z)};
+}
+
+/// Without an attribute to take values from, each point of the other mesh shows zeros.
+template <typename T>
+void append(CornerAttribute<T>& to, CornerAttribute<T> const* from, RawMesh const& other,
+            Bases const& bases) {
+  if (!to.isIndexed()) {
+    if (!from) return;
+    from->values().forEachUsed(
+        [&](unsigned int p) { to.values()[bases.point + p] = from->values()[p]; });
+    return;
+  }
+  unsigned int const base = to.values().numSlots();
+  unsigned int const count = from ? from->values().numSlots() : other.numPoints();
+  for (unsigned int id = 0; id < count; ++id) to.values().add(from ? from->values()[id] : T());
+  RawMesh::Triples const* const indices = from ? &from->indices() : other.triangles();
+  if (!indices) return;
+  indices->forEachUsed([&](unsigned int t) {
+    to.indices()[bases.triangle + t] = shifted((*indices)[t], base, count);
+  });
+}
+
+}  // namespace
+
+void RawMesh::combine(RawMesh const& other) {
+  RawMesh copy;
+  RawMesh const* source = &other;
+  auto const changeableSource = [&]() -> RawMesh& {
+    if (source != &copy) copy = other;
+    source = &copy;
+    return copy;
+  };
+  if (&other == this || !other.isCompact()) changeableSource().compact();
+  compact();
+
+  auto const hasAttributes = [](RawMesh const& mesh) {
+    return mesh.hasNormals() || mesh.numTexCoordSets() != 0 || mesh.numColorSets() != 0;
+  };
+  if (!source->hasTriangles() && hasAttributes(*source)) changeableSource().createTriangles();
+  if (source->hasPoints()) createPoints();
+  if (source->hasTriangles() || hasAttributes(*this)) createTriangles();
+
+  if (hasNormals() != source->hasNormals()) {
+    (hasNormals() ? changeableSource() : *this).generateNormals(89.9f, true);
+  }
+  source->forEachAttribute([&](auto const& attribute) {
+    unsigned int const set = attribute.set();
+    if (attribute.kind() == MeshArray::NORMALS) {
+      attribute.isIndexed() ? createNormalIndices() : createNormals();
+    } else if (attribute.kind() == MeshArray::TEXCOORDS) {
+      attribute.isIndexed() ? createTexCoordIndices(set) : createTexCoords(set);
+    } else if (attribute.kind() == MeshArray::COLORS) {
+      attribute.isIndexed() ? createColorIndices(set) : createColors(set);
+    }
+  });
+
+  Bases const bases{m_points ? m_points->numSlots() : 0, m_triangles ? m_triangles->numSlots() : 0};
+  if (DataArray<Vec3<float>> const* const points = source->m_points) {
+    points->forEachUsed([&](unsigned int p) { addPoint((*points)[p]); });
+  }
+  if (Triples const* const triangles = source->m_triangles) {
+    triangles->forEachUsed([&](unsigned int t) {
+      addTriangle(shifted((*triangles)[t], bases.point, source->numPoints()));
+    });
+  }
+  forEachAttribute([&]<typename T>(CornerAttribute<T>& to) {
+    if (to.kind() == MeshArray::TANGENTS) return;
+    bool isFound = false;
+    source->forEachAttribute([&]<typename U>(CornerAttribute<U> const& from) {
+      if constexpr (std::is_same_v<T, U>) {
+        if (from.kind() != to.kind() || from.set() != to.set()) return;
+        append(to, &from, *source, bases);
+        isFound = true;
+      }
+    });
+    if (!isFound) append<T>(to, nullptr, *source, bases);
+  });
+  m_texCoordNeighborInfoValidMask = 0;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,235 @@
+// The way down to a closest point, from parameters near it: Newton steps on the squared distance.
+//
+// A parameter at the end of its range is held there while the distance grows inwards. Where the
+// second derivatives don't tell of a minimum, each parameter goes its own way, and a step that
+// leads up is shortened. Where smooth pieces meet, one is left for the other only if the way goes
+// on down there: so the search finds into a crease and along it.
+
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "shapekernel/curves/knot_vector.h"
+#include "shapekernel/curves/parametric_base.h"
+#include "shapekernel/surfaces/basis.h"
+
+namespace pxg::geometry {
+
+/// Where one parameter may lie.
+struct SearchRange {
+  double first;
+  double last;
+  KnotVector knots;  ///< smooth pieces end where the multiplicity reaches the degree
+  bool isWhole;      ///< the range is the domain: a closed shape goes on at the other end
+};
+
+/// Evaluate takes u and v and returns the Derivatives<2> there.
+template <typename Evaluate>
+class Descent {
+ public:
+  using Vec = math::Vec3<double>;
+
+  Descent(Vec const& target, SearchRange const& u, SearchRange const& v, Evaluate evaluate)
+      : m_target(target), m_ranges{u, v}, m_evaluate(evaluate) {}
+
+  /// Moves the parameters until the point, which is returned, lies within the distance of the
+  /// target, or the way there is at a right angle to the surface, within epsilon.
+  Vec run(math::Vec2<double>& uv, double distance, double epsilon) {
+    double const none[2] = {};
+    Place here = look(moved({{uv.x, uv.y}, {}}, none)), best = here;
+    while (here.distance > distance * distance && m_numLooks <= MOST_STEPS) {
+      bool isFree[2], isDone = true;
+      for (int axis : {0, 1}) isFree[axis] = !isHeld(here, axis);
+      for (int axis : {0, 1}) {
+        double const slope = here.slope(axis);
+        isDone &=
+            !isFree[axis] || slope * slope <= epsilon * epsilon * here.speed(axis) * here.distance;
+      }
+      if (isDone || !step(here, isFree[0], isFree[1])) break;
+      if (here.distance <= best.distance) best = here;
+    }
+    uv = {best.at[0], best.at[1]};
+    return best.d[0];
+  }
+
+ private:
+  static constexpr int MOST_STEPS = 17;
+
+  struct Position {
+    double at[2];
+    int side[2];  ///< where the smooth piece lies from its end: 1 above, -1 below; 0 inside
+  };
+  struct Place : Position {
+    Derivatives<2> d;
+    Vec offset;       ///< from the target
+    double distance;  ///< squared
+
+    Vec const& tangent(int axis) const { return d[1 + axis]; }
+    // Of half the squared distance.
+    double slope(int axis) const { return offset.dot(tangent(axis)); }
+    double bend(int axis) const { return speed(axis) + offset.dot(d[4 + axis]); }
+    double mixedBend() const { return tangent(0).dot(tangent(1)) + offset.dot(d[3]); }
+
+    double speed(int axis) const { return tangent(axis).squaredLength(); }
+    bool leadsOut(int axis) const { return this->side[axis] * slope(axis) > 0; }
+  };
+
+  Place look(Position const& position) {
+    ++m_numLooks;
+    double t[2];
+    for (int axis : {0, 1}) {
+      // Derivatives in a crease are those of the side on which the parameter lies, by a hair.
+      SearchRange const& range = m_ranges[axis];
+      t[axis] = position.at[axis];
+      if (range.first < t[axis] && t[axis] < range.last) {
+        t[axis] += position.side[axis] * hair(axis);
+      }
+    }
+    Place place{position, m_evaluate(t[0], t[1]), {}, {}};
+    place.offset = place.d[0] - m_target;
+    place.distance = place.offset.squaredLength();
+    return place;
+  }
+
+  /// Whether a parameter stays at the end of its piece. Changes over to the next piece if the way
+  /// down goes on there.
+  bool isHeld(Place& here, int axis) {
+    SearchRange const& range = m_ranges[axis];
+    if (!(range.first < range.last)) return true;
+    if (!here.leadsOut(axis)) return false;
+    Position next = here;
+    next.side[axis] = -here.side[axis];
+    bool const isAtFirst = here.at[axis] == range.first;
+    if (isAtFirst || here.at[axis] == range.last) {
+      if (!range.isWhole || m_wentRound[axis]) return true;
+      m_wentRound[axis] = true;
+      next.at[axis] = isAtFirst ? range.last : range.first;
+    }
+    Place const there = look(next);
+    bool const isConnected = std::sqrt(there.distance) <=
+                             std::sqrt(here.distance) + ParametricBase::m_doublePointEpsilon;
+    if (!isConnected || there.leadsOut(axis)) return true;
+    here = there;
+    return false;
+  }
+
+  /// False when no step leads further down.
+  bool step(Place& here, bool isFreeU, bool isFreeV) {
+    double move[2] = {};
+    double const u = here.slope(0), v = here.slope(1);
+    double const uu = here.bend(0), uv = here.mixedBend(), vv = here.bend(1);
+    double const determinant = uu * vv - uv * uv;
+    bool const isBoth = isFreeU && isFreeV;
+    bool const isMinimum = uu > 0 && vv > 0 && determinant > 1e-12 * uu * vv;
+    if (isBoth && isMinimum) {
+      move[0] = (uv * v - vv * u) / determinant;
+      move[1] = (uv * u - uu * v) / determinant;
+      // A parameter that would only leave its piece lets the other one go alone.
+      if (here.side[0] * move[0] < 0) return step(here, false, true);
+      if (here.side[1] * move[1] < 0) return step(here, true, false);
+    } else {
+      auto const alone = [&](int axis) {
+        double const bend = isBoth || !(here.bend(axis) > 0) ? here.speed(axis) : here.bend(axis);
+        return bend > 0 ? -here.slope(axis) / bend : 0;
+      };
+      if (isFreeU) move[0] = alone(0);
+      if (isFreeV) move[1] = alone(1);
+    }
+
+    for (bool isCut = false; m_numLooks <= MOST_STEPS; isCut = true) {
+      Position const next = moved(here, move);
+      constexpr double EPSILON = std::numeric_limits<double>::epsilon();
+      if (!(std::abs(next.at[0] - here.at[0]) > EPSILON) &&
+          !(std::abs(next.at[1] - here.at[1]) > EPSILON)) {
+        return false;
+      }
+      Place const there = look(next);
+      if (there.distance <= here.distance * (1 + 4 * EPSILON)) {
+        here = there;
+        return true;
+      }
+      if (isCut || !cutAtCrease(here, move)) {
+        double const share = isBoth ? 0.25 : shareUpToCrease(here, there, move);
+        move[0] *= share;
+        move[1] *= share;
+      }
+    }
+    return false;
+  }
+
+  /// How much of a step that leads up remains. If both its ends lead down towards each other, it is
+  /// the place where the distances would meet: a curve may cross a crease there.
+  static double shareUpToCrease(Place const& here, Place const& there, double const* move) {
+    double const atHere = here.slope(0) * move[0] + here.slope(1) * move[1];
+    double const atThere = there.slope(0) * move[0] + there.slope(1) * move[1];
+    if (!(atThere > 0)) return 0.25;
+    double const rise = (there.distance - here.distance) / 2;
+    return std::clamp((atThere - rise) / (atThere - atHere), 0.01, 0.99);
+  }
+
+  Position moved(Position const& from, double const* move) const {
+    Position to = from;
+    for (int axis : {0, 1}) {
+      SearchRange const& range = m_ranges[axis];
+      double& t = to.at[axis];
+      // Also brings what is no number into the range.
+      t = std::min(std::max(range.first, t + move[axis]), range.last);
+      int const crease = findCrease(axis, t);
+      if (crease > 0) t = range.knots.knots[crease];
+      if (t == from.at[axis] && from.side[axis] != 0) continue;
+      to.side[axis] = t == range.first  ? 1
+                      : t == range.last ? -1
+                      : crease == 0     ? 0
+                      : move[axis] > 0  ? -1
+                                        : 1;
+    }
+    return to;
+  }
+
+  /// Shortens a step so that it ends at the first crease on its way.
+  bool cutAtCrease(Position const& from, double* move) const {
+    double share = 1;
+    for (int axis : {0, 1}) {
+      SearchRange const& range = m_ranges[axis];
+      double const start = from.at[axis], length = move[axis];
+      int const last = int(range.knots.knots.size()) - 1, direction = length > 0 ? 1 : -1;
+      if (length == 0) continue;
+      for (int k = int(findInterval(start, range.knots.knots)) + (length > 0); 0 < k && k < last;
+           k += direction) {
+        double const part = (range.knots.knots[k] - start) / length;
+        if (part >= share) break;
+        if (part > 0 && isCrease(range, k)) share = part;
+      }
+    }
+    move[0] *= share;
+    move[1] *= share;
+    return share < 1;
+  }
+
+  static bool isCrease(SearchRange const& range, int knot) {
+    return range.knots.multiplicities[knot] >= range.knots.degree;
+  }
+  /// The inner knot at which t lies if smooth pieces end there, else 0.
+  int findCrease(int axis, double t) const {
+    SearchRange const& range = m_ranges[axis];
+    if (range.knots.knots.size() < 3) return 0;
+    int const k = int(findInterval(t + hair(axis), range.knots.knots));
+    return t - range.knots.knots[k] <= hair(axis) && isCrease(range, k) ? k : 0;
+  }
+  /// Lengths that only rounding makes.
+  double hair(int axis) const {
+    SearchRange const& range = m_ranges[axis];
+    return 4 * std::numeric_limits<double>::epsilon() *
+           std::max(std::abs(range.first), std::abs(range.last));
+  }
+
+  Vec m_target;
+  SearchRange m_ranges[2];
+  Evaluate m_evaluate;
+  int m_numLooks = 0;
+  bool m_wentRound[2] = {};
+};
+
+}  // namespace pxg::geometry

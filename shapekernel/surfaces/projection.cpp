@@ -1,0 +1,197 @@
+// Closest points: the best of many samples, then the way down from there.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/surfaces/descent.h"
+#include "shapekernel/surfaces/nurbs_surface.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr double MOST = std::numeric_limits<double>::max();
+
+/// The parameter of the place nearest to the target on a polyline that follows some knot intervals
+/// of a curve. countOf(interval) tells the number of its chords, pointAt(t) their ends.
+template <typename CountOf, typename PointAt>
+double findOnPolyline(Vec3<double> const& target, std::span<double const> knots, int first,
+                      int last, CountOf countOf, PointAt pointAt) {
+  double nearest = MOST, found = knots[first], previous = found;
+  Vec3<double> a = pointAt(previous);
+  for (int i = first; i < last; ++i) {
+    int const count = countOf(i);
+    for (int k = 1; k <= count; ++k) {
+      double const t =
+          k < count ? knots[i] + k * ((knots[i + 1] - knots[i]) / count) : knots[i + 1];
+      Vec3<double> const b = pointAt(t);
+      double along;
+      double const distance = sqrDistToSegment(target, a, b, along);
+      if (distance < nearest) {
+        nearest = distance;
+        found = previous + std::clamp(along, 0.0, 1.0) * (t - previous);
+      }
+      a = b;
+      previous = t;
+    }
+  }
+  return found;
+}
+
+/// For searches along a curve.
+SearchRange const NO_SECOND_PARAMETER{};
+
+}  // namespace
+
+SearchRange NURBSSurface::searchRange(int axis, double first, double last) const {
+  std::span<double const> const knots = m_net.axes[axis].knots;
+  first = std::min(std::max(knots.front(), first), knots.back());
+  last = std::max(std::min(knots.back(), last), first);
+  return {first, last, m_net.axes[axis].vector(), first == knots.front() && last == knots.back()};
+}
+
+void NURBSSurface::findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
+                                 double sampleTolerance, bool startGiven, double uMin, double uMax,
+                                 double vMin, double vMax, bool seedFromUV) const {
+  point = Vec();
+  if (isEmpty()) return;
+  BoundingBox<Uv> const within({uMin, vMin}, {uMax, vMax});
+  if (findOnPlane(uv, point, target, within)) return;
+  uv = {m_net.axes[0].wrapped(uv.x), m_net.axes[1].wrapped(uv.y)};
+  if (!startGiven) findStart(uv, target, sampleTolerance, within, seedFromUV);
+  Descent descent(target, searchRange(0, uMin, uMax), searchRange(1, vMin, vMax),
+                  [&](double u, double v) { return derivativesAt<2>(u, v); });
+  point = descent.run(uv, pointTolerance, m_nurbsEpsilon);
+}
+
+void NURBSSurface::findStart(Uv& uv, Vec const& target, double tolerance,
+                             BoundingBox<Uv> const& within, bool isNear) const {
+  if (isEmpty()) return;
+  StartSamples& samples = m_known.startSamples;
+  StartSamples::Key key;
+  key.tolerance = tolerance;
+  if (m_evalTransform) key.transforms[0] = m_evalTransform->matrix();
+  if (m_shellEvalTransform) key.transforms[1] = m_shellEvalTransform->matrix();
+  if (!samples.fit(key)) {
+    int const features = enableEvaluation(EVAL_BEZIER);
+    Array<BoundingBox<Vec>> boxes;
+    for (int j = 0; j < numKnotIntervalsV(); ++j) {
+      for (int i = 0; i < numKnotIntervalsU(); ++i) boxes.push_back(patchBox(i, j));
+    }
+    disableEvaluation(features);
+    samples = StartSamples(key, toleranceForGrid(tolerance), std::move(boxes), numKnotIntervalsU());
+  }
+  SearchRange const u = searchRange(0, within.min.x, within.max.x);
+  SearchRange const v = searchRange(1, within.min.y, within.max.y);
+  BoundingBox<Uv> const part({u.first, v.first}, {u.last, v.last});
+  isNear ? samples.findAround(*this, uv, target, part) : samples.find(*this, uv, target, part);
+}
+
+/// On a rectangle the closest point follows from the corners. It may lie outside of the domain, but
+/// not of the given part of the plane. False if the surface is no rectangle.
+bool NURBSSurface::findOnPlane(Uv& uv, Vec& point, Vec const& target,
+                               BoundingBox<Uv> const& within) const {
+  if (!isSimplePlane()) return false;
+  Vec corners[4] = {this->point(0, 0), this->point(1, 0), this->point(0, 1), this->point(1, 1)};
+  for (Vec& corner : corners) finish({&corner, 1});
+  Vec const& origin = corners[0];
+  Vec const sides[2] = {corners[1] - origin, corners[2] - origin};
+  auto const isOther = [&](double weight) {
+    return std::abs(weight - m_net.weight(0)) > m_nurbsEpsilon;
+  };
+  if (!((origin + sides[0] + sides[1] - corners[3]).length() < 0.001) ||
+      std::abs(sides[0].dot(sides[1])) > 1e-12 * sides[0].length() * sides[1].length() ||
+      std::any_of(m_net.weights.begin(), m_net.weights.end(), isOther)) {
+    return false;
+  }
+  point = origin;
+  for (int axis : {0, 1}) {
+    Axis const& along = m_net.axes[axis];
+    double const share = (target - origin).dot(sides[axis]) / sides[axis].squaredLength();
+    uv[axis] = std::max(within.min[axis],
+                        std::min(along.knots.front() + share * along.range(), within.max[axis]));
+    point += (uv[axis] - along.knots.front()) / along.range() * sides[axis];
+  }
+  return true;
+}
+
+void NURBSSurface::findParameter(double& t, Uv& uv, Vec& point, Vec const& target,
+                                 DomainCurve const& curve, double pointTolerance,
+                                 double sampleTolerance, bool startGiven) const {
+  point = Vec();
+  if (isEmpty() || curve.isEmpty()) return;
+  int const first = curve.firstValidKnot(), last = curve.lastValidKnot();
+  if (!startGiven) t = findInitialParameter(target, curve, sampleTolerance, first, last);
+  auto const evaluate = [&](double at, double) -> Derivatives<2> {
+    Uv c, c1, c2;
+    curve.evalD2(c, c1, c2, at);
+    auto const [p, du, dv, duv, duu, dvv] = derivativesAt<2>(c.x, c.y);
+    Vec const d1 = c1.x * du + c1.y * dv;
+    Vec const d2 =
+        c2.x * du + c2.y * dv + c1.x * c1.x * duu + 2 * c1.x * c1.y * duv + c1.y * c1.y * dvv;
+    return {p, d1, {}, {}, d2, {}};
+  };
+  SearchRange const range{curve.knot(first),
+                          curve.knot(last),
+                          {curve.degree(), curve.knots(), curve.knotMultiplicities()},
+                          true};
+  Uv along(t, 0);
+  Descent(target, range, NO_SECOND_PARAMETER, evaluate).run(along, pointTolerance, m_nurbsEpsilon);
+  t = along.x;
+  curve.eval(uv, t);
+  eval(point, uv);
+}
+
+double NURBSSurface::findInitialParameter(Vec const& target, DomainCurve const& curve,
+                                          double tolerance, int firstKnot, int lastKnot) const {
+  if (isEmpty() || curve.isEmpty()) return 0;
+  double const epsilon = domainEpsilon(curve, tolerance);
+  firstKnot = std::clamp(firstKnot, 0, curve.numKnotIntervals() - 1);
+  lastKnot = std::clamp(lastKnot, firstKnot + 1, curve.numKnotIntervals());
+  auto const countOf = [&](int i) { return curve.surfaceCurveNumSamplesForInterval(i, epsilon); };
+  auto const pointAt = [&](double t) {
+    Uv uv;
+    Vec point;
+    curve.eval(uv, t);
+    eval(point, uv);
+    return point;
+  };
+  return findOnPolyline(target, curve.knots(), firstKnot, lastKnot, countOf, pointAt);
+}
+
+void NURBSSurface::findOnIsoline(int axis, double& t, Vec& point, Vec const& target,
+                                 double pointTolerance, double sampleTolerance,
+                                 bool startGiven) const {
+  point = Vec();
+  if (isEmpty()) return;
+  Uv uv;
+  if (findOnPlane(uv, point, target, {{-MOST, -MOST}, {MOST, MOST}})) {
+    t = uv[axis];
+    return;
+  }
+  if (!startGiven) t = findStartOnIsoline(axis, target, sampleTolerance);
+  auto const evaluate = [&](double at, double) -> Derivatives<2> {
+    Derivatives<2> const d = derivativesAlong<2>(at);
+    return {d[0], d[1 + axis], {}, {}, d[4 + axis], {}};
+  };
+  uv = {m_net.axes[axis].wrapped(t), 0};
+  Descent descent(target, searchRange(axis, -MOST, MOST), NO_SECOND_PARAMETER, evaluate);
+  point = descent.run(uv, pointTolerance, m_nurbsEpsilon);
+  t = uv.x;
+}
+
+double NURBSSurface::findStartOnIsoline(int axis, Vec const& target, double tolerance) const {
+  if (isEmpty()) return 0;
+  auto const countOf = [&](int i) { return numSamplesForInterval(axis, i, tolerance); };
+  auto const pointAt = [&](double t) {
+    Vec point;
+    evalFixedU(point, t);
+    return point;
+  };
+  return findOnPolyline(target, m_net.axes[axis].knots, 0, m_net.axes[axis].numIntervals(), countOf,
+                        pointAt);
+}
+
+}  // namespace pxg::geometry

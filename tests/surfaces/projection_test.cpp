@@ -1,0 +1,227 @@
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <random>
+
+#include "shapes.h"
+
+using namespace pxg::geometry;
+
+namespace {
+
+using Surface = NURBSSurface;
+using Vec = Vec3<double>;
+using Uv = Vec2<double>;
+using DomainCurve = Surface::DomainCurve;
+
+constexpr double MOST = std::numeric_limits<double>::max();
+constexpr double PI = std::numbers::pi;
+
+class Random {
+ public:
+  double between(double a, double b) { return a + (b - a) * double(m_random()) / 4294967296.0; }
+  Uv in(Surface const& s) {
+    Uv const u = s.domainRangeU(), v = s.domainRangeV();
+    return {between(u.x, u.y), between(v.x, v.y)};
+  }
+  /// Within a distance along each coordinate.
+  Vec near(Vec const& p, double d) {
+    return p + Vec(between(-d, d), between(-d, d), between(-d, d));
+  }
+
+ private:
+  std::mt19937 m_random{5};
+};
+
+Vec at(Surface const& surface, Uv const& uv) {
+  Vec point;
+  surface.eval(point, uv);
+  return point;
+}
+
+struct Found {
+  Uv uv;
+  Vec point;
+};
+Found find(Surface const& s, Vec const& target, double tolerance = 0.01) {
+  Found found;
+  s.findParameter(found.uv, found.point, target, 1e-9, tolerance, false, -MOST, MOST, -MOST, MOST,
+                  false);
+  EXPECT_LE((at(s, found.uv) - found.point).length(), 1e-14 * (1 + found.point.length()));
+  return found;
+}
+
+/// The least distance to one of many points.
+template <typename PointAt>
+double denseSearch(Vec const& target, int count, PointAt pointAt) {
+  double nearest = MOST;
+  for (int i = 0; i <= count; ++i) {
+    nearest = std::min(nearest, (pointAt(double(i) / count) - target).squaredLength());
+  }
+  return std::sqrt(nearest);
+}
+
+Surface makeTorus() { return Surface::createTorus({}, {5, 0, 0}, {0, 1, 0}, {0, 0, 2}, 0); }
+
+/// Of nearly flat quadrilaterals, with a crease along every inner knot.
+Surface makeFolded() {
+  Knots const knots{{0, 1, 2, 3}, {2, 1, 1, 2}};
+  Surface sheet = makeSheet(1, knots, 1, knots, false);
+  for (int i = 0; i < 16; ++i) {
+    Vec const p = sheet.point(i / 4, i % 4);
+    sheet.setPoint(i / 4, i % 4, {p.x, p.y, 0.3 * p.z}, 1);
+  }
+  return sheet;
+}
+
+}  // namespace
+
+TEST(ClosestPointOnASurface, HasTheDistanceOfBallAndTorus) {
+  Random random;
+  Surface seam = makeTorus();  // closed, but not marked as periodic
+  seam.setPeriodicU(false);
+  seam.setPeriodicV(false);
+  for (int features : {0, 0x102}) {
+    Surface const ball = makeBall(2), torus = makeTorus();
+    for (Surface const* s : {&ball, &torus, &std::as_const(seam)}) s->enableEvaluation(features);
+    for (int i = 0; i < 200; ++i) {
+      Vec const target = random.near({}, 8);
+      EXPECT_NEAR((find(ball, target).point - target).length(), std::abs(target.length() - 2),
+                  1e-9);
+      double const distance =
+          std::abs(std::hypot(std::hypot(target.x, target.y) - 5, target.z) - 2);
+      EXPECT_NEAR((find(torus, target).point - target).length(), distance, 1e-9);
+      EXPECT_NEAR((find(seam, target).point - target).length(), distance, 1e-9);
+    }
+  }
+}
+
+TEST(ClosestPointOnASurface, ReachesPolesAndTips) {
+  EXPECT_LE((find(makeBall(2), {0, 0, 5}).point - Vec(0, 0, 2)).length(), 1e-9);
+  Surface const cone = Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 0, 0, 1, 0, 3);
+  EXPECT_LE(find(cone, {0, 0, -1}).point.length(), 1e-9);
+}
+
+TEST(ClosestPointOnASurface, IsNoFartherThanADenseSearchFinds) {
+  Random random;
+  Array<Surface> surfaces = variedSheets();
+  surfaces.pop_back();  // torn ones have no closest point on the tear
+  surfaces.push_back(makeFolded());
+  for (Surface const& s : surfaces) {
+    Uv const u = s.domainRangeU(), v = s.domainRangeV();
+    s.enableEvaluation(Surface::EVAL_BEZIER);
+    for (int i = 0; i < 40; ++i) {
+      Uv uv = random.in(s);
+      if (i % 4 == 0) uv.x = i % 8 ? u.x : u.y;  // around the edges, too
+      if (i % 4 == 1) uv.y = i % 8 ? v.x : v.y;
+      Vec const target = random.near(at(s, uv), 0.1);
+      double const dense = denseSearch(target, 200, [&](double a) {
+        double best = MOST;
+        Vec nearest;
+        for (int k = 0; k <= 200; ++k) {
+          Vec const p = at(s, {u.x + a * (u.y - u.x), v.x + k * (v.y - v.x) / 200});
+          if ((p - target).squaredLength() < best) {
+            best = (p - target).squaredLength();
+            nearest = p;
+          }
+        }
+        return nearest;
+      });
+      EXPECT_LE((find(s, target, 0.001).point - target).length(), dense + 1e-9);
+    }
+  }
+}
+
+TEST(ClosestPointOnASurface, StaysWithinTheBounds) {
+  Random random;
+  for (Surface const& s :
+       {makeBall(2), makeFolded(), makePatch({}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0})}) {
+    for (int i = 0; i < 50; ++i) {
+      Uv const low = 0.9 * random.in(s), high = low + Uv(0.1, 0.01), inside = (low + high) / 2.0;
+      for (bool isNear : {false, true}) {
+        Uv uv = random.in(s);
+        Vec point;
+        s.findParameter(uv, point, at(s, inside), 1e-9, 0.01, false, low.x, high.x, low.y, high.y,
+                        isNear);
+        EXPECT_LE((point - at(s, inside)).length(), 1e-6);
+        s.findParameter(uv, point, random.near({}, 9), 1e-9, 0.01, false, low.x, high.x, low.y,
+                        high.y, isNear);
+        EXPECT_TRUE(low.x <= uv.x && uv.x <= high.x && low.y <= uv.y && uv.y <= high.y);
+      }
+    }
+  }
+}
+
+TEST(ClosestPointOnASurface, LiesOnAPlaneBeyondTheEdgesOfARectangleAlone) {
+  Surface const rectangle = makePatch({}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0});
+  Found found = find(rectangle, {5, -1, 3});
+  EXPECT_EQ(found.uv, Uv(2.5, -1));
+  EXPECT_EQ(found.point, Vec(5, -1, 0));
+  // A right angle at the first corner is not enough.
+  found = find(makePatch({}, {2, 0, 0}, {0, 1, 0}, {3, 3, 0}), {1.5, 1, 1});
+  EXPECT_LE((found.point - Vec(1.5, 1, 0)).length(), 1e-7);
+}
+
+TEST(ClosestPointOnASurface, FollowsChangesAndTransforms) {
+  Surface ball = makeBall(1);
+  EXPECT_NEAR(find(ball, {3, 4, 0}).point.length(), 1, 1e-12);
+  auto const transform = Surface::createEvalTransform();
+  ball.setEvalTransform(transform);
+  for (double x : {100.0, -100.0}) {
+    transform->matrix().setTranslation({x, 0, 0});
+    EXPECT_LE((find(ball, {x + 3, 4, 0}).point - Vec(x + 0.6, 0.8, 0)).length(), 1e-9);
+  }
+  ball = makeBall(5);
+  EXPECT_NEAR(find(ball, {3, 4, 9}).point.length(), 5, 1e-12);
+}
+
+TEST(ClosestPointOnASurface, EndsForAnyInput) {
+  double const nan = std::nan("");
+  Surface const ball = makeBall(1e7);
+  for (double tolerance : {0.0, 1e-300, nan, MOST}) {
+    EXPECT_NEAR(find(ball, {2e7, 1e7, 0}, tolerance).point.length(), 1e7, 1e-6);
+  }
+  for (Vec const& target : {Vec(nan, 0, 0), Vec(MOST, MOST, 0)}) {
+    Uv uv(nan, MOST);
+    Vec point;
+    ball.findParameter(uv, point, target, 0, 1e5, true, nan, 1, 3, 2, false);
+    EXPECT_TRUE(uv.x >= 0 && uv.x <= 4 && uv.y >= 0 && uv.y <= 2);
+  }
+  find(Surface(), {1, 2, 3});
+}
+
+TEST(ClosestPointOnACurve, IsNoFartherThanADenseSearchFinds) {
+  Random random;
+  for (Surface const& s : {makeTorus(), makeFolded()}) {
+    Uv const u = s.domainRangeU(), v = s.domainRangeV();
+    auto const in = [&](double a, double b) {
+      return Uv(u.x + a * (u.y - u.x), v.x + b * (v.y - v.x));
+    };
+    s.enableFixedParameterEval(1);
+    s.setFixedV(in(0, 0.3).y, 7);
+    for (DomainCurve const& curve :
+         {DomainCurve::createLine(in(0.1, 0.2), in(0.8, 0.9), 0, 1),
+          DomainCurve::createPolyLine({in(0.1, 0.2), in(0.8, 0.3), in(0.4, 0.9)}, 0, 1)}) {
+      s.enableEvaluation(Surface::EVAL_BEZIER);
+      auto const onCurve = [&](double t) {
+        Uv uv;
+        curve.eval(uv, t);
+        return at(s, uv);
+      };
+      for (int i = 0; i < 60; ++i) {
+        Vec const target = random.near(onCurve(random.between(0, 1)), 0.1);
+        double t;
+        Uv uv;
+        Vec point;
+        s.findParameter(t, uv, point, target, curve, 1e-9, 0.001, false);
+        EXPECT_EQ(point, onCurve(t));
+        EXPECT_LE((point - target).length(), denseSearch(target, 10000, onCurve) + 1e-7);
+
+        s.findParameterFixedV(t, point, target, 1e-9, 0.001, false);
+        auto const onIsoline = [&](double a) { return at(s, in(a, 0.3)); };
+        EXPECT_LE((point - at(s, {t, in(0, 0.3).y})).length(), 1e-12);
+        EXPECT_LE((point - target).length(), denseSearch(target, 10000, onIsoline) + 1e-7);
+      }
+    }
+  }
+}
