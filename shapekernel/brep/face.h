@@ -114,7 +114,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
   /// Whether the surface or loop 0 encloses less than this area.
   bool isDegenerated(double const& minArea) const;
-  /// Maps the domain onto the unit square.
+  /// Maps the domain onto the unit square, if the face has loops.
   void normalizeDomain();
   /// Clamps segments whose image strays farther than maxDistance from the surface's box.
   bool clampTrimmingLoops(double maxDistance, double tolerance);
@@ -158,6 +158,10 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   void copy(Face const& other);
   /// What the loop names as its face. It may be null.
   static void setFaceOfLoop(TrimLoop& loop, Face* face);
+
+  // face_domain.cpp
+  /// Maps the surface and the loops, unless the domain is the unit square already.
+  void mapToUnitSquare(double epsilon);
 
  private:
   friend class TrimLoop;
