@@ -77,6 +77,7 @@ unsigned int Face::trimmingLoopIdx(TrimLoop const* loop) const {
 
 Face::TrimLoop* Face::createTrimmingLoop() {
   m_trimmingLoops.push_back(createUnboundTrimmingLoop());
+  outdateOwnBoxes(ALL_BOXES);
   return m_trimmingLoops.back().get();
 }
 
