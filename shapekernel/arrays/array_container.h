@@ -133,6 +133,10 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   unsigned int connect(RawDataArrayBase& a, RawDataArrayBase& b);
   void disconnect(RawDataArrayBase& array);
 
+  /// All arrays with the elements of a connected one, itself included; good until one is connected.
+  std::span<RawDataArrayBase* const> arraysConnectedWith(RawDataArrayBase const& array) const {
+    return m_connections[array.connectionId()];
+  }
   // These do the same to every array of a connection, the first two except to one.
   void addDefaultToConnected(unsigned int connection, ArrayID const& except);
   void duplicateInConnected(unsigned int connection, ArrayID const& except, unsigned int id);

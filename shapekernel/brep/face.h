@@ -114,7 +114,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
   /// Whether the surface or loop 0 encloses less than this area.
   bool isDegenerated(double const& minArea) const;
-  /// Maps the domain onto the unit square.
+  /// Maps the domain onto the unit square, if the face has loops.
   void normalizeDomain();
   /// Clamps segments whose image strays farther than maxDistance from the surface's box.
   bool clampTrimmingLoops(double maxDistance, double tolerance);
@@ -156,8 +156,12 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
  protected:
   // face.cpp
   void copy(Face const& other);
-  /// The loop names this face as its own, whoever holds it.
-  void adoptLoop(TrimLoop& loop);
+  /// What the loop names as its face. It may be null.
+  static void setFaceOfLoop(TrimLoop& loop, Face* face);
+
+  // face_domain.cpp
+  /// Maps the surface and the loops, unless the domain is the unit square already.
+  void mapToUnitSquare(double epsilon);
 
  private:
   friend class TrimLoop;
@@ -167,12 +171,14 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// Outdates the boxes of the face alone: what its loops call after a change.
   void outdateOwnBoxes(int boxes) const;
   void releaseSurface();
+  SmartPtr<TrimLoop> makeDefaultLoop();
 
   SmartPtr<Surface> m_surface;
   Array<SmartPtr<TrimLoop>> m_trimmingLoops;
   unsigned int m_cadIdentifier = 0;
   mutable bool m_boundingBox3DValid = false;
-  mutable bool m_boundingBox2DValid = false;  // and m_hasDefaultTrimmingLoop
+  mutable bool m_boundingBox2DValid = false;
+  mutable bool m_hasDefaultTrimmingLoopValid = false;
   mutable bool m_hasDefaultTrimmingLoop = false;
   mutable BoundingBox<Vec3<double>> m_boundingBox3D;
   mutable BoundingBox<Vec2<double>> m_boundingBox2D;

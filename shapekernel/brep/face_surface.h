@@ -41,7 +41,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   unsigned int neighborSide(unsigned int side, Surface const* neighbor) const;
   /// Links this side alone; a former neighbour loses its link back.
   void setNeighbor(unsigned int side, Surface* neighbor, unsigned int orientation);
-  /// Parts the two on both sides.
+  /// Parts this side from its neighbour, and the neighbour from it.
   void clearNeighbor(unsigned int side);
   /// Walks the row of surfaces that begins behind a side.
   NeighborIterator neighborStart(unsigned int side) const;
@@ -73,7 +73,12 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
  private:
   friend class Face;
   Surface() = default;
-  Surface(Surface const& other);
+  Surface(Surface const& other) = delete;
+
+  /// Before a parameter is reversed: exchanges the neighbours at its two bounds, and notes the new
+  /// sense of the other two sides with both partners.
+  void reverseLinks(int axis);
+  void clearNeighbors();
 
   Face* m_faceBackRef = nullptr;
   mutable SampleSlots<double> m_sampleSlotsU, m_sampleSlotsV;

@@ -9,15 +9,6 @@
 
 namespace pxg::geometry {
 
-/// Calls visit(segment) for the segments of a face, loop after loop. The loops may not change.
-template <typename FaceT, typename Visit>
-void forEachSegment(FaceT& face, Visit visit) {
-  for (int l = 0; l < face.numTrimmingLoops(); ++l) {
-    auto& loop = *face.trimmingLoop(l);
-    for (int i = 0; i < loop.numSegments(); ++i) visit(*loop.segment(i));
-  }
-}
-
 /// Calls visit(index) for the listed faces of a body, or for all when none is listed. Numbers that
 /// name no face are passed over.
 template <typename Visit>

@@ -37,4 +37,10 @@ inline constexpr unsigned int CROSSED = 2;   // one runs along u, the other alon
 constexpr bool isReversed(unsigned int orientation) { return (orientation & REVERSED) != 0; }
 constexpr bool isCrossed(unsigned int orientation) { return (orientation & CROSSED) != 0; }
 
+/// The neighbour's side at the same bound as this one, upper or lower. Where two such sides meet,
+/// the parameter that runs across them changes its sense.
+constexpr unsigned int atSameBound(unsigned int side, unsigned int orientation) {
+  return isCrossed(orientation) ? side ^ 3 : side;
+}
+
 }  // namespace pxg::geometry::side

@@ -84,9 +84,12 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   friend class TrimLoopSegment;
   TrimLoop() = default;
 
+  /// Those of the surface.
+  void takeTolerances(TrimLoopSegment& segment) const;
   /// Outdates the boxes of the loop and its face, not those of the segments: what a segment calls
   /// after a change.
   void outdateOwnBoxes(int boxes) const;
+  void outdateBoxesBelow(int boxes) const;
 
   Array<SmartPtr<TrimLoopSegment>> m_segments;
   Face* m_face = nullptr;
@@ -95,6 +98,15 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   mutable BoundingBox<Vec2<double>> m_boundingBox2D;
   mutable BoundingBox<Vec3<double>> m_boundingBox3D;
 };
+
+/// Calls visit(segment) for the segments of a face, loop after loop. The loops may not change.
+template <typename FaceT, typename Visit>
+void forEachSegment(FaceT& face, Visit visit) {
+  for (int l = 0; l < face.numTrimmingLoops(); ++l) {
+    auto& loop = *face.trimmingLoop(l);
+    for (int i = 0; i < loop.numSegments(); ++i) visit(*loop.segment(i));
+  }
+}
 
 /// Maps every segment by transformTrimSegment.
 SHAPEKERNEL_EXPORT void transformTrimLoop(Face::TrimLoop* loop, math::Mat4<double> const& m);

@@ -48,11 +48,17 @@ class CornerAttribute {
   // At the corner where an edge starts, in the triangle of the edge.
   unsigned int id(unsigned int edge) const { return indices().components()[edge]; }
   unsigned int& id(unsigned int edge) { return indices().components()[edge]; }
-  T const& value(unsigned int edge) const { return values()[id(edge)]; }
+  /// Zero where the corner has not been given any yet.
+  T value(unsigned int edge) const {
+    unsigned int const id = this->id(edge);
+    return values().valid(id) ? values()[id] : T();
+  }
 
   /// (1 - t) times the value at the start plus t times that at the end.
-  T at(unsigned int edge, float t) const {
-    return finished(value(edge) * (1 - t) + value(edge::next(edge)) * t);
+  T at(unsigned int edge, float t) const { return between(edge, edge::next(edge), t); }
+  /// The same between the corners where two edges start.
+  T between(unsigned int from, unsigned int to, float t) const {
+    return finished(value(from) * (1 - t) + value(to) * t);
   }
   /// The sum of the values at the three corners, each times its weight.
   T at(unsigned int triangle, Vec3<float> const& weights) const {

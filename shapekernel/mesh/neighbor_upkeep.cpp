@@ -4,7 +4,7 @@
 // point twice, stand aside meanwhile and find their neighbours after all others.
 
 #include "shapekernel/foundation/small_array.h"
-#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/mesh/neighborhood.h"
 
 namespace pxg::geometry {
 
@@ -64,10 +64,6 @@ void updateStates(Vec3<unsigned int> const& points, Triples const* triangles,
 
 }  // namespace
 
-bool RawMesh::keepsNeighborInfo() const {
-  return m_updateNeighbors && m_edgeNeighbors && m_backRefs && m_pointStates;
-}
-
 void RawMesh::doUpdateNeighborInfo(bool on) {
   m_updateNeighbors = on;
   if (on && !validNeighborInfo()) buildNeighborInfo(false, false);
@@ -118,31 +114,17 @@ void RawMesh::removeTriangle(unsigned int triangle) {
     return;
   }
 
-  // The neighbourhood of the points and of each texture-coordinate set that has one.
-  struct Neighborhood {
-    Triples* triangles;
-    Triples* neighbors;
-    EdgeLists* backRefs;
-    Words* states;
-    Triples* edgeFeatures;
-    Vec3<unsigned int> flags;
-  };
-  SmallArray<Neighborhood, 1 + MAX_SETS> neighborhoods = {
-      {m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures, {}}};
-  for (TexCoordSetInfo const& set : m_texCoordSets) {
-    if (!set.edgeNeighbors || !set.backRefs || !set.states) continue;
-    neighborhoods.push_back(
-        {set.indices, set.edgeNeighbors, set.backRefs, set.states, nullptr, {}});
-  }
-
-  for (Neighborhood& n : neighborhoods) {
-    preRemoveTriangleNeighborUpdate(n.flags, triangle, n.neighbors);
-  }
+  SmallArray<Vec3<unsigned int>, 1 + MAX_SETS> flags;
+  forEachNeighborhood([&](Neighborhood const& n) {
+    flags.push_back({});
+    preRemoveTriangleNeighborUpdate(flags.back(), triangle, n.neighbors);
+  });
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
-  for (Neighborhood const& n : neighborhoods) {
-    postRemoveTriangleNeighborUpdate((*n.triangles)[triangle], n.flags, n.triangles, n.neighbors,
+  Vec3<unsigned int> const* next = flags.begin();
+  forEachNeighborhood([&](Neighborhood const& n) {
+    postRemoveTriangleNeighborUpdate((*n.triangles)[triangle], *next++, n.triangles, n.neighbors,
                                      n.backRefs, n.states, n.edgeFeatures);
-  }
+  });
   m_triangles->remove(triangle);
 }
 
@@ -201,11 +183,11 @@ void RawMesh::removeEdgeFromBackRefs(unsigned int edge) {
 }
 
 void RawMesh::reserveBackRefs(unsigned int total, Array<int> const& capacities) {
-  m_backRefs->globalReserve(total, capacities);
+  if (m_backRefs) m_backRefs->globalReserve(total, capacities);
 }
 
 void RawMesh::defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) {
-  m_backRefs->defrag(minCapacity, extra, shrink);
+  if (m_backRefs) m_backRefs->defrag(minCapacity, extra, shrink);
 }
 
 }  // namespace pxg::geometry

@@ -691,9 +691,33 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void copyCornersTo(Triples& indices) const;
   void trimTexCoordSets();
 
+  // neighborhood.h
+  struct Neighborhood;
+  Neighborhood pointNeighborhood() const;
+  /// Calls f with the Neighborhood of the points and of each texture set that has its own.
+  template <typename F>
+  void forEachNeighborhood(F&& f);
+  bool hasTexCoordNeighborhood(unsigned int set) const {
+    TexCoordSetInfo const& info = m_texCoordSets[set];
+    return info.edgeNeighbors && info.backRefs && info.states;
+  }
+
   // neighbor_upkeep.cpp
-  /// Whether edits are to keep the neighbourhood true and can do so.
-  bool keepsNeighborInfo() const;
+  bool hasNeighborhood() const { return m_edgeNeighbors && m_backRefs && m_pointStates; }
+  /// Whether triangles that come and go are to change it.
+  bool keepsNeighborInfo() const { return m_updateNeighbors && hasNeighborhood(); }
+  /// Whether it is known what lies around the triangle, as edits need it.
+  bool canEdit(unsigned int triangle) const { return hasNeighborhood() && triangleValid(triangle); }
+
+  // edge_collapse.cpp
+  void collapseEdge(unsigned int edge, float t, bool forward);
+
+  // point_insertion.cpp
+  struct Piece;
+  /// Creates the triangles, with all that goes by triangle.
+  void addPieces(std::span<Piece> pieces);
+  /// Makes them and what is left of the old triangles neighbours, all around the new point.
+  void joinPieces(std::span<Piece const> pieces);
 
   // degenerated_triangles.cpp
   /// Does what removeTriangle does for each, in time that is linear in the mesh.

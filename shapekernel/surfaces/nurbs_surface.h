@@ -701,6 +701,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   unsigned int getEnabledStuff() const;
   /// To be called after every change outside of a CompoundEdit.
   void definitionChanged();
+  /// The same tolerance, or the least one that samples the whole surface with a bearable number of
+  /// points.
+  double toleranceForGrid(double tolerance) const;
 
  private:
   /// What happens to this object, not its shape: another surface never takes it over.
@@ -790,9 +793,6 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void parametrization(int axis, Array<double>& parameters, double tolerance) const;
   void parametrization(int axis, Array<double>& parameters, double start, double end,
                        double tolerance, bool clearFirst) const;
-  /// The same tolerance, or the least one that samples the whole surface with a bearable number of
-  /// points.
-  double toleranceForGrid(double tolerance) const;
   /// The first and the last knot interval that a box touches.
   Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
   /// Holds a patch, as its Bezier points tell. Where a weight isn't positive they tell nothing.

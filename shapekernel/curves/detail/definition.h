@@ -217,7 +217,7 @@ void NURBSCurve<V>::setPoint(int index, Point const& point, double weight) {
     m_points[index] *= weight;
     m_weights[index] = weight;
   }
-  m_boundingBoxValid = false;
+  invalidateBoundingBox(1);
   m_g1DiscontinuitiesValid = false;
   if (!m_edits.isEditing) checkWeights();
 }

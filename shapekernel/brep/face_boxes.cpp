@@ -1,0 +1,154 @@
+// The boxes of faces, surfaces, loops and segments: computed on demand, kept until something under
+// them changes.
+//
+// A change goes up from the segment to its loop and its face. Only an invalidation of the face or
+// the loop itself goes down.
+
+#include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/trim_loop.h"
+
+namespace pxg::geometry {
+
+BoundingBox<Vec2<double>> const& Face::boundingBox2D() const {
+  if (!m_boundingBox2DValid) computeBoundingBox2D();
+  return m_boundingBox2D;
+}
+
+void Face::computeBoundingBox2D() const {
+  m_boundingBox2D =
+      m_trimmingLoops.empty() ? m_surface->boundingBox2D() : m_trimmingLoops[0]->boundingBox2D();
+  m_boundingBox2DValid = true;
+}
+
+BoundingBox<Vec3<double>> const& Face::boundingBox3D(double tolerance) const {
+  if (!m_boundingBox3DValid) computeBoundingBox3D(tolerance);
+  return m_boundingBox3D;
+}
+
+void Face::computeBoundingBox3D(double tolerance) const {
+  BoundingBox<Vec2<double>> const &domain = m_surface->boundingBox2D(), &trimmed = boundingBox2D();
+  double const epsilon =
+      std::max(m_surface->nurbsEpsilon(), m_surface->domainEpsilon(domain, tolerance));
+  bool const isWhole = domain.min.isEqual(trimmed.min, epsilon, math::EQUAL_DISTANCE) &&
+                       domain.max.isEqual(trimmed.max, epsilon, math::EQUAL_DISTANCE);
+  m_boundingBox3D = isWhole ? m_surface->boundingBox3D(tolerance)
+                            : m_surface->computeBoundingBox3D(tolerance, trimmed);
+  m_boundingBox3DValid = true;
+}
+
+BoundingBox<Vec3<double>> Face::Surface::computeBoundingBox3D(
+    double tolerance, BoundingBox<Vec2<double>> const& box) const {
+  BoundingBox<Vec3<double>> result;
+  if (isEmpty()) return result;
+  double const epsilon = domainEpsilon(boundingBox2D(), tolerance);
+  Vec2<double> const extent = box.max - box.min;
+  if (!(extent.x > epsilon && extent.y > epsilon)) return result;
+
+  int const features = enableEvaluation(EVAL_BEZIER | EVAL_FIXED_PARAMETER);
+  double const bearable = toleranceForGrid(tolerance);
+  Array<double> u, v;
+  parametrizationU(u, box.min.x, box.max.x, bearable, true);
+  parametrizationV(v, box.min.y, box.max.y, bearable, true);
+  bool const alongV = u.size() <= v.size();
+  for (double const fixed : alongV ? u : v) {
+    alongV ? setFixedU(fixed, 0) : setFixedV(fixed, 0);
+    for (double const t : alongV ? v : u) {
+      Vec3<double> point;
+      evalFixedU(point, t);  // along the isoline, whatever it fixes
+      result.extend(point);
+    }
+  }
+  disableEvaluation(features);
+  return result;
+}
+
+BoundingBox<Vec2<double>> const& Face::TrimLoop::boundingBox2D() const {
+  if (!m_boundingBox2DValid) {
+    m_boundingBox2D = {};
+    for (SmartPtr<TrimLoopSegment> const& segment : m_segments) {
+      if (!segment->isEmpty()) m_boundingBox2D.extend(segment->boundingBox2D());
+    }
+    m_boundingBox2DValid = true;
+  }
+  return m_boundingBox2D;
+}
+
+BoundingBox<Vec3<double>> const& Face::TrimLoop::boundingBox3D(double tolerance) const {
+  if (!m_boundingBox3DValid) {
+    m_boundingBox3D = {};
+    Array<double> parameters;
+    Array<Vec3<double>> points;
+    for (SmartPtr<TrimLoopSegment> const& segment : m_segments) {
+      if (!segment->m_boundingBox3DValid) {
+        segment->computeBoundingBox3D(parameters, points, tolerance);
+      }
+      m_boundingBox3D.extend(segment->m_boundingBox3D);
+    }
+    m_boundingBox3DValid = true;
+  }
+  return m_boundingBox3D;
+}
+
+BoundingBox<Vec3<double>> const& Face::TrimLoopSegment::boundingBox3D(double tolerance) const {
+  if (!m_boundingBox3DValid) {
+    Array<double> parameters;
+    Array<Vec3<double>> points;
+    computeBoundingBox3D(parameters, points, tolerance);
+  }
+  return m_boundingBox3D;
+}
+
+void Face::TrimLoopSegment::computeBoundingBox3D(Array<double>& parameters,
+                                                 Array<Vec3<double>>& points,
+                                                 double tolerance) const {
+  m_boundingBox3D = {};
+  Surface const* const surface = this->surface();
+  if (surface && !surface->isEmpty() && !isEmpty()) {
+    surface->arcLength(parameters, points, *this, std::max(nurbsEpsilon(), tolerance));
+    for (Vec3<double> const& point : points) m_boundingBox3D.extend(point);
+  }
+  m_boundingBox3DValid = true;
+}
+
+void Face::invalidateBoundingBox(int const& boxes) const {
+  int const outdated = boxes;
+  outdateOwnBoxes(outdated);
+  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) loop->outdateBoxesBelow(outdated);
+  m_surface->invalidateBoundingBox(ALL_BOXES);
+}
+
+void Face::TrimLoop::invalidateBoundingBox(int const& boxes) const {
+  int const outdated = boxes;
+  outdateOwnBoxes(outdated);
+  outdateBoxesBelow(outdated);
+}
+
+void Face::TrimLoop::outdateBoxesBelow(int boxes) const {
+  if (boxes & BOXES_2D) m_boundingBox2DValid = false;
+  m_boundingBox3DValid = false;
+  for (SmartPtr<TrimLoopSegment> const& segment : m_segments) {
+    segment->NURBSCurve::invalidateBoundingBox(boxes);
+    segment->m_boundingBox3DValid = false;
+  }
+}
+
+// What moves in the domain moves in space too: no change leaves a 3D box as it is.
+
+void Face::TrimLoopSegment::invalidateBoundingBox(int boxes) const {
+  NURBSCurve::invalidateBoundingBox(boxes);
+  m_boundingBox3DValid = false;
+  if (m_trimmingLoop) m_trimmingLoop->outdateOwnBoxes(boxes);
+}
+
+void Face::TrimLoop::outdateOwnBoxes(int boxes) const {
+  if (boxes & BOXES_2D) m_boundingBox2DValid = false;
+  m_boundingBox3DValid = false;
+  if (m_face) m_face->outdateOwnBoxes(boxes);
+}
+
+void Face::outdateOwnBoxes(int boxes) const {
+  if (boxes & BOXES_2D) m_boundingBox2DValid = m_hasDefaultTrimmingLoopValid = false;
+  m_boundingBox3DValid = false;
+}
+
+}  // namespace pxg::geometry

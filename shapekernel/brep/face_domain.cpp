@@ -1,0 +1,187 @@
+// How loops lie in the domain of their surface: along its sides, outside of it, or with gaps.
+
+#include <algorithm>
+
+#include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/trim_loop.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Uv = Vec2<double>;
+using Box = BoundingBox<Uv>;
+
+bool isClose(double a, double b, double epsilon) { return std::abs(a - b) <= epsilon; }
+
+/// Whether coordinate k of the point is one of the box's bounds.
+bool isOnBound(Box const& box, Uv const& p, int k, double epsilon) {
+  return isClose(p[k], box.min[k], epsilon) || isClose(p[k], box.max[k], epsilon);
+}
+
+/// A segment in the domain of its own face's surface.
+struct Placed {
+  Box domain, box;
+  double epsilon;
+
+  Placed(Face::TrimLoopSegment const& segment, double tolerance)
+      : domain(segment.surface()->boundingBox2D()),
+        box(segment.boundingBox2D()),
+        epsilon(segment.surface()->domainEpsilon(domain, tolerance)) {}
+
+  bool isFlat(int k) const { return box.max[k] - box.min[k] < epsilon; }
+};
+
+bool canBePlaced(Face::TrimLoopSegment const* segment) {
+  Face::Surface const* const surface = segment->surface();
+  return surface && !surface->isEmpty() && !segment->isEmpty();
+}
+
+double squaredDistance(BoundingBox<Vec3<double>> const& box, Vec3<double> const& p) {
+  double sum = 0;
+  for (int k = 0; k < 3; ++k) {
+    double const outside = std::max({box.min[k] - p[k], p[k] - box.max[k], 0.0});
+    sum += outside * outside;
+  }
+  return sum;
+}
+
+}  // namespace
+
+bool Face::hasDefaultTrimmingLoop() const {
+  if (!m_hasDefaultTrimmingLoopValid) computeHasDefaultTrimmingLoop(0.1);
+  return m_hasDefaultTrimmingLoop;
+}
+
+void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
+  m_hasDefaultTrimmingLoop = false;
+  m_hasDefaultTrimmingLoopValid = true;
+  if (numTrimmingLoops() != 1 || m_surface->isEmpty()) return;
+  Box const domain = m_surface->boundingBox2D();
+  double const epsilon = m_surface->domainEpsilon(domain, std::min(tolerance, 0.1));
+  Uv const corners[] = {
+      domain.min, domain.max, {domain.max.x, domain.min.y}, {domain.min.x, domain.max.y}};
+  unsigned int reached = 0;
+  bool isAlongSides = true;
+  forEachSegment(*this, [&](TrimLoopSegment const& segment) {
+    for (int i = 0; i < segment.numPoints(); ++i) {
+      Uv const p = segment.point(i);
+      isAlongSides &= isOnBound(domain, p, 0, epsilon) || isOnBound(domain, p, 1, epsilon);
+      for (int c = 0; c < 4; ++c) {
+        if (p.isEqual(corners[c], epsilon, math::EQUAL_DISTANCE)) reached |= 1u << c;
+      }
+    }
+  });
+  m_hasDefaultTrimmingLoop = isAlongSides && reached == 15;
+}
+
+// Every whole side ends at the lower or the upper corner of the domain.
+bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
+  if (!canBePlaced(segment)) return false;
+  Placed const placed(*segment, tolerance);
+  auto const spansDomain = [&](int k) {
+    return isClose(placed.domain.max[k] - placed.domain.min[k],
+                   placed.box.max[k] - placed.box.min[k], placed.epsilon);
+  };
+  if (!(placed.isFlat(1) && spansDomain(0)) && !(placed.isFlat(0) && spansDomain(1))) return false;
+  Uv start, end;
+  segment->boundaryPoints2D(start, end);
+  for (Uv const& p : {start, end}) {
+    for (Uv const& corner : {placed.domain.min, placed.domain.max}) {
+      if (p.isEqual(corner, placed.epsilon, math::EQUAL_DISTANCE)) return true;
+    }
+  }
+  return false;
+}
+
+bool Face::isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
+  if (!canBePlaced(segment)) return false;
+  Placed const placed(*segment, tolerance);
+  for (int const k : {0, 1}) {
+    if (placed.isFlat(k) && isOnBound(placed.domain, segment->point(0), k, placed.epsilon)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+bool Face::isDegenerated(double const& minArea) const {
+  return m_surface->isDegenerated(minArea) ||
+         (!m_trimmingLoops.empty() && m_trimmingLoops[0]->isDegenerated(minArea));
+}
+
+void Face::normalizeDomain() {
+  if (!m_trimmingLoops.empty()) mapToUnitSquare(nurbsEpsilon());
+}
+
+void Face::mapToUnitSquare(double epsilon) {
+  if (m_surface->isEmpty()) return;
+  Box const domain = m_surface->boundingBox2D();
+  Uv const size = domain.max - domain.min;
+  if (!(size.x > epsilon && size.y > epsilon)) return;
+  if (domain.min.isEqual({0, 0}, epsilon) && domain.max.isEqual({1, 1}, epsilon)) return;
+  m_surface->reparametrize(0, 1, 0, 1);
+  math::Mat4<double> toUnit;
+  for (int const k : {0, 1}) {
+    toUnit(k, k) = 1 / size[k];
+    toUnit(k, 3) = -domain.min[k] / size[k];
+  }
+  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) transformTrimLoop(loop.get(), toUnit);
+  invalidateBoundingBox(ALL_BOXES);
+}
+
+bool Face::clampTrimmingLoops(double maxDistance, double tolerance) {
+  if (m_surface->isEmpty()) return false;
+  Box const domain = m_surface->boundingBox2D();
+  BoundingBox<Vec3<double>> const box = m_surface->boundingBox3D(tolerance);
+  double const epsilon = m_surface->domainEpsilon(domain, tolerance);
+  Array<double> parameters;
+  Array<Uv> points;
+  bool changed = false;
+  forEachSegment(*this, [&](TrimLoopSegment& segment) {
+    if (segment.isEmpty()) return;
+    Uv const range = segment.domainRange();
+    segment.arcLength(parameters, points, range.x, range.y, epsilon);
+    bool const isFar = std::any_of(points.begin(), points.end(), [&](Uv const& uv) {
+      Vec3<double> p;
+      m_surface->eval(p, uv);
+      return squaredDistance(box, p) > maxDistance * maxDistance;
+    });
+    if (!isFar) return;
+    segment.beginEdit();
+    for (int i = 0; i < segment.numPoints(); ++i) {
+      Uv p = segment.point(i);
+      for (int const k : {0, 1}) p[k] = std::clamp(p[k], domain.min[k], domain.max[k]);
+      segment.setPoint(i, p, segment.pointWeight(i));
+    }
+    segment.endEdit();
+    changed = true;
+  });
+  return changed;
+}
+
+// Near poles and seams, points that meet in space lie far apart in the domain: those stay.
+void Face::adjustSegmentEndPoints(double const& tolerance) {
+  if (m_surface->isEmpty()) return;
+  double const epsilon = m_surface->domainEpsilon(tolerance);
+  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) {
+    for (int i = 0; i < loop->numSegments(); ++i) {
+      TrimLoopSegment &a = *loop->segment(i), &b = *loop->segment((i + 1) % loop->numSegments());
+      if (a.isEmpty() || b.isEmpty()) continue;
+      int const last = a.numPoints() - 1;
+      Uv const end = a.point(last), start = b.point(0);
+      Vec3<double> endInSpace, startInSpace;
+      m_surface->eval(endInSpace, end);
+      m_surface->eval(startInSpace, start);
+      if (!end.isEqual(start, epsilon, math::EQUAL_DISTANCE) ||
+          !endInSpace.isEqual(startInSpace, tolerance, math::EQUAL_DISTANCE)) {
+        continue;
+      }
+      Uv const middle = 0.5 * (end + start);
+      a.setPoint(last, middle, a.pointWeight(last));
+      b.setPoint(0, middle, b.pointWeight(0));
+    }
+  }
+}
+
+}  // namespace pxg::geometry

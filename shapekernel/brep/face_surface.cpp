@@ -1,0 +1,200 @@
+#include "shapekernel/brep/face_surface.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Corners of a surface, in the order of their bits: 1 for the upper v, 2 for the upper u.
+std::array<Vec3<double>, 4> cornersOf(NURBSSurface const& surface) {
+  Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+  std::array<Vec3<double>, 4> corners;
+  for (int i = 0; i < 4; ++i) surface.eval(corners[i], i & 2 ? u.y : u.x, i & 1 ? v.y : v.x);
+  return corners;
+}
+
+/// One corner of a surface, and the two of its neighbour that may lie there.
+struct CornerTest {
+  int own, sameBound, otherBound;
+};
+
+/// By orientation code: for the sides along u, for those along v, and for the latter when the
+/// corners at the lower v coincide.
+constexpr CornerTest CORNER_TESTS[3][4] = {
+    {{0, 0, 1}, {0, 2, 3}, {0, 0, 2}, {0, 1, 3}},
+    {{0, 0, 2}, {1, 1, 3}, {1, 0, 1}, {1, 2, 3}},
+    {{1, 1, 3}, {1, 0, 2}, {1, 2, 3}, {1, 0, 1}},
+};
+
+}  // namespace
+
+Face::Surface& Face::Surface::operator=(Surface const& other) {
+  copy(other);
+  setNumSampleSlots(1);
+  return *this;
+}
+
+Face::Surface::~Surface() = default;
+
+SmartPtr<Face::Surface> Face::Surface::getCopy() const {
+  SmartPtr<Surface> const result = new Surface;
+  result->copy(*this);
+  result->m_sampleSlotsU = m_sampleSlotsU;
+  result->m_sampleSlotsV = m_sampleSlotsV;
+  result->m_maxArcLengthSampleDist = m_maxArcLengthSampleDist;
+  result->m_arcLengthSamplesU = m_arcLengthSamplesU;
+  result->m_arcLengthSamplesV = m_arcLengthSamplesV;
+  return result;
+}
+
+BoundingBox<Vec2<double>> Face::Surface::trimmedDomain() const {
+  return m_faceBackRef ? m_faceBackRef->boundingBox2D() : boundingBox2D();
+}
+
+void Face::Surface::setNumSampleSlots(int const& count) const {
+  m_sampleSlotsU.resize(count);
+  m_sampleSlotsV.resize(count);
+}
+
+unsigned int Face::Surface::neighborSide(unsigned int side) const {
+  Surface const* const neighbor = m_neighbors[side].get();
+  if (!neighbor) return side::NONE;
+  unsigned int found = side::NONE;
+  int count = 0;
+  for (unsigned int other = 0; other < side::COUNT; ++other) {
+    if (neighbor->m_neighbors[other] != this) continue;
+    found = other;
+    ++count;
+  }
+  if (count == 2) return neighborSide(side, neighbor);
+  return count == 1 ? found : side::NONE;
+}
+
+unsigned int Face::Surface::neighborSide(unsigned int side, Surface const* neighbor) const {
+  unsigned int const orientation = m_neighborOrientations[side];
+  if (isEmpty() || neighbor->isEmpty() || orientation > 3) return side::NONE;
+  std::array<Vec3<double>, 4> const own = cornersOf(*this), others = cornersOf(*neighbor);
+  auto const coincide = [&](int a, int b) {
+    return (own[a] - own[b]).squaredLength() <= nurbsPointEpsilon() * nurbsPointEpsilon();
+  };
+  if (coincide(0, 1) || coincide(2, 3) || (coincide(0, 2) && coincide(1, 3))) return side::NONE;
+
+  int const row = side::PLACES[side].constant == 1 ? 0 : coincide(0, 2) ? 2 : 1;
+  CornerTest const test = CORNER_TESTS[row][orientation];
+  Vec3<double> const& corner = own[test.own];
+  unsigned int const atSameBound = side::atSameBound(side, orientation);
+  bool const isOtherNearer = (corner - others[test.otherBound]).squaredLength() <=
+                             (corner - others[test.sameBound]).squaredLength();
+  return isOtherNearer ? side::opposite(atSameBound) : atSameBound;
+}
+
+void Face::Surface::setNeighbor(unsigned int side, Surface* neighbor, unsigned int orientation) {
+  SmartPtr<Surface> const former = m_neighbors[side];
+  if (former && former != neighbor) {
+    unsigned int const back = neighborSide(side);
+    if (back < side::COUNT) former->m_neighbors[back] = nullptr;
+  }
+  m_neighbors[side] = neighbor;
+  m_neighborOrientations[side] = orientation;
+  if (!neighbor) return;
+  int const along = side::PLACES[side].running();
+  m_changeOrientOfSamples[along] = side::isReversed(orientation);
+  neighbor->m_changeOrientOfSamples[side::isCrossed(orientation) ? 1 - along : along] =
+      side::isReversed(orientation);
+}
+
+void Face::Surface::clearNeighbor(unsigned int side) { setNeighbor(side, nullptr, side::NONE); }
+
+/// For a surface that nobody will sample any more: no neighbour keeps a link to it.
+void Face::Surface::clearNeighbors() {
+  for (unsigned int const side : side::SEARCH_ORDER) {
+    SmartPtr<Surface> const neighbor = m_neighbors[side];
+    m_neighbors[side] = nullptr;
+    m_neighborOrientations[side] = side::NONE;
+    if (!neighbor) continue;
+    for (SmartPtr<Surface>& back : neighbor->m_neighbors) {
+      if (back == this) back = nullptr;
+    }
+  }
+}
+
+void Face::Surface::reverseLinks(int axis) {
+  std::array<unsigned int, side::COUNT> backs;
+  for (unsigned int side = 0; side < side::COUNT; ++side) backs[side] = neighborSide(side);
+  for (unsigned int side = 0; side < side::COUNT; ++side) {
+    Surface* const neighbor = m_neighbors[side].get();
+    if (side::PLACES[side].constant == axis || !neighbor || neighbor == this) continue;
+    unsigned int const orientation = m_neighborOrientations[side] ^ side::REVERSED;
+    if (backs[side] < side::COUNT) neighbor->setNeighbor(backs[side], this, orientation);
+    setNeighbor(side, neighbor, orientation);
+  }
+  unsigned int const upper = axis == 0 ? side::RIGHT : side::TOP, lower = side::opposite(upper);
+  std::swap(m_neighbors[upper], m_neighbors[lower]);
+  std::swap(m_neighborOrientations[upper], m_neighborOrientations[lower]);
+}
+
+Face::Surface::NeighborIterator Face::Surface::neighborStart(unsigned int side) const {
+  return {*this, side};
+}
+
+Face::Surface::NeighborIterator::NeighborIterator(Surface const& start, unsigned int side)
+    : m_start(&start),
+      m_current(&start),
+      m_next(&start),
+      m_startSide(side),
+      m_side(side),
+      m_nextSide(side) {
+  advance();
+}
+
+namespace {
+
+/// Steps into the neighbour across a side and on to its opposite side. Null where nothing links
+/// back.
+template <typename SurfaceT>
+SurfaceT const* step(SurfaceT const* from, unsigned int& side) {
+  SurfaceT const* const next = from->neighbor(side);
+  if (!next) return nullptr;
+  for (unsigned int const back : side::SEARCH_ORDER) {
+    if (next->neighbor(back) != from) continue;
+    side = side::opposite(back);
+    return next;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void Face::Surface::NeighborIterator::advance() {
+  if (!m_next) return;
+  m_current = m_next;
+  m_side = m_nextSide;
+  m_next = step(m_current, m_nextSide);
+  if (m_next && hasPassedNext()) m_next = nullptr;
+}
+
+/// A row can run into itself only where several sides of one surface lead to the next one: only
+/// there the way is walked again.
+bool Face::Surface::NeighborIterator::hasPassedNext() const {
+  int ways = 0;
+  for (unsigned int side = 0; side < side::COUNT; ++side) {
+    ways += m_current->neighbor(side) == m_next;
+  }
+  if (ways < 2) return false;
+  Surface const* passed = m_start;
+  unsigned int side = m_startSide;
+  while (passed != m_current || side != m_side) {
+    passed = step(passed, side);
+    if (passed == m_next && side == m_nextSide) return true;
+  }
+  return false;
+}
+
+unsigned int Face::Surface::NeighborIterator::orientation() const {
+  return m_next ? m_current->neighborOrientation(m_side) : side::NONE;
+}
+
+bool Face::Surface::NeighborIterator::swapOtherParameter() const {
+  return m_next && m_current->neighborSide(m_side) == side::atSameBound(m_side, orientation());
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,53 @@
+// Links between trim segments of adjacent faces. The two hold each other. Only a copied segment may
+// point to one that doesn't point back, and nothing that happens to it touches the original pair.
+
+#include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/trim_loop.h"
+
+namespace pxg::geometry {
+
+void Face::TrimLoopSegment::setNeighbor(TrimLoopSegment* other) {
+  if (other == this || (other && m_neighbor == other && other->m_neighbor == this)) return;
+  SmartPtr<TrimLoopSegment> const former = m_neighbor,
+                                  othersFormer = other ? other->m_neighbor : nullptr;
+  m_neighbor = other;
+  if (other) other->m_neighbor = this;
+  if (othersFormer && othersFormer != this && othersFormer->m_neighbor == other) {
+    othersFormer->m_neighbor = nullptr;
+  }
+  // Last: when other is null, this may have been the only reference to this segment.
+  if (former && former != other && former->m_neighbor == this) former->m_neighbor = nullptr;
+}
+
+void Face::TrimLoopSegment::setNeighbor(TrimLoopSegment* other, bool const& sameOrientation) {
+  if (other == this) return;
+  bool const same = sameOrientation;
+  m_sameOrientation = same;
+  if (other) other->m_sameOrientation = same;
+  setNeighbor(other);
+}
+
+void Face::TrimLoopSegment::setNeighborOrientation(bool const& same) {
+  bool const value = same;
+  m_sameOrientation = value;
+  if (m_neighbor && m_neighbor->m_neighbor == this) m_neighbor->m_sameOrientation = value;
+}
+
+void Face::fixCorruptSegmentNeighbors(double const& tolerance) {
+  forEachSegment(*this, [&](TrimLoopSegment& segment) {
+    TrimLoopSegment* const neighbor = segment.neighbor();
+    if (!neighbor) return;
+    double deviation = 0;
+    int const match = neighbor->neighbor() == &segment && neighbor->face()
+                          ? checkAdjacency(&segment, segment.surface(), neighbor,
+                                           neighbor->surface(), tolerance, deviation, 5)
+                          : 0;
+    if (match == 0) {
+      segment.setNeighbor(nullptr);
+    } else {
+      segment.setNeighborOrientation(match == 1);
+    }
+  });
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,65 @@
+#include "shapekernel/brep/trim_loop.h"
+
+#include "shapekernel/brep/face_surface.h"
+
+namespace pxg::geometry {
+
+/// A segment may outlive its loop in the hands of others. It then belongs to none, and no neighbour
+/// of it remains.
+Face::TrimLoop::~TrimLoop() {
+  for (SmartPtr<TrimLoopSegment> const& segment : m_segments) {
+    if (segment->m_trimmingLoop != this) continue;
+    segment->m_trimmingLoop = nullptr;
+    segment->setNeighbor(nullptr);
+  }
+}
+
+SmartPtr<Face::TrimLoop> Face::TrimLoop::getCopy() const {
+  SmartPtr<TrimLoop> const result = new TrimLoop(*this);
+  result->m_face = nullptr;
+  for (SmartPtr<TrimLoopSegment>& segment : result->m_segments) {
+    segment = segment->getCopy();
+    segment->m_trimmingLoop = result.get();
+  }
+  return result;
+}
+
+unsigned int Face::TrimLoop::segmentIdx(TrimLoopSegment const* segment) const {
+  for (std::size_t i = 0; i < m_segments.size(); ++i) {
+    if (m_segments[i] == segment) return static_cast<unsigned int>(i);
+  }
+  return 0xFFFFFFFF;
+}
+
+Face::TrimLoopSegment* Face::TrimLoop::createSegment() {
+  SmartPtr<TrimLoopSegment> const segment = new TrimLoopSegment;
+  segment->m_trimmingLoop = this;
+  takeTolerances(*segment);
+  m_segments.push_back(segment);
+  outdateOwnBoxes(ALL_BOXES);
+  return segment.get();
+}
+
+void Face::TrimLoop::takeTolerances(TrimLoopSegment& segment) const {
+  Surface const* const surface = this->surface();
+  if (!surface) return;
+  segment.setNurbsEpsilon(surface->nurbsEpsilon());
+  segment.setNurbsPointEpsilon(surface->nurbsPointEpsilon());
+  segment.setNurbsG1MaxAngle(surface->nurbsG1MaxAngle());
+}
+
+void Face::TrimLoop::setSegment(int const& i, TrimLoopSegment* segment) {
+  SmartPtr<TrimLoopSegment> const former = m_segments[i];
+  m_segments[i] = segment;
+  segment->m_trimmingLoop = this;
+  if (former->m_trimmingLoop == this && segmentIdx(former.get()) == 0xFFFFFFFF) {
+    former->m_trimmingLoop = nullptr;
+  }
+  outdateOwnBoxes(ALL_BOXES);
+}
+
+void transformTrimLoop(Face::TrimLoop* loop, math::Mat4<double> const& m) {
+  for (int i = 0; i < loop->numSegments(); ++i) transformTrimSegment(loop->segment(i), m);
+}
+
+}  // namespace pxg::geometry

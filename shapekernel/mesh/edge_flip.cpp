@@ -1,0 +1,68 @@
+// Turns the common edge of two triangles: it then joins the two corners opposite to it.
+//
+// The triangles and their edges keep their ids. Only what stands at their corners changes, in every
+// array that holds ids by corner.
+
+#include "shapekernel/mesh/neighborhood.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Calls f with the flat ids of each array of index triples among the given ones.
+template <typename F>
+void forEachCornerIds(std::span<RawDataArrayBase* const> arrays, F f) {
+  for (RawDataArrayBase* const array : arrays) {
+    if (array->arrayType() != ArrayType::RAW_DATA_ARRAY) continue;
+    RawDataArray& data = static_cast<RawDataArray&>(*array);
+    if (data.componentType() == ArrayMemBase::TYPE_ID && data.numComponents() == 3) {
+      f(static_cast<unsigned int*>(data.data()));
+    }
+  }
+}
+
+}  // namespace
+
+bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
+  if (!canEdit(edge::triangle(edge))) return false;
+  // The edge from a to b in triangle (a, b, c), and the opposite one in (b, a, d).
+  unsigned int const ab = edge, bc = edge::next(ab), ca = edge::prev(ab);
+  unsigned int const ba = m_edgeNeighbors->components()[ab];
+  if (!edgeValid(ba)) return false;
+  unsigned int const ad = edge::next(ba), db = edge::prev(ba);
+  for (TexCoordSetInfo const& set : m_texCoordSets) {
+    if (set.edgeNeighbors && set.edgeNeighbors->components()[ab] != ba) return false;
+  }
+  unsigned int const c = m_triangles->components()[ca], d = m_triangles->components()[db];
+  if (c == d || pointNeighborhood().areJoined(c, d)) return false;
+
+  unsigned int const edges[] = {ab, ca, bc, ba, ad, db};
+  for (unsigned int const e : edges) removeEdgeFromBackRefs(e);
+
+  // One becomes (d, c, a) from its turned edge on, the other (c, d, b).
+  unsigned int const dc = swapSides ? ba : ab, cd = swapSides ? ab : ba;
+  forEachCornerIds(arraysConnectedWith(*m_triangles), [&](unsigned int* ids) {
+    unsigned int const atA = ids[swapSides ? ad : ab], atB = ids[swapSides ? bc : ba];
+    unsigned int const atC = ids[ca], atD = ids[db];
+    ids[dc] = ids[edge::next(cd)] = atD;
+    ids[cd] = ids[edge::next(dc)] = atC;
+    ids[edge::prev(dc)] = atA;
+    ids[edge::prev(cd)] = atB;
+  });
+
+  for (unsigned int const e : edges) addEdgeToBackRefs(e);
+  MovedEdge const outerEdges[] = {
+      {bc, edge::prev(cd)}, {ca, edge::next(dc)}, {ad, edge::prev(dc)}, {db, edge::next(cd)}};
+  forEachNeighborhood([&](Neighborhood n) {
+    n.moveLinks(outerEdges);
+    // Features stay where they are.
+    n.edgeFeatures = nullptr;
+    unsigned int const turned[] = {dc, cd};
+    unsigned int const others[] = {n.topology().start(edge::prev(dc)),
+                                   n.topology().start(edge::prev(cd))};
+    n.settle(turned, others);
+  });
+  return true;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,87 @@
+// Inserts a point into an edge: each triangle there becomes two.
+//
+//        c                The old triangles keep the half at the start a of the edge. New ones take
+//      / | \              over the half at its end b, with the outer edges there.
+//    a---p---b
+//      \ | /              Attributes are interpolated on each side, so that seams stay seams.
+//        d
+
+#include "shapekernel/mesh/corner_attribute.h"
+#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/point_insertion.h"
+
+namespace pxg::geometry {
+
+unsigned int RawMesh::splitEdge(unsigned int edge, Vec3<float> const& position, float t) {
+  Vec4<unsigned int> newTriangles;
+  return splitEdge(edge, position, t, newTriangles);
+}
+
+unsigned int RawMesh::splitEdge(unsigned int edge, Vec3<float> const& position, float t,
+                                Vec4<unsigned int>& newTriangles) {
+  unsigned int const point = canEdit(edge::triangle(edge)) ? addPoint(position) : NO_ID;
+  return splitEdge(edge, point, t, newTriangles);
+}
+
+unsigned int RawMesh::splitEdge(unsigned int edge, unsigned int const& point, float t,
+                                Vec4<unsigned int>& newTriangles) {
+  newTriangles = {NO_ID, NO_ID, NO_ID, NO_ID};
+  if (!canEdit(edge::triangle(edge)) || !validPointId(point)) return NO_ID;
+
+  // The edge from a to b in triangle (a, b, c), and the opposite one in (b, a, d).
+  unsigned int const p = point;
+  unsigned int const ab = edge, bc = edge::next(ab);
+  unsigned int const ba = m_edgeNeighbors->components()[ab];
+  unsigned int const ad = edge::next(ba), db = edge::prev(ba);
+  bool const isBoundary = isBoundaryNeighbor(ba);
+  // A triangle that neighbours itself names a point twice.
+  if (!isBoundary && (!edgeValid(ba) || edge::triangle(ba) == edge::triangle(ab))) return p;
+
+  Piece both[] = {{bc, bc}, {db, ba}};
+  std::span const pieces = std::span(both).first(isBoundary ? 1 : 2);
+  addPieces(pieces);
+  unsigned int const pb = 3 * both[0].triangle, bp = 3 * both[1].triangle + 2;
+
+  forEachAttribute([&](auto& attribute) {
+    // New triangles have no tangent frames.
+    if (attribute.kind() == MeshArray::TANGENTS) return;
+    unsigned int const id = attribute.put(p, attribute.between(ab, bc, t));
+    if (!attribute.isIndexed()) return;
+    if (!isBoundary) {
+      unsigned int otherId = id;
+      bool const isSeam =
+          attribute.id(ab) != attribute.id(ad) || attribute.id(bc) != attribute.id(ba);
+      if (isSeam || attribute.kind() != MeshArray::TEXCOORDS) {
+        otherId = attribute.put(p, attribute.between(ad, ba, t));
+      }
+      both[1].setIds(attribute.indices(), otherId);
+    }
+    both[0].setIds(attribute.indices(), id);
+  });
+  for (Piece const& piece : pieces) piece.setIds(*m_triangles, p);
+  if (m_edgeFeatures) {
+    // Both halves have the features of the edge.
+    std::span<unsigned int> const features = m_edgeFeatures->components();
+    features[pb] = features[ab];
+    if (!isBoundary) features[bp] = features[ba];
+  }
+  joinPieces(pieces);
+
+  // Elsewhere more edges can run between the same texture coordinates. They are fewer now.
+  forEachNeighborhood([&](Neighborhood const& n) {
+    if (n.triangles == m_triangles) return;
+    Topology const topology = n.topology();
+    n.settleBetween(topology.start(ab), topology.start(pb + 1));
+    if (!isBoundary) n.settleBetween(topology.start(ad), topology.start(bp));
+  });
+
+  newTriangles.x = edge::triangle(ab);
+  newTriangles.y = both[0].triangle;
+  if (!isBoundary) {
+    newTriangles.z = edge::triangle(ba);
+    newTriangles.w = both[1].triangle;
+  }
+  return p;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,95 @@
+#include "shapekernel/mesh/neighborhood.h"
+
+#include <algorithm>
+
+#include "shapekernel/foundation/small_array.h"
+
+namespace pxg::geometry {
+
+void RawMesh::Neighborhood::removeFromLists(Edges edges) const {
+  for (unsigned int const e : edges) removeEdgeFromBackRefs(e, triangles, backRefs);
+}
+
+void RawMesh::Neighborhood::addToLists(Edges edges) const {
+  for (unsigned int const e : edges) addEdgeToBackRefs(e, triangles, backRefs);
+}
+
+void RawMesh::Neighborhood::takeOut(Edges edges) const {
+  removeFromLists(edges);
+  std::span<unsigned int> const words = neighbors->components();
+  for (unsigned int const e : edges) {
+    unsigned int const word = words[e];
+    if (word == NEIGHBOR_NONMANIFOLD) {
+      updateNeighborInfoBetween(triangles, backRefs, neighbors, topology().start(e),
+                                topology().end(e));
+    } else if (word < words.size() && std::ranges::find(edges, word) == edges.end()) {
+      words[word] = NEIGHBOR_BOUNDARY;
+    }
+  }
+}
+
+void RawMesh::Neighborhood::moveLinks(std::span<MovedEdge const> moves) const {
+  std::span<unsigned int> const words = neighbors->components();
+  SmallArray<unsigned int, 4> links;
+  for (MovedEdge const& move : moves) links.push_back(words[move.from]);
+  for (std::size_t i = 0; i < moves.size(); ++i) {
+    unsigned int link = links[i];
+    // Two of them can be neighbours.
+    auto const moved = std::ranges::find(moves, link, &MovedEdge::from);
+    if (moved != moves.end()) link = moved->to;
+    words[moves[i].to] = link;
+    if (link < words.size()) words[link] = moves[i].to;
+  }
+}
+
+void RawMesh::Neighborhood::settle(Edges edges, std::span<unsigned int const> morePoints) const {
+  std::span<unsigned int> const words = neighbors->components();
+  for (unsigned int const e : edges) words[e] = NEIGHBOR_NONE;
+  bool areLinked = true;
+  for (unsigned int const e : edges) {
+    if (words[e] == NEIGHBOR_NONE) updateNeighborInfoForEdge(triangles, backRefs, neighbors, e);
+    areLinked = areLinked && edge::isEdge(words[e]);
+  }
+
+  Topology const topology = this->topology();
+  SmallArray<unsigned int, 16> changed;
+  auto const visit = [&](unsigned int p) {
+    // Around a regular point one closed fan took the place of another.
+    bool const isSame = areLinked && !edgeFeatures && isRegular(p) && backRefs->size(p) != 0;
+    if (!isSame && (changed.empty() || changed.back() != p)) changed.push_back(p);
+  };
+  for (unsigned int const e : edges) {
+    visit(topology.start(e));
+    visit(topology.end(e));
+  }
+  for (unsigned int const p : morePoints) visit(p);
+  std::ranges::sort(changed);
+  unsigned int const* const end = std::unique(changed.begin(), changed.end());
+  for (unsigned int const* p = changed.begin(); p != end; ++p) {
+    if (!backRefs->valid(*p)) continue;
+    updatePointState(neighbors, states, edgeFeatures, *p, topology.edgesFrom(*p));
+  }
+}
+
+void RawMesh::Neighborhood::settleBetween(unsigned int a, unsigned int b) const {
+  if (!areJoined(a, b)) return;
+  updateNeighborInfoBetween(triangles, backRefs, neighbors, a, b);
+  forgetState(a);
+  forgetState(b);
+  unsigned int const ends[] = {a, b};
+  settle({}, ends);
+}
+
+bool RawMesh::Neighborhood::areJoined(unsigned int a, unsigned int b) const {
+  if (!backRefs->valid(a) || !backRefs->valid(b)) return false;
+  // Both see the edge: ask the one with fewer.
+  if (backRefs->size(b) < backRefs->size(a)) std::swap(a, b);
+  Topology const topology = this->topology();
+  bool areJoined = false;
+  for (unsigned int const e : topology.edgesFrom(a)) {
+    areJoined |= (topology.end(e) == b) | (topology.start(edge::prev(e)) == b);
+  }
+  return areJoined;
+}
+
+}  // namespace pxg::geometry

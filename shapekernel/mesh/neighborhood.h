@@ -1,0 +1,71 @@
+// What lies around the points of a mesh, or around the coordinates of a texture set, for edits that
+// keep it true.
+//
+// An edit takes the changed edges out of the lists, changes the triangles, puts the edges in again,
+// and then names the edges whose neighbours are to be found anew and the points whose state may be
+// another. All of that costs time that grows with the valence of these points alone.
+
+#pragma once
+
+#include <span>
+
+#include "shapekernel/mesh/raw_mesh.h"
+
+namespace pxg::geometry {
+
+/// An edge that lives on under another id.
+struct MovedEdge {
+  unsigned int from;
+  unsigned int to;
+};
+
+struct RawMesh::Neighborhood {
+  using Edges = std::span<unsigned int const>;
+
+  Triples const* triangles;  // or the index triples of a texture set
+  Triples* neighbors;
+  EdgeLists* backRefs;
+  Words* states;
+  Triples const* edgeFeatures;  // may be null
+
+  Topology topology() const { return {triangles, backRefs, neighbors}; }
+
+  void removeFromLists(Edges edges) const;
+  void addToLists(Edges edges) const;
+
+  /// Removes edges from the lists and from between their ends, where others may now be neighbours.
+  void takeOut(Edges edges) const;
+  /// Gives the neighbours of edges to those that take their place.
+  void moveLinks(std::span<MovedEdge const> moves) const;
+  /// Finds the neighbours of edges anew, and the states of their ends and of more points around
+  /// which triangles changed.
+  void settle(Edges edges, std::span<unsigned int const> morePoints = {}) const;
+  /// The same for all edges between two points.
+  void settleBetween(unsigned int a, unsigned int b) const;
+  /// Whether an edge joins the two points.
+  bool areJoined(unsigned int a, unsigned int b) const;
+
+  bool isRegular(unsigned int point) const {
+    return backRefs->valid(point) && !((*states)[point] & POINT_STATE_BITS);
+  }
+  /// For a point that settle would take for a regular one still.
+  void forgetState(unsigned int point) const {
+    if (backRefs->valid(point)) (*states)[point] |= POINT_NONMANIFOLD;
+  }
+};
+
+inline RawMesh::Neighborhood RawMesh::pointNeighborhood() const {
+  return {m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures};
+}
+
+template <typename F>
+void RawMesh::forEachNeighborhood(F&& f) {
+  f(pointNeighborhood());
+  for (unsigned int s = 0; s < m_texCoordSets.size(); ++s) {
+    if (!hasTexCoordNeighborhood(s)) continue;
+    TexCoordSetInfo const& set = m_texCoordSets[s];
+    f(Neighborhood{set.indices, set.edgeNeighbors, set.backRefs, set.states, nullptr});
+  }
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,55 @@
+#include "shapekernel/mesh/point_insertion.h"
+
+#include <algorithm>
+
+#include "shapekernel/foundation/small_array.h"
+#include "shapekernel/mesh/neighborhood.h"
+
+namespace pxg::geometry {
+
+void RawMesh::addPieces(std::span<Piece> pieces) {
+  for (Piece& piece : pieces) {
+    // It starts from another point from now on.
+    if (piece.movedCorner != NO_ID) removeEdgeFromBackRefs(piece.movedCorner);
+    unsigned int const old = edge::triangle(piece.outerEdge);
+    piece.triangle = m_triangles->add((*m_triangles)[old]);
+    for (Words* const words : {m_triangleFeatures, m_triangleFaceIndices, m_triangleGroupIds}) {
+      if (words) (*words)[piece.triangle] = (*words)[old];
+    }
+    if (m_edgeFeatures) {
+      std::span<unsigned int> const features = m_edgeFeatures->components();
+      features[3 * piece.triangle + 1] = std::exchange(features[piece.outerEdge], 0);
+    }
+  }
+}
+
+void RawMesh::joinPieces(std::span<Piece const> pieces) {
+  SmallArray<MovedEdge, 2> outerEdges;
+  SmallArray<unsigned int, 12> edgesAtPoint, allEdges;
+  for (Piece const& piece : pieces) {
+    unsigned int const e = 3 * piece.triangle;
+    outerEdges.push_back({piece.outerEdge, e + 1});
+    for (unsigned int const f : {e, e + 2}) edgesAtPoint.push_back(f);
+    for (unsigned int f = e; f < e + 3; ++f) {
+      addEdgeToBackRefs(f);
+      allEdges.push_back(f);
+    }
+    if (piece.movedCorner == NO_ID) continue;
+    unsigned int const f = piece.movedCorner, before = edge::prev(f);
+    addEdgeToBackRefs(f);
+    for (unsigned int const atPoint : {f, before}) edgesAtPoint.push_back(atPoint);
+    for (unsigned int const old : {f, before, edge::next(f)}) allEdges.push_back(old);
+  }
+  forEachNeighborhood([&](Neighborhood const& n) {
+    n.moveLinks({outerEdges.data(), outerEdges.size()});
+    for (Piece const& piece : pieces) n.forgetState(n.topology().start(3 * piece.triangle));
+    // A triangle that named a point twice had neighbours by other rules than its parts.
+    bool const hasDegenerated = std::ranges::any_of(allEdges, [&](unsigned int e) {
+      return degeneratedTriangle((*n.triangles)[edge::triangle(e)]);
+    });
+    SmallArray<unsigned int, 12> const& edges = hasDegenerated ? allEdges : edgesAtPoint;
+    n.settle({edges.data(), edges.size()});
+  });
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,117 @@
+// Bodies that the tests share. All faces have their default loop and normals that point outward.
+
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "shapekernel/brep/body_face.h"
+
+namespace pxg::geometry {
+
+/// Appends a face over the whole surface.
+inline Body::Face& addFace(Body& body, NURBSSurface const& surface, unsigned int shell = 0) {
+  Body::Face& face = *body.createFace(0xFFFFFFFF);
+  face.surface()->copy(surface);
+  face.setShellId(shell);
+  face.setDefaultTrimmingLoop(true);
+  return face;
+}
+
+/// A rectangle: u runs along the one edge, v along the other, both by length.
+inline NURBSSurface makeRectangle(Vec3<double> const& corner, Vec3<double> const& u,
+                                  Vec3<double> const& v) {
+  return NURBSSurface::createPlane(corner, u / u.length(), v / v.length(), 0, u.length(), 0,
+                                   v.length());
+}
+
+/// Six rectangles: lower and upper x, y and z.
+inline void addBox(Body& body, Vec3<double> const& corner, Vec3<double> const& size,
+                   unsigned int shell = 0) {
+  Vec3<double> const x(size.x, 0, 0), y(0, size.y, 0), z(0, 0, size.z);
+  addFace(body, makeRectangle(corner, z, y), shell);
+  addFace(body, makeRectangle(corner + x, y, z), shell);
+  addFace(body, makeRectangle(corner, x, z), shell);
+  addFace(body, makeRectangle(corner + y, z, x), shell);
+  addFace(body, makeRectangle(corner, y, x), shell);
+  addFace(body, makeRectangle(corner + z, x, y), shell);
+}
+
+inline Body makeBox(Vec3<double> const& size = {10, 20, 30}) {
+  Body body;
+  addBox(body, {}, size);
+  return body;
+}
+
+/// Boxes of the same size, each in a shell of its own, one on top of the other: the walls between
+/// them exist twice.
+inline Body makeStackedBoxes(int count = 2, Vec3<double> const& size = {10, 20, 30}) {
+  Body body;
+  for (int i = 0; i < count; ++i) addBox(body, {0, 0, i * size.z}, size, i);
+  return body;
+}
+
+/// The wall of a cylinder around the z axis; u runs around it and meets itself.
+inline NURBSSurface makeCylinderWall(double radius, double height) {
+  return NURBSSurface::createCone({}, {1, 0, 0}, {0, 1, 0}, radius, radius, 0, 0, height);
+}
+
+/// The wall, then the lower and the upper lid, which are squares cut down to a circle.
+inline Body makeCylinder(double radius = 5, double height = 10) {
+  Body body;
+  addFace(body, makeCylinderWall(radius, height));
+  for (double const side : {-1.0, 1.0}) {
+    double const r = 2 * radius;
+    Body::Face& lid = *body.createFace(0xFFFFFFFF);
+    lid.surface()->copy(NURBSSurface::createPlane({0, 0, side > 0 ? height : 0}, {1, 0, 0},
+                                                  {0, side, 0}, -r, r, -r, r));
+    lid.createTrimmingLoop()->createSegment()->copy(
+        Face::DomainCurve::createCircle({0, 0}, {radius, 0}, {0, radius}, 0, 1));
+  }
+  return body;
+}
+
+/// One face; the poles lie on the lower and the upper v side.
+inline Body makeBall(double radius = 5) {
+  Body body;
+  addFace(body, NURBSSurface::createEllipsoid({}, {radius, 0, 0}, {0, radius, 0}, {0, 0, radius}));
+  return body;
+}
+
+/// Links the segments that run along each other in space, by comparing all pairs at a few places.
+inline void linkEdges(Body& body) {
+  struct Edge {
+    Face::TrimLoopSegment* segment;
+    std::array<Vec3<double>, 5> points;
+  };
+  std::vector<Edge> edges;
+  for (int f = 0; f < body.numFaces(); ++f) {
+    forEachSegment(*body.face(f), [&](Face::TrimLoopSegment& segment) {
+      Edge edge{&segment, {}};
+      Vec2<double> const range = segment.domainRange();
+      for (int i = 0; i < 5; ++i) {
+        Vec2<double> uv;
+        segment.eval(uv, range.x + i * (range.y - range.x) / 4);
+        segment.surface()->eval(edge.points[i], uv);
+      }
+      edges.push_back(edge);
+    });
+  }
+  auto const isAlong = [](Edge const& a, Edge const& b, bool opposite) {
+    for (int i = 0; i < 5; ++i) {
+      if ((a.points[i] - b.points[opposite ? 4 - i : i]).squaredLength() > 1e-12) return false;
+    }
+    return true;
+  };
+  for (std::size_t i = 0; i < edges.size(); ++i) {
+    for (std::size_t j = 0; j < i; ++j) {
+      Edge const &a = edges[i], &b = edges[j];
+      if (a.segment->neighbor() || b.segment->neighbor()) continue;
+      for (bool const opposite : {true, false}) {
+        if (isAlong(a, b, opposite)) a.segment->setNeighbor(b.segment, opposite);
+      }
+    }
+  }
+}
+
+}  // namespace pxg::geometry

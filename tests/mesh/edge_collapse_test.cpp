@@ -1,0 +1,116 @@
+// An edge shrinks to a point.
+
+#include <gtest/gtest.h>
+
+#include "expected_topology.h"
+#include "shapes.h"
+
+using namespace pxg::geometry;
+using namespace pxg::geometry::test;
+
+namespace {
+
+/// Around the edge from 0 to 1, which triangles 0 and 1 have in common. The points 4, 0, 1, 5 lie
+/// in a row, 2 above it and 3 below.
+std::vector<Triangle> const AROUND_AN_EDGE = {{0, 1, 2}, {1, 0, 3}, {0, 2, 4},
+                                              {0, 4, 3}, {1, 3, 5}, {1, 5, 2}};
+
+}  // namespace
+
+TEST(EdgeCollapse, TheNearerEndSurvivesBetweenTheTwo) {
+  for (float const t : {0.0f, 0.25f, 0.5f, 1.0f}) {
+    RawMesh mesh = meshOf(6, AROUND_AN_EDGE);
+    mesh.buildNeighborInfo(false, false);
+    mesh.setPointFeature(0, 6);
+    mesh.setPointFeature(1, 6);
+    ASSERT_TRUE(mesh.isEdgeCollapseValid(0));
+    Vec3<float> const expected = mesh.point(0) * (1 - t) + mesh.point(1) * t;
+    mesh.edgeCollapse(0, t);
+
+    unsigned int const kept = t < 0.5f ? 0 : 1, removed = 1 - kept;
+    EXPECT_EQ(mesh.point(kept), expected);
+    EXPECT_EQ(mesh.numTriangles(), 4u);
+    EXPECT_TRUE(mesh.triangleExists({kept, 2, 4}));
+    EXPECT_TRUE(mesh.triangleExists({kept, 5, 2}));
+    EXPECT_TRUE(mesh.unusedPoint(removed));
+    EXPECT_EQ(mesh.pointFeature(removed), 6u);
+    expectTrueTopology(mesh);
+  }
+}
+
+TEST(EdgeCollapse, IsValidWhereTheSurfaceStaysAsItIs) {
+  std::vector<Triangle> hole = AROUND_AN_EDGE;
+  hole.erase(hole.begin() + 1);
+  struct Case {
+    char const* what;
+    RawMesh mesh;
+    unsigned int start, end;
+    bool isValid;
+  };
+  for (Case& c : std::vector<Case>{
+           {"inner edge", meshOf(6, AROUND_AN_EDGE), 0, 1, true},
+           {"between two boundaries", meshOf(6, AROUND_AN_EDGE), 0, 4, true},
+           {"boundary", meshOf(6, AROUND_AN_EDGE), 2, 4, true},
+           {"tetrahedron", meshOf(4, tetrahedron()), 0, 2, true},
+           // Only an edge that arrives at 0 tells that it has 3 in common with 1.
+           {"hole of three edges", meshOf(6, hole), 0, 1, false},
+           {"ring of three edges", torus(3, 5), 0, 5, false},
+           {"across that ring", torus(3, 5), 0, 1, true},
+           {"end of two fans", meshOf(5, {{0, 1, 2}, {1, 3, 4}}), 0, 1, false},
+           {"three triangles", meshOf(5, {{0, 1, 2}, {1, 0, 3}, {1, 0, 4}}), 0, 1, false},
+       }) {
+    EXPECT_FALSE(c.mesh.isEdgeCollapseValid(0)) << "without a neighbourhood";
+    c.mesh.buildNeighborInfo(false, false);
+    EXPECT_FALSE(c.mesh.isEdgeCollapseValid(99));
+    unsigned int const e = c.mesh.findEdge(c.start, c.end);
+    EXPECT_EQ(c.mesh.isEdgeCollapseValid(e), c.isValid) << c.what;
+    // It can be done all the same.
+    c.mesh.edgeCollapse(e, 0);
+    expectTrueTopology(c.mesh);
+    ASSERT_FALSE(HasFatalFailure()) << c.what;
+  }
+}
+
+TEST(EdgeCollapse, AttributesFollowUpToACrease) {
+  auto const normalsAround = [](bool withCrease) {
+    // Point 0 becomes 1. Each triangle has normals of its own.
+    RawMesh mesh = meshOf(6, AROUND_AN_EDGE);
+    mesh.createNormals();
+    mesh.createNormalIndices();
+    for (unsigned int t = 0; t < 6; ++t) mesh.setNormalIndices(t, 3 * t, 3 * t + 1, 3 * t + 2);
+    mesh.createEdgeFeatures();
+    mesh.buildNeighborInfo(false, false);
+    if (withCrease) {
+      // From 0 to 4.
+      mesh.setEdgeFeature(mesh.findEdge(0, 4), 1);
+      mesh.setEdgeFeature(mesh.findEdge(4, 0), 1);
+    }
+    mesh.edgeCollapse(0, 1);
+    return std::vector{mesh.normalTriIndices(2).x, mesh.normalTriIndices(3).x};
+  };
+  // What point 1 shows in triangle 0, and in triangle 1.
+  EXPECT_EQ(normalsAround(false), (std::vector{1u, 1u}));
+  EXPECT_EQ(normalsAround(true), (std::vector{1u, 3u}));
+}
+
+TEST(EdgeCollapse, TextureCoordinatesCollapseOnBothSidesOfASeam) {
+  // Below the line from 4 to 5 there are coordinates of their own. A triangle elsewhere shows those
+  // of 0 and 1 again.
+  std::vector<Triangle> triangles = AROUND_AN_EDGE;
+  triangles.push_back({6, 7, 8});
+  RawMesh mesh = meshOf(9, triangles);
+  mesh.createTexCoordIndices(0);
+  for (unsigned int i = 0; i < 6; ++i) mesh.addTexCoord(0, 0, 0);
+  for (unsigned int t : {1, 3, 4}) {
+    mesh.setTexCoordIndices(t, mesh.triangle(t) + Triangle(9, 9, 9), 0, false);
+  }
+  mesh.setTexCoordIndices(6, {0, 1, 8}, 0, false);
+  mesh.buildNeighborInfo(false, false);
+  mesh.buildTexCoordNeighborInfo(0, false, false);
+
+  mesh.edgeCollapse(0, 1);
+  EXPECT_EQ(mesh.texCoordTriIndices(2, 0), Triangle(1, 2, 4));
+  EXPECT_EQ(mesh.texCoordTriIndices(3, 0), Triangle(10, 13, 12));
+  EXPECT_EQ(mesh.texCoordTriIndices(6, 0), Triangle(0, 1, 8));
+  expectTrueTexCoordTopology(mesh, 0);
+}
