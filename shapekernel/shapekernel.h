@@ -22,6 +22,15 @@
 #include <shapekernel/foundation/uuid.h>
 #include <shapekernel/foundation/vector.h>
 #include <shapekernel/foundation/zyl_string.h>
+#include <shapekernel/mesh/associated_point.h>
+#include <shapekernel/mesh/i_raw_mesh.h>
+#include <shapekernel/mesh/raw_mesh.h>
+#include <shapekernel/mesh/raw_mesh_base.h>
+#include <shapekernel/mesh/raw_mesh_bvh.h>
+#include <shapekernel/mesh/raw_mesh_utils.h>
+#include <shapekernel/mesh/reference_uv_mesh.h>
+#include <shapekernel/mesh/uv_chart_alignment.h>
+#include <shapekernel/mesh/vertex_attribute_packer.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
 #include <shapekernel/spatial/indexed_poly_line.h>

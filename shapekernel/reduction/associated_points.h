@@ -1,0 +1,50 @@
+// Removed points stay associated with the triangles that took their place, so that the surface
+// never moves too far from any of them.
+
+#pragma once
+
+#include <vector>
+
+#include "shapekernel/mesh/edge.h"
+
+namespace pxg::geometry {
+
+/// The removed points of a mesh, in a list for each triangle.
+class AssociatedPoints {
+ public:
+  struct Point {
+    unsigned int edge;     // the edge of the mesh that it lies at; its triangle lists the point
+    unsigned int feature;  // the features that it had, 0 on borders
+    bool isBoundary;
+  };
+
+  AssociatedPoints() = default;
+  AssociatedPoints(unsigned int numPoints, unsigned int numTriangles)
+      : m_rows(numPoints), m_first(numTriangles, NO_ID) {}
+
+  /// Each point can be in one list.
+  void add(unsigned int id, Point const& point) {
+    unsigned int& first = m_first[edge::triangle(point.edge)];
+    m_rows[id] = {point, first};
+    first = id;
+  }
+  void clear(unsigned int triangle) { m_first[triangle] = NO_ID; }
+
+  template <typename F>
+  void forEach(unsigned int triangle, F f) const {
+    for (unsigned int id = m_first[triangle]; id != NO_ID; id = m_rows[id].next) {
+      f(id, m_rows[id].point);
+    }
+  }
+
+ private:
+  struct Row {
+    Point point;
+    unsigned int next;
+  };
+
+  std::vector<Row> m_rows;  // by point
+  std::vector<unsigned int> m_first;
+};
+
+}  // namespace pxg::geometry

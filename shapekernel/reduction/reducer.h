@@ -1,0 +1,95 @@
+// Reduces triangle meshes point by point, the cheapest first.
+//
+//   ReduceData data;
+//   data.setMaxDistance(0.01f);
+//   Reducer reducer({&mesh}, {}, data);
+//   Array<Array<unsigned int>> featureEdges;
+//   Array<RemovalData> removals;
+//   if (reducer.prepareReduction(featureEdges)) reducer.reduce(removals);
+//   reducer.cleanUpReduction();
+
+#pragma once
+
+#include <memory>
+#include <set>
+
+#include "shapekernel/reduction/mesh_curvature.h"
+#include "shapekernel/reduction/reduce_queue.h"
+#include "shapekernel/reduction/star.h"
+
+namespace pxg::geometry {
+
+/// A point that has gone into one of its neighbours.
+struct RemovalData {
+  unsigned int removedPoint;
+  unsigned int targetPoint;
+  float cost;  // the squared distance, weighted
+  RawMesh* mesh;
+};
+
+/// Each mesh is reduced for itself, but all of them stand in one order and have one target. Ids
+/// stay: a removed point remains as an unused one.
+///
+/// The meshes, the data and given curvatures must outlive the reducer. In the end the meshes keep
+/// their feature marks and pins, and go on updating their neighbourhood.
+class SHAPEKERNEL_EXPORT Reducer {
+ public:
+  /// A null mesh curvature, or none, stands for one that the reducer computes if it needs it.
+  Reducer(Array<RawMesh*> const& meshes, Array<MeshCurvature*> const& curvatures,
+          ReduceData const& data);
+  Reducer(Reducer const&) = delete;
+  Reducer& operator=(Reducer const&) = delete;
+  ~Reducer();
+
+  /// Only triangles of the set may vanish from the mesh; with an empty set all may. Call it before
+  /// the reduction is prepared.
+  void restrictReduction(RawMesh* mesh, std::set<unsigned int> const& triangles);
+
+  /// Finds out what each removal would cost; once for each reducer. Receives the two points of each
+  /// feature edge, for each mesh. False when there are no triangles or the callback said stop.
+  bool prepareReduction(Array<Array<unsigned int>>& featureEdges);
+
+  /// Appends what it removes, in that order. False when the callback said stop, or when the
+  /// reduction has not been prepared; the meshes are valid in any case.
+  bool reduce(Array<RemovalData>& removals);
+
+  /// Frees what the reduction has noted about the meshes.
+  void cleanUpReduction();
+
+  // The rest works on the current mesh: the one that is being prepared or reduced.
+
+  /// Whether the point can go; info receives the cheapest way.
+  bool evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info);
+
+  // feature_detection.cpp
+  /// Marks the edges where the surface bends, with bit 1 of their features and of their points'.
+  void detectFeatures();
+  /// Takes the marks from borders in smooth regions.
+  void checkFeaturePoints();
+  /// Takes the marks from triangles in smooth regions.
+  void checkFeatureEdges();
+  // 0 for a mesh without curvature.
+  float gaussianCurvature(unsigned int const& point) const;
+  float meanCurvature(unsigned int const& point) const;
+
+ protected:
+  // texture_seams.cpp
+  /// The triangles as they lie in the texture: a mesh whose points are the texture coordinates.
+  /// With pin, the points of the mesh on the seams of the set are pinned. Null when the set has no
+  /// texture coordinates, or free slots among them.
+  static std::unique_ptr<RawMesh> createUVMesh(RawMesh* mesh, unsigned int set, bool pin);
+
+ private:
+  friend class Star;
+
+  ReduceData const* m_data;
+  std::vector<ReducedMesh> m_meshes;
+  std::vector<std::unique_ptr<MeshCurvature>> m_ownCurvatures;
+  ReducedMesh* m_current = nullptr;
+  RegularStar m_regularStar;
+  BoundaryStar m_boundaryStar;
+  std::unique_ptr<ReduceQueue> m_queue;
+  unsigned long long m_triangleTarget = 1;
+};
+
+}  // namespace pxg::geometry
