@@ -9,7 +9,7 @@
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/corner_attribute.h"
-#include "shapekernel/mesh/nearest_index.h"
+#include "shapekernel/mesh/element_merging.h"
 #include "shapekernel/mesh/triangle_order.h"
 
 namespace pxg::geometry {
@@ -130,24 +130,6 @@ Vec3<unsigned int> renumbered(Vec3<unsigned int> const& ids,
 
 void renumber(Triples& triples, std::vector<unsigned int> const& newIds) {
   triples.forEachUsed([&](unsigned int t) { triples[t] = renumbered(triples[t], newIds); });
-}
-
-struct Always {
-  bool operator()(auto...) const { return true; }
-};
-
-/// The element that this one joins: itself when no other is close or may be joined, and then it
-/// goes into the index.
-template <typename V, typename F = Always>
-unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index,
-                  F mayJoin = {}) {
-  // Most of the time goes into waiting for memory, so send for what is needed soon.
-  if (id + 8 < elements.numSlots()) __builtin_prefetch(index.memoryAround(elements[id + 8]));
-  unsigned int const nearest = index.nearest(elements[id]);
-  if (nearest != NO_ID && mayJoin(nearest)) return nearest;
-  // Of two at the same place the first is always found.
-  if (nearest == NO_ID || !(elements[nearest] == elements[id])) index.insert(elements[id], id);
-  return id;
 }
 
 /// A tangent and its binormal.
@@ -321,23 +303,6 @@ struct AttributeMerger {
  private:
   Cancel cancel() const { return Cancel(settings.cancel); }
 };
-
-/// Removes the elements that no triple names, except marked ones.
-template <typename Elements>
-void removeUnused(Elements& elements, Triples const* triples, BitField isUsed) {
-  if (triples) {
-    triples->forEachUsed([&](unsigned int t) {
-      for (int c = 0; c < 3; ++c) {
-        unsigned int const id = (*triples)[t][c];
-        if (id < isUsed.size()) isUsed.set(id);
-      }
-    });
-  }
-  forEachWhile(elements, [&](unsigned int id) {
-    if (!isUsed[id]) elements.remove(id);
-    return true;
-  });
-}
 
 }  // namespace
 

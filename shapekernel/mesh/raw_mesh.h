@@ -555,6 +555,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
                              bool keepNonCoincidentPoints, bool keepUnusedPoints,
                              std::function<bool()> cancel) override;
 
+  /// Gives every attribute that the mesh has index triples of its own.
+  void indexAllAttributes();
+
   // point_unmerging.cpp
   void unmergePoints() override;
 
@@ -726,8 +729,6 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // point_merging.cpp
   void merge(MergeSettings const& settings);
   bool mergeElements(MergeSettings const& settings);
-  /// Gives every attribute that the mesh has index triples of its own.
-  void indexAllAttributes();
 
   // mesh_compaction.cpp
   /// Keeps points, triangles, edge features, normals, texture coordinates and colours alone, in
