@@ -118,6 +118,11 @@ bool Star::gatherRing(unsigned int point) {
   std::copy_n(m_neighbors.begin(), m_ringSize, m_neighbors.begin() + m_ringSize);
   m_ring = m_neighbors.data();
   m_spokes.resize(m_ringSize);
+  m_oldNeighbors.clear();
+  unsigned int const entry = m_mesh->entries[point];
+  for (unsigned int const id : m_reducer->m_rawStars.neighbors(entry)) {
+    if (m_mesh->isPoint(id)) m_oldNeighbors.push_back(placeOf(m_mesh->points[id]));
+  }
   return true;
 }
 
@@ -159,6 +164,7 @@ bool Star::computeReducedCommonStuff() {
   bool const checksShape = data.areWeightCostsAllowed() ||
                            data.getMaxRoundnessDistortion() < std::numeric_limits<float>::max();
   m_maxDistortion = 1;
+  m_sqrDistanceOfSpokes = -1;
   double length = 0;
   for (unsigned int i = 0; i + 1 < m_ringSize; ++i) {
     Spoke& spoke = m_spokes[i];
