@@ -157,9 +157,11 @@ bool Reducer::isCandidate(unsigned int point) const {
 }
 
 bool Reducer::evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info) {
+  if (!m_current) return false;
   info.mesh = m_current->mesh;
   info.meshIndex = m_current->index;
-  if (!isCandidate(point)) return false;
+  bool const isListed = point < m_current->entries.size() && m_current->entries[point] != NO_ID;
+  if (!isListed || !isCandidate(point)) return false;
   starOf(point).evaluate(point, info);
   return info.collapseEdge != NO_ID;
 }

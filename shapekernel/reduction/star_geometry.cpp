@@ -80,6 +80,9 @@ bool Star::gatherRing(unsigned int point) {
     return false;
   }
   m_ringSize = static_cast<unsigned int>(m_neighbors.size());
+  if (!std::ranges::all_of(m_neighbors, [&](Neighbor const& n) { return m_mesh->isPoint(n.id); })) {
+    return false;
+  }
 
   m_origin = Vec(m_mesh->points[point]);
   double longest = 0;
@@ -100,7 +103,9 @@ bool Star::gatherRing(unsigned int point) {
     n.linkLength = link.length();
     unsigned int const outer = topology.neighbor(edge::next(n.edge));
     if (!edge::isEdge(outer)) continue;
-    Vec const side = placeOf(m_mesh->points[topology.start(edge::prev(outer))]) - n.position;
+    unsigned int const apex = topology.start(edge::prev(outer));
+    if (!m_mesh->isPoint(apex)) return false;
+    Vec const side = placeOf(m_mesh->points[apex]) - n.position;
     n.outerNormal = directionOf(side.cross(link),
                                 FLAT * std::max(n.linkLength * n.linkLength, side.squaredLength()));
     // Nothing can be said about how the surface would bend there.
