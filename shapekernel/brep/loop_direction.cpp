@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/brep/segment_geometry.h"
 
 namespace pxg::geometry {
 
@@ -211,16 +211,6 @@ bool isSameCurve(Segment const& a, Segment const& b, double epsilon) {
          (a.isEqual(b, epsilon) || Face::checkEquality(&a, &b, epsilon, 5) != 0);
 }
 
-/// Segments without a curve take no part.
-template <typename Loop>
-Array<Segment*> segmentsOf(Loop& loop) {
-  Array<Segment*> segments;
-  for (int i = 0; i < loop.numSegments(); ++i) {
-    if (!loop.segment(i)->isEmpty()) segments.push_back(loop.segment(i));
-  }
-  return segments;
-}
-
 }  // namespace
 
 void Face::TrimLoop::swapDirection() {
@@ -256,7 +246,7 @@ void Face::TrimLoop::deleteEqualSegments() {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return;
   double const epsilon = surface->domainEpsilon(surface->nurbsPointEpsilon());
-  Array<TrimLoopSegment*> segments = segmentsOf(*this);
+  Array<TrimLoopSegment*> segments = segmentsWithCurve(*this);
   for (std::size_t i = 0; i < segments.size() && segments.size() > 1;) {
     std::size_t const next = (i + 1) % segments.size();
     if (isSameCurve(*segments[i], *segments[next], epsilon)) {
@@ -273,7 +263,7 @@ void Face::TrimLoop::fixSegmentOrientations() {
   if (!surface || surface->isEmpty()) return;
   deleteEqualSegments();
   Array<Link> links;
-  for (TrimLoopSegment* segment : segmentsOf(*this)) links.emplace_back(*segment);
+  for (TrimLoopSegment* segment : segmentsWithCurve(*this)) links.emplace_back(*segment);
   std::size_t const count = links.size();
   double const sqrEpsilon = surface->nurbsEpsilon() * surface->nurbsEpsilon();
   if (count == 2) {
