@@ -120,7 +120,7 @@ TEST_F(Orientation, TwoArcsOfACircleFollowEachOther) {
           Curve::createArc({5, 5}, {3, 0}, {0, 3}, i * PI, i * PI + PI, 0, 1));
       if (turned >> i & 1) loop.segment(i)->swapDirection();
     }
-    EXPECT_EQ(face.fixOrientation(false), turned == 3) << turned;
+    EXPECT_EQ(face.fixOrientation(false), turned >= 2) << turned;  // the first one gives way
     EXPECT_TRUE(isChained(loop));
     EXPECT_TRUE(isLoopOk(loop, 0));
     face.deleteTrimmingLoop(0);
