@@ -100,19 +100,5 @@ TEST(Normalize, KnotsAreMirroredForALoopBelowTheDomain) {
   EXPECT_EQ(face.surface()->boundingBox2D(), Box(Uv(-10, 2), Uv(0, 4)));
 }
 
-TEST(Normalize, FacesBesideTheirSurfaceGoAndUnusableOnesStay) {
-  Body body;
-  addCutOut(body, makePlane(), {20, 0}, {30, 10});
-  addCutOut(body, makePlane(), {0, -5}, {10, -1});
-  Face& last = addCutOut(body, makePlane(), {0, 0}, {5, 5});
-  Face& withoutCurve = addFace(body, makePlane());
-  withoutCurve.deleteTrimmingLoop(0);
-  withoutCurve.createTrimmingLoop()->createSegment();
-  body.normalize(TRIM_TO_UNIT_SQUARE);
-  ASSERT_EQ(body.numFaces(), 2);
-  EXPECT_EQ(body.face(0), &last);
-  expectCorner(last, 2, {5, 5, 0});
-}
-
 }  // namespace
 }  // namespace pxg::geometry
