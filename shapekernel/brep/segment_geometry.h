@@ -22,6 +22,11 @@ void forEachFace(Body const& body, std::set<unsigned int> const& faces, Visit vi
   }
 }
 
+/// Whether a segment has a neighbour that lies on a face: what a copy points to may be gone.
+inline bool isLinked(Face::TrimLoopSegment const& segment) {
+  return segment.neighbor() && segment.neighbor()->face();
+}
+
 /// The trim segments of faces, numbered by face, loop and place in the loop: an order that is the
 /// same on every run. The loops may not change meanwhile.
 class SegmentList {
