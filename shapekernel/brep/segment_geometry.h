@@ -22,6 +22,11 @@ void forEachFace(Body const& body, std::set<unsigned int> const& faces, Visit vi
   }
 }
 
+/// Whether a segment has a neighbour that lies on a face: what a copy points to may be gone.
+inline bool isLinked(Face::TrimLoopSegment const& segment) {
+  return segment.neighbor() && segment.neighbor()->face();
+}
+
 /// The segments of a loop that have a curve: the others take no part in anything.
 inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
   Array<Face::TrimLoopSegment*> segments;
