@@ -4,7 +4,7 @@
 #include "shapekernel/brep/face.h"
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/brep/segment_geometry.h"
 
 namespace pxg::geometry {
 
@@ -115,10 +115,7 @@ SmartPtr<Face::TrimLoop> Face::makeDefaultLoop() {
                                   domain.max,
                                   {domain.min.x, domain.max.y},
                                   domain.min};
-  int const features =
-      (m_surface->isNurbsEvalEnabled() ? EVAL_NURBS : 0) |
-      (m_surface->isBezierEvalEnabled() ? EVAL_BEZIER : 0) |
-      (m_surface->isNumSamplesEstimationEnabled() ? EVAL_NUM_SAMPLES_ESTIMATION : 0);
+  int const features = enabledFeatures(*m_surface);
   SmartPtr<TrimLoop> const loop = createUnboundTrimmingLoop();
   for (int i = 0; i < 4; ++i) {
     TrimLoopSegment& segment = *loop->createSegment();

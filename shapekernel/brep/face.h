@@ -32,6 +32,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
     DomainCurve const* curve = nullptr;
     Surface const* surface = nullptr;
     Array<Vec3<double>> samplePoints;  // on the surface, from the curve's start to its end
+    Array<double> sampleParameters;    // of the curve, one for each point
     double arcLength = 0;              // of these points
   };
 

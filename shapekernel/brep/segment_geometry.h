@@ -22,6 +22,29 @@ void forEachFace(Body const& body, std::set<unsigned int> const& faces, Visit vi
   }
 }
 
+/// Whether a segment has a neighbour that lies on a face: what a copy points to may be gone.
+inline bool isLinked(Face::TrimLoopSegment const& segment) {
+  return segment.neighbor() && segment.neighbor()->face();
+}
+
+/// The segments of a loop that have a curve: the others take no part in anything.
+inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
+  Array<Face::TrimLoopSegment*> segments;
+  for (int i = 0; i < loop.numSegments(); ++i) {
+    if (!loop.segment(i)->isEmpty()) segments.push_back(loop.segment(i));
+  }
+  return segments;
+}
+
+/// The features of a curve, or those of a surface that curves have too, as enableEvaluation takes
+/// them.
+template <typename Parametric>
+int enabledFeatures(Parametric const& p) {
+  return (p.isNurbsEvalEnabled() ? ParametricBase::EVAL_NURBS : 0) |
+         (p.isBezierEvalEnabled() ? ParametricBase::EVAL_BEZIER : 0) |
+         (p.isNumSamplesEstimationEnabled() ? ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION : 0);
+}
+
 /// The trim segments of faces, numbered by face, loop and place in the loop: an order that is the
 /// same on every run. The loops may not change meanwhile.
 class SegmentList {

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <unordered_map>
+
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/spatial/kd_searcher.h"
 
@@ -52,8 +54,17 @@ class Body::TrimLoopSegmentPointTree {
   using Points = Array<TrimLoopSegmentPoint>;
   using Tree = KdTreeDSAndSearcher<TrimLoopSegmentPoint, Points>;
 
+  /// The points of a segment: the first one, then back from the latest one through m_previous.
+  struct Chain {
+    unsigned int first, latest;
+  };
+
+  unsigned int findOnSegment(TrimLoopSegmentPoint const& p) const;
+
   double m_epsilon;
   Points m_points;
+  Array<unsigned int> m_previous;
+  std::unordered_map<TrimLoopSegment const*, Chain> m_chains;
   std::unique_ptr<Tree> m_tree;
 };
 

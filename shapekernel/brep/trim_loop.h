@@ -41,8 +41,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   virtual void compactMemory();
 
   // loop_editing.cpp
-  void deleteSegment(int const& i) { deleteSegment(segment(i)); }
-  /// Parts it from its neighbour. The ends next to it stay where they are.
+  // Parts it from its neighbour. The ends next to it stay where they are.
+  void deleteSegment(int const& i);
   void deleteSegment(TrimLoopSegment* segment);
   bool splitSegment(int const& i, double const& t) { return splitSegment(segment(i), t); }
   /// Returns the part after t, or what remains when a part vanishes; null when t is too close to an
@@ -86,6 +86,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
 
   /// Those of the surface.
   void takeTolerances(TrimLoopSegment& segment) const;
+  /// For a segment that has left the list.
+  void release(TrimLoopSegment& segment);
   /// Outdates the boxes of the loop and its face, not those of the segments: what a segment calls
   /// after a change.
   void outdateOwnBoxes(int boxes) const;

@@ -18,6 +18,21 @@ inline Body::Face& addFace(Body& body, NURBSSurface const& surface, unsigned int
   return face;
 }
 
+/// A loop of lines through the points, in the domain of the face.
+inline Face::TrimLoop& addLoop(Face& face, std::vector<Vec2<double>> const& points) {
+  Face::TrimLoop& loop = *face.createTrimmingLoop();
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    loop.createSegment()->copy(Face::DomainCurve::createLine(
+        points[i], points[(i + 1) % points.size()], double(i), i + 1.0));
+  }
+  return loop;
+}
+
+/// Counter-clockwise, from the lower corner.
+inline Face::TrimLoop& addRectangle(Face& face, Vec2<double> const& low, Vec2<double> const& high) {
+  return addLoop(face, {low, {high.x, low.y}, high, {low.x, high.y}});
+}
+
 /// A rectangle: u runs along the one edge, v along the other, both by length.
 inline NURBSSurface makeRectangle(Vec3<double> const& corner, Vec3<double> const& u,
                                   Vec3<double> const& v) {

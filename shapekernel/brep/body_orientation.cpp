@@ -1,0 +1,148 @@
+// Turns faces over until neighbours agree on their outside.
+//
+// Faces that agree already form groups. From the largest group on, each one takes in the groups
+// that it meets, turned over where that is called for. Nothing tells what is outside: the largest
+// group decides.
+
+#include <algorithm>
+#include <functional>
+#include <queue>
+#include <utility>
+
+#include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/segment_geometry.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Indices = std::vector<unsigned int>;
+
+class FaceGroups {
+ public:
+  FaceGroups(Body const& body, bool sameShellOnly)
+      : m_body(body),
+        m_numFaces(body.numFaces()),
+        m_firstLinks(m_numFaces + 1),
+        m_longEdges(m_numFaces, UNKNOWN),
+        m_groupOf(m_numFaces, NONE),
+        m_isTurned(m_numFaces) {
+    for (unsigned int f = 0; f < m_numFaces; ++f) {
+      forEachSegment(*body.face(f), [&](Face::TrimLoopSegment const& segment) {
+        Face const* const other = segment.neighbor() ? segment.neighbor()->face() : nullptr;
+        unsigned int const g = other ? body.faceIdx(other) : NONE;
+        if (g == NONE) return;
+        if (sameShellOnly && body.face(f)->shellId() != body.face(g)->shellId()) return;
+        m_links.push_back({&segment, g, segment.hasNeighborSameOrientation()});
+      });
+      m_firstLinks[f + 1] = static_cast<unsigned int>(m_links.size());
+    }
+  }
+
+  /// The faces to turn over.
+  Indices unite() {
+    collect();
+    m_nextLinks = m_firstLinks;
+    for (unsigned int group = 0; group < m_groups.size(); ++group) takeInNeighbours(group);
+    Indices turned;
+    for (unsigned int f = 0; f < m_numFaces; ++f) {
+      if (m_isTurned[f]) turned.push_back(f);
+    }
+    return turned;
+  }
+
+ private:
+  static constexpr unsigned int NONE = 0xFFFFFFFF;
+
+  struct Link {
+    Face::TrimLoopSegment const* segment;
+    unsigned int face;  // on the other side
+    bool agree;
+  };
+  enum Answer : char { UNKNOWN, NO, YES };
+
+  static bool isLong(Face::TrimLoopSegment const& segment) {
+    return !segment.isEmpty() && segment.surface()->arcLength(segment, 0.1) >= 0.25;
+  }
+  bool hasLongEdge(unsigned int f) {
+    if (m_longEdges[f] == UNKNOWN) {
+      m_longEdges[f] = NO;
+      forEachSegment(*m_body.face(f), [&](Face::TrimLoopSegment const& segment) {
+        if (m_longEdges[f] == NO && isLong(segment)) m_longEdges[f] = YES;
+      });
+    }
+    return m_longEdges[f] == YES;
+  }
+  /// Short edges tell little: they only join faces that have no others.
+  bool isReliable(unsigned int f, Link const& link) {
+    return isLong(*link.segment) || !hasLongEdge(f) || !hasLongEdge(link.face);
+  }
+
+  /// Groups of faces that agree, the largest first.
+  void collect() {
+    std::vector<bool> isListed(m_numFaces);
+    for (unsigned int start = 0; start < m_numFaces; ++start) {
+      if (isListed[start]) continue;
+      isListed[start] = true;
+      Indices group{start};
+      for (std::size_t next = 0; next < group.size(); ++next) {
+        unsigned int const f = group[next];
+        for (unsigned int l = m_firstLinks[f]; l < m_firstLinks[f + 1]; ++l) {
+          Link const& link = m_links[l];
+          if (!link.agree || isListed[link.face] || !isReliable(f, link)) continue;
+          isListed[link.face] = true;
+          group.push_back(link.face);
+        }
+      }
+      m_groups.push_back(std::move(group));
+    }
+    std::stable_sort(m_groups.begin(), m_groups.end(),
+                     [](Indices const& a, Indices const& b) { return a.size() > b.size(); });
+    for (unsigned int group = 0; group < m_groups.size(); ++group) {
+      for (unsigned int const f : m_groups[group]) m_groupOf[f] = group;
+    }
+  }
+
+  /// Follows the links out of a group, always from the first face that has one left.
+  void takeInNeighbours(unsigned int group) {
+    std::priority_queue<unsigned int, Indices, std::greater<>> open(
+        std::greater<>(), std::exchange(m_groups[group], {}));
+    while (!open.empty()) {
+      unsigned int const f = open.top();
+      if (m_nextLinks[f] == m_firstLinks[f + 1]) {
+        open.pop();
+        continue;
+      }
+      Link const& link = m_links[m_nextLinks[f]++];
+      unsigned int const other = m_groupOf[link.face];
+      if (other <= group) continue;
+      bool const turn = link.agree == (m_isTurned[f] != m_isTurned[link.face]);
+      for (unsigned int const g : std::exchange(m_groups[other], {})) {
+        m_groupOf[g] = group;
+        if (turn) m_isTurned[g] = !m_isTurned[g];
+        open.push(g);
+      }
+    }
+  }
+
+  Body const& m_body;
+  unsigned int m_numFaces;
+  std::vector<Link> m_links;  // face by face
+  Indices m_firstLinks;       // of each face, and the end
+  Indices m_nextLinks;
+  std::vector<Answer> m_longEdges;
+  std::vector<Indices> m_groups;
+  Indices m_groupOf;
+  std::vector<bool> m_isTurned;
+};
+
+}  // namespace
+
+Array<unsigned int> Body::fixOrientation(bool sameShellOnly) {
+  Indices const turned = FaceGroups(*this, sameShellOnly).unite();
+  if (!turned.empty()) unshareSurfaces();
+  for (unsigned int const f : turned) m_faces[f]->changeOrientation(true);
+  return {turned.begin(), turned.end()};
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,288 @@
+// Which way loops and their segments run.
+
+#include <algorithm>
+#include <array>
+#include <iostream>
+#include <optional>
+
+#include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/segment_geometry.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Uv = Vec2<double>;
+using Point = Vec3<double>;
+using Segment = Face::TrimLoopSegment;
+
+double cross(Uv const& a, Uv const& b) { return a.x * b.y - a.y * b.x; }
+
+/// Twice the area between a curve and the lines from the origin to its ends, by Gauss's rule on
+/// pieces on which it is exact, or close to it for a rational curve.
+double sweptArea(Face::DomainCurve const& curve, Uv const& origin) {
+  constexpr int NUM_PLACES = 5;
+  constexpr double PLACES[NUM_PLACES] = {-0.9061798459386640, -0.5384693101056831, 0,
+                                         0.5384693101056831, 0.9061798459386640};
+  constexpr double WEIGHTS[NUM_PLACES] = {0.2369268850561891, 0.4786286704993665,
+                                          0.5688888888888889, 0.4786286704993665,
+                                          0.2369268850561891};
+  int const numPieces =
+      (curve.isRational() ? 4 : 1) * ((curve.degree() + NUM_PLACES - 1) / NUM_PLACES);
+  double sum = 0;
+  for (int knot = curve.firstValidKnot(); knot < curve.lastValidKnot(); ++knot) {
+    double const half = (curve.knot(knot + 1) - curve.knot(knot)) / numPieces / 2;
+    for (int piece = 0; piece < numPieces; ++piece) {
+      double const middle = curve.knot(knot) + (2 * piece + 1) * half;
+      for (int i = 0; i < NUM_PLACES; ++i) {
+        Uv p, d1;
+        curve.evalD1(p, d1, middle + PLACES[i] * half);
+        sum += WEIGHTS[i] * half * cross(p - origin, d1);
+      }
+    }
+  }
+  return sum;
+}
+
+/// The area inside a loop, positive when it runs counter-clockwise. Chords close its gaps.
+double signedArea(Face::TrimLoop const& loop) {
+  std::optional<Uv> origin;
+  Uv previousEnd;
+  double sum = 0;
+  for (int i = 0; i < loop.numSegments(); ++i) {
+    Segment const& segment = *loop.segment(i);
+    if (segment.isEmpty()) continue;
+    Uv start, end;
+    segment.boundaryPoints2D(start, end);
+    if (!origin) origin = previousEnd = start;
+    sum += cross(previousEnd - *origin, start - *origin) + sweptArea(segment, *origin);
+    previousEnd = end;
+  }
+  return sum / 2;
+}
+
+/// Points of a loop in the domain, farther from each other than the tolerance.
+Array<Uv> samplePolygon(Face::TrimLoop const& loop, double tolerance, double domainTolerance) {
+  Array<Uv> polygon;
+  Array<double> parameters;
+  Array<Point> points;
+  for (int i = 0; i < loop.numSegments(); ++i) {
+    Segment const& segment = *loop.segment(i);
+    loop.surface()->arcLength(parameters, points, segment, tolerance);
+    for (double const t : parameters) {
+      Uv uv;
+      segment.eval(uv, t);
+      if (polygon.empty() || !uv.isEqual(polygon.back(), domainTolerance, math::EQUAL_DISTANCE)) {
+        polygon.push_back(uv);
+      }
+    }
+  }
+  return polygon;
+}
+
+/// Whether the normal is on the side that u and v call for, judged by a step ahead and a step aside
+/// from the longest edge of a polygon. Nothing when no edge allows that.
+std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const& polygon,
+                                  double epsilon) {
+  BoundingBox<Uv> const& domain = surface.boundingBox2D();
+  Uv const margin(epsilon, epsilon), size = domain.max - domain.min;
+  BoundingBox<Uv> const widened(domain.min - margin, domain.max + margin);
+  auto const isUsable = [&](Uv const& uv) {
+    return widened.contains(uv) && surface.isOnDegeneratedSide(uv, epsilon) == 0;
+  };
+
+  double longest = 0;
+  Uv middle, half;
+  Point previous;
+  bool wasUsable = false;
+  for (std::size_t i = 0; i < polygon.size(); ++i) {
+    Point point;
+    bool const usable = isUsable(polygon[i]);
+    if (usable) surface.eval(point, polygon[i]);
+    if (usable && wasUsable) {
+      Uv const between = 0.5 * (polygon[i - 1] + polygon[i]);
+      double const length = (point - previous).squaredLength();
+      if (length > longest && isUsable(between)) {
+        longest = length;
+        middle = between;
+        half = polygon[i] - between;
+      }
+    }
+    previous = point;
+    wasUsable = usable;
+  }
+  if (longest == 0) return {};
+
+  Point centre, normal, ahead;
+  surface.evalNormal(centre, normal, middle);
+  surface.eval(ahead, middle + half);
+  // A quarter turn in the domain as if it were a square.
+  Uv const left(-half.y * size.x / size.y, half.x * size.y / size.x);
+  for (double const side : {1.0, -1.0}) {
+    Uv const uv = middle + side * left;
+    if (!widened.contains(uv)) continue;
+    Point aside;
+    surface.eval(aside, uv);
+    double const epsilon = std::numeric_limits<double>::epsilon();
+    return (ahead - centre)
+               .normalized(epsilon)
+               .cross((side * (aside - centre)).normalized(epsilon))
+               .dot(normal) >= 0;
+  }
+  return {};
+}
+
+/// A segment in a chain, with its two ends.
+struct Link {
+  Segment* segment;
+  Uv uvs[2];
+  Point points[2];
+
+  explicit Link(Segment& s) : segment(&s) {
+    s.boundaryPoints(points[0], points[1], uvs[0], uvs[1]);
+  }
+  void reverse() {
+    segment->swapDirection();
+    std::swap(uvs[0], uvs[1]);
+    std::swap(points[0], points[1]);
+  }
+};
+
+/// How two segments may meet: by which end of the first one and which end of the second.
+constexpr int MEETINGS[4][2] = {{1, 0}, {1, 1}, {0, 0}, {0, 1}};
+enum Meeting { CHAINED, END_TO_END, START_TO_START, BACKWARDS, UNDECIDED };
+
+template <typename P>
+std::array<double, 4> squaredDistances(P const (&a)[2], P const (&b)[2]) {
+  std::array<double, 4> distances;
+  for (int i = 0; i < 4; ++i) {
+    distances[i] = (a[MEETINGS[i][0]] - b[MEETINGS[i][1]]).squaredLength();
+  }
+  return distances;
+}
+
+/// The meeting with the smallest distance, if it is the only one.
+Meeting closest(std::array<double, 4> const& distances) {
+  auto const least = std::min_element(distances.begin(), distances.end());
+  if (std::count(distances.begin(), distances.end(), *least) != 1) return UNDECIDED;
+  return Meeting(least - distances.begin());
+}
+
+/// Ends that meet in the domain decide, else those closest in space.
+Meeting howTheyMeet(Link const& a, Link const& b, double sqrEpsilon) {
+  std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
+  Meeting const meeting = closest(inDomain);
+  if (meeting != UNDECIDED && inDomain[meeting] < sqrEpsilon) return meeting;
+  return closest(squaredDistances(a.points, b.points));
+}
+
+/// Of two segments that make up a loop, whether the first one runs the wrong way.
+bool isReversedInPair(Link const& a, Link const& b, double sqrEpsilon) {
+  std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
+  if (std::min(inDomain[CHAINED], inDomain[END_TO_END]) < sqrEpsilon &&
+      inDomain[CHAINED] != inDomain[END_TO_END]) {
+    return inDomain[END_TO_END] < inDomain[CHAINED];
+  }
+  std::array<double, 4> const inSpace = squaredDistances(a.points, b.points);
+  return inSpace[CHAINED] > inSpace[END_TO_END] && inSpace[BACKWARDS] > inSpace[START_TO_START];
+}
+
+/// Whether a segment would fit better between its neighbours if it ran the other way.
+bool isReversedBetween(Link const& before, Link const& link, Link const& after, double sqrEpsilon) {
+  std::array<double, 4> const enter = squaredDistances(before.uvs, link.uvs),
+                              leave = squaredDistances(link.uvs, after.uvs);
+  if (enter[CHAINED] <= sqrEpsilon && leave[CHAINED] <= sqrEpsilon) return false;
+  if (enter[END_TO_END] < sqrEpsilon && leave[START_TO_START] < sqrEpsilon) return true;
+  std::array<double, 4> const enterInSpace = squaredDistances(before.points, link.points),
+                              leaveInSpace = squaredDistances(link.points, after.points);
+  return enterInSpace[CHAINED] > enterInSpace[END_TO_END] &&
+         leaveInSpace[CHAINED] > leaveInSpace[START_TO_START];
+}
+
+bool isSameCurve(Segment const& a, Segment const& b, double epsilon) {
+  Uv startA, endA, startB, endB;
+  a.boundaryPoints2D(startA, endA);
+  b.boundaryPoints2D(startB, endB);
+  auto const meet = [&](Uv const& p, Uv const& q) {
+    return p.isEqual(q, epsilon, math::EQUAL_DISTANCE);
+  };
+  return ((meet(startA, startB) && meet(endA, endB)) ||
+          (meet(startA, endB) && meet(endA, startB))) &&
+         (a.isEqual(b, epsilon) || Face::checkEquality(&a, &b, epsilon, 5) != 0);
+}
+
+}  // namespace
+
+void Face::TrimLoop::swapDirection() {
+  for (SmartPtr<TrimLoopSegment> const& segment : m_segments) segment->swapDirection();
+  std::reverse(m_segments.begin(), m_segments.end());
+}
+
+void Face::TrimLoop::determineOrientation(bool& orientationOk, bool& normalOk,
+                                          int loopIndex) const {
+  normalOk = true;
+  Surface const* const surface = this->surface();
+  if (!surface || surface->isEmpty()) return;
+  bool const isHole = loopIndex > 0;
+  double const area = signedArea(*this);
+  if (area != 0) orientationOk = (area > 0) != isHole;
+  if (area != 0 && isHole) return;
+
+  for (double const tolerance : {1.0, 0.1, 0.01}) {
+    double const epsilon = surface->domainEpsilon(tolerance);
+    Array<Uv> const polygon = samplePolygon(*this, tolerance, epsilon);
+    if (polygon.size() <= 3) continue;
+    if (area == 0) orientationOk = !isHole;
+    if (isHole) return;
+    if (std::optional<bool> const isRight = isNormalRight(*surface, polygon, epsilon)) {
+      normalOk = *isRight;
+      return;
+    }
+  }
+  std::cerr << "couldn't determine orientation" << std::endl;
+}
+
+void Face::TrimLoop::deleteEqualSegments() {
+  Surface const* const surface = this->surface();
+  if (!surface || surface->isEmpty()) return;
+  double const epsilon = surface->domainEpsilon(surface->nurbsPointEpsilon());
+  Array<TrimLoopSegment*> segments = segmentsWithCurve(*this);
+  for (std::size_t i = 0; i < segments.size() && segments.size() > 1;) {
+    std::size_t const next = (i + 1) % segments.size();
+    if (isSameCurve(*segments[i], *segments[next], epsilon)) {
+      deleteSegment(segments[next]);
+      segments.erase(segments.begin() + next);
+    } else {
+      ++i;
+    }
+  }
+}
+
+void Face::TrimLoop::fixSegmentOrientations() {
+  Surface const* const surface = this->surface();
+  if (!surface || surface->isEmpty()) return;
+  deleteEqualSegments();
+  Array<Link> links;
+  for (TrimLoopSegment* segment : segmentsWithCurve(*this)) links.emplace_back(*segment);
+  std::size_t const count = links.size();
+  double const sqrEpsilon = surface->nurbsEpsilon() * surface->nurbsEpsilon();
+  if (count == 2) {
+    for (int const i : {0, 1}) {
+      if (isReversedInPair(links[i], links[1 - i], sqrEpsilon)) links[i].reverse();
+    }
+  }
+  if (count <= 2) return;
+
+  for (std::size_t i = 0; i < count; ++i) {
+    std::size_t const next = (i + 1) % count;
+    Meeting const meeting = howTheyMeet(links[i], links[next], sqrEpsilon);
+    if (meeting == START_TO_START || meeting == BACKWARDS) links[i].reverse();
+    if (meeting == END_TO_END || (meeting == BACKWARDS && next != 0)) links[next].reverse();
+  }
+  for (std::size_t i = 0; i < count; ++i) {
+    Link const &before = links[(i + count - 1) % count], &after = links[(i + 1) % count];
+    if (isReversedBetween(before, links[i], after, sqrEpsilon)) links[i].reverse();
+  }
+}
+
+}  // namespace pxg::geometry

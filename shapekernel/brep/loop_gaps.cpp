@@ -1,0 +1,178 @@
+// Segments that are too short to matter, and gaps between segments.
+
+#include <algorithm>
+
+#include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/segment_geometry.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Uv = Vec2<double>;
+using Point = Vec3<double>;
+using Surface = Face::Surface;
+using Segment = Face::TrimLoopSegment;
+
+Point eval(Surface const& surface, Uv const& uv) {
+  Point point;
+  surface.eval(point, uv);
+  return point;
+}
+
+Uv eval(Segment const& segment, double t) {
+  Uv uv;
+  segment.eval(uv, t);
+  return uv;
+}
+
+/// Whether a segment is shorter in space. On a collapsed side it isn't: there it leads around the
+/// pole. A few chords tell most segments apart.
+bool isShort(Segment const& segment, Surface const& surface, double minLength) {
+  Vec2<double> const range = segment.domainRange();
+  int const numSteps = segment.numPoints() - 1;
+  bool isCollapsed = surface.hasDegeneratedSides();
+  Point previous = eval(surface, segment.point(0));
+  double length = 0;
+  for (int k = 1; k <= numSteps; ++k) {
+    Uv const uv = eval(segment, range.x + k * (range.y - range.x) / numSteps);
+    Point const point = eval(surface, uv);
+    length += (point - previous).length();
+    if (!(length < minLength)) return false;
+    isCollapsed &= surface.isOnDegeneratedSide(uv, ParametricBase::doubleEpsilon()) != 0;
+    previous = point;
+  }
+  return !isCollapsed && surface.arcLength(segment, range.x, range.y, 0.5 * minLength) < minLength;
+}
+
+/// The first or the last control point of a segment.
+struct End {
+  Segment* segment;
+  bool isLast;
+
+  int index() const { return isLast ? segment->numPoints() - 1 : 0; }
+  Uv uv() const { return segment->point(index()); }
+  void move(Uv const& uv) const { segment->setPoint(index(), uv, segment->pointWeight(index())); }
+  /// In the middle of the outermost knot interval.
+  double nearbyParameter() const {
+    int const knot = isLast ? segment->lastValidKnot() - 1 : segment->firstValidKnot();
+    return 0.5 * (segment->knot(knot) + segment->knot(knot + 1));
+  }
+};
+
+/// Joins the neighbours of a short segment that goes. They may not be chained yet.
+class GapClosing {
+ public:
+  GapClosing(Surface const& surface, Segment const& gone, double minLength)
+      : m_surface(surface),
+        m_minLength(minLength),
+        m_uvs{gone.point(0), gone.point(gone.numPoints() - 1)},
+        m_points{eval(surface, m_uvs[0]), eval(surface, m_uvs[1])} {}
+
+  void join(Segment& previous, Segment& next) {
+    End before{&previous, true}, after{&next, false};
+    if (&previous != &next) {
+      before = nearerEnd(before);
+      after = nearerEnd(after);
+    }
+    Point const p = eval(m_surface, before.uv()), n = eval(m_surface, after.uv());
+    auto const distances = [&](int start) {
+      return (m_points[start] - p).length() + (m_points[1 - start] - n).length();
+    };
+    int const start = distances(1) < distances(0) ? 1 : 0, end = 1 - start;
+    bool const isStartJoined = isWithin(m_points[start], p, 0.5 * m_minLength);
+    bool const isEndJoined = isWithin(m_points[end], n, 0.5 * m_minLength);
+    if (isStartJoined && isEndJoined) {
+      Uv const middle = 0.5 * (m_uvs[0] + m_uvs[1]);
+      moveUnlessBent(before, 0.5 * (before.uv() + middle));
+      moveUnlessBent(after, 0.5 * (after.uv() + middle));
+    } else if (isStartJoined) {
+      after.move(m_uvs[start]);
+    } else if (isEndJoined) {
+      before.move(m_uvs[end]);
+    }
+  }
+
+ private:
+  double distance(End const& end) const {
+    Point const point = eval(m_surface, end.uv());
+    return std::min((point - m_points[0]).length(), (point - m_points[1]).length());
+  }
+  /// The end where a chained segment would have it, unless the other one is clearly nearer. Both
+  /// ends of a closed curve are as near.
+  End nearerEnd(End const& expected) const {
+    End const other{expected.segment, !expected.isLast};
+    return 2 * distance(other) < distance(expected) ? other : expected;
+  }
+  /// Near poles and seams a short way in space may be a long one in the domain.
+  void moveUnlessBent(End const& end, Uv const& target) const {
+    double const t = end.nearbyParameter();
+    Uv const former = end.uv();
+    Point const before = eval(m_surface, eval(*end.segment, t));
+    end.move(target);
+    Point const after = eval(m_surface, eval(*end.segment, t));
+    if (!isWithin(before, after, m_minLength)) end.move(former);
+  }
+
+  Surface const& m_surface;
+  double m_minLength;
+  Uv m_uvs[2];
+  Point m_points[2];
+};
+
+}  // namespace
+
+// The segments up to kept have been examined, those from i on not yet.
+bool Face::TrimLoop::deleteShortSegments(double const& minLength) {
+  Surface const* const surface = this->surface();
+  if (!surface || surface->isEmpty()) return false;
+  Array<TrimLoopSegment*> segments = segmentsWithCurve(*this);
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < segments.size(); ++i) {
+    if (!isShort(*segments[i], *surface, minLength)) {
+      segments[kept++] = segments[i];
+      continue;
+    }
+    GapClosing gap(*surface, *segments[i], minLength);
+    bool const isLast = i + 1 == segments.size();
+    if (kept > 0 || !isLast) {
+      gap.join(kept > 0 ? *segments[kept - 1] : *segments.back(),
+               isLast ? *segments[0] : *segments[i + 1]);
+    }
+    release(*segments[i]);
+  }
+  if (kept == segments.size()) return false;
+  std::size_t next = 0;
+  std::erase_if(m_segments, [&](SmartPtr<TrimLoopSegment> const& segment) {
+    if (segment->isEmpty()) return false;
+    bool const stays = next < kept && segment == segments[next];
+    next += stays;
+    return !stays;
+  });
+  return true;
+}
+
+void Face::TrimLoop::forceClosed(double tolerance) {
+  Surface const* const surface = this->surface();
+  if (!surface || surface->isEmpty()) return;
+  Array<TrimLoopSegment*> const chain = segmentsWithCurve(*this);
+  Array<SmartPtr<TrimLoopSegment>> const segments = m_segments;
+  m_segments.clear();
+  std::size_t position = 0;
+  for (SmartPtr<TrimLoopSegment> const& segment : segments) {
+    m_segments.push_back(segment);
+    if (segment->isEmpty()) continue;
+    TrimLoopSegment const& next = *chain[++position % chain.size()];
+    Uv start, end, nextStart, nextEnd;
+    segment->boundaryPoints2D(start, end);
+    next.boundaryPoints2D(nextStart, nextEnd);
+    double const gap = (eval(*surface, end) - eval(*surface, nextStart)).length();
+    if (!(gap > tolerance)) continue;
+    TrimLoopSegment& bridge = *createSegment();
+    bridge.copy(DomainCurve::createLine(end, nextStart, 0, 1));
+    takeTolerances(bridge);
+    bridge.enableEvaluation(enabledFeatures(next));
+  }
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,254 @@
+// Whether two curves are the same edge, in which direction they run, and how far the faces on its
+// two sides lean.
+//
+// Lengths and ends tell most pairs apart. What is left is compared at a few samples: each is
+// projected onto the other curve, from the nearest place on the polyline of that curve's samples.
+
+#include <algorithm>
+#include <numbers>
+
+#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/spatial/point_distances.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using DomainCurve = Face::DomainCurve;
+
+// What the tests answer.
+constexpr int DIFFERENT = 0;
+constexpr int OPPOSITE = 1;
+constexpr int SAME_DIRECTION = 2;
+
+/// How densely a curve is searched for its closest point.
+constexpr double SEARCH_TOLERANCE = 0.0005;
+
+/// A curve that is compared on its surface.
+using SurfaceCurve = Face::CheckAdjacencyData;
+
+/// A curve that is compared in the domain.
+struct PlaneCurve {
+  DomainCurve const* curve;
+  Array<Vec2<double>> samplePoints;
+  double arcLength = 0;
+};
+
+void sample(Array<double>& parameters, SurfaceCurve& c, double tolerance) {
+  c.arcLength =
+      c.surface->arcLength(parameters, c.samplePoints, *c.curve, samplingTolerance(tolerance));
+  c.sampleParameters = parameters;
+}
+void sample(Array<double>& parameters, PlaneCurve& c, double tolerance) {
+  c.arcLength = c.curve->arcLength(parameters, c.samplePoints, samplingTolerance(tolerance));
+}
+
+Vec3<double> pointAt(SurfaceCurve const& c, double t) {
+  Vec2<double> uv;
+  Vec3<double> point;
+  c.curve->eval(uv, t);
+  c.surface->eval(point, uv);
+  return point;
+}
+Vec2<double> pointAt(PlaneCurve const& c, double t) {
+  Vec2<double> uv;
+  c.curve->eval(uv, t);
+  return uv;
+}
+
+double findOnSamples(SurfaceCurve const& c, Vec3<double> const& target) {
+  double nearest = std::numeric_limits<double>::max(), t = 0;
+  for (std::size_t i = 1; i < c.samplePoints.size(); ++i) {
+    double along;
+    double const distance =
+        sqrDistToSegment(target, c.samplePoints[i - 1], c.samplePoints[i], along);
+    if (distance >= nearest) continue;
+    nearest = distance;
+    along = std::clamp(along, 0.0, 1.0);
+    t = (1 - along) * c.sampleParameters[i - 1] + along * c.sampleParameters[i];
+  }
+  return t;
+}
+
+Vec3<double> closestPoint(SurfaceCurve const& c, Vec3<double> const& target, double tolerance,
+                          double& t) {
+  bool const isSampled = c.sampleParameters.size() == c.samplePoints.size();
+  if (isSampled) t = findOnSamples(c, target);
+  Vec2<double> uv;
+  Vec3<double> point;
+  c.surface->findParameter(t, uv, point, target, *c.curve, samplingTolerance(tolerance),
+                           SEARCH_TOLERANCE, isSampled);
+  return point;
+}
+Vec2<double> closestPoint(PlaneCurve const& c, Vec2<double> const& target, double, double& t) {
+  Vec2<double> point;
+  c.curve->findParameter(t, point, target, SEARCH_TOLERANCE, SEARCH_TOLERANCE, false);
+  return point;
+}
+
+template <typename Curve>
+bool haveSimilarLengths(Curve const& a, Curve const& b, double epsilon) {
+  auto const [shorter, longer] = std::minmax(a.arcLength, b.arcLength);
+  return a.arcLength > epsilon && longer - shorter <= 0.25 * longer;
+}
+
+/// Curves shorter than the tolerance are compared with a third of their length.
+template <typename Curve>
+double bearableTolerance(Curve const& a, Curve const& b, double tolerance) {
+  double const length = std::max(a.arcLength, b.arcLength);
+  return tolerance > length ? length / 3 : tolerance;
+}
+
+template <typename Curve>
+void sampleAgain(Array<double>& parameters, Curve& a, Curve& b, double before, double tolerance) {
+  if (samplingTolerance(before) == samplingTolerance(tolerance)) return;
+  sample(parameters, a, tolerance);
+  sample(parameters, b, tolerance);
+}
+
+template <typename Curve>
+bool doEndsMeet(Curve const& a, Curve const& b, double tolerance) {
+  auto const &p = a.samplePoints, &q = b.samplePoints;
+  if (p.empty() || q.empty()) return false;
+  return (isWithin(p.front(), q.front(), tolerance) && isWithin(p.back(), q.back(), tolerance)) ||
+         (isWithin(p.front(), q.back(), tolerance) && isWithin(p.back(), q.front(), tolerance));
+}
+
+/// Calls visit for samples between the ends, spread evenly, as long as it returns true. numSamples
+/// counts the ends.
+template <typename Points, typename Visit>
+bool forInnerSamples(Points const& points, int numSamples, Visit visit) {
+  int const count = static_cast<int>(points.size());
+  int const step = count > numSamples ? count / (numSamples - 1) : 1;
+  for (int i = 1; i + 1 < std::min(count, numSamples); ++i) {
+    if (!visit(points[i * step])) return false;
+  }
+  return true;
+}
+
+/// By the ends; those of a closed curve coincide, there the point after its first quarter tells.
+template <typename Curve>
+int compareDirections(Curve const& a, Curve const& b, double tolerance) {
+  auto const &start = a.samplePoints.front(), &end = a.samplePoints.back();
+  if (!isWithin(start, end, tolerance / 4)) {
+    return (start - b.samplePoints.front()).squaredLength() <=
+                   (start - b.samplePoints.back()).squaredLength()
+               ? SAME_DIRECTION
+               : OPPOSITE;
+  }
+  Vec2<double> const range = a.curve->domainRange(), others = b.curve->domainRange();
+  auto const quarter = pointAt(a, 0.75 * range.x + 0.25 * range.y);
+  double t = 0;
+  if (!isWithin(closestPoint(b, quarter, tolerance, t), quarter, tolerance)) return DIFFERENT;
+  return t < 0.5 * (others.x + others.y) ? SAME_DIRECTION : OPPOSITE;
+}
+
+int match(Array<double>& parameters, SurfaceCurve& a, SurfaceCurve& b, double epsilon,
+          double tolerance, double& maxSqrDist, int numSamples) {
+  if (!haveSimilarLengths(a, b, epsilon) || !doEndsMeet(a, b, tolerance)) return DIFFERENT;
+  double const bearable = bearableTolerance(a, b, tolerance);
+  sampleAgain(parameters, a, b, tolerance, bearable);
+  if (numSamples < 3) return compareDirections(a, b, bearable);
+
+  int numNear = 0, numRising = 0;  // each less those of which the opposite is true
+  double t = 0, previous = 0;
+  bool isFirst = true;
+  forInnerSamples(a.samplePoints, numSamples, [&](Vec3<double> const& p) {
+    numNear += (closestPoint(b, p, bearable, t) - p).squaredLength() < bearable * bearable ? 1 : -1;
+    if (!isFirst) numRising += t > previous ? 1 : -1;
+    isFirst = false;
+    previous = t;
+    return true;
+  });
+  if (numNear < 0) return DIFFERENT;
+
+  double largest = 0;
+  bool const isNear = forInnerSamples(b.samplePoints, numSamples, [&](Vec3<double> const& p) {
+    largest = std::max(largest, (closestPoint(a, p, bearable, t) - p).squaredLength());
+    return largest <= bearable * bearable;
+  });
+  if (!isNear) return DIFFERENT;
+  maxSqrDist = largest;
+  if (numRising == 0) return compareDirections(a, b, bearable);
+  return numRising > 0 ? SAME_DIRECTION : OPPOSITE;
+}
+
+}  // namespace
+
+void Face::prepareCheckAdjacencyData(Array<double>& parameters, CheckAdjacencyData& data,
+                                     DomainCurve const* curve, Surface const* surface,
+                                     double tolerance) {
+  data = {};
+  data.curve = curve;
+  data.surface = surface;
+  if (curve && surface) sample(parameters, data, tolerance);
+}
+
+int Face::checkAdjacency(Array<double>& parameters, CheckAdjacencyData& a, CheckAdjacencyData& b,
+                         double const& tolerance, double& maxSqrDist, int numSamples) {
+  if (!a.curve || !b.curve) return DIFFERENT;
+  return match(parameters, a, b, a.curve->nurbsEpsilon(), tolerance, maxSqrDist, numSamples);
+}
+
+int Face::checkAdjacency(DomainCurve const* curveA, Surface const* surfaceA,
+                         DomainCurve const* curveB, Surface const* surfaceB,
+                         double const& tolerance, double& maxSqrDist, int numSamples) {
+  if (!surfaceA || !surfaceB) return DIFFERENT;
+  Array<double> parameters;
+  CheckAdjacencyData a, b;
+  prepareCheckAdjacencyData(parameters, a, curveA, surfaceA, tolerance);
+  prepareCheckAdjacencyData(parameters, b, curveB, surfaceB, tolerance);
+  return match(parameters, a, b, surfaceA->nurbsEpsilon(), tolerance, maxSqrDist, numSamples);
+}
+
+int Face::checkEquality(DomainCurve const* curveA, DomainCurve const* curveB,
+                        double const& tolerance, int numSamples) {
+  PlaneCurve a{curveA, {}}, b{curveB, {}};
+  Array<double> parameters;
+  sample(parameters, a, tolerance);
+  sample(parameters, b, tolerance);
+  if (!haveSimilarLengths(a, b, curveA->nurbsEpsilon())) return DIFFERENT;
+  double const bearable = bearableTolerance(a, b, tolerance);
+  if (!doEndsMeet(a, b, bearable / 2)) return DIFFERENT;
+  sampleAgain(parameters, a, b, tolerance, bearable);
+
+  auto const liesOn = [&](PlaneCurve const& c, PlaneCurve const& other) {
+    return forInnerSamples(c.samplePoints, numSamples, [&](Vec2<double> const& p) {
+      double t = 0;
+      return isWithin(closestPoint(other, p, bearable, t), p, bearable);
+    });
+  };
+  if (numSamples > 2 && !(liesOn(a, b) && liesOn(b, a))) return DIFFERENT;
+  return compareDirections(a, b, bearable);
+}
+
+double Face::TrimLoopSegment::maxAngleToNeighbor(double const& tolerance,
+                                                 Array<Vec3<double>>& neighborNormals) const {
+  neighborNormals.clear();
+  Surface const* const surface = this->surface();
+  Surface const* const neighborSurface = m_neighbor ? m_neighbor->surface() : nullptr;
+  if (!surface || !neighborSurface || neighborSurface->isEmpty() || m_neighbor->isEmpty()) {
+    return -1;
+  }
+  Array<double> parameters;
+  Array<Vec3<double>> points, normals;
+  double const length =
+      surface->arcLength(parameters, points, normals, *this, std::min(0.5 * tolerance, 0.1));
+  if (!(length >= 0.01)) return -1;
+
+  Vec2<double> const range = m_neighbor->domainRange();
+  double t = 0, largest = 0;
+  neighborNormals.resize(points.size());
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    Vec2<double> uv;
+    Vec3<double> foot;
+    bool const isStartKnown = i > 0 && range.x <= t && t <= range.y;
+    neighborSurface->findParameter(t, uv, foot, points[i], *m_neighbor, 0.01 * tolerance,
+                                   0.01 * tolerance, isStartKnown);
+    neighborSurface->evalNormal(neighborNormals[i], uv);
+    largest = std::max(largest, normals[i].angle(neighborNormals[i], true));
+  }
+  return largest * 180 / std::numbers::pi;
+}
+
+}  // namespace pxg::geometry

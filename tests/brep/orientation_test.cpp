@@ -1,0 +1,169 @@
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "tests/brep/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+using Curve = Face::DomainCurve;
+using Segment = Face::TrimLoopSegment;
+using Uv = Vec2<double>;
+using Vec = Vec3<double>;
+
+constexpr double PI = std::numbers::pi;
+
+Uv startOf(Segment const& segment) { return segment.point(0); }
+
+bool isChained(Face::TrimLoop const& loop) {
+  for (int i = 0; i < loop.numSegments(); ++i) {
+    Segment const &a = *loop.segment(i), &b = *loop.segment((i + 1) % loop.numSegments());
+    if ((a.point(a.numPoints() - 1) - b.point(0)).length() > 1e-9) return false;
+  }
+  return true;
+}
+
+struct Orientation : testing::Test {
+  Face face;
+
+  void setPlane(double size) {
+    face.surface()->copy(makeRectangle({}, {size, 0, 0}, {0, size, 0}));
+  }
+  bool isLoopOk(Face::TrimLoop const& loop, int index) {
+    bool isOk = false, isNormalOk = false;
+    loop.determineOrientation(isOk, isNormalOk, index);
+    EXPECT_TRUE(isNormalOk);
+    return isOk;
+  }
+};
+
+TEST_F(Orientation, OuterLoopsRunCounterClockwiseAndHolesClockwise) {
+  setPlane(10);
+  Face::TrimLoop& loop = addRectangle(face, {1, 1}, {9, 9});
+  EXPECT_TRUE(isLoopOk(loop, 0));
+  EXPECT_FALSE(isLoopOk(loop, 1));
+  loop.swapDirection();
+  EXPECT_EQ(startOf(*loop.segment(0)), Uv(1, 1));
+  EXPECT_TRUE(isChained(loop));
+  EXPECT_FALSE(isLoopOk(loop, 0));
+  EXPECT_TRUE(isLoopOk(loop, 1));
+}
+
+TEST_F(Orientation, ThinBandsOfSmallModelsKeepTheirDirection) {
+  // In metres: a quarter of a ring, 1 mm wide.
+  setPlane(1);
+  for (double const radius : {0.01, 0.1, 0.3}) {
+    Face::TrimLoop& band = *face.createTrimmingLoop();
+    auto const addArc = [&](double r) -> Segment& {
+      Segment& arc = *band.createSegment();
+      arc.copy(Curve::createArc({0.5, 0.5}, {r, 0}, {0, r}, 0.3, 0.3 + PI / 2, 0, 1));
+      return arc;
+    };
+    addArc(radius + 0.001);
+    Segment& straight = *band.createSegment();
+    addArc(radius).swapDirection();
+    Segment& closing = *band.createSegment();
+    auto const endOf = [](Segment const& s) { return s.point(s.numPoints() - 1); };
+    straight.copy(Curve::createLine(endOf(*band.segment(0)), startOf(*band.segment(2)), 0, 1));
+    closing.copy(Curve::createLine(endOf(*band.segment(2)), startOf(*band.segment(0)), 0, 1));
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(isLoopOk(band, 0)) << radius;
+    band.swapDirection();
+    EXPECT_FALSE(isLoopOk(band, 0)) << radius;
+    testing::internal::GetCapturedStderr();
+  }
+}
+
+TEST_F(Orientation, ALoopWithoutExtentIsReportedAndLeftAlone) {
+  setPlane(10);
+  Face::TrimLoop& loop = addLoop(face, {{5, 5}, {5, 5}});
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(isLoopOk(loop, 0));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "couldn't determine orientation\n");
+}
+
+TEST_F(Orientation, SegmentsAreChainedAndRepetitionsRemoved) {
+  setPlane(10);
+  // Every way to turn the sides of a triangle and of a square.
+  for (std::vector<Uv> const& corners :
+       {std::vector<Uv>{{1, 1}, {9, 1}, {5, 8}}, {{1, 1}, {9, 1}, {9, 9}, {1, 9}}}) {
+    for (int turned = 0; turned < 1 << corners.size(); ++turned) {
+      Face::TrimLoop& loop = addLoop(face, corners);
+      loop.createSegment();  // an empty one takes no part
+      for (std::size_t i = 0; i < corners.size(); ++i) {
+        if (turned >> i & 1) loop.segment(int(i))->swapDirection();
+      }
+      face.fixOrientation(true);
+      loop.deleteSegment(loop.numSegments() - 1);
+      EXPECT_TRUE(isChained(loop)) << corners.size() << " " << turned;
+      face.deleteTrimmingLoop(0);
+    }
+  }
+
+  Face::TrimLoop& loop = addRectangle(face, {1, 1}, {9, 9});
+  SmartPtr<Segment> const repeated = loop.segment(2)->getCopy();
+  loop.createSegment();
+  for (int i = 4; i > 3; --i) loop.setSegment(i, loop.segment(i - 1));
+  loop.setSegment(3, repeated.get());
+  face.fixOrientation(true);
+  EXPECT_EQ(loop.numSegments(), 4);
+  EXPECT_TRUE(isChained(loop));
+}
+
+TEST_F(Orientation, TwoArcsOfACircleFollowEachOther) {
+  setPlane(10);
+  for (int turned = 0; turned < 4; ++turned) {
+    Face::TrimLoop& loop = *face.createTrimmingLoop();
+    for (int i = 0; i < 2; ++i) {
+      loop.createSegment()->copy(
+          Curve::createArc({5, 5}, {3, 0}, {0, 3}, i * PI, i * PI + PI, 0, 1));
+      if (turned >> i & 1) loop.segment(i)->swapDirection();
+    }
+    EXPECT_EQ(face.fixOrientation(false), turned >= 2) << turned;  // the first one gives way
+    EXPECT_TRUE(isChained(loop));
+    EXPECT_TRUE(isLoopOk(loop, 0));
+    face.deleteTrimmingLoop(0);
+  }
+}
+
+TEST_F(Orientation, ATurnedFaceKeepsItsPlaceAndItsNeighbours) {
+  Body body;
+  for (int i = 0; i < 3; ++i) addFace(body, makeRectangle({2.0 * i, 0, 0}, {2, 0, 0}, {0, 3, 0}));
+  auto const surface = [&](int i) { return body.face(i)->surface(); };
+  for (int i = 0; i < 2; ++i) {
+    surface(i)->setNeighbor(side::RIGHT, surface(i + 1), 0);
+    surface(i + 1)->setNeighbor(side::LEFT, surface(i), 0);
+  }
+  linkEdges(body);
+  Face& middle = *body.face(1);
+  for (bool const inU : {true, false}) {
+    middle.changeOrientation(inU);
+    Vec corner, normal;
+    middle.surface()->evalNormal(corner, normal, middle.surface()->boundingBox2D().min);
+    EXPECT_LT((corner - (inU ? Vec(4, 0, 0) : Vec(2, 3, 0))).length(), 1e-12);
+    EXPECT_EQ(normal.z, -1);
+    EXPECT_TRUE(isLoopOk(*middle.trimmingLoop(0), 0));
+    int numAgreeing = 0;
+    forEachSegment(middle, [&](Segment const& segment) {
+      numAgreeing += segment.neighbor() && segment.hasNeighborSameOrientation();
+    });
+    EXPECT_EQ(numAgreeing, 0);
+
+    unsigned int const code = inU ? 0 : side::REVERSED;
+    unsigned int const left = inU ? side::RIGHT : side::LEFT;
+    EXPECT_EQ(middle.surface()->neighbor(left), surface(0));
+    EXPECT_EQ(middle.surface()->neighborOrientation(left), code);
+    EXPECT_EQ(surface(0)->neighbor(side::RIGHT), middle.surface());
+    EXPECT_EQ(surface(0)->neighborOrientation(side::RIGHT), code);
+    EXPECT_EQ(surface(2)->neighborOrientation(side::LEFT), code);
+    middle.changeOrientation(inU);
+    forEachSegment(middle, [&](Segment const& segment) {
+      numAgreeing += segment.neighbor() && segment.hasNeighborSameOrientation();
+    });
+    EXPECT_EQ(numAgreeing, 2);
+  }
+}
+
+}  // namespace
+}  // namespace pxg::geometry

@@ -1,0 +1,140 @@
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "tests/brep/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+using Curve = Face::DomainCurve;
+using Segment = Face::TrimLoopSegment;
+using Uv = Vec2<double>;
+using Vec = Vec3<double>;
+
+constexpr double PI = std::numbers::pi;
+
+/// Opens what is otherwise a step of other operations.
+struct SplittingBody : Body {
+  using Body::splitBoundarySegments;
+
+  /// Splits at the ends of others.
+  bool split(double tolerance, double endTolerance, double normalAngle = 0) {
+    changed.clear();
+    return splitBoundarySegments(&changed, tolerance, endTolerance, {}, normalAngle, false, false);
+  }
+  /// The number of segments in the loops of each face.
+  std::vector<int> counts() const {
+    std::vector<int> result;
+    for (int f = 0; f < numFaces(); ++f) {
+      result.push_back(0);
+      forEachSegment(static_cast<Face const&>(*face(f)), [&](Segment const&) { ++result.back(); });
+    }
+    return result;
+  }
+  FaceSet changed;
+};
+
+/// A large square with two rectangles on its right side, which meet at the given height.
+void addJunction(Body& body, double height, double gap = 0) {
+  addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
+  addFace(body, makeRectangle({10 + gap, 0, 0}, {5, 0, 0}, {0, height, 0}));
+  addFace(body, makeRectangle({10 + gap, height, 0}, {5, 0, 0}, {0, 10 - height, 0}));
+}
+
+TEST(Splitting, AnEdgeIsSplitWhereOthersEndOnIt) {
+  struct Case {
+    double height, gap, tolerance, endTolerance;
+    bool splits;
+  };
+  Case const cases[] = {
+      {4, 0, 0.01, 0.01, true},       {4, 0.009, 0.01, 0.01, true}, {4, 0.011, 0.01, 0.01, false},
+      {0.49, 0, 0.01, 0.5, false},    {0.51, 0, 0.01, 0.5, true},   {9.49, 0, 0.01, 0.5, true},
+      {9.51, 0, 0.01, 0.5, false},    {0.02, 0, 0.1, 0.01, true},   {4, 0, 5, 0.01, true},
+      {4, 0, std::nan(""), 1, false},
+  };
+  for (Case const& c : cases) {
+    SplittingBody body;
+    addJunction(body, c.height, c.gap);
+    EXPECT_EQ(body.split(c.tolerance, c.endTolerance), c.splits) << c.height << " " << c.gap;
+    ASSERT_EQ(body.counts()[0], c.splits ? 5 : 4) << c.height << " " << c.gap;
+    if (!c.splits) continue;
+    EXPECT_TRUE(body.changed.contains(0));
+    EXPECT_LT((body.face(0)->trimmingLoop(0)->segment(2)->point(0) - Uv(10, c.height)).length(),
+              1e-6);
+  }
+}
+
+TEST(Splitting, LinkedEdgesAndThoseOfOneFaceStay) {
+  SplittingBody body;
+  addJunction(body, 4);
+  // A slot in the square that ends on its own left side.
+  addRectangle(*body.face(0), {0, 3}, {2, 4});
+  Segment& right = *body.face(0)->trimmingLoop(0)->segment(1);
+  Face other;
+  other.surface()->copy(makeRectangle({10, 0, 0}, {0, 10, 0}, {0, 0, 1}));
+  other.setDefaultTrimmingLoop(true);
+  right.setNeighbor(other.trimmingLoop(0)->segment(0));
+  EXPECT_FALSE(body.split(0.01, 0.01));
+  EXPECT_TRUE(body.changed.empty());
+  right.setNeighbor(nullptr);
+  EXPECT_TRUE(body.split(0.01, 0.01));
+  EXPECT_EQ(body.counts(), (std::vector<int>{9, 4, 4}));
+}
+
+TEST(Splitting, OnRequestOnlyFacesThatLeanCount) {
+  for (double const angle : {0.0, 30.0, 89.0, 91.0}) {
+    SplittingBody body;
+    addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
+    addFace(body, makeRectangle({2, 10, 0}, {5, 0, 0}, {0, 0, 5}));  // upright
+    addFace(body, makeRectangle({10, 2, 0}, {5, 0, 0}, {0, 5, 0}));  // in the same plane
+    body.split(0.01, 0.01, angle);
+    EXPECT_EQ(body.counts()[0], angle == 0 ? 8 : angle < 90 ? 6 : 4) << angle;
+  }
+}
+
+TEST(Splitting, ManyEdgesEndOnACurvedOne) {
+  // Twenty rectangles hang from the rim of a cylinder.
+  SplittingBody body;
+  NURBSSurface const wall = makeCylinderWall(5, 10);
+  addFace(body, wall);
+  double const turn = wall.boundingBox2D().max.x;
+  std::vector<Vec> ends;
+  for (int i = 1; i <= 20; ++i) {
+    Vec corner;
+    wall.eval(corner, turn * i / 21, 0);
+    ends.push_back(corner);
+    addFace(body, makeRectangle(corner, Vec(corner.x, corner.y, 0), {0, 0, -5}));
+  }
+  EXPECT_TRUE(body.split(0.01, 0.01));
+  ASSERT_EQ(body.counts()[0], 24);
+  for (int i = 0; i < 20; ++i) {
+    Vec start, end;
+    body.face(0)->trimmingLoop(0)->segment(i)->boundaryPoints(start, end);
+    EXPECT_LT((end - ends[i]).length(), 1e-3);
+  }
+}
+
+TEST(Splitting, CornersAreSplitOnRequest) {
+  SplittingBody body;
+  addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
+  Segment& bottom = *body.face(0)->trimmingLoop(0)->segment(0);
+  bottom.copy(Curve::createPolyLine(Array<Uv>{{0, 0}, {3, 1}, {6, 2}, {8, 1}, {10, 0}}, 0, 1));
+  EXPECT_TRUE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, false, true));
+  EXPECT_EQ(body.counts()[0], 5);
+  EXPECT_EQ(bottom.numPoints(), 3);
+  EXPECT_FALSE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, false, true));
+}
+
+TEST(Splitting, KnotLinesOfNeighboursSplitOnRequest) {
+  SplittingBody body;
+  addJunction(body, 4);
+  body.face(1)->surface()->insertKnotV(1.5, 1);
+  body.face(1)->surface()->insertKnotU(2.5, 1);
+  EXPECT_TRUE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, true, false));
+  EXPECT_EQ(body.counts(), (std::vector<int>{5, 4, 5}));
+  EXPECT_NEAR(body.face(0)->trimmingLoop(0)->segment(1)->point(1).y, 1.5, 1e-12);
+}
+
+}  // namespace
+}  // namespace pxg::geometry
