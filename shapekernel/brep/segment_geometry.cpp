@@ -4,6 +4,22 @@
 
 namespace pxg::geometry {
 
+PreparedEvaluation::PreparedEvaluation(Body const& body, std::set<unsigned int> const& faces) {
+  auto const prepare = [&](ParametricBase const& p) {
+    if (p.enableEvaluation(ParametricBase::EVAL_BEZIER)) m_prepared.push_back(&p);
+  };
+  forEachFace(body, faces, [&](unsigned int f) {
+    Body::Face const& face = *body.face(static_cast<int>(f));
+    prepare(*face.surface());
+    forEachSegment(face, [&](Face::TrimLoopSegment const& segment) { prepare(segment); });
+  });
+}
+
+PreparedEvaluation::~PreparedEvaluation() {
+  for (ParametricBase const* const p : m_prepared)
+    p->disableEvaluation(ParametricBase::EVAL_BEZIER);
+}
+
 SegmentList::SegmentList(Body& body, std::set<unsigned int> const& faces) {
   forEachFace(body, faces, [&](unsigned int f) {
     forEachSegment(*body.face(static_cast<int>(f)), [&](Face::TrimLoopSegment& segment) {

@@ -45,6 +45,19 @@ int enabledFeatures(Parametric const& p) {
          (p.isNumSamplesEstimationEnabled() ? ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION : 0);
 }
 
+/// Keeps the surfaces and segments of faces prepared for many evaluations. It may not outlive them.
+class PreparedEvaluation {
+ public:
+  /// No faces stand for all.
+  explicit PreparedEvaluation(Body const& body, std::set<unsigned int> const& faces = {});
+  ~PreparedEvaluation();
+  PreparedEvaluation(PreparedEvaluation const&) = delete;
+  PreparedEvaluation& operator=(PreparedEvaluation const&) = delete;
+
+ private:
+  std::vector<ParametricBase const*> m_prepared;
+};
+
 /// The trim segments of faces, numbered by face, loop and place in the loop: an order that is the
 /// same on every run. The loops may not change meanwhile.
 class SegmentList {

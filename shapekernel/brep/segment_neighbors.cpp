@@ -224,6 +224,7 @@ bool Body::determineSegmentNeighbors(double adjacencyTolerance, double endPointT
   bool const isSplit =
       splitBoundaryFirst && splitBoundarySegments(nullptr, adjacencyTolerance, endPointTolerance,
                                                   faces, 0, false, splitAtG1Breaks);
+  PreparedEvaluation const prepared(*this, faces);
   return NeighborSearch(*this, faces, adjacencyTolerance, endPointTolerance).run() || isSplit;
 }
 

@@ -93,6 +93,23 @@ inline Body makeBall(double radius = 5) {
   return body;
 }
 
+/// A ring cut into patches: rows of numU around the hole, numV of them around the tube.
+inline Body makeRing(int numU, int numV, double radius = 100) {
+  NURBSSurface const whole =
+      NURBSSurface::createTorus({}, {radius, 0, 0}, {0, radius, 0}, {0, 0, 0.3 * radius}, 0);
+  Vec2<double> const u = whole.domainRangeU(), v = whole.domainRangeV();
+  Body body;
+  for (int j = 0; j < numV; ++j) {
+    for (int i = 0; i < numU; ++i) {
+      NURBSSurface patch = whole;
+      patch.trimRange(u.x + i * (u.y - u.x) / numU, u.x + (i + 1) * (u.y - u.x) / numU,
+                      v.x + j * (v.y - v.x) / numV, v.x + (j + 1) * (v.y - v.x) / numV);
+      addFace(body, patch);
+    }
+  }
+  return body;
+}
+
 /// Links the segments that run along each other in space, by comparing all pairs at a few places.
 inline void linkEdges(Body& body) {
   struct Edge {
