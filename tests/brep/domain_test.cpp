@@ -55,6 +55,18 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
   EXPECT_TRUE(face.surface()->computeBoundingBox3D(0.1, line).isEmpty());
 }
 
+TEST_F(Trimmed, TheBoxOfASegmentFollowsItsCurveOnTheSurface) {
+  face.surface()->copy(makeCylinderWall(5, 10));
+  Face::TrimLoop& loop = addRectangle(face, {0, 0}, {PI, 4});
+  expectNear(loop.segment(0)->boundingBox3D(0.01).max, {5, 5, 0}, 0.02);
+  expectNear(loop.boundingBox3D(0.01).max, {5, 5, 4}, 0.02);
+  loop.segment(2)->copy(Curve::createLine({PI, 4}, {0, 7}, 2, 3));
+  expectNear(loop.boundingBox3D(0.01).max, {5, 5, 7}, 0.02);
+  face.surface()->copy(makeCylinderWall(2, 10));
+  face.invalidateBoundingBox(Face::BOXES_3D);
+  expectNear(loop.boundingBox3D(0.01).max, {2, 2, 7}, 0.02);
+}
+
 TEST_F(Trimmed, OnlyASingleLoopAlongAllSidesIsTheDefaultOne) {
   setPlane(10);
   EXPECT_FALSE(face.hasDefaultTrimmingLoop());

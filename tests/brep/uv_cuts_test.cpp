@@ -11,7 +11,42 @@ using Uv = Vec2<double>;
 struct UvCuts : testing::Test {
   Body body;
   Body::Face& face = addFace(body, makeRectangle({}, {1, 0, 0}, {0, 1, 0}));
+
+  /// The start of each cut with its UV set.
+  std::vector<std::pair<double, unsigned int>> cuts(Body::Face const& f) const {
+    std::vector<std::pair<double, unsigned int>> result;
+    for (int i = 0; i < f.uvCutSegments()->numSegments(); ++i) {
+      EXPECT_EQ(f.uvCutSegmentInterval(i).x, f.uvCutSegments()->segment(i)->point(0).x);
+      result.emplace_back(f.uvCutSegmentInterval(i).x, f.uvCutSegmentUvSetIndex(i));
+    }
+    return result;
+  }
+  /// An upright cut whose interval begins with its u.
+  void addCut(double u, unsigned int uvSet) {
+    face.createUvCutSegment(Curve::createLine({u, 0.25}, {u, 0.5}, 0, 1), u, u, uvSet);
+  }
 };
+
+TEST_F(UvCuts, CurvesIntervalsAndSetsStayTogether) {
+  addCut(0.125, 0);
+  addCut(0.25, 2);
+  addCut(0.5, 1);
+  addCut(0.75, 2);
+  SmartPtr<Body::Face> const copy = face.getCopy();
+  face.clearUvCutSegments(2);
+  EXPECT_EQ(cuts(face), (std::vector<std::pair<double, unsigned int>>{{0.125, 0}, {0.5, 1}}));
+  EXPECT_EQ(copy->body(), nullptr);
+  EXPECT_EQ(copy->uvCutSegments()->face(), copy.get());
+
+  copy->changeOrientation(true);
+  EXPECT_EQ(cuts(*copy), (std::vector<std::pair<double, unsigned int>>{
+                             {-0.75, 2}, {-0.5, 1}, {-0.25, 2}, {-0.125, 0}}));
+  copy->clearUvCutSegments(0xFFFFFFFF);
+  EXPECT_EQ(copy->uvCutSegments()->numSegments(), 0);
+
+  face.uvCutSegments()->createSegment();  // behind the face's back
+  EXPECT_EQ(face.uvCutSegmentUvSetIndex(2), 0u);
+}
 
 TEST_F(UvCuts, WithoutAnIntervalTheKnotsAreCounted) {
   Array<Uv> points(8);
