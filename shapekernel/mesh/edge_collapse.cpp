@@ -28,6 +28,29 @@ bool haveCommon(Ids& a, Ids& b) {
 
 }  // namespace
 
+bool haveCommonNeighbor(Topology const& topology, unsigned int edge, unsigned int except) {
+  unsigned int const next = edge::next(edge);
+  unsigned int const opposite = topology.neighbor(edge);
+  bool const isInner = edge::isEdge(opposite);
+  auto const isBoundary = [&](unsigned int e) { return topology.neighbor(e) == NEIGHBOR_BOUNDARY; };
+  Ids aroundStart, aroundEnd;
+  for (unsigned int const e : topology.edgesFrom(topology.start(edge))) {
+    if (e == edge || (isInner && e == edge::next(opposite))) continue;
+    aroundStart.push_back(topology.end(e));
+    unsigned int const before = edge::prev(e);
+    if (isBoundary(e) || isBoundary(before)) aroundStart.push_back(topology.start(before));
+  }
+  for (unsigned int const e : topology.edgesFrom(topology.end(edge))) {
+    if (e == next || e == opposite) continue;
+    if (topology.end(e) != except) aroundEnd.push_back(topology.end(e));
+    unsigned int const before = edge::prev(e);
+    if (isBoundary(before) && topology.start(before) != except) {
+      aroundEnd.push_back(topology.start(before));
+    }
+  }
+  return haveCommon(aroundStart, aroundEnd);
+}
+
 bool RawMesh::isEdgeCollapseValid(unsigned int edge) const {
   if (!canEdit(edge::triangle(edge))) return false;
   Topology const topology = this->topology();
@@ -37,30 +60,14 @@ bool RawMesh::isEdgeCollapseValid(unsigned int edge) const {
   auto const isManifold = [&](unsigned int point) {
     return m_backRefs->valid(point) && !(topology.states[point] & POINT_NONMANIFOLD);
   };
-  unsigned int const a = topology.start(edge), b = topology.end(edge);
   unsigned int const opposite = topology.neighbor(edge);
   bool const isInner = edgeValid(opposite);
-  if (!isManifold(b) || !isManifold(topology.end(next)) ||
+  if (!isManifold(topology.end(edge)) || !isManifold(topology.end(next)) ||
       (isInner && !isManifold(topology.start(edge::prev(opposite))))) {
     return false;
   }
 
-  // Beside the corners opposite to the edge, its ends may have no neighbour in common.
-  auto const isBoundary = [&](unsigned int e) { return isBoundaryNeighbor(topology.neighbor(e)); };
-  Ids aroundA, aroundB;
-  for (unsigned int const e : topology.edgesFrom(a)) {
-    if (e == edge || (isInner && e == edge::next(opposite))) continue;
-    aroundA.push_back(topology.end(e));
-    unsigned int const before = edge::prev(e);
-    if (isBoundary(e) || isBoundary(before)) aroundA.push_back(topology.start(before));
-  }
-  for (unsigned int const e : topology.edgesFrom(b)) {
-    if (e == next || e == opposite) continue;
-    aroundB.push_back(topology.end(e));
-    unsigned int const before = edge::prev(e);
-    if (isBoundary(before)) aroundB.push_back(topology.start(before));
-  }
-  return !haveCommon(aroundA, aroundB);
+  return !haveCommonNeighbor(topology, edge);
 }
 
 void RawMesh::edgeCollapse(unsigned int const& edge, float const& t) {

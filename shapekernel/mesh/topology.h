@@ -55,4 +55,9 @@ struct Topology {
   }
 };
 
+/// Whether the ends of an edge have a neighbour in common beside the corners opposite to the edge,
+/// and beside one more point. Then more than two triangles would meet where the edge shrinks to a
+/// point.
+bool haveCommonNeighbor(Topology const& topology, unsigned int edge, unsigned int except = NO_ID);
+
 }  // namespace pxg::geometry

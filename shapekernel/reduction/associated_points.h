@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "shapekernel/foundation/vector.h"
 #include "shapekernel/mesh/edge.h"
 
 namespace pxg::geometry {
@@ -13,9 +14,11 @@ namespace pxg::geometry {
 class AssociatedPoints {
  public:
   struct Point {
-    unsigned int edge;     // the edge of the mesh that it lies at; its triangle lists the point
-    unsigned int feature;  // the features that it had, 0 on borders
+    unsigned int id;
+    unsigned int edge;     // the edge of the mesh at which it lies; its triangle lists the point
+    unsigned int feature;  // the features that it had; 0 for one of a border
     bool isBoundary;
+    math::Vec3<float> position;
   };
 
   AssociatedPoints() = default;
@@ -23,18 +26,17 @@ class AssociatedPoints {
       : m_rows(numPoints), m_first(numTriangles, NO_ID) {}
 
   /// Each point can be in one list.
-  void add(unsigned int id, Point const& point) {
+  void add(Point const& point) {
     unsigned int& first = m_first[edge::triangle(point.edge)];
-    m_rows[id] = {point, first};
-    first = id;
+    m_rows[point.id] = {point, first};
+    first = point.id;
   }
   void clear(unsigned int triangle) { m_first[triangle] = NO_ID; }
 
   template <typename F>
   void forEach(unsigned int triangle, F f) const {
-    for (unsigned int id = m_first[triangle]; id != NO_ID; id = m_rows[id].next) {
-      f(id, m_rows[id].point);
-    }
+    for (unsigned int id = m_first[triangle]; id != NO_ID; id = m_rows[id].next)
+      f(m_rows[id].point);
   }
 
  private:

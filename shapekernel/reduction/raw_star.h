@@ -48,6 +48,7 @@ class RawStars {
  public:
   /// The points are numbered in the order in which they come.
   void add(Topology const& topology, unsigned int point);
+  unsigned int size() const { return static_cast<unsigned int>(m_begins.size()) - 1; }
   std::span<unsigned int const> neighbors(unsigned int i) const {
     return {m_neighbors.data() + m_begins[i], m_neighbors.data() + m_begins[i + 1]};
   }

@@ -10,20 +10,38 @@ namespace pxg::geometry {
 /// What a reduction notes about one of its meshes.
 struct ReducedMesh {
   RawMesh* mesh = nullptr;
-  unsigned int index = 0;                    // among the meshes of the reduction
-  MeshCurvature const* curvature = nullptr;  // null when the curvature doesn't count
+  unsigned int index = 0;              // among the meshes of the reduction
+  MeshCurvature* curvature = nullptr;  // null when the curvature doesn't count
+
+  // The arrays of the mesh, for inner loops.
+  Topology topology{nullptr, nullptr};
+  Vec3<float> const* points = nullptr;
+  Vec3<float> const* normals = nullptr;     // null unless triangles have normals of their own
+  unsigned int const* normalIds = nullptr;  // of the corner where each edge starts
+
+  /// Some triangles name points that don't exist.
+  bool hasStrayCorners = false;
+  bool isPoint(unsigned int id) const { return !hasStrayCorners || mesh->validPointId(id); }
 
   /// The place of each point in the queue; NO_ID for those that are to stay.
   std::vector<unsigned int> entries;
-  /// As it was before the first removal, by queue entry from firstEntry on.
-  RawStars rawStars;
-  unsigned int firstEntry = 0;
   /// The features of the points before any were looked for.
   std::vector<unsigned int> features;
   AssociatedPoints associatedPoints;
 
   bool isRestricted = false;
   BitField allowedTriangles;  // those that may vanish from a restricted mesh
+
+  /// Whether the triangles along the edge may.
+  bool mayVanish(unsigned int edge) const {
+    if (!isRestricted) return true;
+    auto const isAllowed = [&](unsigned int e) {
+      unsigned int const t = edge::triangle(e);
+      return t < allowedTriangles.size() && allowedTriangles[t];
+    };
+    unsigned int const opposite = topology.neighbor(edge);
+    return isAllowed(edge) && (!edge::isEdge(opposite) || isAllowed(opposite));
+  }
 };
 
 }  // namespace pxg::geometry

@@ -81,15 +81,38 @@ class SHAPEKERNEL_EXPORT Reducer {
 
  private:
   friend class Star;
+  friend class RegularStar;
+  friend class BoundaryStar;
+
+  void prepareMesh(ReducedMesh& reduced);
+  /// Numbers the points that may go at all.
+  void listCandidates(ReducedMesh& reduced);
+  bool isCandidate(unsigned int point) const;
+  Star& starOf(unsigned int point);
+  RemovalInfo noRemoval() const;
+  /// False when the callback says stop.
+  bool reportProgress(unsigned int current) const;
+
+  // feature_detection.cpp
+  void unmarkSmoothBorders();
+  void unmarkSmoothTriangles();
+  /// The two points of each.
+  Array<unsigned int> endsOfFeatureEdges() const;
+
+  // texture_seams.cpp
+  void pinTextureSeams();
 
   ReduceData const* m_data;
+  double m_minDihedralCos;  // between the normals of neighbouring triangles
   std::vector<ReducedMesh> m_meshes;
   std::vector<std::unique_ptr<MeshCurvature>> m_ownCurvatures;
   ReducedMesh* m_current = nullptr;
   RegularStar m_regularStar;
   BoundaryStar m_boundaryStar;
+
+  RawStars m_rawStars;  // by queue entry: what lay around the points
   std::unique_ptr<ReduceQueue> m_queue;
-  unsigned long long m_triangleTarget = 1;
+  unsigned int m_triangleTarget = 1;
 };
 
 }  // namespace pxg::geometry

@@ -1,11 +1,11 @@
-// What happens around a point when it disappears into one of its neighbours.
+// What happens around a point when it disappears into one of its neighbours, the target.
 //
-// The triangles around the point are its star. A collapse replaces them by a fan around the
-// neighbour, the reduced star. It is allowed when the reduced star is sound and lies close enough
-// to the point and to all points that have disappeared here before.
+// The triangles around the point are its star, its neighbours the ring. A collapse replaces the
+// star by a fan around the target, the reduced star. It is allowed when the reduced star is sound
+// and lies close enough to the point and to all points that have disappeared here before.
 //
-// All geometry is measured in double precision, from the point and in units of the longest edge
-// that leaves it: what is flat or equal doesn't depend on the size and the place of the mesh.
+// All geometry is measured in double precision, from the point and in units of its longest edge:
+// what is flat or equal doesn't depend on the size and the place of the mesh.
 
 #pragma once
 
@@ -23,62 +23,142 @@ class SHAPEKERNEL_EXPORT Star {
 
   void setReducer(Reducer const* reducer) { m_reducer = reducer; }
 
+  // star.cpp
   /// Finds the cheapest way to remove the point from the reducer's current mesh. Writes it into
   /// info if it is cheaper than what stands there.
   void evaluate(unsigned int const& point, RemovalInfo& info);
 
+  // edge_collapse_execution.cpp
   /// Removes the point as evaluate has found. Receives the points whose removal may cost something
-  /// else now, the one that remains first.
+  /// else now, the one that remains first; some of them more than once.
   void executeEdgeCollapse(unsigned int const& point, unsigned int const& edge, float const& value,
                            Array<unsigned int>& changedPoints);
 
  protected:
-  /// Builds the reduced star; false when it is not acceptable.
-  virtual bool collapseStarEdge(unsigned int const& edge) = 0;
-  /// The points between which the removed point lies then.
-  virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
-                                   unsigned int& b) const = 0;
-  /// What remains of the removed point.
-  virtual AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const = 0;
+  using Vec = Vec3<double>;
+
+  /// A point of the ring.
+  struct Neighbor {
+    unsigned int id = NO_ID;
+    unsigned int edge =
+        NO_ID;  // from the point; the last one on a border has one that arrives there
+    Vec position;
+    double length = 0;      // of that edge
+    double linkLength = 0;  // of the edge to the next neighbour
+    Vec outerNormal;  // of the triangle beyond that edge, of length 1; zero when there is none
+    // The mesh's own, in the triangle of the edge: of this point and of the star's.
+    Vec3<float> normal, pointNormal;
+  };
+
+  /// The edge of the reduced star from the target to another point of the ring.
+  struct Spoke {
+    Vec vector;
+    Vec cross;   // of this spoke and the next
+    Vec normal;  // the same of length 1
+    Vec plane;   // a normal of the plane between the triangles on both sides of the spoke
+  };
+
   virtual bool isRegular() const = 0;
   virtual bool isBoundary() const = 0;
+  /// Builds the reduced star; false when it is not acceptable.
+  virtual bool collapseStarEdge(unsigned int const& edge) = 0;
+  /// The squared distance from the point to the reduced star.
+  virtual float sqrMaxDistance() const = 0;
+  /// Whether the surface keeps its topology, and the data permit the collapse.
+  virtual bool isEdgeCollapseValid(unsigned int const& edge);
+  /// The edge of the reduced star at which the point will lie. False when a feature ends with it.
+  virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
+                                   unsigned int& b) const = 0;
+  virtual AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const = 0;
 
   // star_geometry.cpp
-  /// Measures the triangles of the reduced star; false when one is too flat or bends too much.
+  /// Gathers the ring; false when the triangles around the point are no single fan.
+  bool gatherRing(unsigned int point);
+  /// Lets the ring begin with the neighbour to which the edge leads.
+  void setTarget(unsigned int edge);
+  // Whether what the target shows fits to what the next points of the ring show.
+  bool normalsFit(unsigned int numPoints) const;
+  bool curvaturesFit(unsigned int numPoints) const;
+  /// Measures the reduced star; false when a triangle is too flat or bends too much.
   bool computeReducedCommonStuff();
   bool checkDihedralAngles();
   // Of the star as it is.
   float computeAverageDihedralAngle() const;
   float computeMaxDistortion() const;
-  /// Whether the surface keeps its topology, and the collapse is permitted.
-  bool isEdgeCollapseValid(unsigned int const& edge);
+  /// 0 when the curvature of the mesh doesn't count.
   float meanCurvature(unsigned int const& point) const;
 
   // associated_points.cpp
-  /// Those at the triangles of the star.
   void getAssociatedPoints();
-  /// The points between which it lies after the collapse.
-  bool findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
+  /// The edge of the reduced star at which the associated point will lie.
+  void findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
                                  unsigned int& b) const;
-  /// From the reduced star.
+  /// The squared distance from the associated point to the reduced star.
   float sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const;
+  float sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const;
+  /// Which triangle of the reduced star lies where the place is.
+  unsigned int wedgeAt(Vec const& place) const;
+  float sqrDistanceToWedge(Vec const& place) const;
+  /// The largest squared distance between an edge that left the point before the reduction and a
+  /// spoke that it crosses.
+  float sqrDistanceOfSpokes() const;
+
+  /// In the units of the star.
+  Vec placeOf(Vec3<float> const& position) const { return (Vec(position) - m_origin) * m_scale; }
+  float inUnitsOfMesh(double sqrDistance) const {
+    return static_cast<float>(sqrDistance / (m_scale * m_scale));
+  }
+
+  Reducer const* m_reducer = nullptr;
+  ReducedMesh* m_mesh = nullptr;
+  unsigned int m_point = NO_ID;
+  Vec m_origin;
+  double m_scale = 1;
+
+  std::vector<Neighbor> m_neighbors;  // twice, so that the ring can begin anywhere
+  Neighbor const* m_ring = nullptr;   // the target, then the others in the order of the triangles
+  unsigned int m_ringSize = 0;
+  std::vector<Vec> m_oldNeighbors;  // those that the point had before the reduction
+  std::vector<AssociatedPoints::Point> m_associatedPoints;
+
+  // Of the reduced star.
+  std::vector<Spoke> m_spokes;  // the first leads to m_ring[1]
+  float m_maxDistortion = 1;
+  float m_averageDihedralAngle = 0;
+  mutable float m_sqrDistanceOfSpokes = -1;  // below 0 until it is asked for
+
+  /// From this squared distance on, the collapse is dearer than another one.
+  float m_tooFar = std::numeric_limits<float>::infinity();
 
  private:
-  Reducer const* m_reducer = nullptr;
+  struct Measures {
+    float distortion;
+    float dihedralAngle;
+  };
+
+  struct Place {
+    unsigned int a = NO_ID, b = NO_ID;
+  };
+
+  /// Writes the collapse into info if it is allowed and cheaper than what stands there.
+  void offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info);
+  /// From the point and all associated points to the reduced star, squared. False when it is too
+  /// far.
+  bool measureDistance(float& sqrDistance) const;
+
+  std::vector<Place> m_places;  // where associated points go
 };
 
 /// Of a point inside of the surface, which can disappear into any of its neighbours.
 class SHAPEKERNEL_EXPORT RegularStar : public Star {
  protected:
+  bool isRegular() const override { return true; }
+  bool isBoundary() const override { return false; }
   bool collapseStarEdge(unsigned int const& edge) override;
+  float sqrMaxDistance() const override;
   bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                            unsigned int& b) const override;
   AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const override;
-  bool isRegular() const override { return true; }
-  bool isBoundary() const override { return false; }
-
-  /// From the point to the reduced star.
-  float sqrMaxDistance() const;
 };
 
 /// Of a point on a border, which can disappear into its two neighbours there.
@@ -88,12 +168,14 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
   bool wasSpecialCase() const { return m_specialCase; }
 
  protected:
+  bool isRegular() const override { return false; }
+  bool isBoundary() const override { return true; }
   bool collapseStarEdge(unsigned int const& edge) override;
+  float sqrMaxDistance() const override;
+  bool isEdgeCollapseValid(unsigned int const& edge) override;
   bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                            unsigned int& b) const override;
   AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const override;
-  bool isRegular() const override { return false; }
-  bool isBoundary() const override { return true; }
 
   // Along the edge that arrives at the point.
   bool collapseStarEdgeSpecial(unsigned int const& edge);

@@ -2,8 +2,9 @@
 //
 // A surface evaluates without preparation, and faster with the features of ParametricBase switched
 // on. Const operations may switch features on for as long as they run. Threads may share a surface
-// for points, derivatives and normals as long as its Bezier patches are on and nobody changes it;
-// everything else belongs to one thread at a time.
+// for points, derivatives and normals as long as its Bezier patches are on and nobody changes it,
+// with its sample estimation on also for domain curves: their lengths and the closest points on
+// them. Everything else belongs to one thread at a time.
 //
 // Operations come in pairs, one for each parameter direction. The name ends in the direction that
 // is edited or measured and, for isolines, in the one that is held fixed.

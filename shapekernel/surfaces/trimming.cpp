@@ -47,13 +47,13 @@ void NURBSSurface::trimRange(int axis, double start, double end) {
     clear();
     return;
   }
-  CompoundEdit const edit(*this);
   Axis& along = m_net.axes[axis];
   double const first = along.knots.front(), turn = along.range();
   bool const isWholeTurn = m_periodic[axis] && std::abs(along.period - turn) <= m_nurbsEpsilon &&
                            doMeet(m_net, m_net, axis, m_nurbsPointEpsilon, m_nurbsEpsilon);
+  if (isWholeTurn && end - start >= turn - m_nurbsEpsilon) return;
+  CompoundEdit const edit(*this);
   if (isWholeTurn) {
-    if (end - start >= turn - m_nurbsEpsilon) return;
     double const shift = std::floor((start - first + m_nurbsEpsilon) / turn) * turn;
     start -= shift;
     end -= shift;

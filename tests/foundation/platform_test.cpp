@@ -3,6 +3,7 @@
 #include "shapekernel/foundation/platform.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <chrono>
 #include <fstream>
@@ -65,6 +66,7 @@ TEST(Processor, OffersWhatTheSystemListsToo) {
 }
 
 TEST(ThreadLevel, CanBeLowered) {
+  if (getpriority(PRIO_PROCESS, 0) > 10) GTEST_SKIP() << "the process runs at the lowest already";
   std::thread([] {
     platform::ThreadId const self = platform::currentThread();
     EXPECT_EQ(platform::threadLevel(self), 0);

@@ -89,11 +89,21 @@ TEST(SurfaceEditing, AnInsertedKnotCanBeRemovedAgain) {
   EXPECT_EQ(edited.knotUMultiplicity(1), 1);
   expectSameShape(surface, edited);
 
-  edited.limitKnotMultiplicity(std::numeric_limits<double>::max());
-  expectSameShape(surface, edited);
   edited.minimizeKnotsU(std::numeric_limits<double>::max());
   edited.minimizeKnotsU(std::numeric_limits<double>::max());
   EXPECT_EQ(edited.numKnotsU(), 2);
+}
+
+TEST(SurfaceEditing, SurplusCopiesGoWhereTheShapeAllowsIt) {
+  Surface const torn = variedSheets().back();
+  Surface edited = torn;
+  edited.limitKnotMultiplicity(1e-9);
+  // Of five copies at a tear of degree 2 the shape needs three.
+  EXPECT_EQ(edited.knotVMultiplicity(2), 3);
+  expectSameShape(torn, edited);
+  edited.limitKnotMultiplicity(std::numeric_limits<double>::max());
+  EXPECT_EQ(edited.knotVMultiplicity(1), 2);
+  EXPECT_EQ(edited.knotVMultiplicity(2), 2);
 }
 
 TEST(SurfaceEditing, HigherDegreesKeepTheWeightsOfACylinder) {

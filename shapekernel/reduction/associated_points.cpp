@@ -1,0 +1,94 @@
+// How far the points that have disappeared would lie from a reduced star.
+
+#include "shapekernel/reduction/associated_points.h"
+
+#include "shapekernel/reduction/reducer.h"
+#include "shapekernel/spatial/point_distances.h"
+
+namespace pxg::geometry {
+
+void Star::getAssociatedPoints() {
+  m_associatedPoints.clear();
+  for (unsigned int const e : m_mesh->topology.edgesFrom(m_point)) {
+    m_mesh->associatedPoints.forEach(edge::triangle(e), [&](AssociatedPoints::Point const& point) {
+      m_associatedPoints.push_back(point);
+    });
+  }
+}
+
+unsigned int Star::wedgeAt(Vec const& place) const {
+  Vec const fromTarget = place - m_ring->position;
+  unsigned int wedge = 0;
+  while (wedge + 3 < m_ringSize && fromTarget.dot(m_spokes[wedge + 1].plane) < 0) ++wedge;
+  return wedge;
+}
+
+float Star::sqrDistanceToWedge(Vec const& place) const {
+  unsigned int const i = wedgeAt(place);
+  Vec const &target = m_ring->position, &a = m_ring[i + 1].position;
+  if (m_ringSize == 2) return inUnitsOfMesh(math::squaredDistancePointSegment(place, target, a));
+  Vec weights;
+  return inUnitsOfMesh(sqrDistToTriangle(place, a, m_ring[i + 2].position, target,
+                                         m_spokes[i].vector, m_spokes[i + 1].vector,
+                                         m_spokes[i].cross, weights));
+}
+
+float Star::sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const {
+  return inUnitsOfMesh(math::squaredDistancePointSegment(place, placeOf(m_mesh->points[a]),
+                                                         placeOf(m_mesh->points[b])));
+}
+
+float Star::sqrDistanceOfSpokes() const {
+  if (m_sqrDistanceOfSpokes >= 0) return m_sqrDistanceOfSpokes;
+  unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
+  if (end - begin > 32) {
+    // Around a point with many triangles an edge hardly crosses more than the nearest planes.
+    unsigned int const wedge = wedgeAt(Vec());
+    begin = std::max(wedge, 1u);
+    end = std::min(wedge + 2, end);
+  }
+  double most = 0;
+  for (unsigned int i = begin; i < end; ++i) {
+    Vec const &spoke = m_spokes[i].vector, &plane = m_spokes[i].plane;
+    double const pointSide = -m_ring->position.dot(plane);
+    double const least = -std::numeric_limits<float>::epsilon() * plane.squaredLength();
+    for (Vec const& old : m_oldNeighbors) {
+      if (!(pointSide * (old - m_ring->position).dot(plane) < least)) continue;
+      most = std::max(most, math::squaredDistanceSegmentSegment(Vec(), old, old.squaredLength(),
+                                                                m_ring->position, spoke,
+                                                                spoke.squaredLength())[0]);
+    }
+  }
+  return m_sqrDistanceOfSpokes = inUnitsOfMesh(most);
+}
+
+float Star::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const {
+  Vec const place = placeOf(point.position);
+  if (!point.isBoundary && !point.feature) {
+    return std::max(sqrDistanceToWedge(place), sqrDistanceOfSpokes());
+  }
+  unsigned int a, b;
+  findEdgeToAssociatedPoint(point, a, b);
+  return a == b ? 0 : sqrDistanceToEdge(place, a, b);
+}
+
+void Star::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
+                                     unsigned int& b) const {
+  unsigned int const target = m_ring->id;
+  if (!point.isBoundary && !point.feature) {
+    if (isBoundary() && m_ringSize < 4) {
+      findEdgeToAssociate(m_ring->edge, a, b);
+    } else {
+      a = m_ring[wedgeAt(placeOf(point.position)) + 2].id;
+      b = target;
+    }
+    return;
+  }
+  auto const kept = [&](unsigned int id) { return id == m_point ? target : id; };
+  a = kept(m_mesh->topology.start(point.edge));
+  b = kept(m_mesh->topology.end(point.edge));
+  // The border no longer goes along the collapsed edge.
+  if (a == b && point.isBoundary) findEdgeToAssociate(m_ring->edge, a, b);
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,54 @@
+#include "shapekernel/reduction/reducer.h"
+
+namespace pxg::geometry {
+
+bool BoundaryStar::collapseStarEdge(unsigned int const& edge) {
+  if (m_mesh->topology.end(edge) == m_point) return collapseStarEdgeSpecial(edge);
+  m_specialCase = false;
+  setTarget(edge);
+  return normalsFit(m_ringSize - 2) && curvaturesFit(m_ringSize - 1) && computeReducedCommonStuff();
+}
+
+bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
+  m_specialCase = true;
+  setTarget(edge);
+  return normalsFit(m_ringSize - 1) && computeReducedCommonStuff();
+}
+
+float BoundaryStar::sqrMaxDistance() const {
+  unsigned int a, b;
+  findEdgeToAssociate(m_ring->edge, a, b);
+  return sqrDistanceToEdge(Vec(), a, b);
+}
+
+bool BoundaryStar::isEdgeCollapseValid(unsigned int const& edge) {
+  bool const arrives = m_mesh->topology.end(edge) == m_point;
+  return arrives ? isEdgeCollapseValidSpecial(edge) : Star::isEdgeCollapseValid(edge);
+}
+
+bool BoundaryStar::isEdgeCollapseValidSpecial(unsigned int const& edge) {
+  ReduceData const& data = *m_reducer->m_data;
+  Topology const& topology = m_mesh->topology;
+  unsigned int const before = edge::prev(edge);
+  if (RawMesh::isNonmanifoldNeighbor(topology.neighbor(before), true) ||
+      (topology.states[topology.start(before)] & POINT_NONMANIFOLD)) {
+    return false;
+  }
+  bool const isFeature = (topology.states[topology.start(edge)] & POINT_FEATURE_BITS) != 0;
+  return data.isBoundaryEdgeCollapseAllowed() &&
+         (!isFeature || data.isBoundaryVertexMoveToRegularAllowed()) &&
+         !haveCommonNeighbor(topology, edge);
+}
+
+bool BoundaryStar::findEdgeToAssociate(unsigned int const&, unsigned int& a,
+                                       unsigned int& b) const {
+  a = m_ring[m_specialCase ? 0 : m_ringSize - 1].id;
+  b = m_ring[m_specialCase ? 1 : 0].id;
+  return true;
+}
+
+AssociatedPoints::Point BoundaryStar::newAssociatedPoint(unsigned int const& edge) const {
+  return {m_point, edge, 0, true, m_mesh->points[m_point]};
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,238 @@
+#include "shapekernel/reduction/reducer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace pxg::geometry {
+
+namespace {
+
+bool hasTriangles(ReducedMesh const& reduced) {
+  return reduced.mesh && reduced.mesh->hasTriangles() && reduced.mesh->numTriangles() > 0;
+}
+
+unsigned int numTriangles(std::vector<ReducedMesh> const& meshes) {
+  unsigned int sum = 0;
+  for (ReducedMesh const& m : meshes) sum += hasTriangles(m) ? m.mesh->numTriangles() : 0;
+  return sum;
+}
+
+/// The cosine above which angles are smaller than the given one.
+double cosineOf(double angle) {
+  if (!(angle > 0)) return 2;
+  return angle > std::numbers::pi_v<float> ? -2 : std::cos(angle);
+}
+
+}  // namespace
+
+Reducer::Reducer(Array<RawMesh*> const& meshes, Array<MeshCurvature*> const& curvatures,
+                 ReduceData const& data)
+    : m_data(&data), m_minDihedralCos(cosineOf(data.getMaxDihedralAngle())) {
+  m_regularStar.setReducer(this);
+  m_boundaryStar.setReducer(this);
+  m_meshes.resize(meshes.size());
+  for (unsigned int i = 0; i < meshes.size(); ++i) {
+    m_meshes[i].mesh = meshes[i];
+    m_meshes[i].index = i;
+    if (i < curvatures.size()) m_meshes[i].curvature = curvatures[i];
+  }
+}
+
+Reducer::~Reducer() = default;
+
+void Reducer::restrictReduction(RawMesh* mesh, std::set<unsigned int> const& triangles) {
+  for (ReducedMesh& reduced : m_meshes) {
+    if (reduced.mesh != mesh || !hasTriangles(reduced)) continue;
+    reduced.isRestricted = !triangles.empty();
+    reduced.allowedTriangles = BitField(mesh->maxTriangleId() + 1ull);
+    for (unsigned int const t : triangles) {
+      if (t < reduced.allowedTriangles.size()) reduced.allowedTriangles.set(t);
+    }
+  }
+}
+
+bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
+  featureEdges.assign(m_meshes.size(), {});
+  unsigned int const numTrianglesBefore = numTriangles(m_meshes);
+  if (numTrianglesBefore == 0) return false;
+  double const share = m_data->percentage() * 0.01;
+  m_triangleTarget = std::max(1u, static_cast<unsigned int>(share * numTrianglesBefore));
+
+  unsigned int numPointSlots = 0;
+  for (ReducedMesh& reduced : m_meshes) {
+    if (!hasTriangles(reduced)) continue;
+    prepareMesh(reduced);
+    featureEdges[reduced.index] = endsOfFeatureEdges();
+    listCandidates(reduced);
+    numPointSlots += reduced.mesh->points()->numSlots();
+  }
+
+  auto queue = std::make_unique<ReduceQueue>(m_data, m_rawStars.size());
+  RemovalInfo const limit(m_data, m_data->getMaxSqrDistance(), m_data->getMaxRoundnessDistortion(),
+                          1, 1, 1);
+  unsigned int numEvaluated = 0;
+  for (ReducedMesh& reduced : m_meshes) {
+    if (!hasTriangles(reduced)) continue;
+    m_current = &reduced;
+    for (unsigned int p = 0; p < reduced.entries.size(); ++p) {
+      if (!reduced.mesh->validPointId(p)) continue;
+      RemovalInfo info = noRemoval();
+      unsigned int& entry = reduced.entries[p];
+      if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
+        queue->push(entry, info);
+      } else {
+        entry = NO_ID;
+      }
+      if (!reportProgress(++numEvaluated)) return false;
+    }
+  }
+  if (ReduceData::ProgressData* const progress = m_data->getProgessCallbackData()) {
+    unsigned int const numKept = std::max(3u, static_cast<unsigned int>(share * numPointSlots));
+    progress->total = numPointSlots - std::min(numKept, numPointSlots);
+  }
+  m_queue = std::move(queue);
+  return true;
+}
+
+void Reducer::prepareMesh(ReducedMesh& reduced) {
+  m_current = &reduced;
+  RawMesh& mesh = *reduced.mesh;
+  // The lists can be missing though the neighbours are valid.
+  mesh.buildNeighborInfo(!mesh.hasBackRefs() || !mesh.hasPointStates(), false);
+  mesh.doUpdateNeighborInfo(true);
+  mesh.createPointFeatures();
+  mesh.createEdgeFeatures();
+
+  auto const& points = *mesh.points();
+  auto const& triangles = *mesh.triangles();
+  reduced.topology = mesh.topology();
+  reduced.points = points.data();
+  if (mesh.hasExplicitNormalIndices()) {
+    reduced.normals = mesh.findArray<Vec3<float>>(RawMesh::ID_NORMALS)->data();
+    reduced.normalIds =
+        mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_NORMAL_INDICES)->components().data();
+  }
+  triangles.forEachUsed([&](unsigned int t) {
+    for (int c = 0; c < 3; ++c) reduced.hasStrayCorners |= !points.valid(triangles[t][c]);
+  });
+  reduced.features.resize(points.numSlots());
+  points.forEachUsed([&](unsigned int p) { reduced.features[p] = mesh.pointFeature(p); });
+  reduced.associatedPoints = AssociatedPoints(points.numSlots(), triangles.numSlots());
+
+  bool const looksForFeatures = m_data->getFeatureAngle() > 0;
+  if (!reduced.curvature && looksForFeatures) {
+    m_ownCurvatures.push_back(std::make_unique<MeshCurvature>(mesh));
+    reduced.curvature = m_ownCurvatures.back().get();
+  }
+  if (reduced.curvature) reduced.curvature->compute(true, false, false);
+  if (looksForFeatures) detectFeatures();
+  if (!m_data->isBoundaryUVsRemovalAllowed()) pinTextureSeams();
+}
+
+void Reducer::listCandidates(ReducedMesh& reduced) {
+  reduced.entries.assign(reduced.mesh->points()->numSlots(), NO_ID);
+  reduced.mesh->points()->forEachUsed([&](unsigned int p) {
+    if (!isCandidate(p)) return;
+    reduced.entries[p] = m_rawStars.size();
+    m_rawStars.add(reduced.topology, p);
+  });
+}
+
+bool Reducer::isCandidate(unsigned int point) const {
+  Topology const& topology = m_current->topology;
+  unsigned int const state = topology.states[point];
+  if (state & (POINT_UNUSED | POINT_NONMANIFOLD | POINT_PINNED)) return false;
+  bool const isFeature = (state & POINT_FEATURE_BITS) != 0;
+  if (state & POINT_BOUNDARY) {
+    if (!m_data->isBoundaryVertexRemovalAllowed()) return false;
+  } else if (!isFeature && !m_data->isRegularVertexRemovalAllowed()) {
+    return false;
+  }
+  if (!isFeature) return true;
+  // Where three features meet there is a corner.
+  auto const hasFeature = [&](unsigned int e) { return topology.features[e] != 0; };
+  return m_data->isFeatureVertexRemovalAllowed() &&
+         std::ranges::count_if(topology.edgesFrom(point), hasFeature) <= 2;
+}
+
+bool Reducer::evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info) {
+  if (!m_current) return false;
+  info.mesh = m_current->mesh;
+  info.meshIndex = m_current->index;
+  bool const isListed = point < m_current->entries.size() && m_current->entries[point] != NO_ID;
+  if (!isListed || !isCandidate(point)) return false;
+  starOf(point).evaluate(point, info);
+  return info.collapseEdge != NO_ID;
+}
+
+Star& Reducer::starOf(unsigned int point) {
+  if (m_current->topology.states[point] & POINT_BOUNDARY) return m_boundaryStar;
+  return m_regularStar;
+}
+
+bool Reducer::reduce(Array<RemovalData>& removals) {
+  std::unique_ptr<ReduceQueue> const queue = std::move(m_queue);
+  if (!queue) return false;
+  unsigned int numTrianglesLeft = numTriangles(m_meshes);
+  unsigned int numRemoved = 0;
+  // The removal after which each candidate was evaluated last: many change at several places.
+  std::vector<unsigned int> evaluated(m_rawStars.size());
+  Array<unsigned int> changedPoints;
+  while (!queue->empty() && numTrianglesLeft >= m_triangleTarget) {
+    RemovalInfo const removal = queue->top();
+    queue->pop();
+    if (!(removal.distanceCosts < m_data->getMaxSqrDistance()) ||
+        !removal.mesh->edgeValid(removal.collapseEdge)) {
+      continue;
+    }
+
+    m_current = &m_meshes[removal.meshIndex];
+    unsigned int removed = m_current->topology.start(removal.collapseEdge);
+    unsigned int target = m_current->topology.end(removal.collapseEdge);
+    if (!(removal.collapseValue > 0.5f)) std::swap(removed, target);
+    unsigned int const numBefore = removal.mesh->numTriangles();
+    starOf(removed).executeEdgeCollapse(removed, removal.collapseEdge, removal.collapseValue,
+                                        changedPoints);
+    numTrianglesLeft -= numBefore - removal.mesh->numTriangles();
+    removals.push_back({removed, target, removal.distanceCosts, removal.mesh});
+    if (!reportProgress(++numRemoved)) return false;
+
+    for (unsigned int const p : changedPoints) {
+      unsigned int const entry = p < m_current->entries.size() ? m_current->entries[p] : NO_ID;
+      if (entry == NO_ID || std::exchange(evaluated[entry], numRemoved) == numRemoved) continue;
+      RemovalInfo info = noRemoval();
+      if (evaluateVertexRemoval(p, info) && info.distanceCosts < m_data->getMaxSqrDistance()) {
+        queue->update(entry, info);
+      } else {
+        queue->remove(entry);
+      }
+    }
+  }
+  return true;
+}
+
+void Reducer::cleanUpReduction() {
+  m_queue.reset();
+  m_rawStars = {};
+  for (ReducedMesh& reduced : m_meshes) {
+    reduced.entries = {};
+    reduced.features = {};
+    reduced.associatedPoints = {};
+  }
+}
+
+RemovalInfo Reducer::noRemoval() const {
+  RemovalInfo info(m_data, 0, 0, 0, 0, 0);
+  info.reset();
+  return info;
+}
+
+bool Reducer::reportProgress(unsigned int current) const {
+  ReduceData::ProgressData* const progress = m_data->getProgessCallbackData();
+  if (!progress || !m_data->getProgressCallback()) return true;
+  progress->current = current;
+  return m_data->progress();
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,52 @@
+#include "shapekernel/reduction/reducer.h"
+
+namespace pxg::geometry {
+
+bool RegularStar::collapseStarEdge(unsigned int const& edge) {
+  setTarget(edge);
+  return m_ringSize >= 3 && normalsFit(m_ringSize - 2) && curvaturesFit(m_ringSize - 2) &&
+         computeReducedCommonStuff();
+}
+
+float RegularStar::sqrMaxDistance() const {
+  unsigned int const edge = m_ring->edge;
+  if (m_mesh->topology.features[edge] == 0) {
+    float const distance = sqrDistanceToWedge(Vec());
+    return distance < m_tooFar ? std::max(distance, sqrDistanceOfSpokes()) : distance;
+  }
+  unsigned int a, b;
+  // A feature that ends here becomes shorter.
+  if (!findEdgeToAssociate(edge, a, b)) a = b;
+  return sqrDistanceToEdge(Vec(), a, b);
+}
+
+bool RegularStar::findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
+                                      unsigned int& b) const {
+  Topology const& topology = m_mesh->topology;
+  b = m_ring->id;
+  if (unsigned int const feature = topology.features[edge]) {
+    // Where the feature goes on from the point: the line to which it moves least.
+    a = NO_ID;
+    float nearest = std::numeric_limits<float>::max();
+    auto const offer = [&](Neighbor const& neighbor, unsigned int e) {
+      if (!(topology.features[e] & feature)) return;
+      float const distance = sqrDistanceToEdge(Vec(), neighbor.id, b);
+      if (!(distance < nearest)) return;
+      nearest = distance;
+      a = neighbor.id;
+    };
+    Neighbor const& last = m_ring[m_ringSize - 1];
+    for (unsigned int i = 1; i < m_ringSize; ++i) offer(m_ring[i], m_ring[i].edge);
+    offer(m_ring[1], edge::next(edge));
+    offer(last, edge::prev(topology.neighbor(edge)));
+    if (a != NO_ID) return true;
+  }
+  a = m_ring[wedgeAt(Vec()) + 2].id;
+  return m_mesh->topology.features[edge] == 0;
+}
+
+AssociatedPoints::Point RegularStar::newAssociatedPoint(unsigned int const& edge) const {
+  return {m_point, edge, m_mesh->features[m_point], false, m_mesh->points[m_point]};
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,76 @@
+// Meshes for tests of the reduction.
+
+#pragma once
+
+#include <cmath>
+#include <functional>
+#include <map>
+#include <random>
+#include <set>
+#include <tuple>
+
+#include "shapekernel/mesh/raw_mesh.h"
+
+namespace pxg::geometry::test {
+
+/// size x size squares over the unit square at the height that is asked for, without those that are
+/// left out; points that have no square are unused.
+inline RawMesh sheet(unsigned int size, std::function<double(double, double)> const& height,
+                     std::set<unsigned int> const& holes = {}) {
+  RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+  for (unsigned int i = 0; i <= size; ++i) {
+    for (unsigned int j = 0; j <= size; ++j) {
+      double const x = double(i) / size, y = double(j) / size;
+      mesh.addPoint(Vec3<float>(Vec3<double>(x, y, height(x, y))));
+    }
+  }
+  for (unsigned int square = 0; square < size * size; ++square) {
+    if (holes.contains(square)) continue;
+    unsigned int const a = square / size * (size + 1) + square % size, b = a + size + 1;
+    mesh.addTriangle(a, b, b + 1);
+    mesh.addTriangle(a, b + 1, a + 1);
+  }
+  return mesh;
+}
+
+/// A closed cube with edges of the given length around the origin, each side of size x size squares.
+inline RawMesh cube(unsigned int size, double length = 1) {
+  RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+  std::map<std::tuple<unsigned int, unsigned int, unsigned int>, unsigned int> ids;
+  for (int side = 0; side < 6; ++side) {
+    // Right-handed for the far sides, mirrored for the near ones.
+    auto const point = [&](unsigned int i, unsigned int j) {
+      unsigned int at[3];
+      at[side % 3] = side < 3 ? size : 0;
+      at[(side + 1) % 3] = side < 3 ? i : j;
+      at[(side + 2) % 3] = side < 3 ? j : i;
+      auto const [found, isNew] = ids.try_emplace({at[0], at[1], at[2]}, mesh.numPoints());
+      if (isNew) {
+        auto const place = [&](int axis) { return (double(at[axis]) / size - 0.5) * length; };
+        mesh.addPoint(Vec3<float>(Vec3<double>(place(0), place(1), place(2))));
+      }
+      return found->second;
+    };
+    for (unsigned int i = 0; i < size; ++i) {
+      for (unsigned int j = 0; j < size; ++j) {
+        mesh.addTriangle(point(i, j), point(i + 1, j), point(i + 1, j + 1));
+        mesh.addTriangle(point(i, j), point(i + 1, j + 1), point(i, j + 1));
+      }
+    }
+  }
+  return mesh;
+}
+
+/// A ball with 12 x size x size triangles.
+inline RawMesh ball(unsigned int size, double radius = 1) {
+  RawMesh mesh = cube(size, 2);
+  for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
+    // Angles instead of lengths, so that all triangles are about equally large.
+    Vec3<double> place(mesh.point(p));
+    for (int c = 0; c < 3; ++c) place[c] = std::tan(place[c] * 0.78539816339744831);
+    mesh.setPoint(p, Vec3<float>(place * (radius / place.length())));
+  }
+  return mesh;
+}
+
+}  // namespace pxg::geometry::test
