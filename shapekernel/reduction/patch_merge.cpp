@@ -1,0 +1,276 @@
+#include "shapekernel/reduction/patch_merge.h"
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <numeric>
+#include <utility>
+
+#include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/small_array.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Where more triangles than this could be the neighbour, trying them all would take too long and
+/// tell nothing.
+constexpr std::size_t MAX_CHOICE = 256;
+
+}  // namespace
+
+void PatchMerge::Chain::append(Chain const& other, std::vector<unsigned int>& next) {
+  if (other.size == 0) return;
+  (size == 0 ? first : next[last]) = other.first;
+  last = other.last;
+  size += other.size;
+}
+
+PatchMerge::PatchMerge(std::span<unsigned int const> places,
+                       std::span<unsigned int const> neighbors)
+    : m_edges(places),
+      m_neighbors(places.size(), NO_ID),
+      m_patchOf(places.size() / 3, NO_ID),
+      m_nextTriangle(places.size() / 3, NO_ID),
+      m_nextEdge(places.size(), NO_ID) {
+  for (unsigned int e = 0; e < places.size(); ++e) {
+    unsigned int const f = neighbors[e];
+    bool const isMutual = f < places.size() && neighbors[f] == e;
+    if (isMutual && places[e] != NO_ID && places[f] != NO_ID) m_neighbors[e] = f;
+  }
+  findPatches();
+  listSharedEdges();
+}
+
+/// What lies beyond an edge: its neighbour, or else the only triangle that can be one. It is in
+/// doubt when there are several, or when others could have the same neighbour.
+PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
+  if (m_neighbors[edge] != NO_ID) return {edge::triangle(m_neighbors[edge]), true, false};
+  auto const isOpen = [&](unsigned int e) { return m_neighbors[e] == NO_ID; };
+  auto const severalOpen = [&](std::span<unsigned int const> edges) {
+    auto const first = std::ranges::find_if(edges, isOpen);
+    return first != edges.end() && std::any_of(first + 1, edges.end(), isOpen);
+  };
+  auto const along = m_edges.along(edge), against = m_edges.against(edge);
+  if (severalOpen(against)) return {NO_ID, false, true};
+  auto const only = std::ranges::find_if(against, isOpen);
+  return {only == against.end() ? NO_ID : edge::triangle(*only), false, severalOpen(along)};
+}
+
+/// Goes from triangle to triangle. One that is in doubt stays for itself when no neighbour holds
+/// it, or when its patch has come to the same place before.
+void PatchMerge::findPatches() {
+  BitField isFound(m_patchOf.size());
+  std::vector<unsigned int> found;
+  auto const visit = [&](unsigned int triangle) {
+    if (triangle == NO_ID || isFound[triangle]) return;
+    isFound.set(triangle);
+    found.push_back(triangle);
+  };
+  auto const add = [&](Patch& patch, unsigned int triangle) {
+    patch.triangles.append({triangle, triangle, 1}, m_nextTriangle);
+  };
+  std::vector<unsigned int> lastInDoubt(m_edges.numRuns(), NO_ID);  // which patch was, at each run
+  std::array<std::vector<unsigned int>, 3> single;                  // by the number of doubts
+
+  for (unsigned int first = 0; first < m_patchOf.size(); ++first) {
+    if (isFound[first] || m_edges.runOf(3 * first) == NO_ID) continue;
+    unsigned int const number = static_cast<unsigned int>(m_patches.size());
+    Patch patch;
+    found.clear();
+    visit(first);
+    for (std::size_t i = 0; i < found.size(); ++i) {
+      unsigned int const t = found[i];
+      SmallArray<unsigned int, 3> doubts;
+      bool isHeld = false, hasBeenHere = false;
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+        Crossing const beyond = crossing(e);
+        visit(beyond.triangle);
+        isHeld |= beyond.isNeighbor;
+        if (!beyond.isInDoubt) continue;
+        unsigned int const run = m_edges.runOf(e);
+        hasBeenHere |= lastInDoubt[run] == number || lastInDoubt[run ^ 1] == number;
+        doubts.push_back(run);
+      }
+      if (!doubts.empty() && (!isHeld || hasBeenHere)) {
+        single[doubts.size() - 1].push_back(t);
+        continue;
+      }
+      add(patch, t);
+      for (unsigned int const run : doubts) lastInDoubt[run] = number;
+    }
+    if (patch.triangles.size != 0) m_patches.push_back(patch);
+  }
+  for (auto const& triangles : single) {
+    for (unsigned int const t : triangles) add(m_patches.emplace_back(), t);
+  }
+
+  auto const size = [](Patch const& patch) { return patch.triangles.size; };
+  std::ranges::stable_sort(m_patches, std::greater(), size);
+  for (unsigned int p = 0; p < m_patches.size(); ++p) {
+    for (unsigned int t = m_patches[p].triangles.first; t != NO_ID; t = m_nextTriangle[t]) {
+      m_patchOf[t] = p;
+    }
+  }
+}
+
+void PatchMerge::listSharedEdges() {
+  for (unsigned int run = 0; run < m_edges.numRuns(); run += 2) {
+    std::array const runs = {m_edges.run(run), m_edges.run(run + 1)};
+    unsigned int const some = patchOfEdge(runs[runs[0].empty()].front());
+    auto const isInSome = [&](unsigned int e) { return patchOfEdge(e) == some; };
+    if (std::ranges::all_of(runs[0], isInSome) && std::ranges::all_of(runs[1], isInSome)) continue;
+    for (auto const& edges : runs) {
+      for (unsigned int const e : edges) {
+        m_patches[patchOfEdge(e)].edges.append({e, e, 1}, m_nextEdge);
+        m_holders.insert(holder(patchOfEdge(e), m_edges.runOf(e)));
+      }
+    }
+  }
+}
+
+bool PatchMerge::joinPatches() {
+  bool hasJoined = false;
+  for (unsigned int const t : triangles()) hasJoined |= joinAround(t);
+  return hasJoined;
+}
+
+/// Joins the patch of the triangle with the one with which it has the longest border in common,
+/// unless that one is larger and will come itself.
+bool PatchMerge::joinAround(unsigned int triangle) {
+  unsigned int const own = m_patchOf[triangle];
+  m_candidates.clear();
+  for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
+    auto const against = m_edges.against(e);
+    if (against.empty() || against.size() > MAX_CHOICE) continue;
+    if (holds(own, m_edges.runOf(e) ^ 1)) continue;  // not at the border
+    std::size_t const before = m_candidates.size();
+    for (unsigned int const f : against) {
+      if (patchOfEdge(f) != own) m_candidates.push_back(patchOfEdge(f));
+    }
+    std::sort(m_candidates.begin() + before, m_candidates.end());
+  }
+  auto const size = [&](unsigned int patch) { return m_patches[patch].triangles.size; };
+  auto const isLarger = [&](unsigned int patch) { return size(patch) > size(own); };
+  if (std::ranges::all_of(m_candidates, isLarger)) return false;
+
+  unsigned int best = NO_ID, mostMatches = 0;
+  for (std::size_t i = 0; i < m_candidates.size(); ++i) {
+    unsigned int const candidate = m_candidates[i];
+    if (i != 0 && candidate == m_candidates[i - 1]) continue;
+    unsigned int const matches = numMatches(own, candidate);
+    if (matches > mostMatches ||
+        (matches != 0 && matches == mostMatches && size(candidate) > size(best))) {
+      best = candidate;
+      mostMatches = matches;
+    }
+  }
+  if (best == NO_ID || isLarger(best)) return false;
+  absorb(own, best);
+  return true;
+}
+
+/// How many edges of the two run against each other; 0 when any run along each other.
+unsigned int PatchMerge::numMatches(unsigned int patch, unsigned int other) const {
+  if (m_patches[patch].edges.size > m_patches[other].edges.size) std::swap(patch, other);
+  unsigned int matches = 0;
+  for (unsigned int e = m_patches[patch].edges.first; e != NO_ID; e = m_nextEdge[e]) {
+    unsigned int const run = m_edges.runOf(e);
+    if (holds(other, run)) return 0;
+    matches += holds(other, run ^ 1);
+  }
+  return matches;
+}
+
+void PatchMerge::absorb(unsigned int patch, unsigned int other) {
+  Patch const absorbed = std::exchange(m_patches[other], {});
+  for (unsigned int t = absorbed.triangles.first; t != NO_ID; t = m_nextTriangle[t]) {
+    m_patchOf[t] = patch;
+  }
+  for (unsigned int e = absorbed.edges.first; e != NO_ID; e = m_nextEdge[e]) {
+    m_holders.insert(holder(patch, m_edges.runOf(e)));
+  }
+  m_patches[patch].triangles.append(absorbed.triangles, m_nextTriangle);
+  m_patches[patch].edges.append(absorbed.edges, m_nextEdge);
+}
+
+void PatchMerge::unlink(unsigned int edge) {
+  unsigned int const other = std::exchange(m_neighbors[edge], NO_ID);
+  if (other != NO_ID) m_neighbors[other] = NO_ID;
+}
+
+/// Calls f with all edges that one patch has between two places, those of one direction first.
+template <typename F>
+void PatchMerge::forEachMeeting(F f) {
+  std::vector<unsigned int> meeting;
+  for (unsigned int run = 0; run < m_edges.numRuns(); run += 2) {
+    meeting.clear();
+    for (unsigned int const way : {run, run + 1}) {
+      auto const edges = m_edges.run(way);
+      meeting.insert(meeting.end(), edges.begin(), edges.end());
+    }
+    auto const patch = [&](unsigned int e) { return patchOfEdge(e); };
+    std::ranges::stable_sort(meeting, {}, patch);
+    for (auto first = meeting.begin(); first != meeting.end();) {
+      auto const isOther = [&, own = patch(*first)](unsigned int e) { return patch(e) != own; };
+      auto const last = std::find_if(first, meeting.end(), isOther);
+      if (last - first > 1) f(std::span<unsigned int const>(first, last));
+      first = last;
+    }
+  }
+}
+
+void PatchMerge::linkEdges() {
+  // Neighbours stay neighbours, unless they have been parted or one of them has no edges any more.
+  for (unsigned int e = 0; e < m_neighbors.size(); ++e) {
+    unsigned int const f = m_neighbors[e];
+    if (f == NO_ID) continue;
+    if (patchOfEdge(e) != patchOfEdge(f) || m_edges.runOf(e) == NO_ID) unlink(e);
+  }
+  forEachMeeting([&](std::span<unsigned int const> edges) {
+    auto const isOpen = [&](unsigned int e) { return m_neighbors[e] == NO_ID; };
+    auto const returns = [&](unsigned int e) { return m_edges.runOf(e) % 2 != 0; };
+    auto const middle = std::ranges::find_if(edges, returns);
+    auto back = middle;
+    for (auto forth = edges.begin(); forth != middle; ++forth) {
+      if (!isOpen(*forth)) continue;
+      back = std::find_if(back, edges.end(), isOpen);
+      if (back == edges.end()) return;
+      m_neighbors[*forth] = *back;
+      m_neighbors[*back] = *forth;
+    }
+  });
+}
+
+void PatchMerge::detachLeftOvers() {
+  // What was the neighbour of such a triangle may be left over then.
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
+    forEachMeeting([&](std::span<unsigned int const> edges) {
+      for (unsigned int const e : edges) {
+        if (m_neighbors[e] != NO_ID) continue;
+        unsigned int const t = edge::triangle(e);
+        m_patchOf[t] = static_cast<unsigned int>(m_patches.size());
+        m_patches.emplace_back();
+        for (unsigned int f = 3 * t; f < 3 * t + 3; ++f) unlink(f);
+        isDone = false;
+      }
+    });
+  }
+}
+
+std::vector<unsigned int> PatchMerge::triangles() const {
+  std::vector<unsigned int> places(m_patches.size());
+  auto const forEachTriangle = [&](auto f) {
+    for (unsigned int t = 0; t < m_patchOf.size(); ++t) {
+      if (m_patchOf[t] != NO_ID) f(t);
+    }
+  };
+  forEachTriangle([&](unsigned int t) { ++places[m_patchOf[t]]; });
+  std::vector<unsigned int> sorted(std::reduce(places.begin(), places.end()));
+  std::exclusive_scan(places.begin(), places.end(), places.begin(), 0u);
+  forEachTriangle([&](unsigned int t) { sorted[places[m_patchOf[t]]++] = t; });
+  return sorted;
+}
+
+}  // namespace pxg::geometry
