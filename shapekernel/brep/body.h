@@ -252,6 +252,8 @@ class SHAPEKERNEL_EXPORT Body {
   // patch_subdivision.cpp
   bool subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
                                             double tolerance, FaceSet& faces, int depth);
+
+  // patch_cutting.cpp
   bool subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                    double tolerance, double endPointTolerance, FaceSet& faces);
 
