@@ -1,0 +1,229 @@
+#include <gtest/gtest.h>
+
+#include "shapekernel/foundation/progress_reporter.h"
+#include "tests/brep/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+using Loop = Face::TrimLoop;
+using Vec = Vec3<double>;
+
+/// Courses of bricks, 20 wide and 10 high. Every second course begins with half a brick.
+Body makeBrickWall(int numCourses, int length) {
+  Body body;
+  for (int course = 0; course < numCourses; ++course) {
+    double const y = 10.0 * course, width = 20.0 * length;
+    double x = 0;
+    while (x < width) {
+      double const end = std::min(x == 0 && course % 2 == 1 ? 10 : x + 20, width);
+      addFace(body, makeRectangle({x, y, 0}, {end - x, 0, 0}, {0, 10, 0}));
+      x = end;
+    }
+  }
+  return body;
+}
+
+bool subdivide(Body& body, Body::FaceSet faces = {}) {
+  return body.subdivideUntrimmedFaces(0.01, 0.01, faces, 0, 0, false, nullptr);
+}
+
+/// The number of edges without a neighbour, once all are linked that can be.
+int countFreeEdges(Body& body) {
+  body.determineSegmentNeighbors(0.01, 0.01, {}, false, false);
+  int count = 0;
+  for (int f = 0; f < body.numFaces(); ++f) {
+    forEachSegment(*body.face(f),
+                   [&](Face::TrimLoopSegment& segment) { count += !segment.neighbor(); });
+  }
+  return count;
+}
+
+TEST(Subdivision, BricksAreCutUntilTheyMeetSideBySide) {
+  Body wall = makeBrickWall(5, 4);
+  EXPECT_TRUE(subdivide(wall));
+  EXPECT_EQ(wall.numFaces(), 5 * 8);
+  EXPECT_EQ(countFreeEdges(wall), 2 * (5 + 8));
+  for (int f = 0; f < wall.numFaces(); ++f) {
+    EXPECT_NEAR(wall.face(f)->surface()->surfaceArea(0.01), 100, 1e-6);
+    EXPECT_TRUE(wall.face(f)->hasDefaultTrimmingLoop());
+  }
+  EXPECT_FALSE(subdivide(wall));
+}
+
+TEST(Subdivision, CutsGoAroundACurvedRing) {
+  // Four rows of patches; one patch of the second row is cut in both directions.
+  Body ring = makeRing(6, 4);
+  NURBSSurface quarters[4];
+  Face::Surface& patch = *ring.face(8)->surface();
+  Vec2<double> const u = patch.domainRangeU(), v = patch.domainRangeV();
+  patch.split(quarters[0], quarters[1], quarters[2], quarters[3], 0.7 * u.x + 0.3 * u.y,
+              0.6 * v.x + 0.4 * v.y);
+  ring.deleteFace(8);
+  for (NURBSSurface const& quarter : quarters) addFace(ring, quarter);
+  EXPECT_GT(countFreeEdges(ring), 0);
+  ring.invalidateNeighborSegments();
+  EXPECT_TRUE(subdivide(ring));
+  EXPECT_EQ(ring.numFaces(), 7 * 5);
+  EXPECT_EQ(countFreeEdges(ring), 0);
+}
+
+TEST(Subdivision, PiecesKeepWhatIsKnownOfTheirFace) {
+  Body wall = makeBrickWall(2, 1);
+  SmartPtr<NURBSSurface::EvalTransform> const transform = NURBSSurface::createEvalTransform();
+  transform->matrix() = math::Mat4<double>();
+  transform->matrix()(2, 3) = 5;
+  Body::Face& brick = *wall.face(0);
+  for (int f = 0; f < 3; ++f) wall.face(f)->setShellId(7);
+  wall.setShellEvalTransform(7, transform);
+  brick.setCADIdentifier(8);
+  brick.setIsASide(false);
+  brick.setVisibility(false);
+  EXPECT_TRUE(subdivide(wall));
+  ASSERT_EQ(wall.numFaces(), 4);
+  for (int const f : {0, 3}) {
+    Body::Face const& piece = *wall.face(f);
+    EXPECT_EQ(piece.shellId(), 7u);
+    EXPECT_EQ(piece.getCADIdentifier(), 8u);
+    EXPECT_FALSE(piece.isASide());
+    EXPECT_FALSE(piece.isVisible());
+    EXPECT_EQ(piece.surface()->shellEvalTransform(), transform);
+  }
+}
+
+TEST(Subdivision, FacesThatMeetOrAreTrimmedStayAsTheyAre) {
+  // A square with a hole, next to two squares that meet inside its side, and to one that fits.
+  Body body;
+  addFace(body, makeRectangle({}, {20, 0, 0}, {0, 20, 0}));
+  addRectangle(*body.face(0), {5, 5}, {10, 10});
+  addFace(body, makeRectangle({20, 0, 0}, {20, 0, 0}, {0, 10, 0}));
+  addFace(body, makeRectangle({20, 10, 0}, {20, 0, 0}, {0, 10, 0}));
+  addFace(body, makeRectangle({0, -20, 0}, {20, 0, 0}, {0, 20, 0}));
+  linkEdges(body);
+  std::vector<Loop*> loops;
+  std::vector<Face::TrimLoopSegment*> neighbors;
+  auto const collect = [&] {
+    loops.clear();
+    neighbors.clear();
+    for (int f = 0; f < body.numFaces(); ++f) {
+      loops.push_back(body.face(f)->trimmingLoop(0));
+      for (int i = 0; i < 4; ++i) neighbors.push_back(loops.back()->segment(i)->neighbor());
+    }
+  };
+  collect();
+  std::vector<Loop*> const loopsBefore = loops;
+  std::vector<Face::TrimLoopSegment*> const neighborsBefore = neighbors;
+  EXPECT_FALSE(subdivide(body, {0}));
+  EXPECT_EQ(body.face(0)->trimmingLoop(0)->numSegments(), 4);
+  EXPECT_FALSE(subdivide(body));
+  EXPECT_EQ(body.numFaces(), 4);
+  collect();
+  EXPECT_EQ(loops, loopsBefore);
+  EXPECT_EQ(body.face(0)->numTrimmingLoops(), 2);
+}
+
+TEST(Subdivision, FacesThatShareASurfaceAreCutApart) {
+  // The same brick in two shells, moved by one of them.
+  Body body;
+  addFace(body, makeRectangle({}, {20, 0, 0}, {0, 10, 0}));
+  addFace(body, makeRectangle({0, 10, 0}, {10, 0, 0}, {0, 10, 0}));
+  Body::Face& other = *body.createFace(0xFFFFFFFF);
+  other.setSurface(body.face(0)->surface());
+  other.setDefaultTrimmingLoop(true);
+  Body::FaceSet faces{0, 1};
+  subdivide(body, faces);
+  EXPECT_EQ(body.numFaces(), 4);
+  EXPECT_NEAR(other.surface()->surfaceArea(0.01), 200, 1e-6);
+}
+
+TEST(Subdivision, WallsBetweenTouchingSolidsVanish) {
+  Body body = makeStackedBoxes();
+  Body::Face const* const lid = body.face(11);
+  Body::FaceSet faces{0, 5, 10, 11};
+  EXPECT_FALSE(body.subdivideUntrimmedFaces(0.01, 0.01, faces, 0, 0, false, nullptr));
+  ASSERT_EQ(body.numFaces(), 10);
+  EXPECT_EQ(faces, (Body::FaceSet{0, 9}));
+  EXPECT_EQ(body.face(9), lid);
+}
+
+TEST(Subdivision, GrowthBoundsHowFarCutsSpread) {
+  // Two half tiles on the left of a row of five.
+  Body::FaceSet const all{0, 1, 2, 3, 4, 5, 6}, none;
+  struct Case {
+    int depth;
+    Body::FaceSet faces;
+    int numFaces;
+  };
+  for (Case const& c : {Case{0, none, 12}, {0, all, 12}, {1, all, 9}, {2, all, 10}, {1, none, 8}}) {
+    Body body;
+    for (double const y : {0, 5}) {
+      addFace(body, makeRectangle({-10, y, 0}, {10, 0, 0}, {0, 5, 0}));
+    }
+    for (int i = 0; i < 5; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, i));
+    Body::FaceSet faces = c.faces;
+    EXPECT_TRUE(body.subdivideUntrimmedFaces(0.01, 0.01, faces, 0, c.depth, false, nullptr));
+    EXPECT_EQ(body.numFaces(), c.numFaces) << c.depth;
+    EXPECT_EQ(faces, c.faces);
+  }
+}
+
+TEST(Subdivision, KnotLinesCutNeighboursOnRequest) {
+  for (bool const splitAtKnots : {false, true}) {
+    Body body;
+    for (int i = 0; i < 3; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, 0));
+    body.face(1)->surface()->insertKnotV(4.0, 1);
+    Body::FaceSet faces;
+    EXPECT_EQ(body.subdivideUntrimmedFaces(0.01, 0.01, faces, 0, 0, splitAtKnots, nullptr),
+              splitAtKnots);
+    EXPECT_EQ(body.numFaces(), splitAtKnots ? 6 : 3);
+  }
+}
+
+TEST(Subdivision, EachPassIsReportedAndMayBeTheLast) {
+  struct Host : pxgVrnProgressReporter {
+    void setMessage(ZYLString const& text) override { messages.push_back(text); }
+    void setStep(unsigned int step) override { steps.push_back(step); }
+    bool checkUserCancel() override { return isCancelled; }
+    bool isCancelled = false;
+    std::vector<std::string> messages;
+    std::vector<unsigned int> steps;
+  };
+  for (bool const isCancelled : {false, true}) {
+    Body wall = makeBrickWall(2, 2);
+    Host host;
+    host.isCancelled = isCancelled;
+    Body::FaceSet faces;
+    EXPECT_TRUE(wall.subdivideUntrimmedFaces(0.01, 0.01, faces, 0, 0, false, host.vrnReporter()));
+    EXPECT_EQ(wall.numFaces(), 8);
+    std::vector<std::string> const all{"Opt. iteration0", "Opt. iteration1"};
+    EXPECT_EQ(host.messages, std::vector(all.begin(), all.end() - isCancelled));
+    EXPECT_EQ(host.steps.back(), isCancelled ? 0u : 1u);
+  }
+}
+
+/// A ring of four quads in a plane. The last one ends on the middle of the side where the first one
+/// begins.
+Body makeOpenSpiral() {
+  Vec const directions[] = {{1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}, {1, 0, 0}};
+  Body body;
+  for (int i = 0; i < 4; ++i) {
+    Vec const &from = directions[i], &to = directions[i + 1];
+    double const low = i == 3 ? 30 : 20, high = i == 3 ? 60 : 80;
+    addFace(body, NURBSSurface(1, 1, Array<Vec>{20 * from, 80 * from, low * to, high * to}, {},
+                               Array<double>{0, 1}, {2, 2}, Array<double>{0, 1}, {2, 2}, 0));
+  }
+  return body;
+}
+
+TEST(Subdivision, RingsThatCloseWithAnOffsetAreNotCutForEver) {
+  for (double const endTolerance : {0.5, 0.0}) {
+    Body body = makeOpenSpiral();
+    Body::FaceSet faces;
+    EXPECT_TRUE(body.subdivideUntrimmedFaces(0.01, endTolerance, faces, 0, 0, false, nullptr));
+    EXPECT_LT(body.numFaces(), 100000);
+    printf("%d\n", body.numFaces());
+  }
+}
+
+}  // namespace
+}  // namespace pxg::geometry
