@@ -51,11 +51,18 @@ void linkSegments(benchmark::State& state) {
       [](Body& body) { body.determineSegmentNeighbors(0.1, 0.1, {}, false, false); });
 }
 
+void linkSurfaces(benchmark::State& state) {
+  measureGrowth(
+      state, [](Body& body) { body.clearSurfaceNeighbors({}); },
+      [](Body& body) { body.determineSurfaceNeighbors(0.1, {}); });
+}
+
 void configure(benchmark::internal::Benchmark* b) {
   b->Arg(1000)->Arg(5000)->Arg(20000)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 
 BENCHMARK(sampleEachSegment)->Apply(configure);
 BENCHMARK(linkSegments)->Apply(configure);
+BENCHMARK(linkSurfaces)->Apply(configure);
 
 }  // namespace
