@@ -118,10 +118,6 @@ bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, F
   if (splitAtKnots) {
     splitBoundarySegments(&withKnots, tolerance, endPointTolerance, untrimmed, normalAngle, true,
                           false);
-    if (!withKnots.empty()) {
-      determineSegmentNeighbors(tolerance, endPointTolerance, withKnots, false, false);
-      mergeSegmentsOnDomainBoundaries(withKnots);
-    }
   }
   determineSegmentNeighbors(tolerance, endPointTolerance, untrimmed, true, false);
 
