@@ -1,6 +1,9 @@
-// Who neighbours whom in bodies of more and more faces: the patches of a ring.
+// Bodies of more and more faces, the patches of a ring: who neighbours whom, and what it takes to
+// make them fit for meshing.
 
 #include <benchmark/benchmark.h>
+
+#include <numbers>
 
 #include "benchmarks/compare.h"
 #include "shapekernel/brep/segment_geometry.h"
@@ -57,6 +60,79 @@ void linkSurfaces(benchmark::State& state) {
       [](Body& body) { body.determineSurfaceNeighbors(0.1, {}); });
 }
 
+/// Cuts the edges of every patch into pieces, but only on one of the two patches that meet there,
+/// and turns every third patch over: seven segments for each face, ten once all ends meet.
+void disturb(Body& body) {
+  for (int f = 0; f < body.numFaces(); ++f) {
+    Face::TrimLoop& loop = *body.face(f)->trimmingLoop(0);
+    for (auto const& [segment, t] : {std::pair{3, 3.5}, {0, 2.0 / 3}, {0, 1.0 / 3}}) {
+      loop.splitSegment(segment, t);
+    }
+    if (f % 3 == 0) body.face(f)->changeOrientation(true);
+  }
+}
+
+/// All that happens to an imported body before it is meshed. Each step is listed in milliseconds.
+void normalizeBody(benchmark::State& state) {
+  Body imported;
+  auto const prepare = [&](Body& body) {
+    if (imported.numFaces() == 0) {
+      disturb(body);
+      imported = body;
+    }
+    body = imported;
+  };
+  measureGrowth(state, prepare, [&](Body& body) {
+    auto const step = [&](char const* name, auto work) {
+      auto const start = std::chrono::steady_clock::now();
+      work();
+      std::chrono::duration<double, std::milli> const time =
+          std::chrono::steady_clock::now() - start;
+      benchmark::Counter& counter = state.counters[name];
+      counter = benchmark::Counter(counter + time.count(), benchmark::Counter::kAvgIterations);
+    };
+    step("1_domains", [&] {
+      body.normalize(Body::NORMALIZE_TRIM_SURFACE | Body::NORMALIZE_UNIT_DOMAIN);
+      body.clampTrimmingLoops(100, 0.001);
+    });
+    step("2_short", [&] { body.deleteShortSegments(0.001, true); });
+    step("3_loops", [&] {
+      for (int f = 0; f < body.numFaces(); ++f) body.face(f)->fixOrientation(false);
+    });
+    step("4_empty", [&] { body.deleteEmptyFaces(1e-6); });
+    step("5_duplicates", [&] { body.deleteDuplicateFaces(0.01, nullptr); });
+    step("6_neighbours", [&] { body.determineSegmentNeighbors(0.1, 0.1, {}, true, false); });
+    step("7_orientation", [&] { body.fixOrientation(false); });
+    step("8_patches", [&] { body.determineSurfaceNeighbors(0.1, {}); });
+  });
+}
+
+/// Every second row is turned by half a patch: each patch is cut in two.
+void subdividePatches(benchmark::State& state) {
+  Body shifted;
+  auto const prepare = [&](Body& body) {
+    if (shifted.numFaces() == 0) {
+      double const turn = std::numbers::pi * PATCHES_AROUND_TUBE / double(body.numFaces());
+      for (int f = 0; f < body.numFaces(); ++f) {
+        if (f * PATCHES_AROUND_TUBE / body.numFaces() % 2 == 0) continue;
+        SmartPtr<NURBSSurface::EvalTransform> const t = NURBSSurface::createEvalTransform();
+        t->matrix()(0, 0) = t->matrix()(1, 1) = std::cos(turn);
+        t->matrix()(1, 0) = std::sin(turn);
+        t->matrix()(0, 1) = -std::sin(turn);
+        body.face(f)->surface()->setEvalTransform(t);
+      }
+      shifted = body;
+    }
+    body = shifted;
+  };
+  measureGrowth(state, prepare, [](Body& body) {
+    int const numFaces = body.numFaces();
+    Body::FaceSet faces;
+    body.subdivideUntrimmedFaces(0.1, 0.1, faces, 0, 0, false, nullptr);
+    if (body.numFaces() != 2 * numFaces) std::abort();
+  });
+}
+
 void configure(benchmark::internal::Benchmark* b) {
   b->Arg(1000)->Arg(5000)->Arg(20000)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
@@ -64,5 +140,7 @@ void configure(benchmark::internal::Benchmark* b) {
 BENCHMARK(sampleEachSegment)->Apply(configure);
 BENCHMARK(linkSegments)->Apply(configure);
 BENCHMARK(linkSurfaces)->Apply(configure);
+BENCHMARK(normalizeBody)->Apply(configure);
+BENCHMARK(subdividePatches)->Apply(configure);
 
 }  // namespace
