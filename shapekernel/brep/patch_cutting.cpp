@@ -66,19 +66,7 @@ void dropCloseCuts(Surface const& surface, int k, double distance, std::vector<d
 }
 
 /// The parameters at which a face is to be cut, in u and in v.
-struct Cuts {
-  std::vector<double> at[2];
-  bool isDecided[2] = {};  // the first row that comes through decides for the whole face
-
-  void settle(Surface const& surface, double tolerance, double endPointTolerance) {
-    Interior const interior(surface, tolerance);
-    for (int const k : {0, 1}) {
-      interior.thinOut(k, at[k]);
-      dropCloseCuts(surface, k, endPointTolerance, at[k]);
-    }
-  }
-  bool isEmpty() const { return at[0].empty() && at[1].empty(); }
-};
+using Cuts = std::array<std::vector<double>, 2>;
 
 /// Parts a face from all its neighbours, also from those of the loop that was saved for it.
 void unlink(Face& face, Face::TrimLoop* savedLoop) {
@@ -118,9 +106,9 @@ void cutIntoPieces(Body& body, Body::Face& face, Cuts const& cuts) {
                            ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION;
   face.surface()->disableEvaluation(FEATURES);
   std::vector<Body::Face*> pieces{&face};
-  cutFace(body, face, 0, cuts.at[0], pieces);
+  cutFace(body, face, 0, cuts[0], pieces);
   for (std::size_t i = 0, count = pieces.size(); i < count; ++i) {
-    cutFace(body, *pieces[i], 1, cuts.at[1], pieces);
+    cutFace(body, *pieces[i], 1, cuts[1], pieces);
   }
   for (Body::Face* const piece : pieces) {
     piece->setDefaultTrimmingLoop(false);
@@ -133,44 +121,56 @@ void cutIntoPieces(Body& body, Body::Face& face, Cuts const& cuts) {
 
 bool Body::subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                        double tolerance, double endPointTolerance, FaceSet& faces) {
+  return !cutAtCorners(savedLoops, tolerance, endPointTolerance, faces, FaceSet(faces)).empty();
+}
+
+Body::FaceSet Body::cutAtCorners(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
+                                 double tolerance, double endPointTolerance, FaceSet& faces,
+                                 FaceSet const& examined) {
   unshareSurfaces();
-  determineSurfaceNeighbors(tolerance, faces);
-  splitBoundarySegments(nullptr, tolerance, endPointTolerance, faces, 0, false, false);
+  determineSurfaceNeighbors(tolerance, examined);
+  splitBoundarySegments(nullptr, tolerance, endPointTolerance, examined, 0, false, false);
 
   auto const numFacesBefore = static_cast<unsigned int>(m_faces.size());
   std::vector<Cuts> cuts(numFacesBefore);
   std::list<SurfaceArrayPropagateData> records;
-  for (unsigned int const f : faces) {
+  for (unsigned int const f : examined) {
     if (f >= numFacesBefore || m_faces[f]->numTrimmingLoops() == 0) continue;
     Surface const& surface = *m_faces[f]->surface();
     TrimLoop const& loop = *m_faces[f]->trimmingLoop(0);
     if (surface.isEmpty() || loop.numSegments() < 4) continue;
     Interior const interior(surface, tolerance);
     for (int const k : {1, 0}) {
-      if (cuts[f].isDecided[k]) continue;
+      if (!cuts[f][k].empty()) continue;
       std::vector<double> const corners = cornersInside(loop, k, interior);
       if (corners.empty()) continue;
       propagateSplitValues(records, &surface, {corners.begin(), corners.end()}, k == 1, faces);
+      // The first row that cuts a face in a direction decides on all its cuts there.
       for (SurfaceArrayPropagateData const& record : records) {
-        Cuts& reached = cuts[faceIdx(record.surface)];
         int const axis = record.valuesAreV ? 1 : 0;
-        if (std::exchange(reached.isDecided[axis], true)) continue;
-        reached.at[axis].assign(record.values.begin(), record.values.end());
+        std::vector<double>& reached = cuts[faceIdx(record.surface)][axis];
+        if (!reached.empty()) continue;
+        reached.assign(record.values.begin(), record.values.end());
+        Interior(*record.surface, tolerance).thinOut(axis, reached);
+        dropCloseCuts(*record.surface, axis, endPointTolerance, reached);
       }
     }
   }
 
+  FaceSet pieces;
   for (unsigned int f = 0; f < numFacesBefore; ++f) {
-    if (cuts[f].isEmpty()) continue;
-    cuts[f].settle(*m_faces[f]->surface(), tolerance, endPointTolerance);
-    if (cuts[f].isEmpty()) continue;
+    if (cuts[f][0].empty() && cuts[f][1].empty()) continue;
     SmartPtr<TrimLoop>& savedLoop = savedLoops[f];
     unlink(*m_faces[f], savedLoop.get());
     savedLoop = nullptr;
     cutIntoPieces(*this, *m_faces[f], cuts[f]);
+    pieces.insert(pieces.end(), f);
   }
-  for (int f = static_cast<int>(numFacesBefore); f < numFaces(); ++f) faces.insert(faces.end(), f);
-  return m_faces.size() > numFacesBefore;
+  for (auto f = numFacesBefore; f < m_faces.size(); ++f) {
+    faces.insert(faces.end(), f);
+    pieces.insert(pieces.end(), f);
+  }
+  return pieces;
 }
 
 }  // namespace pxg::geometry

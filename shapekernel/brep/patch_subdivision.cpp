@@ -9,6 +9,7 @@
 
 #include "shapekernel/brep/segment_geometry.h"
 #include "shapekernel/foundation/progress_reporter.h"
+#include "shapekernel/spatial/primitive_bvh.h"
 
 namespace pxg::geometry {
 
@@ -83,6 +84,25 @@ class StripGrowth {
   std::vector<Crossing> m_front;
 };
 
+/// Those of the candidates that come near to one of the faces, and some others.
+Body::FaceSet findAround(Body const& body, Body::FaceSet const& faces,
+                         Body::FaceSet const& candidates, double tolerance) {
+  auto const boxOf = [&](unsigned int f) {
+    return body.face(static_cast<int>(f))->boundingBox3D(tolerance);
+  };
+  std::vector<IndexedPrimitiveBVH<Vec3<double>>::BuildPrimitive> boxes;
+  for (unsigned int const f : candidates) boxes.push_back({boxOf(f), f});
+  IndexedPrimitiveBVH<Vec3<double>> tree;
+  tree.build(boxes, 1);
+  std::vector<unsigned int> found;
+  for (unsigned int const f : faces) {
+    BoundingBox<Vec3<double>> const box = boxOf(f);
+    Vec3<double> const centre = 0.5 * (box.min + box.max);
+    tree.getIntersectingLeafNodes(found, {centre, (box.max - centre).length() + 2 * tolerance});
+  }
+  return {found.begin(), found.end()};
+}
+
 }  // namespace
 
 bool Body::subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
@@ -141,21 +161,27 @@ bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, F
   std::size_t const mostFaces = std::max<std::size_t>(100 * m_faces.size(), 10000);
   bool changed = subdivideUntrimmedFacesIter(savedLoops, tolerance, endPointTolerance, withKnots);
   selection.insert(withKnots.begin(), withKnots.end());
-  FaceSet duplicates;
+  FaceSet duplicates, examined = selection;
   bool isDone = false;
   for (unsigned int n = 0; !isDone; ++n) {
-    // No face would stand for all.
-    if (!selection.empty()) {
-      for (FaceSet const& group : duplicateFaces(tolerance, true, selection, nullptr)) {
-        for (unsigned int const f : group) selection.erase(f);
+    FaceSet pieces;
+    if (!examined.empty()) {  // no face would stand for all
+      for (FaceSet const& group : duplicateFaces(tolerance, true, examined, nullptr)) {
         duplicates.insert(group.begin(), group.end());
+        for (unsigned int const f : group) {
+          selection.erase(f);
+          examined.erase(f);
+        }
       }
     }
-    resetLoops(selection);
-    isDone = selection.empty() ||
-             !subdivideUntrimmedFacesIter(savedLoops, tolerance, endPointTolerance, selection);
-    changed |= !isDone;
-    if (m_faces.size() > mostFaces) isDone = true;
+    if (!examined.empty()) {
+      resetLoops(examined);
+      pieces = cutAtCorners(savedLoops, tolerance, endPointTolerance, selection, examined);
+    }
+    // New corners lie on the pieces, or on what they touch.
+    examined = findAround(*this, pieces, selection, tolerance);
+    changed |= !pieces.empty();
+    isDone = pieces.empty() || m_faces.size() > mostFaces;
     if (!reporter) continue;
     reporter->setMessage("Opt. iteration" + std::to_string(n));
     reporter->setStep(n % 10);

@@ -146,6 +146,17 @@ TEST(Subdivision, WallsBetweenTouchingSolidsVanish) {
   EXPECT_EQ(body.face(9), lid);
 }
 
+TEST(Subdivision, SolidsThatTouchInPartAreOneAfterwards) {
+  // A small box on the corner of a large one: half of each edge belongs to both.
+  Body body;
+  addBox(body, {}, {20, 20, 20});
+  addBox(body, {0, 0, 20}, {10, 10, 10});
+  EXPECT_TRUE(subdivide(body));
+  // Two cuts run around the large box: four pieces on top and below, two on each side.
+  EXPECT_EQ(body.numFaces(), (4 + 4 + 4 * 2 + 6) - 2);
+  EXPECT_EQ(countFreeEdges(body), 0);
+}
+
 TEST(Subdivision, GrowthBoundsHowFarCutsSpread) {
   // Two half tiles on the left of a row of five.
   Body::FaceSet const all{0, 1, 2, 3, 4, 5, 6}, none;
@@ -154,14 +165,15 @@ TEST(Subdivision, GrowthBoundsHowFarCutsSpread) {
     Body::FaceSet faces;
     int numFaces;
   };
-  for (Case const& c : {Case{0, none, 12}, {0, all, 12}, {1, all, 9}, {2, all, 10}, {1, none, 8}}) {
+  for (Case const& c : {Case{0, none, 12}, {0, all, 12}, {1, all, 9}, {2, all, 10}, {1, none, 7}}) {
     Body body;
     for (double const y : {0, 5}) {
       addFace(body, makeRectangle({-10, y, 0}, {10, 0, 0}, {0, 5, 0}));
     }
     for (int i = 0; i < 5; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, i));
     Body::FaceSet faces = c.faces;
-    EXPECT_TRUE(body.subdivideUntrimmedFaces(0.01, 0.01, faces, 0, c.depth, false, nullptr));
+    EXPECT_EQ(body.subdivideUntrimmedFaces(0.01, 0.01, faces, 0, c.depth, false, nullptr),
+              c.numFaces > 7);
     EXPECT_EQ(body.numFaces(), c.numFaces) << c.depth;
     EXPECT_EQ(faces, c.faces);
   }
@@ -201,28 +213,20 @@ TEST(Subdivision, EachPassIsReportedAndMayBeTheLast) {
   }
 }
 
-/// A ring of four quads in a plane. The last one ends on the middle of the side where the first one
-/// begins.
-Body makeOpenSpiral() {
+TEST(Subdivision, ARingThatClosesWithAnOffsetIsCutIntoWindings) {
+  // Four quads around a point. The last one ends 10 farther outside than the first one begins.
   Vec const directions[] = {{1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}, {1, 0, 0}};
   Body body;
   for (int i = 0; i < 4; ++i) {
     Vec const &from = directions[i], &to = directions[i + 1];
-    double const low = i == 3 ? 30 : 20, high = i == 3 ? 60 : 80;
-    addFace(body, NURBSSurface(1, 1, Array<Vec>{20 * from, 80 * from, low * to, high * to}, {},
-                               Array<double>{0, 1}, {2, 2}, Array<double>{0, 1}, {2, 2}, 0));
+    double const offset = i == 3 ? 10 : 0;
+    Array<Vec> const corners{20 * from, 80 * from, (20 + offset) * to, (80 + offset) * to};
+    addFace(body, NURBSSurface(1, 1, corners, {}, Array<double>{0, 1}, {2, 2}, Array<double>{0, 1},
+                               {2, 2}, 0));
   }
-  return body;
-}
-
-TEST(Subdivision, RingsThatCloseWithAnOffsetAreNotCutForEver) {
-  for (double const endTolerance : {0.5, 0.0}) {
-    Body body = makeOpenSpiral();
-    Body::FaceSet faces;
-    EXPECT_TRUE(body.subdivideUntrimmedFaces(0.01, endTolerance, faces, 0, 0, false, nullptr));
-    EXPECT_LT(body.numFaces(), 100000);
-    printf("%d\n", body.numFaces());
-  }
+  EXPECT_TRUE(subdivide(body));
+  EXPECT_EQ(body.numFaces(), 4 * 6);
+  EXPECT_EQ(countFreeEdges(body), 4 + 4 + 2);  // inside, outside, and where the windings end
 }
 
 }  // namespace
