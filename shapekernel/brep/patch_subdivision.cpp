@@ -34,9 +34,8 @@ class StripGrowth {
   /// Begins by crossing the segment's face to a side.
   void begin(Segment& segment, unsigned int toSide) {
     m_selection.insert(m_body.faceIdx(segment.face()));
-    if (m_crossed.insert({segment.trimmingLoop(), toSide}).second) {
-      m_front.push_back({segment.trimmingLoop(), toSide});
-    }
+    Crossing const crossing(segment.trimmingLoop(), toSide);
+    if (toSide < side::COUNT && m_crossed.insert(crossing).second) m_front.push_back(crossing);
   }
   /// Does nothing for a segment that lies on no side.
   void begin(Segment& segment) {
@@ -100,6 +99,7 @@ Body::FaceSet findAround(Body const& body, Body::FaceSet const& faces,
     Vec3<double> const centre = 0.5 * (box.min + box.max);
     tree.getIntersectingLeafNodes(found, {centre, (box.max - centre).length() + 2 * tolerance});
   }
+  std::sort(found.begin(), found.end());
   return {found.begin(), found.end()};
 }
 
@@ -112,100 +112,138 @@ bool Body::subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegm
   return growth.grow(depth);
 }
 
-bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
-                                   double normalAngle, int growDepth, bool splitAtKnots,
-                                   ProgressReporter* reporter) {
-  if (reporter) reporter->setRange(10);
-  auto const resetLoops = [&](FaceSet const& reset) {
-    for (unsigned int const f : reset) m_faces[f]->setDefaultTrimmingLoop(false);
-  };
+/// The state of one call.
+class Body::Subdivision {
+ public:
+  Subdivision(Body& body, double tolerance, double endPointTolerance)
+      : m_body(body), m_tolerance(tolerance), m_endPointTolerance(endPointTolerance) {}
 
-  // The loops that faces have now come back to those that aren't cut.
-  std::map<unsigned int, SmartPtr<TrimLoop>> savedLoops;
-  FaceSet untrimmed;
-  forEachFace(*this, faces, [&](unsigned int f) {
-    if (!isUntrimmed(*m_faces[f])) return;
-    savedLoops[f] = m_faces[f]->trimmingLoop(0);
-    untrimmed.insert(f);
-  });
-  if (untrimmed.empty()) return false;
-  resetLoops(untrimmed);
-
-  FaceSet withJunctions, withKnots;
-  splitBoundarySegments(&withJunctions, tolerance, endPointTolerance, untrimmed, normalAngle, false,
-                        false);
-  resetLoops(withJunctions);
-  if (splitAtKnots) {
-    splitBoundarySegments(&withKnots, tolerance, endPointTolerance, untrimmed, normalAngle, true,
-                          false);
+  /// Gives untrimmed faces fresh loops. Those that aren't cut get their own back in the end. False
+  /// when there are none.
+  bool begin(FaceSet const& faces) {
+    forEachFace(m_body, faces, [&](unsigned int f) {
+      if (!isUntrimmed(*m_body.m_faces[f])) return;
+      m_savedLoops[f] = m_body.m_faces[f]->trimmingLoop(0);
+      m_untrimmed.insert(f);
+    });
+    resetLoops(m_untrimmed);
+    return !m_untrimmed.empty();
   }
-  determineSegmentNeighbors(tolerance, endPointTolerance, untrimmed, true, false);
 
-  FaceSet selection;
-  if (growDepth <= 0) {
-    selection = untrimmed;
-  } else {
+  /// Chooses the faces that may be cut: all, or those within some steps of a corner.
+  void select(double normalAngle, int growDepth, bool splitAtKnots, bool mayGrow) {
+    FaceSet withJunctions;
+    m_body.splitBoundarySegments(&withJunctions, m_tolerance, m_endPointTolerance, m_untrimmed,
+                                 normalAngle, false, false);
+    resetLoops(withJunctions);
+    if (splitAtKnots) {
+      m_body.splitBoundarySegments(&m_withKnots, m_tolerance, m_endPointTolerance, m_untrimmed,
+                                   normalAngle, true, false);
+    }
+    m_body.determineSegmentNeighbors(m_tolerance, m_endPointTolerance, m_untrimmed, true, false);
+    if (growDepth <= 0) {
+      m_selection = m_untrimmed;
+      return;
+    }
     FaceSet const none;
-    StripGrowth growth(*this, tolerance, faces.empty() ? none : untrimmed, selection);
+    StripGrowth growth(m_body, m_tolerance, mayGrow ? m_untrimmed : none, m_selection);
     FaceSet seeds = withJunctions;
-    seeds.insert(withKnots.begin(), withKnots.end());
+    seeds.insert(m_withKnots.begin(), m_withKnots.end());
     for (unsigned int const f : seeds) {
-      forEachSegment(*m_faces[f], [&](TrimLoopSegment& segment) {
+      forEachSegment(*m_body.m_faces[f], [&](TrimLoopSegment& segment) {
         if (isLinked(segment)) growth.begin(segment);
       });
     }
     growth.grow(growDepth);
   }
 
-  // Rings of patches that close with an offset would be cut for ever.
-  std::size_t const mostFaces = std::max<std::size_t>(100 * m_faces.size(), 10000);
-  bool changed = subdivideUntrimmedFacesIter(savedLoops, tolerance, endPointTolerance, withKnots);
-  selection.insert(withKnots.begin(), withKnots.end());
-  FaceSet duplicates, examined = selection;
-  bool isDone = false;
-  for (unsigned int n = 0; !isDone; ++n) {
-    FaceSet pieces;
-    if (!examined.empty()) {  // no face would stand for all
-      for (FaceSet const& group : duplicateFaces(tolerance, true, examined, nullptr)) {
-        duplicates.insert(group.begin(), group.end());
-        for (unsigned int const f : group) {
-          selection.erase(f);
-          examined.erase(f);
-        }
+  /// True when a face was cut.
+  bool cut(ProgressReporter* reporter) {
+    // Rings of patches that close with an offset would be cut for ever.
+    std::size_t const mostFaces = std::max<std::size_t>(100 * m_body.m_faces.size(), 10000);
+    bool changed = m_body.subdivideUntrimmedFacesIter(m_savedLoops, m_tolerance,
+                                                      m_endPointTolerance, m_withKnots);
+    m_selection.insert(m_withKnots.begin(), m_withKnots.end());
+    FaceSet examined = m_selection;
+    for (unsigned int n = 0;; ++n) {
+      FaceSet const pieces = cutOnce(examined);
+      changed |= !pieces.empty();
+      if (reporter) {
+        reporter->setMessage("Opt. iteration" + std::to_string(n));
+        reporter->setStep(n % 10);
+        if (reporter->checkUserCancel()) return changed;
       }
+      if (pieces.empty() || m_body.m_faces.size() > mostFaces) return changed;
+      // New corners lie on the pieces, or on what they touch.
+      examined = findAround(m_body, pieces, m_selection, m_tolerance);
     }
-    if (!examined.empty()) {
-      resetLoops(examined);
-      pieces = cutAtCorners(savedLoops, tolerance, endPointTolerance, selection, examined);
-    }
-    // New corners lie on the pieces, or on what they touch.
-    examined = findAround(*this, pieces, selection, tolerance);
-    changed |= !pieces.empty();
-    isDone = pieces.empty() || m_faces.size() > mostFaces;
-    if (!reporter) continue;
-    reporter->setMessage("Opt. iteration" + std::to_string(n));
-    reporter->setStep(n % 10);
-    if (reporter->checkUserCancel()) isDone = true;
   }
 
-  for (auto const& [f, loop] : savedLoops) {
-    if (loop) m_faces[f]->setTrimmingLoop(0, loop.get());
+  void restoreLoops() const {
+    for (auto const& [f, loop] : m_savedLoops) {
+      if (loop) m_body.m_faces[f]->setTrimmingLoop(0, loop.get());
+    }
   }
+
+  void deleteDuplicates() const {
+    Array<unsigned int> newIndices;
+    m_body.deleteFaces(newIndices, {m_duplicates.begin(), m_duplicates.end()});
+  }
+
+ private:
+  void resetLoops(FaceSet const& faces) const {
+    for (unsigned int const f : faces) m_body.m_faces[f]->setDefaultTrimmingLoop(false);
+  }
+
+  /// Returns the pieces. Faces that exist twice take no part any more.
+  FaceSet cutOnce(FaceSet& examined) {
+    if (examined.empty()) return {};  // to the steps below it would stand for all faces
+    for (FaceSet const& group : m_body.duplicateFaces(m_tolerance, true, examined, nullptr)) {
+      m_duplicates.insert(group.begin(), group.end());
+      for (unsigned int const f : group) {
+        m_selection.erase(f);
+        examined.erase(f);
+      }
+    }
+    if (examined.empty()) return {};
+    resetLoops(examined);
+    return m_body.cutAtCorners(m_savedLoops, m_tolerance, m_endPointTolerance, m_selection,
+                               examined);
+  }
+
+  Body& m_body;
+  double m_tolerance, m_endPointTolerance;
+  std::map<unsigned int, SmartPtr<TrimLoop>> m_savedLoops;  // null for faces that were cut
+  FaceSet m_untrimmed;
+  FaceSet m_withKnots;  // faces in whose sides knot lines of others end
+  FaceSet m_selection;
+  FaceSet m_duplicates;
+};
+
+bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
+                                   double normalAngle, int growDepth, bool splitAtKnots,
+                                   ProgressReporter* reporter) {
+  if (reporter) reporter->setRange(10);
+  Subdivision subdivision(*this, tolerance, endPointTolerance);
+  if (!subdivision.begin(faces)) return false;
+  subdivision.select(normalAngle, growDepth, splitAtKnots, !faces.empty());
+  bool const changed = subdivision.cut(reporter);
+  subdivision.restoreLoops();
 
   // Not to be read: some of them are gone afterwards.
   std::vector<Face const*> named;
   for (unsigned int const f : faces) {
     if (f < m_faces.size()) named.push_back(m_faces[f].get());
   }
-  Array<unsigned int> newIndices;
-  deleteFaces(newIndices, Array<unsigned int>(duplicates.begin(), duplicates.end()));
+  subdivision.deleteDuplicates();
   if (changed) deleteEmptyFaces(m_nurbsEpsilon);
   faces.clear();
   for (Face const* const face : named) {
     unsigned int const f = faceIdx(face);
     if (f != 0xFFFFFFFF) faces.insert(f);
   }
-  if (changed && faces.empty() == named.empty()) clearSurfaceNeighbors(faces);
+  bool const areAllGone = faces.empty() && !named.empty();
+  if (changed && !areAllGone) clearSurfaceNeighbors(faces);
   return changed;
 }
 

@@ -68,6 +68,28 @@ TEST(Subdivision, CutsGoAroundACurvedRing) {
   EXPECT_EQ(countFreeEdges(ring), 0);
 }
 
+TEST(Subdivision, AClosedWallIsCutWhereOthersEndOnIt) {
+  Body body;
+  NURBSSurface const wall = makeCylinderWall(5, 10);
+  addFace(body, wall);
+  std::vector<Vec> corners{{5, 0, 10}};
+  for (double const share : {0.1, 0.45, 0.8}) {
+    wall.eval(corners.emplace_back(), share * wall.domainRangeU().y, 10);
+    Vec const outwards(corners.back().x, corners.back().y, 0);
+    addFace(body, makeRectangle(corners.back(), {0, 0, 5}, outwards));
+  }
+  EXPECT_TRUE(subdivide(body));
+  ASSERT_EQ(body.numFaces(), 3 + 4);
+  int const pieces[] = {0, 6, 5, 4};
+  for (int i = 0; i < 4; ++i) {
+    Vec start, end;
+    body.face(pieces[i])->surface()->eval(start, 0, 1);
+    body.face(pieces[i])->surface()->eval(end, 1, 1);
+    EXPECT_LT((start - corners[i]).length(), 0.001);
+    EXPECT_LT((end - corners[(i + 1) % 4]).length(), 0.001);
+  }
+}
+
 TEST(Subdivision, PiecesKeepWhatIsKnownOfTheirFace) {
   Body wall = makeBrickWall(2, 1);
   SmartPtr<NURBSSurface::EvalTransform> const transform = NURBSSurface::createEvalTransform();
