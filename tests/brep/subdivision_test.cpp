@@ -141,6 +141,7 @@ TEST(Subdivision, FacesThatMeetOrAreTrimmedStayAsTheyAre) {
   EXPECT_EQ(body.numFaces(), 4);
   collect();
   EXPECT_EQ(loops, loopsBefore);
+  EXPECT_EQ(neighbors, neighborsBefore);
   EXPECT_EQ(body.face(0)->numTrimmingLoops(), 2);
 }
 
