@@ -268,12 +268,6 @@ class SHAPEKERNEL_EXPORT Body {
  private:
   class Subdivision;
 
-  // patch_cutting.cpp
-  /// Looks for corners in some of the faces, and cuts all that are in a row with these. Returns the
-  /// pieces.
-  FaceSet cutAtCorners(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops, double tolerance,
-                       double endPointTolerance, FaceSet& faces, FaceSet const& examined);
-
   std::vector<SmartPtr<Face>> m_faces;
   std::map<Face const*, unsigned int, std::less<>> m_face2IdxMap;
   std::map<unsigned int, SmartPtr<NURBSSurface::EvalTransform>> m_shellEvalTransforms;

@@ -121,20 +121,14 @@ void cutIntoPieces(Body& body, Body::Face& face, Cuts const& cuts) {
 
 bool Body::subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                        double tolerance, double endPointTolerance, FaceSet& faces) {
-  return !cutAtCorners(savedLoops, tolerance, endPointTolerance, faces, FaceSet(faces)).empty();
-}
-
-Body::FaceSet Body::cutAtCorners(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
-                                 double tolerance, double endPointTolerance, FaceSet& faces,
-                                 FaceSet const& examined) {
   unshareSurfaces();
-  determineSurfaceNeighbors(tolerance, examined);
-  splitBoundarySegments(nullptr, tolerance, endPointTolerance, examined, 0, false, false);
+  determineSurfaceNeighbors(tolerance, faces);
+  splitBoundarySegments(nullptr, tolerance, endPointTolerance, faces, 0, false, false);
 
   auto const numFacesBefore = static_cast<unsigned int>(m_faces.size());
   std::vector<Cuts> cuts(numFacesBefore);
   std::list<SurfaceArrayPropagateData> records;
-  for (unsigned int const f : examined) {
+  for (unsigned int const f : faces) {
     if (f >= numFacesBefore || m_faces[f]->numTrimmingLoops() == 0) continue;
     Surface const& surface = *m_faces[f]->surface();
     TrimLoop const& loop = *m_faces[f]->trimmingLoop(0);
@@ -157,20 +151,15 @@ Body::FaceSet Body::cutAtCorners(std::map<unsigned int, SmartPtr<TrimLoop>>& sav
     }
   }
 
-  FaceSet pieces;
   for (unsigned int f = 0; f < numFacesBefore; ++f) {
     if (cuts[f][0].empty() && cuts[f][1].empty()) continue;
     SmartPtr<TrimLoop>& savedLoop = savedLoops[f];
     unlink(*m_faces[f], savedLoop.get());
     savedLoop = nullptr;
     cutIntoPieces(*this, *m_faces[f], cuts[f]);
-    pieces.insert(pieces.end(), f);
   }
-  for (auto f = numFacesBefore; f < m_faces.size(); ++f) {
-    faces.insert(faces.end(), f);
-    pieces.insert(pieces.end(), f);
-  }
-  return pieces;
+  for (auto f = numFacesBefore; f < m_faces.size(); ++f) faces.insert(faces.end(), f);
+  return m_faces.size() > numFacesBefore;
 }
 
 }  // namespace pxg::geometry

@@ -9,7 +9,6 @@
 
 #include "shapekernel/brep/segment_geometry.h"
 #include "shapekernel/foundation/progress_reporter.h"
-#include "shapekernel/spatial/primitive_bvh.h"
 
 namespace pxg::geometry {
 
@@ -83,26 +82,6 @@ class StripGrowth {
   std::vector<Crossing> m_front;
 };
 
-/// Those of the candidates that come near to one of the faces, and some others.
-Body::FaceSet findAround(Body const& body, Body::FaceSet const& faces,
-                         Body::FaceSet const& candidates, double tolerance) {
-  auto const boxOf = [&](unsigned int f) {
-    return body.face(static_cast<int>(f))->boundingBox3D(tolerance);
-  };
-  std::vector<IndexedPrimitiveBVH<Vec3<double>>::BuildPrimitive> boxes;
-  for (unsigned int const f : candidates) boxes.push_back({boxOf(f), f});
-  IndexedPrimitiveBVH<Vec3<double>> tree;
-  tree.build(boxes, 1);
-  std::vector<unsigned int> found;
-  for (unsigned int const f : faces) {
-    BoundingBox<Vec3<double>> const box = boxOf(f);
-    Vec3<double> const centre = 0.5 * (box.min + box.max);
-    tree.getIntersectingLeafNodes(found, {centre, (box.max - centre).length() + 2 * tolerance});
-  }
-  std::sort(found.begin(), found.end());
-  return {found.begin(), found.end()};
-}
-
 }  // namespace
 
 bool Body::subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
@@ -161,21 +140,19 @@ class Body::Subdivision {
   bool cut(ProgressReporter* reporter) {
     // Rings of patches that close with an offset would be cut for ever.
     std::size_t const mostFaces = std::max<std::size_t>(100 * m_body.m_faces.size(), 10000);
+    // Without knot lines this cuts nothing, but splits the edges of all trimmed faces.
     bool changed = m_body.subdivideUntrimmedFacesIter(m_savedLoops, m_tolerance,
                                                       m_endPointTolerance, m_withKnots);
     m_selection.insert(m_withKnots.begin(), m_withKnots.end());
-    FaceSet examined = m_selection;
     for (unsigned int n = 0;; ++n) {
-      FaceSet const pieces = cutOnce(examined);
-      changed |= !pieces.empty();
+      bool const isCut = cutOnce();
+      changed |= isCut;
       if (reporter) {
         reporter->setMessage("Opt. iteration" + std::to_string(n));
         reporter->setStep(n % 10);
         if (reporter->checkUserCancel()) return changed;
       }
-      if (pieces.empty() || m_body.m_faces.size() > mostFaces) return changed;
-      // New corners lie on the pieces, or on what they touch.
-      examined = findAround(m_body, pieces, m_selection, m_tolerance);
+      if (!isCut || m_body.m_faces.size() > mostFaces) return changed;
     }
   }
 
@@ -195,20 +172,16 @@ class Body::Subdivision {
     for (unsigned int const f : faces) m_body.m_faces[f]->setDefaultTrimmingLoop(false);
   }
 
-  /// Returns the pieces. Faces that exist twice take no part any more.
-  FaceSet cutOnce(FaceSet& examined) {
-    if (examined.empty()) return {};  // to the steps below it would stand for all faces
-    for (FaceSet const& group : m_body.duplicateFaces(m_tolerance, true, examined, nullptr)) {
+  /// Faces that exist twice take no part any more.
+  bool cutOnce() {
+    if (m_selection.empty()) return false;  // to the steps below it would stand for all faces
+    for (FaceSet const& group : m_body.duplicateFaces(m_tolerance, true, m_selection, nullptr)) {
       m_duplicates.insert(group.begin(), group.end());
-      for (unsigned int const f : group) {
-        m_selection.erase(f);
-        examined.erase(f);
-      }
+      for (unsigned int const f : group) m_selection.erase(f);
     }
-    if (examined.empty()) return {};
-    resetLoops(examined);
-    return m_body.cutAtCorners(m_savedLoops, m_tolerance, m_endPointTolerance, m_selection,
-                               examined);
+    resetLoops(m_selection);
+    return !m_selection.empty() && m_body.subdivideUntrimmedFacesIter(
+                                       m_savedLoops, m_tolerance, m_endPointTolerance, m_selection);
   }
 
   Body& m_body;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "shapekernel/foundation/progress_reporter.h"
 #include "tests/brep/shapes.h"
 
@@ -49,6 +51,56 @@ TEST(Subdivision, BricksAreCutUntilTheyMeetSideBySide) {
     EXPECT_TRUE(wall.face(f)->hasDefaultTrimmingLoop());
   }
   EXPECT_FALSE(subdivide(wall));
+}
+
+TEST(Subdivision, RandomTilingsMeetSideBySide) {
+  // Rectangles are halved somewhere, again and again, in a square of 100 by 100.
+  std::mt19937 random(1);
+  for (int round = 0; round < 20; ++round) {
+    std::vector<std::pair<Vec, Vec>> tiles{{{0, 0, 0}, {100, 100, 0}}};
+    for (int i = 0; i < 12; ++i) {
+      auto const [low, size] = tiles[i];
+      int const k = size.x < size.y ? 1 : 0;
+      double const share = std::uniform_real_distribution(0.3, 0.7)(random);
+      Vec corner = low, rest = size;
+      tiles[i].second[k] = share * size[k];
+      corner[k] += share * size[k];
+      rest[k] -= share * size[k];
+      tiles.push_back({corner, rest});
+    }
+    Body body;
+    for (auto const& [low, size] : tiles) {
+      Vec const x(size.x, 0, 0), y(0, size.y, 0);
+      switch (random() % 4) {
+        case 0:
+          addFace(body, makeRectangle(low, x, y));
+          break;
+        case 1:
+          addFace(body, makeRectangle(low, y, x));
+          break;
+        case 2:
+          addFace(body, makeRectangle(low + x, y, -1.0 * x));
+          break;
+        default:
+          addFace(body, makeRectangle(low + size, -1.0 * x, -1.0 * y));
+      }
+    }
+    subdivide(body);
+    double area = 0;
+    for (int f = 0; f < body.numFaces(); ++f) area += body.face(f)->surface()->surfaceArea(0.01);
+    EXPECT_NEAR(area, 1e4, 1e-6);
+    countFreeEdges(body);
+    for (int f = 0; f < body.numFaces(); ++f) {
+      forEachSegment(*body.face(f), [&](Face::TrimLoopSegment& segment) {
+        Vec start, end;
+        segment.boundaryPoints(start, end);
+        Vec const middle = 0.5 * (start + end);
+        bool const isOutside =
+            std::min({middle.x, middle.y, 100 - middle.x, 100 - middle.y}) < 1e-9;
+        EXPECT_EQ(segment.neighbor() == nullptr, isOutside) << round << " " << f;
+      });
+    }
+  }
 }
 
 TEST(Subdivision, CutsGoAroundACurvedRing) {
