@@ -1,4 +1,5 @@
-// Who neighbours whom in bodies of more and more faces: the patches of a ring.
+// Who neighbours whom, and who exists twice, in bodies of more and more faces: the patches of a
+// ring.
 
 #include <benchmark/benchmark.h>
 
@@ -51,11 +52,25 @@ void linkSegments(benchmark::State& state) {
       [](Body& body) { body.determineSegmentNeighbors(0.1, 0.1, {}, false, false); });
 }
 
+/// Every patch exists twice, as the walls between touching solids do.
+void findDuplicates(benchmark::State& state) {
+  measureGrowth(
+      state,
+      [](Body& body) {
+        if (body.shellIds().size() > 1) return;
+        Body others = body;
+        for (int f = 0; f < others.numFaces(); ++f) others.face(f)->changeOrientation(true);
+        body.appendBody(others, 1);
+      },
+      [](Body& body) { body.duplicateFaces(0.01, false, nullptr); });
+}
+
 void configure(benchmark::internal::Benchmark* b) {
   b->Arg(1000)->Arg(5000)->Arg(20000)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 
 BENCHMARK(sampleEachSegment)->Apply(configure);
 BENCHMARK(linkSegments)->Apply(configure);
+BENCHMARK(findDuplicates)->Apply(configure);
 
 }  // namespace
