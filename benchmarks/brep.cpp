@@ -1,5 +1,5 @@
-// Bodies of more and more faces, the patches of a ring: who neighbours whom, and what it takes to
-// make them fit for meshing.
+// Bodies of more and more faces, the patches of a ring: who neighbours whom, who exists twice, and
+// what it takes to make them fit for meshing.
 
 #include <benchmark/benchmark.h>
 
@@ -60,6 +60,19 @@ void linkSurfaces(benchmark::State& state) {
   measureGrowth(
       state, [](Body& body) { body.clearSurfaceNeighbors({}); },
       [](Body& body) { body.determineSurfaceNeighbors(0.1, {}); });
+}
+
+/// Every patch exists twice, as the walls between touching solids do.
+void findDuplicates(benchmark::State& state) {
+  measureGrowth(
+      state,
+      [](Body& body) {
+        if (body.shellIds().size() > 1) return;
+        Body others = body;
+        for (int f = 0; f < others.numFaces(); ++f) others.face(f)->changeOrientation(true);
+        body.appendBody(others, 1);
+      },
+      [](Body& body) { body.duplicateFaces(0.01, false, nullptr); });
 }
 
 /// Cuts the edges of every patch into pieces, but only on one of the two patches that meet there,
@@ -141,6 +154,7 @@ void configure(benchmark::internal::Benchmark* b) {
 BENCHMARK(sampleEachSegment)->Apply(configure);
 BENCHMARK(linkSegments)->Apply(configure);
 BENCHMARK(linkSurfaces)->Apply(configure);
+BENCHMARK(findDuplicates)->Apply(configure);
 BENCHMARK(normalizeBody)->Apply(configure);
 BENCHMARK(subdividePatches)->Apply(configure);
 
