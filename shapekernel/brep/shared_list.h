@@ -4,7 +4,8 @@
 #pragma once
 
 #include <algorithm>
-#include <utility>
+#include <iterator>
+#include <numeric>
 #include <vector>
 
 #include "shapekernel/foundation/array.h"
@@ -32,27 +33,28 @@ std::vector<SmartPtr<T>> takeOut(std::vector<SmartPtr<T>>& list, Array<unsigned 
   return taken;
 }
 
-/// Inserts elements so that each has its index in the longer list, as before it was taken out.
-/// Indices beyond the end append.
+/// Inserts elements so that each has its index in the longer list, as before it was taken out, and
+/// returns them. Indices beyond the end append; elements without an index are left out.
 template <typename T>
-void putBack(std::vector<SmartPtr<T>>& list, std::vector<SmartPtr<T>> const& elements,
-             Array<unsigned int> const& indices) {
-  std::vector<std::pair<unsigned int, SmartPtr<T>>> returning;
-  for (std::size_t k = 0; k < elements.size(); ++k) {
-    returning.emplace_back(k < indices.size() ? indices[k] : 0xFFFFFFFF, elements[k]);
-  }
-  std::stable_sort(returning.begin(), returning.end(),
-                   [](auto const& a, auto const& b) { return a.first < b.first; });
+std::vector<SmartPtr<T>> putBack(std::vector<SmartPtr<T>>& list,
+                                 std::vector<SmartPtr<T>> const& elements,
+                                 Array<unsigned int> const& indices) {
+  std::vector<std::size_t> order(std::min(elements.size(), indices.size()));
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(),
+                   [&](std::size_t a, std::size_t b) { return indices[a] < indices[b]; });
 
-  std::vector<SmartPtr<T>> result;
-  result.reserve(list.size() + returning.size());
+  std::vector<SmartPtr<T>> returned, result;
+  result.reserve(list.size() + order.size());
   auto next = list.begin();
-  for (auto& [index, element] : returning) {
-    while (result.size() < index && next != list.end()) result.push_back(std::move(*next++));
-    result.push_back(std::move(element));
+  for (std::size_t const k : order) {
+    while (result.size() < indices[k] && next != list.end()) result.push_back(std::move(*next++));
+    result.push_back(elements[k]);
+    returned.push_back(elements[k]);
   }
   std::move(next, list.end(), std::back_inserter(result));
   list.swap(result);
+  return returned;
 }
 
 }  // namespace pxg::geometry

@@ -159,8 +159,7 @@ void WireSet::cutWires(WireSet& target, Array<unsigned int>& newIndices,
 
 void WireSet::restoreWireSet(WireSet& cut, Array<unsigned int> const& indices) {
   if (&cut == this) return;
-  putBack(m_wires, cut.m_wires, indices);
-  for (SmartPtr<Wire> const& wire : cut.m_wires) adopt(*wire);
+  for (SmartPtr<Wire> const& wire : putBack(m_wires, cut.m_wires, indices)) adopt(*wire);
   for (unsigned int const group : cut.groupIds()) {
     if (!groupTransform(group) && cut.groupTransform(group)) {
       setGroupTransform(group, cut.groupTransform(group));

@@ -1,7 +1,5 @@
 #include "shapekernel/brep/wire_set_info.h"
 
-#include <iterator>
-
 namespace pxg::geometry {
 
 namespace {
@@ -19,20 +17,11 @@ void WireSetInfo::setWireSetId(unsigned int id) {
 }
 
 void WireSetInfo::insertWireInfo(int index, WireInfo const& info, ZYLString const& fileOrigin) {
-  WireInfo& inserted = *m_wireInfos.insert(m_wireInfos.begin() + index, info);
-  inserted.fileOriginIndex = fileOrigin.isempty() ? 0 : addFileOriginInfo(fileOrigin);
-  setDirty();
+  insertItem(m_wireInfos, index, info, fileOrigin);
 }
 
 void WireSetInfo::insertWireInfos(int index, WireSetInfo const& other) {
-  std::vector<WireInfo> infos = other.m_wireInfos;
-  for (std::size_t k = 0; k < infos.size(); ++k) {
-    infos[k].fileOriginIndex =
-        addFileOriginInfo(other.getFileOriginInfo(static_cast<unsigned int>(k)));
-  }
-  m_wireInfos.insert(m_wireInfos.begin() + index, std::make_move_iterator(infos.begin()),
-                     std::make_move_iterator(infos.end()));
-  setDirty();
+  insertItems(m_wireInfos, index, other.m_wireInfos, other);
 }
 
 void WireSetInfo::removeWireInfo(int index) {
