@@ -106,6 +106,22 @@ TEST(Ownership, ADyingFacePartsItsNeighboursFromIt) {
   EXPECT_EQ(loop->segment(0)->surface(), nullptr);
 }
 
+TEST(Ownership, ALoopThatLeavesItsFaceForgetsIt) {
+  Body body = makeBox();
+  linkEdges(body);
+  Segment& neighbor = *segmentOf(body, 0, 0).neighbor();
+  SmartPtr<Segment> const former = &segmentOf(body, 0, 0);
+  Face::TrimLoop& loop = *body.face(0)->trimmingLoop(0);
+  loop = *addFace(body, makeRectangle({}, {1, 0, 0}, {0, 1, 0})).trimmingLoop(0);
+  EXPECT_EQ(loop.face(), body.face(0));
+  EXPECT_EQ(former->trimmingLoop(), nullptr);
+  EXPECT_EQ(neighbor.neighbor(), nullptr);
+
+  SmartPtr<Face::TrimLoop> const deleted = body.face(1)->trimmingLoop(0);
+  body.face(1)->deleteTrimmingLoop(0);
+  EXPECT_EQ(deleted->face(), nullptr);
+}
+
 TEST(Ownership, ABodyKnowsItsFacesAndTheyKnowIt) {
   SmartPtr<Body::Face> survivor;
   {
@@ -125,11 +141,14 @@ TEST(Ownership, ABodyKnowsItsFacesAndTheyKnowIt) {
 
     SmartPtr<NURBSSurface::EvalTransform> const lift = NURBSSurface::createEvalTransform();
     lift->matrix().setTranslation({0, 0, 100});
+    EXPECT_EQ(body.boundingBox(0.1).max.z, 60);
     body.setShellEvalTransform(1, lift);
     EXPECT_EQ(body.face(12)->surface()->shellEvalTransform(), lift);
-    body.invalidateBoundingBox(Face::ALL_BOXES);
     EXPECT_EQ(body.boundingBox(0.1),
               BoundingBox<Vec3<double>>(Vec3<double>(), Vec3<double>(10, 20, 160)));
+    lift->matrix().setTranslation({0, 0, 200});  // nobody notices
+    body.invalidateBoundingBox(Face::ALL_BOXES);
+    EXPECT_EQ(body.boundingBox(0.1).max.z, 260);
   }
   EXPECT_EQ(survivor->body(), nullptr);
 }
