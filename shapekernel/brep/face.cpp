@@ -108,8 +108,8 @@ void Face::deleteTrimmingLoop(TrimLoop* loop) {
   if (i < m_trimmingLoops.size()) deleteTrimmingLoop(static_cast<int>(i));
 }
 
-/// Counter-clockwise along the domain, with the evaluation features of the surface. An empty
-/// surface has no sides.
+/// Counter-clockwise along the domain, with the evaluation features of the surface. Without a shape
+/// it has no sides, and the segments no curves.
 SmartPtr<Face::TrimLoop> Face::makeDefaultLoop() {
   BoundingBox<Vec2<double>> const domain = m_surface->boundingBox2D();
   Vec2<double> const corners[] = {domain.min,
@@ -119,8 +119,9 @@ SmartPtr<Face::TrimLoop> Face::makeDefaultLoop() {
                                   domain.min};
   int const features = enabledFeatures(*m_surface);
   SmartPtr<TrimLoop> const loop = createUnboundTrimmingLoop();
-  for (int i = 0; i < 4 && !m_surface->isEmpty(); ++i) {
+  for (int i = 0; i < 4; ++i) {
     TrimLoopSegment& segment = *loop->createSegment();
+    if (m_surface->isEmpty()) continue;
     segment.copy(DomainCurve::createLine(corners[i], corners[i + 1], i, i + 1));
     loop->takeTolerances(segment);
     segment.enableEvaluation(features);
