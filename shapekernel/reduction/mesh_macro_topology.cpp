@@ -81,14 +81,14 @@ void MeshMacroTopology::createTopoEdges(bool splitLoops, bool wholeCandidates) {
       Lines lines;
       createLineSets(lines, candidate);
       mergeLineSets(lines);
-      if (splitLoops) splitSingleTopoEdgeLoops(lines);
-      if (!wholeCandidates) {
-        createTopoEdgesFromLineSets(candidate, lines);
+      if (wholeCandidates) {
+        auto& edges = candidate.m_triangleEdges;
+        for (Line& line : lines) edges.splice(edges.end(), line);
+        m_topoEdges[face].push_back(std::move(candidate));
         continue;
       }
-      auto& edges = candidate.m_triangleEdges;
-      for (Line& line : lines) edges.splice(edges.end(), line);
-      m_topoEdges[face].push_back(std::move(candidate));
+      if (splitLoops) splitSingleTopoEdgeLoops(lines);
+      createTopoEdgesFromLineSets(candidate, lines);
     }
   }
 }
