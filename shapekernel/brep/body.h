@@ -217,9 +217,15 @@ class SHAPEKERNEL_EXPORT Body {
 
   // body_copy.cpp
   void copy(Body const& source, Array<unsigned int> const& indices);
-  // All copies are noted before links are set between them.
+  // All copies are noted, and the maps completed, before links are set between them.
   static void setMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps& maps);
+  /// Also makes samples share points where their sources do.
+  static void completeMapEntries(FaceCopyMaps& maps);
   static void applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps const& maps);
+  /// Copies that no body holds yet, linked with each other alone.
+  std::vector<SmartPtr<Face>> linkedCopies(Array<unsigned int> const& indices) const;
+  /// Takes over the transforms of the shells to which these faces belong.
+  void copyShellTransforms(Body const& source, std::vector<SmartPtr<Face>> const& faces);
 
   // segment_points.cpp
   void fillSegmentEndPointsTree(TrimLoopSegmentPointTree& tree, FaceSet const& faces,

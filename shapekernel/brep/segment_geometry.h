@@ -27,6 +27,18 @@ inline bool isLinked(Face::TrimLoopSegment const& segment) {
   return segment.neighbor() && segment.neighbor()->face();
 }
 
+/// Calls visit(segment, copied) for the segments of a face and those at the same places in its
+/// copy.
+template <typename FaceT, typename Visit>
+void forEachSegmentPair(FaceT& face, Face& copy, Visit visit) {
+  for (int l = 0; l < face.numTrimmingLoops(); ++l) {
+    auto& loop = *face.trimmingLoop(l);
+    for (int i = 0; i < loop.numSegments(); ++i) {
+      visit(*loop.segment(i), *copy.trimmingLoop(l)->segment(i));
+    }
+  }
+}
+
 /// The segments of a loop that have a curve: the others take no part in anything.
 inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
   Array<Face::TrimLoopSegment*> segments;
