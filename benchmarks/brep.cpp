@@ -1,4 +1,4 @@
-// Bodies of more and more faces, the patches of a ring: who neighbours whom, who exists twice, and
+// Bodies of more and more faces, the patches of a ring: links, copies, parts and duplicates, and
 // what it takes to make them fit for meshing.
 
 #include <benchmark/benchmark.h>
@@ -73,6 +73,57 @@ void findDuplicates(benchmark::State& state) {
         body.appendBody(others, 1);
       },
       [](Body& body) { body.duplicateFaces(0.01, false, nullptr); });
+}
+
+/// Gives each edge samples whose points it shares with its neighbour, as the tessellation does.
+void addSamples(Body& body) {
+  constexpr int PER_SEGMENT = 100;
+  SegmentList const segments(body);
+  for (unsigned int i = 0; i < segments.size(); ++i) {
+    auto& samples = segments[i]->sampleSlot(0);
+    samples.clear();
+    Face::TrimLoopSegment const* const neighbor = segments[i]->neighbor();
+    bool const isKnown = segments.find(neighbor) < i;
+    for (int k = 0; k < PER_SEGMENT; ++k) {
+      samples.emplace_back(k, Vec2<double>(), Vec3<double>(i, k, 0));
+      if (!isKnown) continue;
+      samples.back().setPointAkku(neighbor->sampleSlot(0)[PER_SEGMENT - 1 - k].pointAkku());
+    }
+  }
+}
+
+/// Links the patches and samples their edges, the first time.
+void prepareCopies(Body& body) {
+  if (!body.isClosed()) body.determineSegmentNeighbors(0.1, 0.1, {}, false, false);
+  if (body.face(0)->trimmingLoop(0)->segment(0)->sampleSlot(0).empty()) addSamples(body);
+}
+
+/// The plain work: faces without links between them.
+void copyEachFace(benchmark::State& state) {
+  measureGrowth(state, prepareCopies, [](Body& body) {
+    std::vector<SmartPtr<Body::Face>> copies;
+    for (int i = 0; i < body.numFaces(); ++i) copies.push_back(body.face(i)->getCopy());
+  });
+}
+
+void copyBody(benchmark::State& state) {
+  measureGrowth(state, prepareCopies, [](Body& body) { Body const copy(body); });
+}
+
+void cutAndRestoreHalf(benchmark::State& state) {
+  measureGrowth(state, prepareCopies, [](Body& body) {
+    Body cut;
+    Array<unsigned int> half, newIndices;
+    for (int i = 0; i < body.numFaces(); i += 2) half.push_back(i);
+    body.cutFaces(cut, newIndices, half, true);
+    body.restoreBody(cut, half);
+  });
+}
+
+void separateSets(benchmark::State& state) {
+  measureGrowth(state, prepareCopies, [](Body& body) {
+    for (Body* const part : body.separateFaceSets(true)) delete part;
+  });
 }
 
 /// Cuts the edges of every patch into pieces, but only on one of the two patches that meet there,
@@ -155,6 +206,10 @@ BENCHMARK(sampleEachSegment)->Apply(configure);
 BENCHMARK(linkSegments)->Apply(configure);
 BENCHMARK(linkSurfaces)->Apply(configure);
 BENCHMARK(findDuplicates)->Apply(configure);
+BENCHMARK(copyEachFace)->Apply(configure);
+BENCHMARK(copyBody)->Apply(configure);
+BENCHMARK(cutAndRestoreHalf)->Apply(configure);
+BENCHMARK(separateSets)->Apply(configure);
 BENCHMARK(normalizeBody)->Apply(configure);
 BENCHMARK(subdividePatches)->Apply(configure);
 

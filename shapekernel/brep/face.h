@@ -67,7 +67,10 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   TrimLoop* createTrimmingLoop();
   /// A loop that knows the face, but isn't one of its loops. It may not outlive the face.
   SmartPtr<TrimLoop> createUnboundTrimmingLoop();
+  /// Whoever holds the former loop can put it back: it keeps its links and still names the face,
+  /// which it may not outlive. The same goes for setDefaultTrimmingLoop.
   void setTrimmingLoop(int const& i, TrimLoop* loop);
+  /// The loop leaves its neighbours and the face.
   void deleteTrimmingLoop(int const& i);
   void deleteTrimmingLoop(TrimLoop* loop);
   /// Replaces loop 0 by one along the four sides of the domain; the other loops go if onlyThis.

@@ -158,6 +158,7 @@ class PatchSearch {
         double deviation = 0;
         unsigned int const orientation = samplesOf(i).compare(samplesOf(j), m_tolerance, deviation);
         if (orientation == side::NONE || isDuplicate(a / side::COUNT, b / side::COUNT)) continue;
+        if (deviation <= ParametricBase::squaredDoubleEpsilon()) deviation = 0;  // rounding
         bool const runsOpposite = group[i].isFalling != group[j].isFalling;
         offer(a, {b, orientation, deviation, runsOpposite});
         offer(b, {a, orientation, deviation, runsOpposite});

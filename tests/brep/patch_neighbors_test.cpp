@@ -97,6 +97,20 @@ TEST(PatchNeighbors, TheClosestSideWinsUnlessThereIsALink) {
   }
 }
 
+// Four sides meet in each edge between the boxes. Only rounding tells how far they are apart.
+TEST(PatchNeighbors, NoSideOfTouchingSolidsIsLeftOver) {
+  Body body;
+  addBox(body, {123.4, -777.7, 3.3}, {10.1, 20.3, 30.7});
+  addBox(body, {123.4, -777.7, 34}, {10.1, 20.3, 30.7});
+  EXPECT_TRUE(body.determineSurfaceNeighbors(0.01, {}));
+  for (int f = 0; f < body.numFaces(); ++f) {
+    for (unsigned int side = 0; side < side::COUNT; ++side) {
+      EXPECT_LT(body.face(f)->surface()->neighborSide(side), side::COUNT) << f << " " << side;
+    }
+  }
+  EXPECT_FALSE(body.determineSurfaceNeighbors(0.01, {}));
+}
+
 TEST(PatchNeighbors, ARowTellsHowEachPatchIsTurned) {
   int const turns[] = {3, 5, 0, 6, 1, 2, 7, 4};
   for (int const start : {0, 2, 7}) {
