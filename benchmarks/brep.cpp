@@ -1,4 +1,4 @@
-// Links, copies and parts of bodies of more and more faces: the patches of a ring.
+// Links, copies, parts and duplicates in bodies of more and more faces: the patches of a ring.
 
 #include <benchmark/benchmark.h>
 
@@ -112,5 +112,6 @@ BENCHMARK(copyEachFace)->Apply(configure);
 BENCHMARK(copyBody)->Apply(configure);
 BENCHMARK(cutAndRestoreHalf)->Apply(configure);
 BENCHMARK(separateSets)->Apply(configure);
+BENCHMARK(findDuplicates)->Apply(configure);
 
 }  // namespace

@@ -126,8 +126,12 @@ void Face::mapToUnitSquare(double epsilon) {
     toUnit(k, k) = 1 / size[k];
     toUnit(k, 3) = -domain.min[k] / size[k];
   }
-  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) transformTrimLoop(loop.get(), toUnit);
+  transformDomainCurves(toUnit);
   invalidateBoundingBox(ALL_BOXES);
+}
+
+void Face::transformDomainCurves(math::Mat4<double> const& m) {
+  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) transformTrimLoop(loop.get(), m);
 }
 
 bool Face::clampTrimmingLoops(double maxDistance, double tolerance) {

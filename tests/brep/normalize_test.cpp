@@ -60,6 +60,17 @@ TEST(Normalize, FacesThatShareASurfaceKeepTheirParts) {
   expectCorner(*body.face(2), 2, {6, 7, 0});
 }
 
+TEST(Normalize, UvCutsStayWhereTheyAre) {
+  Body body;
+  Body::Face& face = addCutOut(body, makePlane(), {2, 3}, {4, 8});
+  Segment const& cut = *face.createUvCutSegment(Curve::createLine({2, 3}, {4, 8}, 0, 1), 0, 1, 0);
+  body.normalize(TRIM_TO_UNIT_SQUARE);
+  Vec start, end;
+  cut.boundaryPoints(start, end);
+  EXPECT_LT((start - Vec(2, 3, 0)).length(), 1e-9);
+  EXPECT_LT((end - Vec(4, 8, 0)).length(), 1e-9);
+}
+
 TEST(Normalize, ASeamThatAFaceRunsAcrossStays) {
   Body body;
   NURBSSurface wall = makeCylinderWall(5, 10);
