@@ -51,6 +51,12 @@ void linkSegments(benchmark::State& state) {
       [](Body& body) { body.determineSegmentNeighbors(0.1, 0.1, {}, false, false); });
 }
 
+void linkSurfaces(benchmark::State& state) {
+  measureGrowth(
+      state, [](Body& body) { body.clearSurfaceNeighbors({}); },
+      [](Body& body) { body.determineSurfaceNeighbors(0.1, {}); });
+}
+
 /// Gives each edge samples whose points it shares with its neighbour, as the tessellation does.
 void addSamples(Body& body) {
   constexpr int PER_SEGMENT = 100;
@@ -108,6 +114,7 @@ void configure(benchmark::internal::Benchmark* b) {
 
 BENCHMARK(sampleEachSegment)->Apply(configure);
 BENCHMARK(linkSegments)->Apply(configure);
+BENCHMARK(linkSurfaces)->Apply(configure);
 BENCHMARK(copyEachFace)->Apply(configure);
 BENCHMARK(copyBody)->Apply(configure);
 BENCHMARK(cutAndRestoreHalf)->Apply(configure);

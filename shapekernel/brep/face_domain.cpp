@@ -111,7 +111,9 @@ bool Face::isDegenerated(double const& minArea) const {
 }
 
 void Face::normalizeDomain() {
-  if (!m_trimmingLoops.empty()) mapToUnitSquare(nurbsEpsilon());
+  if (m_trimmingLoops.empty()) return;
+  unshareSurface();
+  mapToUnitSquare(nurbsEpsilon());
 }
 
 void Face::mapToUnitSquare(double epsilon) {
