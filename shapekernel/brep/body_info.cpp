@@ -105,20 +105,11 @@ void BodyInfo::reorderFaces(std::vector<unsigned int> const& order) {
 }
 
 void BodyInfo::insertFaceInfo(int i, FaceInfo const& info, ZYLString const& fileOrigin) {
-  FaceInfo& inserted = *m_faceInfos.insert(m_faceInfos.begin() + i, info);
-  inserted.fileOriginIndex = fileOrigin.isempty() ? 0 : addFileOriginInfo(fileOrigin);
-  setDirty();
+  insertItem(m_faceInfos, i, info, fileOrigin);
 }
 
 void BodyInfo::insertFaceInfos(int i, BodyInfo const& other) {
-  std::vector<FaceInfo> infos = other.m_faceInfos;
-  for (std::size_t k = 0; k < infos.size(); ++k) {
-    infos[k].fileOriginIndex =
-        addFileOriginInfo(other.getFileOriginInfo(static_cast<unsigned int>(k)));
-  }
-  m_faceInfos.insert(m_faceInfos.begin() + i, std::make_move_iterator(infos.begin()),
-                     std::make_move_iterator(infos.end()));
-  setDirty();
+  insertItems(m_faceInfos, i, other.m_faceInfos, other);
 }
 
 void BodyInfo::updateShellIdMap() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/shared_list.h"
 
 namespace pxg::geometry {
 
@@ -38,21 +39,7 @@ void Body::deleteFace(unsigned int index) {
 void Body::deleteFace(Face* face) { deleteFace(faceIdx(face)); }
 
 void Body::deleteFaces(Array<unsigned int>& newIndices, Array<unsigned int> const& indices) {
-  std::vector<bool> isDeleted(m_faces.size());
-  for (unsigned int const i : indices) {
-    if (i < isDeleted.size()) isDeleted[i] = true;
-  }
-  newIndices.assign(m_faces.size(), 0xFFFFFFFF);
-  std::vector<SmartPtr<Face>> kept;
-  for (std::size_t i = 0; i < m_faces.size(); ++i) {
-    if (isDeleted[i]) {
-      release(*m_faces[i]);
-    } else {
-      newIndices[i] = static_cast<unsigned int>(kept.size());
-      kept.push_back(m_faces[i]);
-    }
-  }
-  m_faces.swap(kept);
+  for (SmartPtr<Face> const& face : takeOut(m_faces, newIndices, indices)) release(*face);
   buildFaceIdxMap();
 }
 

@@ -1,11 +1,11 @@
 // Moves faces out of a body and back again, and parts a body into its connected pieces.
 
-#include <algorithm>
 #include <functional>
 #include <numeric>
 #include <queue>
 
 #include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/shared_list.h"
 
 namespace pxg::geometry {
 
@@ -77,27 +77,7 @@ void Body::cutFaces(Body& cutBody, Array<unsigned int>& newIndices,
 
 void Body::restoreBody(Body& cutBody, Array<unsigned int> const& indices) {
   if (&cutBody == this) return;
-  std::vector<std::pair<unsigned int, SmartPtr<Face>>> returning;
-  for (std::size_t k = 0; k < std::min(indices.size(), cutBody.m_faces.size()); ++k) {
-    returning.emplace_back(indices[k], cutBody.m_faces[k]);
-  }
-  std::stable_sort(returning.begin(), returning.end(),
-                   [](auto const& a, auto const& b) { return a.first < b.first; });
-
-  std::vector<SmartPtr<Face>> faces;
-  faces.reserve(m_faces.size() + returning.size());
-  auto next = returning.begin();
-  for (SmartPtr<Face> const& face : m_faces) {
-    for (; next != returning.end() && next->first <= faces.size(); ++next) {
-      faces.push_back(next->second);
-    }
-    faces.push_back(face);
-  }
-  for (; next != returning.end(); ++next) faces.push_back(next->second);
-  m_faces.swap(faces);
-  buildFaceIdxMap();
-
-  for (auto const& [index, face] : returning) {
+  for (SmartPtr<Face> const& face : putBack(m_faces, cutBody.m_faces, indices)) {
     adopt(*face);
     unsigned int const shell = face->shellId();
     if (SmartPtr<NURBSSurface::EvalTransform> const own = shellEvalTransform(shell)) {
@@ -107,6 +87,7 @@ void Body::restoreBody(Body& cutBody, Array<unsigned int> const& indices) {
       setShellEvalTransform(shell, kept);
     }
   }
+  buildFaceIdxMap();
   cutBody.clear(true);
 }
 

@@ -18,6 +18,9 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
 
   /// Takes over the shape; neighbours and arc-length samples stay.
   Surface& operator=(Surface const& other);
+  // Take over a surface as NURBSSurface does, and outdate the boxes that depend on it.
+  void copy(NURBSSurface const& surface);
+  void copyWithoutStuff(NURBSSurface const& surface);
   ~Surface() override;
 
   // face_surface.cpp
@@ -62,6 +65,8 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   /// Of the part over a box in the domain; empty when that is hardly wider than a line.
   BoundingBox<Vec3<double>> computeBoundingBox3D(double tolerance,
                                                  BoundingBox<Vec2<double>> const& box) const;
+  /// Those of the face with them: every edit of the surface calls this.
+  void invalidateBoundingBox(int boxes) const override;
 
   // face_memory.cpp
   /// Also those of all surfaces in the rows through this one.
@@ -79,6 +84,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   /// sense of the other two sides with both partners.
   void reverseLinks(int axis);
   void clearNeighbors();
+  void outdateBoxesOfFace(int boxes) const;
 
   Face* m_faceBackRef = nullptr;
   mutable SampleSlots<double> m_sampleSlotsU, m_sampleSlotsV;
