@@ -108,6 +108,19 @@ void separateSets(benchmark::State& state) {
   });
 }
 
+/// Every patch exists twice, as the walls between touching solids do.
+void findDuplicates(benchmark::State& state) {
+  measureGrowth(
+      state,
+      [](Body& body) {
+        if (body.shellIds().size() > 1) return;
+        Body others = body;
+        for (int f = 0; f < others.numFaces(); ++f) others.face(f)->changeOrientation(true);
+        body.appendBody(others, 1);
+      },
+      [](Body& body) { body.duplicateFaces(0.01, false, nullptr); });
+}
+
 void configure(benchmark::internal::Benchmark* b) {
   b->Arg(1000)->Arg(5000)->Arg(20000)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
