@@ -111,22 +111,23 @@ class Body::Subdivision {
 
   /// Chooses the faces that may be cut: all, or those within some steps of a corner.
   void select(double normalAngle, int growDepth, bool splitAtKnots, bool mayGrow) {
-    FaceSet withJunctions;
-    m_body.splitBoundarySegments(&withJunctions, m_tolerance, m_endPointTolerance, m_untrimmed,
-                                 normalAngle, false, false);
-    resetLoops(withJunctions);
+    FaceSet seeds;
+    if (growDepth > 0) {
+      m_body.splitBoundarySegments(&seeds, m_tolerance, m_endPointTolerance, m_untrimmed,
+                                   normalAngle, false, false);
+      resetLoops(seeds);
+    }
     if (splitAtKnots) {
       m_body.splitBoundarySegments(&m_withKnots, m_tolerance, m_endPointTolerance, m_untrimmed,
                                    normalAngle, true, false);
     }
-    m_body.determineSegmentNeighbors(m_tolerance, m_endPointTolerance, m_untrimmed, true, false);
     if (growDepth <= 0) {
       m_selection = m_untrimmed;
       return;
     }
+    m_body.determineSegmentNeighbors(m_tolerance, m_endPointTolerance, m_untrimmed, true, false);
     FaceSet const none;
     StripGrowth growth(m_body, m_tolerance, mayGrow ? m_untrimmed : none, m_selection);
-    FaceSet seeds = withJunctions;
     seeds.insert(m_withKnots.begin(), m_withKnots.end());
     for (unsigned int const f : seeds) {
       forEachSegment(*m_body.m_faces[f], [&](TrimLoopSegment& segment) {
