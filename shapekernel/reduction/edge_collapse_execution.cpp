@@ -20,6 +20,7 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   if (isLoneTriangle) {
     // Nothing remains to which points could belong.
     changedPoints = {m_ring[0].id, m_ring[1].id};
+    for (unsigned int const p : changedPoints) m_mesh->isOutdated[p] = true;
     mesh.edgeCollapse(edge, value);
     return;
   }
@@ -35,14 +36,8 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   unsigned int const kept = m_ring->id;
   mesh.edgeCollapse(edge, value);
 
-  changedPoints.push_back(kept);
-  for (unsigned int const e : topology.edgesFrom(kept)) {
-    changedPoints.push_back(topology.end(e));
-    unsigned int const outer = topology.neighbor(edge::next(e));
-    if (edge::isEdge(outer)) changedPoints.push_back(topology.start(edge::prev(outer)));
-    unsigned int const before = edge::prev(e);
-    if (!edge::isEdge(topology.neighbor(before))) changedPoints.push_back(topology.start(before));
-  }
+  listChangedPoints(kept, changedPoints);
+  markOutdatedPoints(kept, changedPoints);
 
   // Points that find no place any more are forgotten.
   auto const edgeAt = [&](Place const& place, bool anyDirection) {
@@ -57,6 +52,62 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
     if (associated.edge != NO_ID) m_mesh->associatedPoints.add(associated);
   }
   if (ownEdge != NO_ID) m_mesh->associatedPoints.add(newAssociatedPoint(ownEdge));
+}
+
+void Star::listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const {
+  Topology const& topology = m_mesh->topology;
+  changedPoints.push_back(kept);
+  for (unsigned int const e : topology.edgesFrom(kept)) {
+    changedPoints.push_back(topology.end(e));
+    unsigned int const outer = topology.neighbor(edge::next(e));
+    if (edge::isEdge(outer)) changedPoints.push_back(topology.start(edge::prev(outer)));
+    unsigned int const before = edge::prev(e);
+    if (!edge::isEdge(topology.neighbor(before))) changedPoints.push_back(topology.start(before));
+  }
+}
+
+void Star::markOutdatedPoints(unsigned int kept, Array<unsigned int> const& changedPoints) {
+  Topology const& topology = m_mesh->topology;
+  auto const forgetCosts = [&](unsigned int p) {
+    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->leastCosts[e] = 0;
+  };
+  auto const isSpecial = [](AssociatedPoints::Point const& p) { return p.isBoundary || p.feature; };
+  // Features and borders reach further.
+  bool const isPlain = isRegular() && m_ringSize <= 32 &&
+                       !((topology.states[kept] | topology.states[m_point]) & POINT_FEATURE_BITS) &&
+                       std::ranges::none_of(m_associatedPoints, isSpecial);
+  if (!isPlain) {
+    for (unsigned int const p : changedPoints) {
+      m_mesh->isOutdated[p] = true;
+      forgetCosts(p);
+    }
+    return;
+  }
+
+  std::span<Neighbor const> const ring(m_neighbors.data(), m_ringSize);
+  auto const isInRing = [&](unsigned int p) {
+    return std::ranges::any_of(ring, [&](Neighbor const& n) { return n.id == p; });
+  };
+  for (Neighbor const& n : ring) {
+    m_mesh->isOutdated[n.id] = true;
+    forgetCosts(n.id);
+  }
+  auto const visitNeighbor = [&](unsigned int p) {
+    auto const meetsRing = [&](unsigned int e) {
+      unsigned int const a = topology.end(e), b = topology.start(edge::prev(e));
+      return (a != kept && isInRing(a)) || (b != kept && isInRing(b));
+    };
+    if (std::ranges::any_of(topology.edgesFrom(p), meetsRing)) m_mesh->isOutdated[p] = true;
+  };
+  for (unsigned int const e : topology.edgesFrom(kept)) {
+    unsigned int const a = topology.end(e), b = topology.start(edge::prev(e));
+    visitNeighbor(a);
+    if (!edge::isEdge(topology.neighbor(edge::prev(e)))) visitNeighbor(b);
+    unsigned int const outer = topology.neighbor(edge::next(e));
+    if (edge::isEdge(outer) && isInRing(a) && isInRing(b)) {
+      m_mesh->isOutdated[topology.start(edge::prev(outer))] = true;
+    }
+  }
 }
 
 }  // namespace pxg::geometry

@@ -28,6 +28,10 @@ struct ReducedMesh {
   /// The features of the points before any were looked for.
   std::vector<unsigned int> features;
   AssociatedPoints associatedPoints;
+  /// What it costs at least to remove the point where an edge starts along that edge, as long as
+  /// the triangles around the point stay as they are; 0 when it is not known.
+  std::vector<float> leastCosts;
+  std::vector<bool> isOutdated;
 
   bool isRestricted = false;
   BitField allowedTriangles;  // those that may vanish from a restricted mesh

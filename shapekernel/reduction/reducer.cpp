@@ -119,6 +119,8 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   reduced.features.resize(points.numSlots());
   points.forEachUsed([&](unsigned int p) { reduced.features[p] = mesh.pointFeature(p); });
   reduced.associatedPoints = AssociatedPoints(points.numSlots(), triangles.numSlots());
+  reduced.leastCosts.assign(3 * triangles.numSlots(), 0);
+  reduced.isOutdated.assign(points.numSlots(), false);
 
   bool const looksForFeatures = m_data->getFeatureAngle() > 0;
   if (!reduced.curvature && looksForFeatures) {
@@ -176,8 +178,6 @@ bool Reducer::reduce(Array<RemovalData>& removals) {
   if (!queue) return false;
   unsigned int numTrianglesLeft = numTriangles(m_meshes);
   unsigned int numRemoved = 0;
-  // The removal after which each candidate was evaluated last: many change at several places.
-  std::vector<unsigned int> evaluated(m_rawStars.size());
   Array<unsigned int> changedPoints;
   while (!queue->empty() && numTrianglesLeft >= m_triangleTarget) {
     RemovalInfo const removal = queue->top();
@@ -200,7 +200,8 @@ bool Reducer::reduce(Array<RemovalData>& removals) {
 
     for (unsigned int const p : changedPoints) {
       unsigned int const entry = p < m_current->entries.size() ? m_current->entries[p] : NO_ID;
-      if (entry == NO_ID || std::exchange(evaluated[entry], numRemoved) == numRemoved) continue;
+      if (entry == NO_ID || !m_current->isOutdated[p]) continue;
+      m_current->isOutdated[p] = false;
       RemovalInfo info = noRemoval();
       if (evaluateVertexRemoval(p, info) && info.distanceCosts < m_data->getMaxSqrDistance()) {
         queue->update(entry, info);

@@ -18,80 +18,130 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   if (m_reducer->m_data->areWeightCostsAllowed()) {
     current = {computeMaxDistortion(), computeAverageDihedralAngle()};
   }
-  for (unsigned int i = 0; i < m_ringSize; ++i) {
-    unsigned int const edge = m_neighbors[i].edge;
-    // A point of a border stays on it.
-    if (isBoundary() && edge::isEdge(m_mesh->topology.neighbor(edge))) continue;
-    offerCollapse(edge, current, info);
+  // The cheapest collapse hardly ever spoils the topology, so it alone is asked. If it does, the
+  // search goes on without it.
+  for (;;) {
+    RemovalInfo best = info;
+    unsigned int found = NO_ID;
+    for (unsigned int i = 0; i < m_ringSize; ++i) {
+      Neighbor const& target = m_neighbors[i];
+      if (target.isCandidate && offerCollapse(target.edge, current, best)) found = i;
+    }
+    if (found == NO_ID) return;
+    if (isEdgeCollapseValid(best.collapseEdge)) {
+      info = best;
+      return;
+    }
+    m_neighbors[found].isCandidate = false;
   }
 }
 
-void Star::offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info) {
+bool Star::offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info) {
   ReduceData const& data = *m_reducer->m_data;
-  if (!m_mesh->mayVanish(edge) || !collapseStarEdge(edge) ||
+  float const best = info.computeCosts();
+  // The arriving edge of a border belongs to another point.
+  float noCosts = 0;
+  float& leastCosts = isRegular() ? m_mesh->leastCosts[edge] : noCosts;
+  if (!(leastCosts < best)) return false;
+  leastCosts = std::numeric_limits<float>::infinity();
+  if (!collapseStarEdge(edge) ||
       !(inUnitsOfMesh(m_ring->length * m_ring->length) < data.getMaxSqrEdgeLength())) {
-    return;
+    return false;
   }
   float const similarity = m_mesh->normals ? m_ring->normal.dot(m_ring->pointNormal) : 1;
-  if (similarity < data.getMaxNormalDeviationCos() && m_mesh->normals) return;
+  if (similarity < data.getMaxNormalDeviationCos() && m_mesh->normals) return false;
   float bend = 0;
   if (isRegular()) {
     bend = std::abs(meanCurvature(m_point) - meanCurvature(m_ring->id));
-    if (!(bend < data.getMaxCurvatureDiff())) return;
+    if (!(bend < data.getMaxCurvatureDiff())) return false;
   }
 
+  auto const ratio = [](float value, float before) {
+    bool const isAbove = before > std::numeric_limits<float>::epsilon();
+    return isAbove ? value / before : std::numeric_limits<float>::max();
+  };
   RemovalInfo found(&data, 1, 1, 1, 1, 1);
   if (data.areWeightCostsAllowed()) {
-    auto const ratio = [](float value, float before) {
-      bool const isAbove = before > std::numeric_limits<float>::epsilon();
-      return isAbove ? value / before : std::numeric_limits<float>::max();
-    };
     found.distanceCosts = data.getDistanceWeight();
     found.distortionCosts = ratio(data.getRoundnessWeight() * m_maxDistortion, current.distortion);
-    found.dihedralCosts =
-        ratio(data.getDihedralWeight() * m_averageDihedralAngle, current.dihedralAngle);
+    found.dihedralCosts = 0;
     found.normalDeviationCosts = data.getNormalDeviationWeight() *
                                  std::acos(std::clamp(similarity, -1.f, 1.f)) /
                                  std::numbers::pi_v<float>;
     found.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
   }
 
-  // The costs grow with the distance: from here on, they would be higher than the best so far.
-  float const perDistance = found.computeCosts();
-  float const best = info.computeCosts();
-  m_tooFar =
-      perDistance > 0 ? best / perDistance * 1.0001f : std::numeric_limits<float>::infinity();
-
-  float sqrDistance;
-  if (!measureDistance(sqrDistance)) return;
+  // The costs grow with the distance: from some distance on, they would be higher than the best so
+  // far.
+  auto const limitDistance = [&] {
+    float const perDistance = found.computeCosts();
+    m_tooFar =
+        perDistance > 0 ? best / perDistance * 1.0001f : std::numeric_limits<float>::infinity();
+    return perDistance;
+  };
+  float const perDistance = limitDistance();
+  float sqrDistance = measureDistance();
+  leastCosts = perDistance * sqrDistance * 0.9999f;
+  if (!(sqrDistance < m_tooFar) || !checkDihedralAngles()) return false;
+  if (data.areWeightCostsAllowed()) {
+    found.dihedralCosts =
+        ratio(data.getDihedralWeight() * m_averageDihedralAngle, current.dihedralAngle);
+    limitDistance();
+  }
+  sqrDistance = measureAssociated(sqrDistance);
+  leastCosts = perDistance * sqrDistance * 0.9999f;
+  if (!(sqrDistance < m_tooFar)) return false;
   found.distanceCosts *= sqrDistance;
-  if (!(found.computeCosts() < best) || !isEdgeCollapseValid(edge)) return;
+  if (!(found.computeCosts() < best)) return false;
   found.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
   found.mesh = info.mesh;
   found.meshIndex = info.meshIndex;
   info = found;
+  return true;
 }
 
-bool Star::measureDistance(float& sqrDistance) const {
+float Star::measureDistance() const {
   ReduceData const& data = *m_reducer->m_data;
-  sqrDistance = sqrMaxDistance();
+  float const tooFar = std::numeric_limits<float>::infinity();
+  float sqrDistance = sqrMaxDistance();
   if (isRegular() ? sqrDistance > data.getMaxSqrDistance()
                   : !(sqrDistance < data.getMaxSqrBoundaryDistance())) {
-    return false;
+    return tooFar;
   }
-  for (AssociatedPoints::Point const& point : m_associatedPoints) {
-    if (!(sqrDistance < m_tooFar)) return false;
+  return sqrDistance;
+}
+
+float Star::measureAssociated(float sqrDistance) {
+  ReduceData const& data = *m_reducer->m_data;
+  for (AssociatedPoints::Point& point : m_associatedPoints) {
+    if (!(sqrDistance < m_tooFar)) break;
     float const distance = sqrMaxDistanceAssociatedPoint(point);
     float const& limit = point.isBoundary               ? data.getMaxSqrBoundaryDistance()
                          : point.feature && isRegular() ? data.getMaxSqrFeatureDistance()
                                                         : data.getMaxSqrDistance();
-    if (!(distance < limit)) return false;
+    bool const isBeyond = !(distance < limit);
+    if (isBeyond || distance >= m_tooFar) std::swap(point, m_associatedPoints.front());
+    if (isBeyond) return std::numeric_limits<float>::infinity();
     sqrDistance = std::max(sqrDistance, distance);
   }
-  return sqrDistance < m_tooFar;
+  return sqrDistance;
 }
 
 bool Star::isEdgeCollapseValid(unsigned int const& edge) {
+  Topology const& topology = m_mesh->topology;
+  if (!isEdgeCollapsePermitted(edge)) return false;
+  if (edge::isEdge(topology.neighbor(edge))) return !haveCommonNeighbor(topology, edge);
+  // The border after the next edge may already be back where it came from.
+  unsigned int const before = m_neighbors[m_ringSize - 1].id;
+  bool const closesHole =
+      std::ranges::any_of(topology.edgesFrom(topology.end(edge)), [&](unsigned int e) {
+        return topology.neighbor(e) == NEIGHBOR_BOUNDARY && topology.end(e) == before;
+      });
+  if (closesHole && !m_reducer->m_data->isClosingHolesAllowed()) return false;
+  return !haveCommonNeighbor(topology, edge, closesHole ? before : NO_ID);
+}
+
+bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   ReduceData const& data = *m_reducer->m_data;
   Topology const& topology = m_mesh->topology;
   auto const has = [&](unsigned int id, unsigned int bits) {
@@ -105,17 +155,7 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
     return false;
   }
 
-  if (!isInner) {
-    if (!data.isBoundaryEdgeCollapseAllowed()) return false;
-    // The border after the next edge may already be back where it came from.
-    unsigned int const before = m_ring[m_ringSize - 1].id;
-    bool const closesHole = std::ranges::any_of(topology.edgesFrom(target), [&](unsigned int e) {
-      return topology.neighbor(e) == NEIGHBOR_BOUNDARY && topology.end(e) == before;
-    });
-    if (closesHole && !data.isClosingHolesAllowed()) return false;
-    return !haveCommonNeighbor(topology, edge, closesHole ? before : NO_ID);
-  }
-
+  if (!isInner) return data.isBoundaryEdgeCollapseAllowed();
   if (has(topology.start(edge::prev(opposite)), POINT_NONMANIFOLD)) return false;
   bool const isFeature = topology.features[edge] != 0;
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
@@ -125,8 +165,7 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
   auto const leaves = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };
-  return !leaves(POINT_BOUNDARY) && !(!isFeature && leaves(POINT_FEATURE_BITS)) &&
-         !haveCommonNeighbor(topology, edge);
+  return !leaves(POINT_BOUNDARY) && (isFeature || !leaves(POINT_FEATURE_BITS));
 }
 
 }  // namespace pxg::geometry

@@ -46,6 +46,7 @@ class SHAPEKERNEL_EXPORT Star {
     double length = 0;      // of that edge
     double linkLength = 0;  // of the edge to the next neighbour
     Vec outerNormal;  // of the triangle beyond that edge, of length 1; zero when there is none
+    bool isCandidate = false;  // the point may disappear into it
     // The mesh's own, in the triangle of the edge: of this point and of the star's.
     Vec3<float> normal, pointNormal;
   };
@@ -66,6 +67,8 @@ class SHAPEKERNEL_EXPORT Star {
   virtual float sqrMaxDistance() const = 0;
   /// Whether the surface keeps its topology, and the data permit the collapse.
   virtual bool isEdgeCollapseValid(unsigned int const& edge);
+  /// The same without the ring.
+  virtual bool isEdgeCollapsePermitted(unsigned int edge) const;
   /// The edge of the reduced star at which the point will lie. False when a feature ends with it.
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;
@@ -141,10 +144,14 @@ class SHAPEKERNEL_EXPORT Star {
   };
 
   /// Writes the collapse into info if it is allowed and cheaper than what stands there.
-  void offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info);
-  /// From the point and all associated points to the reduced star, squared. False when it is too
-  /// far.
-  bool measureDistance(float& sqrDistance) const;
+  bool offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info);
+  /// From the point and all associated points to the reduced star, squared. No more than it takes to
+  /// know that it is too far; infinite above the limits.
+  float measureDistance() const;
+  float measureAssociated(float sqrDistance);
+
+  void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
+  void markOutdatedPoints(unsigned int kept, Array<unsigned int> const& changedPoints);
 
   std::vector<Place> m_places;  // where associated points go
 };
@@ -173,6 +180,7 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
   bool collapseStarEdge(unsigned int const& edge) override;
   float sqrMaxDistance() const override;
   bool isEdgeCollapseValid(unsigned int const& edge) override;
+  bool isEdgeCollapsePermitted(unsigned int edge) const override;
   bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                            unsigned int& b) const override;
   AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const override;

@@ -119,6 +119,11 @@ bool Star::gatherRing(unsigned int point) {
       n.pointNormal = m_mesh->normals[m_mesh->normalIds[leaves ? n.edge : next]];
     }
   }
+  // A point of a border stays on it.
+  for (Neighbor& n : m_neighbors) {
+    n.isCandidate = !(isBoundary() && edge::isEdge(topology.neighbor(n.edge))) &&
+                    m_mesh->mayVanish(n.edge) && isEdgeCollapsePermitted(n.edge);
+  }
   m_neighbors.resize(2 * m_ringSize);
   std::copy_n(m_neighbors.begin(), m_ringSize, m_neighbors.begin() + m_ringSize);
   m_ring = m_neighbors.data();
@@ -189,8 +194,6 @@ bool Star::computeReducedCommonStuff() {
     if (!(distortion < data.getMaxRoundnessDistortion())) return false;
     m_maxDistortion = std::max(m_maxDistortion, distortion);
   }
-  if (!checkDihedralAngles()) return false;
-
   for (unsigned int i = 1; i + 2 < m_ringSize; ++i) {
     Vec const between = m_spokes[i - 1].normal + m_spokes[i].normal;
     if (between.squaredLength() < FLAT * FLAT) return false;
