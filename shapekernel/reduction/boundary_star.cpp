@@ -18,7 +18,9 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 float BoundaryStar::sqrMaxDistance() const {
   unsigned int a, b;
   findEdgeToAssociate(m_ring->edge, a, b);
-  return sqrDistanceToEdge(Vec(), a, b);
+  float const distance = sqrDistanceToEdge(Vec(), a, b);
+  bool const isBelow = distance < m_reducer->m_data->getMaxSqrBoundaryDistance();
+  return isBelow ? distance : std::numeric_limits<float>::infinity();
 }
 
 bool BoundaryStar::isEdgeCollapseValid(unsigned int const& edge) {

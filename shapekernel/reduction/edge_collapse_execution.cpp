@@ -69,7 +69,7 @@ void Star::listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoin
 void Star::markOutdatedPoints(unsigned int kept, Array<unsigned int> const& changedPoints) {
   Topology const& topology = m_mesh->topology;
   auto const forgetCosts = [&](unsigned int p) {
-    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->leastCosts[e] = 0;
+    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->costs[e] = {};
   };
   auto const isSpecial = [](AssociatedPoints::Point const& p) { return p.isBoundary || p.feature; };
   // Features and borders reach further.

@@ -119,7 +119,7 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   reduced.features.resize(points.numSlots());
   points.forEachUsed([&](unsigned int p) { reduced.features[p] = mesh.pointFeature(p); });
   reduced.associatedPoints = AssociatedPoints(points.numSlots(), triangles.numSlots());
-  reduced.leastCosts.assign(3 * triangles.numSlots(), 0);
+  reduced.costs.assign(3 * triangles.numSlots(), {});
   reduced.isOutdated.assign(points.numSlots(), false);
 
   bool const looksForFeatures = m_data->getFeatureAngle() > 0;

@@ -12,7 +12,6 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   info.mesh = m_reducer->m_current->mesh;
   info.meshIndex = m_reducer->m_current->index;
   if (!gatherRing(point)) return;
-  getAssociatedPoints();
 
   Measures current{1, std::numbers::pi_v<float>};
   if (m_reducer->m_data->areWeightCostsAllowed()) {
@@ -38,12 +37,12 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
 
 bool Star::offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info) {
   ReduceData const& data = *m_reducer->m_data;
-  float const best = info.computeCosts();
   // The arriving edge of a border belongs to another point.
-  float noCosts = 0;
-  float& leastCosts = isRegular() ? m_mesh->leastCosts[edge] : noCosts;
-  if (!(leastCosts < best)) return false;
-  leastCosts = std::numeric_limits<float>::infinity();
+  CollapseCosts forgotten;
+  CollapseCosts& known = isRegular() ? m_mesh->costs[edge] : forgotten;
+  float const best = info.computeCosts();
+  if (!(known.least < best)) return false;
+  known.least = std::numeric_limits<float>::infinity();
   if (!collapseStarEdge(edge) ||
       !(inUnitsOfMesh(m_ring->length * m_ring->length) < data.getMaxSqrEdgeLength())) {
     return false;
@@ -52,7 +51,7 @@ bool Star::offerCollapse(unsigned int edge, Measures const& current, RemovalInfo
   if (similarity < data.getMaxNormalDeviationCos() && m_mesh->normals) return false;
   float bend = 0;
   if (isRegular()) {
-    bend = std::abs(meanCurvature(m_point) - meanCurvature(m_ring->id));
+    bend = std::abs(meanCurvature(m_point) - m_ring->meanCurvature);
     if (!(bend < data.getMaxCurvatureDiff())) return false;
   }
 
@@ -60,37 +59,45 @@ bool Star::offerCollapse(unsigned int edge, Measures const& current, RemovalInfo
     bool const isAbove = before > std::numeric_limits<float>::epsilon();
     return isAbove ? value / before : std::numeric_limits<float>::max();
   };
+  constexpr float PI = std::numbers::pi_v<float>;
   RemovalInfo found(&data, 1, 1, 1, 1, 1);
   if (data.areWeightCostsAllowed()) {
     found.distanceCosts = data.getDistanceWeight();
     found.distortionCosts = ratio(data.getRoundnessWeight() * m_maxDistortion, current.distortion);
-    found.dihedralCosts = 0;
-    found.normalDeviationCosts = data.getNormalDeviationWeight() *
-                                 std::acos(std::clamp(similarity, -1.f, 1.f)) /
-                                 std::numbers::pi_v<float>;
+    // The least that the limit of the angles allows.
+    found.dihedralCosts =
+        data.getDihedralWeight() * std::max(0.f, 1 - data.getMaxDihedralAngle() / PI);
+    found.normalDeviationCosts =
+        m_mesh->normals ? data.getNormalDeviationWeight() *
+                              std::acos(std::clamp(similarity, -1.f, 1.f)) / PI
+                        : 0;
     found.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
   }
 
-  // The costs grow with the distance: from some distance on, they would be higher than the best so
-  // far.
-  auto const limitDistance = [&] {
+  // The costs grow with the distance: from some distance on, they are higher than the best so far.
+  // A little is left for rounding.
+  float const leastPerDistance = found.computeCosts();
+  auto const isTooFar = [&](float sqrDistance) {
+    known.least = leastPerDistance * sqrDistance * 0.9999f;
     float const perDistance = found.computeCosts();
     m_tooFar =
         perDistance > 0 ? best / perDistance * 1.0001f : std::numeric_limits<float>::infinity();
-    return perDistance;
+    return !(sqrDistance < m_tooFar);
   };
-  float const perDistance = limitDistance();
-  float sqrDistance = measureDistance();
-  leastCosts = perDistance * sqrDistance * 0.9999f;
-  if (!(sqrDistance < m_tooFar) || !checkDihedralAngles()) return false;
+  bool const isMeasured = known.sqrDistance >= 0;
+  float sqrDistance = isMeasured ? known.sqrDistance : sqrMaxDistance();
+  if (isTooFar(sqrDistance) || !checkDihedralAngles()) return false;
   if (data.areWeightCostsAllowed()) {
     found.dihedralCosts =
         ratio(data.getDihedralWeight() * m_averageDihedralAngle, current.dihedralAngle);
-    limitDistance();
+    if (isTooFar(sqrDistance)) return false;
   }
-  sqrDistance = measureAssociated(sqrDistance);
-  leastCosts = perDistance * sqrDistance * 0.9999f;
-  if (!(sqrDistance < m_tooFar)) return false;
+  if (!isMeasured) {
+    sqrDistance = std::max(sqrDistance, sqrDistanceOfHistory());
+    if (isTooFar(sqrDistance)) return false;
+    known.sqrDistance = sqrDistance;
+  }
+
   found.distanceCosts *= sqrDistance;
   if (!(found.computeCosts() < best)) return false;
   found.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
@@ -98,33 +105,6 @@ bool Star::offerCollapse(unsigned int edge, Measures const& current, RemovalInfo
   found.meshIndex = info.meshIndex;
   info = found;
   return true;
-}
-
-float Star::measureDistance() const {
-  ReduceData const& data = *m_reducer->m_data;
-  float const tooFar = std::numeric_limits<float>::infinity();
-  float sqrDistance = sqrMaxDistance();
-  if (isRegular() ? sqrDistance > data.getMaxSqrDistance()
-                  : !(sqrDistance < data.getMaxSqrBoundaryDistance())) {
-    return tooFar;
-  }
-  return sqrDistance;
-}
-
-float Star::measureAssociated(float sqrDistance) {
-  ReduceData const& data = *m_reducer->m_data;
-  for (AssociatedPoints::Point& point : m_associatedPoints) {
-    if (!(sqrDistance < m_tooFar)) break;
-    float const distance = sqrMaxDistanceAssociatedPoint(point);
-    float const& limit = point.isBoundary               ? data.getMaxSqrBoundaryDistance()
-                         : point.feature && isRegular() ? data.getMaxSqrFeatureDistance()
-                                                        : data.getMaxSqrDistance();
-    bool const isBeyond = !(distance < limit);
-    if (isBeyond || distance >= m_tooFar) std::swap(point, m_associatedPoints.front());
-    if (isBeyond) return std::numeric_limits<float>::infinity();
-    sqrDistance = std::max(sqrDistance, distance);
-  }
-  return sqrDistance;
 }
 
 bool Star::isEdgeCollapseValid(unsigned int const& edge) {

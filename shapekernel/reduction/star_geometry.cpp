@@ -90,6 +90,7 @@ bool Star::gatherRing(unsigned int point) {
     n.position = Vec(m_mesh->points[n.id]) - m_origin;
     n.length = n.position.length();
     longest = std::max(longest, n.length);
+    n.meanCurvature = meanCurvature(n.id);
   }
   if (!std::isfinite(longest)) return false;
   m_scale = longest > 0 ? 1 / longest : 1;
@@ -128,11 +129,7 @@ bool Star::gatherRing(unsigned int point) {
   std::copy_n(m_neighbors.begin(), m_ringSize, m_neighbors.begin() + m_ringSize);
   m_ring = m_neighbors.data();
   m_spokes.resize(m_ringSize);
-  m_oldNeighbors.clear();
-  unsigned int const entry = m_mesh->entries[point];
-  for (unsigned int const id : m_reducer->m_rawStars.neighbors(entry)) {
-    if (m_mesh->isPoint(id)) m_oldNeighbors.push_back(placeOf(m_mesh->points[id]));
-  }
+  m_hasHistory = false;
   return true;
 }
 
@@ -161,10 +158,10 @@ bool Star::normalsFit(unsigned int numPoints) const {
 
 bool Star::curvaturesFit(unsigned int numPoints) const {
   if (!m_mesh->curvature) return true;
-  float const target = meanCurvature(m_ring->id);
+  float const target = m_ring->meanCurvature;
   float const most = m_reducer->m_data->getMaxCurvatureDiff();
   for (unsigned int i = 1; i <= numPoints; ++i) {
-    if (!(std::abs(target - meanCurvature(m_ring[i].id)) < most)) return false;
+    if (!(std::abs(target - m_ring[i].meanCurvature) < most)) return false;
   }
   return true;
 }
@@ -174,7 +171,6 @@ bool Star::computeReducedCommonStuff() {
   bool const checksShape = data.areWeightCostsAllowed() ||
                            data.getMaxRoundnessDistortion() < std::numeric_limits<float>::max();
   m_maxDistortion = 1;
-  m_sqrDistanceOfSpokes = -1;
   double length = 0;
   for (unsigned int i = 0; i + 1 < m_ringSize; ++i) {
     Spoke& spoke = m_spokes[i];
