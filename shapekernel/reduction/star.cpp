@@ -23,36 +23,39 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
     RemovalInfo best = info;
     unsigned int found = NO_ID;
     for (unsigned int i = 0; i < m_ringSize; ++i) {
-      Neighbor const& target = m_neighbors[i];
-      if (target.isCandidate && offerCollapse(target.edge, current, best)) found = i;
+      if (offerCollapse(m_neighbors[i], current, best)) found = i;
     }
     if (found == NO_ID) return;
     if (isEdgeCollapseValid(best.collapseEdge)) {
       info = best;
       return;
     }
-    m_neighbors[found].isCandidate = false;
+    m_neighbors[found].isRefused = true;
   }
 }
 
-bool Star::offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info) {
+bool Star::offerCollapse(Neighbor const& target, Measures const& current, RemovalInfo& info) {
   ReduceData const& data = *m_reducer->m_data;
+  unsigned int const edge = target.edge;
+  // A point of a border stays on it.
+  if (target.isRefused || (isBoundary() && edge::isEdge(m_mesh->topology.neighbor(edge)))) {
+    return false;
+  }
   // The arriving edge of a border belongs to another point.
   CollapseCosts forgotten;
   CollapseCosts& known = isRegular() ? m_mesh->costs[edge] : forgotten;
   float const best = info.computeCosts();
-  if (!(known.least < best)) return false;
-  known.least = std::numeric_limits<float>::infinity();
-  if (!collapseStarEdge(edge) ||
-      !(inUnitsOfMesh(m_ring->length * m_ring->length) < data.getMaxSqrEdgeLength())) {
+  if (!(known.least < best) || !m_mesh->mayVanish(edge) || !isEdgeCollapsePermitted(edge)) {
     return false;
   }
-  float const similarity = m_mesh->normals ? m_ring->normal.dot(m_ring->pointNormal) : 1;
-  if (similarity < data.getMaxNormalDeviationCos() && m_mesh->normals) return false;
-  float bend = 0;
-  if (isRegular()) {
-    bend = std::abs(meanCurvature(m_point) - m_ring->meanCurvature);
-    if (!(bend < data.getMaxCurvatureDiff())) return false;
+
+  known.least = std::numeric_limits<float>::infinity();
+  float const similarity = m_mesh->normals ? target.normal.dot(target.pointNormal) : 1;
+  float const bend = isRegular() ? std::abs(meanCurvature(m_point) - target.meanCurvature) : 0;
+  if (!(inUnitsOfMesh(target.length * target.length) < data.getMaxSqrEdgeLength()) ||
+      (m_mesh->normals && similarity < data.getMaxNormalDeviationCos()) ||
+      (isRegular() && !(bend < data.getMaxCurvatureDiff())) || !collapseStarEdge(edge)) {
+    return false;
   }
 
   auto const ratio = [](float value, float before) {

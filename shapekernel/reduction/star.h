@@ -46,7 +46,7 @@ class SHAPEKERNEL_EXPORT Star {
     double length = 0;      // of that edge
     double linkLength = 0;  // of the edge to the next neighbour
     Vec outerNormal;  // of the triangle beyond that edge, of length 1; zero when there is none
-    bool isCandidate = false;  // the point may disappear into it
+    bool isRefused = false;  // to go there would spoil the topology
     float meanCurvature = 0;
     // The mesh's own, in the triangle of the edge: of this point and of the star's.
     Vec3<float> normal, pointNormal;
@@ -149,7 +149,7 @@ class SHAPEKERNEL_EXPORT Star {
   };
 
   /// Writes the collapse into info if it is allowed and cheaper than what stands there.
-  bool offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info);
+  bool offerCollapse(Neighbor const& target, Measures const& current, RemovalInfo& info);
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
   void markOutdatedPoints(unsigned int kept, Array<unsigned int> const& changedPoints);
 

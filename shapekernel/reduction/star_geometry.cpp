@@ -46,14 +46,13 @@ class DihedralAverage {
   int m_count = 0;
 };
 
-/// What triangleDistortion tells, of a triangle with these edges and this length of the cross
-/// product of two of them.
-double distortionOf(double a, double b, double c, double cross) {
-  double const longest = std::max({a, b, c}), around = a + b + c;
+/// What triangleDistortion tells, of a triangle with this longest edge, this sum of all edges and
+/// this length of the cross product of two of them.
+double distortionOf(double longest, double around, double cross, double perCross) {
   if (!(cross * cross > 2 * FLAT * longest * longest * longest * around)) {
     return std::numeric_limits<float>::max();
   }
-  return 0.28867513459481287 * longest * around / cross;
+  return 0.28867513459481287 * longest * around * perCross;
 }
 
 }  // namespace
@@ -120,11 +119,6 @@ bool Star::gatherRing(unsigned int point) {
       n.pointNormal = m_mesh->normals[m_mesh->normalIds[leaves ? n.edge : next]];
     }
   }
-  // A point of a border stays on it.
-  for (Neighbor& n : m_neighbors) {
-    n.isCandidate = !(isBoundary() && edge::isEdge(topology.neighbor(n.edge))) &&
-                    m_mesh->mayVanish(n.edge) && isEdgeCollapsePermitted(n.edge);
-  }
   m_neighbors.resize(2 * m_ringSize);
   std::copy_n(m_neighbors.begin(), m_ringSize, m_neighbors.begin() + m_ringSize);
   m_ring = m_neighbors.data();
@@ -183,10 +177,11 @@ bool Star::computeReducedCommonStuff() {
     double const size = last.cross.length();
     double const longest = std::max({lastLength, length, m_ring[i].linkLength});
     if (!(size >= FLAT * longest * longest) || size == 0) return false;
-    last.normal = last.cross / size;
+    double const perSize = 1 / size;
+    last.normal = last.cross * perSize;
     if (!checksShape) continue;
-    float const distortion =
-        static_cast<float>(distortionOf(lastLength, length, m_ring[i].linkLength, size));
+    float const distortion = static_cast<float>(
+        distortionOf(longest, lastLength + length + m_ring[i].linkLength, size, perSize));
     if (!(distortion < data.getMaxRoundnessDistortion())) return false;
     m_maxDistortion = std::max(m_maxDistortion, distortion);
   }
@@ -242,8 +237,9 @@ float Star::computeMaxDistortion() const {
   for (unsigned int i = 0; i < numTriangles; ++i) {
     Neighbor const& n = m_neighbors[i];
     Neighbor const& next = m_neighbors[i + 1];
-    most = std::max(most, distortionOf(n.length, next.length, n.linkLength,
-                                       n.position.cross(next.position).length()));
+    double const size = n.position.cross(next.position).length();
+    most = std::max(most, distortionOf(std::max({n.length, next.length, n.linkLength}),
+                                       n.length + next.length + n.linkLength, size, 1 / size));
   }
   return static_cast<float>(most);
 }
