@@ -96,8 +96,8 @@ float Star::sqrDistanceOfHistory() {
   bool const isOnSurface = isRegular() && m_mesh->topology.features[m_ring->edge] == 0;
   if (!isOnSurface && !hasRegular) return result;
   float const distance = sqrDistanceOfSpokes();
-  bool const isBeyond = hasRegular ? !(distance < data.getMaxSqrDistance())
-                                   : distance > data.getMaxSqrDistance();
+  bool const isBeyond =
+      hasRegular ? !(distance < data.getMaxSqrDistance()) : distance > data.getMaxSqrDistance();
   return isBeyond ? infinite : std::max(result, distance);
 }
 

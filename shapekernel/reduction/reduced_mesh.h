@@ -7,8 +7,8 @@
 
 namespace pxg::geometry {
 
-/// What is known of a collapse that removes the point where an edge starts, as long as the triangles
-/// around the point stay as they are.
+/// What is known of a collapse that removes the point where an edge starts, as long as the
+/// triangles around the point stay as they are.
 struct CollapseCosts {
   float least = 0;
   float sqrDistance = -1;  // below 0 when it has not been measured

@@ -127,6 +127,7 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
     m_ownCurvatures.push_back(std::make_unique<MeshCurvature>(mesh));
     reduced.curvature = m_ownCurvatures.back().get();
   }
+  if (mesh.numPoints() < 3) reduced.curvature = nullptr;
   if (reduced.curvature) reduced.curvature->compute(true, false, false);
   if (looksForFeatures) detectFeatures();
   if (!m_data->isBoundaryUVsRemovalAllowed()) pinTextureSeams();
@@ -194,7 +195,9 @@ bool Reducer::reduce(Array<RemovalData>& removals) {
     unsigned int const numBefore = removal.mesh->numTriangles();
     starOf(removed).executeEdgeCollapse(removed, removal.collapseEdge, removal.collapseValue,
                                         changedPoints);
-    numTrianglesLeft -= numBefore - removal.mesh->numTriangles();
+    unsigned int const numVanished = numBefore - removal.mesh->numTriangles();
+    if (numVanished == 0) continue;
+    numTrianglesLeft -= numVanished;
     removals.push_back({removed, target, removal.distanceCosts, removal.mesh});
     if (!reportProgress(++numRemoved)) return false;
 

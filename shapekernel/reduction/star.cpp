@@ -17,30 +17,33 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   if (m_reducer->m_data->areWeightCostsAllowed()) {
     current = {computeMaxDistortion(), computeAverageDihedralAngle()};
   }
-  // The cheapest collapse hardly ever spoils the topology, so it alone is asked. If it does, the
-  // search goes on without it.
-  for (;;) {
-    RemovalInfo best = info;
-    unsigned int found = NO_ID;
-    for (unsigned int i = 0; i < m_ringSize; ++i) {
-      if (offerCollapse(m_neighbors[i], current, best)) found = i;
-    }
-    if (found == NO_ID) return;
-    if (isEdgeCollapseValid(best.collapseEdge)) {
-      info = best;
-      return;
-    }
-    m_neighbors[found].isRefused = true;
+  RemovalInfo best = info;
+  if (!findCheapestCollapse(current, best)) return;
+  // Collapses hardly ever spoil the topology, so first the cheapest alone is asked.
+  if (!isEdgeCollapseValid(best.collapseEdge)) {
+    for (Neighbor& n : m_neighbors) n.isRefused = !isEdgeCollapseValid(n.edge);
+    best = info;
+    if (!findCheapestCollapse(current, best)) return;
   }
+  info = best;
+}
+
+bool Star::findCheapestCollapse(Measures const& current, RemovalInfo& info) {
+  bool isFound = false;
+  for (unsigned int i = 0; i < m_ringSize; ++i) {
+    // A point of a border stays on it.
+    bool const leavesBorder =
+        isBoundary() && edge::isEdge(m_mesh->topology.neighbor(m_neighbors[i].edge));
+    if (!leavesBorder && !m_neighbors[i].isRefused) {
+      isFound |= offerCollapse(m_neighbors[i], current, info);
+    }
+  }
+  return isFound;
 }
 
 bool Star::offerCollapse(Neighbor const& target, Measures const& current, RemovalInfo& info) {
   ReduceData const& data = *m_reducer->m_data;
   unsigned int const edge = target.edge;
-  // A point of a border stays on it.
-  if (target.isRefused || (isBoundary() && edge::isEdge(m_mesh->topology.neighbor(edge)))) {
-    return false;
-  }
   // The arriving edge of a border belongs to another point.
   CollapseCosts forgotten;
   CollapseCosts& known = isRegular() ? m_mesh->costs[edge] : forgotten;
@@ -71,9 +74,9 @@ bool Star::offerCollapse(Neighbor const& target, Measures const& current, Remova
     found.dihedralCosts =
         data.getDihedralWeight() * std::max(0.f, 1 - data.getMaxDihedralAngle() / PI);
     found.normalDeviationCosts =
-        m_mesh->normals ? data.getNormalDeviationWeight() *
-                              std::acos(std::clamp(similarity, -1.f, 1.f)) / PI
-                        : 0;
+        m_mesh->normals
+            ? data.getNormalDeviationWeight() * std::acos(std::clamp(similarity, -1.f, 1.f)) / PI
+            : 0;
     found.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
   }
 

@@ -74,6 +74,7 @@ class SHAPEKERNEL_EXPORT Star {
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;
   virtual AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const = 0;
+  void meshEdgeCollapse(unsigned int edge, float value) { m_mesh->mesh->edgeCollapse(edge, value); }
 
   // star_geometry.cpp
   /// Gathers the ring; false when the triangles around the point are no single fan.
@@ -89,7 +90,6 @@ class SHAPEKERNEL_EXPORT Star {
   // Of the star as it is.
   float computeAverageDihedralAngle() const;
   float computeMaxDistortion() const;
-  /// 0 when the curvature of the mesh doesn't count.
   float meanCurvature(unsigned int const& point) const;
 
   // associated_points.cpp
@@ -148,10 +148,15 @@ class SHAPEKERNEL_EXPORT Star {
     unsigned int a = NO_ID, b = NO_ID;
   };
 
-  /// Writes the collapse into info if it is allowed and cheaper than what stands there.
+  bool findCheapestCollapse(Measures const& current, RemovalInfo& info);
+  /// Writes the collapse into info if it is permitted and cheaper than what stands there.
   bool offerCollapse(Neighbor const& target, Measures const& current, RemovalInfo& info);
+  // edge_collapse_execution.cpp
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
-  void markOutdatedPoints(unsigned int kept, Array<unsigned int> const& changedPoints);
+  /// Whether the collapse touches neither features nor borders.
+  bool isPlainCollapse() const;
+  /// Marks those of the changed points whose removal can cost something else now.
+  void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
   std::vector<Place> m_places;  // where associated points go
 };

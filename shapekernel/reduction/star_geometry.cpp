@@ -245,7 +245,7 @@ float Star::computeMaxDistortion() const {
 }
 
 float Star::meanCurvature(unsigned int const& point) const {
-  return m_mesh->curvature ? m_mesh->curvature->mean(point) : 0;
+  return m_reducer->meanCurvature(point);
 }
 
 }  // namespace pxg::geometry
