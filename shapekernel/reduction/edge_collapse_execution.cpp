@@ -56,13 +56,16 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
 
 void Star::listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const {
   Topology const& topology = m_mesh->topology;
-  changedPoints.push_back(kept);
+  auto const add = [&](unsigned int p) {
+    if (m_mesh->isPoint(p)) changedPoints.push_back(p);
+  };
+  add(kept);
   for (unsigned int const e : topology.edgesFrom(kept)) {
-    changedPoints.push_back(topology.end(e));
+    add(topology.end(e));
     unsigned int const outer = topology.neighbor(edge::next(e));
-    if (edge::isEdge(outer)) changedPoints.push_back(topology.start(edge::prev(outer)));
+    if (edge::isEdge(outer)) add(topology.start(edge::prev(outer)));
     unsigned int const before = edge::prev(e);
-    if (!edge::isEdge(topology.neighbor(before))) changedPoints.push_back(topology.start(before));
+    if (!edge::isEdge(topology.neighbor(before))) add(topology.start(before));
   }
 }
 
@@ -71,7 +74,7 @@ bool Star::isPlainCollapse() const {
     return (m_mesh->topology.states[p] & POINT_FEATURE_BITS) != 0;
   };
   auto const isSpecial = [](AssociatedPoints::Point const& p) { return p.isBoundary || p.feature; };
-  return isRegular() && !isFeature(m_point) && !isFeature(m_ring->id) &&
+  return isRegular() && !m_mesh->hasStrayCorners && !isFeature(m_point) && !isFeature(m_ring->id) &&
          std::ranges::none_of(m_associatedPoints, isSpecial);
 }
 
