@@ -102,8 +102,10 @@ class ArrayContainer::Reader {
       ArrayMemBase const format = type == ArrayMemBase::TYPE_CUSTOM
                                       ? ArrayMemBase(value(), numComponents)
                                       : ArrayMemBase(type, numComponents);
-      if (format.elementSize() == 0 || format.elementSize() > bytesLeft(m_in)) return false;
+      if (format.elementSize() == 0) return false;
       if constexpr (std::is_same_v<Raw, RawDataArray>) {
+        // The record holds at least the default value.
+        if (format.elementSize() > bytesLeft(m_in)) return false;
         m_container.insertArray(format, nullptr, id);
       } else {
         m_container.insertMultiArray(format, id);
@@ -140,7 +142,10 @@ class ArrayContainer::Reader {
         ArrayID member;
         if (!member.deserialize(m_crc, m_in)) return false;
         auto const found = m_read.find(member);
-        if (found != m_read.end()) table.append(id, found->second);
+        if (found == m_read.end()) continue;
+        // One listed twice would still be listed after it has been deleted.
+        if (std::ranges::count(table[id], found->second)) return false;
+        table.append(id, found->second);
       }
     }
     for (unsigned int const filler : fillers) table.deleteArray(filler);

@@ -208,6 +208,13 @@ TEST(StoredContainer, FillsAnArrayThatIsThereIfItHasNoMoreRoom) {
   }
 }
 
+TEST(StoredContainer, MayEndWithListsOfElementsLargerThanTheRest) {
+  ArrayContainer container, back;
+  container.createMultiArray(2000, 1, nullptr, EDGES);
+  ASSERT_TRUE(restore(back, payload(container)));
+  EXPECT_EQ(back.getMultiArray(EDGES).elementSize(), 2000u);
+}
+
 TEST(StoredContainer, StatesOnlyRoomThatFitsIntoTheFile) {
   ArrayContainer container;
   container.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, POINTS);
@@ -235,6 +242,16 @@ TEST(DamagedContainer, LeavesArraysThatWork) {
       }
     }
   }
+}
+
+TEST(DamagedContainer, IsRefusedWhenAnIndexGroupListsAnArrayTwice) {
+  std::string bytes = smallContainer(3);
+  bytes.resize(bytes.size() - 8);
+  bytes += Fields()(U32(0), U32(1), U32(0), U32(2), EDGES, EDGES).bytes();
+  ArrayContainer container;
+  EXPECT_FALSE(restore(container, bytes));
+  EXPECT_TRUE(container.deleteMultiArray(EDGES));
+  use(container);  // reaches every array that is listed
 }
 
 TEST(DamagedContainer, IsFoundOutByItsChecksumAndKeepsNoRelations) {
