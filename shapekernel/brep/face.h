@@ -164,8 +164,10 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   static void setFaceOfLoop(TrimLoop& loop, Face* face);
 
   // face_domain.cpp
-  /// Maps the surface and the loops, unless the domain is the unit square already.
+  /// Maps the domain and all that lies in it, unless it is the unit square already.
   void mapToUnitSquare(double epsilon);
+  /// Maps the curves in the domain, not the surface.
+  virtual void transformDomainCurves(math::Mat4<double> const& m);
 
  private:
   friend class TrimLoop;

@@ -4,14 +4,6 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Corners of a surface, in the order of their bits: 1 for the upper v, 2 for the upper u.
-std::array<Vec3<double>, 4> cornersOf(NURBSSurface const& surface) {
-  Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
-  std::array<Vec3<double>, 4> corners;
-  for (int i = 0; i < 4; ++i) surface.eval(corners[i], i & 2 ? u.y : u.x, i & 1 ? v.y : v.x);
-  return corners;
-}
-
 /// The two corners of a neighbour that may lie on a corner of a surface.
 struct Candidates {
   int sameBound, otherBound;
@@ -26,6 +18,13 @@ constexpr Candidates CANDIDATES[3][4] = {
 };
 
 }  // namespace
+
+std::array<Vec3<double>, 4> cornersOf(NURBSSurface const& surface) {
+  Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+  std::array<Vec3<double>, 4> corners;
+  for (int i = 0; i < 4; ++i) surface.eval(corners[i], i & 2 ? u.y : u.x, i & 1 ? v.y : v.x);
+  return corners;
+}
 
 Face::Surface& Face::Surface::operator=(Surface const& other) {
   copy(other);

@@ -71,6 +71,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   // face_memory.cpp
   /// Also those of all surfaces in the rows through this one.
   void clearSamples() const;
+  void clearOwnSamples() const;
   void swapSamples(Surface* other);
   unsigned int sizeInMemory(bool withCaches) const override;
   void compactMemory() override;
@@ -94,6 +95,10 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   std::array<SmartPtr<Surface>, side::COUNT> m_neighbors;
   std::array<unsigned int, side::COUNT> m_neighborOrientations{};
 };
+
+/// The corners of the domain in space. The bits of an index say where: 1 for the upper v, 2 for the
+/// upper u.
+SHAPEKERNEL_EXPORT std::array<Vec3<double>, 4> cornersOf(NURBSSurface const& surface);
 
 /// Steps from surface to surface, in through one side and out through the opposite one:
 ///

@@ -68,8 +68,7 @@ TEST(BodyCopy, SomeFacesAreLinkedAmongThemselvesAlone) {
 
 TEST(BodyCopy, SamplesAndFacesShareWhatTheirSourcesShare) {
   Body source = makeBox();
-  source.face(1)->setSurface(source.face(0)->surface());
-  source.face(0)->setSurface(source.face(0)->surface());  // the owner
+  for (int f : {0, 2, 1}) source.face(f)->setSurface(source.face(1)->surface());  // 1 owns it
   std::vector<Segment*> segments;
   for (int f : {0, 3, 5}) segments.push_back(source.face(f)->trimmingLoop(0)->segment(1));
   Face::TrimLoopSegmentSample const joint(0, {}, {1, 2, 3}), single(0, {}, {4, 5, 6});
@@ -79,8 +78,9 @@ TEST(BodyCopy, SamplesAndFacesShareWhatTheirSourcesShare) {
   }
 
   Body const copy(source);
-  EXPECT_EQ(copy.face(1)->surface(), copy.face(0)->surface());
-  EXPECT_EQ(copy.face(0)->surface()->faceBackRef(), copy.face(0));
+  EXPECT_EQ(copy.face(0)->surface(), copy.face(1)->surface());
+  EXPECT_EQ(copy.face(2)->surface(), copy.face(1)->surface());
+  EXPECT_EQ(copy.face(1)->surface()->faceBackRef(), copy.face(1));
   std::set<Face::PointAkku*> joints, singles;
   for (int f : {0, 3, 5}) {
     auto const& samples = copy.face(f)->trimmingLoop(0)->segment(1)->sampleSlot(1);

@@ -128,6 +128,17 @@ TEST_F(Trimmed, TheUnitSquareKeepsTheShapeOfAFace) {
   expectNear(end, {4, 6, 0}, 1e-12);
 }
 
+TEST_F(Trimmed, TheUnitSquareIsNotForcedOnAFaceWithTheSameSurface) {
+  setPlane(10);
+  Face owner;
+  SmartPtr<Face::Surface> const shared = face.surface();
+  owner.setSurface(shared);
+  addRectangle(face, {0, 0}, {5, 10});
+  face.normalizeDomain();
+  EXPECT_EQ(face.surface()->boundingBox2D(), BoundingBox<Uv>(Uv(0, 0), Uv(1, 1)));
+  EXPECT_EQ(shared->boundingBox2D(), BoundingBox<Uv>(Uv(0, 0), Uv(10, 10)));
+}
+
 TEST_F(Trimmed, OnlySegmentsFarFromTheSurfaceAreClamped) {
   setPlane(10);
   Face::TrimLoop& loop = addLoop(face, {{0, 0}, {300, 0}, {10, 50}, {0, 50}});
