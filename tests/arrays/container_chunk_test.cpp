@@ -199,6 +199,16 @@ TEST(StoredContainer, LosesRelationsToArraysThatAreNotStored) {
   EXPECT_FALSE(copy.exists(TRIANGLES));
 }
 
+TEST(StoredContainer, MayNameAnIndexGroupThatIsGone) {
+  std::string bytes = smallContainer(3);
+  std::string const relations = Fields()(U32(0), NONE, ArrayID()).bytes();
+  bytes.replace(bytes.find(relations), relations.size(),
+                Fields()(U32(0), U32(7), ArrayID()).bytes());
+  ArrayContainer container;
+  ASSERT_TRUE(restore(container, bytes));
+  EXPECT_FALSE(container.getArray(POINTS).isIndexed());
+}
+
 TEST(StoredContainer, FillsAnArrayThatIsThereIfItHasNoMoreRoom) {
   for (U32 const room : {0, 4, 5}) {
     ArrayContainer container;
@@ -244,12 +254,12 @@ TEST(DamagedContainer, LeavesArraysThatWork) {
   }
 }
 
-TEST(DamagedContainer, IsRefusedWhenAnIndexGroupListsAnArrayTwice) {
+TEST(DamagedContainer, MayListAnArrayTwiceInAnIndexGroup) {
   std::string bytes = smallContainer(3);
   bytes.resize(bytes.size() - 8);
   bytes += Fields()(U32(0), U32(1), U32(0), U32(2), EDGES, EDGES).bytes();
   ArrayContainer container;
-  EXPECT_FALSE(restore(container, bytes));
+  ASSERT_TRUE(restore(container, bytes));
   EXPECT_TRUE(container.deleteMultiArray(EDGES));
   use(container);  // reaches every array that is listed
 }
