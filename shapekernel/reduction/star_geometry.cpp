@@ -185,6 +185,8 @@ bool Star::computeReducedCommonStuff() {
     m_maxDistortion = std::max(m_maxDistortion, distortion);
   }
   for (unsigned int i = 1; i + 2 < m_ringSize; ++i) {
+    if (!(m_spokes[i - 1].normal.dot(m_spokes[i].normal) > m_reducer->m_minDihedralCos))
+      return false;
     Vec const between = m_spokes[i - 1].normal + m_spokes[i].normal;
     if (between.squaredLength() < FLAT * FLAT) return false;
     m_spokes[i].plane = m_spokes[i].vector.cross(between);
