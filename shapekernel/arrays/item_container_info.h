@@ -1,5 +1,6 @@
 #pragma once
 
+#include <iterator>
 #include <set>
 #include <string>
 #include <vector>
@@ -68,6 +69,28 @@ class SHAPEKERNEL_EXPORT ItemContainerInfo {
   void compactFileOriginInfos();
 
   BoundingBox<math::Vec3<float>> getBoundingBox() const;
+
+ protected:
+  // For the owners of the records: insertions before an index. The copies keep their file origin.
+  template <typename Info>
+  void insertItem(std::vector<Info>& items, int index, Info const& item,
+                  ZYLString const& fileOrigin) {
+    Info& inserted = *items.insert(items.begin() + index, item);
+    inserted.fileOriginIndex = fileOrigin.isempty() ? 0 : addFileOriginInfo(fileOrigin);
+    setDirty();
+  }
+  /// The copied records are those of the other container, which may be this one.
+  template <typename Info>
+  void insertItems(std::vector<Info>& items, int index, std::vector<Info> copies,
+                   ItemContainerInfo const& other) {
+    for (std::size_t k = 0; k < copies.size(); ++k) {
+      copies[k].fileOriginIndex =
+          addFileOriginInfo(other.getFileOriginInfo(static_cast<unsigned int>(k)));
+    }
+    items.insert(items.begin() + index, std::make_move_iterator(copies.begin()),
+                 std::make_move_iterator(copies.end()));
+    setDirty();
+  }
 
  private:
   unsigned int m_version;

@@ -4,15 +4,17 @@
 
 #pragma once
 
+#include <memory>
+
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/trim_segment.h"
 #include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
 
-/// For a surface: (a, b) are the shares of the length along u and along v. The surface needs its
-/// isolines (EVAL_FIXED_PARAMETER) while the object is made, which uses the current slot. The first
-/// paramByArcLengthBC builds a search tree; after it, threads may ask at the same time.
+/// For a surface: (a, b) are the shares of the length along u and along v. To make one takes the
+/// current isoline slot of the surface. The first paramByArcLengthBC builds a search tree; after
+/// it, threads may ask at the same time.
 class SHAPEKERNEL_EXPORT SurfaceArcLengthParamGetter {
  public:
   explicit SurfaceArcLengthParamGetter(Face::Surface const* surface);
@@ -30,9 +32,9 @@ class SHAPEKERNEL_EXPORT SurfaceArcLengthParamGetter {
 
  private:
   using BaryCoords = Array<Vec2<double>>;
-  using Tree = KdTreeDSAndSearcher<Vec2<double>, BaryCoords>;
+  using Tree = KdTreeDS<Vec2<double>, BaryCoords>;
 
-  SmartPtr<Face::Surface> m_surface;
+  SmartPtr<Face::Surface const> m_surface;
   Array<double> m_samplesU, m_samplesV;
   BaryCoords m_baryCoords;  // (a, b) at the samples, u fastest
   Array<double> m_arcLengthsU, m_arcLengthsV;
@@ -57,8 +59,8 @@ class SHAPEKERNEL_EXPORT SurfaceCurveArcLengthParamGetter {
   double interpolationBisection(double at, Array<double> const& x, Array<double> const& y) const;
 
  private:
-  SmartPtr<Face::Surface> m_surface;
-  SmartPtr<Face::TrimLoopSegment> m_segment;
+  SmartPtr<Face::Surface const> m_surface;
+  SmartPtr<Face::TrimLoopSegment const> m_segment;
   Array<double> m_parameters;
   Array<double> m_fractions;
   double m_arcLength = -1;

@@ -217,9 +217,15 @@ class SHAPEKERNEL_EXPORT Body {
 
   // body_copy.cpp
   void copy(Body const& source, Array<unsigned int> const& indices);
-  // All copies are noted before links are set between them.
+  // All copies are noted, and the maps completed, before links are set between them.
   static void setMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps& maps);
+  /// Also makes samples share points where their sources do.
+  static void completeMapEntries(FaceCopyMaps& maps);
   static void applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps const& maps);
+  /// Copies that no body holds yet, linked with each other alone.
+  std::vector<SmartPtr<Face>> linkedCopies(Array<unsigned int> const& indices) const;
+  /// Takes over the transforms of the shells to which these faces belong.
+  void copyShellTransforms(Body const& source, std::vector<SmartPtr<Face>> const& faces);
 
   // segment_points.cpp
   void fillSegmentEndPointsTree(TrimLoopSegmentPointTree& tree, FaceSet const& faces,
@@ -244,8 +250,13 @@ class SHAPEKERNEL_EXPORT Body {
                               bool compareBoxes) const;
 
   // patch_subdivision.cpp
+  /// Adds the face of the seed to a selection, and those of the faces that are reached from it by
+  /// crossing face after face. The first one is crossed to the side given.
   bool subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
                                             double tolerance, FaceSet& faces, int depth);
+
+  // patch_cutting.cpp
+  /// One pass. The pieces join the faces.
   bool subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                    double tolerance, double endPointTolerance, FaceSet& faces);
 
@@ -255,6 +266,8 @@ class SHAPEKERNEL_EXPORT Body {
                             FaceSet const& faces) const;
 
  private:
+  class Subdivision;
+
   std::vector<SmartPtr<Face>> m_faces;
   std::map<Face const*, unsigned int, std::less<>> m_face2IdxMap;
   std::map<unsigned int, SmartPtr<NURBSSurface::EvalTransform>> m_shellEvalTransforms;

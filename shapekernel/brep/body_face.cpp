@@ -53,6 +53,11 @@ void Body::Face::changeOrientation(bool inU) {
   m_uvCutSegments->swapDirection();
 }
 
+void Body::Face::transformDomainCurves(math::Mat4<double> const& m) {
+  geometry::Face::transformDomainCurves(m);
+  transformTrimLoop(m_uvCutSegments.get(), m);
+}
+
 void Body::Face::clearSamples(unsigned int samples) const {
   geometry::Face::clearSamples(samples);
   if (!(samples & SEGMENT_SAMPLES)) return;

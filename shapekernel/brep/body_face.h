@@ -74,6 +74,7 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   Face();
   ~Face() override;
 
+  void transformDomainCurves(math::Mat4<double> const& m) override;
   /// Hosts may have changed the loop: there is a record for each of its segments at least.
   UvCut& uvCut(int i) const;
   void alignUvCutEndsOnDegeneratedSides(TrimLoopSegment& segment) const;

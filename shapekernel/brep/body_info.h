@@ -79,6 +79,8 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   void getFaceIndicesOfShell(std::set<unsigned int>& indices, unsigned int id) const;
 
  private:
+  void describeFace(int i, Body const& body, unsigned int what);
+
   std::vector<FaceInfo> m_faceInfos;
   std::map<unsigned int, unsigned int> m_shellIdMap;  // to the number of faces
 };

@@ -85,7 +85,7 @@ void clampLoops(Face& face) {
 }  // namespace
 
 void Body::normalize(unsigned int const& mode) {
-  unshareSurfaces();
+  if (mode & (NORMALIZE_TRIM_SURFACE | NORMALIZE_UNIT_DOMAIN)) unshareSurfaces();
   Array<unsigned int> lost;
   for (std::size_t i = 0; i < m_faces.size(); ++i) {
     Face& face = *m_faces[i];

@@ -99,6 +99,7 @@ void Face::deleteTrimmingLoop(int const& i) {
   SmartPtr<TrimLoop> const loop = m_trimmingLoops[i];
   m_trimmingLoops.erase(m_trimmingLoops.begin() + i);
   for (SmartPtr<TrimLoopSegment> const& segment : loop->m_segments) segment->setNeighbor(nullptr);
+  if (loop->m_face == this) loop->m_face = nullptr;
   outdateOwnBoxes(ALL_BOXES);
 }
 
@@ -107,7 +108,8 @@ void Face::deleteTrimmingLoop(TrimLoop* loop) {
   if (i < m_trimmingLoops.size()) deleteTrimmingLoop(static_cast<int>(i));
 }
 
-/// Counter-clockwise along the domain, with the evaluation features of the surface.
+/// Counter-clockwise along the domain, with the evaluation features of the surface. Without a shape
+/// it has no sides, and the segments no curves.
 SmartPtr<Face::TrimLoop> Face::makeDefaultLoop() {
   BoundingBox<Vec2<double>> const domain = m_surface->boundingBox2D();
   Vec2<double> const corners[] = {domain.min,
@@ -119,6 +121,7 @@ SmartPtr<Face::TrimLoop> Face::makeDefaultLoop() {
   SmartPtr<TrimLoop> const loop = createUnboundTrimmingLoop();
   for (int i = 0; i < 4; ++i) {
     TrimLoopSegment& segment = *loop->createSegment();
+    if (m_surface->isEmpty()) continue;
     segment.copy(DomainCurve::createLine(corners[i], corners[i + 1], i, i + 1));
     loop->takeTolerances(segment);
     segment.enableEvaluation(features);

@@ -67,7 +67,10 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   TrimLoop* createTrimmingLoop();
   /// A loop that knows the face, but isn't one of its loops. It may not outlive the face.
   SmartPtr<TrimLoop> createUnboundTrimmingLoop();
+  /// Whoever holds the former loop can put it back: it keeps its links and still names the face,
+  /// which it may not outlive. The same goes for setDefaultTrimmingLoop.
   void setTrimmingLoop(int const& i, TrimLoop* loop);
+  /// The loop leaves its neighbours and the face.
   void deleteTrimmingLoop(int const& i);
   void deleteTrimmingLoop(TrimLoop* loop);
   /// Replaces loop 0 by one along the four sides of the domain; the other loops go if onlyThis.
@@ -161,8 +164,10 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   static void setFaceOfLoop(TrimLoop& loop, Face* face);
 
   // face_domain.cpp
-  /// Maps the surface and the loops, unless the domain is the unit square already.
+  /// Maps the domain and all that lies in it, unless it is the unit square already.
   void mapToUnitSquare(double epsilon);
+  /// Maps the curves in the domain, not the surface.
+  virtual void transformDomainCurves(math::Mat4<double> const& m);
 
  private:
   friend class TrimLoop;

@@ -2,7 +2,7 @@
 // them changes.
 //
 // A change goes up from the segment to its loop and its face. Only an invalidation of the face or
-// the loop itself goes down.
+// the loop itself goes down, and a change of the surface, on which all of them lie.
 
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/trim_loop.h"
@@ -114,7 +114,19 @@ void Face::invalidateBoundingBox(int const& boxes) const {
   int const outdated = boxes;
   outdateOwnBoxes(outdated);
   for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) loop->outdateBoxesBelow(outdated);
-  m_surface->invalidateBoundingBox(ALL_BOXES);
+  m_surface->NURBSSurface::invalidateBoundingBox(ALL_BOXES);
+}
+
+void Face::Surface::invalidateBoundingBox(int boxes) const {
+  NURBSSurface::invalidateBoundingBox(boxes);
+  outdateBoxesOfFace(boxes);
+}
+
+/// The loops stay where they are in the domain.
+void Face::Surface::outdateBoxesOfFace(int boxes) const {
+  if (!m_faceBackRef) return;
+  m_faceBackRef->outdateOwnBoxes(boxes);
+  for (auto const& loop : m_faceBackRef->m_trimmingLoops) loop->outdateBoxesBelow(BOXES_3D);
 }
 
 void Face::TrimLoop::invalidateBoundingBox(int const& boxes) const {

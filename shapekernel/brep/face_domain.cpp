@@ -111,7 +111,9 @@ bool Face::isDegenerated(double const& minArea) const {
 }
 
 void Face::normalizeDomain() {
-  if (!m_trimmingLoops.empty()) mapToUnitSquare(nurbsEpsilon());
+  if (m_trimmingLoops.empty()) return;
+  unshareSurface();
+  mapToUnitSquare(nurbsEpsilon());
 }
 
 void Face::mapToUnitSquare(double epsilon) {
@@ -126,8 +128,12 @@ void Face::mapToUnitSquare(double epsilon) {
     toUnit(k, k) = 1 / size[k];
     toUnit(k, 3) = -domain.min[k] / size[k];
   }
-  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) transformTrimLoop(loop.get(), toUnit);
+  transformDomainCurves(toUnit);
   invalidateBoundingBox(ALL_BOXES);
+}
+
+void Face::transformDomainCurves(math::Mat4<double> const& m) {
+  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) transformTrimLoop(loop.get(), m);
 }
 
 bool Face::clampTrimmingLoops(double maxDistance, double tolerance) {

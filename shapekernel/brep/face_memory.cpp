@@ -17,16 +17,17 @@ void Face::clearSamples(unsigned int samples) const {
 }
 
 void Face::Surface::clearSamples() const {
-  auto const clear = [](Surface const& surface) {
-    surface.m_sampleSlotsU.clearSlots();
-    surface.m_sampleSlotsV.clearSlots();
-    surface.m_arcLengthSamplesU.clear();
-    surface.m_arcLengthSamplesV.clear();
-  };
-  clear(*this);
+  clearOwnSamples();
   for (unsigned int const side : side::SEARCH_ORDER) {
-    for (NeighborIterator i = neighborStart(side); !i.stop(); ++i) clear(*i);
+    for (NeighborIterator i = neighborStart(side); !i.stop(); ++i) i->clearOwnSamples();
   }
+}
+
+void Face::Surface::clearOwnSamples() const {
+  m_sampleSlotsU.clearSlots();
+  m_sampleSlotsV.clearSlots();
+  m_arcLengthSamplesU.clear();
+  m_arcLengthSamplesV.clear();
 }
 
 void Face::Surface::swapSamples(Surface* other) {

@@ -4,28 +4,27 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Corners of a surface, in the order of their bits: 1 for the upper v, 2 for the upper u.
+/// The two corners of a neighbour that may lie on a corner of a surface.
+struct Candidates {
+  int sameBound, otherBound;
+};
+
+/// By orientation code. The sides along u and those along v are told by the lowest corner, the
+/// latter by the one above it when the corners at the lower v coincide.
+constexpr Candidates CANDIDATES[3][4] = {
+    {{0, 1}, {2, 3}, {0, 2}, {1, 3}},
+    {{0, 2}, {1, 3}, {0, 1}, {2, 3}},
+    {{1, 3}, {0, 2}, {2, 3}, {0, 1}},
+};
+
+}  // namespace
+
 std::array<Vec3<double>, 4> cornersOf(NURBSSurface const& surface) {
   Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
   std::array<Vec3<double>, 4> corners;
   for (int i = 0; i < 4; ++i) surface.eval(corners[i], i & 2 ? u.y : u.x, i & 1 ? v.y : v.x);
   return corners;
 }
-
-/// One corner of a surface, and the two of its neighbour that may lie there.
-struct CornerTest {
-  int own, sameBound, otherBound;
-};
-
-/// By orientation code: for the sides along u, for those along v, and for the latter when the
-/// corners at the lower v coincide.
-constexpr CornerTest CORNER_TESTS[3][4] = {
-    {{0, 0, 1}, {0, 2, 3}, {0, 0, 2}, {0, 1, 3}},
-    {{0, 0, 2}, {1, 1, 3}, {1, 0, 1}, {1, 2, 3}},
-    {{1, 1, 3}, {1, 0, 2}, {1, 2, 3}, {1, 0, 1}},
-};
-
-}  // namespace
 
 Face::Surface& Face::Surface::operator=(Surface const& other) {
   copy(other);
@@ -34,6 +33,16 @@ Face::Surface& Face::Surface::operator=(Surface const& other) {
 }
 
 Face::Surface::~Surface() = default;
+
+void Face::Surface::copy(NURBSSurface const& surface) {
+  NURBSSurface::copy(surface);
+  outdateBoxesOfFace(ALL_BOXES);
+}
+
+void Face::Surface::copyWithoutStuff(NURBSSurface const& surface) {
+  NURBSSurface::copyWithoutStuff(surface);
+  outdateBoxesOfFace(ALL_BOXES);
+}
 
 SmartPtr<Face::Surface> Face::Surface::getCopy() const {
   SmartPtr<Surface> const result = new Surface;
@@ -79,11 +88,11 @@ unsigned int Face::Surface::neighborSide(unsigned int side, Surface const* neigh
   if (coincide(0, 1) || coincide(2, 3) || (coincide(0, 2) && coincide(1, 3))) return side::NONE;
 
   int const row = side::PLACES[side].constant == 1 ? 0 : coincide(0, 2) ? 2 : 1;
-  CornerTest const test = CORNER_TESTS[row][orientation];
-  Vec3<double> const& corner = own[test.own];
+  Candidates const candidates = CANDIDATES[row][orientation];
+  Vec3<double> const& corner = own[row == 2 ? 1 : 0];
   unsigned int const atSameBound = side::atSameBound(side, orientation);
-  bool const isOtherNearer = (corner - others[test.otherBound]).squaredLength() <=
-                             (corner - others[test.sameBound]).squaredLength();
+  bool const isOtherNearer = (corner - others[candidates.otherBound]).squaredLength() <=
+                             (corner - others[candidates.sameBound]).squaredLength();
   return isOtherNearer ? side::opposite(atSameBound) : atSameBound;
 }
 

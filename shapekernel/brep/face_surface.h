@@ -18,6 +18,9 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
 
   /// Takes over the shape; neighbours and arc-length samples stay.
   Surface& operator=(Surface const& other);
+  // Take over a surface as NURBSSurface does, and outdate the boxes that depend on it.
+  void copy(NURBSSurface const& surface);
+  void copyWithoutStuff(NURBSSurface const& surface);
   ~Surface() override;
 
   // face_surface.cpp
@@ -62,10 +65,13 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   /// Of the part over a box in the domain; empty when that is hardly wider than a line.
   BoundingBox<Vec3<double>> computeBoundingBox3D(double tolerance,
                                                  BoundingBox<Vec2<double>> const& box) const;
+  /// Those of the face with them: every edit of the surface calls this.
+  void invalidateBoundingBox(int boxes) const override;
 
   // face_memory.cpp
   /// Also those of all surfaces in the rows through this one.
   void clearSamples() const;
+  void clearOwnSamples() const;
   void swapSamples(Surface* other);
   unsigned int sizeInMemory(bool withCaches) const override;
   void compactMemory() override;
@@ -79,6 +85,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   /// sense of the other two sides with both partners.
   void reverseLinks(int axis);
   void clearNeighbors();
+  void outdateBoxesOfFace(int boxes) const;
 
   Face* m_faceBackRef = nullptr;
   mutable SampleSlots<double> m_sampleSlotsU, m_sampleSlotsV;
@@ -88,6 +95,10 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   std::array<SmartPtr<Surface>, side::COUNT> m_neighbors;
   std::array<unsigned int, side::COUNT> m_neighborOrientations{};
 };
+
+/// The corners of the domain in space. The bits of an index say where: 1 for the upper v, 2 for the
+/// upper u.
+SHAPEKERNEL_EXPORT std::array<Vec3<double>, 4> cornersOf(NURBSSurface const& surface);
 
 /// Steps from surface to surface, in through one side and out through the opposite one:
 ///

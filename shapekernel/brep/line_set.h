@@ -225,10 +225,17 @@ class SHAPEKERNEL_EXPORT LineSet::StripVertexIterator {
 };
 
 /// The lines that a host draws on a face.
-struct AuxLineStrips {
+struct SHAPEKERNEL_EXPORT AuxLineStrips {
   LineSet lines;
   LineSet isolines;
   std::map<unsigned int, LineSet> uvCuts;  // by UV set
+
+  AuxLineStrips() = default;
+  AuxLineStrips(AuxLineStrips const&) = default;
+  AuxLineStrips& operator=(AuxLineStrips const&) = default;
+  // The source loses its UV cuts alone.
+  AuxLineStrips(AuxLineStrips&& other);
+  AuxLineStrips& operator=(AuxLineStrips&& other);
 };
 
 }  // namespace pxg::geometry

@@ -27,6 +27,18 @@ inline bool isLinked(Face::TrimLoopSegment const& segment) {
   return segment.neighbor() && segment.neighbor()->face();
 }
 
+/// Calls visit(segment, copied) for the segments of a face and those at the same places in its
+/// copy.
+template <typename FaceT, typename Visit>
+void forEachSegmentPair(FaceT& face, Face& copy, Visit visit) {
+  for (int l = 0; l < face.numTrimmingLoops(); ++l) {
+    auto& loop = *face.trimmingLoop(l);
+    for (int i = 0; i < loop.numSegments(); ++i) {
+      visit(*loop.segment(i), *copy.trimmingLoop(l)->segment(i));
+    }
+  }
+}
+
 /// The segments of a loop that have a curve: the others take no part in anything.
 inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
   Array<Face::TrimLoopSegment*> segments;
@@ -90,6 +102,16 @@ struct CurveSamples {
 
 /// Empty when the segment has no curve or no surface.
 CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance);
+
+/// A place on the polyline of a curve's samples.
+struct PlaceOnSamples {
+  double parameter = 0;
+  double sqrDist = std::numeric_limits<double>::max();
+};
+
+/// The place nearest to a point.
+PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
+                             std::span<double const> parameters, Vec3<double> const& target);
 
 /// How densely edges are sampled to be compared within a tolerance.
 double samplingTolerance(double tolerance);

@@ -1,5 +1,7 @@
 #include "shapekernel/brep/trim_loop.h"
 
+#include <set>
+
 #include "shapekernel/brep/face_surface.h"
 
 namespace pxg::geometry {
@@ -12,6 +14,20 @@ Face::TrimLoop::~TrimLoop() {
     segment->m_trimmingLoop = nullptr;
     segment->setNeighbor(nullptr);
   }
+}
+
+// A loop of a face stays there.
+Face::TrimLoop& Face::TrimLoop::operator=(TrimLoop const& other) {
+  Array<SmartPtr<TrimLoopSegment>> const former = m_segments;
+  m_segments = other.m_segments;
+  std::set<TrimLoopSegment const*> present;
+  for (SmartPtr<TrimLoopSegment> const& segment : m_segments) present.insert(segment.get());
+  for (SmartPtr<TrimLoopSegment> const& segment : former) {
+    if (segment->m_trimmingLoop == this && !present.contains(segment.get())) release(*segment);
+  }
+  if (!m_face) m_face = other.m_face;
+  outdateOwnBoxes(ALL_BOXES);
+  return *this;
 }
 
 SmartPtr<Face::TrimLoop> Face::TrimLoop::getCopy() const {

@@ -11,7 +11,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   // trim_loop.cpp
   // Copies share the segments, which stay with the loop that they belong to.
   TrimLoop(TrimLoop const&) = default;
-  TrimLoop& operator=(TrimLoop const&) = default;
+  TrimLoop& operator=(TrimLoop const& other);
   ~TrimLoop() override;
   /// Segments of its own, without neighbours; no face.
   SmartPtr<TrimLoop> getCopy() const;

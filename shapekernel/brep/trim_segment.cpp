@@ -20,8 +20,6 @@ Face::TrimLoopSegment& Face::TrimLoopSegment::operator=(TrimLoopSegment const& o
   m_cadIdentifier = other.m_cadIdentifier;
   m_sampleSlots = other.m_sampleSlots;
   m_arcLengthSamples = other.m_arcLengthSamples;
-  m_boundingBox3DValid = other.m_boundingBox3DValid;
-  m_boundingBox3D = other.m_boundingBox3D;
   m_curve3D = other.m_curve3D;
   return *this;
 }

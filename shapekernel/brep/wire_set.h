@@ -84,6 +84,14 @@ class SHAPEKERNEL_EXPORT WireSet {
   void computeBoundingBox() const;
 
  private:
+  /// Hands over the tolerances of the set.
+  void adopt(Wire& wire);
+  /// For a wire that leaves the list.
+  void release(Wire& wire);
+  void releaseWires();
+  void takeGroups(WireSet& other);
+  void joinGroup(WireSet& other, unsigned int groupId);
+
   std::vector<SmartPtr<Wire>> m_wires;
   std::map<unsigned int, SmartPtr<WireTransform>> m_groupTransforms;
   mutable BoundingBox<Vec3<double>> m_boundingBox;

@@ -92,30 +92,18 @@ void splitFans(DataArray<V>& elements, Topology::Triples& indices,
     unsigned int const f = words[e];
     return edge::isEdge(f) && !isCut(e) && !isCut(f) ? f : NO_ID;
   };
-  auto const forEachCorner = [&](auto f) {
-    forEachWithElements(indices, elements, [&](unsigned int t) {
-      if (RawMesh::degeneratedTriangle(indices[t])) return;
-      for (unsigned int c = 3 * t; c < 3 * t + 3; ++c) f(c);
-    });
-  };
-
-  BitField isOpen(elements.numSlots()), hasFan(elements.numSlots()), isDone(ids.size());
-  forEachCorner([&](unsigned int c) {
-    if (across(c) == NO_ID) isOpen.set(ids[c]);
-  });
-  forEachCorner([&](unsigned int c) {
-    unsigned int const element = ids[c];
-    if (isDone[c] || !isOpen[element]) return;
-    unsigned int first = c;
-    for (unsigned int f = across(c); f != NO_ID; f = across(first)) {
-      first = edge::next(f);
-      if (first == c) break;
-    }
-    unsigned int const own = hasFan[element] ? elements.duplicate(element) : element;
-    hasFan.set(element);
-    for (unsigned int x = first; x != NO_ID && !isDone[x]; x = across(edge::prev(x))) {
-      isDone.set(x);
-      ids[x] = own;
+  BitField hasPart(elements.numSlots()), isDone(ids.size());
+  forEachWithElements(indices, elements, [&](unsigned int t) {
+    if (RawMesh::degeneratedTriangle(indices[t])) return;
+    for (unsigned int first = 3 * t; first < 3 * t + 3; ++first) {
+      if (isDone[first] || across(first) != NO_ID) continue;
+      unsigned int const element = ids[first];
+      unsigned int const own = hasPart[element] ? elements.duplicate(element) : element;
+      hasPart.set(element);
+      for (unsigned int c = first; c != NO_ID && !isDone[c]; c = across(edge::prev(c))) {
+        isDone.set(c);
+        ids[c] = own;
+      }
     }
   });
 }

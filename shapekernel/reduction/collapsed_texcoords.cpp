@@ -82,7 +82,7 @@ void repairCollapsedTexCoords(RawMesh& mesh, unsigned int set,
   }
   for (unsigned int const t : collapsed) {
     unsigned int const id = mesh.texCoordTriIndices(t, set).x;
-    mesh.setTexCoordIndices(t, id, id, id, set, false);
+    if (texCoords.valid(id)) mesh.setTexCoordIndices(t, id, id, id, set, false);
   }
 }
 

@@ -13,9 +13,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Where more triangles than this could be the neighbour, trying them all would take too long and
-/// tell nothing.
-constexpr std::size_t MAX_CHOICE = 256;
+/// From so many edges on it is worth while to remember how a border compares with others.
+constexpr unsigned int LONG_BORDER = 32;
 
 }  // namespace
 
@@ -123,7 +122,6 @@ void PatchMerge::listSharedEdges() {
     for (auto const& edges : runs) {
       for (unsigned int const e : edges) {
         m_patches[patchOfEdge(e)].edges.append({e, e, 1}, m_nextEdge);
-        m_holders.insert(holder(patchOfEdge(e), m_edges.runOf(e)));
       }
     }
   }
@@ -170,9 +168,29 @@ bool PatchMerge::joinAround(unsigned int triangle) {
   return true;
 }
 
+bool PatchMerge::holds(unsigned int patch, unsigned int run) const {
+  auto const edges = m_edges.run(run);
+  return edges.size() <= MAX_CHOICE &&
+         std::ranges::any_of(edges, [&](unsigned int e) { return patchOfEdge(e) == patch; });
+}
+
 /// How many edges of the two run against each other; 0 when any run along each other.
-unsigned int PatchMerge::numMatches(unsigned int patch, unsigned int other) const {
+unsigned int PatchMerge::numMatches(unsigned int patch, unsigned int other) {
   if (m_patches[patch].edges.size > m_patches[other].edges.size) std::swap(patch, other);
+  if (m_patches[patch].edges.size < LONG_BORDER) return countMatches(patch, other);
+  // Patches never lose an edge, so those that run along each other once do so for ever.
+  auto const [lower, upper] = std::minmax(patch, other);
+  auto const [found, isNew] =
+      m_comparisons.try_emplace(static_cast<unsigned long long>(lower) << 32 | upper);
+  Comparison& known = found->second;
+  unsigned int const numEdges = m_patches[patch].edges.size + m_patches[other].edges.size;
+  if (isNew || (known.matches != 0 && known.numEdges != numEdges)) {
+    known = {numEdges, countMatches(patch, other)};
+  }
+  return known.matches;
+}
+
+unsigned int PatchMerge::countMatches(unsigned int patch, unsigned int other) const {
   unsigned int matches = 0;
   for (unsigned int e = m_patches[patch].edges.first; e != NO_ID; e = m_nextEdge[e]) {
     unsigned int const run = m_edges.runOf(e);
@@ -186,9 +204,6 @@ void PatchMerge::absorb(unsigned int patch, unsigned int other) {
   Patch const absorbed = std::exchange(m_patches[other], {});
   for (unsigned int t = absorbed.triangles.first; t != NO_ID; t = m_nextTriangle[t]) {
     m_patchOf[t] = patch;
-  }
-  for (unsigned int e = absorbed.edges.first; e != NO_ID; e = m_nextEdge[e]) {
-    m_holders.insert(holder(patch, m_edges.runOf(e)));
   }
   m_patches[patch].triangles.append(absorbed.triangles, m_nextTriangle);
   m_patches[patch].edges.append(absorbed.edges, m_nextEdge);

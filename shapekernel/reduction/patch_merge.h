@@ -7,7 +7,7 @@
 
 #pragma once
 
-#include <unordered_set>
+#include <unordered_map>
 
 #include "shapekernel/reduction/coincident_edges.h"
 
@@ -36,6 +36,10 @@ class PatchMerge {
   unsigned int neighbor(unsigned int edge) const { return m_neighbors[edge]; }
 
  private:
+  /// Where more edges than this run the same way, they don't count for joining: it would take long
+  /// and tell nothing.
+  static constexpr std::size_t MAX_CHOICE = 256;
+
   /// A list of edges or triangles, each of which has its successor in a common table.
   struct Chain {
     unsigned int first = NO_ID;
@@ -49,6 +53,12 @@ class PatchMerge {
     Chain edges;  // where other patches had edges too
   };
 
+  /// What comparing the borders of two patches told, when they had so many edges together.
+  struct Comparison {
+    unsigned int numEdges;
+    unsigned int matches;
+  };
+
   struct Crossing {
     unsigned int triangle;
     bool isNeighbor;
@@ -59,7 +69,8 @@ class PatchMerge {
   void findPatches();
   void listSharedEdges();
   bool joinAround(unsigned int triangle);
-  unsigned int numMatches(unsigned int patch, unsigned int other) const;
+  unsigned int numMatches(unsigned int patch, unsigned int other);
+  unsigned int countMatches(unsigned int patch, unsigned int other) const;
   void absorb(unsigned int patch, unsigned int other);
 
   unsigned int patchOfEdge(unsigned int edge) const { return m_patchOf[edge::triangle(edge)]; }
@@ -67,13 +78,7 @@ class PatchMerge {
   void forEachMeeting(F f);
   void unlink(unsigned int edge);
 
-  // Which patch has an edge in which run, where there is more than one patch.
-  static unsigned long long holder(unsigned int patch, unsigned int run) {
-    return static_cast<unsigned long long>(patch) << 32 | run;
-  }
-  bool holds(unsigned int patch, unsigned int run) const {
-    return m_holders.contains(holder(patch, run));
-  }
+  bool holds(unsigned int patch, unsigned int run) const;
 
   CoincidentEdges m_edges;
   std::vector<unsigned int> m_neighbors;
@@ -81,7 +86,7 @@ class PatchMerge {
   std::vector<Patch> m_patches;
   std::vector<unsigned int> m_nextTriangle;
   std::vector<unsigned int> m_nextEdge;
-  std::unordered_set<unsigned long long> m_holders;
+  std::unordered_map<unsigned long long, Comparison> m_comparisons;
   std::vector<unsigned int> m_candidates;
 };
 

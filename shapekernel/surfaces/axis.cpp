@@ -40,6 +40,8 @@ double Axis::wrappedByPeriod(double t) const {
   double const first = knots.front(), last = knots.back();
   if (t < first) t += std::ceil((first - t) / period) * period;
   if (t > last) t -= std::ceil((t - last) / period) * period;
+  // A piece of a periodic surface is shorter than the period. Beside it, the nearer end goes on.
+  if (t < first && t + period - last < first - t) t += period;
   // Of a huge parameter, too few digits are left to say where it lies.
   return std::abs(t - first) <= range() + period ? t : first;
 }

@@ -31,7 +31,7 @@ struct SHAPEKERNEL_EXPORT Axis {
   /// The first and the last knot have the order as multiplicity or more.
   bool isClamped() const;
 
-  /// Moves t by whole periods to between the first and the last knot.
+  /// Moves t by whole periods to between the first and the last knot, or as near as it gets.
   double wrapped(double t) const { return period > 0 ? wrappedByPeriod(t) : t; }
 
   /// The first control point that acts on each knot interval; degree more follow it.

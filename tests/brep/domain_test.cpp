@@ -43,7 +43,6 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
   // From the middle of the last quarter over the seam into the first one.
   face.deleteTrimmingLoop(0);
   face.surface()->copy(makeCylinderWall(5, 10));
-  face.invalidateBoundingBox(Face::ALL_BOXES);
   addRectangle(face, {1.75 * PI, 2}, {2.25 * PI, 3});
   Vec before, after;
   face.surface()->eval(before, 1.75 * PI, 2);
@@ -63,8 +62,23 @@ TEST_F(Trimmed, TheBoxOfASegmentFollowsItsCurveOnTheSurface) {
   loop.segment(2)->copy(Curve::createLine({PI, 4}, {0, 7}, 2, 3));
   expectNear(loop.boundingBox3D(0.01).max, {5, 5, 7}, 0.02);
   face.surface()->copy(makeCylinderWall(2, 10));
-  face.invalidateBoundingBox(Face::BOXES_3D);
   expectNear(loop.boundingBox3D(0.01).max, {2, 2, 7}, 0.02);
+
+  // The curve of a segment on another surface.
+  Face other;
+  other.surface()->copy(makeCylinderWall(3, 10));
+  Segment& segment = *addRectangle(other, {0, 0}, {PI, 4}).segment(0);
+  segment = *loop.segment(2);
+  expectNear(segment.boundingBox3D(0.01).max, {3, 3, 7}, 0.02);
+}
+
+TEST_F(Trimmed, TheBoxOfAFaceFollowsItsSurface) {
+  setPlane(10);
+  EXPECT_EQ(face.boundingBox3D(0.1).max, Vec(10, 10, 0));
+  face.surface()->setPoint(1, 1, {10, 10, 5}, 1);
+  EXPECT_EQ(face.boundingBox3D(0.1).max, Vec(10, 10, 5));
+  face.surface()->trimRangeU(0, 5);
+  EXPECT_EQ(face.boundingBox2D().max, Uv(5, 10));
 }
 
 TEST_F(Trimmed, OnlyASingleLoopAlongAllSidesIsTheDefaultOne) {
@@ -112,6 +126,17 @@ TEST_F(Trimmed, TheUnitSquareKeepsTheShapeOfAFace) {
   loop.segment(1)->boundaryPoints(start, end);
   expectNear(start, {4, 3, 0}, 1e-12);
   expectNear(end, {4, 6, 0}, 1e-12);
+}
+
+TEST_F(Trimmed, TheUnitSquareIsNotForcedOnAFaceWithTheSameSurface) {
+  setPlane(10);
+  Face owner;
+  SmartPtr<Face::Surface> const shared = face.surface();
+  owner.setSurface(shared);
+  addRectangle(face, {0, 0}, {5, 10});
+  face.normalizeDomain();
+  EXPECT_EQ(face.surface()->boundingBox2D(), BoundingBox<Uv>(Uv(0, 0), Uv(1, 1)));
+  EXPECT_EQ(shared->boundingBox2D(), BoundingBox<Uv>(Uv(0, 0), Uv(10, 10)));
 }
 
 TEST_F(Trimmed, OnlySegmentsFarFromTheSurfaceAreClamped) {

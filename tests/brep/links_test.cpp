@@ -166,5 +166,21 @@ TEST(Links, CornersTellTheSidesOfTwoPatchesThatMeetTwice) {
   }
 }
 
+// The two sides of a slanted sheet, whose v runs in opposite senses.
+TEST(Links, CornersTellTheSidesOfSlantedPatches) {
+  for (double const slant : {-3.0, 3.0}) {
+    Patches sheets(2);
+    for (int const i : {0, 1}) {
+      sheets.at(i).copy(NURBSSurface::createPlane({}, {1, 0, 0}, {slant, 1, 0}, 0, 1, 0, 1));
+    }
+    sheets.at(1).swapDirectionV();
+    for (unsigned int const side : {side::LEFT, side::RIGHT}) {
+      sheets.link(0, side, 1, side, side::REVERSED);
+    }
+    EXPECT_EQ(sheets.at(0).neighborSide(side::LEFT), side::LEFT);
+    EXPECT_EQ(sheets.at(0).neighborSide(side::RIGHT), side::RIGHT);
+  }
+}
+
 }  // namespace
 }  // namespace pxg::geometry

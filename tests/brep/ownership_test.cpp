@@ -106,6 +106,22 @@ TEST(Ownership, ADyingFacePartsItsNeighboursFromIt) {
   EXPECT_EQ(loop->segment(0)->surface(), nullptr);
 }
 
+TEST(Ownership, ALoopThatLeavesItsFaceForgetsIt) {
+  Body body = makeBox();
+  linkEdges(body);
+  Segment& neighbor = *segmentOf(body, 0, 0).neighbor();
+  SmartPtr<Segment> const former = &segmentOf(body, 0, 0);
+  Face::TrimLoop& loop = *body.face(0)->trimmingLoop(0);
+  loop = *addFace(body, makeRectangle({}, {1, 0, 0}, {0, 1, 0})).trimmingLoop(0);
+  EXPECT_EQ(loop.face(), body.face(0));
+  EXPECT_EQ(former->trimmingLoop(), nullptr);
+  EXPECT_EQ(neighbor.neighbor(), nullptr);
+
+  SmartPtr<Face::TrimLoop> const deleted = body.face(1)->trimmingLoop(0);
+  body.face(1)->deleteTrimmingLoop(0);
+  EXPECT_EQ(deleted->face(), nullptr);
+}
+
 TEST(Ownership, ABodyKnowsItsFacesAndTheyKnowIt) {
   SmartPtr<Body::Face> survivor;
   {

@@ -6,7 +6,6 @@
 #include <sys/resource.h>
 
 #include <chrono>
-#include <fstream>
 #include <thread>
 
 #include "shapekernel/foundation/cpu_features.h"
@@ -30,40 +29,36 @@ TEST(Timer, AddsUpWhatItMeasured) {
   EXPECT_GE(timer.current(), first);
 }
 
-TEST(Processor, OffersWhatTheSystemListsToo) {
-  std::string flags, names;
-  std::ifstream info("/proc/cpuinfo");
-  while (std::getline(info, flags) && !flags.starts_with("flags")) {
-  }
-  if (!flags.starts_with("flags")) GTEST_SKIP() << "not an x86 processor";
-  flags += ' ';
-
+#if defined(__x86_64__)
+TEST(Processor, OffersWhatCompiledCodeFindsToo) {
+  std::string names;
   int const mask = sysinfo::getCPUFeatures(names);
   EXPECT_EQ(mask, sysinfo::getCPUFeatures());
   struct {
     int value;
-    char const *flag, *name;
+    int offered;
+    char const* name;
   } const features[] = {
-      {0x1, "sse", "SSE"},
-      {0x8, "ssse3", ""},
-      {0x20, "sse4_2", "SSE4.2"},
-      {0x40, "popcnt", "POPCNT"},
-      {0x80, "avx", "AVX"},
-      {0x400, "avx2", "AVX2"},
-      {0x800, "fma", ""},
-      {0x1000, "abm", "LZCNT"},
-      {0x4000, "bmi2", "BMI2"},
-      {0x10000, "avx512f", "AVX512F"},
-      {0x400000, "avx512vl", "AVX512VL"},
+      {0x1, __builtin_cpu_supports("sse"), "SSE"},
+      {0x8, __builtin_cpu_supports("ssse3"), ""},
+      {0x20, __builtin_cpu_supports("sse4.2"), "SSE4.2"},
+      {0x40, __builtin_cpu_supports("popcnt"), "POPCNT"},
+      {0x80, __builtin_cpu_supports("avx"), "AVX"},
+      {0x400, __builtin_cpu_supports("avx2"), "AVX2"},
+      {0x800, __builtin_cpu_supports("fma"), ""},
+      {0x1000, __builtin_cpu_supports("lzcnt"), "LZCNT"},
+      {0x4000, __builtin_cpu_supports("bmi2"), "BMI2"},
+      {0x10000, __builtin_cpu_supports("avx512f"), "AVX512F"},
+      {0x400000, __builtin_cpu_supports("avx512vl"), "AVX512VL"},
   };
   for (auto const& feature : features) {
-    bool const listed = flags.find(" " + std::string(feature.flag) + " ") != flags.npos;
-    EXPECT_EQ((mask & feature.value) != 0, listed) << feature.flag;
+    EXPECT_EQ((mask & feature.value) != 0, feature.offered != 0) << feature.value;
     if (!*feature.name) continue;
     std::string const name = " " + std::string(feature.name) + " ";
-    EXPECT_EQ((" " + names + " ").find(name) != names.npos, listed) << names;
+    EXPECT_EQ((" " + names + " ").find(name) != names.npos, feature.offered != 0) << name;
   }
 }
+#endif
 
 TEST(ThreadLevel, CanBeLowered) {
   if (getpriority(PRIO_PROCESS, 0) > 10) GTEST_SKIP() << "the process runs at the lowest already";

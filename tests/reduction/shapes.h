@@ -2,12 +2,15 @@
 
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <map>
 #include <random>
 #include <set>
 #include <tuple>
+#include <vector>
 
 #include "shapekernel/mesh/raw_mesh.h"
 
@@ -70,6 +73,54 @@ inline RawMesh ball(unsigned int size, double radius = 1) {
     Vec3<double> place(mesh.point(p));
     for (int c = 0; c < 3; ++c) place[c] = std::tan(place[c] * 0.78539816339744831);
     mesh.setPoint(p, Vec3<float>(place * (radius / place.length())));
+  }
+  return mesh;
+}
+
+/// The triangles in an order of chance, as a mesh in which each has points of its own.
+inline RawMesh soupOf(std::vector<RawMesh> const& meshes, std::mt19937& random) {
+  std::vector<std::array<Vec3<float>, 3>> triangles;
+  for (RawMesh const& mesh : meshes) {
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      Vec3<unsigned int> const& ids = mesh.triangle(t);
+      triangles.push_back({mesh.point(ids.x), mesh.point(ids.y), mesh.point(ids.z)});
+    });
+  }
+  std::ranges::shuffle(triangles, random);
+  RawMesh soup(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+  for (auto const& [a, b, c] : triangles) {
+    soup.addTriangle(soup.addPoint(a), soup.addPoint(b), soup.addPoint(c));
+  }
+  return soup;
+}
+
+/// The outside of unit cubes that stand by chance in some places of a grid. Where two of them meet
+/// at an edge alone, four triangles do.
+inline RawMesh voxels(int size, unsigned int percent, std::mt19937& random) {
+  std::set<std::array<int, 3>> taken;
+  for (int i = 0; i < size * size * size; ++i) {
+    if (random() % 100 < percent) taken.insert({i % size, i / size % size, i / size / size});
+  }
+  RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+  for (std::array<int, 3> const& voxel : taken) {
+    for (int side = 0; side < 6; ++side) {
+      int const axis = side % 3;
+      bool const isFar = side < 3;
+      std::array<int, 3> beside = voxel;
+      beside[axis] += isFar ? 1 : -1;
+      if (taken.contains(beside)) continue;
+      auto const corner = [&](int i, int j) {
+        Vec3<float> place(static_cast<float>(voxel[0]), static_cast<float>(voxel[1]),
+                          static_cast<float>(voxel[2]));
+        place[axis] += static_cast<float>(isFar);
+        place[(axis + 1) % 3] += static_cast<float>(isFar ? i : j);
+        place[(axis + 2) % 3] += static_cast<float>(isFar ? j : i);
+        return mesh.addPoint(place);
+      };
+      unsigned int const a = corner(0, 0), b = corner(1, 0), c = corner(1, 1), d = corner(0, 1);
+      mesh.addTriangle(a, b, c);
+      mesh.addTriangle(a, c, d);
+    }
   }
   return mesh;
 }

@@ -120,6 +120,13 @@ TEST(SurfaceEvaluation, ParametersOutsideTheDomainAreContinuedOrWrapped) {
     surface.eval(point, u, 0);
     expectNear(point, {x, 0, 0}, 1e-9);
   }
+  // A piece of a periodic surface goes on beyond its nearer end.
+  surface.setPeriodicU(true, 4);
+  for (auto [u, x] :
+       {std::pair{1.5, 1.5}, {-0.25, -0.25}, {2.75, -1.25}, {5.25, 1.25}, {4.5, 0.5}}) {
+    surface.eval(point, u, 0);
+    expectNear(point, {x, 0, 0}, 1e-15);
+  }
   // No period and no parameter keeps an evaluation from ending.
   for (double period : {0.0, -1.0, 1e-300, INFINITE, std::nan("")}) {
     surface.setPeriodicU(true, period);

@@ -1,0 +1,203 @@
+#include "shapekernel/brep/arc_length_getters.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "shapekernel/curves/knot_vector.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr double EPSILON = std::numeric_limits<double>::epsilon();
+
+double mix(double a, double b, double f) { return (1 - f) * a + f * b; }
+
+/// The share of a range that lies before a value; 0 when the range has no width.
+double shareOf(double value, double start, double end) {
+  return end != start ? (value - start) / (end - start) : 0;
+}
+double shareOf(double value, Vec2<double> const& range) { return shareOf(value, range.x, range.y); }
+
+/// The length of a polyline. share(k) gets the part of it before point k, 0 on one without length.
+template <typename PointAt, typename ShareAt>
+double measure(std::size_t numPoints, PointAt point, ShareAt share) {
+  double length = 0;
+  for (std::size_t k = 0; k < numPoints; ++k) {
+    if (k > 0) length += (point(k) - point(k - 1)).length();
+    share(k) = length;
+  }
+  for (std::size_t k = 0; k < numPoints; ++k) share(k) = length > EPSILON ? share(k) / length : 0;
+  return length;
+}
+
+/// Where two lines cross in the unit square: one from (x.x, 0) to (x.y, 1), the other from (0, y.x)
+/// to (1, y.y). Both may be the same diagonal: then its middle.
+Vec2<double> cross(Vec2<double> const& x, Vec2<double> const& y) {
+  double const dx = x.y - x.x, dy = y.y - y.x, determinant = 1 - dx * dy;
+  if (!(determinant > EPSILON)) return {0.5, 0.5};
+  double const atX = (x.x + y.x * dx) / determinant;
+  return {atX, y.x + atX * dy};
+}
+
+/// Where a value lies on two opposite edges of a cell, given at their ends. An edge without length
+/// follows the other one.
+Vec2<double> placeOnEdges(double value, Vec2<double> const& first, Vec2<double> const& second) {
+  auto const place = [&](Vec2<double> const& edge) {
+    return std::clamp(shareOf(value, edge), 0.0, 1.0);
+  };
+  return {place(first.x != first.y ? first : second), place(second.x != second.y ? second : first)};
+}
+
+}  // namespace
+
+SurfaceArcLengthParamGetter::SurfaceArcLengthParamGetter(Face::Surface const* surface)
+    : m_surface(surface) {
+  std::size_t const numU = surface->arcLengthSamplesU().size();
+  std::size_t const numV = surface->arcLengthSamplesV().size();
+  if (surface->isEmpty() || numU < 2 || numV < 2) return;
+  m_samplesU = surface->arcLengthSamplesU();
+  m_samplesV = surface->arcLengthSamplesV();
+
+  Array<Vec3<double>> points(numU * numV);
+  int const enabled = surface->enableEvaluation(ParametricBase::EVAL_FIXED_PARAMETER);
+  for (std::size_t j = 0; j < numV; ++j) {
+    surface->setFixedV(m_samplesV[j], 0);
+    for (std::size_t i = 0; i < numU; ++i) {
+      surface->evalFixedV(points[j * numU + i], m_samplesU[i]);
+    }
+  }
+  surface->disableEvaluation(enabled);
+
+  m_baryCoords.resize(points.size());
+  for (std::size_t j = 0; j < numV; ++j) {
+    m_arcLengthsU.push_back(measure(
+        numU, [&](std::size_t i) { return points[j * numU + i]; },
+        [&](std::size_t i) -> double& { return m_baryCoords[j * numU + i].x; }));
+  }
+  for (std::size_t i = 0; i < numU; ++i) {
+    m_arcLengthsV.push_back(measure(
+        numV, [&](std::size_t j) { return points[j * numU + i]; },
+        [&](std::size_t j) -> double& { return m_baryCoords[j * numU + i].y; }));
+  }
+  m_maxArcLengthU = *std::max_element(m_arcLengthsU.begin(), m_arcLengthsU.end());
+  m_maxArcLengthV = *std::max_element(m_arcLengthsV.begin(), m_arcLengthsV.end());
+}
+
+SurfaceArcLengthParamGetter::SurfaceArcLengthParamGetter(SurfaceArcLengthParamGetter const& other)
+    : m_surface(other.m_surface),
+      m_samplesU(other.m_samplesU),
+      m_samplesV(other.m_samplesV),
+      m_baryCoords(other.m_baryCoords),
+      m_arcLengthsU(other.m_arcLengthsU),
+      m_arcLengthsV(other.m_arcLengthsV),
+      m_maxArcLengthU(other.m_maxArcLengthU),
+      m_maxArcLengthV(other.m_maxArcLengthV) {
+  if (other.m_baryCoordsTree) buildBaryCoordsTree();
+}
+
+SurfaceArcLengthParamGetter::~SurfaceArcLengthParamGetter() = default;
+
+void SurfaceArcLengthParamGetter::maxArcLengths(double& u, double& v) const {
+  u = m_maxArcLengthU;
+  v = m_maxArcLengthV;
+}
+
+void SurfaceArcLengthParamGetter::arcLengthBCByParam(Vec2<double>& ab, double u, double v) const {
+  if (m_baryCoords.empty()) {
+    ab = {shareOf(u, m_surface->domainRangeU()), shareOf(v, m_surface->domainRangeV())};
+    return;
+  }
+  u = std::clamp(u, m_samplesU.front(), m_samplesU.back());
+  v = std::clamp(v, m_samplesV.front(), m_samplesV.back());
+  std::size_t const i = findInterval(u, m_samplesU), j = findInterval(v, m_samplesV);
+  double const alongU = shareOf(u, m_samplesU[i], m_samplesU[i + 1]);
+  double const alongV = shareOf(v, m_samplesV[j], m_samplesV[j + 1]);
+
+  Vec2<double> const* const low = &m_baryCoords[j * m_samplesU.size() + i];
+  Vec2<double> const* const high = low + m_samplesU.size();
+  // Isolines without length leave the whole range to those opposite.
+  auto const onIsoline = [](double length, double start, double end, double f, double collapsed) {
+    return length > EPSILON ? mix(start, end, f) : collapsed;
+  };
+  ab = cross({onIsoline(m_arcLengthsU[j], low[0].x, low[1].x, alongU, 0),
+              onIsoline(m_arcLengthsU[j + 1], high[0].x, high[1].x, alongU, 1)},
+             {onIsoline(m_arcLengthsV[i], low[0].y, high[0].y, alongV, 0),
+              onIsoline(m_arcLengthsV[i + 1], low[1].y, high[1].y, alongV, 1)});
+}
+
+void SurfaceArcLengthParamGetter::paramByArcLengthBC(Vec2<double>& uv, double a, double b) const {
+  if (m_baryCoords.empty()) {
+    Vec2<double> const u = m_surface->domainRangeU(), v = m_surface->domainRangeV();
+    uv = {mix(u.x, u.y, a), mix(v.x, v.y, b)};
+    return;
+  }
+  a = std::clamp(a, 0.0, 1.0);
+  b = std::clamp(b, 0.0, 1.0);
+  buildBaryCoordsTree();
+  std::uint32_t node;
+  double distance;
+  KdTreeSearcher(m_baryCoordsTree.get())
+      .nearest({a, b}, node, distance, std::numeric_limits<double>::max());
+  if (node == 0xFFFFFFFF) node = 0;  // a or b is not a number
+
+  // The cell beside the node in which (a, b) lies.
+  std::size_t const numU = m_samplesU.size(), numV = m_samplesV.size();
+  std::size_t i = node % numU, j = node / numU;
+  if ((m_baryCoords[node].x > a && i > 0) || i == numU - 1) --i;
+  if ((m_baryCoords[node].y > b && j > 0) || j == numV - 1) --j;
+  Vec2<double> const* const low = &m_baryCoords[j * numU + i];
+  Vec2<double> const* const high = low + numU;
+  Vec2<double> const inCell = cross(placeOnEdges(a, {low[0].x, low[1].x}, {high[0].x, high[1].x}),
+                                    placeOnEdges(b, {low[0].y, high[0].y}, {low[1].y, high[1].y}));
+  uv = {mix(m_samplesU[i], m_samplesU[i + 1], inCell.x),
+        mix(m_samplesV[j], m_samplesV[j + 1], inCell.y)};
+}
+
+void SurfaceArcLengthParamGetter::buildBaryCoordsTree() const {
+  if (m_baryCoordsTree) return;
+  auto tree = std::make_unique<Tree>(SPLIT_MIDPOINT, 32, &m_baryCoords, false);
+  for (std::size_t i = 0; i < m_baryCoords.size(); ++i) tree->insert(static_cast<unsigned int>(i));
+  m_baryCoordsTree = std::move(tree);
+}
+
+SurfaceCurveArcLengthParamGetter::SurfaceCurveArcLengthParamGetter(
+    Face::Surface const* surface, Face::TrimLoopSegment const* segment)
+    : m_surface(surface), m_segment(segment) {
+  if (surface->isEmpty() || segment->isEmpty() || segment->arcLengthSamples().size() < 2) return;
+  m_parameters = segment->arcLengthSamples();
+  Array<Vec3<double>> points(m_parameters.size());
+  for (std::size_t k = 0; k < points.size(); ++k) {
+    Vec2<double> uv;
+    segment->eval(uv, m_parameters[k]);
+    surface->eval(points[k], uv);
+  }
+  m_fractions.resize(points.size());
+  m_arcLength = measure(
+      points.size(), [&](std::size_t k) { return points[k]; },
+      [&](std::size_t k) -> double& { return m_fractions[k]; });
+}
+
+SurfaceCurveArcLengthParamGetter::~SurfaceCurveArcLengthParamGetter() = default;
+
+double SurfaceCurveArcLengthParamGetter::arcLengthBCByParam(double t) const {
+  if (m_parameters.empty()) return shareOf(t, m_segment->domainRange());
+  t = std::clamp(t, m_parameters.front(), m_parameters.back());
+  return interpolationBisection(t, m_parameters, m_fractions);
+}
+
+double SurfaceCurveArcLengthParamGetter::paramByArcLengthBC(double share) const {
+  if (m_parameters.empty()) {
+    Vec2<double> const range = m_segment->domainRange();
+    return mix(range.x, range.y, share);
+  }
+  return interpolationBisection(std::clamp(share, 0.0, 1.0), m_fractions, m_parameters);
+}
+
+double SurfaceCurveArcLengthParamGetter::interpolationBisection(double at, Array<double> const& x,
+                                                                Array<double> const& y) const {
+  std::size_t const i = findInterval(at, x);
+  return mix(y[i], y[i + 1], shareOf(at, x[i], x[i + 1]));
+}
+
+}  // namespace pxg::geometry

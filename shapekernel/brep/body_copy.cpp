@@ -1,0 +1,146 @@
+// Copies of faces, linked among themselves as their sources are.
+//
+// A copy has the parts of its source in the same order. Both are walked in step, and each part is
+// noted beside its source; sorted by source, the notes tell where links and shared points lead.
+
+#include <algorithm>
+
+#include "shapekernel/brep/segment_geometry.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Values noted beside the objects that they stand for.
+template <typename Source, typename T>
+class Notes {
+ public:
+  void add(Source const* source, T* value) { m_notes.emplace_back(source, value); }
+  /// Notes for the same source keep their order.
+  void sort() { std::stable_sort(m_notes.begin(), m_notes.end(), isBefore); }
+  /// The last one for the source, or null. The notes must be sorted.
+  T* find(Source const* source) const {
+    auto const end =
+        std::upper_bound(m_notes.begin(), m_notes.end(), Note(source, nullptr), isBefore);
+    return end != m_notes.begin() && end[-1].first == source ? end[-1].second : nullptr;
+  }
+  /// Calls visit(value, last) for all but the last value of each source. The notes must be sorted.
+  template <typename Visit>
+  void forEachRepeated(Visit visit) const {
+    for (auto first = m_notes.begin(); first != m_notes.end();) {
+      auto end = first + 1;
+      while (end != m_notes.end() && end->first == first->first) ++end;
+      for (; first != end - 1; ++first) visit(*first->second, *end[-1].second);
+      first = end;
+    }
+  }
+
+ private:
+  using Note = std::pair<Source const*, T*>;
+  static bool isBefore(Note const& a, Note const& b) { return std::less<>()(a.first, b.first); }
+
+  std::vector<Note> m_notes;
+};
+
+}  // namespace
+
+struct Body::FaceCopyMaps {
+  Notes<Surface, Surface> surfaces;
+  Notes<TrimLoopSegment, TrimLoopSegment> segments;
+  Notes<Face::PointAkku, Face::TrimLoopSegmentSample> samples;
+};
+
+void Body::setMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps& maps) {
+  maps.surfaces.add(source->surface(), copy->surface());
+  forEachSegmentPair(*source, *copy, [&](TrimLoopSegment const& segment, TrimLoopSegment& copied) {
+    maps.segments.add(&segment, &copied);
+    for (int slot = 0; slot < segment.numSampleSlots(); ++slot) {
+      auto const& samples = segment.sampleSlot(slot);
+      auto& copies = copied.sampleSlot(slot);
+      for (std::size_t i = 0; i < samples.size(); ++i) {
+        maps.samples.add(samples[i].pointAkku(), &copies[i]);
+      }
+    }
+  });
+}
+
+void Body::completeMapEntries(FaceCopyMaps& maps) {
+  maps.surfaces.sort();
+  maps.segments.sort();
+  maps.samples.sort();
+  maps.samples.forEachRepeated(
+      [](Face::TrimLoopSegmentSample& sample, Face::TrimLoopSegmentSample const& last) {
+        sample.setPointAkku(last.pointAkku());
+      });
+}
+
+void Body::applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps const& maps) {
+  SmartPtr<Surface> const surface = maps.surfaces.find(source->surface());
+  if (copy->surface() != surface.get()) {
+    geometry::Face* const owner = surface->faceBackRef();
+    copy->setSurface(surface);
+    // It goes on naming its owner, as that of the sources does.
+    if (owner && source->surface()->faceBackRef() != source) owner->setSurface(surface);
+  }
+  for (unsigned int side = 0; side < side::COUNT; ++side) {
+    surface->setNeighbor(side, maps.surfaces.find(source->surface()->neighbor(side)),
+                         source->surface()->neighborOrientation(side));
+  }
+  forEachSegmentPair(*source, *copy, [&](TrimLoopSegment const& segment, TrimLoopSegment& copied) {
+    TrimLoopSegment const* const neighbor = segment.neighbor();
+    if (!neighbor || neighbor->neighbor() != &segment) return;
+    TrimLoopSegment* const copiedNeighbor = maps.segments.find(neighbor);
+    if (copiedNeighbor) copied.setNeighbor(copiedNeighbor, segment.hasNeighborSameOrientation());
+  });
+}
+
+std::vector<SmartPtr<Body::Face>> Body::linkedCopies(Array<unsigned int> const& indices) const {
+  std::vector<SmartPtr<Face>> copies;
+  copies.reserve(indices.size());
+  FaceCopyMaps maps;
+  for (unsigned int const i : indices) {
+    copies.push_back(m_faces[i]->getCopy());
+    setMapEntriesForFaceCopy(m_faces[i].get(), copies.back().get(), maps);
+  }
+  completeMapEntries(maps);
+  for (std::size_t k = 0; k < copies.size(); ++k) {
+    applyMapEntriesForFaceCopy(m_faces[indices[k]].get(), copies[k].get(), maps);
+  }
+  return copies;
+}
+
+void Body::copyShellTransforms(Body const& source, std::vector<SmartPtr<Face>> const& faces) {
+  std::set<unsigned int> shells;
+  for (SmartPtr<Face> const& face : faces) {
+    SmartPtr<NURBSSurface::EvalTransform> const transform =
+        source.shellEvalTransform(face->shellId());
+    if (transform && shells.insert(face->shellId()).second) {
+      m_shellEvalTransforms[face->shellId()] = new NURBSSurface::EvalTransform(*transform);
+    }
+  }
+  if (shells.empty()) return;
+  for (SmartPtr<Face> const& face : m_faces) {
+    if (!shells.contains(face->shellId())) continue;
+    face->surface()->setShellEvalTransform(m_shellEvalTransforms[face->shellId()]);
+  }
+}
+
+void Body::copy(Body const& source, Array<unsigned int> const& indices) {
+  if (this == &source) return;
+  std::vector<SmartPtr<Face>> copies = source.linkedCopies(indices);
+  clear(false);
+  m_faces.swap(copies);
+  m_nurbsEpsilon = source.m_nurbsEpsilon;
+  m_nurbsPointEpsilon = source.m_nurbsPointEpsilon;
+  m_nurbsG1MaxAngle = source.m_nurbsG1MaxAngle;
+  m_cadIdentifier = source.m_cadIdentifier;
+  for (SmartPtr<Face> const& face : m_faces) adopt(*face);
+  buildFaceIdxMap();
+  copyShellTransforms(source, m_faces);
+}
+
+void Body::copyFaces(Body& target, Array<unsigned int> const& indices) const {
+  target.copy(*this, indices);
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,189 @@
+// Faces that a body holds more than once.
+//
+// A search tree over the boxes of the outer loops finds the few faces that may be equal. They are
+// compared by what costs least: the outlines of their loops, points on these, then the surfaces.
+
+#include <algorithm>
+#include <optional>
+
+#include "shapekernel/brep/face_comparison.h"
+#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/foundation/progress_reporter.h"
+#include "shapekernel/spatial/kd_searcher.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Whether all segments of a face are linked to another one.
+bool isLinkedAllAround(Face const& face, Face const& other) {
+  bool isLinked = true;
+  forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
+    isLinked &= segment.neighbor() && segment.neighbor()->face() == &other;
+  });
+  return isLinked;
+}
+
+class DuplicateSearch {
+ public:
+  DuplicateSearch(Body const& body, Body::FaceSet const& faces, double tolerance)
+      : m_tolerance(tolerance) {
+    for (unsigned int const f : faces) {
+      if (f >= static_cast<unsigned int>(body.numFaces())) break;
+      Body::Face const& face = *body.face(static_cast<int>(f));
+      if (face.numTrimmingLoops() == 0 || face.isDegenerated(tolerance * tolerance)) continue;
+      LoopOutline const outline = measureOutline(*face.trimmingLoop(0), 10 * tolerance);
+      if (!outline.box.isEmpty()) m_faces.push_back({f, &face, outline.box, {}});
+    }
+    // Faces may have a corner of their boxes in common, or the middle: this place they hardly do.
+    for (Candidate const& c : m_faces) m_places.push_back(0.6 * c.box.min + 0.4 * c.box.max);
+    m_tree.emplace(LEAF_SIZE, &m_places, true);
+  }
+
+  /// The faces are numbered in the order of their indices.
+  unsigned int numFaces() const { return static_cast<unsigned int>(m_faces.size()); }
+  unsigned int faceIndex(unsigned int i) const { return m_faces[i].index; }
+
+  /// The faces after i that may be equal to it, except those that have been taken.
+  std::vector<unsigned int> findCandidates(unsigned int i, std::vector<bool> const& isTaken) {
+    std::vector<unsigned int> found;
+    std::vector<double> distances;
+    m_tree->kNearest(m_places[i], found, distances, 0xFFFFFFFF, 10 * m_tolerance);
+    Candidate const& a = m_faces[i];
+    std::erase_if(found, [&](unsigned int j) {
+      Candidate const& b = m_faces[j];
+      return j <= i || isTaken[j] || a.face->numTrimmingLoops() != b.face->numTrimmingLoops() ||
+             !isWithin(a.box.min, b.box.min, 10 * m_tolerance) ||
+             !isWithin(a.box.max, b.box.max, 10 * m_tolerance);
+    });
+    std::ranges::sort(found);
+    return found;
+  }
+
+  bool areEqual(unsigned int i, unsigned int j) {
+    Candidate &a = m_faces[i], &b = m_faces[j];
+    if (areIdentical(*a.face, *b.face)) return true;
+    measureOutlines(a);
+    measureOutlines(b);
+    return isEqual(a.outlines[0], b.outlines[0], m_tolerance) && haveEqualLoops(a, b) &&
+           coversRegion(*b.face->surface(), *a.face->surface(), a.face->boundingBox2D(),
+                        m_tolerance);
+  }
+
+ private:
+  struct Candidate {
+    unsigned int index;
+    Body::Face const* face;
+    BoundingBox<Vec3<double>> box;  // of the outer loop, roughly
+    Array<LoopOutline> outlines;    // of all loops, once somebody has asked for them
+  };
+
+  void measureOutlines(Candidate& c) const {
+    if (!c.outlines.empty()) return;
+    for (int l = 0; l < c.face->numTrimmingLoops(); ++l) {
+      c.outlines.push_back(measureOutline(*c.face->trimmingLoop(l), 0.1 * m_tolerance));
+    }
+  }
+
+  /// Holes may come in any order.
+  bool haveEqualLoops(Candidate const& a, Candidate const& b) const {
+    if (isLinkedAllAround(*a.face, *b.face) && isLinkedAllAround(*b.face, *a.face)) return true;
+    int const numLoops = a.face->numTrimmingLoops();
+    for (int k = 0; k < numLoops; ++k) {
+      int l = 0;
+      while (l < numLoops &&
+             !(isEqual(a.outlines[k], b.outlines[l], m_tolerance) &&
+               runsAlong(*a.face->trimmingLoop(k), *b.face->trimmingLoop(l), m_tolerance))) {
+        ++l;
+      }
+      if (l == numLoops) return false;
+    }
+    return true;
+  }
+
+  static constexpr unsigned int LEAF_SIZE = 32;
+
+  double m_tolerance;
+  std::vector<Candidate> m_faces;
+  std::vector<Vec3<double>> m_places;
+  std::optional<KdTreeDSAndSearcher<Vec3<double>, std::vector<Vec3<double>>>> m_tree;
+};
+
+}  // namespace
+
+Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReference,
+                                          FaceSet const& faces, ProgressReporter* reporter) const {
+  DuplicateSearch search(*this, faces, tolerance);
+  std::vector<bool> isTaken(search.numFaces());
+  unsigned int numCandidates = 0;
+  FaceSet compared;
+  for (unsigned int i = 0; i < search.numFaces(); ++i) {
+    if (isTaken[i]) continue;
+    for (unsigned int const j : search.findCandidates(i, isTaken)) {
+      isTaken[j] = true;
+      ++numCandidates;
+      compared.insert({search.faceIndex(i), search.faceIndex(j)});
+    }
+  }
+  Array<FaceSet> groups;
+  if (numCandidates == 0) return groups;
+
+  if (reporter) {
+    reporter->beginReport("Detecting duplicate faces");
+    reporter->setMessage("Detecting duplicate faces");
+    reporter->setRange(numCandidates);
+  }
+  PreparedEvaluation const prepared(*this, compared);
+  unsigned int numFound = 0;
+  isTaken.assign(search.numFaces(), false);
+  for (unsigned int i = 0; i < search.numFaces(); ++i) {
+    if (isTaken[i]) continue;
+    std::vector<unsigned int> const candidates = search.findCandidates(i, isTaken);
+    if (candidates.empty()) continue;
+    if (reporter) reporter->setStep(std::min(numFound + 1, numCandidates));
+    FaceSet group;
+    for (unsigned int const j : candidates) {
+      if (!search.areEqual(i, j)) continue;
+      isTaken[j] = true;
+      group.insert(search.faceIndex(j));
+    }
+    if (group.empty()) continue;
+    numFound += static_cast<unsigned int>(group.size());
+    if (includeReference) group.insert(search.faceIndex(i));
+    groups.push_back(group);
+  }
+  if (reporter) reporter->endReport();
+  return groups;
+}
+
+Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReference,
+                                          ProgressReporter* reporter) const {
+  FaceSet all;
+  for (int i = 0; i < numFaces(); ++i) all.insert(all.end(), static_cast<unsigned int>(i));
+  return duplicateFaces(tolerance, includeReference, all, reporter);
+}
+
+bool Body::deleteDuplicateFaces(double tolerance, ProgressReporter* reporter) {
+  Array<FaceSet> const groups = duplicateFaces(tolerance, false, reporter);
+  if (groups.empty()) return false;
+  Array<unsigned int> duplicates, newIndices;
+  for (FaceSet const& group : groups) {
+    duplicates.insert(duplicates.end(), group.begin(), group.end());
+  }
+  deleteFaces(newIndices, duplicates);
+  return true;
+}
+
+bool Body::checkDuplicateSurfaces(Surface const* a, Surface const* b, double tolerance,
+                                  bool compareBoxes) const {
+  return (!compareBoxes || haveEqualBoxes(*a, *b, tolerance)) &&
+         coversRegion(*b, *a, a->trimmedDomain(), tolerance);
+}
+
+bool Body::checkDuplicateSurfaces(unsigned int i, unsigned int j, double tolerance,
+                                  bool compareBoxes) const {
+  return checkDuplicateSurfaces(m_faces[i]->surface(), m_faces[j]->surface(), tolerance,
+                                compareBoxes);
+}
+
+}  // namespace pxg::geometry

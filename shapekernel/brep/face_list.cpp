@@ -1,0 +1,92 @@
+// Edits of the list of faces. The map from faces to indices follows every one of them.
+
+#include <algorithm>
+
+#include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/shared_list.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Puts a surface into another shell and leaves it where it is in space. A shell whose transform
+/// can't be undone doesn't move it.
+void changeShellTransform(NURBSSurface& surface, SmartPtr<NURBSSurface::EvalTransform> shell) {
+  SmartPtr<NURBSSurface::EvalTransform> const former = surface.shellEvalTransform(),
+                                              own = surface.evalTransform();
+  math::Mat4<double> inverse;
+  if (shell) inverse = shell->matrix().inverted();
+  if (inverse.det() == 0 || !inverse.isFinite()) shell = nullptr;
+  if (former == shell) return;
+
+  SmartPtr<NURBSSurface::EvalTransform> const transform = NURBSSurface::createEvalTransform();
+  if (own) *transform = *own;
+  if (former) transform->matrix() = former->matrix() * transform->matrix();
+  if (shell) transform->matrix() = inverse * transform->matrix();
+  surface.setEvalTransform(transform);
+  surface.setShellEvalTransform(shell);
+}
+
+}  // namespace
+
+void Body::deleteFace(unsigned int index) {
+  if (index >= m_faces.size()) return;
+  release(*m_faces[index]);
+  m_faces.erase(m_faces.begin() + index);
+  buildFaceIdxMap();
+}
+
+void Body::deleteFace(Face* face) { deleteFace(faceIdx(face)); }
+
+void Body::deleteFaces(Array<unsigned int>& newIndices, Array<unsigned int> const& indices) {
+  for (SmartPtr<Face> const& face : takeOut(m_faces, newIndices, indices)) release(*face);
+  buildFaceIdxMap();
+}
+
+void Body::setFace(int const& index, Face* face) {
+  SmartPtr<Face> const former = m_faces[index];
+  m_faces[index] = face;
+  // While two faces change places, one of them stands in both.
+  auto const other = std::find(m_faces.begin(), m_faces.end(), former);
+  if (other == m_faces.end()) {
+    m_face2IdxMap.erase(former.get());
+    release(*former);
+  } else {
+    m_face2IdxMap[former.get()] = static_cast<unsigned int>(other - m_faces.begin());
+  }
+  m_face2IdxMap[face] = static_cast<unsigned int>(index);
+  face->m_body = this;
+}
+
+void Body::reorderFaces(std::vector<unsigned int> const& order) {
+  std::vector<SmartPtr<Face>> faces;
+  faces.reserve(m_faces.size());
+  for (std::size_t i = 0; i < m_faces.size(); ++i) faces.push_back(m_faces[order[i]]);
+  m_faces.swap(faces);
+  buildFaceIdxMap();
+}
+
+void Body::appendBody(Body& other, unsigned int shellId) {
+  insertBody(static_cast<unsigned int>(m_faces.size()), other, shellId);
+}
+
+void Body::insertBody(unsigned int position, Body& other, unsigned int shellId) {
+  if (this == &other) return;
+  bool const keepShells = shellId == 0xFFFFFFFF;
+  for (SmartPtr<Face> const& face : other.m_faces) {
+    adopt(*face);
+    if (keepShells) continue;
+    face->setShellId(shellId);
+    changeShellTransform(*face->surface(), shellEvalTransform(shellId));
+  }
+  m_faces.insert(m_faces.begin() + position, other.m_faces.begin(), other.m_faces.end());
+  for (std::size_t i = position; i < m_faces.size(); ++i) {
+    m_face2IdxMap[m_faces[i].get()] = static_cast<unsigned int>(i);
+  }
+  if (keepShells) copyShellTransforms(other, other.m_faces);
+  other.clear(true);
+}
+
+bool Body::mergeUntrimmedFaces(double, double, FaceSet&) { return false; }
+
+}  // namespace pxg::geometry

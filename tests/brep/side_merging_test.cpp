@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include "tests/brep/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+using Points = std::vector<Vec2<double>>;
+
+/// Where the segments of the outer loop begin; each has to end where the next one begins.
+Points cornersOfLoop(Face& face) {
+  Points corners;
+  Vec2<double> start, end;
+  face.trimmingLoop(0)
+      ->segment(face.trimmingLoop(0)->numSegments() - 1)
+      ->boundaryPoints2D(start, end);
+  forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
+    Vec2<double> const previousEnd = end;
+    segment.boundaryPoints2D(start, end);
+    EXPECT_EQ(start, previousEnd);
+    corners.push_back(start);
+  });
+  return corners;
+}
+
+TEST(SideMerging, PiecesBecomeSidesOnBothFacesAndAreParted) {
+  Body body = makeBox(), whole = makeBox();
+  for (int f = 0; f < body.numFaces(); ++f) {
+    Body::Face& face = *body.face(f);
+    Points const corners = cornersOfLoop(face);
+    Points pieces;
+    for (int i = 0; i < 16; ++i) {  // quarters, which meet those of the neighbours
+      double const along = i % 4 / 4.0;
+      pieces.push_back((1 - along) * corners[i / 4] + along * corners[(i / 4 + 1) % 4]);
+    }
+    std::rotate(pieces.begin(), pieces.begin() + f, pieces.end());  // begin within a side
+    face.deleteTrimmingLoop(0);
+    addLoop(face, pieces);
+  }
+  linkEdges(body);
+  ASSERT_TRUE(body.isClosed());
+
+  EXPECT_TRUE(body.mergeSegmentsOnDomainBoundaries({}));
+  for (int f = 0; f < body.numFaces(); ++f) {
+    Points corners = cornersOfLoop(*body.face(f));
+    std::rotate(corners.begin(), std::ranges::find(corners, Vec2<double>()), corners.end());
+    EXPECT_EQ(corners, cornersOfLoop(*whole.face(f)));
+    forEachSegment(*body.face(f), [](Face::TrimLoopSegment const& segment) {
+      EXPECT_EQ(segment.neighbor(), nullptr);
+      EXPECT_EQ(segment.domainRange(), Vec2<double>(0, 1));
+    });
+  }
+
+  linkEdges(body);
+  EXPECT_TRUE(body.isClosed());
+  EXPECT_FALSE(body.mergeSegmentsOnDomainBoundaries({}));
+  EXPECT_TRUE(body.isClosed());
+}
+
+TEST(SideMerging, OnlyWhatLiesOnTheSameSideIsJoined) {
+  struct Case {
+    Points before, after;
+  };
+  Case const cases[] = {
+      // A gentle slope leaves the lower side.
+      {{{0, 0}, {3, 0}, {6, 0}, {10, 1}, {10, 10}, {0, 10}},
+       {{0, 0}, {6, 0}, {10, 1}, {10, 10}, {0, 10}}},
+      // A notch: its bottom is level with no side.
+      {{{0, 0}, {4, 0}, {4, 2}, {5, 2}, {6, 2}, {6, 0}, {8, 0}, {10, 0}, {10, 10}, {0, 10}},
+       {{0, 0}, {4, 0}, {4, 2}, {5, 2}, {6, 2}, {6, 0}, {10, 0}, {10, 10}, {0, 10}}},
+  };
+  for (Case const& c : cases) {
+    Body body;
+    Body::Face& face = addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
+    face.deleteTrimmingLoop(0);
+    addLoop(face, c.before);
+    addLoop(face, {{0, 0}, {0, 1}, {0, 2}, {1, 0}});
+    EXPECT_TRUE(body.mergeSegmentsOnDomainBoundaries({0}));
+    EXPECT_EQ(face.trimmingLoop(1)->numSegments(), 4);
+    face.deleteTrimmingLoop(1);
+    EXPECT_EQ(cornersOfLoop(face), c.after);
+  }
+}
+
+TEST(SideMerging, ARunEndsWhereAnotherNeighbourBegins) {
+  // One long side meets two faces, each along two pieces.
+  Body body;
+  addFace(body, makeRectangle({}, {20, 0, 0}, {0, 10, 0})).deleteTrimmingLoop(0);
+  addLoop(*body.face(0), {{0, 0}, {20, 0}, {20, 10}, {15, 10}, {10, 10}, {5, 10}, {0, 10}});
+  for (int i = 0; i < 2; ++i) {
+    Body::Face& face = addFace(body, makeRectangle({10.0 * i, 10, 0}, {10, 0, 0}, {0, 10, 0}));
+    face.deleteTrimmingLoop(0);
+    addLoop(face, {{0, 0}, {5, 0}, {10, 0}, {10, 10}, {0, 10}});
+  }
+  linkEdges(body);
+  Face::TrimLoopSegment const* const wall = body.face(1)->trimmingLoop(0)->segment(2);
+  ASSERT_NE(wall->neighbor(), nullptr);
+
+  EXPECT_TRUE(body.mergeSegmentsOnDomainBoundaries({0}));
+  EXPECT_EQ(cornersOfLoop(*body.face(0)), (Points{{0, 0}, {20, 0}, {20, 10}, {10, 10}, {0, 10}}));
+  for (int f : {1, 2}) {
+    EXPECT_EQ(cornersOfLoop(*body.face(f)), (Points{{0, 0}, {10, 0}, {10, 10}, {0, 10}}));
+  }
+  EXPECT_NE(wall->neighbor(), nullptr);
+}
+
+TEST(SideMerging, ASeamStaysOneSegmentOnEachSide) {
+  // The two u sides of the wall are one edge; both are in the same loop.
+  Body body;
+  Body::Face& face = addFace(body, makeCylinderWall(5, 10));
+  double const turn = face.surface()->domainRangeU().y;
+  face.deleteTrimmingLoop(0);
+  addLoop(face, {{0, 0}, {turn, 0}, {turn, 4}, {turn, 7}, {turn, 10}, {0, 10}, {0, 7}, {0, 4}});
+  linkEdges(body);
+  ASSERT_NE(face.trimmingLoop(0)->segment(1)->neighbor(), nullptr);
+  EXPECT_TRUE(body.mergeSegmentsOnDomainBoundaries({}));
+  EXPECT_EQ(cornersOfLoop(face), (Points{{0, 0}, {turn, 0}, {turn, 10}, {0, 10}}));
+}
+
+}  // namespace
+}  // namespace pxg::geometry

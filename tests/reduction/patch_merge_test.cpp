@@ -1,0 +1,81 @@
+#include "shapekernel/reduction/patch_merge.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <random>
+#include <set>
+
+namespace pxg::geometry {
+namespace {
+
+PatchMerge merged(std::vector<unsigned int> const& places) {
+  PatchMerge merge(places, std::vector<unsigned int>(places.size(), NEIGHBOR_BOUNDARY));
+  while (merge.joinPatches()) {
+  }
+  merge.linkEdges();
+  return merge;
+}
+
+TEST(PatchMerge, TrianglesBelongTogetherWhenTheirEdgesRunAgainstEachOther) {
+  struct Case {
+    std::vector<unsigned int> places;
+    std::vector<unsigned int> neighbors;  // of edge 0, in each triangle
+    unsigned int numPatches;
+  };
+  unsigned int const none = NO_ID;
+  for (Case const& c : {
+           Case{{0, 1, 2, 1, 0, 3}, {3, 0}, 1}, Case{{0, 1, 2, 0, 1, 3}, {none, none}, 2},
+           Case{{0, 1, 2, 0, 1, 2}, {none, none}, 2},
+           Case{{0, 1, 2, 1, 0, 2}, {3, 0}, 1},                 // both sides of one triangle
+           Case{{0, 1, 2, 1, 0, 3, 0, 1, 4}, {3, 0, none}, 2},  // of two that fit the first gets it
+           Case{{0, 1, 2, 1, 1, 0}, {none, none}, 1},           // without area it has no edges
+       }) {
+    PatchMerge const merge = merged(c.places);
+    std::set<unsigned int> patches;
+    for (unsigned int t = 0; t < c.neighbors.size(); ++t) {
+      EXPECT_EQ(merge.neighbor(3 * t), c.neighbors[t]);
+      if (merge.patch(t) != NO_ID) patches.insert(merge.patch(t));
+    }
+    EXPECT_EQ(patches.size(), c.numPatches);
+  }
+}
+
+TEST(PatchMerge, EveryEdgeHasOneNeighbourOrIsAloneWhateverMeetsThere) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 2000; ++round) {
+    SCOPED_TRACE(round);
+    std::vector<unsigned int> places;
+    unsigned int const numPlaces = 4 + random() % 8;
+    for (unsigned int i = 3 * (1 + random() % 30); i > 0; --i) {
+      places.push_back(random() % 50 == 0 ? NO_ID : random() % numPlaces);
+    }
+    PatchMerge merge = merged(places);
+    merge.detachLeftOvers();
+
+    std::map<std::array<unsigned int, 3>, unsigned int> numEdges;  // by patch and ends
+    auto const ends = [&](unsigned int e) {
+      auto const [a, b] = std::minmax(places[e], places[edge::next(e)]);
+      return std::array{merge.patch(e / 3), a, b};
+    };
+    for (unsigned int e = 0; e < places.size(); ++e) ++numEdges[ends(e)];
+    for (unsigned int e = 0; e < places.size(); ++e) {
+      unsigned int const f = merge.neighbor(e);
+      std::set const corners(places.begin() + e / 3 * 3, places.begin() + e / 3 * 3 + 3);
+      ASSERT_EQ(merge.patch(e / 3) != NO_ID, corners.size() == 3 && !corners.contains(NO_ID));
+      if (f == NO_ID) {
+        ASSERT_TRUE(merge.patch(e / 3) == NO_ID || numEdges[ends(e)] == 1);
+        continue;
+      }
+      ASSERT_EQ(merge.neighbor(f), e);
+      ASSERT_EQ(merge.patch(f / 3), merge.patch(e / 3));
+      ASSERT_EQ(places[f], places[edge::next(e)]);
+      ASSERT_EQ(places[e], places[edge::next(f)]);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace pxg::geometry
