@@ -82,7 +82,8 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   Topology const& topology = m_mesh->topology;
   auto const forget = [&](unsigned int p) {
     m_mesh->isOutdated[p] = true;
-    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->costs[e] = {-std::abs(m_mesh->costs[e].least), -1};
+    for (unsigned int const e : topology.edgesFrom(p))
+      m_mesh->costs[e] = {-std::abs(m_mesh->costs[e].least), -1};
   };
   if (!isPlain || m_ringSize > 32) {
     for (unsigned int const p : changedPoints) {
