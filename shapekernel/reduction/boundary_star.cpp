@@ -5,13 +5,13 @@ namespace pxg::geometry {
 bool BoundaryStar::collapseStarEdge(unsigned int const& edge) {
   if (m_mesh->topology.end(edge) == m_point) return collapseStarEdgeSpecial(edge);
   m_specialCase = false;
-  setTarget(edge);
+  setTargetOf(edge);
   return normalsFit(m_ringSize - 2) && curvaturesFit(m_ringSize - 1) && computeReducedCommonStuff();
 }
 
 bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
   m_specialCase = true;
-  setTarget(edge);
+  setTargetOf(edge);
   return normalsFit(m_ringSize - 1) && computeReducedCommonStuff();
 }
 

@@ -131,6 +131,8 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   }
   if (mesh.numPoints() < 3) reduced.curvature = nullptr;
   if (reduced.curvature) reduced.curvature->compute(true, false, false);
+  reduced.limitsCurvature =
+      reduced.curvature && m_data->getMaxCurvatureDiff() < std::numeric_limits<float>::max();
   if (looksForFeatures) detectFeatures();
   if (!m_data->isBoundaryUVsRemovalAllowed()) pinTextureSeams();
 }

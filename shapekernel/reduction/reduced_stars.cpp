@@ -1,0 +1,152 @@
+#include "shapekernel/reduction/reduced_stars.h"
+
+#include <numbers>
+
+#include "shapekernel/foundation/small_array.h"
+#include "shapekernel/spatial/point_distances.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using math::NumberPair;
+using VecPair = VectorArray::VecPair;
+
+/// The angles between triangles, from those between their normals. Exact to single precision, much
+/// faster than the arc cosine of the standard, and the same on every machine.
+NumberPair dihedralAngle(NumberPair cosine) {
+  constexpr double PI = std::numbers::pi;
+  NumberPair const x = min(abs(cosine), 1);
+  NumberPair polynomial = -0.0012624911;
+  for (double const c : {0.0066700901, -0.0170881256, 0.0308918810, -0.0501743046, 0.0889789874,
+                         -0.2145988016, 1.5707963050}) {
+    polynomial = polynomial * x + c;
+  }
+  NumberPair const angle = sqrt(1 - x) * polynomial;
+  return PI - ifLess(cosine, 0, PI - angle, angle);
+}
+
+/// The triangle that has outer triangle i beside it. The two that vanish leave theirs to the next
+/// that remains.
+unsigned int besideOuter(Ring const& ring, unsigned int i) {
+  return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
+}
+
+}  // namespace
+
+double averageDihedralAngle(double* cosines, std::size_t count) {
+  if (count == 0) return std::numbers::pi;
+  cosines[count] = 0;
+  double sum = 0;
+  for (std::size_t i = 0; i < count; i += 2) {
+    NumberPair const angles = dihedralAngle(NumberPair(cosines + i));
+    sum += angles[0];
+    if (i + 1 < count) sum += angles[1];
+  }
+  return sum / static_cast<double>(count);
+}
+
+void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned int numTargets) {
+  m_firstTarget = firstTarget;
+  m_numTargets = numTargets;
+  std::size_t const numPairs = (numTargets + 1) / 2;
+  if (m_spokes.size() < numPairs * ring.size) m_spokes.resize(numPairs * ring.size);
+  m_shapes.resize(numPairs);
+  unsigned int const numTriangles = std::max(ring.size, 2u) - 2;
+  double const numAngles = numTriangles > 0 ? numTriangles - 1 + ring.numOuter : 0;
+  for (std::size_t i = 0; i < numPairs; ++i) {
+    unsigned int const target = firstTarget + 2 * static_cast<unsigned int>(i);
+    SpokePair* const spokes = m_spokes.data() + i * ring.size;
+    Shape shape;
+    NumberPair sum = measureTriangles(ring, target, spokes, shape);
+    if (numTriangles > 0) sum = sum + measureOuterFolds(ring, target, spokes, shape);
+    // Between 0 and 90 degrees the arc cosine is concave: the angle that belongs to the average
+    // cosine is at least the average angle.
+    if (numAngles > 0) {
+      shape.averageAngle =
+          ifLess(min(shape.innerCosine, shape.outerCosine), 0, 0, dihedralAngle(sum / numAngles));
+    }
+    m_shapes[i] = shape;
+  }
+}
+
+math::NumberPair ReducedStars::measureTriangles(Ring const& ring, unsigned int target,
+                                                SpokePair* spokes, Shape& shape) {
+  NumberPair const infinite = std::numeric_limits<double>::infinity();
+  VecPair const center = ring.places.pair(target);
+  VecPair lastVector, lastNormal;
+  NumberPair lastLength, sumOfCosines;
+  for (unsigned int i = 0; i + 1 < ring.size; ++i) {
+    VecPair const vector = ring.places.pair(target + i + 1) - center;
+    NumberPair const length = sqrt(vector.squaredLength());
+    spokes[i].vector = vector;
+    if (i > 0) {
+      SpokePair& last = spokes[i - 1];
+      VecPair const cross = lastVector.cross(vector);
+      NumberPair const size = sqrt(cross.squaredLength());
+      VecPair const normal = cross / size;
+      last.cross = cross;
+      last.normal = normal;
+
+      NumberPair const link(&ring.linkLengths[target + i]);
+      NumberPair const longest = max(max(lastLength, length), link);
+      NumberPair const distortion = distortionOf(longest, lastLength + length + link, size);
+      shape.distortion = max(shape.distortion, ifLess(size, FLAT * longest * longest, infinite,
+                                                      ifLess(0, size, distortion, infinite)));
+      if (i > 1) {
+        VecPair const between = lastNormal + normal;
+        last.plane = lastVector.cross(between);
+        NumberPair const cosine = lastNormal.dot(normal);
+        sumOfCosines = sumOfCosines + cosine;
+        shape.innerCosine =
+            min(shape.innerCosine, ifLess(between.squaredLength(), FLAT * FLAT, -3, cosine));
+      }
+      lastNormal = normal;
+    }
+    lastVector = vector;
+    lastLength = length;
+  }
+  return sumOfCosines;
+}
+
+math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int target,
+                                                 SpokePair const* spokes, Shape& shape) {
+  bool const isSurrounded = ring.numOuter == ring.size;
+  NumberPair sumOfCosines;
+  for (unsigned int i = 0; i < ring.size; ++i) {
+    NumberPair const cosine =
+        spokes[besideOuter(ring, i)].normal.dot(ring.outerNormals.pair(target + i));
+    // Nothing is added where there is no outer triangle.
+    sumOfCosines = sumOfCosines + cosine;
+    NumberPair const hasOuter(&ring.hasOuter[target + i]);
+    shape.outerCosine =
+        min(shape.outerCosine, isSurrounded ? cosine : ifLess(0, hasOuter, cosine, 3));
+  }
+  return sumOfCosines;
+}
+
+double ReducedStar::sqrDistance(Vec const& place) const {
+  Vec const target = center(), a = m_ring->places[m_target + 1];
+  if (m_ring->size == 2) return math::squaredDistancePointSegment(place, target, a);
+  unsigned int const i = wedgeAt(place);
+  Vec weights;
+  return sqrDistToTriangle(place, m_ring->places[m_target + i + 1],
+                           m_ring->places[m_target + i + 2], target, spoke(i), spoke(i + 1),
+                           its(m_spokes[i].cross), weights);
+}
+
+double ReducedStar::averageAngle() const {
+  SmallArray<double, 64> cosines;
+  cosines.reserve(2 * m_ring->size);
+  auto const normal = [&](unsigned int i) { return its(m_spokes[i].normal); };
+  for (unsigned int i = 0; i + 3 < m_ring->size; ++i) {
+    cosines.push_back(normal(i).dot(normal(i + 1)));
+  }
+  for (unsigned int i = 0; m_ring->size > 2 && i < m_ring->size; ++i) {
+    if (m_ring->hasOuter[m_target + i] == 0) continue;
+    cosines.push_back(normal(besideOuter(*m_ring, i)).dot(m_ring->outerNormals[m_target + i]));
+  }
+  return averageDihedralAngle(cosines.data(), cosines.size());
+}
+
+}  // namespace pxg::geometry
