@@ -17,7 +17,11 @@ class NumberPair {
   NumberPair(double both = 0) : m_values{both, both} {}
   /// Two numbers that lie side by side; they need no alignment.
   explicit NumberPair(double const* from) { std::memcpy(&m_values, from, sizeof(m_values)); }
-  void store(double* to) const { std::memcpy(to, &m_values, sizeof(m_values)); }
+  void store(double* to) const {
+    // Not as bytes: compilers would expect pointers to change, too.
+    to[0] = m_values[0];
+    to[1] = m_values[1];
+  }
 
   double operator[](unsigned int i) const { return m_values[i]; }
 

@@ -12,20 +12,6 @@ namespace {
 using math::NumberPair;
 using VecPair = VectorArray::VecPair;
 
-/// The angles between triangles, from those between their normals. Exact to single precision, much
-/// faster than the arc cosine of the standard, and the same on every machine.
-NumberPair dihedralAngle(NumberPair cosine) {
-  constexpr double PI = std::numbers::pi;
-  NumberPair const x = min(abs(cosine), 1);
-  NumberPair polynomial = -0.0012624911;
-  for (double const c : {0.0066700901, -0.0170881256, 0.0308918810, -0.0501743046, 0.0889789874,
-                         -0.2145988016, 1.5707963050}) {
-    polynomial = polynomial * x + c;
-  }
-  NumberPair const angle = sqrt(1 - x) * polynomial;
-  return PI - ifLess(cosine, 0, PI - angle, angle);
-}
-
 /// The triangle that has outer triangle i beside it. The two that vanish leave theirs to the next
 /// that remains.
 unsigned int besideOuter(Ring const& ring, unsigned int i) {
@@ -34,16 +20,12 @@ unsigned int besideOuter(Ring const& ring, unsigned int i) {
 
 }  // namespace
 
-double averageDihedralAngle(double* cosines, std::size_t count) {
-  if (count == 0) return std::numbers::pi;
-  cosines[count] = 0;
-  double sum = 0;
-  for (std::size_t i = 0; i < count; i += 2) {
-    NumberPair const angles = dihedralAngle(NumberPair(cosines + i));
-    sum += angles[0];
-    if (i + 1 < count) sum += angles[1];
-  }
-  return sum / static_cast<double>(count);
+void Ring::resize(unsigned int numNeighbors) {
+  size = numNeighbors;
+  if (lengths.size() > 2 * size) return;
+  // A pair can reach beyond the last one.
+  for (VectorArray* a : {&places, &outerNormals}) a->reserve(2 * size);
+  for (std::vector<double>* a : {&lengths, &linkLengths, &hasOuter}) a->resize(2 * size + 1);
 }
 
 void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned int numTargets) {
@@ -97,6 +79,7 @@ math::NumberPair ReducedStars::measureTriangles(Ring const& ring, unsigned int t
         VecPair const between = lastNormal + normal;
         last.plane = lastVector.cross(between);
         NumberPair const cosine = lastNormal.dot(normal);
+        last.cosine = cosine;
         sumOfCosines = sumOfCosines + cosine;
         shape.innerCosine =
             min(shape.innerCosine, ifLess(between.squaredLength(), FLAT * FLAT, -3, cosine));
@@ -110,12 +93,13 @@ math::NumberPair ReducedStars::measureTriangles(Ring const& ring, unsigned int t
 }
 
 math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int target,
-                                                 SpokePair const* spokes, Shape& shape) {
+                                                 SpokePair* spokes, Shape& shape) {
   bool const isSurrounded = ring.numOuter == ring.size;
   NumberPair sumOfCosines;
   for (unsigned int i = 0; i < ring.size; ++i) {
     NumberPair const cosine =
         spokes[besideOuter(ring, i)].normal.dot(ring.outerNormals.pair(target + i));
+    spokes[i].outerCosine = cosine;
     // Nothing is added where there is no outer triangle.
     sumOfCosines = sumOfCosines + cosine;
     NumberPair const hasOuter(&ring.hasOuter[target + i]);
@@ -126,27 +110,38 @@ math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int 
 }
 
 double ReducedStar::sqrDistance(Vec const& place) const {
-  Vec const target = center(), a = m_ring->places[m_target + 1];
-  if (m_ring->size == 2) return math::squaredDistancePointSegment(place, target, a);
+  Vec const target = center();
+  if (m_ring->size == 2) {
+    return math::squaredDistancePointSegment(place, target, m_ring->places[m_target + 1]);
+  }
   unsigned int const i = wedgeAt(place);
+  Vec const a = spoke(i), b = spoke(i + 1), cross = its(m_spokes[i].cross);
+  double u, v, sqrDistance;
+  if (cross.squaredLength() > std::numeric_limits<double>::epsilon() &&
+      projectsIntoTriangle(place - target, a, b, cross, u, v, sqrDistance)) {
+    return sqrDistance;
+  }
   Vec weights;
-  return sqrDistToTriangle(place, m_ring->places[m_target + i + 1],
-                           m_ring->places[m_target + i + 2], target, spoke(i), spoke(i + 1),
-                           its(m_spokes[i].cross), weights);
+  return sqrDistToTriangle(place, m_ring->places[m_target + i + 1], m_ring->places[m_target + i + 2],
+                           target, a, b, cross, weights);
 }
 
 double ReducedStar::averageAngle() const {
-  SmallArray<double, 64> cosines;
-  cosines.reserve(2 * m_ring->size);
-  auto const normal = [&](unsigned int i) { return its(m_spokes[i].normal); };
-  for (unsigned int i = 0; i + 3 < m_ring->size; ++i) {
-    cosines.push_back(normal(i).dot(normal(i + 1)));
+  if (m_ring->size < 3) return std::numbers::pi;
+  SmallArray<double, 64> cosines(2 * m_ring->size);
+  std::size_t count = 0;
+  for (unsigned int i = 1; i + 2 < m_ring->size; ++i) cosines[count++] = m_spokes[i].cosine[m_which];
+  for (unsigned int i = 0; i < m_ring->size; ++i) {
+    cosines[count] = m_spokes[i].outerCosine[m_which];
+    count += m_ring->hasOuter[m_target + i] != 0;
   }
-  for (unsigned int i = 0; m_ring->size > 2 && i < m_ring->size; ++i) {
-    if (m_ring->hasOuter[m_target + i] == 0) continue;
-    cosines.push_back(normal(besideOuter(*m_ring, i)).dot(m_ring->outerNormals[m_target + i]));
+  double sum = 0;
+  for (std::size_t i = 0; i < count; i += 2) {
+    math::NumberPair const angles = dihedralAngle(NumberPair(&cosines[i]));
+    sum += angles[0];
+    if (i + 1 < count) sum += angles[1];
   }
-  return averageDihedralAngle(cosines.data(), cosines.size());
+  return count == 0 ? std::numbers::pi : sum / static_cast<double>(count);
 }
 
 }  // namespace pxg::geometry

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <numbers>
+
 #include "shapekernel/reduction/vector_array.h"
 
 namespace pxg::geometry {
@@ -12,20 +14,14 @@ constexpr double FLAT = std::numeric_limits<float>::epsilon();
 /// The neighbours of a point, in order, and what lies beyond them. All arrays hold the ring twice,
 /// so that it can begin anywhere.
 struct Ring {
-  void resize(unsigned int numNeighbors) {
-    size = numNeighbors;
-    for (VectorArray* a : {&places, &outerNormals}) a->reserve(2 * size);
-    for (std::vector<double>* a : {&lengths, &linkLengths, &hasOuter}) {
-      if (a->size() <= 2 * size) a->resize(2 * size + 1);
-    }
-  }
+  void resize(unsigned int numNeighbors);
 
   unsigned int size = 0;
   VectorArray places;
   std::vector<double> lengths;      // from the point
   std::vector<double> linkLengths;  // to the next neighbour
-  std::vector<double> hasOuter;     // 1 where there is a triangle beyond that edge, otherwise 0
-  VectorArray outerNormals;         // of that triangle, of length 1
+  VectorArray outerNormals;         // of the triangle beyond that edge, of length 1
+  std::vector<double> hasOuter;     // 1 where there is one, otherwise 0
   unsigned int numOuter = 0;
 };
 
@@ -40,6 +36,8 @@ class ReducedStar {
     VecPair vector;
     VecPair cross, normal;  // of this spoke and the next
     VecPair plane;          // a normal of the plane between the triangles on both sides
+    // Of the angles between normals: of those triangles, and beyond point i of the ring.
+    math::NumberPair cosine, outerCosine;
   };
 
   ReducedStar() = default;
@@ -107,7 +105,7 @@ class ReducedStars {
   static NumberPair measureTriangles(Ring const& ring, unsigned int target, SpokePair* spokes,
                                      Shape& shape);
   static NumberPair measureOuterFolds(Ring const& ring, unsigned int target,
-                                      SpokePair const* spokes, Shape& shape);
+                                      SpokePair* spokes, Shape& shape);
 
   double its(NumberPair Shape::*member, unsigned int target) const {
     unsigned int const i = target - m_firstTarget;
@@ -129,8 +127,19 @@ inline math::NumberPair distortionOf(math::NumberPair longest, math::NumberPair 
                 0.28867513459481287 * longest * around / cross, std::numeric_limits<float>::max());
 }
 
-/// The average of the angles between triangles, pi where the surface is flat, from the cosines of
-/// the angles between their normals. There must be room for one cosine more.
-double averageDihedralAngle(double* cosines, std::size_t count);
+/// The angle between triangles, pi where the surface is flat, from the cosine of that between their
+/// normals. Exact to single precision, much faster than the arc cosine of the standard, and the same
+/// on every machine.
+inline math::NumberPair dihedralAngle(math::NumberPair cosine) {
+  constexpr double PI = std::numbers::pi;
+  math::NumberPair const x = min(abs(cosine), 1);
+  math::NumberPair polynomial = -0.0012624911;
+  for (double const c : {0.0066700901, -0.0170881256, 0.0308918810, -0.0501743046, 0.0889789874,
+                         -0.2145988016, 1.5707963050}) {
+    polynomial = polynomial * x + c;
+  }
+  math::NumberPair const angle = sqrt(1 - x) * polynomial;
+  return PI - ifLess(cosine, 0, PI - angle, angle);
+}
 
 }  // namespace pxg::geometry

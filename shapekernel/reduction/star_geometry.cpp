@@ -53,53 +53,77 @@ bool Star::gatherRing(unsigned int point) {
 }
 
 bool Star::measureRing() {
-  m_origin = Vec(m_mesh->points[m_point]);
-  double longest = 0;
-  for (unsigned int i = 0; i < m_ringSize; ++i) {
-    Vec const place = Vec(m_mesh->points[m_neighbors[i].id]) - m_origin;
-    m_shape.places.set(i, place);
-    m_shape.lengths[i] = place.length();
-    longest = std::max(longest, m_shape.lengths[i]);
+  Vec const origin(m_mesh->points[m_point]);
+  VectorArray& places = m_shape.places;
+  // One more than there are belongs to the last pair.
+  for (unsigned int i = 0; i <= m_ringSize; ++i) {
+    places.set(i, Vec(m_mesh->points[m_neighbors[i].id]));
   }
-  if (!std::isfinite(longest)) return false;
-  m_scale = longest > 0 ? 1 / longest : 1;
-  for (unsigned int i = 0; i < m_ringSize; ++i) {
-    Vec const place = m_shape.places[i] * m_scale;
-    m_shape.places.set(i, place);
-    m_shape.places.set(m_ringSize + i, place);
-    m_shape.lengths[i] = m_shape.lengths[m_ringSize + i] = m_shape.lengths[i] * m_scale;
+  NumberPair longest = 0;
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    VecPair const place = places.pair(i) - VecPair(origin);
+    NumberPair const length = sqrt(place.squaredLength());
+    places.setPair(i, place);
+    length.store(&m_shape.lengths[i]);
+    longest = max(longest, length);
+  }
+  double const unit = std::max(longest[0], longest[1]);
+  if (!std::isfinite(unit)) return false;
+  m_origin = origin;
+  m_scale = unit > 0 ? 1 / unit : 1;
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    places.setPair(i, places.pair(i) * m_scale);
+    (NumberPair(&m_shape.lengths[i]) * m_scale).store(&m_shape.lengths[i]);
+  }
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    places.setPair(m_ringSize + i, places.pair(i));
+    NumberPair(&m_shape.lengths[i]).store(&m_shape.lengths[m_ringSize + i]);
   }
   return true;
 }
 
 bool Star::measureOuterTriangles(unsigned int numTriangles) {
   Topology const& topology = m_mesh->topology;
+  VectorArray& normals = m_shape.outerNormals;
+  std::vector<double>& hasOuter = m_shape.hasOuter;
   m_shape.numOuter = 0;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
-    double linkLength = 0;
-    Vec normal;
-    bool hasOuter = false;
-    if (i < numTriangles) {
-      Vec const place = m_shape.places[i], link = m_shape.places[i + 1] - place;
-      linkLength = link.length();
-      unsigned int const outer = topology.neighbor(edge::next(m_neighbors[i].edge));
-      hasOuter = edge::isEdge(outer);
-      if (hasOuter) {
-        unsigned int const apex = topology.start(edge::prev(outer));
-        if (!m_mesh->isPoint(apex)) return false;
-        Vec const side = placeOf(m_mesh->points[apex]) - place;
-        normal = directionOf(side.cross(link),
-                             FLAT * std::max(linkLength * linkLength, side.squaredLength()));
-        // Nothing can be said about how the surface would bend there.
-        if (normal == Vec()) return false;
-      }
+    unsigned int const outer = i < numTriangles
+                                   ? topology.neighbor(edge::next(m_neighbors[i].edge))
+                                   : NEIGHBOR_BOUNDARY;
+    unsigned int apex = m_neighbors[i].id;
+    hasOuter[i] = 0;
+    if (edge::isEdge(outer)) {
+      apex = topology.start(edge::prev(outer));
+      if (!m_mesh->isPoint(apex)) return false;
+      hasOuter[i] = 1;
+      ++m_shape.numOuter;
     }
-    m_shape.numOuter += hasOuter;
-    for (unsigned int const at : {i, m_ringSize + i}) {
-      m_shape.linkLengths[at] = linkLength;
-      m_shape.hasOuter[at] = hasOuter;
-      m_shape.outerNormals.set(at, normal);
-    }
+    // Their apexes, until the normals are known.
+    normals.set(i, Vec(m_mesh->points[apex]));
+  }
+
+  hasOuter[m_ringSize] = 0;
+  NumberPair numKnown = 0;
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    VecPair const place = m_shape.places.pair(i), link = m_shape.places.pair(i + 1) - place;
+    VecPair const side = (normals.pair(i) - VecPair(m_origin)) * m_scale - place;
+    NumberPair const linkLength = sqrt(link.squaredLength());
+    VecPair const cross = side.cross(link);
+    NumberPair const size = sqrt(cross.squaredLength());
+    NumberPair const least = FLAT * max(linkLength * linkLength, side.squaredLength());
+    NumberPair const isKnown =
+        ifLess(least, size, ifLess(size, std::numeric_limits<double>::infinity(), 1, 0), 0);
+    linkLength.store(&m_shape.linkLengths[i]);
+    normals.setPair(i, cross / ifLess(0, isKnown, size, std::numeric_limits<double>::infinity()));
+    numKnown = numKnown + isKnown * NumberPair(&hasOuter[i]);
+  }
+  // Nothing can be said about how the surface would bend at a triangle without a normal.
+  if (numKnown[0] + numKnown[1] != m_shape.numOuter) return false;
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    normals.setPair(m_ringSize + i, normals.pair(i));
+    NumberPair(&hasOuter[i]).store(&hasOuter[m_ringSize + i]);
+    NumberPair(&m_shape.linkLengths[i]).store(&m_shape.linkLengths[m_ringSize + i]);
   }
   return true;
 }
@@ -166,22 +190,31 @@ bool Star::checkDihedralAngles() {
 
 float Star::computeAverageDihedralAngle() const {
   unsigned int const numTriangles = isBoundary() ? m_ringSize - 1 : m_ringSize;
-  SmallArray<double, 64> cosines;
-  cosines.reserve(2 * numTriangles + 1);
-  // Triangles without a normal don't count.
-  auto const add = [&](Vec const& normal, Vec const& other) {
-    if (normal != Vec() && other != Vec()) cosines.push_back(normal.dot(other));
+  // Of the next triangle, and whether it has one: those without don't count.
+  auto const normalAt = [&](unsigned int i, NumberPair& hasNormal) {
+    VecPair const cross = m_shape.places.pair(i).cross(m_shape.places.pair(i + 1));
+    NumberPair const size = sqrt(cross.squaredLength());
+    hasNormal = ifLess(0, size, 1, 0);
+    return cross / ifLess(0, size, size, 1);
   };
-  Vec first, last;
-  for (unsigned int i = 0; i < numTriangles; ++i) {
-    Vec const normal = directionOf(m_shape.places[i].cross(m_shape.places[i + 1]));
-    add(normal, last);
-    add(normal, m_shape.outerNormals[i]);
-    if (i == 0) first = normal;
-    last = normal;
+  double sum = 0, count = 0;
+  for (unsigned int i = 0; i < numTriangles; i += 2) {
+    NumberPair hasNormal, hasNext;
+    VecPair const normal = normalAt(i, hasNormal), next = normalAt(i + 1, hasNext);
+    NumberPair const outerCounts = hasNormal * NumberPair(&m_shape.hasOuter[i]);
+    NumberPair const nextCounts = hasNormal * hasNext;
+    NumberPair const outerAngles =
+        dihedralAngle(normal.dot(m_shape.outerNormals.pair(i))) * outerCounts;
+    NumberPair const nextAngles = dihedralAngle(normal.dot(next)) * nextCounts;
+    for (unsigned int j = 0; j < 2 && i + j < numTriangles; ++j) {
+      sum += outerAngles[j];
+      count += outerCounts[j];
+      if (isBoundary() && i + j + 1 == numTriangles) break;
+      sum += nextAngles[j];
+      count += nextCounts[j];
+    }
   }
-  if (!isBoundary()) add(last, first);
-  return static_cast<float>(averageDihedralAngle(cosines.data(), cosines.size()));
+  return static_cast<float>(count == 0 ? std::numbers::pi : sum / count);
 }
 
 float Star::computeMaxDistortion() const {
