@@ -27,6 +27,7 @@ struct ReducedMesh {
   Vec3<float> const* normals = nullptr;     // null unless triangles have normals of their own
   unsigned int const* normalIds = nullptr;  // of the corner where each edge starts
 
+  bool hasEdgeFeatures = false;
   /// Some triangles name points that don't exist.
   bool hasStrayCorners = false;
   bool isPoint(unsigned int id) const { return !hasStrayCorners || mesh->validPointId(id); }

@@ -122,15 +122,16 @@ double ReducedStar::sqrDistance(Vec const& place) const {
     return sqrDistance;
   }
   Vec weights;
-  return sqrDistToTriangle(place, m_ring->places[m_target + i + 1], m_ring->places[m_target + i + 2],
-                           target, a, b, cross, weights);
+  return sqrDistToTriangle(place, m_ring->places[m_target + i + 1],
+                           m_ring->places[m_target + i + 2], target, a, b, cross, weights);
 }
 
 double ReducedStar::averageAngle() const {
   if (m_ring->size < 3) return std::numbers::pi;
   SmallArray<double, 64> cosines(2 * m_ring->size);
   std::size_t count = 0;
-  for (unsigned int i = 1; i + 2 < m_ring->size; ++i) cosines[count++] = m_spokes[i].cosine[m_which];
+  for (unsigned int i = 1; i + 2 < m_ring->size; ++i)
+    cosines[count++] = m_spokes[i].cosine[m_which];
   for (unsigned int i = 0; i < m_ring->size; ++i) {
     cosines[count] = m_spokes[i].outerCosine[m_which];
     count += m_ring->hasOuter[m_target + i] != 0;

@@ -104,8 +104,8 @@ class ReducedStars {
   // They return the sum of the cosines.
   static NumberPair measureTriangles(Ring const& ring, unsigned int target, SpokePair* spokes,
                                      Shape& shape);
-  static NumberPair measureOuterFolds(Ring const& ring, unsigned int target,
-                                      SpokePair* spokes, Shape& shape);
+  static NumberPair measureOuterFolds(Ring const& ring, unsigned int target, SpokePair* spokes,
+                                      Shape& shape);
 
   double its(NumberPair Shape::*member, unsigned int target) const {
     unsigned int const i = target - m_firstTarget;
@@ -128,8 +128,8 @@ inline math::NumberPair distortionOf(math::NumberPair longest, math::NumberPair 
 }
 
 /// The angle between triangles, pi where the surface is flat, from the cosine of that between their
-/// normals. Exact to single precision, much faster than the arc cosine of the standard, and the same
-/// on every machine.
+/// normals. Exact to single precision, much faster than the arc cosine of the standard, and the
+/// same on every machine.
 inline math::NumberPair dihedralAngle(math::NumberPair cosine) {
   constexpr double PI = std::numbers::pi;
   math::NumberPair const x = min(abs(cosine), 1);

@@ -135,6 +135,11 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
       reduced.curvature && m_data->getMaxCurvatureDiff() < std::numeric_limits<float>::max();
   if (looksForFeatures) detectFeatures();
   if (!m_data->isBoundaryUVsRemovalAllowed()) pinTextureSeams();
+  triangles.forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      reduced.hasEdgeFeatures |= reduced.topology.features[e] != 0;
+    }
+  });
 }
 
 void Reducer::listCandidates(ReducedMesh& reduced) {

@@ -4,6 +4,10 @@ namespace pxg::geometry {
 
 bool RegularStar::collapseStarEdge(unsigned int const& edge) {
   setTargetOf(edge);
+  return isReducedStarSound();
+}
+
+bool RegularStar::isReducedStarSound() {
   return m_ringSize >= 3 && normalsFit(m_ringSize - 2) && curvaturesFit(m_ringSize - 2) &&
          computeReducedCommonStuff();
 }

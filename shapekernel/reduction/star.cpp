@@ -12,11 +12,13 @@ namespace {
 
 constexpr float INFINITE = std::numeric_limits<float>::infinity();
 constexpr float PI = std::numbers::pi_v<float>;
-
 float ratio(float value, float before) {
   bool const isAbove = before > std::numeric_limits<float>::epsilon();
   return isAbove ? value / before : std::numeric_limits<float>::max();
 }
+
+/// A little less, because of rounding; 0 also when the costs are no number.
+float leastOf(RemovalInfo const& info) { return std::max(0.f, info.computeCosts() * 0.9999f); }
 
 }  // namespace
 
@@ -28,10 +30,14 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
     m_distortionBefore = computeMaxDistortion();
     m_dihedralAngleBefore = computeAverageDihedralAngle();
   }
+  float const sharpest = std::min(m_reducer->m_data->getMaxDihedralAngle(), PI);
+  m_leastDihedralCosts = dihedralCosts(PI - sharpest) * m_dihedralAngleBefore / PI;
+  m_arePermitted = areAllCollapsesPermitted();
   RemovalInfo best = info;
   if (!findCheapestCollapse(best)) return;
   // Collapses hardly ever spoil the topology, so first the cheapest alone is asked.
   if (!isEdgeCollapseValid(best.collapseEdge)) {
+    m_arePermitted = false;
     for (unsigned int i = 0; i < m_ringSize; ++i) {
       m_neighbors[i].isRefused = !isEdgeCollapseValid(m_neighbors[i].edge);
     }
@@ -46,9 +52,10 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
   m_leastCosts.resize(m_ringSize);
   float least = INFINITE;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
-    float const known = knownCosts(i).least;
-    m_leastCosts[i] = known < INFINITE && isTarget(m_neighbors[i]) ? known : INFINITE;
-    least = std::min(least, m_leastCosts[i]);
+    float known = knownCosts(i).least;
+    if (!m_arePermitted && !isTarget(m_neighbors[i])) known = INFINITE;
+    m_leastCosts[i] = known;
+    least = std::min(least, known);
   }
 
   m_cheapestTarget = 0;
@@ -80,116 +87,128 @@ bool Star::isTarget(Neighbor const& neighbor) const {
 }
 
 void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
-  ReduceData const& data = *m_reducer->m_data;
   m_offers.clear();
   m_reducedStars.measure(m_shape, firstTarget, numTargets);
   for (unsigned int i = firstTarget; i < firstTarget + numTargets; ++i) {
     setTarget(i);
     CollapseCosts& known = knownCosts(i);
     known.least = INFINITE;
-    double const length = m_shape.lengths[i];
-    float const similarity = m_mesh->normals ? m_ring->normal.dot(m_ring->pointNormal) : 1;
-    float const bend = isRegular() ? curvatureDifference() : 0;
-    if (!(inUnitsOfMesh(length * length) < data.getMaxSqrEdgeLength()) ||
-        (m_mesh->normals && similarity < data.getMaxNormalDeviationCos()) ||
-        (isRegular() && !(bend < data.getMaxCurvatureDiff())) || !collapseStarEdge(m_ring->edge)) {
-      continue;
-    }
+    if (!isWithinLimits() || !isReducedStarSound()) continue;
+    bool const hasHistory = known.sqrDistance >= 0;
+    float const sqrDistance = hasHistory ? known.sqrDistance : sqrMaxDistance();
+    if (!(sqrDistance < INFINITE)) continue;
 
-    Offer offer;
-    offer.target = i;
-    offer.hasHistory = known.sqrDistance >= 0;
-    offer.sqrDistance = offer.hasHistory ? known.sqrDistance : sqrMaxDistance();
-    offer.costs = RemovalInfo(&data, offer.sqrDistance, 1, 1, 1, 1);
-    if (data.areWeightCostsAllowed()) {
-      offer.costs.distanceCosts *= data.getDistanceWeight();
-      offer.costs.distortionCosts =
-          ratio(data.getRoundnessWeight() * m_maxDistortion, m_distortionBefore);
-      offer.costs.normalDeviationCosts =
-          m_mesh->normals
-              ? data.getNormalDeviationWeight() * std::acos(std::clamp(similarity, -1.f, 1.f)) / PI
-              : 0;
-      offer.costs.curvatureCosts =
-          data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
-    }
-    // The triangles around the star can change: what the limit of the angles allows remains.
-    known.least = offer.leastCosts(leastDihedralCosts());
-    offer.least = offer.leastCosts(dihedralCosts(
-        static_cast<float>(m_reducedStars.leastAverageAngle(i)), m_dihedralAngleBefore));
-    if (offer.sqrDistance < INFINITE) m_offers.push_back(offer);
+    RemovalInfo costs = costsAt(sqrDistance);
+    costs.dihedralCosts = m_leastDihedralCosts;
+    known.least = leastOf(costs);
+    costs.dihedralCosts = dihedralCosts(static_cast<float>(m_reducedStars.leastAverageAngle(i)));
+    m_offers.push_back({i, sqrDistance, leastOf(costs), false, hasHistory, costs});
   }
 }
 
-float Star::dihedralCosts(float angle, float angleBefore) const {
+bool Star::isWithinLimits() const {
   ReduceData const& data = *m_reducer->m_data;
-  return data.areWeightCostsAllowed() ? ratio(data.getDihedralWeight() * angle, angleBefore) : 1;
+  double const length = m_shape.lengths[m_target];
+  return inUnitsOfMesh(length * length) < data.getMaxSqrEdgeLength() &&
+         (!m_mesh->normals || !(normalSimilarity() < data.getMaxNormalDeviationCos())) &&
+         (isBoundary() || curvatureDifference() < data.getMaxCurvatureDiff());
 }
 
-float Star::leastDihedralCosts() const {
-  return dihedralCosts(PI - std::min(m_reducer->m_data->getMaxDihedralAngle(), PI), PI);
+RemovalInfo Star::costsAt(float sqrDistance) const {
+  ReduceData const& data = *m_reducer->m_data;
+  RemovalInfo costs(&data, sqrDistance, 1, 1, 1, 1);
+  if (!data.areWeightCostsAllowed()) return costs;
+  costs.distanceCosts = data.getDistanceWeight() * sqrDistance;
+  costs.distortionCosts = ratio(data.getRoundnessWeight() * m_maxDistortion, m_distortionBefore);
+  costs.normalDeviationCosts = 0;
+  if (m_mesh->normals) {
+    float const angle = std::acos(std::clamp(normalSimilarity(), -1.f, 1.f));
+    costs.normalDeviationCosts = data.getNormalDeviationWeight() * angle / PI;
+  }
+  float const bend = isBoundary() ? 0 : curvatureDifference();
+  costs.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
+  return costs;
+}
+
+float Star::dihedralCosts(float angle) const {
+  ReduceData const& data = *m_reducer->m_data;
+  if (!data.areWeightCostsAllowed()) return 1;
+  return ratio(data.getDihedralWeight() * angle, m_dihedralAngleBefore);
 }
 
 void Star::takeCheapestOffer(RemovalInfo& info) {
-  while (true) {
-    float const best = info.computeCosts();
+  float const best = info.computeCosts();
+  while (!m_offers.empty()) {
+    Offer& next = *std::ranges::min_element(m_offers, {}, &Offer::least);
     // Of equal costs the first in the order of the ring counts.
-    auto const isBetter = [&](Offer const& offer) {
-      return offer.least < best || (offer.least == best && offer.target < m_cheapestTarget);
-    };
-    Offer* next = nullptr;
-    for (Offer& offer : m_offers) {
-      if (isBetter(offer) && (!next || offer.least < next->least)) next = &offer;
-    }
-    if (!next) return;
-    if (next->hasAngle && next->hasHistory) {
+    bool const isBetter =
+        next.least < best || (next.least == best && next.target < m_cheapestTarget);
+    if (!isBetter) return;
+    if (next.hasAngle && next.hasHistory) {
       // All others cost at least as much.
-      unsigned int const edge = m_neighbors[next->target].edge;
-      next->costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
-      next->costs.mesh = info.mesh;
-      next->costs.meshIndex = info.meshIndex;
-      info = next->costs;
-      m_cheapestTarget = next->target;
+      unsigned int const edge = m_neighbors[next.target].edge;
+      next.costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
+      next.costs.mesh = info.mesh;
+      next.costs.meshIndex = info.meshIndex;
+      info = next.costs;
+      m_cheapestTarget = next.target;
       return;
     }
-    setTarget(next->target);
-    bool const isPossible = next->hasAngle ? measureHistory(*next, best) : measureAngle(*next);
-    next->least = isPossible ? next->costs.computeCosts() : INFINITE;
+    setTarget(next.target);
+    bool const isPossible = next.hasAngle ? measureHistory(next, best) : measureAngle(next);
+    float const costs = isPossible ? next.costs.computeCosts() : INFINITE;
+    next.least = costs < INFINITE ? costs : INFINITE;
   }
 }
 
 bool Star::measureAngle(Offer& offer) {
   offer.hasAngle = true;
   if (!checkDihedralAngles()) return false;
-  offer.costs.dihedralCosts = dihedralCosts(m_averageDihedralAngle, m_dihedralAngleBefore);
+  offer.costs.dihedralCosts = dihedralCosts(m_averageDihedralAngle);
   return true;
 }
 
 bool Star::measureHistory(Offer& offer, float best) {
-  // The costs grow with the distance: from some distance on, they are higher than the best so far.
-  // A little is left for rounding.
+  offer.hasHistory = true;
   ReduceData const& data = *m_reducer->m_data;
   float const weight = data.areWeightCostsAllowed() ? data.getDistanceWeight() : 1;
   offer.costs.distanceCosts = weight;
   float const perDistance = offer.costs.computeCosts();
+  // The costs grow with the distance: from some distance on, they are higher than the best so far.
   m_tooFar = perDistance > 0 ? best / perDistance * 1.0001f : INFINITE;
   if (offer.target < m_cheapestTarget) {
     m_tooFar = std::max(m_tooFar, std::numeric_limits<float>::denorm_min());
   }
 
-  offer.hasHistory = true;
   float const sqrDistance = std::max(offer.sqrDistance, sqrDistanceOfHistory());
   offer.costs.distanceCosts = weight * sqrDistance;
   CollapseCosts& known = knownCosts(offer.target);
-  known.least = offer.leastCosts(leastDihedralCosts());
+  RemovalInfo costs = offer.costs;
+  costs.dihedralCosts = m_leastDihedralCosts;
+  known.least = leastOf(costs);
   if (!(sqrDistance < m_tooFar)) return false;
   known.sqrDistance = sqrDistance;
   return true;
 }
 
+bool Star::areAllCollapsesPermitted() const {
+  if (!isRegular() || m_mesh->isRestricted || m_mesh->hasEdgeFeatures ||
+      !m_reducer->m_data->isRegularEdgeCollapseAllowed() || m_shape.numOuter < m_ringSize) {
+    return false;
+  }
+  unsigned int const* const states = m_mesh->topology.states;
+  unsigned int ofRing = 0;
+  for (unsigned int i = 0; i < m_ringSize; ++i) ofRing |= states[m_neighbors[i].id];
+  return !(states[m_point] & (POINT_BOUNDARY | POINT_FEATURE_BITS)) &&
+         !(ofRing & POINT_NONMANIFOLD);
+}
+
 bool Star::isEdgeCollapseValid(unsigned int const& edge) {
   Topology const& topology = m_mesh->topology;
   if (!isEdgeCollapsePermitted(edge)) return false;
-  if (edge::isEdge(topology.neighbor(edge))) return !haveCommonNeighbor(topology, edge);
+  if (edge::isEdge(topology.neighbor(edge))) {
+    return isRegular() ? !meetsRing(edge) : !haveCommonNeighbor(topology, edge);
+  }
   // The border after the next edge may already be back where it came from.
   unsigned int const before = m_neighbors[m_ringSize - 1].id;
   bool const closesHole =
@@ -198,6 +217,24 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
       });
   if (closesHole && !m_reducer->m_data->isClosingHolesAllowed()) return false;
   return !haveCommonNeighbor(topology, edge, closesHole ? before : NO_ID);
+}
+
+bool Star::meetsRing(unsigned int edge) const {
+  Topology const& topology = m_mesh->topology;
+  unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
+  // Between the two that all know.
+  unsigned int place = 0;
+  while (m_neighbors[place].edge != edge) ++place;
+  std::span<Neighbor const> const others(&m_neighbors[place + 1], m_ringSize - 2);
+  auto const isAmongThem = [&](unsigned int id) {
+    return std::ranges::find(others, id, &Neighbor::id) != others.end();
+  };
+  return std::ranges::any_of(topology.edgesFrom(target), [&](unsigned int e) {
+    if (e == edge::next(edge) || e == opposite) return false;
+    unsigned int const before = edge::prev(e);
+    return isAmongThem(topology.end(e)) ||
+           (topology.neighbor(before) == NEIGHBOR_BOUNDARY && isAmongThem(topology.start(before)));
+  });
 }
 
 bool Star::isEdgeCollapsePermitted(unsigned int edge) const {

@@ -53,6 +53,8 @@ class SHAPEKERNEL_EXPORT Star {
   virtual bool isBoundary() const = 0;
   /// Builds the reduced star; false when it is not acceptable.
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
+  /// The same for the target.
+  virtual bool isReducedStarSound() = 0;
   /// The squared distance from the point to the reduced star; infinite above the limit.
   virtual float sqrMaxDistance() const = 0;
   /// Whether the surface keeps its topology, and the data permit the collapse.
@@ -82,6 +84,8 @@ class SHAPEKERNEL_EXPORT Star {
   // Whether what the target shows fits to what the next points of the ring show.
   bool normalsFit(unsigned int numPoints) const;
   bool curvaturesFit(unsigned int numPoints) const;
+  /// The cosine of the angle between the mesh's own normals at both ends of the edge to the target.
+  float normalSimilarity() const { return m_ring->normal.dot(m_ring->pointNormal); }
   /// By how much the mean curvature differs at the target.
   float curvatureDifference() const;
   /// Measures the reduced star; false when a triangle is too flat or bends too much.
@@ -151,33 +155,32 @@ class SHAPEKERNEL_EXPORT Star {
   struct Offer {
     unsigned int target;
     float sqrDistance;
-    bool hasAngle = false;    // the costs are those of the surface around the star, too
-    bool hasHistory = false;  // the distance is that of all points that have disappeared here
-    RemovalInfo costs = {nullptr, 1, 1, 1, 1, 1};
-    float least = 0;  // what it costs at least
-
-    /// With these dihedral costs; a little is left for rounding.
-    float leastCosts(float dihedralCosts) const {
-      RemovalInfo info = costs;
-      info.dihedralCosts = dihedralCosts;
-      // 0 also when the product is no number.
-      return std::max(0.f, info.computeCosts() * 0.9999f);
-    }
+    float least;      // what it costs at least
+    bool hasAngle;    // the costs are those of how the surface bends afterwards, not the least
+    bool hasHistory;  // the distance is that of all points that have disappeared here
+    RemovalInfo costs;
   };
 
   bool findCheapestCollapse(RemovalInfo& info);
-  /// Whether the point may disappear into this one of the ring.
+  /// Whether the point may disappear into any of the ring; false also when it takes long to tell.
+  bool areAllCollapsesPermitted() const;
+  /// Whether it may disappear into this one.
   bool isTarget(Neighbor const& neighbor) const;
   /// Finds out which of the collapses into points that follow each other in the ring are sound.
   void listOffers(unsigned int firstTarget, unsigned int numTargets);
-  float dihedralCosts(float angle, float angleBefore) const;
-  /// Whatever the triangles around the star are like.
-  float leastDihedralCosts() const;
+  /// Whether the edge to the target may vanish.
+  bool isWithinLimits() const;
+  /// The costs of the collapse into the target, except for the dihedral ones.
+  RemovalInfo costsAt(float sqrDistance) const;
+  float dihedralCosts(float angle) const;
   /// Writes the cheapest offer into info if it is cheaper than what stands there.
   void takeCheapestOffer(RemovalInfo& info);
   // False when the collapse is out of question.
   bool measureAngle(Offer& offer);
   bool measureHistory(Offer& offer, float best);
+  /// Whether the end of the edge has more neighbours in common with the point than the two beside
+  /// the edge.
+  bool meetsRing(unsigned int edge) const;
 
   CollapseCosts& knownCosts(unsigned int target) {
     if (isRegular()) return m_mesh->costs[m_neighbors[target].edge];
@@ -192,7 +195,9 @@ class SHAPEKERNEL_EXPORT Star {
   /// Marks those of the changed points whose removal can cost something else now.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
-  std::vector<float> m_leastCosts;  // of each target, as far as known; infinite for those done
+  float m_leastDihedralCosts = 0;  // whatever the triangles around the star are like
+  bool m_arePermitted = false;     // all collapses are
+  std::vector<float> m_leastCosts;
   std::vector<Offer> m_offers;
   unsigned int m_cheapestTarget = 0;
   CollapseCosts m_unknownCosts;
@@ -205,6 +210,7 @@ class SHAPEKERNEL_EXPORT RegularStar : public Star {
   bool isRegular() const override { return true; }
   bool isBoundary() const override { return false; }
   bool collapseStarEdge(unsigned int const& edge) override;
+  bool isReducedStarSound() override;
   float sqrMaxDistance() const override;
   bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                            unsigned int& b) const override;
@@ -221,6 +227,7 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
   bool isRegular() const override { return false; }
   bool isBoundary() const override { return true; }
   bool collapseStarEdge(unsigned int const& edge) override;
+  bool isReducedStarSound() override;
   float sqrMaxDistance() const override;
   bool isEdgeCollapseValid(unsigned int const& edge) override;
   bool isEdgeCollapsePermitted(unsigned int edge) const override;

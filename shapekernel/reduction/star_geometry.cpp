@@ -88,9 +88,8 @@ bool Star::measureOuterTriangles(unsigned int numTriangles) {
   std::vector<double>& hasOuter = m_shape.hasOuter;
   m_shape.numOuter = 0;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
-    unsigned int const outer = i < numTriangles
-                                   ? topology.neighbor(edge::next(m_neighbors[i].edge))
-                                   : NEIGHBOR_BOUNDARY;
+    unsigned int const outer =
+        i < numTriangles ? topology.neighbor(edge::next(m_neighbors[i].edge)) : NEIGHBOR_BOUNDARY;
     unsigned int apex = m_neighbors[i].id;
     hasOuter[i] = 0;
     if (edge::isEdge(outer)) {

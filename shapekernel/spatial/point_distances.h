@@ -241,12 +241,13 @@ bool distinct(V const& a, V const& b) {
 
 }  // namespace detail
 
-/// Whether the point at w from the corner c of a triangle projects into it, where e1 and e2 lead from
-/// c to a and b and n = e1 x e2 is not 0. u and v receive the weights of a and b there, sqrDist the
-/// squared distance from the plane.
+/// Whether the point at w from the corner c of a triangle projects into it, where e1 and e2 lead
+/// from c to a and b and n = e1 x e2 is not 0. u and v receive the weights of a and b there,
+/// sqrDist the squared distance from the plane.
 template <typename T>
-inline bool projectsIntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1, math::Vec3<T> const& e2,
-                          math::Vec3<T> const& n, T& u, T& v, T& sqrDist) {
+inline bool projectsIntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
+                                 math::Vec3<T> const& e2, math::Vec3<T> const& n, T& u, T& v,
+                                 T& sqrDist) {
   T const nn = n.squaredLength();
   math::Vec3<T> const along = n.cross(w);
   u = along.dot(e2) / nn;
