@@ -82,7 +82,10 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   Topology const& topology = m_mesh->topology;
   auto const forget = [&](unsigned int p) {
     m_mesh->isOutdated[p] = true;
-    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->costs[e] = {};
+    // A reduced star that was too sharp mostly stays so.
+    for (unsigned int const e : topology.edgesFrom(p)) {
+      m_mesh->costs[e] = {0, -1, m_mesh->costs[e].fold};
+    }
   };
   if (!isPlain || m_ringSize > 32) {
     for (unsigned int const p : changedPoints) {

@@ -109,6 +109,13 @@ math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int 
   return sumOfCosines;
 }
 
+double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i) {
+  math::Vec3<double> const center = ring.places[target];
+  auto const spoke = [&](unsigned int j) { return ring.places[target + j + 1] - center; };
+  math::Vec3<double> const a = spoke(i - 1).cross(spoke(i)), b = spoke(i).cross(spoke(i + 1));
+  return (a / a.length()).dot(b / b.length());
+}
+
 double ReducedStar::sqrDistance(Vec const& place) const {
   Vec const target = center();
   if (m_ring->size == 2) {
@@ -124,6 +131,14 @@ double ReducedStar::sqrDistance(Vec const& place) const {
   Vec weights;
   return sqrDistToTriangle(place, m_ring->places[m_target + i + 1],
                            m_ring->places[m_target + i + 2], target, a, b, cross, weights);
+}
+
+unsigned int ReducedStar::sharpestFold() const {
+  unsigned int sharpest = 1;
+  for (unsigned int i = 2; i + 2 < m_ring->size; ++i) {
+    if (m_spokes[i].cosine[m_which] < m_spokes[sharpest].cosine[m_which]) sharpest = i;
+  }
+  return sharpest;
 }
 
 double ReducedStar::averageAngle() const {

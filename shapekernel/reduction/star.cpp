@@ -54,6 +54,7 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     float known = knownCosts(i).least;
     if (!m_arePermitted && !isTarget(m_neighbors[i])) known = INFINITE;
+    if (hasManyTriangles() && isFoldedAgain(i)) known = INFINITE;
     m_leastCosts[i] = known;
     least = std::min(least, known);
   }
@@ -86,6 +87,18 @@ bool Star::isTarget(Neighbor const& neighbor) const {
          isEdgeCollapsePermitted(neighbor.edge);
 }
 
+bool Star::isFoldedAgain(unsigned int target) {
+  unsigned int& fold = knownCosts(target).fold;
+  if (fold == 0) return false;
+  for (unsigned int const i : {fold, fold - 1, fold + 1}) {
+    if (i < 1 || i + 2 >= m_ringSize) continue;
+    if (cosineAtSpoke(m_shape, target, i) > m_reducer->m_minDihedralCos) continue;
+    fold = i;
+    return true;
+  }
+  return false;
+}
+
 void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
   m_offers.clear();
   m_reducedStars.measure(m_shape, firstTarget, numTargets);
@@ -93,7 +106,10 @@ void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
     setTarget(i);
     CollapseCosts& known = knownCosts(i);
     known.least = INFINITE;
-    if (!isWithinLimits() || !isReducedStarSound()) continue;
+    if (!isWithinLimits() || !isReducedStarSound()) {
+      if (hasManyTriangles()) known.fold = m_reducedStar.sharpestFold();
+      continue;
+    }
     bool const hasHistory = known.sqrDistance >= 0;
     float const sqrDistance = hasHistory ? known.sqrDistance : sqrMaxDistance();
     if (!(sqrDistance < INFINITE)) continue;

@@ -166,6 +166,9 @@ class SHAPEKERNEL_EXPORT Star {
   bool areAllCollapsesPermitted() const;
   /// Whether it may disappear into this one.
   bool isTarget(Neighbor const& neighbor) const;
+  /// Whether the reduced star is too sharp where it was last time. Around a point with many
+  /// triangles most collapses fail like this; it would take too long to measure them all.
+  bool isFoldedAgain(unsigned int target);
   /// Finds out which of the collapses into points that follow each other in the ring are sound.
   void listOffers(unsigned int firstTarget, unsigned int numTargets);
   /// Whether the edge to the target may vanish.
@@ -182,6 +185,7 @@ class SHAPEKERNEL_EXPORT Star {
   /// the edge.
   bool meetsRing(unsigned int edge) const;
 
+  bool hasManyTriangles() const { return m_ringSize > 32; }
   CollapseCosts& knownCosts(unsigned int target) {
     if (isRegular()) return m_mesh->costs[m_neighbors[target].edge];
     // The arriving edge of a border belongs to another point.
