@@ -73,9 +73,8 @@ bool Star::isPlainCollapse() const {
   auto const isFeature = [&](unsigned int p) {
     return (m_mesh->topology.states[p] & POINT_FEATURE_BITS) != 0;
   };
-  auto const isSpecial = [](AssociatedPoints::Point const& p) { return p.isBoundary || p.feature; };
   return isRegular() && !m_mesh->hasStrayCorners && !isFeature(m_point) && !isFeature(m_ring->id) &&
-         std::ranges::none_of(m_associatedPoints, isSpecial);
+         std::ranges::none_of(m_associatedPoints, &AssociatedPoints::Point::isSpecial);
 }
 
 void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints) {

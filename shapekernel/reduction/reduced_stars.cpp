@@ -123,14 +123,42 @@ double ReducedStar::sqrDistance(Vec const& place) const {
   }
   unsigned int const i = wedgeAt(place);
   Vec const a = spoke(i), b = spoke(i + 1), cross = its(m_spokes[i].cross);
-  double u, v, sqrDistance;
-  if (cross.squaredLength() > std::numeric_limits<double>::epsilon() &&
-      projectsIntoTriangle(place - target, a, b, cross, u, v, sqrDistance)) {
-    return sqrDistance;
+  if (cross.squaredLength() > std::numeric_limits<double>::epsilon()) {
+    double u, v, sqrDistance;
+    projectOntoTriangle(place - target, a, b, cross, u, v, sqrDistance);
+    if (u >= 0 && v >= 0 && 1 - u - v >= 0) return sqrDistance;
   }
   Vec weights;
   return sqrDistToTriangle(place, m_ring->places[m_target + i + 1],
                            m_ring->places[m_target + i + 2], target, a, b, cross, weights);
+}
+
+math::NumberPair ReducedStar::sqrDistances(VecPair const& places) const {
+  auto const first = [&] { return sqrDistance({places.x[0], places.y[0], places.z[0]}); };
+  auto const second = [&] { return sqrDistance({places.x[1], places.y[1], places.z[1]}); };
+  if (m_ring->size < 3) return {first(), second()};
+
+  VecPair const fromCenter = places - VecPair(center());
+  NumberPair wedges = 0, isBefore = 1;
+  for (unsigned int i = 1; i + 2 < m_ring->size; ++i) {
+    isBefore = ifLess(fromCenter.dot(VecPair(plane(i))), 0, isBefore, 0);
+    if (isBefore[0] + isBefore[1] == 0) break;
+    wedges = wedges + isBefore;
+  }
+  SpokePair const* const a = m_spokes + static_cast<unsigned int>(wedges[0]);
+  SpokePair const* const b = m_spokes + static_cast<unsigned int>(wedges[1]);
+  auto const both = [&](VecPair const& v, VecPair const& w) {
+    return VecPair({v.x[m_which], w.x[m_which]}, {v.y[m_which], w.y[m_which]},
+                   {v.z[m_which], w.z[m_which]});
+  };
+  VecPair const cross = both(a->cross, b->cross);
+  NumberPair u, v, sqrDistance;
+  projectOntoTriangle(fromCenter, both(a->vector, b->vector), both(a[1].vector, b[1].vector), cross,
+                      u, v, sqrDistance);
+  NumberPair const isInside = ifLess(std::numeric_limits<double>::epsilon(), cross.squaredLength(),
+                                     ifLess(min(min(u, v), 1 - u - v), 0, 0, 1), 0);
+  return {isInside[0] != 0 ? sqrDistance[0] : first(),
+          isInside[1] != 0 ? sqrDistance[1] : second()};
 }
 
 unsigned int ReducedStar::sharpestFold() const {

@@ -57,6 +57,7 @@ class ReducedStar {
   }
   /// From the place to the triangle that lies there.
   double sqrDistance(Vec const& place) const;
+  math::NumberPair sqrDistances(VecPair const& places) const;
   /// The spoke at which the normals of the triangles on both sides differ most.
   unsigned int sharpestFold() const;
   /// Of the angles between all triangles, those around the star included: pi where the surface is
