@@ -198,6 +198,7 @@ bool Star::measureHistory(Offer& offer, float best) {
     m_tooFar = std::max(m_tooFar, std::numeric_limits<float>::denorm_min());
   }
 
+  if (hasManyTriangles()) m_reducedStar.boundPlanes(m_planeBoxes);
   float const sqrDistance = std::max(offer.sqrDistance, sqrDistanceOfHistory());
   offer.costs.distanceCosts = weight * sqrDistance;
   CollapseCosts& known = knownCosts(offer.target);

@@ -147,6 +147,7 @@ class SHAPEKERNEL_EXPORT Star {
   ReducedStars m_reducedStars;
   // That of the target.
   ReducedStar m_reducedStar;
+  std::vector<PlaneBox> m_planeBoxes;
   float m_maxDistortion = 1;
   float m_averageDihedralAngle = 0;
   // Of the star as it is.
