@@ -107,6 +107,14 @@ void sixMeshesWithCommonBorders(benchmark::State& state) {
   measure(state, sides, data);
 }
 
+/// All triangles of an end meet in one point.
+void aCylinderWithEnds(benchmark::State& state) {
+  ReduceData data;
+  data.setPercentage(0);
+  data.setMaxDistance(1e-3f);
+  measure(state, {test::cylinder(state.range(0), 2)}, data);
+}
+
 auto settings(benchmark::internal::Benchmark* benchmark) {
   benchmark->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
 }
@@ -120,3 +128,4 @@ BENCHMARK(aBallToATenth)
 BENCHMARK(aCubeToItsCorners)->Arg(300)->Apply(settings);
 BENCHMARK(aBallWithSeams)->Arg(200)->Apply(settings);
 BENCHMARK(sixMeshesWithCommonBorders)->Arg(200)->Apply(settings);
+BENCHMARK(aCylinderWithEnds)->Arg(1000)->Apply(settings);

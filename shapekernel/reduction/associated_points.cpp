@@ -36,6 +36,7 @@ void Star::getHistory() {
   std::span<unsigned int const> const ids =
       m_reducer->m_rawStars.neighbors(m_mesh->entries[m_point]);
   m_oldNeighbors.reserve(ids.size());
+  m_crossing.resize(ids.size() + 2);
   m_numOldNeighbors = 0;
   for (unsigned int const id : ids) {
     if (m_mesh->isPoint(id)) m_oldNeighbors.set(m_numOldNeighbors++, placeOf(m_mesh->points[id]));
@@ -59,18 +60,21 @@ float Star::sqrDistanceOfSpokes() {
     Vec const spoke = m_reducedStar.spoke(i), plane = m_reducedStar.plane(i);
     double const height = target.dot(plane);
     double const least = std::numeric_limits<float>::epsilon() * plane.squaredLength();
+    // Those that lie on the other side than the point.
+    unsigned int numCrossing = 0;
     for (unsigned int j = 0; j < m_numOldNeighbors; j += 2) {
-      // The point and its old neighbour lie on different sides.
       math::NumberPair const sides = m_oldNeighbors.pair(j).dot(VectorArray::VecPair(plane));
-      math::NumberPair const crosses = ifLess(least, height * (sides - height), 1, 0);
-      if (crosses[0] + crosses[1] == 0) continue;
+      math::NumberPair const products = height * (sides - height);
       for (unsigned int k = 0; k < 2; ++k) {
-        if (crosses[k] == 0) continue;
-        Vec const old = m_oldNeighbors[j + k];
-        most = std::max(most,
-                        math::squaredDistanceSegmentSegment(Vec(), old, old.squaredLength(), target,
-                                                            spoke, spoke.squaredLength())[0]);
+        m_crossing[numCrossing] = j + k;
+        numCrossing += products[k] > least;
       }
+    }
+    for (unsigned int j = 0; j < numCrossing; ++j) {
+      Vec const old = m_oldNeighbors[m_crossing[j]];
+      most = std::max(
+          most, math::squaredDistanceSegmentSegment(Vec(), old, old.squaredLength(), target, spoke,
+                                                    spoke.squaredLength())[0]);
     }
     if (inUnitsOfMesh(most) >= m_tooFar) break;
   }

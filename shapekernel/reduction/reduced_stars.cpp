@@ -22,10 +22,11 @@ unsigned int besideOuter(Ring const& ring, unsigned int i) {
 
 void Ring::resize(unsigned int numNeighbors) {
   size = numNeighbors;
-  if (lengths.size() > 2 * size) return;
-  // A pair can reach beyond the last one.
-  for (VectorArray* a : {&places, &outerNormals}) a->reserve(2 * size);
-  for (std::vector<double>* a : {&lengths, &linkLengths, &hasOuter}) a->resize(2 * size + 1);
+  // The last pairs reach beyond the end.
+  std::size_t const room = 2 * std::size_t(size) + 2;
+  if (lengths.size() >= room) return;
+  for (VectorArray* a : {&places, &outerNormals}) a->reserve(room);
+  for (std::vector<double>* a : {&lengths, &linkLengths, &hasOuter}) a->resize(room);
 }
 
 void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned int numTargets) {
@@ -201,15 +202,16 @@ double ReducedStar::averageAngle() const {
   if (m_ring->size < 3) return std::numbers::pi;
   SmallArray<double, 64> cosines(2 * m_ring->size);
   std::size_t count = 0;
-  for (unsigned int i = 1; i + 2 < m_ring->size; ++i)
+  for (unsigned int i = 1; i + 2 < m_ring->size; ++i) {
     cosines[count++] = m_spokes[i].cosine[m_which];
+  }
   for (unsigned int i = 0; i < m_ring->size; ++i) {
     cosines[count] = m_spokes[i].outerCosine[m_which];
     count += m_ring->hasOuter[m_target + i] != 0;
   }
   double sum = 0;
   for (std::size_t i = 0; i < count; i += 2) {
-    math::NumberPair const angles = dihedralAngle(NumberPair(&cosines[i]));
+    NumberPair const angles = dihedralAngle(NumberPair(&cosines[i]));
     sum += angles[0];
     if (i + 1 < count) sum += angles[1];
   }

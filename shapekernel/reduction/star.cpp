@@ -12,6 +12,7 @@ namespace {
 
 constexpr float INFINITE = std::numeric_limits<float>::infinity();
 constexpr float PI = std::numbers::pi_v<float>;
+
 float ratio(float value, float before) {
   bool const isAbove = before > std::numeric_limits<float>::epsilon();
   return isAbove ? value / before : std::numeric_limits<float>::max();
@@ -62,16 +63,20 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
   m_cheapestTarget = 0;
   unsigned int const mostAtOnce = !m_isBoundary ? std::max(4096 / m_ringSize, 2u) : 1;
   auto const tryUpTo = [&](float costs) {
-    for (unsigned int i = 0; i < m_ringSize; ++i) {
+    auto const isInQuestion = [&](unsigned int i) {
+      return m_leastCosts[i] <= costs && m_leastCosts[i] < INFINITE;
+    };
+    for (unsigned int i = 0; i < m_ringSize;) {
       unsigned int const first = i;
-      while (i < m_ringSize && i < first + mostAtOnce && m_leastCosts[i] <= costs &&
-             m_leastCosts[i] < INFINITE) {
+      while (i < m_ringSize && i - first < mostAtOnce && isInQuestion(i)) {
         m_leastCosts[i++] = INFINITE;
       }
-      if (i == first) continue;
-      listOffers(first, i - first);
-      takeCheapestOffer(info);
-      --i;
+      if (i == first) {
+        ++i;
+      } else {
+        listOffers(first, i - first);
+        takeCheapestOffer(info);
+      }
     }
   };
   // What can be cheapest keeps the others short.

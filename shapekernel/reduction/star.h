@@ -40,9 +40,8 @@ class SHAPEKERNEL_EXPORT Star {
 
   /// A point of the ring.
   struct Neighbor {
-    unsigned int id = NO_ID;
-    unsigned int edge =
-        NO_ID;  // from the point; the last one on a border has one that arrives there
+    unsigned int id;
+    unsigned int edge;  // from the point; the last one on a border has one that arrives there
   };
   /// What the mesh tells of it in the triangle of the edge, if that matters.
   struct Attributes {
@@ -143,6 +142,7 @@ class SHAPEKERNEL_EXPORT Star {
   std::vector<AssociatedPoints::Point> m_specialPoints;
   VectorArray m_oldNeighbors;  // of the point
   unsigned int m_numOldNeighbors = 0;
+  std::vector<unsigned int> m_crossing;  // those of them that lie beyond a spoke
 
   ReducedStars m_reducedStars;
   // That of the target.

@@ -59,6 +59,22 @@ TEST(Reducer, ABallStaysWithinTheDistanceWhateverItsSize) {
   }
 }
 
+TEST(Reducer, OnlyThePointsInsideOfItsFlatEndsLeaveACylinder) {
+  // However many triangles meet there.
+  for (unsigned int const numSides : {5u, 12u, 33u, 100u}) {
+    SCOPED_TRACE(numSides);
+    RawMesh mesh = test::cylinder(numSides, 2);
+    double const before = volume(mesh);
+    ReduceData data;
+    data.setPercentage(0);
+    data.setMaxDistance(1e-4f);
+    reduce({&mesh}, data);
+    EXPECT_EQ(mesh.numTriangles(), 4 * numSides - 4);
+    EXPECT_NEAR(volume(mesh), before, 1e-5);
+    test::expectTrueTopology(mesh);
+  }
+}
+
 TEST(Reducer, BordersThatMeshesShareStayClosed) {
   RawMesh const ball = test::ball(10);
   std::vector<RawMesh> sides;

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <numbers>
 #include <random>
 #include <set>
 #include <tuple>
@@ -73,6 +74,28 @@ inline RawMesh ball(unsigned int size, double radius = 1) {
     Vec3<double> place(mesh.point(p));
     for (int c = 0; c < 3; ++c) place[c] = std::tan(place[c] * 0.78539816339744831);
     mesh.setPoint(p, Vec3<float>(place * (radius / place.length())));
+  }
+  return mesh;
+}
+
+/// A closed cylinder of radius 1 with numSides sides, each of two triangles. A point in the middle
+/// of either end belongs to all triangles there.
+inline RawMesh cylinder(unsigned int numSides, double height) {
+  RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+  for (double const z : {0., height}) {
+    for (unsigned int i = 0; i < numSides; ++i) {
+      double const angle = 2 * std::numbers::pi * i / numSides;
+      mesh.addPoint(Vec3<float>(Vec3<double>(std::cos(angle), std::sin(angle), z)));
+    }
+  }
+  unsigned int const bottom = mesh.addPoint(Vec3<float>(0, 0, 0));
+  unsigned int const top = mesh.addPoint(Vec3<float>(Vec3<double>(0, 0, height)));
+  for (unsigned int a = 0; a < numSides; ++a) {
+    unsigned int const b = (a + 1) % numSides;
+    mesh.addTriangle(bottom, b, a);
+    mesh.addTriangle(a, b, b + numSides);
+    mesh.addTriangle(a, b + numSides, a + numSides);
+    mesh.addTriangle(top, a + numSides, b + numSides);
   }
   return mesh;
 }
