@@ -255,6 +255,7 @@ bool doMeet(ControlNet const& first, ControlNet const& second, int axis, double 
 
 void append(ControlNet& net, ControlNet next, int axis) {
   std::size_t const last = (net.axes[axis].numPoints - 1) * net.step(axis);
+  if (net.isRational() && !next.isRational()) next.weights.assign(next.points.size(), 1.0);
   // All weights of a surface may be multiplied by one number: so both agree where they meet.
   double const scale = net.weight(last) / next.weight(0);
   if (next.isRational() && std::isfinite(scale) && scale != 0) {
