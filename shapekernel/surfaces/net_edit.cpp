@@ -195,14 +195,10 @@ void dropEndInterval(ControlNet& net, int axis, bool isFirst) {
   }
 }
 
-void reverse(ControlNet& net, int axis) {
-  Axis& along = net.axes[axis];
-  std::reverse(along.knots.begin(), along.knots.end());
-  for (double& knot : along.knots) knot = -knot;
-  std::reverse(along.multiplicities.begin(), along.multiplicities.end());
+void reversePoints(ControlNet& net, int axis) {
   std::size_t const step = net.step(axis), rowStep = net.step(1 - axis);
   for (int row = 0; row < net.axes[1 - axis].numPoints; ++row) {
-    std::size_t i = row * rowStep, j = i + (along.numPoints - 1) * step;
+    std::size_t i = row * rowStep, j = i + (net.axes[axis].numPoints - 1) * step;
     for (; i < j; i += step, j -= step) {
       std::swap(net.points[i], net.points[j]);
       if (net.isRational()) std::swap(net.weights[i], net.weights[j]);
