@@ -62,6 +62,16 @@ TEST(SurfaceCuts, EndsAreMetWithinTheTolerance) {
   Surface part = sheet;
   part.trimRangeU(2, 2);
   EXPECT_TRUE(part.isEmpty());
+
+  // A tolerance from outside that makes no sense doesn't let a cut leave the domain.
+  for (double epsilon : {-1.0, std::nan("")}) {
+    part = sheet;
+    part.setNurbsEpsilon(epsilon);
+    part.trimU(-1.5, Surface::UMin);
+    EXPECT_EQ(part.domainRangeU(), sheet.domainRangeU());
+    part.trimU(-1.5, Surface::UMax);
+    EXPECT_TRUE(part.isEmpty());
+  }
 }
 
 TEST(SurfaceCuts, WeightsGoWithThePartThatNeedsThem) {
