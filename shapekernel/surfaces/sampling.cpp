@@ -47,7 +47,7 @@ int sampleRange(std::span<double const> knots, double start, double end, double 
       length = end - from;
       if (std::abs(length) <= epsilon) continue;
     }
-    int const n = int(std::clamp(count, 2.0, MOST_SAMPLES));
+    int const n = int(std::min(std::max(2.0, count), MOST_SAMPLES));
     total += i == last ? n : n - 1;
     if (!parameters) continue;
     double t = from;

@@ -55,6 +55,7 @@ TEST(SurfaceSampling, FlatIntervalsNeedTheLeastNumberOfSamples) {
   strip.parametrizationU(parameters, 0.5, 3, 0.1, true);
   EXPECT_EQ(parameters, (Array<double>{0.5, 0.75, 1, 1.5, 2, 2.5, 3}));
   EXPECT_EQ(strip.numSamplesU(0.5, 3, 0.1), 1 + 1 + 2);
+  EXPECT_GE(strip.numSamplesU(-INFINITY, 3, 0.1), 0);
   strip.parametrizationU(parameters, 1 - 1e-9, 1, 0.1, true);  // too short to be divided
   EXPECT_EQ(parameters, (Array<double>{1 - 1e-9, 1}));
 }
