@@ -488,7 +488,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   template <typename WeightAt>
   void setWeights(int count, WeightAt weightAt);
 
-  /// Brings a parameter of a periodic curve between the first and the last knot.
+  /// Brings a parameter between the first and the last knot when the curve is periodic.
   double wrapped(double t) const;
   /// The point, then derivatives up to the order.
   template <int Order>
