@@ -416,6 +416,14 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                               int lastInterval) const;
   double findInitialParameterOrd(Point const& target, int ord, double sampleTolerance,
                                  int firstInterval, int lastInterval) const;
+  double bezierFindInitialParameter(Point const& target, double sampleTolerance, int firstInterval,
+                                    int lastInterval) const {
+    return findInitialParameter(target, sampleTolerance, firstInterval, lastInterval);
+  }
+  double bezierFindInitialParameterOrd(Point const& target, int ord, double sampleTolerance,
+                                       int firstInterval, int lastInterval) const {
+    return findInitialParameterOrd(target, ord, sampleTolerance, firstInterval, lastInterval);
+  }
   void arcLengthParametrizationCommon(Array<double>& breaks, double t0, double t1,
                                       bool cutAtCorners) const;
 
