@@ -91,6 +91,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void beginEdit() { m_edits.isEditing = true; }
   void endEdit();
 
+  /// When the edit is over, the knots must rise again.
   void setKnot(int index, double value);
   void setPoint(int index, Point const& point, double weight);
   void setPeriodic(bool periodic);
@@ -450,6 +451,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void resizePoints(std::size_t count);
   void insertCopies(std::span<KnotCopies const> added);
   void removeCopies(std::span<KnotCopies const> surplus, double tolerance);
+  /// As many as fit.
+  void addCopies(int knot, int count);
   /// Returns the index of the knot that was used; outside the knots that is the nearest one.
   int insertKnotAt(double t, int count);
   void rebuildUniformly();
