@@ -174,7 +174,7 @@ bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks) {
   if (!createNeighbors()) return false;
   // The neighbours can outlive the triangles.
   if (!hasTriangles()) return true;
-  if (!buildBackRefs()) return false;
+  if (!createPointStates() || !buildBackRefs()) return false;
   forgetNeighbors(*m_triangles, *m_edgeNeighbors, keepValidLinks);
   buildNeighborInfoHelper(m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures);
   m_validNeighborInfo = true;
@@ -248,8 +248,11 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
   SmallArray<Spoke, 16> spokes = {{to, edge, topology.start(edge) == from}};
   for (unsigned int const e : topology.edgesFrom(from)) {
     unsigned int const before = edge::prev(e);
-    if (e != edge && topology.end(e) == to) spokes.push_back({to, e, true});
-    if (before != edge && topology.start(before) == to) spokes.push_back({to, before, false});
+    bool const leaves = e != edge && topology.end(e) == to;
+    bool const arrives = before != edge && topology.start(before) == to;
+    if (!(leaves || arrives) || !triangles->valid(edge::triangle(e))) continue;
+    if (leaves) spokes.push_back({to, e, true});
+    if (arrives) spokes.push_back({to, before, false});
   }
   settle(spokes, words);
 }
@@ -262,6 +265,7 @@ void RawMesh::updateNeighborInfoBetween(Triples const* triangles, EdgeLists cons
   for (unsigned int const e : topology.edgesFrom(a)) {
     bool const leaves = topology.end(e) == b;
     if (!leaves && topology.start(edge::prev(e)) != b) continue;
+    if (!triangles->valid(edge::triangle(e))) continue;
     // One of them settles them all.
     updateNeighborInfoForEdge(triangles, backRefs, neighbors, leaves ? e : edge::prev(e));
     return;
