@@ -243,16 +243,17 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
     return;
   }
 
-  // Both ends see all edges between them: ask the one with fewer.
+  // Both ends see all edges between them: ask the one with fewer. Lists that are out of date can
+  // hold edges of triangles that are gone.
   if (backRefs->size(to) < backRefs->size(from)) std::swap(from, to);
+  auto const isLive = [&](unsigned int e) { return triangles->valid(edge::triangle(e)); };
   SmallArray<Spoke, 16> spokes = {{to, edge, topology.start(edge) == from}};
   for (unsigned int const e : topology.edgesFrom(from)) {
     unsigned int const before = edge::prev(e);
-    bool const leaves = e != edge && topology.end(e) == to;
-    bool const arrives = before != edge && topology.start(before) == to;
-    if (!(leaves || arrives) || !triangles->valid(edge::triangle(e))) continue;
-    if (leaves) spokes.push_back({to, e, true});
-    if (arrives) spokes.push_back({to, before, false});
+    if (e != edge && topology.end(e) == to && isLive(e)) spokes.push_back({to, e, true});
+    if (before != edge && topology.start(before) == to && isLive(e)) {
+      spokes.push_back({to, before, false});
+    }
   }
   settle(spokes, words);
 }
