@@ -3,6 +3,7 @@
 // First both meshes get the same attributes, in this one with index triples if either has some.
 // From then on an id of the other mesh only moves on by the number of elements that were here.
 
+#include <algorithm>
 #include <numeric>
 #include <type_traits>
 
@@ -67,6 +68,9 @@ void RawMesh::combine(RawMesh const& other) {
   if (hasNormals() != source->hasNormals()) {
     (hasNormals() ? changeableSource() : *this).generateNormals(89.9f, true);
   }
+  // Sets keep their numbers, those without values too.
+  m_texCoordSets.resize(std::max(m_texCoordSets.size(), source->m_texCoordSets.size()));
+  m_colorSets.resize(std::max(m_colorSets.size(), source->m_colorSets.size()));
   source->forEachAttribute([&](auto const& attribute) {
     unsigned int const set = attribute.set();
     if (attribute.kind() == MeshArray::NORMALS) {
