@@ -116,12 +116,26 @@ class FaceGroups {
       Link const& link = m_links[m_nextLinks[f]++];
       unsigned int const other = m_groupOf[link.face];
       if (other <= group) continue;
-      bool const turn = link.agree == (m_isTurned[f] != m_isTurned[link.face]);
+      bool const disagree = link.agree == (m_isTurned[f] != m_isTurned[link.face]);
       for (unsigned int const g : std::exchange(m_groups[other], {})) {
         m_groupOf[g] = group;
-        if (turn) m_isTurned[g] = !m_isTurned[g];
+        if (disagree) turn(g);
         open.push(g);
       }
+    }
+  }
+
+  /// Reverses the loops of a face, and with them the order in which its links are followed.
+  void turn(unsigned int f) {
+    m_isTurned[f] = true;
+    auto const end = m_links.begin() + m_firstLinks[f + 1];
+    for (auto first = m_links.begin() + m_firstLinks[f]; first != end;) {
+      auto const next =
+          std::find_if(first, end, [loop = first->segment->trimmingLoop()](Link const& link) {
+            return link.segment->trimmingLoop() != loop;
+          });
+      std::reverse(first, next);
+      first = next;
     }
   }
 

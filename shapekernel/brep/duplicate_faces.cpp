@@ -116,11 +116,13 @@ Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReferenc
   DuplicateSearch search(*this, faces, tolerance);
   std::vector<bool> isTaken(search.numFaces());
   unsigned int numCandidates = 0;
+  FaceSet compared;
   for (unsigned int i = 0; i < search.numFaces(); ++i) {
     if (isTaken[i]) continue;
     for (unsigned int const j : search.findCandidates(i, isTaken)) {
       isTaken[j] = true;
       ++numCandidates;
+      compared.insert({search.faceIndex(i), search.faceIndex(j)});
     }
   }
   Array<FaceSet> groups;
@@ -131,6 +133,7 @@ Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReferenc
     reporter->setMessage("Detecting duplicate faces");
     reporter->setRange(numCandidates);
   }
+  PreparedEvaluation const prepared(*this, compared);
   unsigned int numFound = 0;
   isTaken.assign(search.numFaces(), false);
   for (unsigned int i = 0; i < search.numFaces(); ++i) {

@@ -11,14 +11,49 @@ namespace {
 
 constexpr double MOST = std::numeric_limits<double>::max();
 
-bool isOnLoop(Vec3<double> const& p, Face::TrimLoop const& loop, double tolerance) {
-  // A search that began with too few samples may have missed the closest point.
-  for (double const sampleTolerance : {tolerance, 0.1 * tolerance, 0.01 * tolerance}) {
-    double const distance = sqrDistToTrimLoop(p, loop.surface(), &loop, tolerance, sampleTolerance);
-    if (distance < tolerance * tolerance || distance == MOST) return true;
+/// A loop with samples, near which the search for closest points begins.
+class SampledLoop {
+ public:
+  SampledLoop(Face::TrimLoop const& loop, double tolerance) : m_loop(loop), m_tolerance(tolerance) {
+    for (int i = 0; i < loop.numSegments(); ++i) {
+      m_samples.push_back(sampleSegment(*loop.segment(i), 100 * tolerance));
+    }
   }
-  return false;
-}
+
+  bool contains(Vec3<double> const& p) const {
+    if (isNearSamples(p)) return true;
+    // With too few samples, the search may have missed the closest point.
+    for (double const sampleTolerance : {m_tolerance, 0.1 * m_tolerance, 0.01 * m_tolerance}) {
+      double const distance =
+          sqrDistToTrimLoop(p, m_loop.surface(), &m_loop, m_tolerance, sampleTolerance);
+      if (distance < m_tolerance * m_tolerance || distance == MOST) return true;
+    }
+    return false;
+  }
+
+ private:
+  bool isNearSamples(Vec3<double> const& p) const {
+    PlaceOnSamples nearest;
+    int nearestSegment = -1;
+    for (int i = 0; i < m_loop.numSegments(); ++i) {
+      PlaceOnSamples const place = findOnSamples(m_samples[i].points, m_samples[i].parameters, p);
+      if (!(place.sqrDist < nearest.sqrDist)) continue;
+      nearest = place;
+      nearestSegment = i;
+    }
+    if (nearestSegment < 0) return false;
+    Vec2<double> uv;
+    Vec3<double> closest;
+    m_loop.surface()->findParameter(nearest.parameter, uv, closest, p,
+                                    *m_loop.segment(nearestSegment), m_tolerance, m_tolerance,
+                                    true);
+    return (closest - p).squaredLength() < m_tolerance * m_tolerance;
+  }
+
+  Face::TrimLoop const& m_loop;
+  double m_tolerance;
+  Array<CurveSamples> m_samples;
+};
 
 bool areEqual(SmartPtr<NURBSSurface::EvalTransform> const& a,
               SmartPtr<NURBSSurface::EvalTransform> const& b) {
@@ -153,10 +188,11 @@ bool isEqual(LoopOutline const& a, LoopOutline const& b, double tolerance) {
 }
 
 bool runsAlong(Face::TrimLoop const& loop, Face::TrimLoop const& other, double tolerance) {
+  SampledLoop const sampled(other, tolerance);
   for (int i = 0; i < loop.numSegments(); ++i) {
     CurveSamples const samples = sampleSegment(*loop.segment(i), 100 * tolerance);
-    if (!std::ranges::all_of(
-            samples.points, [&](Vec3<double> const& p) { return isOnLoop(p, other, tolerance); })) {
+    if (!std::ranges::all_of(samples.points,
+                             [&](Vec3<double> const& p) { return sampled.contains(p); })) {
       return false;
     }
   }

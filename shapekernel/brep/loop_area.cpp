@@ -40,7 +40,7 @@ Array<Point> sampleLoop(Face::TrimLoop const& loop, double tolerance) {
     for (double const t : parameters) {
       Uv uv;
       segment.eval(uv, t);
-      samples.emplace_back(uv.x, uv.y, 0);
+      if (std::isfinite(uv.x + uv.y)) samples.emplace_back(uv.x, uv.y, 0);
     }
   }
   return samples;
@@ -97,19 +97,21 @@ bool Face::TrimLoop::isDegenerated(double minArea) const {
   if (enclosesMore(minArea, samples, *surface, distance)) return false;
 
   double const epsilon = surface->domainEpsilon(boundingBox2D(), distance);
-  Array<Point> points;
-  KdTreeDSAndSearcher<Point, Array<Point>> tree(32, &points, false);
-  PolygonTessellator::PolyLine polygon(&points);
-  for (Point const& sample : samples) {
-    int index = tree.nearest(sample, epsilon);
-    if (index < 0) {
-      index = static_cast<int>(points.size());
-      points.push_back(sample);
-      tree.insert(index);
-    }
-    if (polygon.size() == 0 || polygon.indices().back() != unsigned(index)) {
-      polygon.pushBack(index);
-    }
+  // Samples that are as good as equal count as the first of them.
+  KdTreeDSAndSearcher<Point, Array<Point>> tree(32, &samples, true);
+  PolygonTessellator::PolyLine polygon(&samples);
+  std::vector<bool> isFirst(samples.size());
+  std::vector<unsigned int> close;
+  std::vector<double> distances;
+  for (unsigned int i = 0; i < samples.size(); ++i) {
+    close.clear();
+    distances.clear();
+    tree.kNearest(samples[i], close, distances, 0xFFFFFFFF, epsilon);
+    auto const first = std::find_if(close.rbegin(), close.rend(),
+                                    [&](unsigned int j) { return j < i && isFirst[j]; });
+    isFirst[i] = first == close.rend();
+    unsigned int const index = isFirst[i] ? i : *first;
+    if (polygon.size() == 0 || polygon.indices().back() != index) polygon.pushBack(index);
   }
   if (polygon.size() > 1 && polygon.indices().front() != polygon.indices().back()) {
     polygon.pushBack(polygon.indices().front());

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "shapekernel/spatial/point_distances.h"
+
 namespace pxg::geometry {
 
 PreparedEvaluation::PreparedEvaluation(Body const& body, std::set<unsigned int> const& faces) {
@@ -45,6 +47,19 @@ CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double toleranc
                                         segment, tolerance);
   }
   return samples;
+}
+
+PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
+                             std::span<double const> parameters, Vec3<double> const& target) {
+  PlaceOnSamples nearest;
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    double along;
+    double const distance = sqrDistToSegment(target, points[i - 1], points[i], along);
+    if (distance >= nearest.sqrDist) continue;
+    along = std::clamp(along, 0.0, 1.0);
+    nearest = {(1 - along) * parameters[i - 1] + along * parameters[i], distance};
+  }
+  return nearest;
 }
 
 double samplingTolerance(double tolerance) { return std::clamp(0.01 * tolerance, 0.0005, 0.01); }

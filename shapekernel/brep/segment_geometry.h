@@ -103,6 +103,16 @@ struct CurveSamples {
 /// Empty when the segment has no curve or no surface.
 CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance);
 
+/// A place on the polyline of a curve's samples.
+struct PlaceOnSamples {
+  double parameter = 0;
+  double sqrDist = std::numeric_limits<double>::max();
+};
+
+/// The place nearest to a point.
+PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
+                             std::span<double const> parameters, Vec3<double> const& target);
+
 /// How densely edges are sampled to be compared within a tolerance.
 double samplingTolerance(double tolerance);
 

@@ -8,7 +8,6 @@
 #include <numbers>
 
 #include "shapekernel/brep/segment_geometry.h"
-#include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
 
@@ -56,24 +55,10 @@ Vec2<double> pointAt(PlaneCurve const& c, double t) {
   return uv;
 }
 
-double findOnSamples(SurfaceCurve const& c, Vec3<double> const& target) {
-  double nearest = std::numeric_limits<double>::max(), t = 0;
-  for (std::size_t i = 1; i < c.samplePoints.size(); ++i) {
-    double along;
-    double const distance =
-        sqrDistToSegment(target, c.samplePoints[i - 1], c.samplePoints[i], along);
-    if (distance >= nearest) continue;
-    nearest = distance;
-    along = std::clamp(along, 0.0, 1.0);
-    t = (1 - along) * c.sampleParameters[i - 1] + along * c.sampleParameters[i];
-  }
-  return t;
-}
-
 Vec3<double> closestPoint(SurfaceCurve const& c, Vec3<double> const& target, double tolerance,
                           double& t) {
   bool const isSampled = c.sampleParameters.size() == c.samplePoints.size();
-  if (isSampled) t = findOnSamples(c, target);
+  if (isSampled) t = findOnSamples(c.samplePoints, c.sampleParameters, target).parameter;
   Vec2<double> uv;
   Vec3<double> point;
   c.surface->findParameter(t, uv, point, target, *c.curve, samplingTolerance(tolerance),

@@ -73,6 +73,20 @@ TEST(BodyOrientation, ShortEdgesDontJoinFacesThatHaveLongOnes) {
   EXPECT_EQ(body.fixOrientation(false), indices({0, 1}));
 }
 
+TEST(BodyOrientation, OfLinksThatContradictEachOtherTheFirstOneCounts) {
+  Body body;
+  for (double const y : {0.0, 1.0, 2.0})
+    addFace(body, makeRectangle({0, y, 0}, {2, 0, 0}, {0, 0.1, 0}));
+  auto const link = [&](int a, int b, int side, bool agree) {
+    body.face(a)->trimmingLoop(0)->segment(side)->setNeighbor(
+        body.face(b)->trimmingLoop(0)->segment(side), agree);
+  };
+  link(0, 1, 0, false);
+  link(1, 2, 1, true);
+  link(1, 2, 2, false);
+  EXPECT_EQ(body.fixOrientation(false), indices({1}));  // its last link comes first then
+}
+
 TEST(BodyOrientation, RandomlyTurnedFacesOfAClosedBodyAgreeAgain) {
   Body body = makeBox();
   linkEdges(body);

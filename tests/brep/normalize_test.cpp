@@ -60,6 +60,16 @@ TEST(Normalize, FacesThatShareASurfaceKeepTheirParts) {
   expectCorner(*body.face(2), 2, {6, 7, 0});
 }
 
+TEST(Normalize, FacesBesideTheirSurfaceGo) {
+  Body body;
+  for (double const u : {1.0, 20.0, 30.0, 5.0}) addCutOut(body, makePlane(), {u, 2}, {u + 1, 4});
+  Body::Face* const last = body.face(3);
+  body.normalize(TRIM_TO_UNIT_SQUARE);
+  ASSERT_EQ(body.numFaces(), 2);
+  EXPECT_EQ(body.face(1), last);
+  expectCorner(*last, 0, {5, 2, 0});
+}
+
 TEST(Normalize, UvCutsStayWhereTheyAre) {
   Body body;
   Body::Face& face = addCutOut(body, makePlane(), {2, 3}, {4, 8});

@@ -79,7 +79,13 @@ TYPED_TEST(KdTreeOf, FindsWhatALinearSearchFinds) {
   }
   EXPECT_TRUE(isSound(grown));
 
-  KdTreeDSAndSearcher<V, Array<V>> const built(8, &points, true);
+  // One half is indexed at once, the other joins it.
+  Array<V> copied(points.begin(), points.begin() + 500);
+  KdTreeDSAndSearcher<V, Array<V>> built(8, &copied, true);
+  for (unsigned int i = 500; i < points.size(); ++i) {
+    copied.push_back(points[i]);
+    built.insert(i);
+  }
   EXPECT_TRUE(isSound(built));
   KdTreeSearcher<V, Array<V>> searcher(&built);
   std::vector<std::uint32_t> all;
@@ -155,6 +161,16 @@ TEST(KdTree, NeighbouringAndInfiniteCoordinatesAreSeparated) {
     EXPECT_TRUE(isSound(tree));
     EXPECT_EQ(tree.nearest({1, 0, 0}, FAR), 0);
     EXPECT_EQ(tree.nearest({nan, 0, 0}, FAR), -1);
+  }
+}
+
+TEST(KdTree, AnInfiniteCoordinateDoesntMakeTheTreeDeep) {
+  float const infinity = std::numeric_limits<float>::infinity();
+  for (float const other : {infinity, -infinity}) {
+    Points points = {{other, 0, 0}};
+    for (int i = 0; i < 4096; ++i) points.push_back({static_cast<float>(i), 0, 0});
+    KdTreeDSAndSearcher<Vec3<float>, Points> const tree(32, &points, true);
+    EXPECT_LT(tree.maxDepth(), 12u);
   }
 }
 
