@@ -1,6 +1,9 @@
-// Links, copies, parts and duplicates in bodies of more and more faces: the patches of a ring.
+// Bodies of more and more faces, the patches of a ring: links, copies, parts and duplicates, and
+// what it takes to make them fit for meshing.
 
 #include <benchmark/benchmark.h>
+
+#include <numbers>
 
 #include "benchmarks/compare.h"
 #include "shapekernel/brep/segment_geometry.h"
@@ -11,6 +14,8 @@ using namespace pxg::geometry;
 namespace {
 
 constexpr int PATCHES_AROUND_TUBE = 20;
+/// Sides shorter than 0.5 have no neighbours: halves of the smallest patches are longer.
+constexpr double RADIUS = 400;
 
 /// Times the work on bodies of the sizes given, prepared anew each time, and tells how it grows:
 /// the time for each face, as a multiple of that in the first and smallest body.
@@ -18,7 +23,7 @@ template <typename Prepare, typename Work>
 void measureGrowth(benchmark::State& state, Prepare prepare, Work work) {
   static double smallest;
   auto const numFaces = static_cast<int>(state.range(0));
-  Body body = makeRing(numFaces / PATCHES_AROUND_TUBE, PATCHES_AROUND_TUBE);
+  Body body = makeRing(numFaces / PATCHES_AROUND_TUBE, PATCHES_AROUND_TUBE, RADIUS);
   double total = 0;
   for (auto _ : state) {
     prepare(body);
@@ -55,6 +60,19 @@ void linkSurfaces(benchmark::State& state) {
   measureGrowth(
       state, [](Body& body) { body.clearSurfaceNeighbors({}); },
       [](Body& body) { body.determineSurfaceNeighbors(0.1, {}); });
+}
+
+/// Every patch exists twice, as the walls between touching solids do.
+void findDuplicates(benchmark::State& state) {
+  measureGrowth(
+      state,
+      [](Body& body) {
+        if (body.shellIds().size() > 1) return;
+        Body others = body;
+        for (int f = 0; f < others.numFaces(); ++f) others.face(f)->changeOrientation(true);
+        body.appendBody(others, 1);
+      },
+      [](Body& body) { body.duplicateFaces(0.01, false, nullptr); });
 }
 
 /// Gives each edge samples whose points it shares with its neighbour, as the tessellation does.
@@ -108,17 +126,76 @@ void separateSets(benchmark::State& state) {
   });
 }
 
-/// Every patch exists twice, as the walls between touching solids do.
-void findDuplicates(benchmark::State& state) {
-  measureGrowth(
-      state,
-      [](Body& body) {
-        if (body.shellIds().size() > 1) return;
-        Body others = body;
-        for (int f = 0; f < others.numFaces(); ++f) others.face(f)->changeOrientation(true);
-        body.appendBody(others, 1);
-      },
-      [](Body& body) { body.duplicateFaces(0.01, false, nullptr); });
+/// Cuts the edges of every patch into pieces, but only on one of the two patches that meet there,
+/// and turns every third patch over: seven segments for each face, ten once all ends meet.
+void disturb(Body& body) {
+  for (int f = 0; f < body.numFaces(); ++f) {
+    Face::TrimLoop& loop = *body.face(f)->trimmingLoop(0);
+    for (auto const& [segment, t] : {std::pair{3, 3.5}, {0, 2.0 / 3}, {0, 1.0 / 3}}) {
+      loop.splitSegment(segment, t);
+    }
+    if (f % 3 == 0) body.face(f)->changeOrientation(true);
+  }
+}
+
+/// All that happens to an imported body before it is meshed. Each step is listed in milliseconds.
+void normalizeBody(benchmark::State& state) {
+  Body imported;
+  auto const prepare = [&](Body& body) {
+    if (imported.numFaces() == 0) {
+      disturb(body);
+      imported = body;
+    }
+    body = imported;
+  };
+  measureGrowth(state, prepare, [&](Body& body) {
+    auto const step = [&](char const* name, auto work) {
+      auto const start = std::chrono::steady_clock::now();
+      work();
+      std::chrono::duration<double, std::milli> const time =
+          std::chrono::steady_clock::now() - start;
+      benchmark::Counter& counter = state.counters[name];
+      counter = benchmark::Counter(counter + time.count(), benchmark::Counter::kAvgIterations);
+    };
+    step("1_domains", [&] {
+      body.normalize(Body::NORMALIZE_TRIM_SURFACE | Body::NORMALIZE_UNIT_DOMAIN);
+      body.clampTrimmingLoops(100, 0.001);
+    });
+    step("2_short", [&] { body.deleteShortSegments(0.001, true); });
+    step("3_loops", [&] {
+      for (int f = 0; f < body.numFaces(); ++f) body.face(f)->fixOrientation(false);
+    });
+    step("4_empty", [&] { body.deleteEmptyFaces(1e-6); });
+    step("5_duplicates", [&] { body.deleteDuplicateFaces(0.01, nullptr); });
+    step("6_neighbours", [&] { body.determineSegmentNeighbors(0.1, 0.1, {}, true, false); });
+    step("7_orientation", [&] { body.fixOrientation(false); });
+    step("8_patches", [&] { body.determineSurfaceNeighbors(0.1, {}); });
+  });
+}
+
+/// Every second row is turned by half a patch: each patch is cut in two.
+void subdividePatches(benchmark::State& state) {
+  Body shifted;
+  auto const prepare = [&](Body& body) {
+    if (shifted.numFaces() == 0) {
+      double const turn = std::numbers::pi * PATCHES_AROUND_TUBE / double(body.numFaces());
+      for (int f = 0; f < body.numFaces(); ++f) {
+        if (f * PATCHES_AROUND_TUBE / body.numFaces() % 2 == 0) continue;
+        SmartPtr<NURBSSurface::EvalTransform> const t = NURBSSurface::createEvalTransform();
+        t->matrix()(0, 0) = t->matrix()(1, 1) = std::cos(turn);
+        t->matrix()(1, 0) = std::sin(turn);
+        t->matrix()(0, 1) = -std::sin(turn);
+        body.face(f)->surface()->setEvalTransform(t);
+      }
+      shifted = body;
+    }
+    body = shifted;
+  };
+  measureGrowth(state, prepare, [&](Body& body) {
+    Body::FaceSet faces;
+    body.subdivideUntrimmedFaces(0.1, 0.1, faces, 0, 0, false, nullptr);
+    state.counters["pieces"] = body.numFaces();
+  });
 }
 
 void configure(benchmark::internal::Benchmark* b) {
@@ -128,10 +205,12 @@ void configure(benchmark::internal::Benchmark* b) {
 BENCHMARK(sampleEachSegment)->Apply(configure);
 BENCHMARK(linkSegments)->Apply(configure);
 BENCHMARK(linkSurfaces)->Apply(configure);
+BENCHMARK(findDuplicates)->Apply(configure);
 BENCHMARK(copyEachFace)->Apply(configure);
 BENCHMARK(copyBody)->Apply(configure);
 BENCHMARK(cutAndRestoreHalf)->Apply(configure);
 BENCHMARK(separateSets)->Apply(configure);
-BENCHMARK(findDuplicates)->Apply(configure);
+BENCHMARK(normalizeBody)->Apply(configure);
+BENCHMARK(subdividePatches)->Apply(configure);
 
 }  // namespace

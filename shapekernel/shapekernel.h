@@ -4,6 +4,13 @@
 
 #include <shapekernel/arrays/array_container.h>
 #include <shapekernel/arrays/item_container_info.h>
+#include <shapekernel/brep/arc_length_getters.h>
+#include <shapekernel/brep/body.h>
+#include <shapekernel/brep/body_face.h>
+#include <shapekernel/brep/body_info.h>
+#include <shapekernel/brep/line_set.h>
+#include <shapekernel/brep/wire_set.h>
+#include <shapekernel/brep/wire_set_info.h>
 #include <shapekernel/curves/nurbs_curve.h>
 #include <shapekernel/foundation/aligned_memory.h>
 #include <shapekernel/foundation/array.h>
@@ -31,6 +38,10 @@
 #include <shapekernel/mesh/reference_uv_mesh.h>
 #include <shapekernel/mesh/uv_chart_alignment.h>
 #include <shapekernel/mesh/vertex_attribute_packer.h>
+#include <shapekernel/reduction/healing_operator.h>
+#include <shapekernel/reduction/mesh_curvature.h>
+#include <shapekernel/reduction/mesh_macro_topology.h>
+#include <shapekernel/reduction/reducer.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
 #include <shapekernel/spatial/indexed_poly_line.h>

@@ -80,8 +80,9 @@ class ArrayContainer::Reader {
       return false;
     }
     pointToIndexedArrays();
+    forgetDissolvedGroups();
     borrowFreeLists();
-    return relationsAreSound();
+    return connectionsAreSound();
   }
 
  private:
@@ -102,8 +103,10 @@ class ArrayContainer::Reader {
       ArrayMemBase const format = type == ArrayMemBase::TYPE_CUSTOM
                                       ? ArrayMemBase(value(), numComponents)
                                       : ArrayMemBase(type, numComponents);
-      if (format.elementSize() == 0 || format.elementSize() > bytesLeft(m_in)) return false;
+      if (format.elementSize() == 0) return false;
       if constexpr (std::is_same_v<Raw, RawDataArray>) {
+        // The record holds at least the default value.
+        if (format.elementSize() > bytesLeft(m_in)) return false;
         m_container.insertArray(format, nullptr, id);
       } else {
         m_container.insertMultiArray(format, id);
@@ -140,7 +143,10 @@ class ArrayContainer::Reader {
         ArrayID member;
         if (!member.deserialize(m_crc, m_in)) return false;
         auto const found = m_read.find(member);
-        if (found != m_read.end()) table.append(id, found->second);
+        // One listed twice would still be listed after it has been deleted.
+        if (found != m_read.end() && !std::ranges::count(table[id], found->second)) {
+          table.append(id, found->second);
+        }
       }
     }
     for (unsigned int const filler : fillers) table.deleteArray(filler);
@@ -157,6 +163,13 @@ class ArrayContainer::Reader {
     });
   }
 
+  /// Files name such groups in arrays that had left the connection of the target before.
+  void forgetDissolvedGroups() {
+    for (RawDataArrayBase* const array : m_container.allArrays()) {
+      if (!m_container.m_indexGroups.valid(array->m_indexGroupId)) array->m_indexGroupId = NONE;
+    }
+  }
+
   /// The first versions of multi arrays did not store which ids are reused when.
   void borrowFreeLists() {
     for (RawMultiDataArray* const array : m_withoutFreeLists) {
@@ -169,14 +182,13 @@ class ArrayContainer::Reader {
     }
   }
 
-  /// True when every relation that an array names is there and lists it, once, and connected arrays
-  /// have the same slots.
-  bool relationsAreSound() const {
-    Table const &connections = m_container.m_connections, &groups = m_container.m_indexGroups;
+  /// True when every connection that an array names is there and lists it, once, and connected
+  /// arrays have the same slots.
+  bool connectionsAreSound() const {
+    Table const& connections = m_container.m_connections;
     std::size_t numConnected = 0, numListed = 0;
     connections.forEachUsed([&](unsigned int id) { numListed += connections[id].size(); });
     for (RawDataArrayBase* const array : m_container.allArrays()) {
-      if (array->isIndexed() && !groups.valid(array->m_indexGroupId)) return false;
       if (!array->isConnected()) continue;
       ++numConnected;
       if (!connections.valid(array->m_connectionId)) return false;

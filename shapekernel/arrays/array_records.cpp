@@ -31,6 +31,7 @@ bool RawDataArrayBase::deserializeHead(unsigned int& crc, std::istream& in,
   ArrayID id;
   if (!id.deserialize(crc, in) || id != m_id) return false;
   bool const hasDefault = readValue<unsigned char>(crc, in) != 0;
+  if (hasDefault && format.elementSize() > bytesLeft(in)) return false;
   if (hasDefault || !m_defaultValue.empty()) setDefaultValue(nullptr, format.elementSize());
   if (hasDefault) readWithCrc(crc, in, std::span<std::byte>(m_defaultValue));
   readWithCrc(crc, in, m_connectionId);

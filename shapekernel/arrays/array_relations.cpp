@@ -86,7 +86,8 @@ void ArrayContainer::clearConnected(unsigned int connection) {
 }
 
 void ArrayContainer::compactConnected(unsigned int connection, unsigned int) const {
-  compactWithOthers(*m_connections[connection].front());
+  std::span<RawDataArrayBase* const> const members = m_connections[connection];
+  if (!members.empty()) compactWithOthers(*members.front());
 }
 
 /// Compacts an array and those connected to it, then corrects every array that holds ids of their

@@ -38,7 +38,7 @@ RawDataArrayBase::RawDataArrayBase(ArrayContainer& container, RawDataArrayBase c
 }
 
 unsigned int RawDataArrayBase::connectTo(RawDataArrayBase& other) {
-  return m_container ? m_container->connect(*this, other) : Slots::NONE;
+  return isBeside(other) ? m_container->connect(*this, other) : Slots::NONE;
 }
 
 void RawDataArrayBase::disconnect() {
@@ -46,7 +46,7 @@ void RawDataArrayBase::disconnect() {
 }
 
 unsigned int RawDataArrayBase::indexInto(RawDataArrayBase& target) {
-  if (isIndexing() || !m_container) return Slots::NONE;
+  if (isIndexing() || !isBeside(target)) return Slots::NONE;
   m_indexedArray = &target;
   m_indexedArrayId = target.m_id;
   return m_container->addToIndexGroup(*this, target);

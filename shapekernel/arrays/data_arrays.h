@@ -48,6 +48,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   bool isIndexing() const { return m_indexedArray != nullptr; }
   bool isIndexing(RawDataArrayBase const& target) const { return m_indexedArray == &target; }
 
+  // Only arrays of the same container can be related.
+
   /// From now on this array has the elements that the other has. Returns the id of the connection,
   /// NONE when both are the same array.
   unsigned int connectTo(RawDataArrayBase& other);
@@ -70,6 +72,10 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   void setIndexedArray(RawDataArrayBase* target) { m_indexedArray = target; }
   RawDataArrayBase const* indexedArray() const { return m_indexedArray; }
   unsigned int numComponentsOfIndexedArray() const;
+  /// True when both are in the same container.
+  bool isBeside(RawDataArrayBase const& other) const {
+    return m_container && m_container == other.m_container;
+  }
 
   // What the records of all arrays begin with in a file. The ids of relations are taken as they
   // stand.

@@ -250,8 +250,13 @@ class SHAPEKERNEL_EXPORT Body {
                               bool compareBoxes) const;
 
   // patch_subdivision.cpp
+  /// Adds the face of the seed to a selection, and those of the faces that are reached from it by
+  /// crossing face after face. The first one is crossed to the side given.
   bool subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
                                             double tolerance, FaceSet& faces, int depth);
+
+  // patch_cutting.cpp
+  /// One pass. The pieces join the faces.
   bool subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                    double tolerance, double endPointTolerance, FaceSet& faces);
 
@@ -261,6 +266,8 @@ class SHAPEKERNEL_EXPORT Body {
                             FaceSet const& faces) const;
 
  private:
+  class Subdivision;
+
   std::vector<SmartPtr<Face>> m_faces;
   std::map<Face const*, unsigned int, std::less<>> m_face2IdxMap;
   std::map<unsigned int, SmartPtr<NURBSSurface::EvalTransform>> m_shellEvalTransforms;

@@ -144,11 +144,13 @@ std::optional<double> findPassage(CurveSamples const& samples, Point const& p, d
 
 class SplitSearch {
  public:
-  SplitSearch(PointTree const& points, double tolerance, double endTolerance, double minAngle)
+  SplitSearch(PointTree const& points, double tolerance, double endTolerance, double minAngle,
+              bool areKnots)
       : m_points(points),
         m_tolerance(tolerance),
         m_endTolerance(endTolerance),
         m_minAngle(minAngle),
+        m_areKnots(areKnots),
         m_accuracy(samplingTolerance(tolerance)),
         m_sampleTolerance(std::max(std::min(tolerance, endTolerance), m_accuracy)),
         m_places(points, 0.1 * m_sampleTolerance),
@@ -183,6 +185,7 @@ class SplitSearch {
     if (samples.points.size() < 2) return;
     double const distance = m_tolerance + 2 * m_sampleTolerance;
     m_places.findAround(samples.points, distance, m_found);
+    if (m_areKnots) dropSharedKnots(segment);
     std::map<unsigned int, SplitPoint> splits;
     for (unsigned int const place : m_found) {
       std::optional<double> const t =
@@ -209,6 +212,23 @@ class SplitSearch {
     for (auto const& [i, found] : splits) m_splits.addPoint(found);
   }
 
+  /// A knot line that goes on in the segment's face needs no corner there.
+  void dropSharedKnots(Segment const& segment) {
+    std::vector<Point> own;
+    for (unsigned int const place : m_found) {
+      m_places.forPointsAt(place, [&](unsigned int i) {
+        if (m_points.point(i).segment->face() == segment.face()) {
+          own.push_back(m_places.position(place));
+        }
+      });
+    }
+    std::erase_if(m_found, [&](unsigned int place) {
+      return std::ranges::any_of(own, [&](Point const& p) {
+        return isWithin(p, m_places.position(place), m_endTolerance);
+      });
+    });
+  }
+
   SplitPoint project(SplitPoint const& p, Segment& segment, double t) const {
     Face::Surface const& surface = *segment.surface();
     SplitPoint found;
@@ -223,6 +243,7 @@ class SplitSearch {
   PointTree const& m_points;
   double m_tolerance, m_endTolerance;
   double m_minAngle;  // between the normals of the two faces; 0 for any
+  bool m_areKnots;    // the points are ends of knot lines
   double m_accuracy, m_sampleTolerance;
   Places m_places;
   PointTree m_splits;
@@ -252,7 +273,7 @@ bool Body::splitBoundarySegments(FaceSet* changedFaces, double tolerance, double
       normalAngle > std::numeric_limits<double>::epsilon() ? normalAngle * DEGREE : 0;
   TrimLoopSegmentPointTree points(ParametricBase::doubleEpsilon());
   fillSegmentEndPointsTree(points, faces, true, minAngle != 0, boundaryKnotPoints);
-  SplitSearch search(points, tolerance, endPointTolerance, minAngle);
+  SplitSearch search(points, tolerance, endPointTolerance, minAngle, boundaryKnotPoints);
   forEachLoop([&](unsigned int f, TrimLoop& loop) {
     if (search.search(loop) && changedFaces) changedFaces->insert(f);
   });

@@ -38,8 +38,14 @@ float Star::sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) 
                                                          placeOf(m_mesh->points[b])));
 }
 
-float Star::sqrDistanceOfSpokes() const {
-  if (m_sqrDistanceOfSpokes >= 0) return m_sqrDistanceOfSpokes;
+void Star::getOldNeighbors() {
+  m_oldNeighbors.clear();
+  for (unsigned int const id : m_reducer->m_rawStars.neighbors(m_mesh->entries[m_point])) {
+    if (m_mesh->isPoint(id)) m_oldNeighbors.push_back(placeOf(m_mesh->points[id]));
+  }
+}
+
+float Star::sqrDistanceOfSpokes() {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (end - begin > 32) {
     // Around a point with many triangles an edge hardly crosses more than the nearest planes.
@@ -50,23 +56,54 @@ float Star::sqrDistanceOfSpokes() const {
   double most = 0;
   for (unsigned int i = begin; i < end; ++i) {
     Vec const &spoke = m_spokes[i].vector, &plane = m_spokes[i].plane;
-    double const pointSide = -m_ring->position.dot(plane);
-    double const least = -std::numeric_limits<float>::epsilon() * plane.squaredLength();
+    double const height = m_ring->position.dot(plane);
+    double const least = std::numeric_limits<float>::epsilon() * plane.squaredLength();
     for (Vec const& old : m_oldNeighbors) {
-      if (!(pointSide * (old - m_ring->position).dot(plane) < least)) continue;
+      // The point and its old neighbour lie on different sides.
+      if (!(height * (old.dot(plane) - height) > least)) continue;
       most = std::max(most, math::squaredDistanceSegmentSegment(Vec(), old, old.squaredLength(),
                                                                 m_ring->position, spoke,
                                                                 spoke.squaredLength())[0]);
     }
+    if (inUnitsOfMesh(most) >= m_tooFar) break;
   }
-  return m_sqrDistanceOfSpokes = inUnitsOfMesh(most);
+  return inUnitsOfMesh(most);
+}
+
+float Star::sqrDistanceOfHistory() {
+  if (!std::exchange(m_hasHistory, true)) {
+    getAssociatedPoints();
+    getOldNeighbors();
+  }
+  ReduceData const& data = *m_reducer->m_data;
+  float const infinite = std::numeric_limits<float>::infinity();
+  float result = 0;
+  bool hasRegular = false;
+  for (AssociatedPoints::Point& point : m_associatedPoints) {
+    float const distance = sqrMaxDistanceAssociatedPoint(point);
+    float const& limit = point.isBoundary               ? data.getMaxSqrBoundaryDistance()
+                         : point.feature && isRegular() ? data.getMaxSqrFeatureDistance()
+                                                        : data.getMaxSqrDistance();
+    hasRegular |= !point.isBoundary && !point.feature;
+    bool const isBeyond = !(distance < limit);
+    result = std::max(result, distance);
+    if (!isBeyond && result < m_tooFar) continue;
+    // It may well be too far for the next collapse, too.
+    std::swap(point, m_associatedPoints.front());
+    return isBeyond ? infinite : result;
+  }
+
+  bool const isOnSurface = isRegular() && m_mesh->topology.features[m_ring->edge] == 0;
+  if (!isOnSurface && !hasRegular) return result;
+  float const distance = sqrDistanceOfSpokes();
+  bool const isBeyond =
+      hasRegular ? !(distance < data.getMaxSqrDistance()) : distance > data.getMaxSqrDistance();
+  return isBeyond ? infinite : std::max(result, distance);
 }
 
 float Star::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const {
   Vec const place = placeOf(point.position);
-  if (!point.isBoundary && !point.feature) {
-    return std::max(sqrDistanceToWedge(place), sqrDistanceOfSpokes());
-  }
+  if (!point.isBoundary && !point.feature) return sqrDistanceToWedge(place);
   unsigned int a, b;
   findEdgeToAssociatedPoint(point, a, b);
   return a == b ? 0 : sqrDistanceToEdge(place, a, b);

@@ -18,7 +18,9 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 float BoundaryStar::sqrMaxDistance() const {
   unsigned int a, b;
   findEdgeToAssociate(m_ring->edge, a, b);
-  return sqrDistanceToEdge(Vec(), a, b);
+  float const distance = sqrDistanceToEdge(Vec(), a, b);
+  bool const isBelow = distance < m_reducer->m_data->getMaxSqrBoundaryDistance();
+  return isBelow ? distance : std::numeric_limits<float>::infinity();
 }
 
 bool BoundaryStar::isEdgeCollapseValid(unsigned int const& edge) {
@@ -27,8 +29,13 @@ bool BoundaryStar::isEdgeCollapseValid(unsigned int const& edge) {
 }
 
 bool BoundaryStar::isEdgeCollapseValidSpecial(unsigned int const& edge) {
+  return isEdgeCollapsePermitted(edge) && !haveCommonNeighbor(m_mesh->topology, edge);
+}
+
+bool BoundaryStar::isEdgeCollapsePermitted(unsigned int edge) const {
   ReduceData const& data = *m_reducer->m_data;
   Topology const& topology = m_mesh->topology;
+  if (topology.end(edge) != m_point) return Star::isEdgeCollapsePermitted(edge);
   unsigned int const before = edge::prev(edge);
   if (RawMesh::isNonmanifoldNeighbor(topology.neighbor(before), true) ||
       (topology.states[topology.start(before)] & POINT_NONMANIFOLD)) {
@@ -36,8 +43,7 @@ bool BoundaryStar::isEdgeCollapseValidSpecial(unsigned int const& edge) {
   }
   bool const isFeature = (topology.states[topology.start(edge)] & POINT_FEATURE_BITS) != 0;
   return data.isBoundaryEdgeCollapseAllowed() &&
-         (!isFeature || data.isBoundaryVertexMoveToRegularAllowed()) &&
-         !haveCommonNeighbor(topology, edge);
+         (!isFeature || data.isBoundaryVertexMoveToRegularAllowed());
 }
 
 bool BoundaryStar::findEdgeToAssociate(unsigned int const&, unsigned int& a,

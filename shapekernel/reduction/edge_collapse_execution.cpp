@@ -8,7 +8,6 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
                                float const& value, Array<unsigned int>& changedPoints) {
   changedPoints.clear();
   if (!gatherRing(point)) return;
-  RawMesh& mesh = *m_mesh->mesh;
   Topology const& topology = m_mesh->topology;
   getAssociatedPoints();
   for (unsigned int const e : topology.edgesFrom(point)) {
@@ -20,7 +19,8 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   if (isLoneTriangle) {
     // Nothing remains to which points could belong.
     changedPoints = {m_ring[0].id, m_ring[1].id};
-    mesh.edgeCollapse(edge, value);
+    meshEdgeCollapse(edge, value);
+    markOutdatedPoints(false, changedPoints);
     return;
   }
 
@@ -33,18 +33,13 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   findEdgeToAssociate(edge, own.a, own.b);
   bool const isFeature = topology.features[edge] != 0;
   unsigned int const kept = m_ring->id;
-  mesh.edgeCollapse(edge, value);
-
-  changedPoints.push_back(kept);
-  for (unsigned int const e : topology.edgesFrom(kept)) {
-    changedPoints.push_back(topology.end(e));
-    unsigned int const outer = topology.neighbor(edge::next(e));
-    if (edge::isEdge(outer)) changedPoints.push_back(topology.start(edge::prev(outer)));
-    unsigned int const before = edge::prev(e);
-    if (!edge::isEdge(topology.neighbor(before))) changedPoints.push_back(topology.start(before));
-  }
+  bool const isPlain = isPlainCollapse();
+  meshEdgeCollapse(edge, value);
+  listChangedPoints(kept, changedPoints);
+  markOutdatedPoints(isPlain, changedPoints);
 
   // Points that find no place any more are forgotten.
+  RawMesh const& mesh = *m_mesh->mesh;
   auto const edgeAt = [&](Place const& place, bool anyDirection) {
     unsigned int const e = mesh.findEdge(place.a, place.b);
     return e == NO_ID && anyDirection ? mesh.findEdge(place.b, place.a) : e;
@@ -57,6 +52,76 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
     if (associated.edge != NO_ID) m_mesh->associatedPoints.add(associated);
   }
   if (ownEdge != NO_ID) m_mesh->associatedPoints.add(newAssociatedPoint(ownEdge));
+}
+
+void Star::listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const {
+  Topology const& topology = m_mesh->topology;
+  auto const add = [&](unsigned int p) {
+    if (m_mesh->isPoint(p)) changedPoints.push_back(p);
+  };
+  add(kept);
+  for (unsigned int const e : topology.edgesFrom(kept)) {
+    add(topology.end(e));
+    unsigned int const outer = topology.neighbor(edge::next(e));
+    if (edge::isEdge(outer)) add(topology.start(edge::prev(outer)));
+    unsigned int const before = edge::prev(e);
+    if (!edge::isEdge(topology.neighbor(before))) add(topology.start(before));
+  }
+}
+
+bool Star::isPlainCollapse() const {
+  auto const isFeature = [&](unsigned int p) {
+    return (m_mesh->topology.states[p] & POINT_FEATURE_BITS) != 0;
+  };
+  auto const isSpecial = [](AssociatedPoints::Point const& p) { return p.isBoundary || p.feature; };
+  return isRegular() && !m_mesh->hasStrayCorners && !isFeature(m_point) && !isFeature(m_ring->id) &&
+         std::ranges::none_of(m_associatedPoints, isSpecial);
+}
+
+void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints) {
+  Topology const& topology = m_mesh->topology;
+  auto const forget = [&](unsigned int p) {
+    m_mesh->isOutdated[p] = true;
+    for (unsigned int const e : topology.edgesFrom(p))
+      m_mesh->costs[e] = {-std::abs(m_mesh->costs[e].least), -1};
+  };
+  if (!isPlain || m_ringSize > 32) {
+    for (unsigned int const p : changedPoints) {
+      forget(p);
+      // What a point is decides whether its neighbours may disappear into it.
+      for (unsigned int const e : topology.edgesFrom(p)) {
+        for (unsigned int const other : {topology.end(e), topology.start(edge::prev(e))}) {
+          if (m_mesh->isPoint(other)) m_mesh->isOutdated[other] = true;
+        }
+      }
+    }
+    return;
+  }
+
+  // Around the ring all triangles have changed. Others only see how a triangle beyond theirs has,
+  // or meet the ring a second time now.
+  unsigned int const kept = changedPoints[0];
+  std::span<Neighbor const> const ring(m_neighbors.data(), m_ringSize);
+  for (Neighbor const& n : ring) forget(n.id);
+  auto const isInRing = [&](unsigned int p) {
+    return std::ranges::find(ring, p, &Neighbor::id) != ring.end();
+  };
+  auto const visitNeighbor = [&](unsigned int p) {
+    auto const meetsRing = [&](unsigned int e) {
+      unsigned int const a = topology.end(e), b = topology.start(edge::prev(e));
+      return (a != kept && isInRing(a)) || (b != kept && isInRing(b));
+    };
+    if (std::ranges::any_of(topology.edgesFrom(p), meetsRing)) m_mesh->isOutdated[p] = true;
+  };
+  for (unsigned int const e : topology.edgesFrom(kept)) {
+    unsigned int const a = topology.end(e), b = topology.start(edge::prev(e));
+    visitNeighbor(a);
+    if (!edge::isEdge(topology.neighbor(edge::prev(e)))) visitNeighbor(b);
+    unsigned int const outer = topology.neighbor(edge::next(e));
+    if (edge::isEdge(outer) && isInRing(a) && isInRing(b)) {
+      m_mesh->isOutdated[topology.start(edge::prev(outer))] = true;
+    }
+  }
 }
 
 }  // namespace pxg::geometry

@@ -147,11 +147,13 @@ Array<unsigned int> Reducer::endsOfFeatureEdges() const {
 }
 
 float Reducer::gaussianCurvature(unsigned int const& point) const {
-  return m_current->curvature ? m_current->curvature->gaussian(point) : 0;
+  bool const isKnown = m_current->curvature && m_current->isPoint(point);
+  return isKnown ? m_current->curvature->gaussian(point) : 0;
 }
 
 float Reducer::meanCurvature(unsigned int const& point) const {
-  return m_current->curvature ? m_current->curvature->mean(point) : 0;
+  bool const isKnown = m_current->curvature && m_current->isPoint(point);
+  return isKnown ? m_current->curvature->mean(point) : 0;
 }
 
 }  // namespace pxg::geometry

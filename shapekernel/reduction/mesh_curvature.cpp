@@ -117,7 +117,9 @@ Vec3<float> directionFor(double eigenvalue, Vec const& map, Frame const& frame) 
 }  // namespace
 
 void MeshCurvature::compute(bool useMeshNormals, bool computeDirections, bool force) {
-  if ((m_computed && !force) || m_mesh->numPoints() < 3) return;
+  bool const knowsAllPoints =
+      m_mesh->numPoints() > 0 && m_minCurvature.size() >= m_mesh->points()->numSlots();
+  if ((m_computed && knowsAllPoints && !force) || m_mesh->numPoints() < 3) return;
   std::vector<Vec> const normals = normalsOf(*m_mesh, useMeshNormals);
 
   std::vector<Fit> fits(normals.size());

@@ -7,6 +7,13 @@
 
 namespace pxg::geometry {
 
+/// What is known of a collapse that removes the point where an edge starts, as long as the
+/// triangles around the point stay as they are.
+struct CollapseCosts {
+  float least = 0;         // below 0 the negative of what it was before the triangles changed
+  float sqrDistance = -1;  // below 0 when it has not been measured
+};
+
 /// What a reduction notes about one of its meshes.
 struct ReducedMesh {
   RawMesh* mesh = nullptr;
@@ -28,6 +35,9 @@ struct ReducedMesh {
   /// The features of the points before any were looked for.
   std::vector<unsigned int> features;
   AssociatedPoints associatedPoints;
+  std::vector<CollapseCosts> costs;  // of each edge
+  /// The points whose costs can have changed since they were evaluated.
+  std::vector<bool> isOutdated;
 
   bool isRestricted = false;
   BitField allowedTriangles;  // those that may vanish from a restricted mesh

@@ -81,6 +81,8 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
       unsigned int& entry = reduced.entries[p];
       if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
         queue->push(entry, info);
+        // What is too far is withdrawn when it is met.
+        reduced.isOutdated[p] = !(info.distanceCosts < m_data->getMaxSqrDistance());
       } else {
         entry = NO_ID;
       }
@@ -119,12 +121,15 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   reduced.features.resize(points.numSlots());
   points.forEachUsed([&](unsigned int p) { reduced.features[p] = mesh.pointFeature(p); });
   reduced.associatedPoints = AssociatedPoints(points.numSlots(), triangles.numSlots());
+  reduced.costs.assign(3 * triangles.numSlots(), {});
+  reduced.isOutdated.assign(points.numSlots(), false);
 
   bool const looksForFeatures = m_data->getFeatureAngle() > 0;
   if (!reduced.curvature && looksForFeatures) {
     m_ownCurvatures.push_back(std::make_unique<MeshCurvature>(mesh));
     reduced.curvature = m_ownCurvatures.back().get();
   }
+  if (mesh.numPoints() < 3) reduced.curvature = nullptr;
   if (reduced.curvature) reduced.curvature->compute(true, false, false);
   if (looksForFeatures) detectFeatures();
   if (!m_data->isBoundaryUVsRemovalAllowed()) pinTextureSeams();
@@ -176,8 +181,6 @@ bool Reducer::reduce(Array<RemovalData>& removals) {
   if (!queue) return false;
   unsigned int numTrianglesLeft = numTriangles(m_meshes);
   unsigned int numRemoved = 0;
-  // The removal after which each candidate was evaluated last: many change at several places.
-  std::vector<unsigned int> evaluated(m_rawStars.size());
   Array<unsigned int> changedPoints;
   while (!queue->empty() && numTrianglesLeft >= m_triangleTarget) {
     RemovalInfo const removal = queue->top();
@@ -194,13 +197,16 @@ bool Reducer::reduce(Array<RemovalData>& removals) {
     unsigned int const numBefore = removal.mesh->numTriangles();
     starOf(removed).executeEdgeCollapse(removed, removal.collapseEdge, removal.collapseValue,
                                         changedPoints);
-    numTrianglesLeft -= numBefore - removal.mesh->numTriangles();
+    unsigned int const numVanished = numBefore - removal.mesh->numTriangles();
+    if (numVanished == 0) continue;
+    numTrianglesLeft -= numVanished;
     removals.push_back({removed, target, removal.distanceCosts, removal.mesh});
     if (!reportProgress(++numRemoved)) return false;
 
     for (unsigned int const p : changedPoints) {
       unsigned int const entry = p < m_current->entries.size() ? m_current->entries[p] : NO_ID;
-      if (entry == NO_ID || std::exchange(evaluated[entry], numRemoved) == numRemoved) continue;
+      if (entry == NO_ID || !m_current->isOutdated[p]) continue;
+      m_current->isOutdated[p] = false;
       RemovalInfo info = noRemoval();
       if (evaluateVertexRemoval(p, info) && info.distanceCosts < m_data->getMaxSqrDistance()) {
         queue->update(entry, info);

@@ -9,15 +9,17 @@ bool RegularStar::collapseStarEdge(unsigned int const& edge) {
 }
 
 float RegularStar::sqrMaxDistance() const {
-  unsigned int const edge = m_ring->edge;
-  if (m_mesh->topology.features[edge] == 0) {
-    float const distance = sqrDistanceToWedge(Vec());
-    return distance < m_tooFar ? std::max(distance, sqrDistanceOfSpokes()) : distance;
+  float distance;
+  if (m_mesh->topology.features[m_ring->edge] == 0) {
+    distance = sqrDistanceToWedge(Vec());
+  } else {
+    unsigned int a, b;
+    // A feature that ends here becomes shorter.
+    if (!findEdgeToAssociate(m_ring->edge, a, b)) a = b;
+    distance = sqrDistanceToEdge(Vec(), a, b);
   }
-  unsigned int a, b;
-  // A feature that ends here becomes shorter.
-  if (!findEdgeToAssociate(edge, a, b)) a = b;
-  return sqrDistanceToEdge(Vec(), a, b);
+  bool const isBeyond = distance > m_reducer->m_data->getMaxSqrDistance();
+  return isBeyond ? std::numeric_limits<float>::infinity() : distance;
 }
 
 bool RegularStar::findEdgeToAssociate(unsigned int const& edge, unsigned int& a,

@@ -12,86 +12,139 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   info.mesh = m_reducer->m_current->mesh;
   info.meshIndex = m_reducer->m_current->index;
   if (!gatherRing(point)) return;
-  getAssociatedPoints();
 
   Measures current{1, std::numbers::pi_v<float>};
   if (m_reducer->m_data->areWeightCostsAllowed()) {
     current = {computeMaxDistortion(), computeAverageDihedralAngle()};
   }
-  for (unsigned int i = 0; i < m_ringSize; ++i) {
-    unsigned int const edge = m_neighbors[i].edge;
-    // A point of a border stays on it.
-    if (isBoundary() && edge::isEdge(m_mesh->topology.neighbor(edge))) continue;
-    offerCollapse(edge, current, info);
+  RemovalInfo best = info;
+  if (!findCheapestCollapse(current, best)) return;
+  // Collapses hardly ever spoil the topology, so first the cheapest alone is asked.
+  if (!isEdgeCollapseValid(best.collapseEdge)) {
+    for (Neighbor& n : m_neighbors) n.isRefused = !isEdgeCollapseValid(n.edge);
+    best = info;
+    if (!findCheapestCollapse(current, best)) return;
   }
+  info = best;
 }
 
-void Star::offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info) {
-  ReduceData const& data = *m_reducer->m_data;
-  if (!m_mesh->mayVanish(edge) || !collapseStarEdge(edge) ||
-      !(inUnitsOfMesh(m_ring->length * m_ring->length) < data.getMaxSqrEdgeLength())) {
-    return;
+bool Star::findCheapestCollapse(Measures const& current, RemovalInfo& info) {
+  // What was cheapest last time often still is, and keeps the others short.
+  unsigned int first = 0;
+  auto const expected = [&](unsigned int i) {
+    return std::abs(m_mesh->costs[m_neighbors[i].edge].least);
+  };
+  for (unsigned int i = 1; isRegular() && i < m_ringSize; ++i) {
+    if (expected(i) < expected(first)) first = i;
   }
-  float const similarity = m_mesh->normals ? m_ring->normal.dot(m_ring->pointNormal) : 1;
-  if (similarity < data.getMaxNormalDeviationCos() && m_mesh->normals) return;
-  float bend = 0;
-  if (isRegular()) {
-    bend = std::abs(meanCurvature(m_point) - meanCurvature(m_ring->id));
-    if (!(bend < data.getMaxCurvatureDiff())) return;
+  unsigned int found = NO_ID;
+  auto const offer = [&](unsigned int i) {
+    // A point of a border stays on it.
+    bool const leavesBorder =
+        isBoundary() && edge::isEdge(m_mesh->topology.neighbor(m_neighbors[i].edge));
+    if (leavesBorder || m_neighbors[i].isRefused) return;
+    // Of equal costs the first in the order of the ring counts.
+    bool const winsTies = found != NO_ID && i < found;
+    if (offerCollapse(m_neighbors[i], winsTies, current, info)) found = i;
+  };
+  offer(first);
+  for (unsigned int i = 0; i < m_ringSize; ++i) {
+    if (i != first) offer(i);
+  }
+  return found != NO_ID;
+}
+
+bool Star::offerCollapse(Neighbor const& target, bool winsTies, Measures const& current,
+                         RemovalInfo& info) {
+  ReduceData const& data = *m_reducer->m_data;
+  unsigned int const edge = target.edge;
+  // The arriving edge of a border belongs to another point.
+  CollapseCosts forgotten;
+  CollapseCosts& known = isRegular() ? m_mesh->costs[edge] : forgotten;
+  float const best = info.computeCosts();
+  auto const isBetter = [&](float costs) { return costs < best || (winsTies && costs == best); };
+  if (!isBetter(known.least) || !m_mesh->mayVanish(edge) || !isEdgeCollapsePermitted(edge)) {
+    return false;
   }
 
+  known.least = std::numeric_limits<float>::infinity();
+  float const similarity = m_mesh->normals ? target.normal.dot(target.pointNormal) : 1;
+  float const bend = isRegular() ? std::abs(meanCurvature(m_point) - target.meanCurvature) : 0;
+  if (!(inUnitsOfMesh(target.length * target.length) < data.getMaxSqrEdgeLength()) ||
+      (m_mesh->normals && similarity < data.getMaxNormalDeviationCos()) ||
+      (isRegular() && !(bend < data.getMaxCurvatureDiff())) || !collapseStarEdge(edge)) {
+    return false;
+  }
+
+  auto const ratio = [](float value, float before) {
+    bool const isAbove = before > std::numeric_limits<float>::epsilon();
+    return isAbove ? value / before : std::numeric_limits<float>::max();
+  };
+  constexpr float PI = std::numbers::pi_v<float>;
   RemovalInfo found(&data, 1, 1, 1, 1, 1);
   if (data.areWeightCostsAllowed()) {
-    auto const ratio = [](float value, float before) {
-      bool const isAbove = before > std::numeric_limits<float>::epsilon();
-      return isAbove ? value / before : std::numeric_limits<float>::max();
-    };
     found.distanceCosts = data.getDistanceWeight();
     found.distortionCosts = ratio(data.getRoundnessWeight() * m_maxDistortion, current.distortion);
+    // The least that the limit of the angles allows.
     found.dihedralCosts =
-        ratio(data.getDihedralWeight() * m_averageDihedralAngle, current.dihedralAngle);
-    found.normalDeviationCosts = data.getNormalDeviationWeight() *
-                                 std::acos(std::clamp(similarity, -1.f, 1.f)) /
-                                 std::numbers::pi_v<float>;
+        data.getDihedralWeight() * std::max(0.f, 1 - data.getMaxDihedralAngle() / PI);
+    found.normalDeviationCosts =
+        m_mesh->normals
+            ? data.getNormalDeviationWeight() * std::acos(std::clamp(similarity, -1.f, 1.f)) / PI
+            : 0;
     found.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
   }
 
-  // The costs grow with the distance: from here on, they would be higher than the best so far.
-  float const perDistance = found.computeCosts();
-  float const best = info.computeCosts();
-  m_tooFar =
-      perDistance > 0 ? best / perDistance * 1.0001f : std::numeric_limits<float>::infinity();
+  // The costs grow with the distance: from some distance on, they are higher than the best so far.
+  // A little is left for rounding.
+  float const leastPerDistance = found.computeCosts();
+  auto const isTooFar = [&](float sqrDistance) {
+    // 0 also when the product is no number.
+    known.least = std::max(0.f, leastPerDistance * sqrDistance * 0.9999f);
+    float const perDistance = found.computeCosts();
+    m_tooFar =
+        perDistance > 0 ? best / perDistance * 1.0001f : std::numeric_limits<float>::infinity();
+    if (winsTies) m_tooFar = std::max(m_tooFar, std::numeric_limits<float>::denorm_min());
+    return !(sqrDistance < m_tooFar);
+  };
+  bool const isMeasured = known.sqrDistance >= 0;
+  float sqrDistance = isMeasured ? known.sqrDistance : sqrMaxDistance();
+  if (isTooFar(sqrDistance) || !checkDihedralAngles()) return false;
+  if (data.areWeightCostsAllowed()) {
+    found.dihedralCosts =
+        ratio(data.getDihedralWeight() * m_averageDihedralAngle, current.dihedralAngle);
+    if (isTooFar(sqrDistance)) return false;
+  }
+  if (!isMeasured) {
+    sqrDistance = std::max(sqrDistance, sqrDistanceOfHistory());
+    if (isTooFar(sqrDistance)) return false;
+    known.sqrDistance = sqrDistance;
+  }
 
-  float sqrDistance;
-  if (!measureDistance(sqrDistance)) return;
   found.distanceCosts *= sqrDistance;
-  if (!(found.computeCosts() < best) || !isEdgeCollapseValid(edge)) return;
+  if (!isBetter(found.computeCosts())) return false;
   found.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
   found.mesh = info.mesh;
   found.meshIndex = info.meshIndex;
   info = found;
-}
-
-bool Star::measureDistance(float& sqrDistance) const {
-  ReduceData const& data = *m_reducer->m_data;
-  sqrDistance = sqrMaxDistance();
-  if (isRegular() ? sqrDistance > data.getMaxSqrDistance()
-                  : !(sqrDistance < data.getMaxSqrBoundaryDistance())) {
-    return false;
-  }
-  for (AssociatedPoints::Point const& point : m_associatedPoints) {
-    if (!(sqrDistance < m_tooFar)) return false;
-    float const distance = sqrMaxDistanceAssociatedPoint(point);
-    float const& limit = point.isBoundary               ? data.getMaxSqrBoundaryDistance()
-                         : point.feature && isRegular() ? data.getMaxSqrFeatureDistance()
-                                                        : data.getMaxSqrDistance();
-    if (!(distance < limit)) return false;
-    sqrDistance = std::max(sqrDistance, distance);
-  }
-  return sqrDistance < m_tooFar;
+  return true;
 }
 
 bool Star::isEdgeCollapseValid(unsigned int const& edge) {
+  Topology const& topology = m_mesh->topology;
+  if (!isEdgeCollapsePermitted(edge)) return false;
+  if (edge::isEdge(topology.neighbor(edge))) return !haveCommonNeighbor(topology, edge);
+  // The border after the next edge may already be back where it came from.
+  unsigned int const before = m_neighbors[m_ringSize - 1].id;
+  bool const closesHole =
+      std::ranges::any_of(topology.edgesFrom(topology.end(edge)), [&](unsigned int e) {
+        return topology.neighbor(e) == NEIGHBOR_BOUNDARY && topology.end(e) == before;
+      });
+  if (closesHole && !m_reducer->m_data->isClosingHolesAllowed()) return false;
+  return !haveCommonNeighbor(topology, edge, closesHole ? before : NO_ID);
+}
+
+bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   ReduceData const& data = *m_reducer->m_data;
   Topology const& topology = m_mesh->topology;
   auto const has = [&](unsigned int id, unsigned int bits) {
@@ -105,17 +158,7 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
     return false;
   }
 
-  if (!isInner) {
-    if (!data.isBoundaryEdgeCollapseAllowed()) return false;
-    // The border after the next edge may already be back where it came from.
-    unsigned int const before = m_ring[m_ringSize - 1].id;
-    bool const closesHole = std::ranges::any_of(topology.edgesFrom(target), [&](unsigned int e) {
-      return topology.neighbor(e) == NEIGHBOR_BOUNDARY && topology.end(e) == before;
-    });
-    if (closesHole && !data.isClosingHolesAllowed()) return false;
-    return !haveCommonNeighbor(topology, edge, closesHole ? before : NO_ID);
-  }
-
+  if (!isInner) return data.isBoundaryEdgeCollapseAllowed();
   if (has(topology.start(edge::prev(opposite)), POINT_NONMANIFOLD)) return false;
   bool const isFeature = topology.features[edge] != 0;
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
@@ -125,8 +168,7 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
   auto const leaves = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };
-  return !leaves(POINT_BOUNDARY) && !(!isFeature && leaves(POINT_FEATURE_BITS)) &&
-         !haveCommonNeighbor(topology, edge);
+  return !leaves(POINT_BOUNDARY) && (isFeature || !leaves(POINT_FEATURE_BITS));
 }
 
 }  // namespace pxg::geometry

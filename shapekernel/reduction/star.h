@@ -46,6 +46,8 @@ class SHAPEKERNEL_EXPORT Star {
     double length = 0;      // of that edge
     double linkLength = 0;  // of the edge to the next neighbour
     Vec outerNormal;  // of the triangle beyond that edge, of length 1; zero when there is none
+    bool isRefused = false;  // to go there would spoil the topology
+    float meanCurvature = 0;
     // The mesh's own, in the triangle of the edge: of this point and of the star's.
     Vec3<float> normal, pointNormal;
   };
@@ -62,14 +64,17 @@ class SHAPEKERNEL_EXPORT Star {
   virtual bool isBoundary() const = 0;
   /// Builds the reduced star; false when it is not acceptable.
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
-  /// The squared distance from the point to the reduced star.
+  /// The squared distance from the point to the reduced star; infinite above the limit.
   virtual float sqrMaxDistance() const = 0;
   /// Whether the surface keeps its topology, and the data permit the collapse.
   virtual bool isEdgeCollapseValid(unsigned int const& edge);
+  /// The same without the ring.
+  virtual bool isEdgeCollapsePermitted(unsigned int edge) const;
   /// The edge of the reduced star at which the point will lie. False when a feature ends with it.
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;
   virtual AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const = 0;
+  void meshEdgeCollapse(unsigned int edge, float value) { m_mesh->mesh->edgeCollapse(edge, value); }
 
   // star_geometry.cpp
   /// Gathers the ring; false when the triangles around the point are no single fan.
@@ -85,7 +90,6 @@ class SHAPEKERNEL_EXPORT Star {
   // Of the star as it is.
   float computeAverageDihedralAngle() const;
   float computeMaxDistortion() const;
-  /// 0 when the curvature of the mesh doesn't count.
   float meanCurvature(unsigned int const& point) const;
 
   // associated_points.cpp
@@ -93,6 +97,9 @@ class SHAPEKERNEL_EXPORT Star {
   /// The edge of the reduced star at which the associated point will lie.
   void findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
                                  unsigned int& b) const;
+  /// The largest squared distance from what lay here before the reduction to the reduced star; no
+  /// more than it takes to know that it is too far, and infinite above the limits.
+  float sqrDistanceOfHistory();
   /// The squared distance from the associated point to the reduced star.
   float sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const;
   float sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const;
@@ -101,7 +108,8 @@ class SHAPEKERNEL_EXPORT Star {
   float sqrDistanceToWedge(Vec const& place) const;
   /// The largest squared distance between an edge that left the point before the reduction and a
   /// spoke that it crosses.
-  float sqrDistanceOfSpokes() const;
+  float sqrDistanceOfSpokes();
+  void getOldNeighbors();
 
   /// In the units of the star.
   Vec placeOf(Vec3<float> const& position) const { return (Vec(position) - m_origin) * m_scale; }
@@ -118,6 +126,7 @@ class SHAPEKERNEL_EXPORT Star {
   std::vector<Neighbor> m_neighbors;  // twice, so that the ring can begin anywhere
   Neighbor const* m_ring = nullptr;   // the target, then the others in the order of the triangles
   unsigned int m_ringSize = 0;
+  bool m_hasHistory = false;        // the next two are there
   std::vector<Vec> m_oldNeighbors;  // those that the point had before the reduction
   std::vector<AssociatedPoints::Point> m_associatedPoints;
 
@@ -125,7 +134,6 @@ class SHAPEKERNEL_EXPORT Star {
   std::vector<Spoke> m_spokes;  // the first leads to m_ring[1]
   float m_maxDistortion = 1;
   float m_averageDihedralAngle = 0;
-  mutable float m_sqrDistanceOfSpokes = -1;  // below 0 until it is asked for
 
   /// From this squared distance on, the collapse is dearer than another one.
   float m_tooFar = std::numeric_limits<float>::infinity();
@@ -140,11 +148,16 @@ class SHAPEKERNEL_EXPORT Star {
     unsigned int a = NO_ID, b = NO_ID;
   };
 
-  /// Writes the collapse into info if it is allowed and cheaper than what stands there.
-  void offerCollapse(unsigned int edge, Measures const& current, RemovalInfo& info);
-  /// From the point and all associated points to the reduced star, squared. False when it is too
-  /// far.
-  bool measureDistance(float& sqrDistance) const;
+  bool findCheapestCollapse(Measures const& current, RemovalInfo& info);
+  /// Writes the collapse into info if it is permitted and cheaper than what stands there.
+  bool offerCollapse(Neighbor const& target, bool winsTies, Measures const& current,
+                     RemovalInfo& info);
+  // edge_collapse_execution.cpp
+  void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
+  /// Whether the collapse touches neither features nor borders.
+  bool isPlainCollapse() const;
+  /// Marks those of the changed points whose removal can cost something else now.
+  void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
   std::vector<Place> m_places;  // where associated points go
 };
@@ -173,6 +186,7 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
   bool collapseStarEdge(unsigned int const& edge) override;
   float sqrMaxDistance() const override;
   bool isEdgeCollapseValid(unsigned int const& edge) override;
+  bool isEdgeCollapsePermitted(unsigned int edge) const override;
   bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                            unsigned int& b) const override;
   AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const override;

@@ -46,10 +46,9 @@ class DihedralAverage {
   int m_count = 0;
 };
 
-/// What triangleDistortion tells, of a triangle with these edges and this length of the cross
-/// product of two of them.
-double distortionOf(double a, double b, double c, double cross) {
-  double const longest = std::max({a, b, c}), around = a + b + c;
+/// What triangleDistortion tells, of a triangle with this longest edge, this sum of all edges and
+/// this length of the cross product of two of them.
+double distortionOf(double longest, double around, double cross) {
   if (!(cross * cross > 2 * FLAT * longest * longest * longest * around)) {
     return std::numeric_limits<float>::max();
   }
@@ -90,6 +89,7 @@ bool Star::gatherRing(unsigned int point) {
     n.position = Vec(m_mesh->points[n.id]) - m_origin;
     n.length = n.position.length();
     longest = std::max(longest, n.length);
+    n.meanCurvature = meanCurvature(n.id);
   }
   if (!std::isfinite(longest)) return false;
   m_scale = longest > 0 ? 1 / longest : 1;
@@ -123,11 +123,7 @@ bool Star::gatherRing(unsigned int point) {
   std::copy_n(m_neighbors.begin(), m_ringSize, m_neighbors.begin() + m_ringSize);
   m_ring = m_neighbors.data();
   m_spokes.resize(m_ringSize);
-  m_oldNeighbors.clear();
-  unsigned int const entry = m_mesh->entries[point];
-  for (unsigned int const id : m_reducer->m_rawStars.neighbors(entry)) {
-    if (m_mesh->isPoint(id)) m_oldNeighbors.push_back(placeOf(m_mesh->points[id]));
-  }
+  m_hasHistory = false;
   return true;
 }
 
@@ -156,10 +152,10 @@ bool Star::normalsFit(unsigned int numPoints) const {
 
 bool Star::curvaturesFit(unsigned int numPoints) const {
   if (!m_mesh->curvature) return true;
-  float const target = meanCurvature(m_ring->id);
+  float const target = m_ring->meanCurvature;
   float const most = m_reducer->m_data->getMaxCurvatureDiff();
   for (unsigned int i = 1; i <= numPoints; ++i) {
-    if (!(std::abs(target - meanCurvature(m_ring[i].id)) < most)) return false;
+    if (!(std::abs(target - m_ring[i].meanCurvature) < most)) return false;
   }
   return true;
 }
@@ -169,7 +165,6 @@ bool Star::computeReducedCommonStuff() {
   bool const checksShape = data.areWeightCostsAllowed() ||
                            data.getMaxRoundnessDistortion() < std::numeric_limits<float>::max();
   m_maxDistortion = 1;
-  m_sqrDistanceOfSpokes = -1;
   double length = 0;
   for (unsigned int i = 0; i + 1 < m_ringSize; ++i) {
     Spoke& spoke = m_spokes[i];
@@ -185,13 +180,13 @@ bool Star::computeReducedCommonStuff() {
     last.normal = last.cross / size;
     if (!checksShape) continue;
     float const distortion =
-        static_cast<float>(distortionOf(lastLength, length, m_ring[i].linkLength, size));
+        static_cast<float>(distortionOf(longest, lastLength + length + m_ring[i].linkLength, size));
     if (!(distortion < data.getMaxRoundnessDistortion())) return false;
     m_maxDistortion = std::max(m_maxDistortion, distortion);
   }
-  if (!checkDihedralAngles()) return false;
-
   for (unsigned int i = 1; i + 2 < m_ringSize; ++i) {
+    if (!(m_spokes[i - 1].normal.dot(m_spokes[i].normal) > m_reducer->m_minDihedralCos))
+      return false;
     Vec const between = m_spokes[i - 1].normal + m_spokes[i].normal;
     if (between.squaredLength() < FLAT * FLAT) return false;
     m_spokes[i].plane = m_spokes[i].vector.cross(between);
@@ -243,14 +238,15 @@ float Star::computeMaxDistortion() const {
   for (unsigned int i = 0; i < numTriangles; ++i) {
     Neighbor const& n = m_neighbors[i];
     Neighbor const& next = m_neighbors[i + 1];
-    most = std::max(most, distortionOf(n.length, next.length, n.linkLength,
-                                       n.position.cross(next.position).length()));
+    double const size = n.position.cross(next.position).length();
+    most = std::max(most, distortionOf(std::max({n.length, next.length, n.linkLength}),
+                                       n.length + next.length + n.linkLength, size));
   }
   return static_cast<float>(most);
 }
 
 float Star::meanCurvature(unsigned int const& point) const {
-  return m_mesh->curvature ? m_mesh->curvature->mean(point) : 0;
+  return m_reducer->meanCurvature(point);
 }
 
 }  // namespace pxg::geometry

@@ -134,15 +134,20 @@ class KdTreeBase {
     return point[axis(node)] <= splitValue(node);
   }
 
-  /// Inserts all entries into an empty tree.
-  void build(std::span<Entry> entries) {
-    for (Entry const& entry : entries) {
+  /// Inserts all entries into an empty tree. They become the leaf lists where they stand.
+  void build(std::vector<Entry> entries) {
+    m_entries = std::move(entries);
+    for (Entry const& entry : m_entries) {
       Point point;
       for (int k = 0; k < DIMENSION; ++k) point[k] = entry.coordinates[k];
       m_box.extend(point);
     }
-    auto const spare = std::make_unique_for_overwrite<Entry[]>(entries.size());
-    subdivide(NodeCursor(this, true), entries, spare.get());
+    auto const spare = std::make_unique_for_overwrite<Entry[]>(m_entries.size());
+    subdivide(NodeCursor(this, true), m_entries, spare.get(),
+              [&](LeafList& list, std::span<Entry const> leaf) {
+                list.first = static_cast<std::uint32_t>(leaf.data() - m_entries.data());
+                list.size = list.capacity = static_cast<std::uint32_t>(leaf.size());
+              });
   }
 
   /// A leaf that must be split is split by its cell, which is older than the tree's box where the
@@ -163,7 +168,11 @@ class KdTreeBase {
     all.push_back(entry);
     std::vector<Entry> spare(all.size());
     Box const& rootBox = hint && hint->leaf == node ? hint->rootBox : m_box;
-    subdivide(NodeCursor(this, point, rootBox), all, spare.data());
+    subdivide(NodeCursor(this, point, rootBox), all, spare.data(),
+              [&](LeafList& leafList, std::span<Entry const> leaf) {
+                leafList.size = 0;
+                for (Entry const& e : leaf) append(leafList, e);
+              });
   }
 
   Box m_box;
@@ -184,22 +193,22 @@ class KdTreeBase {
     m_nodes[node] = {value, lower << 2 | axis};
   }
 
-  /// Gives the entries to the leaf, which is split while they are too many. The spare room is as
-  /// large as the entries.
-  void subdivide(NodeCursor const& c, std::span<Entry> entries, Entry* spare) {
+  /// Splits the leaf while the entries are too many for one, and stores each part in its list. The
+  /// spare room is as large as the entries.
+  template <typename Store>
+  void subdivide(NodeCursor const& c, std::span<Entry> entries, Entry* spare, Store const& store) {
     bool const tooMany = entries.size() > m_maxLeafSize && splits();
     if (std::size_t const numLower = tooMany ? splitLeaf(c, entries, spare) : 0) {
       m_maxDepth = std::max(m_maxDepth, c.depth + 1);
-      subdivide(c.child(false), entries.first(numLower), spare);
-      subdivide(c.child(true), entries.subspan(numLower), spare);
+      subdivide(c.child(false), entries.first(numLower), spare, store);
+      subdivide(c.child(true), entries.subspan(numLower), spare, store);
       return;
     }
     LeafList& list = m_leafLists[listNumber(c.node)];
-    list.size = 0;
     list.inseparable = tooMany && std::all_of(entries.begin(), entries.end(), [&](Entry const& e) {
                          return samePlace(e, entries.front());
                        });
-    for (Entry const& entry : entries) append(list, entry);
+    store(list, entries);
   }
 
   /// Splits the longest axis of the cell. Where that can't separate the points, as in flat sets far
@@ -333,7 +342,7 @@ class KdTreeDS : public KdTreeBase<T> {
     } else {
       for (unsigned int i = 0; i < data->size(); ++i) entries.emplace_back(point(i), i);
     }
-    this->build(entries);
+    this->build(std::move(entries));
   }
 
   void insert(unsigned int i) { this->insertPoint(point(i), i, nullptr); }

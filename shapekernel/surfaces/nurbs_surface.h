@@ -691,7 +691,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                               NURBSCurve<Vec4<double>> const& profile);
   static NURBSSurface createEllipsoid(Vec const& centre, Vec const& toEquator, Vec const& direction,
                                       Vec const& toPole);
-  /// toTube leads to the middle of the tube, radius from there to its wall.
+  /// toTube leads to the middle of the tube, radius from there to its wall, along the axis.
   static NURBSSurface createTorus(Vec const& centre, Vec const& toTube, Vec const& direction,
                                   Vec const& radius, double startAngle);
 

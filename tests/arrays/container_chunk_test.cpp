@@ -199,6 +199,16 @@ TEST(StoredContainer, LosesRelationsToArraysThatAreNotStored) {
   EXPECT_FALSE(copy.exists(TRIANGLES));
 }
 
+TEST(StoredContainer, MayNameAnIndexGroupThatIsGone) {
+  std::string bytes = smallContainer(3);
+  std::string const relations = Fields()(U32(0), NONE, ArrayID()).bytes();
+  bytes.replace(bytes.find(relations), relations.size(),
+                Fields()(U32(0), U32(7), ArrayID()).bytes());
+  ArrayContainer container;
+  ASSERT_TRUE(restore(container, bytes));
+  EXPECT_FALSE(container.getArray(POINTS).isIndexed());
+}
+
 TEST(StoredContainer, FillsAnArrayThatIsThereIfItHasNoMoreRoom) {
   for (U32 const room : {0, 4, 5}) {
     ArrayContainer container;
@@ -206,6 +216,13 @@ TEST(StoredContainer, FillsAnArrayThatIsThereIfItHasNoMoreRoom) {
     container.getArray(POINTS).reserve(room);
     EXPECT_EQ(restore(container, smallContainer(3)), room <= 4);
   }
+}
+
+TEST(StoredContainer, MayEndWithListsOfElementsLargerThanTheRest) {
+  ArrayContainer container, back;
+  container.createMultiArray(2000, 1, nullptr, EDGES);
+  ASSERT_TRUE(restore(back, payload(container)));
+  EXPECT_EQ(back.getMultiArray(EDGES).elementSize(), 2000u);
 }
 
 TEST(StoredContainer, StatesOnlyRoomThatFitsIntoTheFile) {
@@ -235,6 +252,16 @@ TEST(DamagedContainer, LeavesArraysThatWork) {
       }
     }
   }
+}
+
+TEST(DamagedContainer, MayListAnArrayTwiceInAnIndexGroup) {
+  std::string bytes = smallContainer(3);
+  bytes.resize(bytes.size() - 8);
+  bytes += Fields()(U32(0), U32(1), U32(0), U32(2), EDGES, EDGES).bytes();
+  ArrayContainer container;
+  ASSERT_TRUE(restore(container, bytes));
+  EXPECT_TRUE(container.deleteMultiArray(EDGES));
+  use(container);  // reaches every array that is listed
 }
 
 TEST(DamagedContainer, IsFoundOutByItsChecksumAndKeepsNoRelations) {

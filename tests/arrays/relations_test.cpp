@@ -154,6 +154,17 @@ TEST(IndexingArrays, AreLeftWithoutATargetWhenAConnectedOneIsDeleted) {
   EXPECT_TRUE(copy.exists(EDGES));
 }
 
+TEST(Arrays, AreRelatedOnlyToArraysOfTheirContainer) {
+  ArrayContainer container = numbers({TRIANGLES}), other = numbers({POINTS});
+  RawDataArray& triangles = container.getArray(TRIANGLES);
+  RawDataArray copy = other.getArray(POINTS);  // in no container
+  for (RawDataArray* const array : {&other.getArray(POINTS), &copy}) {
+    EXPECT_EQ(triangles.connectTo(*array), NONE);
+    EXPECT_EQ(triangles.indexInto(*array), NONE);
+    EXPECT_FALSE(triangles.isConnected() || triangles.isIndexing());
+  }
+}
+
 TEST(CopiedContainer, PointsToItsOwnArrays) {
   ArrayContainer container = strip(5);
   ArrayContainer copy = container;

@@ -7,19 +7,6 @@ namespace {
 
 using Surface = Face::Surface;
 
-/// A square of 10 by 10 in the plane z = 0. The bits of the turn: u runs along y, u runs down, v
-/// runs down.
-NURBSSurface makeTile(Vec3<double> const& low, int turn) {
-  Vec3<double> corner = low, axes[] = {{10, 0, 0}, {0, 10, 0}};
-  if (turn & 1) std::swap(axes[0], axes[1]);
-  for (int const k : {0, 1}) {
-    if (!(turn >> (k + 1) & 1)) continue;
-    corner = corner + axes[k];
-    axes[k] = -1.0 * axes[k];
-  }
-  return makeRectangle(corner, axes[0], axes[1]);
-}
-
 /// The ends of a side, towards the higher parameter.
 std::array<Vec3<double>, 2> endsOf(Surface const& surface, unsigned int side) {
   Vec2<double> const ranges[] = {surface.domainRangeU(), surface.domainRangeV()};

@@ -40,6 +40,19 @@ inline NURBSSurface makeRectangle(Vec3<double> const& corner, Vec3<double> const
                                    v.length());
 }
 
+/// A square of 10 by 10 in the plane z = 0. The bits of the turn: u runs along y, u runs down, v
+/// runs down.
+inline NURBSSurface makeTile(Vec3<double> const& low, int turn) {
+  Vec3<double> corner = low, axes[] = {{10, 0, 0}, {0, 10, 0}};
+  if (turn & 1) std::swap(axes[0], axes[1]);
+  for (int const k : {0, 1}) {
+    if (!(turn >> (k + 1) & 1)) continue;
+    corner = corner + axes[k];
+    axes[k] = -1.0 * axes[k];
+  }
+  return makeRectangle(corner, axes[0], axes[1]);
+}
+
 /// Six rectangles: lower and upper x, y and z.
 inline void addBox(Body& body, Vec3<double> const& corner, Vec3<double> const& size,
                    unsigned int shell = 0) {

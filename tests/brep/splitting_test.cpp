@@ -134,6 +134,15 @@ TEST(Splitting, KnotLinesOfNeighboursSplitOnRequest) {
   EXPECT_TRUE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, true, false));
   EXPECT_EQ(body.counts(), (std::vector<int>{5, 4, 5}));
   EXPECT_NEAR(body.face(0)->trimmingLoop(0)->segment(1)->point(1).y, 1.5, 1e-12);
+
+  // Where a knot line goes on, no corner is needed.
+  SplittingBody row;
+  addJunction(row, 4);
+  row.face(0)->surface()->insertKnotV(1.5, 1);
+  row.face(0)->surface()->insertKnotV(2.5, 1);
+  row.face(1)->surface()->insertKnotV(1.5, 1);
+  EXPECT_TRUE(row.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, true, false));
+  EXPECT_EQ(row.counts(), (std::vector<int>{4, 5, 4}));
 }
 
 }  // namespace

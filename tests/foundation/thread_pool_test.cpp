@@ -20,7 +20,7 @@ struct Host : pxgVrnProgressReporter {
   }
   bool checkUserCancel() override { return ++questions == 1; }
 
-  unsigned int lastStep = 0;
+  std::atomic<unsigned int> lastStep = 0;
   int questions = 0;
   std::set<std::thread::id> callers;
 };
@@ -56,6 +56,10 @@ TEST(ThreadPool, PassesProgressAndCancelOnTheWaitingThread) {
   EXPECT_EQ(host.questions, 0);
 
   for (int i = 0; i < 3; ++i) pool.schedule([&] { pool.increaseProgressBar(); });
+  // The pool stops telling as soon as no job is left.
+  pool.schedule([&] {
+    while (host.lastStep < 3) std::this_thread::yield();
+  });
   pool.wait();
   EXPECT_EQ(host.lastStep, 3u);
   EXPECT_EQ(host.callers, std::set{std::this_thread::get_id()});

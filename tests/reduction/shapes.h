@@ -125,4 +125,35 @@ inline RawMesh voxels(int size, unsigned int percent, std::mt19937& random) {
   return mesh;
 }
 
+/// Gives each side of a cube or ball a part of the texture of its own.
+inline void layOutSides(RawMesh& mesh, unsigned int size) {
+  mesh.createTexCoords(0);
+  mesh.createTexCoordIndices(0);
+  for (unsigned int side = 0; side < 6; ++side) {
+    unsigned int const first = mesh.numTexCoords(0);
+    auto const at = [&](unsigned int i, unsigned int j) { return first + i * (size + 1) + j; };
+    for (unsigned int i = 0; i <= size; ++i) {
+      for (unsigned int j = 0; j <= size; ++j) {
+        mesh.addTexCoord((side + float(i) / (size + 1)) / 6, float(j) / size, 0);
+      }
+    }
+    for (unsigned int square = 0; square < size * size; ++square) {
+      unsigned int const t = 2 * (side * size * size + square);
+      unsigned int const i = square / size, j = square % size;
+      mesh.setTexCoordIndices(t, at(i, j), at(i + 1, j), at(i + 1, j + 1), 0, false);
+      mesh.setTexCoordIndices(t + 1, at(i, j), at(i + 1, j + 1), at(i, j + 1), 0, false);
+    }
+  }
+}
+
+/// One side of a cube or ball alone; the points of the others are unused.
+inline RawMesh sideOf(RawMesh const& mesh, unsigned int side) {
+  RawMesh result = mesh;
+  unsigned int const size = mesh.numTriangles() / 6;
+  for (unsigned int t = 0; t < 6 * size; ++t) {
+    if (t / size != side) result.removeTriangle(t);
+  }
+  return result;
+}
+
 }  // namespace pxg::geometry::test

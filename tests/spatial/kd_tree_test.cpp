@@ -79,7 +79,13 @@ TYPED_TEST(KdTreeOf, FindsWhatALinearSearchFinds) {
   }
   EXPECT_TRUE(isSound(grown));
 
-  KdTreeDSAndSearcher<V, Array<V>> const built(8, &points, true);
+  // One half is indexed at once, the other joins it.
+  Array<V> copied(points.begin(), points.begin() + 500);
+  KdTreeDSAndSearcher<V, Array<V>> built(8, &copied, true);
+  for (unsigned int i = 500; i < points.size(); ++i) {
+    copied.push_back(points[i]);
+    built.insert(i);
+  }
   EXPECT_TRUE(isSound(built));
   KdTreeSearcher<V, Array<V>> searcher(&built);
   std::vector<std::uint32_t> all;
