@@ -37,15 +37,6 @@ bool canBePlaced(Face::TrimLoopSegment const* segment) {
   return surface && !surface->isEmpty() && !segment->isEmpty();
 }
 
-double squaredDistance(BoundingBox<Vec3<double>> const& box, Vec3<double> const& p) {
-  double sum = 0;
-  for (int k = 0; k < 3; ++k) {
-    double const outside = std::max({box.min[k] - p[k], p[k] - box.max[k], 0.0});
-    sum += outside * outside;
-  }
-  return sum;
-}
-
 }  // namespace
 
 bool Face::hasDefaultTrimmingLoop() const {
@@ -151,7 +142,7 @@ bool Face::clampTrimmingLoops(double maxDistance, double tolerance) {
     bool const isFar = std::any_of(points.begin(), points.end(), [&](Uv const& uv) {
       Vec3<double> p;
       m_surface->eval(p, uv);
-      return squaredDistance(box, p) > maxDistance * maxDistance;
+      return box.squaredDistance(p) > maxDistance * maxDistance;
     });
     if (!isFar) return;
     segment.beginEdit();

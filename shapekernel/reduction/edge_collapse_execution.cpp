@@ -82,10 +82,19 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   Topology const& topology = m_mesh->topology;
   auto const forget = [&](unsigned int p) {
     m_mesh->isOutdated[p] = true;
-    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->costs[e] = {};
+    for (unsigned int const e : topology.edgesFrom(p))
+      m_mesh->costs[e] = {-std::abs(m_mesh->costs[e].least), -1};
   };
   if (!isPlain || m_ringSize > 32) {
-    for (unsigned int const p : changedPoints) forget(p);
+    for (unsigned int const p : changedPoints) {
+      forget(p);
+      // What a point is decides whether its neighbours may disappear into it.
+      for (unsigned int const e : topology.edgesFrom(p)) {
+        for (unsigned int const other : {topology.end(e), topology.start(edge::prev(e))}) {
+          if (m_mesh->isPoint(other)) m_mesh->isOutdated[other] = true;
+        }
+      }
+    }
     return;
   }
 

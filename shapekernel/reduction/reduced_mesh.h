@@ -10,7 +10,7 @@ namespace pxg::geometry {
 /// What is known of a collapse that removes the point where an edge starts, as long as the
 /// triangles around the point stay as they are.
 struct CollapseCosts {
-  float least = 0;
+  float least = 0;         // below 0 the negative of what it was before the triangles changed
   float sqrDistance = -1;  // below 0 when it has not been measured
 };
 

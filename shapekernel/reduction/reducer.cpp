@@ -81,6 +81,8 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
       unsigned int& entry = reduced.entries[p];
       if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
         queue->push(entry, info);
+        // What is too far is withdrawn when it is met.
+        reduced.isOutdated[p] = !(info.distanceCosts < m_data->getMaxSqrDistance());
       } else {
         entry = NO_ID;
       }

@@ -29,26 +29,41 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
 }
 
 bool Star::findCheapestCollapse(Measures const& current, RemovalInfo& info) {
-  bool isFound = false;
-  for (unsigned int i = 0; i < m_ringSize; ++i) {
+  // What was cheapest last time often still is, and keeps the others short.
+  unsigned int first = 0;
+  auto const expected = [&](unsigned int i) {
+    return std::abs(m_mesh->costs[m_neighbors[i].edge].least);
+  };
+  for (unsigned int i = 1; isRegular() && i < m_ringSize; ++i) {
+    if (expected(i) < expected(first)) first = i;
+  }
+  unsigned int found = NO_ID;
+  auto const offer = [&](unsigned int i) {
     // A point of a border stays on it.
     bool const leavesBorder =
         isBoundary() && edge::isEdge(m_mesh->topology.neighbor(m_neighbors[i].edge));
-    if (!leavesBorder && !m_neighbors[i].isRefused) {
-      isFound |= offerCollapse(m_neighbors[i], current, info);
-    }
+    if (leavesBorder || m_neighbors[i].isRefused) return;
+    // Of equal costs the first in the order of the ring counts.
+    bool const winsTies = found != NO_ID && i < found;
+    if (offerCollapse(m_neighbors[i], winsTies, current, info)) found = i;
+  };
+  offer(first);
+  for (unsigned int i = 0; i < m_ringSize; ++i) {
+    if (i != first) offer(i);
   }
-  return isFound;
+  return found != NO_ID;
 }
 
-bool Star::offerCollapse(Neighbor const& target, Measures const& current, RemovalInfo& info) {
+bool Star::offerCollapse(Neighbor const& target, bool winsTies, Measures const& current,
+                         RemovalInfo& info) {
   ReduceData const& data = *m_reducer->m_data;
   unsigned int const edge = target.edge;
   // The arriving edge of a border belongs to another point.
   CollapseCosts forgotten;
   CollapseCosts& known = isRegular() ? m_mesh->costs[edge] : forgotten;
   float const best = info.computeCosts();
-  if (!(known.least < best) || !m_mesh->mayVanish(edge) || !isEdgeCollapsePermitted(edge)) {
+  auto const isBetter = [&](float costs) { return costs < best || (winsTies && costs == best); };
+  if (!isBetter(known.least) || !m_mesh->mayVanish(edge) || !isEdgeCollapsePermitted(edge)) {
     return false;
   }
 
@@ -84,10 +99,12 @@ bool Star::offerCollapse(Neighbor const& target, Measures const& current, Remova
   // A little is left for rounding.
   float const leastPerDistance = found.computeCosts();
   auto const isTooFar = [&](float sqrDistance) {
-    known.least = leastPerDistance * sqrDistance * 0.9999f;
+    // 0 also when the product is no number.
+    known.least = std::max(0.f, leastPerDistance * sqrDistance * 0.9999f);
     float const perDistance = found.computeCosts();
     m_tooFar =
         perDistance > 0 ? best / perDistance * 1.0001f : std::numeric_limits<float>::infinity();
+    if (winsTies) m_tooFar = std::max(m_tooFar, std::numeric_limits<float>::denorm_min());
     return !(sqrDistance < m_tooFar);
   };
   bool const isMeasured = known.sqrDistance >= 0;
@@ -105,7 +122,7 @@ bool Star::offerCollapse(Neighbor const& target, Measures const& current, Remova
   }
 
   found.distanceCosts *= sqrDistance;
-  if (!(found.computeCosts() < best)) return false;
+  if (!isBetter(found.computeCosts())) return false;
   found.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
   found.mesh = info.mesh;
   found.meshIndex = info.meshIndex;

@@ -150,7 +150,8 @@ class SHAPEKERNEL_EXPORT Star {
 
   bool findCheapestCollapse(Measures const& current, RemovalInfo& info);
   /// Writes the collapse into info if it is permitted and cheaper than what stands there.
-  bool offerCollapse(Neighbor const& target, Measures const& current, RemovalInfo& info);
+  bool offerCollapse(Neighbor const& target, bool winsTies, Measures const& current,
+                     RemovalInfo& info);
   // edge_collapse_execution.cpp
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
   /// Whether the collapse touches neither features nor borders.

@@ -48,11 +48,11 @@ class DihedralAverage {
 
 /// What triangleDistortion tells, of a triangle with this longest edge, this sum of all edges and
 /// this length of the cross product of two of them.
-double distortionOf(double longest, double around, double cross, double perCross) {
+double distortionOf(double longest, double around, double cross) {
   if (!(cross * cross > 2 * FLAT * longest * longest * longest * around)) {
     return std::numeric_limits<float>::max();
   }
-  return 0.28867513459481287 * longest * around * perCross;
+  return 0.28867513459481287 * longest * around / cross;
 }
 
 }  // namespace
@@ -177,15 +177,16 @@ bool Star::computeReducedCommonStuff() {
     double const size = last.cross.length();
     double const longest = std::max({lastLength, length, m_ring[i].linkLength});
     if (!(size >= FLAT * longest * longest) || size == 0) return false;
-    double const perSize = 1 / size;
-    last.normal = last.cross * perSize;
+    last.normal = last.cross / size;
     if (!checksShape) continue;
-    float const distortion = static_cast<float>(
-        distortionOf(longest, lastLength + length + m_ring[i].linkLength, size, perSize));
+    float const distortion =
+        static_cast<float>(distortionOf(longest, lastLength + length + m_ring[i].linkLength, size));
     if (!(distortion < data.getMaxRoundnessDistortion())) return false;
     m_maxDistortion = std::max(m_maxDistortion, distortion);
   }
   for (unsigned int i = 1; i + 2 < m_ringSize; ++i) {
+    if (!(m_spokes[i - 1].normal.dot(m_spokes[i].normal) > m_reducer->m_minDihedralCos))
+      return false;
     Vec const between = m_spokes[i - 1].normal + m_spokes[i].normal;
     if (between.squaredLength() < FLAT * FLAT) return false;
     m_spokes[i].plane = m_spokes[i].vector.cross(between);
@@ -239,7 +240,7 @@ float Star::computeMaxDistortion() const {
     Neighbor const& next = m_neighbors[i + 1];
     double const size = n.position.cross(next.position).length();
     most = std::max(most, distortionOf(std::max({n.length, next.length, n.linkLength}),
-                                       n.length + next.length + n.linkLength, size, 1 / size));
+                                       n.length + next.length + n.linkLength, size));
   }
   return static_cast<float>(most);
 }

@@ -28,6 +28,7 @@ TEST(LoopArea, ALoopThatEnclosesTooLittleIsDegenerated) {
   // There and back again, and hardly anywhere.
   EXPECT_TRUE(addLoop(face, {{1, 1}, {9, 9}}).isDegenerated(0));
   EXPECT_TRUE(addLoop(face, {{1, 1}, {1, 1.00001}, {1.00001, 1}}).isDegenerated(0));
+  EXPECT_TRUE(addLoop(face, {{1, 1}, {1e9, 9}}).isDegenerated(0));
   EXPECT_TRUE(face.createTrimmingLoop()->isDegenerated(0));
 }
 

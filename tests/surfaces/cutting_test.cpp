@@ -191,6 +191,21 @@ TEST(SurfaceJoining, TheHalvesOfASurfaceGiveItBack) {
   }
 }
 
+TEST(SurfaceJoining, AFactorCommonToAllWeightsMakesNoDifference) {
+  Surface const first = Surface::createPlane({}, {1, 0, 0}, {0, 1, 0}, 0, 1, 0, 1);
+  Surface const second = Surface::createPlane({}, {1, 0, 0}, {0, 1, 0}, 1, 2, 0, 1);
+  auto const doubled = [](Surface surface) {
+    surface.beginEdit();
+    for (int i : {0, 1}) {
+      for (int j : {0, 1}) surface.setPoint(i, j, surface.point(i, j), 2);
+    }
+    surface.endEdit();
+    return surface;
+  };
+  expectSameShape(first, Surface::concatU(doubled(first), second, false));
+  expectSameShape(first, Surface::concatU(first, doubled(second), false));
+}
+
 TEST(SurfaceJoining, SidesMustMeetUnlessTheTestIsSkipped) {
   Surface const left = Surface::createPlane({}, {1, 0, 0}, {0, 1, 0}, 0, 1, 0, 1);
   Surface right = Surface::createPlane({}, {1, 0, 0}, {0, 1, 0}, 1, 2, 0, 1);
