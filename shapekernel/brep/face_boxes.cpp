@@ -5,7 +5,7 @@
 // the loop itself goes down, and a change of the surface, on which all of them lie.
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/brep/segment_geometry.h"
 
 namespace pxg::geometry {
 
@@ -45,14 +45,12 @@ BoundingBox<Vec3<double>> Face::Surface::computeBoundingBox3D(
   if (!(extent.x > epsilon && extent.y > epsilon)) return result;
 
   int const features = enableEvaluation(EVAL_BEZIER | EVAL_FIXED_PARAMETER);
-  double const bearable = toleranceForGrid(tolerance);
-  Array<double> u, v;
-  parametrizationU(u, box.min.x, box.max.x, bearable, true);
-  parametrizationV(v, box.min.y, box.max.y, bearable, true);
-  bool const alongV = u.size() <= v.size();
-  for (double const fixed : alongV ? u : v) {
-    alongV ? setFixedU(fixed, 0) : setFixedV(fixed, 0);
-    for (double const t : alongV ? v : u) {
+  Array<double> parameters[2];
+  sampleRegion(parameters, *this, box, toleranceForGrid(tolerance), 1 << 21);
+  int const along = parameters[0].size() <= parameters[1].size() ? 1 : 0;
+  for (double const fixed : parameters[1 - along]) {
+    along == 1 ? setFixedU(fixed, 0) : setFixedV(fixed, 0);
+    for (double const t : parameters[along]) {
       Vec3<double> point;
       evalFixedU(point, t);  // along the isoline, whatever it fixes
       result.extend(point);

@@ -92,6 +92,12 @@ class SegmentList {
   std::vector<std::pair<Face::TrimLoopSegment const*, unsigned int>> m_byAddress;  // sorted
 };
 
+/// The parameters, in u and in v, of a grid over a part of the plane. The tolerance decides how
+/// dense it is, unless that takes too many points: a loop may stray far from its surface.
+void sampleRegion(Array<double> (&parameters)[2], Face::Surface const& surface,
+                  BoundingBox<Vec2<double>> const& region, double tolerance,
+                  std::size_t mostPoints);
+
 /// The image of a domain curve on its surface: samples from its start to its end.
 struct CurveSamples {
   Array<double> parameters;

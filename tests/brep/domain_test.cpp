@@ -54,6 +54,12 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
   EXPECT_TRUE(face.surface()->computeBoundingBox3D(0.1, line).isEmpty());
 }
 
+TEST_F(Trimmed, ALoopFarOutsideDoesNotMakeTheBoxEndless) {
+  setPlane(10);
+  addLoop(face, {{0, 0}, {1e12, 0}, {1e12, 1e12}});
+  EXPECT_EQ(face.boundingBox3D(0.1).max, Vec(1e12, 1e12, 0));
+}
+
 TEST_F(Trimmed, TheBoxOfASegmentFollowsItsCurveOnTheSurface) {
   face.surface()->copy(makeCylinderWall(5, 10));
   Face::TrimLoop& loop = addRectangle(face, {0, 0}, {PI, 4});
