@@ -56,10 +56,9 @@ void sampleRegion(Array<double> (&parameters)[2], Face::Surface const& surface,
 
 CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance) {
   CurveSamples samples;
-  Face::Surface const* const surface = segment.surface();
-  if (surface && !surface->isEmpty() && !segment.isEmpty()) {
-    samples.length = surface->arcLength(samples.parameters, samples.points, samples.longestChord,
-                                        segment, tolerance);
+  if (isOnSurface(segment)) {
+    samples.length = segment.surface()->arcLength(samples.parameters, samples.points,
+                                                  samples.longestChord, segment, tolerance);
   }
   return samples;
 }

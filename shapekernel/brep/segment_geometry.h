@@ -27,6 +27,13 @@ inline bool isLinked(Face::TrimLoopSegment const& segment) {
   return segment.neighbor() && segment.neighbor()->face();
 }
 
+/// Whether a segment has a curve on a surface: the others take no part in anything. A loop that
+/// several faces hold may name one that is gone.
+inline bool isOnSurface(Face::TrimLoopSegment const& segment) {
+  Face::Surface const* const surface = segment.surface();
+  return surface && !surface->isEmpty() && !segment.isEmpty();
+}
+
 /// Calls visit(segment, copied) for the segments of a face and those at the same places in its
 /// copy.
 template <typename FaceT, typename Visit>
