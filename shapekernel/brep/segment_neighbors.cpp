@@ -88,7 +88,7 @@ class NeighborSearch {
     std::vector<Vec3<double>> middles;
     for (unsigned int i = 0; i < m_segments.size(); ++i) {
       Segment const& segment = *m_segments[i];
-      if (isLinked(segment) || segment.isEmpty() || segment.surface()->isEmpty()) continue;
+      if (isLinked(segment) || !isOnSurface(segment)) continue;
       Free f{i, {}, {}};
       segment.boundaryPoints(f.start, f.end);
       free.push_back(f);

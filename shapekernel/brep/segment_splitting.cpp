@@ -45,7 +45,7 @@ bool splitAtCorners(Face::TrimLoop& loop, double maxTurn, double tolerance) {
   bool changed = false;
   for (int i = 0; i < loop.numSegments(); ++i) {
     Segment& segment = *loop.segment(i);
-    if (segment.isEmpty()) continue;
+    if (!isOnSurface(segment)) continue;
     Array<double> const corners = segment.g1Discontinuities();
     auto const corner = std::find_if(corners.begin(), corners.end(), [&](double t) {
       unsigned int const knot = segment.findKnotIdx(t, ParametricBase::doubleEpsilon());

@@ -122,6 +122,21 @@ TEST(SegmentNeighbors, AreFoundBesidePiecesWithoutShape) {
   EXPECT_FALSE(body.fixHolesOfDetermineSegmentNeighbors(0.1, {}));
 }
 
+TEST(SegmentNeighbors, AreFoundBesideALoopWhoseFaceIsGone) {
+  Body body = makeBox();
+  body.face(0)->setTrimmingLoop(0, body.face(1)->trimmingLoop(0));
+  body.deleteFace(0u);
+  ASSERT_EQ(body.face(0)->trimmingLoop(0)->face(), nullptr);
+  EXPECT_TRUE(body.determineSegmentNeighbors(0.1, 0.1, {}, true, true));
+  body.mergeSegmentsOnDomainBoundaries({});
+  body.fixOrientation(false);
+  int numLinked = 0;
+  for (int f = 1; f < body.numFaces(); ++f) {
+    forEachSegment(*body.face(f), [&](Segment const& s) { numLinked += s.neighbor() != nullptr; });
+  }
+  EXPECT_EQ(numLinked, 8);  // the four faces around
+}
+
 TEST(SegmentNeighbors, AreEnoughToCloseACornerWithoutAShortSegment) {
   Body body = makeBox();
   // A corner of the upper lid is cut off.
