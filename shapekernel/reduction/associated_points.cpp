@@ -16,23 +16,6 @@ void Star::getAssociatedPoints() {
   }
 }
 
-unsigned int Star::wedgeAt(Vec const& place) const {
-  Vec const fromTarget = place - m_ring->position;
-  unsigned int wedge = 0;
-  while (wedge + 3 < m_ringSize && fromTarget.dot(m_spokes[wedge + 1].plane) < 0) ++wedge;
-  return wedge;
-}
-
-float Star::sqrDistanceToWedge(Vec const& place) const {
-  unsigned int const i = wedgeAt(place);
-  Vec const &target = m_ring->position, &a = m_ring[i + 1].position;
-  if (m_ringSize == 2) return inUnitsOfMesh(math::squaredDistancePointSegment(place, target, a));
-  Vec weights;
-  return inUnitsOfMesh(sqrDistToTriangle(place, a, m_ring[i + 2].position, target,
-                                         m_spokes[i].vector, m_spokes[i + 1].vector,
-                                         m_spokes[i].cross, weights));
-}
-
 float Star::sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const {
   return inUnitsOfMesh(math::squaredDistancePointSegment(place, placeOf(m_mesh->points[a]),
                                                          placeOf(m_mesh->points[b])));
@@ -49,21 +32,22 @@ float Star::sqrDistanceOfSpokes() {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (end - begin > 32) {
     // Around a point with many triangles an edge hardly crosses more than the nearest planes.
-    unsigned int const wedge = wedgeAt(Vec());
+    unsigned int const wedge = m_reducedStar.wedgeAt(Vec());
     begin = std::max(wedge, 1u);
     end = std::min(wedge + 2, end);
   }
+  Vec const target = m_reducedStar.center();
   double most = 0;
   for (unsigned int i = begin; i < end; ++i) {
-    Vec const &spoke = m_spokes[i].vector, &plane = m_spokes[i].plane;
-    double const height = m_ring->position.dot(plane);
+    Vec const spoke = m_reducedStar.spoke(i), plane = m_reducedStar.plane(i);
+    double const height = target.dot(plane);
     double const least = std::numeric_limits<float>::epsilon() * plane.squaredLength();
     for (Vec const& old : m_oldNeighbors) {
       // The point and its old neighbour lie on different sides.
       if (!(height * (old.dot(plane) - height) > least)) continue;
-      most = std::max(most, math::squaredDistanceSegmentSegment(Vec(), old, old.squaredLength(),
-                                                                m_ring->position, spoke,
-                                                                spoke.squaredLength())[0]);
+      most = std::max(
+          most, math::squaredDistanceSegmentSegment(Vec(), old, old.squaredLength(), target, spoke,
+                                                    spoke.squaredLength())[0]);
     }
     if (inUnitsOfMesh(most) >= m_tooFar) break;
   }
@@ -103,7 +87,7 @@ float Star::sqrDistanceOfHistory() {
 
 float Star::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const {
   Vec const place = placeOf(point.position);
-  if (!point.isBoundary && !point.feature) return sqrDistanceToWedge(place);
+  if (!point.isBoundary && !point.feature) return inUnitsOfMesh(m_reducedStar.sqrDistance(place));
   unsigned int a, b;
   findEdgeToAssociatedPoint(point, a, b);
   return a == b ? 0 : sqrDistanceToEdge(place, a, b);
@@ -116,7 +100,7 @@ void Star::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsig
     if (isBoundary() && m_ringSize < 4) {
       findEdgeToAssociate(m_ring->edge, a, b);
     } else {
-      a = m_ring[wedgeAt(placeOf(point.position)) + 2].id;
+      a = m_ring[m_reducedStar.wedgeAt(placeOf(point.position)) + 2].id;
       b = target;
     }
     return;

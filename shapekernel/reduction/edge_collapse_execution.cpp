@@ -15,7 +15,7 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   }
   collapseStarEdge(edge);
 
-  bool const isLoneTriangle = m_ringSize == 2 && m_neighbors[0].outerNormal == Vec();
+  bool const isLoneTriangle = m_ringSize == 2 && m_shape.hasOuter[0] == 0;
   if (isLoneTriangle) {
     // Nothing remains to which points could belong.
     changedPoints = {m_ring[0].id, m_ring[1].id};
@@ -82,8 +82,7 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   Topology const& topology = m_mesh->topology;
   auto const forget = [&](unsigned int p) {
     m_mesh->isOutdated[p] = true;
-    for (unsigned int const e : topology.edgesFrom(p))
-      m_mesh->costs[e] = {-std::abs(m_mesh->costs[e].least), -1};
+    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->costs[e] = {};
   };
   if (!isPlain || m_ringSize > 32) {
     for (unsigned int const p : changedPoints) {
