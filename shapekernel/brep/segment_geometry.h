@@ -99,6 +99,9 @@ class SegmentList {
   std::vector<std::pair<Face::TrimLoopSegment const*, unsigned int>> m_byAddress;  // sorted
 };
 
+/// Drops every second parameter, but not the last, until there are few enough.
+void thinOut(Array<double>& parameters, std::size_t most);
+
 /// The parameters, in u and in v, of a grid over a part of the plane. The tolerance decides how
 /// dense it is, unless that takes too many points: a loop may stray far from its surface.
 void sampleRegion(Array<double> (&parameters)[2], Face::Surface const& surface,
