@@ -202,10 +202,13 @@ class SplitSearch {
             (m_minAngle > 0 && !(found.normal.angle(p.normal) > m_minAngle))) {
           return;
         }
-        // Of several segments of a loop, each that is closer than those before it is split.
+        // Of several segments of a loop, each that is closer than those before it is split, and
+        // each that is as close: the two sides of a seam are.
         auto const [best, isFirst] = m_best.try_emplace(i, sqrDistance);
-        if (!isFirst && !(sqrDistance < best->second)) return;
-        best->second = sqrDistance;
+        if (!isFirst && sqrDistance > best->second + ParametricBase::squaredDoublePointEpsilon()) {
+          return;
+        }
+        best->second = std::min(best->second, sqrDistance);
         splits[i] = found;
       });
     }

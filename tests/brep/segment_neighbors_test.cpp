@@ -63,6 +63,16 @@ TEST(SegmentNeighbors, OfSolidsRunAlongTheSameEdge) {
   }
 }
 
+TEST(SegmentNeighbors, OfASeamAreItsTwoSidesInASleeveToo) {
+  Body body = makeCylinder(5, 30);
+  Body::Face& sleeve =
+      addFace(body, NURBSSurface::createCone({0, 0, 10}, {1, 0, 0}, {0, 1, 0}, 5, 5, 0, 0, 10), 1);
+  body.determineSegmentNeighbors(0.1, 0.1, {}, true, false);
+  EXPECT_EQ(body.face(0)->trimmingLoop(0)->numSegments(), 2 + 2 * 3);
+  EXPECT_EQ(countWrong(body), 2);  // the rings of the sleeve, which is open
+  EXPECT_EQ(sleeve.trimmingLoop(0)->numSegments(), 4);
+}
+
 TEST(SegmentNeighbors, OfNarrowStripsAreTheNext) {
   Body body;
   int const count = 100;
