@@ -15,6 +15,7 @@ class NumberPair {
   static constexpr unsigned int SIZE = 2;
 
   NumberPair(double both = 0) : m_values{both, both} {}
+  NumberPair(double first, double second) : m_values{first, second} {}
   /// Two numbers that lie side by side; they need no alignment.
   explicit NumberPair(double const* from) { std::memcpy(&m_values, from, sizeof(m_values)); }
   void store(double* to) const {
@@ -27,6 +28,7 @@ class NumberPair {
 
   friend NumberPair operator+(NumberPair a, NumberPair b) { return a.m_values + b.m_values; }
   friend NumberPair operator-(NumberPair a, NumberPair b) { return a.m_values - b.m_values; }
+  friend NumberPair operator-(NumberPair a) { return -a.m_values; }
   friend NumberPair operator*(NumberPair a, NumberPair b) { return a.m_values * b.m_values; }
   friend NumberPair operator/(NumberPair a, NumberPair b) { return a.m_values / b.m_values; }
 

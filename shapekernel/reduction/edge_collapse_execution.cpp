@@ -73,16 +73,18 @@ bool Star::isPlainCollapse() const {
   auto const isFeature = [&](unsigned int p) {
     return (m_mesh->topology.states[p] & POINT_FEATURE_BITS) != 0;
   };
-  auto const isSpecial = [](AssociatedPoints::Point const& p) { return p.isBoundary || p.feature; };
   return isRegular() && !m_mesh->hasStrayCorners && !isFeature(m_point) && !isFeature(m_ring->id) &&
-         std::ranges::none_of(m_associatedPoints, isSpecial);
+         std::ranges::none_of(m_associatedPoints, &AssociatedPoints::Point::isSpecial);
 }
 
 void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints) {
   Topology const& topology = m_mesh->topology;
   auto const forget = [&](unsigned int p) {
     m_mesh->isOutdated[p] = true;
-    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->costs[e] = {};
+    // A reduced star that was too sharp mostly stays so.
+    for (unsigned int const e : topology.edgesFrom(p)) {
+      m_mesh->costs[e] = {0, -1, m_mesh->costs[e].fold};
+    }
   };
   if (!isPlain || m_ringSize > 32) {
     for (unsigned int const p : changedPoints) {

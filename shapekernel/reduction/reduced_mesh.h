@@ -12,6 +12,7 @@ namespace pxg::geometry {
 struct CollapseCosts {
   float least = 0;
   float sqrDistance = -1;  // below 0 when it has not been measured
+  unsigned int fold = 0;   // the spoke at which the reduced star was too sharp, or near it
 };
 
 /// What a reduction notes about one of its meshes.

@@ -109,6 +109,13 @@ math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int 
   return sumOfCosines;
 }
 
+double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i) {
+  math::Vec3<double> const center = ring.places[target];
+  auto const spoke = [&](unsigned int j) { return ring.places[target + j + 1] - center; };
+  math::Vec3<double> const a = spoke(i - 1).cross(spoke(i)), b = spoke(i).cross(spoke(i + 1));
+  return (a / a.length()).dot(b / b.length());
+}
+
 double ReducedStar::sqrDistance(Vec const& place) const {
   Vec const target = center();
   if (m_ring->size == 2) {
@@ -116,14 +123,50 @@ double ReducedStar::sqrDistance(Vec const& place) const {
   }
   unsigned int const i = wedgeAt(place);
   Vec const a = spoke(i), b = spoke(i + 1), cross = its(m_spokes[i].cross);
-  double u, v, sqrDistance;
-  if (cross.squaredLength() > std::numeric_limits<double>::epsilon() &&
-      projectsIntoTriangle(place - target, a, b, cross, u, v, sqrDistance)) {
-    return sqrDistance;
+  if (cross.squaredLength() > std::numeric_limits<double>::epsilon()) {
+    double u, v, sqrDistance;
+    projectOntoTriangle(place - target, a, b, cross, u, v, sqrDistance);
+    if (u >= 0 && v >= 0 && 1 - u - v >= 0) return sqrDistance;
   }
   Vec weights;
   return sqrDistToTriangle(place, m_ring->places[m_target + i + 1],
                            m_ring->places[m_target + i + 2], target, a, b, cross, weights);
+}
+
+math::NumberPair ReducedStar::sqrDistances(VecPair const& places) const {
+  auto const first = [&] { return sqrDistance({places.x[0], places.y[0], places.z[0]}); };
+  auto const second = [&] { return sqrDistance({places.x[1], places.y[1], places.z[1]}); };
+  if (m_ring->size < 3) return {first(), second()};
+
+  VecPair const fromCenter = places - VecPair(center());
+  NumberPair wedges = 0, isBefore = 1;
+  for (unsigned int i = 1; i + 2 < m_ring->size; ++i) {
+    isBefore = ifLess(fromCenter.dot(VecPair(plane(i))), 0, isBefore, 0);
+    if (isBefore[0] + isBefore[1] == 0) break;
+    wedges = wedges + isBefore;
+  }
+  SpokePair const* const a = m_spokes + static_cast<unsigned int>(wedges[0]);
+  SpokePair const* const b = m_spokes + static_cast<unsigned int>(wedges[1]);
+  auto const both = [&](VecPair const& v, VecPair const& w) {
+    return VecPair({v.x[m_which], w.x[m_which]}, {v.y[m_which], w.y[m_which]},
+                   {v.z[m_which], w.z[m_which]});
+  };
+  VecPair const cross = both(a->cross, b->cross);
+  NumberPair u, v, sqrDistance;
+  projectOntoTriangle(fromCenter, both(a->vector, b->vector), both(a[1].vector, b[1].vector), cross,
+                      u, v, sqrDistance);
+  NumberPair const isInside = ifLess(std::numeric_limits<double>::epsilon(), cross.squaredLength(),
+                                     ifLess(min(min(u, v), 1 - u - v), 0, 0, 1), 0);
+  return {isInside[0] != 0 ? sqrDistance[0] : first(),
+          isInside[1] != 0 ? sqrDistance[1] : second()};
+}
+
+unsigned int ReducedStar::sharpestFold() const {
+  unsigned int sharpest = 1;
+  for (unsigned int i = 2; i + 2 < m_ring->size; ++i) {
+    if (m_spokes[i].cosine[m_which] < m_spokes[sharpest].cosine[m_which]) sharpest = i;
+  }
+  return sharpest;
 }
 
 double ReducedStar::averageAngle() const {

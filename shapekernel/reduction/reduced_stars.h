@@ -57,6 +57,9 @@ class ReducedStar {
   }
   /// From the place to the triangle that lies there.
   double sqrDistance(Vec const& place) const;
+  math::NumberPair sqrDistances(VecPair const& places) const;
+  /// The spoke at which the normals of the triangles on both sides differ most.
+  unsigned int sharpestFold() const;
   /// Of the angles between all triangles, those around the star included: pi where the surface is
   /// flat.
   double averageAngle() const;
@@ -118,6 +121,9 @@ class ReducedStars {
   std::vector<SpokePair> m_spokes;
   std::vector<Shape> m_shapes;
 };
+
+/// The cosine of the angle between the normals on both sides of spoke i, as a reduced star has it.
+double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i);
 
 /// What triangleDistortion tells, of triangles with this longest edge, this sum of all edges and
 /// this length of the cross product of two of them.

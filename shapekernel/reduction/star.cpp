@@ -33,13 +33,15 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   float const sharpest = std::min(m_reducer->m_data->getMaxDihedralAngle(), PI);
   m_leastDihedralCosts = dihedralCosts(PI - sharpest) * m_dihedralAngleBefore / PI;
   m_arePermitted = areAllCollapsesPermitted();
+  m_refusedEdges.clear();
   RemovalInfo best = info;
   if (!findCheapestCollapse(best)) return;
   // Collapses hardly ever spoil the topology, so first the cheapest alone is asked.
   if (!isEdgeCollapseValid(best.collapseEdge)) {
     m_arePermitted = false;
     for (unsigned int i = 0; i < m_ringSize; ++i) {
-      m_neighbors[i].isRefused = !isEdgeCollapseValid(m_neighbors[i].edge);
+      unsigned int const edge = m_neighbors[i].edge;
+      if (!isEdgeCollapseValid(edge)) m_refusedEdges.push_back(edge);
     }
     best = info;
     if (!findCheapestCollapse(best)) return;
@@ -53,13 +55,14 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
   float least = INFINITE;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     float known = knownCosts(i).least;
-    if (!m_arePermitted && !isTarget(m_neighbors[i])) known = INFINITE;
+    if (!m_arePermitted && !isTarget(m_neighbors[i].edge)) known = INFINITE;
+    if (hasManyTriangles() && isFoldedAgain(i)) known = INFINITE;
     m_leastCosts[i] = known;
     least = std::min(least, known);
   }
 
   m_cheapestTarget = 0;
-  unsigned int const mostAtOnce = isRegular() ? std::max(4096 / m_ringSize, 2u) : 1;
+  unsigned int const mostAtOnce = !m_isBoundary ? std::max(4096 / m_ringSize, 2u) : 1;
   auto const tryUpTo = [&](float costs) {
     for (unsigned int i = 0; i < m_ringSize; ++i) {
       unsigned int const first = i;
@@ -79,11 +82,23 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
   return info.collapseEdge != NO_ID;
 }
 
-bool Star::isTarget(Neighbor const& neighbor) const {
+bool Star::isTarget(unsigned int edge) const {
   // A point of a border stays on it.
-  bool const leavesBorder = isBoundary() && edge::isEdge(m_mesh->topology.neighbor(neighbor.edge));
-  return !leavesBorder && !neighbor.isRefused && m_mesh->mayVanish(neighbor.edge) &&
-         isEdgeCollapsePermitted(neighbor.edge);
+  bool const leavesBorder = m_isBoundary && edge::isEdge(m_mesh->topology.neighbor(edge));
+  return !leavesBorder && m_mesh->mayVanish(edge) && isEdgeCollapsePermitted(edge) &&
+         std::ranges::find(m_refusedEdges, edge) == m_refusedEdges.end();
+}
+
+bool Star::isFoldedAgain(unsigned int target) {
+  unsigned int& fold = knownCosts(target).fold;
+  if (fold == 0) return false;
+  for (unsigned int const i : {fold, fold - 1, fold + 1}) {
+    if (i < 1 || i + 2 >= m_ringSize) continue;
+    if (cosineAtSpoke(m_shape, target, i) > m_reducer->m_minDihedralCos) continue;
+    fold = i;
+    return true;
+  }
+  return false;
 }
 
 void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
@@ -93,7 +108,10 @@ void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
     setTarget(i);
     CollapseCosts& known = knownCosts(i);
     known.least = INFINITE;
-    if (!isWithinLimits() || !isReducedStarSound()) continue;
+    if (!isWithinLimits() || !isReducedStarSound()) {
+      if (hasManyTriangles()) known.fold = m_reducedStar.sharpestFold();
+      continue;
+    }
     bool const hasHistory = known.sqrDistance >= 0;
     float const sqrDistance = hasHistory ? known.sqrDistance : sqrMaxDistance();
     if (!(sqrDistance < INFINITE)) continue;
@@ -111,7 +129,7 @@ bool Star::isWithinLimits() const {
   double const length = m_shape.lengths[m_target];
   return inUnitsOfMesh(length * length) < data.getMaxSqrEdgeLength() &&
          (!m_mesh->normals || !(normalSimilarity() < data.getMaxNormalDeviationCos())) &&
-         (isBoundary() || curvatureDifference() < data.getMaxCurvatureDiff());
+         (m_isBoundary || curvatureDifference() < data.getMaxCurvatureDiff());
 }
 
 RemovalInfo Star::costsAt(float sqrDistance) const {
@@ -125,7 +143,7 @@ RemovalInfo Star::costsAt(float sqrDistance) const {
     float const angle = std::acos(std::clamp(normalSimilarity(), -1.f, 1.f));
     costs.normalDeviationCosts = data.getNormalDeviationWeight() * angle / PI;
   }
-  float const bend = isBoundary() ? 0 : curvatureDifference();
+  float const bend = m_isBoundary ? 0 : curvatureDifference();
   costs.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
   return costs;
 }
@@ -192,7 +210,7 @@ bool Star::measureHistory(Offer& offer, float best) {
 }
 
 bool Star::areAllCollapsesPermitted() const {
-  if (!isRegular() || m_mesh->isRestricted || m_mesh->hasEdgeFeatures ||
+  if (m_isBoundary || m_mesh->isRestricted || m_mesh->hasEdgeFeatures ||
       !m_reducer->m_data->isRegularEdgeCollapseAllowed() || m_shape.numOuter < m_ringSize) {
     return false;
   }
@@ -207,7 +225,7 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
   Topology const& topology = m_mesh->topology;
   if (!isEdgeCollapsePermitted(edge)) return false;
   if (edge::isEdge(topology.neighbor(edge))) {
-    return isRegular() ? !meetsRing(edge) : !haveCommonNeighbor(topology, edge);
+    return !m_isBoundary ? !meetsRing(edge) : !haveCommonNeighbor(topology, edge);
   }
   // The border after the next edge may already be back where it came from.
   unsigned int const before = m_neighbors[m_ringSize - 1].id;

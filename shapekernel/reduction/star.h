@@ -43,10 +43,11 @@ class SHAPEKERNEL_EXPORT Star {
     unsigned int id = NO_ID;
     unsigned int edge =
         NO_ID;  // from the point; the last one on a border has one that arrives there
+  };
+  /// What the mesh tells of it in the triangle of the edge, if that matters.
+  struct Attributes {
+    Vec3<float> normal, pointNormal;  // its own and that of the point
     float meanCurvature = 0;
-    bool isRefused = false;  // to go there would spoil the topology
-    // The mesh's own, in the triangle of the edge: of this point and of the star's.
-    Vec3<float> normal, pointNormal;
   };
 
   virtual bool isRegular() const = 0;
@@ -70,6 +71,7 @@ class SHAPEKERNEL_EXPORT Star {
   // star_geometry.cpp
   /// Gathers the ring; false when the triangles around the point are no single fan.
   bool gatherRing(unsigned int point);
+  void getAttributes();
   bool measureRing();
   bool measureOuterTriangles(unsigned int numTriangles);
   /// Lets the ring begin with this one of its points.
@@ -85,7 +87,9 @@ class SHAPEKERNEL_EXPORT Star {
   bool normalsFit(unsigned int numPoints) const;
   bool curvaturesFit(unsigned int numPoints) const;
   /// The cosine of the angle between the mesh's own normals at both ends of the edge to the target.
-  float normalSimilarity() const { return m_ring->normal.dot(m_ring->pointNormal); }
+  float normalSimilarity() const {
+    return m_attributes[m_target].normal.dot(m_attributes[m_target].pointNormal);
+  }
   /// By how much the mean curvature differs at the target.
   float curvatureDifference() const;
   /// Measures the reduced star; false when a triangle is too flat or bends too much.
@@ -110,7 +114,7 @@ class SHAPEKERNEL_EXPORT Star {
   /// The largest squared distance between an edge that left the point before the reduction and a
   /// spoke that it crosses.
   float sqrDistanceOfSpokes();
-  void getOldNeighbors();
+  void getHistory();
 
   /// In the units of the star.
   Vec placeOf(Vec3<float> const& position) const { return (Vec(position) - m_origin) * m_scale; }
@@ -124,14 +128,21 @@ class SHAPEKERNEL_EXPORT Star {
   Vec m_origin;
   double m_scale = 1;
 
-  std::vector<Neighbor> m_neighbors;  // twice, so that the ring can begin anywhere
-  Ring m_shape;                       // of the same
+  std::vector<Neighbor> m_neighbors;     // twice, so that the ring can begin anywhere
+  std::vector<Attributes> m_attributes;  // of the same
+  Ring m_shape;                          // of the same
   unsigned int m_ringSize = 0;
   unsigned int m_target = 0;         // its place in the ring
   Neighbor const* m_ring = nullptr;  // the target, then the others in the order of the triangles
-  bool m_hasHistory = false;         // the next two are there
-  std::vector<Vec> m_oldNeighbors;   // those that the point had before the reduction
+  bool m_isBoundary = false;
   std::vector<AssociatedPoints::Point> m_associatedPoints;
+  // What lay here before the reduction, as far as it has been asked for.
+  bool m_hasHistory = false;
+  VectorArray m_plainPlaces;  // of points that belonged to no border or feature
+  unsigned int m_numPlain = 0;
+  std::vector<AssociatedPoints::Point> m_specialPoints;
+  VectorArray m_oldNeighbors;  // of the point
+  unsigned int m_numOldNeighbors = 0;
 
   ReducedStars m_reducedStars;
   // That of the target.
@@ -165,7 +176,10 @@ class SHAPEKERNEL_EXPORT Star {
   /// Whether the point may disappear into any of the ring; false also when it takes long to tell.
   bool areAllCollapsesPermitted() const;
   /// Whether it may disappear into this one.
-  bool isTarget(Neighbor const& neighbor) const;
+  bool isTarget(unsigned int edge) const;
+  /// Whether the reduced star is too sharp where it was last time. Around a point with many
+  /// triangles most collapses fail like this; it would take too long to measure them all.
+  bool isFoldedAgain(unsigned int target);
   /// Finds out which of the collapses into points that follow each other in the ring are sound.
   void listOffers(unsigned int firstTarget, unsigned int numTargets);
   /// Whether the edge to the target may vanish.
@@ -182,8 +196,9 @@ class SHAPEKERNEL_EXPORT Star {
   /// the edge.
   bool meetsRing(unsigned int edge) const;
 
+  bool hasManyTriangles() const { return m_ringSize > 32; }
   CollapseCosts& knownCosts(unsigned int target) {
-    if (isRegular()) return m_mesh->costs[m_neighbors[target].edge];
+    if (!m_isBoundary) return m_mesh->costs[m_neighbors[target].edge];
     // The arriving edge of a border belongs to another point.
     return m_unknownCosts = {};
   }
@@ -198,6 +213,7 @@ class SHAPEKERNEL_EXPORT Star {
   float m_leastDihedralCosts = 0;  // whatever the triangles around the star are like
   bool m_arePermitted = false;     // all collapses are
   std::vector<float> m_leastCosts;
+  std::vector<unsigned int> m_refusedEdges;  // which would spoil the topology
   std::vector<Offer> m_offers;
   unsigned int m_cheapestTarget = 0;
   CollapseCosts m_unknownCosts;

@@ -13,13 +13,14 @@ using VecPair = VectorArray::VecPair;
 bool Star::gatherRing(unsigned int point) {
   m_mesh = m_reducer->m_current;
   m_point = point;
+  m_isBoundary = isBoundary();
   m_hasHistory = false;
   m_reducedStars.clear();
   Topology const& topology = m_mesh->topology;
 
   // A point can have more triangles than the walk meets.
   unsigned int const numTriangles = topology.edgesFrom(point).size();
-  m_ringSize = numTriangles + isBoundary();
+  m_ringSize = numTriangles + m_isBoundary;
   m_shape.resize(m_ringSize);
   if (m_neighbors.size() < 2 * m_ringSize) m_neighbors.resize(2 * m_ringSize);
   unsigned int numMet = 0;
@@ -29,7 +30,7 @@ bool Star::gatherRing(unsigned int point) {
     m_neighbors[numMet++].id = topology.end(walk.edge());
   }
   if (numMet == 0 || numMet != numTriangles) return false;
-  if (isBoundary()) {
+  if (m_isBoundary) {
     unsigned int const arriving = edge::prev(m_neighbors[numMet - 1].edge);
     m_neighbors[numMet].edge = arriving;
     m_neighbors[numMet].id = topology.start(arriving);
@@ -37,19 +38,25 @@ bool Star::gatherRing(unsigned int point) {
     return false;
   }
 
-  std::span<Neighbor> const ring(m_neighbors.data(), m_ringSize);
-  for (Neighbor& n : ring) {
-    if (!m_mesh->isPoint(n.id)) return false;
-    n.isRefused = false;
-    if (m_mesh->limitsCurvature) n.meanCurvature = meanCurvature(n.id);
-    if (!m_mesh->normals) continue;
-    bool const leaves = topology.start(n.edge) == point;
-    unsigned int const next = edge::next(n.edge);
-    n.normal = m_mesh->normals[m_mesh->normalIds[leaves ? next : n.edge]];
-    n.pointNormal = m_mesh->normals[m_mesh->normalIds[leaves ? n.edge : next]];
+  for (unsigned int i = 0; i < m_ringSize; ++i) {
+    if (!m_mesh->isPoint(m_neighbors[i].id)) return false;
+    m_neighbors[m_ringSize + i] = m_neighbors[i];
   }
-  std::ranges::copy(ring, m_neighbors.begin() + m_ringSize);
+  if (m_mesh->normals || m_mesh->limitsCurvature) getAttributes();
   return measureRing() && measureOuterTriangles(numTriangles);
+}
+
+void Star::getAttributes() {
+  m_attributes.resize(2 * m_ringSize);
+  for (unsigned int i = 0; i < 2 * m_ringSize; ++i) {
+    Attributes& attributes = m_attributes[i];
+    unsigned int const edge = m_neighbors[i].edge, next = edge::next(edge);
+    if (m_mesh->limitsCurvature) attributes.meanCurvature = meanCurvature(m_neighbors[i].id);
+    if (!m_mesh->normals) continue;
+    bool const leaves = m_mesh->topology.start(edge) == m_point;
+    attributes.normal = m_mesh->normals[m_mesh->normalIds[leaves ? next : edge]];
+    attributes.pointNormal = m_mesh->normals[m_mesh->normalIds[leaves ? edge : next]];
+  }
 }
 
 bool Star::measureRing() {
@@ -138,9 +145,10 @@ void Star::setTargetOf(unsigned int edge) {
 bool Star::normalsFit(unsigned int numPoints) const {
   if (!m_mesh->normals) return true;
   ReduceData const& data = *m_reducer->m_data;
-  Vec const target(m_ring->normal), point(m_ring->pointNormal);
+  Attributes const* const ring = &m_attributes[m_target];
+  Vec const target(ring->normal), point(ring->pointNormal);
   for (unsigned int i = 1; i <= numPoints; ++i) {
-    Vec const normal(m_ring[i].normal);
+    Vec const normal(ring[i].normal);
     double const after = std::clamp(target.dot(normal), -1.0, 1.0);
     double const before = std::clamp(point.dot(normal), -1.0, 1.0);
     // The cosine of the difference of both angles.
@@ -155,17 +163,17 @@ bool Star::normalsFit(unsigned int numPoints) const {
 
 bool Star::curvaturesFit(unsigned int numPoints) const {
   if (!m_mesh->limitsCurvature) return true;
-  float const target = m_ring->meanCurvature;
+  Attributes const* const ring = &m_attributes[m_target];
   float const most = m_reducer->m_data->getMaxCurvatureDiff();
   for (unsigned int i = 1; i <= numPoints; ++i) {
-    if (!(std::abs(target - m_ring[i].meanCurvature) < most)) return false;
+    if (!(std::abs(ring->meanCurvature - ring[i].meanCurvature) < most)) return false;
   }
   return true;
 }
 
 float Star::curvatureDifference() const {
   if (!m_mesh->limitsCurvature) return 0;
-  return std::abs(meanCurvature(m_point) - m_ring->meanCurvature);
+  return std::abs(meanCurvature(m_point) - m_attributes[m_target].meanCurvature);
 }
 
 bool Star::computeReducedCommonStuff() {
@@ -188,7 +196,7 @@ bool Star::checkDihedralAngles() {
 }
 
 float Star::computeAverageDihedralAngle() const {
-  unsigned int const numTriangles = isBoundary() ? m_ringSize - 1 : m_ringSize;
+  unsigned int const numTriangles = m_isBoundary ? m_ringSize - 1 : m_ringSize;
   // Of the next triangle, and whether it has one: those without don't count.
   auto const normalAt = [&](unsigned int i, NumberPair& hasNormal) {
     VecPair const cross = m_shape.places.pair(i).cross(m_shape.places.pair(i + 1));
@@ -208,7 +216,7 @@ float Star::computeAverageDihedralAngle() const {
     for (unsigned int j = 0; j < 2 && i + j < numTriangles; ++j) {
       sum += outerAngles[j];
       count += outerCounts[j];
-      if (isBoundary() && i + j + 1 == numTriangles) break;
+      if (m_isBoundary && i + j + 1 == numTriangles) break;
       sum += nextAngles[j];
       count += nextCounts[j];
     }
@@ -217,7 +225,7 @@ float Star::computeAverageDihedralAngle() const {
 }
 
 float Star::computeMaxDistortion() const {
-  unsigned int const numTriangles = isBoundary() ? m_ringSize - 1 : m_ringSize;
+  unsigned int const numTriangles = m_isBoundary ? m_ringSize - 1 : m_ringSize;
   NumberPair most = 1;
   for (unsigned int i = 0; i < numTriangles; i += 2) {
     VecPair const cross = m_shape.places.pair(i).cross(m_shape.places.pair(i + 1));

@@ -241,20 +241,19 @@ bool distinct(V const& a, V const& b) {
 
 }  // namespace detail
 
-/// Whether the point at w from the corner c of a triangle projects into it, where e1 and e2 lead
+/// Projects the point at w from the corner c onto the plane of a triangle, where e1 and e2 lead
 /// from c to a and b and n = e1 x e2 is not 0. u and v receive the weights of a and b there,
-/// sqrDist the squared distance from the plane.
+/// sqrDist the squared distance from the plane. T can be more than one number.
 template <typename T>
-inline bool projectsIntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
-                                 math::Vec3<T> const& e2, math::Vec3<T> const& n, T& u, T& v,
-                                 T& sqrDist) {
+inline void projectOntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
+                                math::Vec3<T> const& e2, math::Vec3<T> const& n, T& u, T& v,
+                                T& sqrDist) {
   T const nn = n.squaredLength();
   math::Vec3<T> const along = n.cross(w);
   u = along.dot(e2) / nn;
   v = -along.dot(e1) / nn;
   T const height = w.dot(n);
   sqrDist = height * height / nn;
-  return u >= 0 && v >= 0 && 1 - u - v >= 0;
 }
 
 /// The squared distance from p to the triangle abc, where e1 = a - c, e2 = b - c and n = e1 x e2;
@@ -281,7 +280,8 @@ T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T
   }
 
   T u, v, sqrDist;
-  if (projectsIntoTriangle(w, e1, e2, n, u, v, sqrDist)) {
+  projectOntoTriangle(w, e1, e2, n, u, v, sqrDist);
+  if (u >= 0 && v >= 0 && 1 - u - v >= 0) {
     weights = {u, v, 1 - u - v};
     return sqrDist;
   }
