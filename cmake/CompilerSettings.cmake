@@ -10,6 +10,8 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 
 # Results must be the same on every machine, so the compiler may not fuse a product and a sum.
 add_compile_options(-ffp-contract=off)
+# Nobody asks errno for the square roots of negative numbers, and without it two are drawn at once.
+add_compile_options(-fno-math-errno)
 
 # "address" (with undefined behaviour) or "thread"
 set(SHAPEKERNEL_SANITIZER "" CACHE STRING "Build with a sanitizer: address or thread")

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/brep/segment_geometry.h"
 
 namespace pxg::geometry {
 
@@ -31,20 +31,6 @@ struct Placed {
 
   bool isFlat(int k) const { return box.max[k] - box.min[k] < epsilon; }
 };
-
-bool canBePlaced(Face::TrimLoopSegment const* segment) {
-  Face::Surface const* const surface = segment->surface();
-  return surface && !surface->isEmpty() && !segment->isEmpty();
-}
-
-double squaredDistance(BoundingBox<Vec3<double>> const& box, Vec3<double> const& p) {
-  double sum = 0;
-  for (int k = 0; k < 3; ++k) {
-    double const outside = std::max({box.min[k] - p[k], p[k] - box.max[k], 0.0});
-    sum += outside * outside;
-  }
-  return sum;
-}
 
 }  // namespace
 
@@ -77,7 +63,7 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
 
 // Every whole side ends at the lower or the upper corner of the domain.
 bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
-  if (!canBePlaced(segment)) return false;
+  if (!isOnSurface(*segment)) return false;
   Placed const placed(*segment, tolerance);
   auto const spansDomain = [&](int k) {
     return isClose(placed.domain.max[k] - placed.domain.min[k],
@@ -95,7 +81,7 @@ bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double to
 }
 
 bool Face::isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
-  if (!canBePlaced(segment)) return false;
+  if (!isOnSurface(*segment)) return false;
   Placed const placed(*segment, tolerance);
   for (int const k : {0, 1}) {
     if (placed.isFlat(k) && isOnBound(placed.domain, segment->point(0), k, placed.epsilon)) {
@@ -151,7 +137,7 @@ bool Face::clampTrimmingLoops(double maxDistance, double tolerance) {
     bool const isFar = std::any_of(points.begin(), points.end(), [&](Uv const& uv) {
       Vec3<double> p;
       m_surface->eval(p, uv);
-      return squaredDistance(box, p) > maxDistance * maxDistance;
+      return box.squaredDistance(p) > maxDistance * maxDistance;
     });
     if (!isFar) return;
     segment.beginEdit();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <iosfwd>
+#include <utility>
 #include <vector>
 
 #include "shapekernel/foundation/export.h"
@@ -67,6 +68,16 @@ class SHAPEKERNEL_EXPORT BitField {
   BitField() = default;
   /// All bits clear.
   explicit BitField(unsigned long long n) : m_words(numWords(n)), m_size(n) {}
+  BitField(BitField const&) = default;
+  BitField& operator=(BitField const&) = default;
+  // What has been moved away leaves an empty field.
+  BitField(BitField&& other) noexcept
+      : m_words(std::move(other.m_words)), m_size(std::exchange(other.m_size, 0)) {}
+  BitField& operator=(BitField&& other) noexcept {
+    m_words = std::exchange(other.m_words, {});
+    m_size = std::exchange(other.m_size, 0);
+    return *this;
+  }
 
   BitAccessor operator[](unsigned long long i) { return {m_words[i / 64], bit(i)}; }
   bool operator[](unsigned long long i) const { return (m_words[i / 64] & bit(i)) != 0; }

@@ -3,11 +3,13 @@
 #include "shapekernel/foundation/platform.h"
 
 #include <sched.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -69,6 +71,13 @@ ProcessMemory processMemory() {
     if (line.starts_with("VmHWM:")) memory.peakResident = std::stoull(line.substr(6)) * 1024;
   }
   return memory;
+}
+
+void preferLargePages(void* memory, std::size_t size) {
+  static auto const pageSize = static_cast<std::uintptr_t>(sysconf(_SC_PAGESIZE));
+  std::uintptr_t const begin = reinterpret_cast<std::uintptr_t>(memory) & -pageSize;
+  std::uintptr_t const end = reinterpret_cast<std::uintptr_t>(memory) + size;
+  madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
 
 ThreadId currentThread() { return gettid(); }

@@ -19,6 +19,9 @@ struct ProcessMemory {
 };
 ProcessMemory processMemory();
 
+/// A hint to back memory by large pages: getting it in small ones takes longer than filling it.
+void preferLargePages(void* memory, std::size_t size);
+
 /// The system's number of a thread; never 0.
 using ThreadId = int;
 ThreadId currentThread();

@@ -6,8 +6,7 @@
 
 namespace pxg::geometry {
 
-/// Like std::realloc, but has the system back large memory by large pages: getting it in small ones
-/// takes longer than filling it.
+/// Like std::realloc, but has the system back large memory by large pages.
 SHAPEKERNEL_EXPORT void* reallocate(void* memory, std::size_t size);
 
 }  // namespace pxg::geometry

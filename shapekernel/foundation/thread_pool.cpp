@@ -51,8 +51,9 @@ char const* levelName(int level) {
 }  // namespace
 
 unsigned int ThreadPoolBase::numSystemCPUs(bool hardwareThreads) {
+  if (hardwareThreads) return std::thread::hardware_concurrency();
   static unsigned int const cores = platform::coresPerMemoryNode();
-  return hardwareThreads || !cores ? std::thread::hardware_concurrency() : cores;
+  return cores ? cores : std::thread::hardware_concurrency();
 }
 
 ThreadPool::ThreadPool(int threadCount, unsigned int updateIntervalMs, ProgressReporter* reporter)

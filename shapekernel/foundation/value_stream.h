@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <cstddef>
 #include <istream>
 #include <ostream>
 #include <span>
@@ -11,8 +12,8 @@
 
 namespace pxg::geometry {
 
-template <typename T>
-void writeWithCrc(unsigned int& crc, std::ostream& out, std::span<T const> values) {
+template <typename T, std::size_t N>
+void writeWithCrc(unsigned int& crc, std::ostream& out, std::span<T, N> values) {
   static_assert(std::is_trivially_copyable_v<T>);
   auto const* const bytes = reinterpret_cast<char const*>(values.data());
   crc = crc32(crc, bytes, values.size_bytes());
@@ -26,8 +27,8 @@ void writeWithCrc(unsigned int& crc, std::ostream& out, T const& value) {
 
 /// Bytes that the stream no longer has stay as they are, and are folded as such: set a value to
 /// what no file can hold before reading it.
-template <typename T>
-void readWithCrc(unsigned int& crc, std::istream& in, std::span<T> values) {
+template <typename T, std::size_t N>
+void readWithCrc(unsigned int& crc, std::istream& in, std::span<T, N> values) {
   static_assert(std::is_trivially_copyable_v<T>);
   auto* const bytes = reinterpret_cast<char*>(values.data());
   in.read(bytes, static_cast<std::streamsize>(values.size_bytes()));

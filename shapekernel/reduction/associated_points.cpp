@@ -16,54 +16,61 @@ void Star::getAssociatedPoints() {
   }
 }
 
-unsigned int Star::wedgeAt(Vec const& place) const {
-  Vec const fromTarget = place - m_ring->position;
-  unsigned int wedge = 0;
-  while (wedge + 3 < m_ringSize && fromTarget.dot(m_spokes[wedge + 1].plane) < 0) ++wedge;
-  return wedge;
-}
-
-float Star::sqrDistanceToWedge(Vec const& place) const {
-  unsigned int const i = wedgeAt(place);
-  Vec const &target = m_ring->position, &a = m_ring[i + 1].position;
-  if (m_ringSize == 2) return inUnitsOfMesh(math::squaredDistancePointSegment(place, target, a));
-  Vec weights;
-  return inUnitsOfMesh(sqrDistToTriangle(place, a, m_ring[i + 2].position, target,
-                                         m_spokes[i].vector, m_spokes[i + 1].vector,
-                                         m_spokes[i].cross, weights));
-}
-
 float Star::sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const {
   return inUnitsOfMesh(math::squaredDistancePointSegment(place, placeOf(m_mesh->points[a]),
                                                          placeOf(m_mesh->points[b])));
 }
 
-void Star::getOldNeighbors() {
-  m_oldNeighbors.clear();
-  for (unsigned int const id : m_reducer->m_rawStars.neighbors(m_mesh->entries[m_point])) {
-    if (m_mesh->isPoint(id)) m_oldNeighbors.push_back(placeOf(m_mesh->points[id]));
+void Star::getHistory() {
+  getAssociatedPoints();
+  m_specialPoints.clear();
+  m_plainPlaces.reserve(m_associatedPoints.size());
+  m_numPlain = 0;
+  for (AssociatedPoints::Point const& point : m_associatedPoints) {
+    if (point.isSpecial()) {
+      m_specialPoints.push_back(point);
+    } else {
+      m_plainPlaces.set(m_numPlain++, placeOf(point.position));
+    }
   }
+  std::span<unsigned int const> const ids =
+      m_reducer->m_rawStars.neighbors(m_mesh->entries[m_point]);
+  m_oldNeighbors.reserve(ids.size());
+  m_numOldNeighbors = 0;
+  for (unsigned int const id : ids) {
+    if (m_mesh->isPoint(id)) m_oldNeighbors.set(m_numOldNeighbors++, placeOf(m_mesh->points[id]));
+  }
+  // The last pairs may need one more.
+  if (m_numPlain > 0) m_plainPlaces.set(m_numPlain, m_plainPlaces[0]);
+  if (m_numOldNeighbors > 0) m_oldNeighbors.set(m_numOldNeighbors, m_oldNeighbors[0]);
 }
 
 float Star::sqrDistanceOfSpokes() {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (end - begin > 32) {
     // Around a point with many triangles an edge hardly crosses more than the nearest planes.
-    unsigned int const wedge = wedgeAt(Vec());
+    unsigned int const wedge = m_reducedStar.wedgeAt(Vec());
     begin = std::max(wedge, 1u);
     end = std::min(wedge + 2, end);
   }
+  Vec const target = m_reducedStar.center();
   double most = 0;
   for (unsigned int i = begin; i < end; ++i) {
-    Vec const &spoke = m_spokes[i].vector, &plane = m_spokes[i].plane;
-    double const height = m_ring->position.dot(plane);
+    Vec const spoke = m_reducedStar.spoke(i), plane = m_reducedStar.plane(i);
+    double const height = target.dot(plane);
     double const least = std::numeric_limits<float>::epsilon() * plane.squaredLength();
-    for (Vec const& old : m_oldNeighbors) {
+    for (unsigned int j = 0; j < m_numOldNeighbors; j += 2) {
       // The point and its old neighbour lie on different sides.
-      if (!(height * (old.dot(plane) - height) > least)) continue;
-      most = std::max(most, math::squaredDistanceSegmentSegment(Vec(), old, old.squaredLength(),
-                                                                m_ring->position, spoke,
-                                                                spoke.squaredLength())[0]);
+      math::NumberPair const sides = m_oldNeighbors.pair(j).dot(VectorArray::VecPair(plane));
+      math::NumberPair const crosses = ifLess(least, height * (sides - height), 1, 0);
+      if (crosses[0] + crosses[1] == 0) continue;
+      for (unsigned int k = 0; k < 2; ++k) {
+        if (crosses[k] == 0) continue;
+        Vec const old = m_oldNeighbors[j + k];
+        most = std::max(most,
+                        math::squaredDistanceSegmentSegment(Vec(), old, old.squaredLength(), target,
+                                                            spoke, spoke.squaredLength())[0]);
+      }
     }
     if (inUnitsOfMesh(most) >= m_tooFar) break;
   }
@@ -71,39 +78,44 @@ float Star::sqrDistanceOfSpokes() {
 }
 
 float Star::sqrDistanceOfHistory() {
-  if (!std::exchange(m_hasHistory, true)) {
-    getAssociatedPoints();
-    getOldNeighbors();
-  }
+  if (!std::exchange(m_hasHistory, true)) getHistory();
   ReduceData const& data = *m_reducer->m_data;
   float const infinite = std::numeric_limits<float>::infinity();
-  float result = 0;
-  bool hasRegular = false;
-  for (AssociatedPoints::Point& point : m_associatedPoints) {
+  double most = 0;
+  for (unsigned int i = 0; i < m_numPlain; i += 2) {
+    math::NumberPair const found = m_reducedStar.sqrDistances(m_plainPlaces.pair(i));
+    most = std::max({most, found[0], found[1]});
+    float const distance = inUnitsOfMesh(most);
+    bool const isBeyond = !(distance < data.getMaxSqrDistance());
+    if (!isBeyond && distance < m_tooFar) continue;
+    // They may well be too far for the next collapse, too.
+    VectorArray::VecPair const first = m_plainPlaces.pair(0);
+    m_plainPlaces.setPair(0, m_plainPlaces.pair(i));
+    m_plainPlaces.setPair(i, first);
+    return isBeyond ? infinite : distance;
+  }
+  float result = inUnitsOfMesh(most);
+  for (AssociatedPoints::Point const& point : m_specialPoints) {
     float const distance = sqrMaxDistanceAssociatedPoint(point);
-    float const& limit = point.isBoundary               ? data.getMaxSqrBoundaryDistance()
-                         : point.feature && isRegular() ? data.getMaxSqrFeatureDistance()
-                                                        : data.getMaxSqrDistance();
-    hasRegular |= !point.isBoundary && !point.feature;
-    bool const isBeyond = !(distance < limit);
+    float const& limit = point.isBoundary ? data.getMaxSqrBoundaryDistance()
+                         : m_isBoundary   ? data.getMaxSqrDistance()
+                                          : data.getMaxSqrFeatureDistance();
+    if (!(distance < limit)) return infinite;
     result = std::max(result, distance);
-    if (!isBeyond && result < m_tooFar) continue;
-    // It may well be too far for the next collapse, too.
-    std::swap(point, m_associatedPoints.front());
-    return isBeyond ? infinite : result;
+    if (!(result < m_tooFar)) return result;
   }
 
-  bool const isOnSurface = isRegular() && m_mesh->topology.features[m_ring->edge] == 0;
-  if (!isOnSurface && !hasRegular) return result;
+  bool const isOnSurface = !m_isBoundary && m_mesh->topology.features[m_ring->edge] == 0;
+  if (!isOnSurface && m_numPlain == 0) return result;
   float const distance = sqrDistanceOfSpokes();
   bool const isBeyond =
-      hasRegular ? !(distance < data.getMaxSqrDistance()) : distance > data.getMaxSqrDistance();
+      m_numPlain > 0 ? !(distance < data.getMaxSqrDistance()) : distance > data.getMaxSqrDistance();
   return isBeyond ? infinite : std::max(result, distance);
 }
 
 float Star::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const {
   Vec const place = placeOf(point.position);
-  if (!point.isBoundary && !point.feature) return sqrDistanceToWedge(place);
+  if (!point.isSpecial()) return inUnitsOfMesh(m_reducedStar.sqrDistance(place));
   unsigned int a, b;
   findEdgeToAssociatedPoint(point, a, b);
   return a == b ? 0 : sqrDistanceToEdge(place, a, b);
@@ -112,11 +124,11 @@ float Star::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) 
 void Star::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
                                      unsigned int& b) const {
   unsigned int const target = m_ring->id;
-  if (!point.isBoundary && !point.feature) {
+  if (!point.isSpecial()) {
     if (isBoundary() && m_ringSize < 4) {
       findEdgeToAssociate(m_ring->edge, a, b);
     } else {
-      a = m_ring[wedgeAt(placeOf(point.position)) + 2].id;
+      a = m_ring[m_reducedStar.wedgeAt(placeOf(point.position)) + 2].id;
       b = target;
     }
     return;

@@ -19,6 +19,9 @@ class AssociatedPoints {
     unsigned int feature;  // the features that it had; 0 for one of a border
     bool isBoundary;
     math::Vec3<float> position;
+
+    /// Whether it stays on a border or a feature.
+    bool isSpecial() const { return isBoundary || feature != 0; }
   };
 
   AssociatedPoints() = default;

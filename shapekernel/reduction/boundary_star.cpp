@@ -3,16 +3,19 @@
 namespace pxg::geometry {
 
 bool BoundaryStar::collapseStarEdge(unsigned int const& edge) {
-  if (m_mesh->topology.end(edge) == m_point) return collapseStarEdgeSpecial(edge);
-  m_specialCase = false;
-  setTarget(edge);
-  return normalsFit(m_ringSize - 2) && curvaturesFit(m_ringSize - 1) && computeReducedCommonStuff();
+  setTargetOf(edge);
+  return isReducedStarSound();
 }
 
 bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
-  m_specialCase = true;
-  setTarget(edge);
-  return normalsFit(m_ringSize - 1) && computeReducedCommonStuff();
+  return collapseStarEdge(edge);
+}
+
+bool BoundaryStar::isReducedStarSound() {
+  // Against the direction of the border all is as the point saw it.
+  m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
+  return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
+         (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();
 }
 
 float BoundaryStar::sqrMaxDistance() const {

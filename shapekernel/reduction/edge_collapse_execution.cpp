@@ -15,7 +15,7 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   }
   collapseStarEdge(edge);
 
-  bool const isLoneTriangle = m_ringSize == 2 && m_neighbors[0].outerNormal == Vec();
+  bool const isLoneTriangle = m_ringSize == 2 && m_shape.hasOuter[0] == 0;
   if (isLoneTriangle) {
     // Nothing remains to which points could belong.
     changedPoints = {m_ring[0].id, m_ring[1].id};
@@ -73,19 +73,29 @@ bool Star::isPlainCollapse() const {
   auto const isFeature = [&](unsigned int p) {
     return (m_mesh->topology.states[p] & POINT_FEATURE_BITS) != 0;
   };
-  auto const isSpecial = [](AssociatedPoints::Point const& p) { return p.isBoundary || p.feature; };
   return isRegular() && !m_mesh->hasStrayCorners && !isFeature(m_point) && !isFeature(m_ring->id) &&
-         std::ranges::none_of(m_associatedPoints, isSpecial);
+         std::ranges::none_of(m_associatedPoints, &AssociatedPoints::Point::isSpecial);
 }
 
 void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints) {
   Topology const& topology = m_mesh->topology;
   auto const forget = [&](unsigned int p) {
     m_mesh->isOutdated[p] = true;
-    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->costs[e] = {};
+    // A reduced star that was too sharp mostly stays so.
+    for (unsigned int const e : topology.edgesFrom(p)) {
+      m_mesh->costs[e] = {0, -1, m_mesh->costs[e].fold};
+    }
   };
   if (!isPlain || m_ringSize > 32) {
-    for (unsigned int const p : changedPoints) forget(p);
+    for (unsigned int const p : changedPoints) {
+      forget(p);
+      // What a point is decides whether its neighbours may disappear into it.
+      for (unsigned int const e : topology.edgesFrom(p)) {
+        for (unsigned int const other : {topology.end(e), topology.start(edge::prev(e))}) {
+          if (m_mesh->isPoint(other)) m_mesh->isOutdated[other] = true;
+        }
+      }
+    }
     return;
   }
 

@@ -12,13 +12,15 @@ namespace pxg::geometry {
 struct CollapseCosts {
   float least = 0;
   float sqrDistance = -1;  // below 0 when it has not been measured
+  unsigned int fold = 0;   // the spoke at which the reduced star was too sharp, or near it
 };
 
 /// What a reduction notes about one of its meshes.
 struct ReducedMesh {
   RawMesh* mesh = nullptr;
   unsigned int index = 0;              // among the meshes of the reduction
-  MeshCurvature* curvature = nullptr;  // null when the curvature doesn't count
+  MeshCurvature* curvature = nullptr;  // null when there is none
+  bool limitsCurvature = false;        // it may not differ by any amount
 
   // The arrays of the mesh, for inner loops.
   Topology topology{nullptr, nullptr};
@@ -26,6 +28,7 @@ struct ReducedMesh {
   Vec3<float> const* normals = nullptr;     // null unless triangles have normals of their own
   unsigned int const* normalIds = nullptr;  // of the corner where each edge starts
 
+  bool hasEdgeFeatures = false;
   /// Some triangles name points that don't exist.
   bool hasStrayCorners = false;
   bool isPoint(unsigned int id) const { return !hasStrayCorners || mesh->validPointId(id); }

@@ -81,6 +81,8 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
       unsigned int& entry = reduced.entries[p];
       if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
         queue->push(entry, info);
+        // What is too far is withdrawn when it is met.
+        reduced.isOutdated[p] = !(info.distanceCosts < m_data->getMaxSqrDistance());
       } else {
         entry = NO_ID;
       }
@@ -129,8 +131,15 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   }
   if (mesh.numPoints() < 3) reduced.curvature = nullptr;
   if (reduced.curvature) reduced.curvature->compute(true, false, false);
+  reduced.limitsCurvature =
+      reduced.curvature && m_data->getMaxCurvatureDiff() < std::numeric_limits<float>::max();
   if (looksForFeatures) detectFeatures();
   if (!m_data->isBoundaryUVsRemovalAllowed()) pinTextureSeams();
+  triangles.forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      reduced.hasEdgeFeatures |= reduced.topology.features[e] != 0;
+    }
+  });
 }
 
 void Reducer::listCandidates(ReducedMesh& reduced) {

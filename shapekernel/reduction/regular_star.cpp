@@ -3,7 +3,11 @@
 namespace pxg::geometry {
 
 bool RegularStar::collapseStarEdge(unsigned int const& edge) {
-  setTarget(edge);
+  setTargetOf(edge);
+  return isReducedStarSound();
+}
+
+bool RegularStar::isReducedStarSound() {
   return m_ringSize >= 3 && normalsFit(m_ringSize - 2) && curvaturesFit(m_ringSize - 2) &&
          computeReducedCommonStuff();
 }
@@ -11,7 +15,7 @@ bool RegularStar::collapseStarEdge(unsigned int const& edge) {
 float RegularStar::sqrMaxDistance() const {
   float distance;
   if (m_mesh->topology.features[m_ring->edge] == 0) {
-    distance = sqrDistanceToWedge(Vec());
+    distance = inUnitsOfMesh(m_reducedStar.sqrDistance(Vec()));
   } else {
     unsigned int a, b;
     // A feature that ends here becomes shorter.
@@ -43,7 +47,7 @@ bool RegularStar::findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
     offer(last, edge::prev(topology.neighbor(edge)));
     if (a != NO_ID) return true;
   }
-  a = m_ring[wedgeAt(Vec()) + 2].id;
+  a = m_ring[m_reducedStar.wedgeAt(Vec()) + 2].id;
   return m_mesh->topology.features[edge] == 0;
 }
 

@@ -8,115 +8,225 @@
 
 namespace pxg::geometry {
 
+namespace {
+
+constexpr float INFINITE = std::numeric_limits<float>::infinity();
+constexpr float PI = std::numbers::pi_v<float>;
+float ratio(float value, float before) {
+  bool const isAbove = before > std::numeric_limits<float>::epsilon();
+  return isAbove ? value / before : std::numeric_limits<float>::max();
+}
+
+/// A little less, because of rounding; 0 also when the costs are no number.
+float leastOf(RemovalInfo const& info) { return std::max(0.f, info.computeCosts() * 0.9999f); }
+
+}  // namespace
+
 void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   info.mesh = m_reducer->m_current->mesh;
   info.meshIndex = m_reducer->m_current->index;
   if (!gatherRing(point)) return;
-
-  Measures current{1, std::numbers::pi_v<float>};
   if (m_reducer->m_data->areWeightCostsAllowed()) {
-    current = {computeMaxDistortion(), computeAverageDihedralAngle()};
+    m_distortionBefore = computeMaxDistortion();
+    m_dihedralAngleBefore = computeAverageDihedralAngle();
   }
+  float const sharpest = std::min(m_reducer->m_data->getMaxDihedralAngle(), PI);
+  m_leastDihedralCosts = dihedralCosts(PI - sharpest) * m_dihedralAngleBefore / PI;
+  m_arePermitted = areAllCollapsesPermitted();
+  m_refusedEdges.clear();
   RemovalInfo best = info;
-  if (!findCheapestCollapse(current, best)) return;
+  if (!findCheapestCollapse(best)) return;
   // Collapses hardly ever spoil the topology, so first the cheapest alone is asked.
   if (!isEdgeCollapseValid(best.collapseEdge)) {
-    for (Neighbor& n : m_neighbors) n.isRefused = !isEdgeCollapseValid(n.edge);
+    m_arePermitted = false;
+    for (unsigned int i = 0; i < m_ringSize; ++i) {
+      unsigned int const edge = m_neighbors[i].edge;
+      if (!isEdgeCollapseValid(edge)) m_refusedEdges.push_back(edge);
+    }
     best = info;
-    if (!findCheapestCollapse(current, best)) return;
+    if (!findCheapestCollapse(best)) return;
   }
   info = best;
 }
 
-bool Star::findCheapestCollapse(Measures const& current, RemovalInfo& info) {
-  bool isFound = false;
+bool Star::findCheapestCollapse(RemovalInfo& info) {
+  // What each collapse costs at least; infinite for those that are out of question, or done.
+  m_leastCosts.resize(m_ringSize);
+  float least = INFINITE;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
-    // A point of a border stays on it.
-    bool const leavesBorder =
-        isBoundary() && edge::isEdge(m_mesh->topology.neighbor(m_neighbors[i].edge));
-    if (!leavesBorder && !m_neighbors[i].isRefused) {
-      isFound |= offerCollapse(m_neighbors[i], current, info);
-    }
+    float known = knownCosts(i).least;
+    if (!m_arePermitted && !isTarget(m_neighbors[i].edge)) known = INFINITE;
+    if (hasManyTriangles() && isFoldedAgain(i)) known = INFINITE;
+    m_leastCosts[i] = known;
+    least = std::min(least, known);
   }
-  return isFound;
+
+  m_cheapestTarget = 0;
+  unsigned int const mostAtOnce = !m_isBoundary ? std::max(4096 / m_ringSize, 2u) : 1;
+  auto const tryUpTo = [&](float costs) {
+    for (unsigned int i = 0; i < m_ringSize; ++i) {
+      unsigned int const first = i;
+      while (i < m_ringSize && i < first + mostAtOnce && m_leastCosts[i] <= costs &&
+             m_leastCosts[i] < INFINITE) {
+        m_leastCosts[i++] = INFINITE;
+      }
+      if (i == first) continue;
+      listOffers(first, i - first);
+      takeCheapestOffer(info);
+      --i;
+    }
+  };
+  // What can be cheapest keeps the others short.
+  tryUpTo(least);
+  tryUpTo(info.computeCosts());
+  return info.collapseEdge != NO_ID;
 }
 
-bool Star::offerCollapse(Neighbor const& target, Measures const& current, RemovalInfo& info) {
+bool Star::isTarget(unsigned int edge) const {
+  // A point of a border stays on it.
+  bool const leavesBorder = m_isBoundary && edge::isEdge(m_mesh->topology.neighbor(edge));
+  return !leavesBorder && m_mesh->mayVanish(edge) && isEdgeCollapsePermitted(edge) &&
+         std::ranges::find(m_refusedEdges, edge) == m_refusedEdges.end();
+}
+
+bool Star::isFoldedAgain(unsigned int target) {
+  unsigned int& fold = knownCosts(target).fold;
+  if (fold == 0) return false;
+  for (unsigned int const i : {fold, fold - 1, fold + 1}) {
+    if (i < 1 || i + 2 >= m_ringSize) continue;
+    if (cosineAtSpoke(m_shape, target, i) > m_reducer->m_minDihedralCos) continue;
+    fold = i;
+    return true;
+  }
+  return false;
+}
+
+void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
+  m_offers.clear();
+  m_reducedStars.measure(m_shape, firstTarget, numTargets);
+  for (unsigned int i = firstTarget; i < firstTarget + numTargets; ++i) {
+    setTarget(i);
+    CollapseCosts& known = knownCosts(i);
+    known.least = INFINITE;
+    if (!isWithinLimits() || !isReducedStarSound()) {
+      if (hasManyTriangles()) known.fold = m_reducedStar.sharpestFold();
+      continue;
+    }
+    bool const hasHistory = known.sqrDistance >= 0;
+    float const sqrDistance = hasHistory ? known.sqrDistance : sqrMaxDistance();
+    if (!(sqrDistance < INFINITE)) continue;
+
+    RemovalInfo costs = costsAt(sqrDistance);
+    costs.dihedralCosts = m_leastDihedralCosts;
+    known.least = leastOf(costs);
+    costs.dihedralCosts = dihedralCosts(static_cast<float>(m_reducedStars.leastAverageAngle(i)));
+    m_offers.push_back({i, sqrDistance, leastOf(costs), false, hasHistory, costs});
+  }
+}
+
+bool Star::isWithinLimits() const {
   ReduceData const& data = *m_reducer->m_data;
-  unsigned int const edge = target.edge;
-  // The arriving edge of a border belongs to another point.
-  CollapseCosts forgotten;
-  CollapseCosts& known = isRegular() ? m_mesh->costs[edge] : forgotten;
+  double const length = m_shape.lengths[m_target];
+  return inUnitsOfMesh(length * length) < data.getMaxSqrEdgeLength() &&
+         (!m_mesh->normals || !(normalSimilarity() < data.getMaxNormalDeviationCos())) &&
+         (m_isBoundary || curvatureDifference() < data.getMaxCurvatureDiff());
+}
+
+RemovalInfo Star::costsAt(float sqrDistance) const {
+  ReduceData const& data = *m_reducer->m_data;
+  RemovalInfo costs(&data, sqrDistance, 1, 1, 1, 1);
+  if (!data.areWeightCostsAllowed()) return costs;
+  costs.distanceCosts = data.getDistanceWeight() * sqrDistance;
+  costs.distortionCosts = ratio(data.getRoundnessWeight() * m_maxDistortion, m_distortionBefore);
+  costs.normalDeviationCosts = 0;
+  if (m_mesh->normals) {
+    float const angle = std::acos(std::clamp(normalSimilarity(), -1.f, 1.f));
+    costs.normalDeviationCosts = data.getNormalDeviationWeight() * angle / PI;
+  }
+  float const bend = m_isBoundary ? 0 : curvatureDifference();
+  costs.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
+  return costs;
+}
+
+float Star::dihedralCosts(float angle) const {
+  ReduceData const& data = *m_reducer->m_data;
+  if (!data.areWeightCostsAllowed()) return 1;
+  return ratio(data.getDihedralWeight() * angle, m_dihedralAngleBefore);
+}
+
+void Star::takeCheapestOffer(RemovalInfo& info) {
   float const best = info.computeCosts();
-  if (!(known.least < best) || !m_mesh->mayVanish(edge) || !isEdgeCollapsePermitted(edge)) {
-    return false;
+  while (!m_offers.empty()) {
+    Offer& next = *std::ranges::min_element(m_offers, {}, &Offer::least);
+    // Of equal costs the first in the order of the ring counts.
+    bool const isBetter =
+        next.least < best || (next.least == best && next.target < m_cheapestTarget);
+    if (!isBetter) return;
+    if (next.hasAngle && next.hasHistory) {
+      // All others cost at least as much.
+      unsigned int const edge = m_neighbors[next.target].edge;
+      next.costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
+      next.costs.mesh = info.mesh;
+      next.costs.meshIndex = info.meshIndex;
+      info = next.costs;
+      m_cheapestTarget = next.target;
+      return;
+    }
+    setTarget(next.target);
+    bool const isPossible = next.hasAngle ? measureHistory(next, best) : measureAngle(next);
+    float const costs = isPossible ? next.costs.computeCosts() : INFINITE;
+    next.least = costs < INFINITE ? costs : INFINITE;
   }
+}
 
-  known.least = std::numeric_limits<float>::infinity();
-  float const similarity = m_mesh->normals ? target.normal.dot(target.pointNormal) : 1;
-  float const bend = isRegular() ? std::abs(meanCurvature(m_point) - target.meanCurvature) : 0;
-  if (!(inUnitsOfMesh(target.length * target.length) < data.getMaxSqrEdgeLength()) ||
-      (m_mesh->normals && similarity < data.getMaxNormalDeviationCos()) ||
-      (isRegular() && !(bend < data.getMaxCurvatureDiff())) || !collapseStarEdge(edge)) {
-    return false;
-  }
-
-  auto const ratio = [](float value, float before) {
-    bool const isAbove = before > std::numeric_limits<float>::epsilon();
-    return isAbove ? value / before : std::numeric_limits<float>::max();
-  };
-  constexpr float PI = std::numbers::pi_v<float>;
-  RemovalInfo found(&data, 1, 1, 1, 1, 1);
-  if (data.areWeightCostsAllowed()) {
-    found.distanceCosts = data.getDistanceWeight();
-    found.distortionCosts = ratio(data.getRoundnessWeight() * m_maxDistortion, current.distortion);
-    // The least that the limit of the angles allows.
-    found.dihedralCosts =
-        data.getDihedralWeight() * std::max(0.f, 1 - data.getMaxDihedralAngle() / PI);
-    found.normalDeviationCosts =
-        m_mesh->normals
-            ? data.getNormalDeviationWeight() * std::acos(std::clamp(similarity, -1.f, 1.f)) / PI
-            : 0;
-    found.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
-  }
-
-  // The costs grow with the distance: from some distance on, they are higher than the best so far.
-  // A little is left for rounding.
-  float const leastPerDistance = found.computeCosts();
-  auto const isTooFar = [&](float sqrDistance) {
-    known.least = leastPerDistance * sqrDistance * 0.9999f;
-    float const perDistance = found.computeCosts();
-    m_tooFar =
-        perDistance > 0 ? best / perDistance * 1.0001f : std::numeric_limits<float>::infinity();
-    return !(sqrDistance < m_tooFar);
-  };
-  bool const isMeasured = known.sqrDistance >= 0;
-  float sqrDistance = isMeasured ? known.sqrDistance : sqrMaxDistance();
-  if (isTooFar(sqrDistance) || !checkDihedralAngles()) return false;
-  if (data.areWeightCostsAllowed()) {
-    found.dihedralCosts =
-        ratio(data.getDihedralWeight() * m_averageDihedralAngle, current.dihedralAngle);
-    if (isTooFar(sqrDistance)) return false;
-  }
-  if (!isMeasured) {
-    sqrDistance = std::max(sqrDistance, sqrDistanceOfHistory());
-    if (isTooFar(sqrDistance)) return false;
-    known.sqrDistance = sqrDistance;
-  }
-
-  found.distanceCosts *= sqrDistance;
-  if (!(found.computeCosts() < best)) return false;
-  found.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
-  found.mesh = info.mesh;
-  found.meshIndex = info.meshIndex;
-  info = found;
+bool Star::measureAngle(Offer& offer) {
+  offer.hasAngle = true;
+  if (!checkDihedralAngles()) return false;
+  offer.costs.dihedralCosts = dihedralCosts(m_averageDihedralAngle);
   return true;
+}
+
+bool Star::measureHistory(Offer& offer, float best) {
+  offer.hasHistory = true;
+  ReduceData const& data = *m_reducer->m_data;
+  float const weight = data.areWeightCostsAllowed() ? data.getDistanceWeight() : 1;
+  offer.costs.distanceCosts = weight;
+  float const perDistance = offer.costs.computeCosts();
+  // The costs grow with the distance: from some distance on, they are higher than the best so far.
+  m_tooFar = perDistance > 0 ? best / perDistance * 1.0001f : INFINITE;
+  if (offer.target < m_cheapestTarget) {
+    m_tooFar = std::max(m_tooFar, std::numeric_limits<float>::denorm_min());
+  }
+
+  float const sqrDistance = std::max(offer.sqrDistance, sqrDistanceOfHistory());
+  offer.costs.distanceCosts = weight * sqrDistance;
+  CollapseCosts& known = knownCosts(offer.target);
+  RemovalInfo costs = offer.costs;
+  costs.dihedralCosts = m_leastDihedralCosts;
+  known.least = leastOf(costs);
+  if (!(sqrDistance < m_tooFar)) return false;
+  known.sqrDistance = sqrDistance;
+  return true;
+}
+
+bool Star::areAllCollapsesPermitted() const {
+  if (m_isBoundary || m_mesh->isRestricted || m_mesh->hasEdgeFeatures ||
+      !m_reducer->m_data->isRegularEdgeCollapseAllowed() || m_shape.numOuter < m_ringSize) {
+    return false;
+  }
+  unsigned int const* const states = m_mesh->topology.states;
+  unsigned int ofRing = 0;
+  for (unsigned int i = 0; i < m_ringSize; ++i) ofRing |= states[m_neighbors[i].id];
+  return !(states[m_point] & (POINT_BOUNDARY | POINT_FEATURE_BITS)) &&
+         !(ofRing & POINT_NONMANIFOLD);
 }
 
 bool Star::isEdgeCollapseValid(unsigned int const& edge) {
   Topology const& topology = m_mesh->topology;
   if (!isEdgeCollapsePermitted(edge)) return false;
-  if (edge::isEdge(topology.neighbor(edge))) return !haveCommonNeighbor(topology, edge);
+  if (edge::isEdge(topology.neighbor(edge))) {
+    return !m_isBoundary ? !meetsRing(edge) : !haveCommonNeighbor(topology, edge);
+  }
   // The border after the next edge may already be back where it came from.
   unsigned int const before = m_neighbors[m_ringSize - 1].id;
   bool const closesHole =
@@ -125,6 +235,24 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
       });
   if (closesHole && !m_reducer->m_data->isClosingHolesAllowed()) return false;
   return !haveCommonNeighbor(topology, edge, closesHole ? before : NO_ID);
+}
+
+bool Star::meetsRing(unsigned int edge) const {
+  Topology const& topology = m_mesh->topology;
+  unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
+  // Between the two that all know.
+  unsigned int place = 0;
+  while (m_neighbors[place].edge != edge) ++place;
+  std::span<Neighbor const> const others(&m_neighbors[place + 1], m_ringSize - 2);
+  auto const isAmongThem = [&](unsigned int id) {
+    return std::ranges::find(others, id, &Neighbor::id) != others.end();
+  };
+  return std::ranges::any_of(topology.edgesFrom(target), [&](unsigned int e) {
+    if (e == edge::next(edge) || e == opposite) return false;
+    unsigned int const before = edge::prev(e);
+    return isAmongThem(topology.end(e)) ||
+           (topology.neighbor(before) == NEIGHBOR_BOUNDARY && isAmongThem(topology.start(before)));
+  });
 }
 
 bool Star::isEdgeCollapsePermitted(unsigned int edge) const {

@@ -10,6 +10,7 @@
 #pragma once
 
 #include "shapekernel/reduction/reduced_mesh.h"
+#include "shapekernel/reduction/reduced_stars.h"
 #include "shapekernel/reduction/removal_info.h"
 
 namespace pxg::geometry {
@@ -42,28 +43,19 @@ class SHAPEKERNEL_EXPORT Star {
     unsigned int id = NO_ID;
     unsigned int edge =
         NO_ID;  // from the point; the last one on a border has one that arrives there
-    Vec position;
-    double length = 0;      // of that edge
-    double linkLength = 0;  // of the edge to the next neighbour
-    Vec outerNormal;  // of the triangle beyond that edge, of length 1; zero when there is none
-    bool isRefused = false;  // to go there would spoil the topology
-    float meanCurvature = 0;
-    // The mesh's own, in the triangle of the edge: of this point and of the star's.
-    Vec3<float> normal, pointNormal;
   };
-
-  /// The edge of the reduced star from the target to another point of the ring.
-  struct Spoke {
-    Vec vector;
-    Vec cross;   // of this spoke and the next
-    Vec normal;  // the same of length 1
-    Vec plane;   // a normal of the plane between the triangles on both sides of the spoke
+  /// What the mesh tells of it in the triangle of the edge, if that matters.
+  struct Attributes {
+    Vec3<float> normal, pointNormal;  // its own and that of the point
+    float meanCurvature = 0;
   };
 
   virtual bool isRegular() const = 0;
   virtual bool isBoundary() const = 0;
   /// Builds the reduced star; false when it is not acceptable.
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
+  /// The same for the target.
+  virtual bool isReducedStarSound() = 0;
   /// The squared distance from the point to the reduced star; infinite above the limit.
   virtual float sqrMaxDistance() const = 0;
   /// Whether the surface keeps its topology, and the data permit the collapse.
@@ -79,11 +71,27 @@ class SHAPEKERNEL_EXPORT Star {
   // star_geometry.cpp
   /// Gathers the ring; false when the triangles around the point are no single fan.
   bool gatherRing(unsigned int point);
-  /// Lets the ring begin with the neighbour to which the edge leads.
-  void setTarget(unsigned int edge);
+  void getAttributes();
+  bool measureRing();
+  bool measureOuterTriangles(unsigned int numTriangles);
+  /// Lets the ring begin with this one of its points.
+  void setTarget(unsigned int place) {
+    m_target = place;
+    m_ring = &m_neighbors[place];
+    if (!m_reducedStars.covers(place)) m_reducedStars.measure(m_shape, place, 1);
+    m_reducedStar = m_reducedStars.of(m_shape, place);
+  }
+  /// The same with the point to which the edge leads.
+  void setTargetOf(unsigned int edge);
   // Whether what the target shows fits to what the next points of the ring show.
   bool normalsFit(unsigned int numPoints) const;
   bool curvaturesFit(unsigned int numPoints) const;
+  /// The cosine of the angle between the mesh's own normals at both ends of the edge to the target.
+  float normalSimilarity() const {
+    return m_attributes[m_target].normal.dot(m_attributes[m_target].pointNormal);
+  }
+  /// By how much the mean curvature differs at the target.
+  float curvatureDifference() const;
   /// Measures the reduced star; false when a triangle is too flat or bends too much.
   bool computeReducedCommonStuff();
   bool checkDihedralAngles();
@@ -103,13 +111,10 @@ class SHAPEKERNEL_EXPORT Star {
   /// The squared distance from the associated point to the reduced star.
   float sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const;
   float sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const;
-  /// Which triangle of the reduced star lies where the place is.
-  unsigned int wedgeAt(Vec const& place) const;
-  float sqrDistanceToWedge(Vec const& place) const;
   /// The largest squared distance between an edge that left the point before the reduction and a
   /// spoke that it crosses.
   float sqrDistanceOfSpokes();
-  void getOldNeighbors();
+  void getHistory();
 
   /// In the units of the star.
   Vec placeOf(Vec3<float> const& position) const { return (Vec(position) - m_origin) * m_scale; }
@@ -123,34 +128,81 @@ class SHAPEKERNEL_EXPORT Star {
   Vec m_origin;
   double m_scale = 1;
 
-  std::vector<Neighbor> m_neighbors;  // twice, so that the ring can begin anywhere
-  Neighbor const* m_ring = nullptr;   // the target, then the others in the order of the triangles
+  std::vector<Neighbor> m_neighbors;     // twice, so that the ring can begin anywhere
+  std::vector<Attributes> m_attributes;  // of the same
+  Ring m_shape;                          // of the same
   unsigned int m_ringSize = 0;
-  bool m_hasHistory = false;        // the next two are there
-  std::vector<Vec> m_oldNeighbors;  // those that the point had before the reduction
+  unsigned int m_target = 0;         // its place in the ring
+  Neighbor const* m_ring = nullptr;  // the target, then the others in the order of the triangles
+  bool m_isBoundary = false;
   std::vector<AssociatedPoints::Point> m_associatedPoints;
+  // What lay here before the reduction, as far as it has been asked for.
+  bool m_hasHistory = false;
+  VectorArray m_plainPlaces;  // of points that belonged to no border or feature
+  unsigned int m_numPlain = 0;
+  std::vector<AssociatedPoints::Point> m_specialPoints;
+  VectorArray m_oldNeighbors;  // of the point
+  unsigned int m_numOldNeighbors = 0;
 
-  // Of the reduced star.
-  std::vector<Spoke> m_spokes;  // the first leads to m_ring[1]
+  ReducedStars m_reducedStars;
+  // That of the target.
+  ReducedStar m_reducedStar;
   float m_maxDistortion = 1;
   float m_averageDihedralAngle = 0;
+  // Of the star as it is.
+  float m_distortionBefore = 1;
+  float m_dihedralAngleBefore = 0;
 
   /// From this squared distance on, the collapse is dearer than another one.
   float m_tooFar = std::numeric_limits<float>::infinity();
 
  private:
-  struct Measures {
-    float distortion;
-    float dihedralAngle;
-  };
-
   struct Place {
     unsigned int a = NO_ID, b = NO_ID;
   };
 
-  bool findCheapestCollapse(Measures const& current, RemovalInfo& info);
-  /// Writes the collapse into info if it is permitted and cheaper than what stands there.
-  bool offerCollapse(Neighbor const& target, Measures const& current, RemovalInfo& info);
+  /// A collapse into a point of the ring. What it costs is found out step by step, as long as it
+  /// can be the cheapest.
+  struct Offer {
+    unsigned int target;
+    float sqrDistance;
+    float least;      // what it costs at least
+    bool hasAngle;    // the costs are those of how the surface bends afterwards, not the least
+    bool hasHistory;  // the distance is that of all points that have disappeared here
+    RemovalInfo costs;
+  };
+
+  bool findCheapestCollapse(RemovalInfo& info);
+  /// Whether the point may disappear into any of the ring; false also when it takes long to tell.
+  bool areAllCollapsesPermitted() const;
+  /// Whether it may disappear into this one.
+  bool isTarget(unsigned int edge) const;
+  /// Whether the reduced star is too sharp where it was last time. Around a point with many
+  /// triangles most collapses fail like this; it would take too long to measure them all.
+  bool isFoldedAgain(unsigned int target);
+  /// Finds out which of the collapses into points that follow each other in the ring are sound.
+  void listOffers(unsigned int firstTarget, unsigned int numTargets);
+  /// Whether the edge to the target may vanish.
+  bool isWithinLimits() const;
+  /// The costs of the collapse into the target, except for the dihedral ones.
+  RemovalInfo costsAt(float sqrDistance) const;
+  float dihedralCosts(float angle) const;
+  /// Writes the cheapest offer into info if it is cheaper than what stands there.
+  void takeCheapestOffer(RemovalInfo& info);
+  // False when the collapse is out of question.
+  bool measureAngle(Offer& offer);
+  bool measureHistory(Offer& offer, float best);
+  /// Whether the end of the edge has more neighbours in common with the point than the two beside
+  /// the edge.
+  bool meetsRing(unsigned int edge) const;
+
+  bool hasManyTriangles() const { return m_ringSize > 32; }
+  CollapseCosts& knownCosts(unsigned int target) {
+    if (!m_isBoundary) return m_mesh->costs[m_neighbors[target].edge];
+    // The arriving edge of a border belongs to another point.
+    return m_unknownCosts = {};
+  }
+
   // edge_collapse_execution.cpp
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
   /// Whether the collapse touches neither features nor borders.
@@ -158,6 +210,13 @@ class SHAPEKERNEL_EXPORT Star {
   /// Marks those of the changed points whose removal can cost something else now.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
+  float m_leastDihedralCosts = 0;  // whatever the triangles around the star are like
+  bool m_arePermitted = false;     // all collapses are
+  std::vector<float> m_leastCosts;
+  std::vector<unsigned int> m_refusedEdges;  // which would spoil the topology
+  std::vector<Offer> m_offers;
+  unsigned int m_cheapestTarget = 0;
+  CollapseCosts m_unknownCosts;
   std::vector<Place> m_places;  // where associated points go
 };
 
@@ -167,6 +226,7 @@ class SHAPEKERNEL_EXPORT RegularStar : public Star {
   bool isRegular() const override { return true; }
   bool isBoundary() const override { return false; }
   bool collapseStarEdge(unsigned int const& edge) override;
+  bool isReducedStarSound() override;
   float sqrMaxDistance() const override;
   bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                            unsigned int& b) const override;
@@ -183,6 +243,7 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
   bool isRegular() const override { return false; }
   bool isBoundary() const override { return true; }
   bool collapseStarEdge(unsigned int const& edge) override;
+  bool isReducedStarSound() override;
   float sqrMaxDistance() const override;
   bool isEdgeCollapseValid(unsigned int const& edge) override;
   bool isEdgeCollapsePermitted(unsigned int edge) const override;

@@ -1,143 +1,154 @@
 // The shape of a star, and of the reduced stars that may take its place.
 
-#include <numbers>
-
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/mesh/fan_iterator.h"
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/reduction/reducer.h"
 
 namespace pxg::geometry {
 
-namespace {
-
-/// Triangles with less area, compared with the square of their longest edge, are flat.
-constexpr double FLAT = std::numeric_limits<float>::epsilon();
-
-/// Exact to single precision, much faster than the one of the standard, and the same on every
-/// machine.
-double arcCosine(double cosine) {
-  double const x = std::min(std::abs(cosine), 1.0);
-  double polynomial = -0.0012624911;
-  for (double const c : {0.0066700901, -0.0170881256, 0.0308918810, -0.0501743046, 0.0889789874,
-                         -0.2145988016, 1.5707963050}) {
-    polynomial = polynomial * x + c;
-  }
-  double const angle = std::sqrt(1 - x) * polynomial;
-  return cosine < 0 ? std::numbers::pi - angle : angle;
-}
-
-/// Of the angles between neighbouring triangles: pi where the surface is flat.
-class DihedralAverage {
- public:
-  void add(double cosine) {
-    m_sum += std::numbers::pi - arcCosine(cosine);
-    ++m_count;
-  }
-  /// Triangles without a normal don't count.
-  void add(Vec3<double> const& normal, Vec3<double> const& other) {
-    if (normal != Vec3<double>() && other != Vec3<double>()) add(normal.dot(other));
-  }
-  float value() const {
-    return static_cast<float>(m_count == 0 ? std::numbers::pi : m_sum / m_count);
-  }
-
- private:
-  double m_sum = 0;
-  int m_count = 0;
-};
-
-/// What triangleDistortion tells, of a triangle with this longest edge, this sum of all edges and
-/// this length of the cross product of two of them.
-double distortionOf(double longest, double around, double cross, double perCross) {
-  if (!(cross * cross > 2 * FLAT * longest * longest * longest * around)) {
-    return std::numeric_limits<float>::max();
-  }
-  return 0.28867513459481287 * longest * around * perCross;
-}
-
-}  // namespace
+using math::NumberPair;
+using VecPair = VectorArray::VecPair;
 
 bool Star::gatherRing(unsigned int point) {
   m_mesh = m_reducer->m_current;
   m_point = point;
+  m_isBoundary = isBoundary();
+  m_hasHistory = false;
+  m_reducedStars.clear();
   Topology const& topology = m_mesh->topology;
 
-  m_neighbors.clear();
+  // A point can have more triangles than the walk meets.
+  unsigned int const numTriangles = topology.edgesFrom(point).size();
+  m_ringSize = numTriangles + m_isBoundary;
+  m_shape.resize(m_ringSize);
+  if (m_neighbors.size() < 2 * m_ringSize) m_neighbors.resize(2 * m_ringSize);
+  unsigned int numMet = 0;
   FanWalk walk(topology, point);
   for (; !walk.stop(); walk.next()) {
-    m_neighbors.emplace_back().id = topology.end(walk.edge());
-    m_neighbors.back().edge = walk.edge();
+    m_neighbors[numMet].edge = walk.edge();
+    m_neighbors[numMet++].id = topology.end(walk.edge());
   }
-  // A point can have more triangles than the walk has met.
-  std::size_t const numTriangles = m_neighbors.size();
-  if (numTriangles == 0 || numTriangles != topology.edgesFrom(point).size()) return false;
-  if (isBoundary()) {
-    unsigned int const arriving = edge::prev(m_neighbors.back().edge);
-    m_neighbors.emplace_back().id = topology.start(arriving);
-    m_neighbors.back().edge = arriving;
+  if (numMet == 0 || numMet != numTriangles) return false;
+  if (m_isBoundary) {
+    unsigned int const arriving = edge::prev(m_neighbors[numMet - 1].edge);
+    m_neighbors[numMet].edge = arriving;
+    m_neighbors[numMet].id = topology.start(arriving);
   } else if (walk.edge() != m_neighbors[0].edge) {
     return false;
   }
-  m_ringSize = static_cast<unsigned int>(m_neighbors.size());
-  if (!std::ranges::all_of(m_neighbors, [&](Neighbor const& n) { return m_mesh->isPoint(n.id); })) {
-    return false;
-  }
 
-  m_origin = Vec(m_mesh->points[point]);
-  double longest = 0;
-  for (Neighbor& n : m_neighbors) {
-    n.position = Vec(m_mesh->points[n.id]) - m_origin;
-    n.length = n.position.length();
-    longest = std::max(longest, n.length);
-    n.meanCurvature = meanCurvature(n.id);
+  for (unsigned int i = 0; i < m_ringSize; ++i) {
+    if (!m_mesh->isPoint(m_neighbors[i].id)) return false;
+    m_neighbors[m_ringSize + i] = m_neighbors[i];
   }
-  if (!std::isfinite(longest)) return false;
-  m_scale = longest > 0 ? 1 / longest : 1;
-  for (Neighbor& n : m_neighbors) {
-    n.position *= m_scale;
-    n.length *= m_scale;
+  if (m_mesh->normals || m_mesh->limitsCurvature) getAttributes();
+  return measureRing() && measureOuterTriangles(numTriangles);
+}
+
+void Star::getAttributes() {
+  m_attributes.resize(2 * m_ringSize);
+  for (unsigned int i = 0; i < 2 * m_ringSize; ++i) {
+    Attributes& attributes = m_attributes[i];
+    unsigned int const edge = m_neighbors[i].edge, next = edge::next(edge);
+    if (m_mesh->limitsCurvature) attributes.meanCurvature = meanCurvature(m_neighbors[i].id);
+    if (!m_mesh->normals) continue;
+    bool const leaves = m_mesh->topology.start(edge) == m_point;
+    attributes.normal = m_mesh->normals[m_mesh->normalIds[leaves ? next : edge]];
+    attributes.pointNormal = m_mesh->normals[m_mesh->normalIds[leaves ? edge : next]];
   }
-  for (std::size_t i = 0; i < numTriangles; ++i) {
-    Neighbor& n = m_neighbors[i];
-    Vec const link = m_neighbors[(i + 1) % m_ringSize].position - n.position;
-    n.linkLength = link.length();
-    unsigned int const outer = topology.neighbor(edge::next(n.edge));
-    if (!edge::isEdge(outer)) continue;
-    unsigned int const apex = topology.start(edge::prev(outer));
-    if (!m_mesh->isPoint(apex)) return false;
-    Vec const side = placeOf(m_mesh->points[apex]) - n.position;
-    n.outerNormal = directionOf(side.cross(link),
-                                FLAT * std::max(n.linkLength * n.linkLength, side.squaredLength()));
-    // Nothing can be said about how the surface would bend there.
-    if (n.outerNormal == Vec()) return false;
+}
+
+bool Star::measureRing() {
+  Vec const origin(m_mesh->points[m_point]);
+  VectorArray& places = m_shape.places;
+  // One more than there are belongs to the last pair.
+  for (unsigned int i = 0; i <= m_ringSize; ++i) {
+    places.set(i, Vec(m_mesh->points[m_neighbors[i].id]));
   }
-  if (m_mesh->normals) {
-    for (Neighbor& n : m_neighbors) {
-      bool const leaves = topology.start(n.edge) == point;
-      unsigned int const next = edge::next(n.edge);
-      n.normal = m_mesh->normals[m_mesh->normalIds[leaves ? next : n.edge]];
-      n.pointNormal = m_mesh->normals[m_mesh->normalIds[leaves ? n.edge : next]];
-    }
+  NumberPair longest = 0;
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    VecPair const place = places.pair(i) - VecPair(origin);
+    NumberPair const length = sqrt(place.squaredLength());
+    places.setPair(i, place);
+    length.store(&m_shape.lengths[i]);
+    longest = max(longest, length);
   }
-  m_neighbors.resize(2 * m_ringSize);
-  std::copy_n(m_neighbors.begin(), m_ringSize, m_neighbors.begin() + m_ringSize);
-  m_ring = m_neighbors.data();
-  m_spokes.resize(m_ringSize);
-  m_hasHistory = false;
+  double const unit = std::max(longest[0], longest[1]);
+  if (!std::isfinite(unit)) return false;
+  m_origin = origin;
+  m_scale = unit > 0 ? 1 / unit : 1;
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    places.setPair(i, places.pair(i) * m_scale);
+    (NumberPair(&m_shape.lengths[i]) * m_scale).store(&m_shape.lengths[i]);
+  }
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    places.setPair(m_ringSize + i, places.pair(i));
+    NumberPair(&m_shape.lengths[i]).store(&m_shape.lengths[m_ringSize + i]);
+  }
   return true;
 }
 
-void Star::setTarget(unsigned int edge) {
-  m_ring = m_neighbors.data();
-  while (m_ring->edge != edge) ++m_ring;
+bool Star::measureOuterTriangles(unsigned int numTriangles) {
+  Topology const& topology = m_mesh->topology;
+  VectorArray& normals = m_shape.outerNormals;
+  std::vector<double>& hasOuter = m_shape.hasOuter;
+  m_shape.numOuter = 0;
+  for (unsigned int i = 0; i < m_ringSize; ++i) {
+    unsigned int const outer =
+        i < numTriangles ? topology.neighbor(edge::next(m_neighbors[i].edge)) : NEIGHBOR_BOUNDARY;
+    unsigned int apex = m_neighbors[i].id;
+    hasOuter[i] = 0;
+    if (edge::isEdge(outer)) {
+      apex = topology.start(edge::prev(outer));
+      if (!m_mesh->isPoint(apex)) return false;
+      hasOuter[i] = 1;
+      ++m_shape.numOuter;
+    }
+    // Their apexes, until the normals are known.
+    normals.set(i, Vec(m_mesh->points[apex]));
+  }
+
+  hasOuter[m_ringSize] = 0;
+  NumberPair numKnown = 0;
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    VecPair const place = m_shape.places.pair(i), link = m_shape.places.pair(i + 1) - place;
+    VecPair const side = (normals.pair(i) - VecPair(m_origin)) * m_scale - place;
+    NumberPair const linkLength = sqrt(link.squaredLength());
+    VecPair const cross = side.cross(link);
+    NumberPair const size = sqrt(cross.squaredLength());
+    NumberPair const least = FLAT * max(linkLength * linkLength, side.squaredLength());
+    NumberPair const isKnown =
+        ifLess(least, size, ifLess(size, std::numeric_limits<double>::infinity(), 1, 0), 0);
+    linkLength.store(&m_shape.linkLengths[i]);
+    normals.setPair(i, cross / ifLess(0, isKnown, size, std::numeric_limits<double>::infinity()));
+    numKnown = numKnown + isKnown * NumberPair(&hasOuter[i]);
+  }
+  // Nothing can be said about how the surface would bend at a triangle without a normal.
+  if (numKnown[0] + numKnown[1] != m_shape.numOuter) return false;
+  for (unsigned int i = 0; i < m_ringSize; i += 2) {
+    normals.setPair(m_ringSize + i, normals.pair(i));
+    NumberPair(&hasOuter[i]).store(&hasOuter[m_ringSize + i]);
+    NumberPair(&m_shape.linkLengths[i]).store(&m_shape.linkLengths[m_ringSize + i]);
+  }
+  return true;
+}
+
+void Star::setTargetOf(unsigned int edge) {
+  // It is the target already when all are tried.
+  if (m_target < m_ringSize && m_neighbors[m_target].edge == edge) return setTarget(m_target);
+  unsigned int place = 0;
+  while (m_neighbors[place].edge != edge) ++place;
+  setTarget(place);
 }
 
 bool Star::normalsFit(unsigned int numPoints) const {
   if (!m_mesh->normals) return true;
   ReduceData const& data = *m_reducer->m_data;
-  Vec const target(m_ring->normal), point(m_ring->pointNormal);
+  Attributes const* const ring = &m_attributes[m_target];
+  Vec const target(ring->normal), point(ring->pointNormal);
   for (unsigned int i = 1; i <= numPoints; ++i) {
-    Vec const normal(m_ring[i].normal);
+    Vec const normal(ring[i].normal);
     double const after = std::clamp(target.dot(normal), -1.0, 1.0);
     double const before = std::clamp(point.dot(normal), -1.0, 1.0);
     // The cosine of the difference of both angles.
@@ -151,97 +162,80 @@ bool Star::normalsFit(unsigned int numPoints) const {
 }
 
 bool Star::curvaturesFit(unsigned int numPoints) const {
-  if (!m_mesh->curvature) return true;
-  float const target = m_ring->meanCurvature;
+  if (!m_mesh->limitsCurvature) return true;
+  Attributes const* const ring = &m_attributes[m_target];
   float const most = m_reducer->m_data->getMaxCurvatureDiff();
   for (unsigned int i = 1; i <= numPoints; ++i) {
-    if (!(std::abs(target - m_ring[i].meanCurvature) < most)) return false;
+    if (!(std::abs(ring->meanCurvature - ring[i].meanCurvature) < most)) return false;
   }
   return true;
+}
+
+float Star::curvatureDifference() const {
+  if (!m_mesh->limitsCurvature) return 0;
+  return std::abs(meanCurvature(m_point) - m_attributes[m_target].meanCurvature);
 }
 
 bool Star::computeReducedCommonStuff() {
   ReduceData const& data = *m_reducer->m_data;
-  bool const checksShape = data.areWeightCostsAllowed() ||
-                           data.getMaxRoundnessDistortion() < std::numeric_limits<float>::max();
+  double const distortion = m_reducedStars.distortion(m_target);
+  if (distortion == std::numeric_limits<double>::infinity()) return false;
   m_maxDistortion = 1;
-  double length = 0;
-  for (unsigned int i = 0; i + 1 < m_ringSize; ++i) {
-    Spoke& spoke = m_spokes[i];
-    spoke.vector = m_ring[i + 1].position - m_ring->position;
-    double const lastLength = std::exchange(length, spoke.vector.length());
-    if (i == 0) continue;
-
-    Spoke& last = m_spokes[i - 1];
-    last.cross = last.vector.cross(spoke.vector);
-    double const size = last.cross.length();
-    double const longest = std::max({lastLength, length, m_ring[i].linkLength});
-    if (!(size >= FLAT * longest * longest) || size == 0) return false;
-    double const perSize = 1 / size;
-    last.normal = last.cross * perSize;
-    if (!checksShape) continue;
-    float const distortion = static_cast<float>(
-        distortionOf(longest, lastLength + length + m_ring[i].linkLength, size, perSize));
-    if (!(distortion < data.getMaxRoundnessDistortion())) return false;
-    m_maxDistortion = std::max(m_maxDistortion, distortion);
+  if (data.areWeightCostsAllowed() ||
+      data.getMaxRoundnessDistortion() < std::numeric_limits<float>::max()) {
+    m_maxDistortion = static_cast<float>(distortion);
+    if (!(m_maxDistortion < data.getMaxRoundnessDistortion())) return false;
   }
-  for (unsigned int i = 1; i + 2 < m_ringSize; ++i) {
-    Vec const between = m_spokes[i - 1].normal + m_spokes[i].normal;
-    if (between.squaredLength() < FLAT * FLAT) return false;
-    m_spokes[i].plane = m_spokes[i].vector.cross(between);
-  }
-  return true;
+  return m_reducedStars.innerCosine(m_target) > m_reducer->m_minDihedralCos;
 }
 
 bool Star::checkDihedralAngles() {
-  DihedralAverage average;
-  double const least = m_reducer->m_minDihedralCos;
-  auto const fits = [&](Vec const& normal, Vec const& other) {
-    double const cosine = normal.dot(other);
-    average.add(cosine);
-    return cosine > least;
-  };
-  unsigned int const numTriangles = m_ringSize - 2;
-  for (unsigned int i = 1; i < numTriangles; ++i) {
-    if (!fits(m_spokes[i - 1].normal, m_spokes[i].normal)) return false;
-  }
-  // The triangle that vanishes on either side leaves its outer one to the next that remains.
-  for (unsigned int i = 0; numTriangles > 0 && i < m_ringSize; ++i) {
-    Vec const& outer = m_ring[i].outerNormal;
-    unsigned int const beside = std::min(i == 0 ? 0 : i - 1, numTriangles - 1);
-    if (outer != Vec() && !fits(m_spokes[beside].normal, outer)) return false;
-  }
-  m_averageDihedralAngle = average.value();
+  if (!(m_reducedStars.outerCosine(m_target) > m_reducer->m_minDihedralCos)) return false;
+  m_averageDihedralAngle = static_cast<float>(m_reducedStar.averageAngle());
   return true;
 }
 
 float Star::computeAverageDihedralAngle() const {
-  DihedralAverage average;
-  Vec first, last;
-  unsigned int const numTriangles = isBoundary() ? m_ringSize - 1 : m_ringSize;
-  for (unsigned int i = 0; i < numTriangles; ++i) {
-    Neighbor const& n = m_neighbors[i];
-    Vec const normal = directionOf(n.position.cross(m_neighbors[i + 1].position));
-    average.add(normal, last);
-    average.add(normal, n.outerNormal);
-    if (i == 0) first = normal;
-    last = normal;
+  unsigned int const numTriangles = m_isBoundary ? m_ringSize - 1 : m_ringSize;
+  // Of the next triangle, and whether it has one: those without don't count.
+  auto const normalAt = [&](unsigned int i, NumberPair& hasNormal) {
+    VecPair const cross = m_shape.places.pair(i).cross(m_shape.places.pair(i + 1));
+    NumberPair const size = sqrt(cross.squaredLength());
+    hasNormal = ifLess(0, size, 1, 0);
+    return cross / ifLess(0, size, size, 1);
+  };
+  double sum = 0, count = 0;
+  for (unsigned int i = 0; i < numTriangles; i += 2) {
+    NumberPair hasNormal, hasNext;
+    VecPair const normal = normalAt(i, hasNormal), next = normalAt(i + 1, hasNext);
+    NumberPair const outerCounts = hasNormal * NumberPair(&m_shape.hasOuter[i]);
+    NumberPair const nextCounts = hasNormal * hasNext;
+    NumberPair const outerAngles =
+        dihedralAngle(normal.dot(m_shape.outerNormals.pair(i))) * outerCounts;
+    NumberPair const nextAngles = dihedralAngle(normal.dot(next)) * nextCounts;
+    for (unsigned int j = 0; j < 2 && i + j < numTriangles; ++j) {
+      sum += outerAngles[j];
+      count += outerCounts[j];
+      if (m_isBoundary && i + j + 1 == numTriangles) break;
+      sum += nextAngles[j];
+      count += nextCounts[j];
+    }
   }
-  if (!isBoundary()) average.add(last, first);
-  return average.value();
+  return static_cast<float>(count == 0 ? std::numbers::pi : sum / count);
 }
 
 float Star::computeMaxDistortion() const {
-  double most = 1;
-  unsigned int const numTriangles = isBoundary() ? m_ringSize - 1 : m_ringSize;
-  for (unsigned int i = 0; i < numTriangles; ++i) {
-    Neighbor const& n = m_neighbors[i];
-    Neighbor const& next = m_neighbors[i + 1];
-    double const size = n.position.cross(next.position).length();
-    most = std::max(most, distortionOf(std::max({n.length, next.length, n.linkLength}),
-                                       n.length + next.length + n.linkLength, size, 1 / size));
+  unsigned int const numTriangles = m_isBoundary ? m_ringSize - 1 : m_ringSize;
+  NumberPair most = 1;
+  for (unsigned int i = 0; i < numTriangles; i += 2) {
+    VecPair const cross = m_shape.places.pair(i).cross(m_shape.places.pair(i + 1));
+    NumberPair const a(&m_shape.lengths[i]), b(&m_shape.lengths[i + 1]), c(&m_shape.linkLengths[i]);
+    NumberPair const distortion =
+        distortionOf(max(max(a, b), c), a + b + c, sqrt(cross.squaredLength()));
+    // The last triangle may have none beside it.
+    most = max(most, i + 1 < numTriangles ? distortion : NumberPair(distortion[0]));
   }
-  return static_cast<float>(most);
+  return static_cast<float>(std::max(most[0], most[1]));
 }
 
 float Star::meanCurvature(unsigned int const& point) const {

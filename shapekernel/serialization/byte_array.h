@@ -31,17 +31,23 @@ class ByteArray {
   unsigned char const* end() const { return m_data + m_size; }
 
   void resize(std::size_t size) {
-    if (size > m_capacity) {
-      std::size_t const capacity = std::max(size, 2 * m_capacity);
-      void* const data = reallocate(m_data, capacity);
-      if (!data) throw std::bad_alloc();
-      m_data = static_cast<unsigned char*>(data);
-      m_capacity = capacity;
+    // Where there is no room for twice the bytes, a little more must do.
+    if (size > m_capacity && !reserve(std::max(size, 2 * m_capacity)) &&
+        !reserve(size + size / 16)) {
+      throw std::bad_alloc();
     }
     m_size = size;
   }
 
  private:
+  bool reserve(std::size_t capacity) {
+    void* const data = reallocate(m_data, capacity);
+    if (!data) return false;
+    m_data = static_cast<unsigned char*>(data);
+    m_capacity = capacity;
+    return true;
+  }
+
   void swap(ByteArray& other) noexcept {
     std::swap(m_data, other.m_data);
     std::swap(m_size, other.m_size);

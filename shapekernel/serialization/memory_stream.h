@@ -62,6 +62,17 @@ class MemoryBuffer : public std::streambuf {
     return m_read < m_bytes.size() ? m_bytes.data()[m_read++] : traits_type::eof();
   }
 
+  /// A byte can go back only to where it was read.
+  int_type pbackfail(int_type c) override {
+    bool const any = traits_type::eq_int_type(c, traits_type::eof());
+    if (m_read == 0 || (!any && c != m_bytes.data()[m_read - 1])) return traits_type::eof();
+    return m_bytes.data()[--m_read];
+  }
+
+  std::streamsize showmanyc() override {
+    return static_cast<std::streamsize>(m_bytes.size() - m_read);
+  }
+
   pos_type seekoff(off_type offset, std::ios::seekdir from, std::ios::openmode which) override {
     bool const reads = which & std::ios::in, writes = which & std::ios::out;
     auto const end = static_cast<off_type>(m_bytes.size());

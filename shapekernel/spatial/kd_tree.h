@@ -245,7 +245,11 @@ class KdTreeBase {
       low = x < low ? x : low;
       high = x > high ? x : high;
     }
-    Scalar const middle = (high + low) * Scalar(0.5);
+    Scalar middle = (high + low) * Scalar(0.5);
+    if (!std::isfinite(middle)) {
+      Scalar const most = std::numeric_limits<Scalar>::max();
+      middle = std::clamp(low, -most, most) / 2 + std::clamp(high, -most, most) / 2;
+    }
     return low <= middle && middle < high ? middle : low;
   }
 

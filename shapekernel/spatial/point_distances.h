@@ -241,6 +241,21 @@ bool distinct(V const& a, V const& b) {
 
 }  // namespace detail
 
+/// Projects the point at w from the corner c onto the plane of a triangle, where e1 and e2 lead
+/// from c to a and b and n = e1 x e2 is not 0. u and v receive the weights of a and b there,
+/// sqrDist the squared distance from the plane. T can be more than one number.
+template <typename T>
+inline void projectOntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
+                                math::Vec3<T> const& e2, math::Vec3<T> const& n, T& u, T& v,
+                                T& sqrDist) {
+  T const nn = n.squaredLength();
+  math::Vec3<T> const along = n.cross(w);
+  u = along.dot(e2) / nn;
+  v = -along.dot(e1) / nn;
+  T const height = w.dot(n);
+  sqrDist = height * height / nn;
+}
+
 /// The squared distance from p to the triangle abc, where e1 = a - c, e2 = b - c and n = e1 x e2;
 /// weights receives those of a, b and c in the closest point.
 template <typename T>
@@ -248,8 +263,7 @@ T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T
                     math::Vec3<T> const& c, math::Vec3<T> const& e1, math::Vec3<T> const& e2,
                     math::Vec3<T> const& n, math::Vec3<T>& weights) {
   math::Vec3<T> const w = p - c;
-  T const nn = n.squaredLength();
-  if (nn <= std::numeric_limits<T>::epsilon()) {
+  if (n.squaredLength() <= std::numeric_limits<T>::epsilon()) {
     detail::NearestEdge<math::Vec3<T>> edge(p, a, b, c);
     if (detail::distinct(a, b)) edge.offer(0, 1);
     if (detail::distinct(b, c)) edge.offer(1, 2);
@@ -265,12 +279,11 @@ T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T
     return edge.sqrDist;
   }
 
-  T const u = n.cross(w).dot(e2) / nn;
-  T const v = w.cross(n).dot(e1) / nn;
+  T u, v, sqrDist;
+  projectOntoTriangle(w, e1, e2, n, u, v, sqrDist);
   if (u >= 0 && v >= 0 && 1 - u - v >= 0) {
     weights = {u, v, 1 - u - v};
-    T const height = w.dot(n);
-    return height * height / nn;
+    return sqrDist;
   }
   return detail::sqrDistToSeenEdges(p, a, b, c, e1, e2, u, v, weights);
 }

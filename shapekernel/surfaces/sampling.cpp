@@ -280,12 +280,14 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   std::size_t row = 0;
   for (int j = 0; j < numKnotIntervalsV(); ++j) {
     std::size_t const nextRow = row + numSamplesForIntervalV(j, tolerance);
-    Array<Vec2<std::size_t>> open;  // samples of the patches that may reach further
+    Array<Vec2<std::size_t>>
+        open;  // samples, both ends included, of patches that may reach further
     std::size_t column = 0;
     for (int i = 0; i < numKnotIntervalsU(); ++i) {
       std::size_t const count = numSamplesForIntervalU(i, tolerance);
       BoundingBox<Vec> const patch = patchBox(i, j);
-      if (!box.contains(patch.min) || !box.contains(patch.max)) open.emplace_back(column, count);
+      if (!box.contains(patch.min) || !box.contains(patch.max))
+        open.emplace_back(column, count + 1);
       column += count;
     }
     for (++row; row < nextRow && !open.empty(); ++row) {

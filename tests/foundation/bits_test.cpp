@@ -46,6 +46,11 @@ TEST(BitField, GrowsAndShrinksBitByBit) {
   int position = 0;
   for (auto bit = field.start(); !bit.stop(); ++bit) EXPECT_EQ(*bit, position++ % 3 == 0);
   EXPECT_EQ(position, 64);
+
+  BitField const other = std::move(field);
+  EXPECT_EQ(other.size(), 64u);
+  field.pushBack(true);
+  EXPECT_TRUE(field.checkSetAll()) << "what was moved away is empty";
 }
 
 TEST(BitSet, KnowsItsLowestAndHighestBit) {

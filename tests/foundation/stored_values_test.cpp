@@ -65,6 +65,22 @@ TEST(Checksum, EqualsItsDefinitionAtEveryLengthAndChains) {
   }
 }
 
+TEST(ValueStream, MovesTheBytesOfValuesAndOfRows) {
+  std::stringstream stream;
+  unsigned int written = 0, read = 0, values[] = {0x04030201, 0x08070605};
+  writeWithCrc(written, stream, values[0]);
+  writeWithCrc(written, stream, std::span(values));
+  EXPECT_EQ(stream.str(), "\1\2\3\4\1\2\3\4\5\6\7\b");
+  EXPECT_EQ(written, checksum(stream.str()));
+
+  // What a short stream doesn't deliver stays as it was, and is folded so.
+  stream.str("\x0A\x0B");
+  readWithCrc(read, stream, values[1]);
+  EXPECT_EQ(values[1], 0x08070B0Au);
+  EXPECT_EQ(read, checksum("\x0A\x0B\7\b"));
+  EXPECT_TRUE(stream.fail());
+}
+
 TEST(Identifier, ReadsTheUsualTextForms) {
   VrnUuid const id("{38D272AE-CC01-463B-A544-749D1BF6D021}");
   EXPECT_EQ(id.bytes()[0], 0x38);

@@ -23,24 +23,26 @@ class Surface {
 
   double distanceTo(Vec3<float> const& place) {
     // The sphere grows until it holds what is nearest.
-    for (float radius = 1e-3f * m_size;; radius *= 3) {
-      m_bvh.getIntersectingLeafNodes(m_near, {place, radius});
+    for (double radius = 1e-3;; radius *= 3) {
+      m_bvh.getIntersectingLeafNodes(m_near, {place, static_cast<float>(radius * m_size)});
       double nearest = std::numeric_limits<double>::max();
       for (unsigned int const t : m_near) {
+        // Seen from the place and as large as 1, so that no triangle counts as flat.
         auto const corner = [&](int c) {
-          return Vec3<double>(m_mesh->point(m_mesh->triangle(t)[c]));
+          return (Vec3<double>(m_mesh->point(m_mesh->triangle(t)[c])) - Vec3<double>(place)) /
+                 m_size;
         };
-        nearest = std::min(nearest,
-                           sqrDistToTriangle(Vec3<double>(place), corner(0), corner(1), corner(2)));
+        nearest =
+            std::min(nearest, sqrDistToTriangle(Vec3<double>(), corner(0), corner(1), corner(2)));
       }
-      if (nearest <= double(radius) * radius || radius > 10 * m_size) return std::sqrt(nearest);
+      if (nearest <= radius * radius || radius > 10) return std::sqrt(nearest) * m_size;
     }
   }
 
  private:
   std::shared_ptr<RawMesh> m_mesh;
   RawMeshBVH m_bvh;
-  float m_size = 0;
+  double m_size = 0;  // the diagonal of its box
   std::vector<unsigned int> m_near;
 };
 

@@ -2,19 +2,200 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "tests/mesh/expected_topology.h"
+#include "tests/reduction/mesh_distance.h"
 #include "tests/reduction/shapes.h"
 
 namespace pxg::geometry {
 namespace {
 
-Array<RemovalData> reduce(RawMesh& mesh, ReduceData const& data) {
-  Reducer reducer({&mesh}, {}, data);
+Array<RemovalData> reduce(Array<RawMesh*> const& meshes, ReduceData const& data) {
+  Reducer reducer(meshes, {}, data);
   Array<Array<unsigned int>> featureEdges;
   Array<RemovalData> removals;
   EXPECT_TRUE(reducer.prepareReduction(featureEdges));
   EXPECT_TRUE(reducer.reduce(removals));
   return removals;
+}
+
+double volume(RawMesh const& mesh) {
+  double sum = 0;
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<unsigned int> const& p = mesh.triangle(t);
+    Vec3<double> const a(mesh.point(p.x)), b(mesh.point(p.y)), c(mesh.point(p.z));
+    sum += a.dot(b.cross(c)) / 6;
+  });
+  return sum;
+}
+
+TEST(Reducer, OnlyTheCornersOfACubeRemainWhateverItsSize) {
+  for (double const length : {1e-4, 1., 1e5}) {
+    SCOPED_TRACE(length);
+    RawMesh mesh = test::cube(12, length);
+    ReduceData data;
+    data.setPercentage(0);
+    data.setMaxDistance(static_cast<float>(1e-3 * length));
+    data.setFeatureAngle(0.5f);
+    reduce({&mesh}, data);
+    EXPECT_EQ(mesh.numTriangles(), 12u);
+    EXPECT_NEAR(volume(mesh) / (length * length * length), 1, 1e-6);
+    test::expectTrueTopology(mesh);
+  }
+}
+
+TEST(Reducer, ABallStaysWithinTheDistanceWhateverItsSize) {
+  for (double const radius : {1e-3, 1., 1e4}) {
+    SCOPED_TRACE(radius);
+    RawMesh const original = test::ball(20, radius);
+    RawMesh mesh = original;
+    ReduceData data;
+    data.setPercentage(0);
+    data.setMaxDistance(static_cast<float>(0.01 * radius));
+    reduce({&mesh}, data);
+    EXPECT_LT(mesh.numTriangles(), 1000u);
+    EXPECT_LT(test::distanceBetween(original, mesh).largest, 0.0101 * radius);
+  }
+}
+
+TEST(Reducer, BordersThatMeshesShareStayClosed) {
+  RawMesh const ball = test::ball(10);
+  std::vector<RawMesh> sides;
+  Array<RawMesh*> meshes;
+  for (unsigned int side = 0; side < 6; ++side) sides.push_back(test::sideOf(ball, side));
+  for (RawMesh& side : sides) meshes.push_back(&side);
+  ReduceData data;
+  data.setPercentage(60);
+  data.allowBoundaryVertexRemoval(false);
+  reduce(meshes, data);
+
+  // All points have the ids that they had in the ball.
+  std::map<std::pair<unsigned int, unsigned int>, int> edges;
+  unsigned int numTriangles = 0;
+  for (RawMesh const& side : sides) {
+    numTriangles += side.numTriangles();
+    side.triangles()->forEachUsed([&](unsigned int t) {
+      for (int c = 0; c < 3; ++c) {
+        unsigned int const a = side.triangle(t)[c], b = side.triangle(t)[(c + 1) % 3];
+        edges[std::minmax(a, b)] += a < b ? 1 : -1;
+      }
+    });
+  }
+  EXPECT_LT(numTriangles, 720u);
+  EXPECT_GE(numTriangles, 718u);
+  for (auto const& [ends, sum] : edges) EXPECT_EQ(sum, 0) << ends.first << " " << ends.second;
+}
+
+TEST(Reducer, WhatItTellsOfItsRemovalsLeadsToTheSameMesh) {
+  RawMesh const original = test::ball(10);
+  RawMesh mesh = original, replayed = original;
+  ReduceData data;
+  data.setPercentage(20);
+  Array<RemovalData> const removals = reduce({&mesh}, data);
+  for (RemovalData const& removal : removals) {
+    RawMesh::Triples const triangles = *replayed.triangles();
+    triangles.forEachUsed([&](unsigned int t) {
+      Vec3<unsigned int> corners = triangles[t];
+      for (int c = 0; c < 3; ++c) {
+        if (corners[c] == removal.removedPoint) corners[c] = removal.targetPoint;
+      }
+      if (RawMesh::degeneratedTriangle(corners)) {
+        replayed.removeTriangle(t);
+      } else {
+        replayed.setTriangle(t, corners);
+      }
+    });
+  }
+  ASSERT_EQ(replayed.numTriangles(), mesh.numTriangles());
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    ASSERT_TRUE(replayed.triangleValid(t));
+    EXPECT_EQ(mesh.triangle(t), replayed.triangle(t));
+  });
+}
+
+TEST(Reducer, ACancelledReductionLeavesAValidMesh) {
+  struct Progress : ReduceData::ProgressData {
+    unsigned int left = 0;
+  };
+  auto const countDown = [](ReduceData::ProgressData* data) {
+    return static_cast<Progress*>(data)->left-- > 1;
+  };
+  RawMesh const original = test::ball(5);
+  unsigned int const numPoints = original.numPoints();
+  for (unsigned int const numCalls : {1u, numPoints, numPoints + 1, numPoints + 40}) {
+    SCOPED_TRACE(numCalls);
+    RawMesh mesh = original;
+    Progress progress;
+    progress.left = numCalls;
+    ReduceData data;
+    data.setProgressCallback(countDown, &progress);
+    Reducer reducer({&mesh}, {}, data);
+    Array<Array<unsigned int>> featureEdges;
+    Array<RemovalData> removals;
+    EXPECT_EQ(reducer.prepareReduction(featureEdges), numCalls > numPoints);
+    EXPECT_FALSE(reducer.reduce(removals));
+    reducer.cleanUpReduction();
+    unsigned int const numRemoved = numCalls - std::min(numCalls, numPoints);
+    EXPECT_EQ(removals.size(), numRemoved);
+    EXPECT_EQ(mesh.numTriangles(), original.numTriangles() - 2 * numRemoved);
+    test::expectTrueTopology(mesh);
+  }
+}
+
+TEST(Reducer, OnlyTrianglesOfTheRestrictionVanish) {
+  RawMesh mesh = test::ball(6);
+  std::set<unsigned int> allowed;
+  for (unsigned int t = 0; t < mesh.numTriangles() / 3; ++t) allowed.insert(t);
+  ReduceData data;
+  data.setPercentage(0);
+  Reducer reducer({&mesh}, {}, data);
+  reducer.restrictReduction(&mesh, allowed);
+  Array<Array<unsigned int>> featureEdges;
+  Array<RemovalData> removals;
+  ASSERT_TRUE(reducer.prepareReduction(featureEdges));
+  EXPECT_TRUE(reducer.reduce(removals));
+  EXPECT_GT(removals.size(), 20u);
+  for (unsigned int t = 0; t < mesh.triangles()->numSlots(); ++t) {
+    EXPECT_TRUE(mesh.triangleValid(t) || allowed.contains(t)) << t;
+  }
+}
+
+/// Triangles between any points, points that don't exist among them, and places that are none.
+TEST(Reducer, DamagedMeshesAreReducedWhereTheyCanBe) {
+  std::minstd_rand random(1);
+  auto const below = [&](unsigned int n) { return static_cast<unsigned int>(random() % n); };
+  std::size_t numRemoved = 0;
+  for (int round = 0; round < 300; ++round) {
+    SCOPED_TRACE(round);
+    RawMesh mesh = test::ball(3);
+    bool const hasStrayCorners = below(2) == 0;
+    for (unsigned int i = below(6); i > 0; --i) {
+      unsigned int const stray = below(2) ? NO_ID : mesh.numPoints() + below(9);
+      mesh.addTriangle(hasStrayCorners ? stray : below(50), below(50), below(50));
+    }
+    for (unsigned int i = below(4); i > 0; --i) mesh.removeTriangle(below(100));
+    for (unsigned int i = below(4); i > 0; --i) mesh.setPoint(below(50), mesh.point(below(50)));
+    if (below(4) == 0) mesh.setPoint(below(50), {std::numeric_limits<float>::quiet_NaN(), 0, 0});
+    auto const numNonmanifold = [&] {
+      unsigned int count = 0;
+      mesh.triangles()->forEachUsed([&](unsigned int t) {
+        for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) count += mesh.nonmanifoldEdge(e, true);
+      });
+      return count;
+    };
+    mesh.buildNeighborInfo(false, false);
+    unsigned int const before = numNonmanifold();
+    ReduceData data;
+    data.setPercentage(0);
+    data.setFeatureAngle(below(2) ? 0 : 0.5f);
+    data.allowClosingHoles(below(2));
+    numRemoved += reduce({&mesh}, data).size();
+    EXPECT_LE(numNonmanifold(), before);
+    if (!hasStrayCorners) test::expectTrueTopology(mesh);
+    if (HasFailure()) return;
+  }
+  EXPECT_GT(numRemoved, 300u * 20);
 }
 
 /// Nothing is said about edges: some can be joined by more than two triangles.
@@ -46,7 +227,7 @@ TEST(Reducer, SheetsWithHolesAreNeverTorn) {
       return result;
     };
     EXPECT_FALSE(hasNonmanifold());
-    reduce(mesh, data);
+    reduce({&mesh}, data);
     EXPECT_LT(mesh.numTriangles(), before);
     EXPECT_FALSE(hasNonmanifold());
     test::expectTrueTopology(mesh);

@@ -156,7 +156,7 @@ TEST(MemoryStream, BehavesLikeTheStandardOne) {
   for (int step = 0; step < 2000; ++step) {
     std::string const bytes = randomBytes(random() % 20);
     auto const position = static_cast<std::streamoff>(random() % 300);
-    auto const act = [&, action = random() % 8](std::iostream& stream) {
+    auto const act = [&, action = random() % 10](std::iostream& stream) {
       std::string got(bytes.size(), '\0');
       stream.clear();
       switch (action) {
@@ -181,6 +181,12 @@ TEST(MemoryStream, BehavesLikeTheStandardOne) {
         case 6:
           stream.read(got.data(), static_cast<std::streamsize>(got.size()));
           got += std::to_string(stream.gcount());
+          break;
+        case 7:
+          stream.unget();
+          break;
+        case 8:
+          stream.readsome(got.data(), static_cast<std::streamsize>(got.size()));
           break;
         default:
           stream.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));

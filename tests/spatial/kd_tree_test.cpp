@@ -164,6 +164,16 @@ TEST(KdTree, NeighbouringAndInfiniteCoordinatesAreSeparated) {
   }
 }
 
+TEST(KdTree, AnInfiniteCoordinateDoesntMakeTheTreeDeep) {
+  float const infinity = std::numeric_limits<float>::infinity();
+  for (float const other : {infinity, -infinity}) {
+    Points points = {{other, 0, 0}};
+    for (int i = 0; i < 4096; ++i) points.push_back({static_cast<float>(i), 0, 0});
+    KdTreeDSAndSearcher<Vec3<float>, Points> const tree(32, &points, true);
+    EXPECT_LT(tree.maxDepth(), 12u);
+  }
+}
+
 TEST(KdTree, HintsFromBeforeOtherInsertionsDoNoHarm) {
   GridPoints<Vec3<float>> gridPoint;
   Points points;

@@ -82,6 +82,14 @@ TEST(SurfaceSampling, TheBoxHoldsTheSurfaceAndIsFoundInTimeForAnyTolerance) {
   }
 }
 
+TEST(SurfaceSampling, TheBoxReachesTheLastColumnBetweenTheKnots) {
+  // The side at the higher u bulges: its middle lies farthest out.
+  NURBSSurface const patch(
+      1, 2, Array<Vec>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {3, 1, 0}, {0, 2, 0}, {1, 2, 0}}, {},
+      {0, 1}, {2, 2}, {0, 1}, {3, 3}, 0);
+  EXPECT_NEAR(patch.boundingBox3D(0.001).max.x, 2, 0.01);
+}
+
 TEST(SurfaceSampling, CurvesAreCutWhereTheyCrossIsoValues) {
   NURBSSurface const plane = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
   // Up and down again: v = 0.5 is crossed twice.

@@ -1,0 +1,191 @@
+#include "shapekernel/reduction/reduced_stars.h"
+
+#include <numbers>
+
+#include "shapekernel/foundation/small_array.h"
+#include "shapekernel/spatial/point_distances.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using math::NumberPair;
+using VecPair = VectorArray::VecPair;
+
+/// The triangle that has outer triangle i beside it. The two that vanish leave theirs to the next
+/// that remains.
+unsigned int besideOuter(Ring const& ring, unsigned int i) {
+  return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
+}
+
+}  // namespace
+
+void Ring::resize(unsigned int numNeighbors) {
+  size = numNeighbors;
+  if (lengths.size() > 2 * size) return;
+  // A pair can reach beyond the last one.
+  for (VectorArray* a : {&places, &outerNormals}) a->reserve(2 * size);
+  for (std::vector<double>* a : {&lengths, &linkLengths, &hasOuter}) a->resize(2 * size + 1);
+}
+
+void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned int numTargets) {
+  m_firstTarget = firstTarget;
+  m_numTargets = numTargets;
+  std::size_t const numPairs = (numTargets + 1) / 2;
+  if (m_spokes.size() < numPairs * ring.size) m_spokes.resize(numPairs * ring.size);
+  m_shapes.resize(numPairs);
+  unsigned int const numTriangles = std::max(ring.size, 2u) - 2;
+  double const numAngles = numTriangles > 0 ? numTriangles - 1 + ring.numOuter : 0;
+  for (std::size_t i = 0; i < numPairs; ++i) {
+    unsigned int const target = firstTarget + 2 * static_cast<unsigned int>(i);
+    SpokePair* const spokes = m_spokes.data() + i * ring.size;
+    Shape shape;
+    NumberPair sum = measureTriangles(ring, target, spokes, shape);
+    if (numTriangles > 0) sum = sum + measureOuterFolds(ring, target, spokes, shape);
+    // Between 0 and 90 degrees the arc cosine is concave: the angle that belongs to the average
+    // cosine is at least the average angle.
+    if (numAngles > 0) {
+      shape.averageAngle =
+          ifLess(min(shape.innerCosine, shape.outerCosine), 0, 0, dihedralAngle(sum / numAngles));
+    }
+    m_shapes[i] = shape;
+  }
+}
+
+math::NumberPair ReducedStars::measureTriangles(Ring const& ring, unsigned int target,
+                                                SpokePair* spokes, Shape& shape) {
+  NumberPair const infinite = std::numeric_limits<double>::infinity();
+  VecPair const center = ring.places.pair(target);
+  VecPair lastVector, lastNormal;
+  NumberPair lastLength, sumOfCosines;
+  for (unsigned int i = 0; i + 1 < ring.size; ++i) {
+    VecPair const vector = ring.places.pair(target + i + 1) - center;
+    NumberPair const length = sqrt(vector.squaredLength());
+    spokes[i].vector = vector;
+    if (i > 0) {
+      SpokePair& last = spokes[i - 1];
+      VecPair const cross = lastVector.cross(vector);
+      NumberPair const size = sqrt(cross.squaredLength());
+      VecPair const normal = cross / size;
+      last.cross = cross;
+      last.normal = normal;
+
+      NumberPair const link(&ring.linkLengths[target + i]);
+      NumberPair const longest = max(max(lastLength, length), link);
+      NumberPair const distortion = distortionOf(longest, lastLength + length + link, size);
+      shape.distortion = max(shape.distortion, ifLess(size, FLAT * longest * longest, infinite,
+                                                      ifLess(0, size, distortion, infinite)));
+      if (i > 1) {
+        VecPair const between = lastNormal + normal;
+        last.plane = lastVector.cross(between);
+        NumberPair const cosine = lastNormal.dot(normal);
+        last.cosine = cosine;
+        sumOfCosines = sumOfCosines + cosine;
+        shape.innerCosine =
+            min(shape.innerCosine, ifLess(between.squaredLength(), FLAT * FLAT, -3, cosine));
+      }
+      lastNormal = normal;
+    }
+    lastVector = vector;
+    lastLength = length;
+  }
+  return sumOfCosines;
+}
+
+math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int target,
+                                                 SpokePair* spokes, Shape& shape) {
+  bool const isSurrounded = ring.numOuter == ring.size;
+  NumberPair sumOfCosines;
+  for (unsigned int i = 0; i < ring.size; ++i) {
+    NumberPair const cosine =
+        spokes[besideOuter(ring, i)].normal.dot(ring.outerNormals.pair(target + i));
+    spokes[i].outerCosine = cosine;
+    // Nothing is added where there is no outer triangle.
+    sumOfCosines = sumOfCosines + cosine;
+    NumberPair const hasOuter(&ring.hasOuter[target + i]);
+    shape.outerCosine =
+        min(shape.outerCosine, isSurrounded ? cosine : ifLess(0, hasOuter, cosine, 3));
+  }
+  return sumOfCosines;
+}
+
+double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i) {
+  math::Vec3<double> const center = ring.places[target];
+  auto const spoke = [&](unsigned int j) { return ring.places[target + j + 1] - center; };
+  math::Vec3<double> const a = spoke(i - 1).cross(spoke(i)), b = spoke(i).cross(spoke(i + 1));
+  return (a / a.length()).dot(b / b.length());
+}
+
+double ReducedStar::sqrDistance(Vec const& place) const {
+  Vec const target = center();
+  if (m_ring->size == 2) {
+    return math::squaredDistancePointSegment(place, target, m_ring->places[m_target + 1]);
+  }
+  unsigned int const i = wedgeAt(place);
+  Vec const a = spoke(i), b = spoke(i + 1), cross = its(m_spokes[i].cross);
+  if (cross.squaredLength() > std::numeric_limits<double>::epsilon()) {
+    double u, v, sqrDistance;
+    projectOntoTriangle(place - target, a, b, cross, u, v, sqrDistance);
+    if (u >= 0 && v >= 0 && 1 - u - v >= 0) return sqrDistance;
+  }
+  Vec weights;
+  return sqrDistToTriangle(place, m_ring->places[m_target + i + 1],
+                           m_ring->places[m_target + i + 2], target, a, b, cross, weights);
+}
+
+math::NumberPair ReducedStar::sqrDistances(VecPair const& places) const {
+  auto const first = [&] { return sqrDistance({places.x[0], places.y[0], places.z[0]}); };
+  auto const second = [&] { return sqrDistance({places.x[1], places.y[1], places.z[1]}); };
+  if (m_ring->size < 3) return {first(), second()};
+
+  VecPair const fromCenter = places - VecPair(center());
+  NumberPair wedges = 0, isBefore = 1;
+  for (unsigned int i = 1; i + 2 < m_ring->size; ++i) {
+    isBefore = ifLess(fromCenter.dot(VecPair(plane(i))), 0, isBefore, 0);
+    if (isBefore[0] + isBefore[1] == 0) break;
+    wedges = wedges + isBefore;
+  }
+  SpokePair const* const a = m_spokes + static_cast<unsigned int>(wedges[0]);
+  SpokePair const* const b = m_spokes + static_cast<unsigned int>(wedges[1]);
+  auto const both = [&](VecPair const& v, VecPair const& w) {
+    return VecPair({v.x[m_which], w.x[m_which]}, {v.y[m_which], w.y[m_which]},
+                   {v.z[m_which], w.z[m_which]});
+  };
+  VecPair const cross = both(a->cross, b->cross);
+  NumberPair u, v, sqrDistance;
+  projectOntoTriangle(fromCenter, both(a->vector, b->vector), both(a[1].vector, b[1].vector), cross,
+                      u, v, sqrDistance);
+  NumberPair const isInside = ifLess(std::numeric_limits<double>::epsilon(), cross.squaredLength(),
+                                     ifLess(min(min(u, v), 1 - u - v), 0, 0, 1), 0);
+  return {isInside[0] != 0 ? sqrDistance[0] : first(),
+          isInside[1] != 0 ? sqrDistance[1] : second()};
+}
+
+unsigned int ReducedStar::sharpestFold() const {
+  unsigned int sharpest = 1;
+  for (unsigned int i = 2; i + 2 < m_ring->size; ++i) {
+    if (m_spokes[i].cosine[m_which] < m_spokes[sharpest].cosine[m_which]) sharpest = i;
+  }
+  return sharpest;
+}
+
+double ReducedStar::averageAngle() const {
+  if (m_ring->size < 3) return std::numbers::pi;
+  SmallArray<double, 64> cosines(2 * m_ring->size);
+  std::size_t count = 0;
+  for (unsigned int i = 1; i + 2 < m_ring->size; ++i)
+    cosines[count++] = m_spokes[i].cosine[m_which];
+  for (unsigned int i = 0; i < m_ring->size; ++i) {
+    cosines[count] = m_spokes[i].outerCosine[m_which];
+    count += m_ring->hasOuter[m_target + i] != 0;
+  }
+  double sum = 0;
+  for (std::size_t i = 0; i < count; i += 2) {
+    math::NumberPair const angles = dihedralAngle(NumberPair(&cosines[i]));
+    sum += angles[0];
+    if (i + 1 < count) sum += angles[1];
+  }
+  return count == 0 ? std::numbers::pi : sum / static_cast<double>(count);
+}
+
+}  // namespace pxg::geometry

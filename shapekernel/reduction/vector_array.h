@@ -1,0 +1,43 @@
+#pragma once
+
+#include <vector>
+
+#include "shapekernel/foundation/number_pair.h"
+#include "shapekernel/foundation/vector.h"
+
+namespace pxg::geometry {
+
+/// Vectors by component: two that lie side by side are read, computed and written at once.
+class VectorArray {
+ public:
+  using Vec = math::Vec3<double>;
+  using VecPair = math::Vec3<math::NumberPair>;
+
+  /// Makes room for that many, and one more where the last pair ends.
+  void reserve(std::size_t size) {
+    if (m_x.size() > size) return;
+    for (std::vector<double>* c : {&m_x, &m_y, &m_z}) c->resize(size + 1);
+  }
+
+  Vec operator[](std::size_t i) const { return {m_x[i], m_y[i], m_z[i]}; }
+  void set(std::size_t i, Vec const& v) {
+    m_x[i] = v.x;
+    m_y[i] = v.y;
+    m_z[i] = v.z;
+  }
+
+  /// Vectors i and i + 1.
+  VecPair pair(std::size_t i) const {
+    return {math::NumberPair(&m_x[i]), math::NumberPair(&m_y[i]), math::NumberPair(&m_z[i])};
+  }
+  void setPair(std::size_t i, VecPair const& v) {
+    v.x.store(&m_x[i]);
+    v.y.store(&m_y[i]);
+    v.z.store(&m_z[i]);
+  }
+
+ private:
+  std::vector<double> m_x, m_y, m_z;
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,110 @@
+// What must survive a reduction: creases, seams of textures, borders.
+
+#include <gtest/gtest.h>
+
+#include "shapekernel/reduction/reducer.h"
+#include "tests/reduction/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+/// The ends of the feature edges.
+Array<unsigned int> featureEdges(RawMesh& mesh, ReduceData const& data) {
+  Reducer reducer({&mesh}, {}, data);
+  Array<Array<unsigned int>> edges;
+  EXPECT_TRUE(reducer.prepareReduction(edges));
+  return edges[0];
+}
+
+Array<RemovalData> reduce(RawMesh& mesh, ReduceData const& data) {
+  Reducer reducer({&mesh}, {}, data);
+  Array<Array<unsigned int>> edges;
+  Array<RemovalData> removals;
+  EXPECT_TRUE(reducer.prepareReduction(edges));
+  EXPECT_TRUE(reducer.reduce(removals));
+  return removals;
+}
+
+/// On how many sides of the cube around the origin the point lies.
+int numSides(RawMesh const& mesh, unsigned int point) {
+  int count = 0;
+  for (int c = 0; c < 3; ++c) count += std::abs(mesh.point(point)[c]) > 0.4999f;
+  return count;
+}
+
+TEST(KeptFeatures, TheEdgesOfACubeAreFound) {
+  RawMesh mesh = test::cube(6);
+  ReduceData data;
+  data.setFeatureAngle(0.5f);
+  Array<unsigned int> const ends = featureEdges(mesh, data);
+  EXPECT_EQ(ends.size(), 2u * 12 * 6);
+  for (unsigned int const p : ends) EXPECT_GE(numSides(mesh, p), 2);
+
+  // Another run with another angle forgets them, at the points too.
+  data.setFeatureAngle(2);
+  EXPECT_TRUE(featureEdges(mesh, data).empty());
+  for (unsigned int p = 0; p < mesh.numPoints(); ++p) EXPECT_EQ(mesh.pointFeature(p), 0u);
+}
+
+TEST(KeptFeatures, CreasesAreFoundOnTinyMeshes) {
+  RawMesh mesh = test::cube(4, 1e-5);
+  ReduceData data;
+  data.setFeatureAngle(0.5f);
+  EXPECT_EQ(featureEdges(mesh, data).size(), 2u * 12 * 4);
+}
+
+TEST(KeptFeatures, PointsOnSeamsOfTheTextureStay) {
+  for (bool const hasFreeSlot : {false, true}) {
+    SCOPED_TRACE(hasFreeSlot);
+    RawMesh mesh = test::cube(8);
+    test::layOutSides(mesh, 8);
+    if (hasFreeSlot) mesh.removeTexCoord(mesh.addTexCoord(0, 0, 0), 0);
+    ReduceData data;
+    data.setPercentage(0);
+    data.setFeatureAngle(0);
+    data.setConsideredUVSets(1);
+    data.allowBoundaryUVsRemoval(false);
+    Array<RemovalData> const removals = reduce(mesh, data);
+    EXPECT_GT(removals.size(), 6u * 45);
+    for (RemovalData const& r : removals) EXPECT_EQ(numSides(mesh, r.removedPoint), 1);
+  }
+}
+
+TEST(KeptFeatures, WhatMayNotGoStays) {
+  struct Case {
+    void (*forbid)(ReduceData&);
+    bool border, crease, inside;  // what loses points
+  };
+  Case const cases[] = {
+      {[](ReduceData&) {}, true, true, true},
+      {[](ReduceData& d) { d.allowBoundaryVertexRemoval(false); }, false, true, true},
+      {[](ReduceData& d) { d.allowBoundaryEdgeCollapse(false); }, false, true, true},
+      {[](ReduceData& d) { d.allowFeatureVertexRemoval(false); }, true, false, true},
+      {[](ReduceData& d) { d.allowFeatureEdgeCollapse(false); }, true, false, true},
+      {[](ReduceData& d) { d.allowRegularVertexRemoval(false); }, true, true, false},
+      {[](ReduceData& d) { d.allowRegularEdgeCollapse(false); }, true, true, false},
+  };
+  for (Case const& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    // A roof: the crease runs at x = 0.5.
+    RawMesh mesh = test::sheet(8, [](double x, double) { return 0.5 - std::abs(x - 0.5); });
+    ReduceData data;
+    data.setPercentage(0);
+    data.setMaxDistance(0.01f);
+    data.setMaxBoundaryDistance(0.01f);
+    data.setFeatureAngle(0.5f);
+    c.forbid(data);
+    bool border = false, crease = false, inside = false;
+    for (RemovalData const& r : reduce(mesh, data)) {
+      Vec3<float> const& p = mesh.point(r.removedPoint);
+      bool const isBorder = p.x == 0 || p.x == 1 || p.y == 0 || p.y == 1;
+      (isBorder ? border : p.x == 0.5f ? crease : inside) = true;
+    }
+    EXPECT_EQ(border, c.border);
+    EXPECT_EQ(crease, c.crease);
+    EXPECT_EQ(inside, c.inside);
+  }
+}
+
+}  // namespace
+}  // namespace pxg::geometry
