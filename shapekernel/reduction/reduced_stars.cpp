@@ -116,6 +116,34 @@ double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i) {
   return (a / a.length()).dot(b / b.length());
 }
 
+void ReducedStar::boundPlanes(std::vector<PlaneBox>& boxes) {
+  boxes.clear();
+  for (unsigned int first = 1; first + PlaneBox::SIZE + 2 <= m_ring->size;
+       first += PlaneBox::SIZE) {
+    PlaneBox box{plane(first), plane(first)};
+    for (unsigned int i = first; i < first + PlaneBox::SIZE; ++i) {
+      Vec const normal = plane(i);
+      for (int c = 0; c < 3; ++c) {
+        box.low[c] = std::min(box.low[c], normal[c]);
+        box.high[c] = std::max(box.high[c], normal[c]);
+      }
+    }
+    boxes.push_back(box);
+  }
+  m_boxes = &boxes;
+}
+
+unsigned int ReducedStar::skipBoxes(Vec const& fromCenter, unsigned int wedge) const {
+  for (; wedge / PlaneBox::SIZE < m_boxes->size(); wedge += PlaneBox::SIZE) {
+    auto const& [low, high] = (*m_boxes)[wedge / PlaneBox::SIZE];
+    // No plane of the box gives more, not even by rounding.
+    Vec const farthest(fromCenter.x < 0 ? low.x : high.x, fromCenter.y < 0 ? low.y : high.y,
+                       fromCenter.z < 0 ? low.z : high.z);
+    if (!(fromCenter.dot(farthest) < 0)) break;
+  }
+  return wedge;
+}
+
 double ReducedStar::sqrDistance(Vec const& place) const {
   Vec const target = center();
   if (m_ring->size == 2) {
@@ -136,7 +164,7 @@ double ReducedStar::sqrDistance(Vec const& place) const {
 math::NumberPair ReducedStar::sqrDistances(VecPair const& places) const {
   auto const first = [&] { return sqrDistance({places.x[0], places.y[0], places.z[0]}); };
   auto const second = [&] { return sqrDistance({places.x[1], places.y[1], places.z[1]}); };
-  if (m_ring->size < 3) return {first(), second()};
+  if (m_ring->size < 3 || m_boxes) return {first(), second()};
 
   VecPair const fromCenter = places - VecPair(center());
   NumberPair wedges = 0, isBefore = 1;

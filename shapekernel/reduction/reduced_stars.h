@@ -25,6 +25,13 @@ struct Ring {
   unsigned int numOuter = 0;
 };
 
+/// Between what the normals of the planes at so many spokes in a row lie.
+struct PlaneBox {
+  static constexpr unsigned int SIZE = 16;
+
+  math::Vec3<double> low, high;
+};
+
 /// A fan around the target, the spokes of which lead to the other points of the ring.
 class ReducedStar {
  public:
@@ -48,11 +55,17 @@ class ReducedStar {
   Vec spoke(unsigned int i) const { return its(m_spokes[i].vector); }
   Vec plane(unsigned int i) const { return its(m_spokes[i].plane); }
 
+  /// Lets a star with many triangles find the one at a place without asking every spoke. The boxes
+  /// must remain as long as they are used.
+  void boundPlanes(std::vector<PlaneBox>& boxes);
   /// Which of the triangles lies where the place is.
   unsigned int wedgeAt(Vec const& place) const {
     Vec const fromCenter = place - center();
     unsigned int wedge = 0;
-    while (wedge + 3 < m_ring->size && fromCenter.dot(plane(wedge + 1)) < 0) ++wedge;
+    for (; wedge + 3 < m_ring->size; ++wedge) {
+      if (m_boxes && wedge % PlaneBox::SIZE == 0) wedge = skipBoxes(fromCenter, wedge);
+      if (wedge + 3 >= m_ring->size || !(fromCenter.dot(plane(wedge + 1)) < 0)) break;
+    }
     return wedge;
   }
   /// From the place to the triangle that lies there.
@@ -65,12 +78,14 @@ class ReducedStar {
   double averageAngle() const;
 
  private:
+  unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
   Vec its(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
 
   Ring const* m_ring = nullptr;
   unsigned int m_target = 0;
   SpokePair const* m_spokes = nullptr;
   unsigned int m_which = 0;
+  std::vector<PlaneBox> const* m_boxes = nullptr;
 };
 
 /// The reduced stars of several targets, measured two at a time.

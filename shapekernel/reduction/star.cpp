@@ -30,8 +30,6 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
     m_distortionBefore = computeMaxDistortion();
     m_dihedralAngleBefore = computeAverageDihedralAngle();
   }
-  float const sharpest = std::min(m_reducer->m_data->getMaxDihedralAngle(), PI);
-  m_leastDihedralCosts = dihedralCosts(PI - sharpest) * m_dihedralAngleBefore / PI;
   m_arePermitted = areAllCollapsesPermitted();
   m_refusedEdges.clear();
   RemovalInfo best = info;
@@ -117,7 +115,7 @@ void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
     if (!(sqrDistance < INFINITE)) continue;
 
     RemovalInfo costs = costsAt(sqrDistance);
-    costs.dihedralCosts = m_leastDihedralCosts;
+    costs.dihedralCosts = leastDihedralCosts();
     known.least = leastOf(costs);
     costs.dihedralCosts = dihedralCosts(static_cast<float>(m_reducedStars.leastAverageAngle(i)));
     m_offers.push_back({i, sqrDistance, leastOf(costs), false, hasHistory, costs});
@@ -152,6 +150,11 @@ float Star::dihedralCosts(float angle) const {
   ReduceData const& data = *m_reducer->m_data;
   if (!data.areWeightCostsAllowed()) return 1;
   return ratio(data.getDihedralWeight() * angle, m_dihedralAngleBefore);
+}
+
+float Star::leastDihedralCosts() const {
+  ReduceData const& data = *m_reducer->m_data;
+  return data.getDihedralWeight() * (1 - std::min(data.getMaxDihedralAngle() / PI, 1.f));
 }
 
 void Star::takeCheapestOffer(RemovalInfo& info) {
@@ -198,11 +201,12 @@ bool Star::measureHistory(Offer& offer, float best) {
     m_tooFar = std::max(m_tooFar, std::numeric_limits<float>::denorm_min());
   }
 
+  if (hasManyTriangles()) m_reducedStar.boundPlanes(m_planeBoxes);
   float const sqrDistance = std::max(offer.sqrDistance, sqrDistanceOfHistory());
   offer.costs.distanceCosts = weight * sqrDistance;
   CollapseCosts& known = knownCosts(offer.target);
   RemovalInfo costs = offer.costs;
-  costs.dihedralCosts = m_leastDihedralCosts;
+  costs.dihedralCosts = leastDihedralCosts();
   known.least = leastOf(costs);
   if (!(sqrDistance < m_tooFar)) return false;
   known.sqrDistance = sqrDistance;

@@ -147,6 +147,7 @@ class SHAPEKERNEL_EXPORT Star {
   ReducedStars m_reducedStars;
   // That of the target.
   ReducedStar m_reducedStar;
+  std::vector<PlaneBox> m_planeBoxes;
   float m_maxDistortion = 1;
   float m_averageDihedralAngle = 0;
   // Of the star as it is.
@@ -187,6 +188,8 @@ class SHAPEKERNEL_EXPORT Star {
   /// The costs of the collapse into the target, except for the dihedral ones.
   RemovalInfo costsAt(float sqrDistance) const;
   float dihedralCosts(float angle) const;
+  /// Whatever the triangles around the star are like.
+  float leastDihedralCosts() const;
   /// Writes the cheapest offer into info if it is cheaper than what stands there.
   void takeCheapestOffer(RemovalInfo& info);
   // False when the collapse is out of question.
@@ -210,8 +213,7 @@ class SHAPEKERNEL_EXPORT Star {
   /// Marks those of the changed points whose removal can cost something else now.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
-  float m_leastDihedralCosts = 0;  // whatever the triangles around the star are like
-  bool m_arePermitted = false;     // all collapses are
+  bool m_arePermitted = false;  // all collapses are
   std::vector<float> m_leastCosts;
   std::vector<unsigned int> m_refusedEdges;  // which would spoil the topology
   std::vector<Offer> m_offers;
