@@ -219,8 +219,15 @@ TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
   mesh.createTexCoordNeighbors(0);
   mesh.deleteTexCoordIndices(0);
   mesh.buildTexCoordNeighborInfo(0, true, false);
-  mesh.ArrayContainer::deleteArray(RawMesh::ID_TRIANGLES);
-  EXPECT_FALSE(back(mesh).validTexCoordNeighborInfo(0));
+  Payloads payloads = store(mesh);
+  ArrayContainer arrays = mesh;
+  arrays.deleteArray(RawMesh::ID_TRIANGLES);
+  OutputBuffer out;
+  arrays.serialize(out, false);
+  payloads.arrays = payload(out, ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER);
+  RawMesh damaged;
+  EXPECT_TRUE(restore(damaged, payloads));
+  EXPECT_FALSE(damaged.validTexCoordNeighborInfo(0));
 
   // Words that nobody kept up to date can lead out of the mesh.
   mesh = sound;
