@@ -76,21 +76,7 @@ BENCHMARK(compacting)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-void writing(benchmark::State& state) {
-  ArrayContainer const container = torus(1'000'000);
-  std::string bytes;
-  {
-    serialization::OutputBuffer out;
-    container.serialize(out, false);
-    bytes = out.data();
-  }
-  compare(
-      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
-      [&] {
-        serialization::OutputBuffer out;
-        container.serialize(out, false);
-      });
-}
+void writing(benchmark::State& state) { measureStoring(state, torus(1'000'000)); }
 BENCHMARK(writing)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void reading(benchmark::State& state) {

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "shapekernel/foundation/checksum.h"
+#include "shapekernel/serialization/container.h"
 
 /// Times the work, and tells under a name how many times the plain work it takes.
 template <typename Plain, typename Work>
@@ -30,4 +31,19 @@ inline void checkAndCopy(void const* data, std::size_t size) {
   benchmark::DoNotOptimize(pxg::geometry::crc32(0, bytes, size));
   std::string copy(bytes, size);
   benchmark::DoNotOptimize(copy.data());
+}
+
+/// Times storing an object in a container. Returns its size in bytes.
+template <typename T>
+std::size_t measureStoring(benchmark::State& state, T const& object) {
+  std::string bytes;
+  auto const store = [&] {
+    pxg::geometry::serialization::OutputBuffer out;
+    object.serialize(out, false);
+    if (bytes.empty()) bytes = out.data();
+  };
+  store();
+  compare(
+      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); }, store);
+  return bytes.size();
 }

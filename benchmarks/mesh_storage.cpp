@@ -31,20 +31,7 @@ RawMesh torus(bool withNeighbors) {
 }
 
 void storing(benchmark::State& state) {
-  RawMesh const mesh = torus(state.range(0));
-  std::string bytes;
-  {
-    serialization::OutputBuffer out;
-    mesh.serialize(out, false);
-    bytes = out.data();
-  }
-  compare(
-      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
-      [&] {
-        serialization::OutputBuffer out;
-        mesh.serialize(out, false);
-      });
-  state.counters["MB"] = double(bytes.size()) / 1e6;
+  state.counters["MB"] = double(measureStoring(state, torus(state.range(0)))) / 1e6;
 }
 BENCHMARK(storing)
     ->ArgName("neighbors")

@@ -179,7 +179,8 @@ class SHAPEKERNEL_EXPORT Body {
   Array<unsigned int> fixOrientation(bool sameShellOnly);
 
   // duplicate_faces.cpp
-  /// Groups of equal faces. The first face of each is listed only with includeReference.
+  /// Groups of equal faces. The first face of each is listed only with includeReference. Here the
+  /// empty set stands for no face.
   Array<FaceSet> duplicateFaces(double tolerance, bool includeReference, FaceSet const& faces,
                                 ProgressReporter* reporter) const;
   Array<FaceSet> duplicateFaces(double tolerance, bool includeReference,

@@ -33,7 +33,7 @@ Body::Face& Body::Face::operator=(geometry::Face const& other) {
   return *this;
 }
 
-Body::Face::~Face() { setFaceOfLoop(*m_uvCutSegments, nullptr); }
+Body::Face::~Face() { releaseUvCutSegments(); }
 
 SmartPtr<Body::Face> Body::Face::getCopy() const { return new Face(*this); }
 

@@ -14,12 +14,11 @@ namespace pxg::geometry {
 class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
  public:
   // body_face.cpp
-  // Copies have everything of their own, but name the body of their source.
+  // Copies have everything of their own. A new one belongs to no body, an old one stays in its own.
   Face(Face const& other);
   Face& operator=(Face const& other);
   /// Takes over surface and loops alone.
   Face& operator=(geometry::Face const& other);
-  /// A copy without a body.
   SmartPtr<Face> getCopy() const;
 
   /// Null for a face that no body holds.
@@ -74,6 +73,7 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   Face();
   ~Face() override;
 
+  void releaseUvCutSegments();
   void transformDomainCurves(math::Mat4<double> const& m) override;
   /// Hosts may have changed the loop: there is a record for each of its segments at least.
   UvCut& uvCut(int i) const;

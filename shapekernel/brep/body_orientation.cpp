@@ -62,7 +62,7 @@ class FaceGroups {
   enum Answer : char { UNKNOWN, NO, YES };
 
   static bool isLong(Face::TrimLoopSegment const& segment) {
-    return !segment.isEmpty() && segment.surface()->arcLength(segment, 0.1) >= 0.25;
+    return isOnSurface(segment) && segment.surface()->arcLength(segment, 0.1) >= 0.25;
   }
   bool hasLongEdge(unsigned int f) {
     if (m_longEdges[f] == UNKNOWN) {

@@ -5,7 +5,7 @@
 // the loop itself goes down, and a change of the surface, on which all of them lie.
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/brep/segment_geometry.h"
 
 namespace pxg::geometry {
 
@@ -25,12 +25,30 @@ BoundingBox<Vec3<double>> const& Face::boundingBox3D(double tolerance) const {
   return m_boundingBox3D;
 }
 
+namespace {
+
+/// The widths in u and in v that stand for a distance in space. The surface tells a single one, for
+/// the longer side of its domain: around a tall cylinder that may be more than the whole turn.
+Vec2<double> domainWidths(NURBSSurface const& surface, double distance) {
+  BoundingBox<Vec2<double>> const& domain = surface.boundingBox2D();
+  Vec2<double> const size = domain.max - domain.min;
+  return surface.domainEpsilon(domain, distance) / std::max(size.x, size.y) * size;
+}
+
+}  // namespace
+
 void Face::computeBoundingBox3D(double tolerance) const {
-  BoundingBox<Vec2<double>> const &domain = m_surface->boundingBox2D(), &trimmed = boundingBox2D();
-  double const epsilon =
-      std::max(m_surface->nurbsEpsilon(), m_surface->domainEpsilon(domain, tolerance));
-  bool const isWhole = domain.min.isEqual(trimmed.min, epsilon, math::EQUAL_DISTANCE) &&
-                       domain.max.isEqual(trimmed.max, epsilon, math::EQUAL_DISTANCE);
+  bool isWhole = true;
+  BoundingBox<Vec2<double>> const& trimmed = boundingBox2D();
+  if (!m_surface->isEmpty()) {
+    BoundingBox<Vec2<double>> const& domain = m_surface->boundingBox2D();
+    Vec2<double> const widths = domainWidths(*m_surface, tolerance);
+    for (int const k : {0, 1}) {
+      double const epsilon = std::max(m_surface->nurbsEpsilon(), widths[k]);
+      isWhole = isWhole && std::abs(domain.min[k] - trimmed.min[k]) <= epsilon &&
+                std::abs(domain.max[k] - trimmed.max[k]) <= epsilon;
+    }
+  }
   m_boundingBox3D = isWhole ? m_surface->boundingBox3D(tolerance)
                             : m_surface->computeBoundingBox3D(tolerance, trimmed);
   m_boundingBox3DValid = true;
@@ -40,19 +58,16 @@ BoundingBox<Vec3<double>> Face::Surface::computeBoundingBox3D(
     double tolerance, BoundingBox<Vec2<double>> const& box) const {
   BoundingBox<Vec3<double>> result;
   if (isEmpty()) return result;
-  double const epsilon = domainEpsilon(boundingBox2D(), tolerance);
-  Vec2<double> const extent = box.max - box.min;
-  if (!(extent.x > epsilon && extent.y > epsilon)) return result;
+  Vec2<double> const narrowest = domainWidths(*this, tolerance), extent = box.max - box.min;
+  if (!(extent.x > narrowest.x && extent.y > narrowest.y)) return result;
 
   int const features = enableEvaluation(EVAL_BEZIER | EVAL_FIXED_PARAMETER);
-  double const bearable = toleranceForGrid(tolerance);
-  Array<double> u, v;
-  parametrizationU(u, box.min.x, box.max.x, bearable, true);
-  parametrizationV(v, box.min.y, box.max.y, bearable, true);
-  bool const alongV = u.size() <= v.size();
-  for (double const fixed : alongV ? u : v) {
-    alongV ? setFixedU(fixed, 0) : setFixedV(fixed, 0);
-    for (double const t : alongV ? v : u) {
+  Array<double> parameters[2];
+  sampleRegion(parameters, *this, box, toleranceForGrid(tolerance), 1 << 21);
+  int const along = parameters[0].size() <= parameters[1].size() ? 1 : 0;
+  for (double const fixed : parameters[1 - along]) {
+    along == 1 ? setFixedU(fixed, 0) : setFixedV(fixed, 0);
+    for (double const t : parameters[along]) {
       Vec3<double> point;
       evalFixedU(point, t);  // along the isoline, whatever it fixes
       result.extend(point);

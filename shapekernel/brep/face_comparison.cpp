@@ -128,8 +128,7 @@ bool coversRegion(Face::Surface const& surface, Face::Surface const& other,
   Vec2<double> const low = 0.75 * region.min + 0.25 * region.max,
                      high = 0.25 * region.min + 0.75 * region.max;
   Array<double> samples[2];
-  other.parametrizationU(samples[0], low.x, high.x, farAway, true);
-  other.parametrizationV(samples[1], low.y, high.y, farAway, true);
+  sampleRegion(samples, other, {low, high}, farAway, 10000);
 
   // Along a row, each point starts the search for the next one.
   int const across = samples[0].size() < samples[1].size() ? 0 : 1, along = 1 - across;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/brep/segment_geometry.h"
 
 namespace pxg::geometry {
 
@@ -31,11 +31,6 @@ struct Placed {
 
   bool isFlat(int k) const { return box.max[k] - box.min[k] < epsilon; }
 };
-
-bool canBePlaced(Face::TrimLoopSegment const* segment) {
-  Face::Surface const* const surface = segment->surface();
-  return surface && !surface->isEmpty() && !segment->isEmpty();
-}
 
 }  // namespace
 
@@ -68,7 +63,7 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
 
 // Every whole side ends at the lower or the upper corner of the domain.
 bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
-  if (!canBePlaced(segment)) return false;
+  if (!isOnSurface(*segment)) return false;
   Placed const placed(*segment, tolerance);
   auto const spansDomain = [&](int k) {
     return isClose(placed.domain.max[k] - placed.domain.min[k],
@@ -86,7 +81,7 @@ bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double to
 }
 
 bool Face::isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
-  if (!canBePlaced(segment)) return false;
+  if (!isOnSurface(*segment)) return false;
   Placed const placed(*segment, tolerance);
   for (int const k : {0, 1}) {
     if (placed.isFlat(k) && isOnBound(placed.domain, segment->point(0), k, placed.epsilon)) {

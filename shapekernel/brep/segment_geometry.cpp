@@ -39,12 +39,31 @@ unsigned int SegmentList::find(Face::TrimLoopSegment const* segment) const {
   return found != m_byAddress.end() && found->first == segment ? found->second : NONE;
 }
 
+void thinOut(Array<double>& parameters, std::size_t most) {
+  while (parameters.size() > std::max<std::size_t>(most, 2)) {
+    std::size_t const numSteps = parameters.size() / 2;
+    for (std::size_t i = 1; i < numSteps; ++i) parameters[i] = parameters[2 * i];
+    parameters[numSteps] = parameters.back();
+    parameters.resize(numSteps + 1);
+  }
+}
+
+void sampleRegion(Array<double> (&parameters)[2], Face::Surface const& surface,
+                  BoundingBox<Vec2<double>> const& region, double tolerance,
+                  std::size_t mostPoints) {
+  surface.parametrizationU(parameters[0], region.min.x, region.max.x, tolerance, true);
+  surface.parametrizationV(parameters[1], region.min.y, region.max.y, tolerance, true);
+  while (parameters[0].size() * parameters[1].size() > mostPoints) {
+    Array<double>& longer = parameters[parameters[0].size() < parameters[1].size() ? 1 : 0];
+    thinOut(longer, longer.size() - 1);
+  }
+}
+
 CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance) {
   CurveSamples samples;
-  Face::Surface const* const surface = segment.surface();
-  if (surface && !surface->isEmpty() && !segment.isEmpty()) {
-    samples.length = surface->arcLength(samples.parameters, samples.points, samples.longestChord,
-                                        segment, tolerance);
+  if (isOnSurface(segment)) {
+    samples.length = segment.surface()->arcLength(samples.parameters, samples.points,
+                                                  samples.longestChord, segment, tolerance);
   }
   return samples;
 }

@@ -27,6 +27,13 @@ inline bool isLinked(Face::TrimLoopSegment const& segment) {
   return segment.neighbor() && segment.neighbor()->face();
 }
 
+/// Whether a segment has a curve on a surface: the others take no part in anything. A loop that
+/// several faces hold may name one that is gone.
+inline bool isOnSurface(Face::TrimLoopSegment const& segment) {
+  Face::Surface const* const surface = segment.surface();
+  return surface && !surface->isEmpty() && !segment.isEmpty();
+}
+
 /// Calls visit(segment, copied) for the segments of a face and those at the same places in its
 /// copy.
 template <typename FaceT, typename Visit>
@@ -91,6 +98,15 @@ class SegmentList {
   std::vector<unsigned int> m_faces;
   std::vector<std::pair<Face::TrimLoopSegment const*, unsigned int>> m_byAddress;  // sorted
 };
+
+/// Drops every second parameter, but not the last, until there are few enough.
+void thinOut(Array<double>& parameters, std::size_t most);
+
+/// The parameters, in u and in v, of a grid over a part of the plane. The tolerance decides how
+/// dense it is, unless that takes too many points: a loop may stray far from its surface.
+void sampleRegion(Array<double> (&parameters)[2], Face::Surface const& surface,
+                  BoundingBox<Vec2<double>> const& region, double tolerance,
+                  std::size_t mostPoints);
 
 /// The image of a domain curve on its surface: samples from its start to its end.
 struct CurveSamples {

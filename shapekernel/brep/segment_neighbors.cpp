@@ -5,6 +5,7 @@
 // closest are linked first. Where several edges lie on each other, as in the walls between touching
 // solids, distances can't tell who belongs together. There a face follows the links that it already
 // has: its neighbour is one that agrees with them and has no other.
+// The two sides of a seam always belong together.
 
 #include <algorithm>
 
@@ -66,6 +67,7 @@ class NeighborSearch {
   struct Match : Pair {
     double deviation;  // the largest squared distance between the two
     int adjacency;     // 1 when they run in opposite directions, 2 in the same one
+    bool isSeam;       // the face meets itself there
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
@@ -88,7 +90,7 @@ class NeighborSearch {
     std::vector<Vec3<double>> middles;
     for (unsigned int i = 0; i < m_segments.size(); ++i) {
       Segment const& segment = *m_segments[i];
-      if (isLinked(segment) || segment.isEmpty() || segment.surface()->isEmpty()) continue;
+      if (isLinked(segment) || !isOnSurface(segment)) continue;
       Free f{i, {}, {}};
       segment.boundaryPoints(f.start, f.end);
       free.push_back(f);
@@ -134,7 +136,9 @@ class NeighborSearch {
       bool const isOnOneFace = m_segments.face(pair.a) == m_segments.face(pair.b);
       if (adjacency != 0 &&
           !(isOnOneFace && coincideInDomain(*m_segments[pair.a], *m_segments[pair.b], 0.01))) {
-        m_matches.push_back({pair, deviation, adjacency});
+        // Opposite edges of a strip may be close, but no closer than the strip is wide.
+        bool const isSeam = isOnOneFace && deviation < ParametricBase::squaredDoublePointEpsilon();
+        m_matches.push_back({pair, deviation, adjacency, isSeam});
       }
       for (unsigned int const i : {pair.a, pair.b}) {
         if (--numPairsLeft[i] == 0) samples[i].reset();
@@ -157,15 +161,20 @@ class NeighborSearch {
   }
 
   bool linkClosest() {
+    bool changed = false;
     std::vector<unsigned int> numTight(m_segments.size());
     for (Match const& match : m_matches) {
       if (match.deviation >= TIGHT) break;
+      // Whatever else touches the face there.
+      if (match.isSeam && areFree(match)) {
+        link(match);
+        changed = true;
+      }
       ++numTight[match.a];
       ++numTight[match.b];
     }
     m_isAmbiguous.resize(m_segments.size());
     for (unsigned int i = 0; i < m_segments.size(); ++i) m_isAmbiguous[i] = numTight[i] > 1;
-    bool changed = false;
     for (Match const& match : m_matches) {
       if (m_isAmbiguous[match.a] || m_isAmbiguous[match.b] || !areFree(match)) continue;
       link(match);

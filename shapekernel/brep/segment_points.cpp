@@ -146,7 +146,7 @@ void Body::fillSegmentEndPointsTree(TrimLoopSegmentPointTree& tree, FaceSet cons
     if (surface.isEmpty()) return;
     double const epsilon = surface.domainEpsilon(surface.boundingBox2D(), 0.001);
     forEachSegment(face, [&](TrimLoopSegment& segment) {
-      if (segment.isEmpty() || (skipLinkedSegments && isLinked(segment))) return;
+      if (!isOnSurface(segment) || (skipLinkedSegments && isLinked(segment))) return;
       auto const add = [&](double t) {
         TrimLoopSegmentPoint p;
         p.segment = &segment;

@@ -45,7 +45,7 @@ bool splitAtCorners(Face::TrimLoop& loop, double maxTurn, double tolerance) {
   bool changed = false;
   for (int i = 0; i < loop.numSegments(); ++i) {
     Segment& segment = *loop.segment(i);
-    if (segment.isEmpty()) continue;
+    if (!isOnSurface(segment)) continue;
     Array<double> const corners = segment.g1Discontinuities();
     auto const corner = std::find_if(corners.begin(), corners.end(), [&](double t) {
       unsigned int const knot = segment.findKnotIdx(t, ParametricBase::doubleEpsilon());
@@ -202,10 +202,13 @@ class SplitSearch {
             (m_minAngle > 0 && !(found.normal.angle(p.normal) > m_minAngle))) {
           return;
         }
-        // Of several segments of a loop, each that is closer than those before it is split.
+        // Of several segments of a loop, each that is closer than those before it is split, and
+        // each that is as close: the two sides of a seam are.
         auto const [best, isFirst] = m_best.try_emplace(i, sqrDistance);
-        if (!isFirst && !(sqrDistance < best->second)) return;
-        best->second = sqrDistance;
+        if (!isFirst && sqrDistance > best->second + ParametricBase::squaredDoublePointEpsilon()) {
+          return;
+        }
+        best->second = std::min(best->second, sqrDistance);
         splits[i] = found;
       });
     }

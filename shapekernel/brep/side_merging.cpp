@@ -146,7 +146,8 @@ bool Body::mergeSegmentsOnDomainBoundaries(FaceSet const& faces) {
     TrimLoop& loop = *m_faces[f]->trimmingLoop(0);
     for (int i = 0; i < loop.numSegments(); ++i) {
       TrimLoopSegment& segment = *loop.segment(i);
-      if (merging.isDone(segment) || !merging.merge(segment)) continue;
+      bool const isShared = segment.trimmingLoop() != &loop;
+      if (isShared || merging.isDone(segment) || !merging.merge(segment)) continue;
       i = static_cast<int>(loop.segmentIdx(&segment));
       changed = true;
     }

@@ -21,10 +21,14 @@ Body::Face::UvCut& Body::Face::uvCut(int i) const {
 }
 
 void Body::Face::setUvCutSegments(TrimLoop* loop) {
-  SmartPtr<TrimLoop> const former = m_uvCutSegments;
+  if (m_uvCutSegments != loop) releaseUvCutSegments();
   m_uvCutSegments = loop;
-  if (former != loop) setFaceOfLoop(*former, nullptr);
   setFaceOfLoop(*loop, this);
+}
+
+/// A loop that another face has taken over goes on naming that one.
+void Body::Face::releaseUvCutSegments() {
+  if (m_uvCutSegments->face() == this) setFaceOfLoop(*m_uvCutSegments, nullptr);
 }
 
 Body::TrimLoopSegment* Body::Face::createUvCutSegment(DomainCurve const& curve, double t0,

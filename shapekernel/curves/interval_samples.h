@@ -10,8 +10,8 @@ namespace pxg::geometry {
 /// Where the samples of a polyline end for tolerances that no number of them reaches.
 inline constexpr int MOST_POLYLINE_SAMPLES = 1 << 20;
 
-/// Calls add with rising parameters from start to end. countOf(interval) tells into how many steps a
-/// whole knot interval is divided; a part of one is divided into its share of them.
+/// Calls add with rising parameters from start to end. countOf(interval) tells into how many steps
+/// a whole knot interval is divided; a part of one is divided into its share of them.
 template <typename CountOf, typename Add>
 void sampleIntervals(std::span<double const> knots, double start, double end, CountOf countOf,
                      Add add) {

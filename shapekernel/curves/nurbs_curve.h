@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
 
@@ -91,6 +92,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void beginEdit() { m_edits.isEditing = true; }
   void endEdit();
 
+  /// When the edit is over, the knots must rise again.
   void setKnot(int index, double value);
   void setPoint(int index, Point const& point, double weight);
   void setPeriodic(bool periodic);
@@ -149,7 +151,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   double nurbsEpsilon() const { return m_nurbsEpsilon; }
   double nurbsPointEpsilon() const { return m_nurbsPointEpsilon; }
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
-  void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = epsilon; }
+  /// What is below 0 or no number counts as 0.
+  void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = std::max(0.0, epsilon); }
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
   void setNurbsG1MaxAngle(double degrees) const;
 
@@ -416,6 +419,14 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                               int lastInterval) const;
   double findInitialParameterOrd(Point const& target, int ord, double sampleTolerance,
                                  int firstInterval, int lastInterval) const;
+  double bezierFindInitialParameter(Point const& target, double sampleTolerance, int firstInterval,
+                                    int lastInterval) const {
+    return findInitialParameter(target, sampleTolerance, firstInterval, lastInterval);
+  }
+  double bezierFindInitialParameterOrd(Point const& target, int ord, double sampleTolerance,
+                                       int firstInterval, int lastInterval) const {
+    return findInitialParameterOrd(target, ord, sampleTolerance, firstInterval, lastInterval);
+  }
   void arcLengthParametrizationCommon(Array<double>& breaks, double t0, double t1,
                                       bool cutAtCorners) const;
 
@@ -442,6 +453,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void resizePoints(std::size_t count);
   void insertCopies(std::span<KnotCopies const> added);
   void removeCopies(std::span<KnotCopies const> surplus, double tolerance);
+  /// As many as fit.
+  void addCopies(int knot, int count);
   /// Returns the index of the knot that was used; outside the knots that is the nearest one.
   int insertKnotAt(double t, int count);
   void rebuildUniformly();
@@ -488,7 +501,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   template <typename WeightAt>
   void setWeights(int count, WeightAt weightAt);
 
-  /// Brings a parameter of a periodic curve between the first and the last knot.
+  /// Brings a parameter between the first and the last knot when the curve is periodic.
   double wrapped(double t) const;
   /// The point, then derivatives up to the order.
   template <int Order>

@@ -301,11 +301,9 @@ void RawMesh::trimTexCoordSets() {
 bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   StandardArray const& array = standardArray(kind);
   if (array.hasSets() && set >= MAX_SETS) return false;
-  if (kind == TRIANGLES || kind == POINT_STATE) {
-    if (!createPoints()) return false;
-  } else if (kind != POINTS && !createTriangles()) {
-    return false;
-  }
+  if (kind != POINTS && !createPoints()) return false;
+  bool const needsTriangles = kind != POINTS && kind != TRIANGLES && kind != POINT_STATE;
+  if (needsTriangles && !createTriangles()) return false;
 
   ArrayID const& id = standardArrayId(kind, set);
   std::array<unsigned int, 4> defaultValue;
@@ -325,7 +323,7 @@ bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   tieStandardArrays();
 
   // What was known before is not true of the new array.
-  if (kind == POINTS) m_bboxValid = false;
+  if (kind == POINTS) m_bboxValid = m_validNeighborInfo = false;
   if (kind == TEXCOORDS) m_texCoordBBoxValidMask &= ~(1u << set);
   if (array.type == ArrayMemBase::TYPE_ID_COMPONENT || kind == POINT_STATE ||
       kind == TEXCOORD_STATES) {
@@ -356,9 +354,8 @@ RawDataArrayBase* RawMesh::findRelative(MeshArray kind, unsigned int set) {
 }
 
 void RawMesh::tieStandardArrays() {
-  std::size_t const numSets = std::max(m_texCoordSets.size(), m_colorSets.size());
   for (StandardArray const& row : standardArrays()) {
-    for (unsigned int set = 0; set < (row.hasSets() ? numSets : 1); ++set) {
+    for (unsigned int set = 0; set < (row.hasSets() ? MAX_SETS : 1); ++set) {
       RawDataArrayBase* const array = findStandardArray(row.kind, set);
       if (!array) continue;
       if (RawDataArrayBase* const leader = findRelative(row.follows, set)) {
@@ -387,8 +384,9 @@ void RawMesh::giveEachPointAValue(DataArray<T>& values) const {
   }
 }
 
-/// Both arrays have the same slots, the free ones included.
+/// Both arrays have the same slots, the free ones included. Indices can outlive the triangles.
 void RawMesh::copyCornersTo(Triples& indices) const {
+  if (!m_triangles) return;
   std::ranges::copy(m_triangles->slots(), indices.data());
 }
 

@@ -105,11 +105,17 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
                      forward);
 
   for (unsigned int s = 0; s < numTexCoordSets(); ++s) {
-    if (!hasTexCoordNeighborhood(s)) continue;
+    if (!hasTexCoordNeighborhood(s)) {
+      invalidateTexCoordNeighborInfo(s);
+      continue;
+    }
     TexCoordSetInfo& set = m_texCoordSets[s];
     moveKept(*set.texCoords, *set.indices);
     m_texCoordBBoxValidMask &= ~(1u << s);
-    if (!hasExplicitTexCoordIndices(s)) continue;
+    if (!hasExplicitTexCoordIndices(s)) {
+      invalidateTexCoordNeighborInfo(s);
+      continue;
+    }
     auto const collapse = [&](unsigned int e, bool towardsEnd) {
       edgeCollapseHelper(e, set.indices, set.edgeNeighbors, set.backRefs, set.states, nullptr,
                          towardsEnd);
@@ -141,7 +147,7 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   Ids open, points;
   for (unsigned int const e : gone) {
     unsigned int const beyond = words[e];
-    if (beyond < words.size() && std::ranges::find(gone, beyond) == gone.end()) {
+    if (edgeValid(beyond) && std::ranges::find(gone, beyond) == gone.end()) {
       open.push_back(beyond);
     }
     points.push_back(corners[e]);
@@ -149,7 +155,7 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   for (std::size_t i = 0; edgeFeatures && i < gone.size(); i += 3) {
     unsigned int const a = words[gone[i + 1]], b = words[gone[i + 2]];
     std::span<unsigned int> const features = edgeFeatures->components();
-    if (std::max(a, b) < features.size()) features[a] = features[b] |= features[a];
+    if (edgeValid(a) && edgeValid(b)) features[a] = features[b] |= features[a];
   }
   n.takeOut({gone.data(), gone.size()});
 
@@ -160,6 +166,7 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
     Topology::EdgeList const edges = n.topology().edgesFrom(removed);
     Ids moved;
     for (unsigned int const e : edges) {
+      if (!edgeValid(e)) continue;
       if (triangles == m_triangles || m_triangles->components()[e] == point) moved.push_back(e);
     }
     // Edges to points that both ends know come together.
@@ -168,6 +175,7 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
       if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(e);
     };
     for (unsigned int const e : edges) {
+      if (!edgeValid(e)) continue;
       unsigned int const before = edge::prev(e);
       visit(e, corners[edge::next(e)]);
       // One with a neighbour is settled with it.

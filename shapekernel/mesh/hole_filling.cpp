@@ -36,6 +36,8 @@ void RawMesh::fillSmallHole(std::vector<unsigned int> const& holeEdges,
                               m_edgeFeatures);
   }
   if (!isLocal) buildNeighborInfo(true, false);
+  // Sets with index triples follow below.
+  m_texCoordNeighborInfoValidMask &= m_texCoordIndexedMask;
 
   forEachAttribute([&](auto& attribute) {
     if (attribute.kind() == MeshArray::TANGENTS) return;

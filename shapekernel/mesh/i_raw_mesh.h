@@ -448,7 +448,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Splits at the centre; point is 0xFFFFFFFF for a new one or one that is moved there.
   virtual unsigned int splitTriangle(unsigned int triangle, unsigned int point) = 0;
 
-  /// newPoints receives the new point of each triangle.
+  /// newPoints receives the new point of each triangle. False when it isn't known what lies around
+  /// them.
   virtual bool splitTriangles(std::vector<unsigned int> const& triangles,
                               std::map<unsigned int, unsigned int>& newPoints) = 0;
 

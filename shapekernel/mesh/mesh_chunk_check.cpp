@@ -138,8 +138,8 @@ bool RawMesh::acceptStoredArrays() {
     for (auto const& [chart, triangles] : set.charts) {
       if (!triangles.empty() && *triangles.rbegin() >= numTriangles) return false;
     }
-    if (validTexCoordNeighborInfo(s) && set.backRefs &&
-        !isTrue(*set.indices, *set.backRefs, *set.edgeNeighbors)) {
+    if (!m_triangles || (validTexCoordNeighborInfo(s) && set.backRefs &&
+                         !isTrue(*set.indices, *set.backRefs, *set.edgeNeighbors))) {
       invalidateTexCoordNeighborInfo(s);
     }
   }

@@ -3,9 +3,12 @@
 // First both meshes get the same attributes, in this one with index triples if either has some.
 // From then on an id of the other mesh only moves on by the number of elements that were here.
 
+#include <algorithm>
+#include <numeric>
 #include <type_traits>
 
 #include "shapekernel/mesh/corner_attribute.h"
+#include "shapekernel/mesh/neighborhood.h"
 
 namespace pxg::geometry {
 
@@ -65,6 +68,9 @@ void RawMesh::combine(RawMesh const& other) {
   if (hasNormals() != source->hasNormals()) {
     (hasNormals() ? changeableSource() : *this).generateNormals(89.9f, true);
   }
+  // Sets keep their numbers, those without values too.
+  m_texCoordSets.resize(std::max(m_texCoordSets.size(), source->m_texCoordSets.size()));
+  m_colorSets.resize(std::max(m_colorSets.size(), source->m_colorSets.size()));
   source->forEachAttribute([&](auto const& attribute) {
     unsigned int const set = attribute.set();
     if (attribute.kind() == MeshArray::NORMALS) {
@@ -81,9 +87,19 @@ void RawMesh::combine(RawMesh const& other) {
     points->forEachUsed([&](unsigned int p) { addPoint((*points)[p]); });
   }
   if (Triples const* const triangles = source->m_triangles) {
+    // The new triangles find their neighbours together, which takes no longer where many of them
+    // meet at a point. Degenerated ones can only do so one by one.
+    bool const together = keepsNeighborInfo() && getDegeneratedTriangles(triangles).empty();
     triangles->forEachUsed([&](unsigned int t) {
-      addTriangle(shifted((*triangles)[t], bases.point, source->numPoints()));
+      auto const corners = shifted((*triangles)[t], bases.point, source->numPoints());
+      together ? m_triangles->add(corners) : addTriangle(corners);
     });
+    if (together) {
+      std::vector<unsigned int> edges(3 * triangles->size());
+      std::iota(edges.begin(), edges.end(), 3 * bases.triangle);
+      pointNeighborhood().addToLists(edges);
+      pointNeighborhood().settle(edges);
+    }
   }
   forEachAttribute([&]<typename T>(CornerAttribute<T>& to) {
     if (to.kind() == MeshArray::TANGENTS) return;

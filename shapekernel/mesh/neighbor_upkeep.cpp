@@ -21,7 +21,9 @@ void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, uns
   Topology const topology(&triangles, &backRefs);
   for (unsigned int const e : topology.edgesFrom(from)) {
     unsigned int const t = edge::triangle(e);
-    if (topology.end(e) == to && RawMesh::degeneratedTriangle(triangles[t])) f(t);
+    if (topology.end(e) == to && triangles.valid(t) && RawMesh::degeneratedTriangle(triangles[t])) {
+      f(t);
+    }
   }
 }
 
@@ -43,11 +45,12 @@ std::set<unsigned int> degeneratedAlong(Vec3<unsigned int> const& corners, Tripl
 }
 
 /// Takes the edges of the triangles away from their neighbours.
-void unlink(std::set<unsigned int> const& triangles, std::span<unsigned int> neighbors) {
+void unlink(std::set<unsigned int> const& triangles, Triples& neighbors) {
+  std::span<unsigned int> const words = neighbors.components();
   for (unsigned int const t : triangles) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-      if (neighbors[e] < neighbors.size()) neighbors[neighbors[e]] = NEIGHBOR_NONE;
-      neighbors[e] = NEIGHBOR_NONE;
+      if (neighbors.valid(edge::triangle(words[e]))) words[words[e]] = NEIGHBOR_NONE;
+      words[e] = NEIGHBOR_NONE;
     }
   }
 }
@@ -74,8 +77,11 @@ unsigned int RawMesh::addTriangle(Vec3<unsigned int> const& corners) {
   if (keepsNeighborInfo()) {
     addTriangleNeighborUpdate(triangle, m_triangles, m_backRefs, m_edgeNeighbors, m_pointStates,
                               m_edgeFeatures);
+    // Sets with index triples follow when the triangle gets its texture coordinates.
+    m_texCoordNeighborInfoValidMask &= m_texCoordIndexedMask;
   } else {
     m_validNeighborInfo = false;
+    m_texCoordNeighborInfoValidMask = 0;
   }
   return triangle;
 }
@@ -91,7 +97,7 @@ void RawMesh::addTriangleNeighborUpdate(unsigned int triangle, Triples const* tr
   std::set<unsigned int> aside = degeneratedAlong(corners, *triangles, *backRefs);
   if (degeneratedTriangle(corners)) aside.insert(triangle);
   if (!aside.empty()) {
-    unlink(aside, neighbors->components());
+    unlink(aside, *neighbors);
     isolateDegeneratedTriangles(aside, triangles, backRefs);
   }
   if (!degeneratedTriangle(corners)) {
@@ -133,7 +139,7 @@ void RawMesh::preRemoveTriangleNeighborUpdate(Vec3<unsigned int>& flags,
   std::span<unsigned int> const words = neighbors->components();
   for (unsigned int c = 0; c < 3; ++c) {
     unsigned int const word = words[3 * triangle + c];
-    if (word < words.size()) words[word] = NEIGHBOR_BOUNDARY;
+    if (neighbors->valid(edge::triangle(word))) words[word] = NEIGHBOR_BOUNDARY;
     flags[c] = isNonmanifoldNeighbor(word, true);
   }
 }
@@ -145,7 +151,7 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
                                                Triples const* edgeFeatures) {
   std::set<unsigned int> const aside = degeneratedAlong(corners, *triangles, *backRefs);
   if (!aside.empty()) {
-    unlink(aside, neighbors->components());
+    unlink(aside, *neighbors);
     isolateDegeneratedTriangles(aside, triangles, backRefs);
   }
   for (int c = 0; c < 3; ++c) {

@@ -22,7 +22,8 @@ void RawMesh::Neighborhood::takeOut(Edges edges) const {
     if (word == NEIGHBOR_NONMANIFOLD) {
       updateNeighborInfoBetween(triangles, backRefs, neighbors, topology().start(e),
                                 topology().end(e));
-    } else if (word < words.size() && std::ranges::find(edges, word) == edges.end()) {
+    } else if (neighbors->valid(edge::triangle(word)) &&
+               std::ranges::find(edges, word) == edges.end()) {
       words[word] = NEIGHBOR_BOUNDARY;
     }
   }
@@ -38,7 +39,7 @@ void RawMesh::Neighborhood::moveLinks(std::span<MovedEdge const> moves) const {
     auto const moved = std::ranges::find(moves, link, &MovedEdge::from);
     if (moved != moves.end()) link = moved->to;
     words[moves[i].to] = link;
-    if (link < words.size()) words[link] = moves[i].to;
+    if (neighbors->valid(edge::triangle(link))) words[link] = moves[i].to;
   }
 }
 

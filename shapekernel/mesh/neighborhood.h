@@ -62,7 +62,10 @@ template <typename F>
 void RawMesh::forEachNeighborhood(F&& f) {
   f(pointNeighborhood());
   for (unsigned int s = 0; s < m_texCoordSets.size(); ++s) {
-    if (!hasTexCoordNeighborhood(s)) continue;
+    if (!hasTexCoordNeighborhood(s)) {
+      invalidateTexCoordNeighborInfo(s);
+      continue;
+    }
     TexCoordSetInfo const& set = m_texCoordSets[s];
     f(Neighborhood{set.indices, set.edgeNeighbors, set.backRefs, set.states, nullptr});
   }

@@ -19,7 +19,11 @@ void swapComponents(DataArray<Vec3<unsigned int>>* triples, int i, int j) {
 Vec3<float> RawMesh::smoothedNormal(unsigned int point) const {
   Vec3<double> sum;
   for (unsigned int const e : backRefs(point)) {
-    if (!validPointId(edgeEnd(e)) || !validPointId(edgeStart(edge::prev(e)))) continue;
+    // Lists that are out of date can hold edges that start elsewhere now.
+    if (edgeStart(e) != point || !validPointId(edgeEnd(e)) ||
+        !validPointId(edgeStart(edge::prev(e)))) {
+      continue;
+    }
     Vec3<double> const arriving(edgeVector(edge::prev(e))), leaving(edgeVector(e));
     sum += arriving.cross(leaving);
   }

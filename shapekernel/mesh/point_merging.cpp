@@ -10,6 +10,7 @@
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/element_merging.h"
+#include "shapekernel/mesh/nearest_tree.h"
 #include "shapekernel/mesh/triangle_order.h"
 
 namespace pxg::geometry {
@@ -232,19 +233,38 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
   return !looksAgain || forEachPoint([&](unsigned int p) { joined[p] = join(points, p, all); });
 }
 
-/// Finds the value that each one joins, if it may, and renames them in the triples. False when the
-/// host stops it, with no triple changed.
-template <typename T, typename F = Always>
-bool mergeValues(CornerAttribute<T>& attribute, float distance, Cancel cancel, F mayJoin = {}) {
-  DataArray<T> const& values = std::as_const(attribute).values();
-  std::vector<unsigned int> joined = ownIds(values);
-  NearestIndex<T> index(distance);
-  bool const finished = forEachWhile(values, [&](unsigned int id) {
-    joined[id] = join(values, id, index, [&](unsigned int other) { return mayJoin(id, other); });
+/// Finds the value that each one joins, and renames them in the triples. False when the host stops
+/// it, with no triple changed.
+template <typename T, typename F>
+bool mergeValues(CornerAttribute<T>& attribute, Cancel cancel, F findJoined) {
+  std::vector<unsigned int> joined = ownIds(std::as_const(attribute).values());
+  bool const finished = forEachWhile(std::as_const(attribute).values(), [&](unsigned int id) {
+    joined[id] = findJoined(id);
     return !cancel.afterItem();
   });
   if (finished) renumber(attribute.indices(), joined);
   return finished;
+}
+
+template <typename T>
+bool mergeValues(CornerAttribute<T>& attribute, float distance, Cancel cancel) {
+  DataArray<T> const& values = std::as_const(attribute).values();
+  NearestIndex<T> index(distance);
+  return mergeValues(attribute, cancel, [&](unsigned int id) { return join(values, id, index); });
+}
+
+/// Texture coordinates that are close in the texture plane alone stay apart.
+bool mergeWithinCharts(CornerAttribute<Vec2<float>>& texCoords, Triples const& triangles,
+                       float distance, Cancel cancel) {
+  DataArray<Vec2<float>> const& values = std::as_const(texCoords).values();
+  PointsAround const points(triangles, texCoords);
+  NearestTree tree(values, distance);
+  return mergeValues(texCoords, cancel, [&](unsigned int id) {
+    unsigned int const nearest = tree.nearest(values[id]);
+    if (nearest != NO_ID && points.share(id, nearest)) return nearest;
+    if (nearest == NO_ID || !(values[nearest] == values[id])) tree.insert(id);
+    return id;
+  });
 }
 
 /// Frames join the first one that equals them.
@@ -286,10 +306,7 @@ struct AttributeMerger {
   bool operator()(CornerAttribute<Vec2<float>>& texCoords) const {
     if (settings.texCoordSet != NO_ID && settings.texCoordSet != texCoords.set()) return true;
     if (settings.candidates) {
-      // Those that are close in the texture plane alone stay apart.
-      PointsAround const points(triangles, texCoords);
-      return mergeValues(texCoords, settings.texCoordDistance, cancel(),
-                         [&](unsigned int a, unsigned int b) { return points.share(a, b); });
+      return mergeWithinCharts(texCoords, triangles, settings.texCoordDistance, cancel());
     }
     if (!mergeValues(texCoords, settings.texCoordDistance, cancel())) return false;
     texCoords.indices().forEachUsed([&](unsigned int t) {

@@ -10,19 +10,12 @@ namespace pxg::geometry {
 
 namespace {
 
-/// A corner without a value shows zeros.
-template <typename T>
-T valueAt(CornerAttribute<T> const& attribute, unsigned int edge) {
-  unsigned int const id = attribute.id(edge);
-  return attribute.values().valid(id) ? attribute.values()[id] : T();
-}
-
 /// Whether all that goes over to the points is equal at two corners.
 bool showTheSame(RawMesh const& mesh, unsigned int edge, unsigned int other) {
   bool same = true;
   mesh.forEachAttribute([&](auto const& a) {
     if (!same || a.kind() == MeshArray::TANGENTS || a.id(edge) == a.id(other)) return;
-    same = squaredDistance(valueAt(a, edge), valueAt(a, other)) <= 0x1p-46;
+    same = squaredDistance(a.value(edge), a.value(other)) <= 0x1p-46;
   });
   return same;
 }
@@ -67,7 +60,7 @@ void RawMesh::unmergePoints() {
     if (attribute.kind() == MeshArray::TANGENTS) return;
     std::vector<T> values;
     for (Row const& row : rows) {
-      values.push_back(row.first == NO_ID ? T() : valueAt(attribute, row.first));
+      values.push_back(row.first == NO_ID ? T() : attribute.value(row.first));
     }
     // Without triples of its own the attribute comes to have a value for each point.
     if (attribute.kind() == MeshArray::NORMALS) {

@@ -697,7 +697,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // neighborhood.h
   struct Neighborhood;
   Neighborhood pointNeighborhood() const;
-  /// Calls f with the Neighborhood of the points and of each texture set that has its own.
+  /// Calls f with the Neighborhood of the points and of each texture set that has a whole one of
+  /// its own. What others know of their neighbours is out of date from now on.
   template <typename F>
   void forEachNeighborhood(F&& f);
   bool hasTexCoordNeighborhood(unsigned int set) const {
@@ -706,7 +707,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   }
 
   // neighbor_upkeep.cpp
-  bool hasNeighborhood() const { return m_edgeNeighbors && m_backRefs && m_pointStates; }
+  bool hasNeighborhood() const {
+    return m_points && m_edgeNeighbors && m_backRefs && m_pointStates;
+  }
   /// Whether triangles that come and go are to change it.
   bool keepsNeighborInfo() const { return m_updateNeighbors && hasNeighborhood(); }
   /// Whether it is known what lies around the triangle, as edits need it.

@@ -59,12 +59,13 @@ std::set<unsigned int> const& RawMesh::texCoordChart(unsigned int chart, unsigne
 bool RawMesh::buildTexCoordChartInfo(unsigned int set) {
   if (!createChartIdxArray(set) || !buildTexCoordNeighborInfo(set, false, false)) return false;
   TexCoordSetInfo& info = m_texCoordSets[set];
+  info.charts.clear();
+  if (!hasTriangles()) return true;
   Words& charts = *info.chartIndices;
   separateTrianglesIntoCharts(
       info.indices, info.edgeNeighbors,
       [&](unsigned int triangle, unsigned int chart) { charts[triangle] = chart; }, 0);
 
-  info.charts.clear();
   std::set<unsigned int>* members = nullptr;
   unsigned int chart = NO_ID;
   charts.forEachUsed([&](unsigned int triangle) {

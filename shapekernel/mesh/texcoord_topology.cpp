@@ -26,14 +26,16 @@ void RawMesh::invalidateTexCoordNeighborInfo(unsigned int set) {
 
 bool RawMesh::buildTexCoordBackRefs(unsigned int set) {
   if (!createTexCoordBackRefs(set)) return false;
-  if (numTexCoords(set) == 0) return true;
+  if (numTexCoords(set) == 0 || !hasTriangles()) return true;
   TexCoordSetInfo const& info = m_texCoordSets[set];
   return buildBackRefHelper(info.indices, info.backRefs, maxTexCoordId(set));
 }
 
 bool RawMesh::buildTexCoordNeighborInfo(unsigned int set, bool forceRebuild, bool keepValidLinks) {
   if (!forceRebuild && validTexCoordNeighborInfo(set)) return true;
-  if (!createTexCoordNeighbors(set) || !buildTexCoordBackRefs(set)) return false;
+  if (!createTexCoordNeighbors(set)) return false;
+  if (!hasTriangles()) return true;
+  if (!createTexCoordStates(set) || !buildTexCoordBackRefs(set)) return false;
   TexCoordSetInfo const& info = m_texCoordSets[set];
   forgetNeighbors(*info.indices, *info.edgeNeighbors, keepValidLinks);
   buildNeighborInfoHelper(info.indices, info.edgeNeighbors, info.backRefs, info.states, nullptr);

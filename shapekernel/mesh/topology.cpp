@@ -174,7 +174,7 @@ bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks) {
   if (!createNeighbors()) return false;
   // The neighbours can outlive the triangles.
   if (!hasTriangles()) return true;
-  if (!buildBackRefs()) return false;
+  if (!createPointStates() || !buildBackRefs()) return false;
   forgetNeighbors(*m_triangles, *m_edgeNeighbors, keepValidLinks);
   buildNeighborInfoHelper(m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures);
   m_validNeighborInfo = true;
@@ -243,13 +243,17 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
     return;
   }
 
-  // Both ends see all edges between them: ask the one with fewer.
+  // Both ends see all edges between them: ask the one with fewer. Lists that are out of date can
+  // hold edges of triangles that are gone.
   if (backRefs->size(to) < backRefs->size(from)) std::swap(from, to);
+  auto const isLive = [&](unsigned int e) { return triangles->valid(edge::triangle(e)); };
   SmallArray<Spoke, 16> spokes = {{to, edge, topology.start(edge) == from}};
   for (unsigned int const e : topology.edgesFrom(from)) {
     unsigned int const before = edge::prev(e);
-    if (e != edge && topology.end(e) == to) spokes.push_back({to, e, true});
-    if (before != edge && topology.start(before) == to) spokes.push_back({to, before, false});
+    if (e != edge && topology.end(e) == to && isLive(e)) spokes.push_back({to, e, true});
+    if (before != edge && topology.start(before) == to && isLive(e)) {
+      spokes.push_back({to, before, false});
+    }
   }
   settle(spokes, words);
 }
@@ -262,6 +266,7 @@ void RawMesh::updateNeighborInfoBetween(Triples const* triangles, EdgeLists cons
   for (unsigned int const e : topology.edgesFrom(a)) {
     bool const leaves = topology.end(e) == b;
     if (!leaves && topology.start(edge::prev(e)) != b) continue;
+    if (!triangles->valid(edge::triangle(e))) continue;
     // One of them settles them all.
     updateNeighborInfoForEdge(triangles, backRefs, neighbors, leaves ? e : edge::prev(e));
     return;

@@ -31,6 +31,7 @@ class FanFinder {
  public:
   FanFinder(RawMesh const& mesh, unsigned int point)
       : m_mesh(mesh),
+        m_point(point),
         m_topology(mesh.topology()),
         m_edges(m_topology.edgesFrom(point)),
         m_isTaken(m_edges.size()) {
@@ -72,7 +73,7 @@ class FanFinder {
   unsigned int firstStart() const {
     unsigned int const first = m_edges[0];
     if (!m_topology.states || !m_topology.neighbors) return first;
-    if (!(m_topology.states[m_topology.start(first)] & POINT_NONMANIFOLD)) return first;
+    if (!(m_topology.states[m_point] & POINT_NONMANIFOLD)) return first;
     auto const found = std::ranges::find_if(m_edges, [&](unsigned int e) {
       return RawMesh::isNonmanifoldNeighbor(m_topology.neighbor(e), true);
     });
@@ -141,6 +142,7 @@ class FanFinder {
   }
 
   RawMesh const& m_mesh;
+  unsigned int m_point;
   Topology m_topology;
   RawMesh::EdgeList m_edges;  // that start at the point
   BitField m_isTaken;         // a bit for each of them

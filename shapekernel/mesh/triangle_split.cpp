@@ -14,9 +14,12 @@ unsigned int RawMesh::splitTriangle(unsigned int triangle, unsigned int point,
                                     Vec4<unsigned int>& newTriangles) {
   newTriangles = {NO_ID, NO_ID, NO_ID, NO_ID};
   if (!canEdit(triangle) || (point != NO_ID && !validPointId(point))) return NO_ID;
+  Vec3<unsigned int> const corners = (*m_triangles)[triangle];
+  if (!validPointId(corners.x) || !validPointId(corners.y) || !validPointId(corners.z)) {
+    return NO_ID;
+  }
 
   constexpr float THIRD = 1.0f / 3;
-  Vec3<unsigned int> const corners = (*m_triangles)[triangle];
   Vec3<float> const center =
       (this->point(corners.x) + this->point(corners.y) + this->point(corners.z)) * THIRD;
   if (point == NO_ID) {
@@ -44,7 +47,7 @@ unsigned int RawMesh::splitTriangle(unsigned int triangle, unsigned int point,
 
 bool RawMesh::splitTriangles(std::vector<unsigned int> const& triangles,
                              std::map<unsigned int, unsigned int>& newPoints) {
-  if (!hasNeighborhood()) return true;
+  if (!hasNeighborhood()) return false;
   for (unsigned int const t : triangles) {
     if (triangleValid(t)) newPoints[t] = addPoint(0, 0, 0);
   }

@@ -170,6 +170,7 @@ void NURBSSurface::copyWithoutStuff(NURBSSurface const& other) {
   copyTransform(m_evalTransform, other.m_evalTransform);
   copyTransform(m_shellEvalTransform, other.m_shellEvalTransform);
   m_known = other.m_known;
+  m_boxes = other.m_boxes;
   m_nurbsEpsilon = other.m_nurbsEpsilon;
   m_nurbsPointEpsilon = other.m_nurbsPointEpsilon;
   m_nurbsG1MaxAngle = other.m_nurbsG1MaxAngle;
@@ -178,7 +179,7 @@ void NURBSSurface::copyWithoutStuff(NURBSSurface const& other) {
 void NURBSSurface::clear() {
   disableEvaluation(int(getEnabledStuff()));
   m_net.clear();
-  definitionChanged();
+  updateCommon(true);
 }
 
 unsigned int NURBSSurface::sizeInMemory(bool withCaches) const {
@@ -211,8 +212,7 @@ void NURBSSurface::compactMemory() {
 
 void NURBSSurface::endEdit() {
   m_edits.isEditing = false;
-  m_net.dropUnitWeights(m_nurbsEpsilon);
-  updateStuff();
+  checkWeights();
 }
 
 void NURBSSurface::setPoint(int i, int j, Vec const& point, double weight) {
@@ -224,13 +224,12 @@ void NURBSSurface::setPoint(int i, int j, Vec const& point, double weight) {
     m_net.points[k] *= weight;
     m_net.weights[k] = weight;
   }
-  if (!m_edits.isEditing) m_net.dropUnitWeights(m_nurbsEpsilon);
-  definitionChanged();
+  m_edits.isEditing ? updateCommon(true) : checkWeights();
 }
 
 void NURBSSurface::setKnot(int axis, int i, double value) {
   m_net.axes[axis].knots[i] = value;
-  definitionChanged();
+  updateCommon(true);
 }
 
 void NURBSSurface::setPeriodic(int axis, bool on, double period) {
@@ -287,10 +286,23 @@ void NURBSSurface::domainRanges(double& startU, double& endU, double& startV, do
   domainRangeV(startV, endV);
 }
 
-void NURBSSurface::definitionChanged() {
+void NURBSSurface::updateCommon(bool invalidateBoxes) {
   m_known = {};
-  invalidateBoundingBox(255);
+  if (invalidateBoxes) invalidateBoundingBox(255);
   if (m_edits.numOpen == 0) updateStuff();
+}
+
+// What was asked for between two changes may rest on features that were outdated.
+void NURBSSurface::checkWeights() {
+  m_net.dropUnitWeights(m_nurbsEpsilon);
+  updateCommon(true);
+}
+
+bool NURBSSurface::checkConsistency() const {
+  auto const fits = [](Axis const& axis) {
+    return numDefinedPoints(axis.degree, axis.multiplicities) == axis.numPoints;
+  };
+  return isEmpty() || (fits(m_net.axes[0]) && fits(m_net.axes[1]));
 }
 
 NURBSSurface& NURBSSurface::makeEndPointInterpolation() {
@@ -316,7 +328,7 @@ NURBSSurface::CompoundEdit::CompoundEdit(NURBSSurface& surface)
 // A feature for which there is no memory stays off: the surface evaluates without it.
 NURBSSurface::CompoundEdit::~CompoundEdit() {
   if (--m_surface.m_edits.numOpen > 0) return;
-  m_surface.definitionChanged();
+  m_surface.updateCommon(true);
   try {
     m_surface.enableStuff(m_features);
   } catch (std::bad_alloc const&) {

@@ -39,8 +39,8 @@ void NURBSSurface::updateStuff() const {
 }
 
 void NURBSSurface::invalidateBoundingBox(int flags) const {
-  if (flags & 1) m_known.boundingBox2DValid = false;
-  if (flags & 2) m_known.boundingBox3DValid = false;
+  if (flags & 1) m_boxes.isDomainKnown = false;
+  if (flags & 2) m_boxes.isSpaceKnown = false;
 }
 
 void NURBSSurface::enableNurbsEval() const {

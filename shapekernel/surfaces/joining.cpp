@@ -1,5 +1,6 @@
 // Reversal and joining.
 
+#include <algorithm>
 #include <cmath>
 
 #include "shapekernel/surfaces/net_edit.h"
@@ -15,7 +16,14 @@ void NURBSSurface::swapDirection() {
 
 void NURBSSurface::swapDirection(int axis) {
   CompoundEdit const edit(*this);
-  reverse(m_net, axis);
+  swapKnots(m_net.axes[axis].knots, m_net.axes[axis].multiplicities);
+  reversePoints(m_net, axis);
+}
+
+void NURBSSurface::swapKnots(Array<double>& knots, Array<int>& multiplicities) {
+  std::reverse(knots.begin(), knots.end());
+  for (double& knot : knots) knot = -knot;
+  std::reverse(multiplicities.begin(), multiplicities.end());
 }
 
 NURBSSurface NURBSSurface::concat(int axis, NURBSSurface const& first, NURBSSurface const& second,

@@ -195,14 +195,10 @@ void dropEndInterval(ControlNet& net, int axis, bool isFirst) {
   }
 }
 
-void reverse(ControlNet& net, int axis) {
-  Axis& along = net.axes[axis];
-  std::reverse(along.knots.begin(), along.knots.end());
-  for (double& knot : along.knots) knot = -knot;
-  std::reverse(along.multiplicities.begin(), along.multiplicities.end());
+void reversePoints(ControlNet& net, int axis) {
   std::size_t const step = net.step(axis), rowStep = net.step(1 - axis);
   for (int row = 0; row < net.axes[1 - axis].numPoints; ++row) {
-    std::size_t i = row * rowStep, j = i + (along.numPoints - 1) * step;
+    std::size_t i = row * rowStep, j = i + (net.axes[axis].numPoints - 1) * step;
     for (; i < j; i += step, j -= step) {
       std::swap(net.points[i], net.points[j]);
       if (net.isRational()) std::swap(net.weights[i], net.weights[j]);
@@ -255,6 +251,7 @@ bool doMeet(ControlNet const& first, ControlNet const& second, int axis, double 
 
 void append(ControlNet& net, ControlNet next, int axis) {
   std::size_t const last = (net.axes[axis].numPoints - 1) * net.step(axis);
+  if (net.isRational() && !next.isRational()) next.weights.assign(next.points.size(), 1.0);
   // All weights of a surface may be multiplied by one number: so both agree where they meet.
   double const scale = net.weight(last) / next.weight(0);
   if (next.isRational() && std::isfinite(scale) && scale != 0) {

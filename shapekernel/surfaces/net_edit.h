@@ -45,8 +45,8 @@ void clampEnds(ControlNet& net, int axis);
 /// points.
 void dropEndInterval(ControlNet& net, int axis, bool isFirst);
 
-/// Reverses the direction: knots [a, b] become [-b, -a].
-void reverse(ControlNet& net, int axis);
+/// Reverses the order of the control points.
+void reversePoints(ControlNet& net, int axis);
 
 /// Gives two nets of the same degree all knots of both, once those of the second are mapped to the
 /// range of the first. False when knots are too close to each other for that.

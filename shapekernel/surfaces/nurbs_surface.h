@@ -11,10 +11,13 @@
 
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <iosfwd>
 #include <limits>
 #include <span>
 
+#include "shapekernel/curves/bspline_bases.h"
 #include "shapekernel/curves/nurbs_curve.h"
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/matrix.h"
@@ -234,7 +237,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double nurbsEpsilon() const { return m_nurbsEpsilon; }
   double nurbsPointEpsilon() const { return m_nurbsPointEpsilon; }
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
-  void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = epsilon; }
+  /// What is below 0 or no number counts as 0.
+  void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = std::max(0.0, epsilon); }
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
   void setNurbsG1MaxAngle(double degrees) const { m_nurbsG1MaxAngle = degrees; }
 
@@ -490,20 +494,20 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void insertSurfaceParamsU(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
                             double tolerance) const {
-    insertSurfaceParams(0, parameters, &uvs, isoValues, curve, tolerance);
+    insertSurfaceParams(parameters, uvs, isoValues, curve, tolerance, 0);
   }
   void insertSurfaceParamsV(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
                             double tolerance) const {
-    insertSurfaceParams(1, parameters, &uvs, isoValues, curve, tolerance);
+    insertSurfaceParams(parameters, uvs, isoValues, curve, tolerance, 1);
   }
   void insertSurfaceParamsU(Array<double>& parameters, Array<double> const& isoValues,
                             DomainCurve const& curve, double tolerance) const {
-    insertSurfaceParams(0, parameters, nullptr, isoValues, curve, tolerance);
+    insertSurfaceParams(parameters, isoValues, curve, tolerance, 0);
   }
   void insertSurfaceParamsV(Array<double>& parameters, Array<double> const& isoValues,
                             DomainCurve const& curve, double tolerance) const {
-    insertSurfaceParams(1, parameters, nullptr, isoValues, curve, tolerance);
+    insertSurfaceParams(parameters, isoValues, curve, tolerance, 1);
   }
 
   // Closest points. The search starts from the given parameters, or else from the best of samples
@@ -700,10 +704,66 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
   /// To be called after every change outside of a CompoundEdit.
-  void definitionChanged();
+  void updateCommon(bool invalidateBoxes);
+  /// The same after a change of weights: if all of them are 1, the surface is no longer rational.
+  void checkWeights();
+  /// Whether there are as many control points as the knots ask for.
+  bool checkConsistency() const;
   /// The same tolerance, or the least one that samples the whole surface with a bearable number of
   /// points.
   double toleranceForGrid(double tolerance) const;
+
+  // The values at t of the basis functions that are not 0 on a knot interval, then a row for each
+  // derivative. knot points to the interval's start in the unrolled knots.
+  static void computeBSplineBases(double t, int degree, double const* knot, double* rows) {
+    computeBSplineBasesDN(t, degree, knot, rows, 0);
+  }
+  static void computeBSplineBasesD1(double t, int degree, double const* knot, double* rows) {
+    computeBSplineBasesDN(t, degree, knot, rows, 1);
+  }
+  static void computeBSplineBasesD2(double t, int degree, double const* knot, double* rows) {
+    computeBSplineBasesDN(t, degree, knot, rows, 2);
+  }
+  static void computeBSplineBasesDN(double t, int degree, double const* knot, double* rows,
+                                    int numDerivatives) {
+    geometry::computeBSplineBases(t, degree, knot, numDerivatives, rows);
+  }
+
+  Vec2<unsigned int> findIntervalsU(double t0, double t1) const {
+    return {findIntervalU(t0), findIntervalU(t1)};
+  }
+  Vec2<unsigned int> findIntervalsV(double t0, double t1) const {
+    return {findIntervalV(t0), findIntervalV(t1)};
+  }
+  /// Whether two parameters differ by rounding alone.
+  static bool equalPredicate(double a, double b) {
+    return std::abs(b - a) <= std::numeric_limits<double>::epsilon();
+  }
+
+  void removeKnotUToMultiplicity(int knotIndex, int multiplicity, double tolerance) {
+    removeKnotU(knotIndex, knotUMultiplicity(knotIndex) - multiplicity, tolerance);
+  }
+  void removeKnotVToMultiplicity(int knotIndex, int multiplicity, double tolerance) {
+    removeKnotV(knotIndex, knotVMultiplicity(knotIndex) - multiplicity, tolerance);
+  }
+  /// Reverses a direction: knots [a, b] become [-b, -a].
+  static void swapKnots(Array<double>& knots, Array<int>& multiplicities);
+
+  // insertSurfaceParamsU (axis 0) and V (axis 1).
+  void insertSurfaceParams(Array<double>& parameters, Array<Uv>& uvs,
+                           Array<double> const& isoValues, DomainCurve const& curve,
+                           double tolerance, int axis) const;
+  void insertSurfaceParams(Array<double>& parameters, Array<double> const& isoValues,
+                           DomainCurve const& curve, double tolerance, int axis) const;
+
+  // On a rectangle the closest point follows from the corners; on other surfaces they return false.
+  // It may lie outside of the domain, but not of a given part of the parameter plane.
+  bool findParameterForPlane(Uv& uv, Vec& point, Vec const& target) const {
+    constexpr double MOST = std::numeric_limits<double>::max();
+    return findParameterForPlane(uv, point, target, {{-MOST, -MOST}, {MOST, MOST}});
+  }
+  bool findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
+                             BoundingBox<Uv> const& within) const;
 
  private:
   /// What happens to this object, not its shape: another surface never takes it over.
@@ -725,13 +785,15 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     Planarity planarity = Planarity::UNKNOWN;
     int degeneratedSides = -1;  // -1 while unknown
     bool g1DiscontinuitiesValid = false;
-    bool boundingBox2DValid = false;
-    bool boundingBox3DValid = false;
     Array<double> g1Discontinuities[2];
-    BoundingBox<Uv> boundingBox2D;
-    BoundingBox<Vec> boundingBox3D;
     SampleEstimates estimates;
     StartSamples startSamples;
+  };
+  struct Boxes {
+    bool isDomainKnown = false;
+    bool isSpaceKnown = false;
+    BoundingBox<Uv> domain;
+    BoundingBox<Vec> space;
   };
 
   void setNet(ControlNet&& net, unsigned int flags);
@@ -797,15 +859,11 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
   /// Holds a patch, as its Bezier points tell. Where a weight isn't positive they tell nothing.
   BoundingBox<Vec> patchBox(int intervalU, int intervalV) const;
-  void insertSurfaceParams(int axis, Array<double>& parameters, Array<Uv>* uvs,
-                           Array<double> const& isoValues, DomainCurve const& curve,
-                           double tolerance) const;
 
   /// A range of parameters clipped to the domain.
   SearchRange searchRange(int axis, double first, double last) const;
   void findStart(Uv& uv, Vec const& target, double tolerance, BoundingBox<Uv> const& within,
                  bool isNear) const;
-  bool findOnPlane(Uv& uv, Vec& point, Vec const& target, BoundingBox<Uv> const& within) const;
   void findOnIsoline(int axis, double& t, Vec& point, Vec const& target, double pointTolerance,
                      double sampleTolerance, bool startGiven) const;
   double findStartOnIsoline(int axis, Vec const& target, double tolerance) const;
@@ -823,6 +881,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   SmartPtr<EvalTransform> m_shellEvalTransform;
 
   mutable Known m_known;
+  mutable Boxes m_boxes;
   mutable Array<double> m_unrolledKnots[2];  // EVAL_NURBS
   mutable BezierPatches m_patches;           // EVAL_BEZIER
   mutable Array<Isoline> m_isolines;         // EVAL_FIXED_PARAMETER

@@ -58,7 +58,7 @@ void NURBSSurface::findParameter(Uv& uv, Vec& point, Vec const& target, double p
   point = Vec();
   if (isEmpty()) return;
   BoundingBox<Uv> const within({uMin, vMin}, {uMax, vMax});
-  if (findOnPlane(uv, point, target, within)) return;
+  if (findParameterForPlane(uv, point, target, within)) return;
   uv = {m_net.axes[0].wrapped(uv.x), m_net.axes[1].wrapped(uv.y)};
   if (!startGiven) findStart(uv, target, sampleTolerance, within, seedFromUV);
   Descent descent(target, searchRange(0, uMin, uMax), searchRange(1, vMin, vMax),
@@ -89,10 +89,8 @@ void NURBSSurface::findStart(Uv& uv, Vec const& target, double tolerance,
   isNear ? samples.findAround(*this, uv, target, part) : samples.find(*this, uv, target, part);
 }
 
-/// On a rectangle the closest point follows from the corners. It may lie outside of the domain, but
-/// not of the given part of the plane. False if the surface is no rectangle.
-bool NURBSSurface::findOnPlane(Uv& uv, Vec& point, Vec const& target,
-                               BoundingBox<Uv> const& within) const {
+bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
+                                         BoundingBox<Uv> const& within) const {
   if (!isSimplePlane()) return false;
   Vec corners[4] = {this->point(0, 0), this->point(1, 0), this->point(0, 1), this->point(1, 1)};
   for (Vec& corner : corners) finish({&corner, 1});
@@ -167,7 +165,7 @@ void NURBSSurface::findOnIsoline(int axis, double& t, Vec& point, Vec const& tar
   point = Vec();
   if (isEmpty()) return;
   Uv uv;
-  if (findOnPlane(uv, point, target, {{-MOST, -MOST}, {MOST, MOST}})) {
+  if (findParameterForPlane(uv, point, target)) {
     t = uv[axis];
     return;
   }

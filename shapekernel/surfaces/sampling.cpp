@@ -47,7 +47,7 @@ int sampleRange(std::span<double const> knots, double start, double end, double 
       length = end - from;
       if (std::abs(length) <= epsilon) continue;
     }
-    int const n = int(std::clamp(count, 2.0, MOST_SAMPLES));
+    int const n = int(std::min(std::max(2.0, count), MOST_SAMPLES));
     total += i == last ? n : n - 1;
     if (!parameters) continue;
     double t = from;
@@ -234,8 +234,8 @@ Vec2<int> NURBSSurface::textureSize(BoundingBox<Uv> const& box, double texelSize
 }
 
 BoundingBox<NURBSSurface::Vec> const& NURBSSurface::boundingBox3D(double tolerance) const {
-  if (!m_known.boundingBox3DValid) computeBoundingBox3D(tolerance);
-  return m_known.boundingBox3D;
+  if (!m_boxes.isSpaceKnown) computeBoundingBox3D(tolerance);
+  return m_boxes.space;
 }
 
 BoundingBox<NURBSSurface::Vec> NURBSSurface::patchBox(int intervalU, int intervalV) const {
@@ -257,8 +257,8 @@ BoundingBox<NURBSSurface::Vec> NURBSSurface::patchBox(int intervalU, int interva
 // Rows along the v knots come first. Then the box is large enough for most patches to have nothing
 // to add.
 void NURBSSurface::computeBoundingBox3D(double tolerance) const {
-  m_known.boundingBox3D = {};
-  m_known.boundingBox3DValid = true;
+  m_boxes.space = {};
+  m_boxes.isSpaceKnown = true;
   if (isEmpty()) return;
   int const features = enableEvaluation(EVAL_BEZIER | EVAL_FIXED_PARAMETER);
   tolerance = toleranceForGrid(tolerance);
@@ -267,7 +267,7 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   parametrizationV(v, tolerance);
   PreparedParameters const preparedU(m_net.axes[0], u);
 
-  BoundingBox<Vec>& box = m_known.boundingBox3D;
+  BoundingBox<Vec>& box = m_boxes.space;
   Array<Vec> points(u.size());
   auto const add = [&](std::size_t first, std::size_t count) {
     evalIsoline(preparedU, first, {points.data(), count});
@@ -280,12 +280,14 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   std::size_t row = 0;
   for (int j = 0; j < numKnotIntervalsV(); ++j) {
     std::size_t const nextRow = row + numSamplesForIntervalV(j, tolerance);
-    Array<Vec2<std::size_t>> open;  // samples of the patches that may reach further
+    Array<Vec2<std::size_t>>
+        open;  // samples, both ends included, of patches that may reach further
     std::size_t column = 0;
     for (int i = 0; i < numKnotIntervalsU(); ++i) {
       std::size_t const count = numSamplesForIntervalU(i, tolerance);
       BoundingBox<Vec> const patch = patchBox(i, j);
-      if (!box.contains(patch.min) || !box.contains(patch.max)) open.emplace_back(column, count);
+      if (!box.contains(patch.min) || !box.contains(patch.max))
+        open.emplace_back(column, count + 1);
       column += count;
     }
     for (++row; row < nextRow && !open.empty(); ++row) {
@@ -297,9 +299,16 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   disableEvaluation(features);
 }
 
-void NURBSSurface::insertSurfaceParams(int axis, Array<double>& parameters, Array<Uv>* uvs,
+void NURBSSurface::insertSurfaceParams(Array<double>& parameters, Array<Uv>& uvs,
                                        Array<double> const& isoValues, DomainCurve const& curve,
-                                       double tolerance) const {
+                                       double tolerance, int axis) const {
+  insertSurfaceParams(parameters, isoValues, curve, tolerance, axis);
+  uvs.resize(parameters.size());
+  for (std::size_t i = 0; i < parameters.size(); ++i) curve.eval(uvs[i], parameters[i]);
+}
+
+void NURBSSurface::insertSurfaceParams(Array<double>& parameters, Array<double> const& isoValues,
+                                       DomainCurve const& curve, double tolerance, int axis) const {
   double const epsilon = domainEpsilon(curve, tolerance);
   if (parameters.empty()) {
     Vec2<double> const range = curve.domainRange();
@@ -346,13 +355,8 @@ void NURBSSurface::insertSurfaceParams(int axis, Array<double>& parameters, Arra
   }
   parameters.insert(parameters.end(), found.begin(), found.end());
   std::sort(parameters.begin(), parameters.end());
-  auto const isSame = [](double a, double b) {
-    return std::abs(b - a) <= std::numeric_limits<double>::epsilon();
-  };
-  parameters.erase(std::unique(parameters.begin(), parameters.end(), isSame), parameters.end());
-  if (!uvs) return;
-  uvs->resize(parameters.size());
-  for (std::size_t i = 0; i < parameters.size(); ++i) curve.eval((*uvs)[i], parameters[i]);
+  parameters.erase(std::unique(parameters.begin(), parameters.end(), equalPredicate),
+                   parameters.end());
 }
 
 }  // namespace pxg::geometry

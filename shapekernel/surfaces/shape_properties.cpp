@@ -216,17 +216,17 @@ void NURBSSurface::computePlanarFlags() const {
 }
 
 BoundingBox<NURBSSurface::Uv> const& NURBSSurface::boundingBox2D() const {
-  if (!m_known.boundingBox2DValid) computeBoundingBox2D();
-  return m_known.boundingBox2D;
+  if (!m_boxes.isDomainKnown) computeBoundingBox2D();
+  return m_boxes.domain;
 }
 
 void NURBSSurface::computeBoundingBox2D() const {
-  m_known.boundingBox2D = {};
+  m_boxes.domain = {};
   if (!isEmpty()) {
     Vec2<double> const u = domainRangeU(), v = domainRangeV();
-    m_known.boundingBox2D = {{u.x, v.x}, {u.y, v.y}};
+    m_boxes.domain = {{u.x, v.x}, {u.y, v.y}};
   }
-  m_known.boundingBox2DValid = true;
+  m_boxes.isDomainKnown = true;
 }
 
 }  // namespace pxg::geometry

@@ -54,6 +54,22 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
   EXPECT_TRUE(face.surface()->computeBoundingBox3D(0.1, line).isEmpty());
 }
 
+TEST_F(Trimmed, AStripAlongATallCylinderHasABox) {
+  face.surface()->copy(makeCylinderWall(5000, 10000));
+  addRectangle(face, {0, 0}, {0.01, 10000});  // 50 wide
+  Vec end;
+  face.surface()->eval(end, 0.01, 10000);
+  expectNear(face.boundingBox3D(0.1).max, {5000, end.y, 10000}, 1e-6);
+  face.invalidateBoundingBox(Face::ALL_BOXES);
+  expectNear(face.boundingBox3D(10).max, {5000, end.y, 10000}, 1e-6);
+}
+
+TEST_F(Trimmed, ALoopFarOutsideDoesNotMakeTheBoxEndless) {
+  setPlane(10);
+  addLoop(face, {{0, 0}, {1e12, 0}, {1e12, 1e12}});
+  expectNear(face.boundingBox3D(0.1).max, {1e12, 1e12, 0}, 1e8);
+}
+
 TEST_F(Trimmed, TheBoxOfASegmentFollowsItsCurveOnTheSurface) {
   face.surface()->copy(makeCylinderWall(5, 10));
   Face::TrimLoop& loop = addRectangle(face, {0, 0}, {PI, 4});

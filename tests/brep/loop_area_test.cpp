@@ -28,7 +28,13 @@ TEST(LoopArea, ALoopThatEnclosesTooLittleIsDegenerated) {
   // There and back again, and hardly anywhere.
   EXPECT_TRUE(addLoop(face, {{1, 1}, {9, 9}}).isDegenerated(0));
   EXPECT_TRUE(addLoop(face, {{1, 1}, {1, 1.00001}, {1.00001, 1}}).isDegenerated(0));
+  EXPECT_TRUE(addLoop(face, {{1, 1}, {1e9, 9}}).isDegenerated(0));
   EXPECT_TRUE(face.createTrimmingLoop()->isDegenerated(0));
+
+  for (double const far : {1e100, 1e300}) {
+    face.surface()->setPoint(0, 1, {0, 10, far}, 1);
+    EXPECT_FALSE(addRectangle(face, {0, 0}, {10, 10}).isDegenerated(1));
+  }
 }
 
 TEST(LoopArea, AreaIsMeasuredOnTheSurface) {

@@ -63,6 +63,16 @@ TEST(SegmentNeighbors, OfSolidsRunAlongTheSameEdge) {
   }
 }
 
+TEST(SegmentNeighbors, OfASeamAreItsTwoSidesInASleeveToo) {
+  Body body = makeCylinder(5, 30);
+  Body::Face& sleeve =
+      addFace(body, NURBSSurface::createCone({0, 0, 10}, {1, 0, 0}, {0, 1, 0}, 5, 5, 0, 0, 10), 1);
+  body.determineSegmentNeighbors(0.1, 0.1, {}, true, false);
+  EXPECT_EQ(body.face(0)->trimmingLoop(0)->numSegments(), 2 + 2 * 3);
+  EXPECT_EQ(countWrong(body), 2);  // the rings of the sleeve, which is open
+  EXPECT_EQ(sleeve.trimmingLoop(0)->numSegments(), 4);
+}
+
 TEST(SegmentNeighbors, OfNarrowStripsAreTheNext) {
   Body body;
   int const count = 100;
@@ -120,6 +130,21 @@ TEST(SegmentNeighbors, AreFoundBesidePiecesWithoutShape) {
   findNeighbors(body, 0.1);
   EXPECT_EQ(countWrong(body), 3);
   EXPECT_FALSE(body.fixHolesOfDetermineSegmentNeighbors(0.1, {}));
+}
+
+TEST(SegmentNeighbors, AreFoundBesideALoopWhoseFaceIsGone) {
+  Body body = makeBox();
+  body.face(0)->setTrimmingLoop(0, body.face(1)->trimmingLoop(0));
+  body.deleteFace(0u);
+  ASSERT_EQ(body.face(0)->trimmingLoop(0)->face(), nullptr);
+  EXPECT_TRUE(body.determineSegmentNeighbors(0.1, 0.1, {}, true, true));
+  body.mergeSegmentsOnDomainBoundaries({});
+  body.fixOrientation(false);
+  int numLinked = 0;
+  for (int f = 1; f < body.numFaces(); ++f) {
+    forEachSegment(*body.face(f), [&](Segment const& s) { numLinked += s.neighbor() != nullptr; });
+  }
+  EXPECT_EQ(numLinked, 8);  // the four faces around
 }
 
 TEST(SegmentNeighbors, AreEnoughToCloseACornerWithoutAShortSegment) {

@@ -48,6 +48,13 @@ TEST_F(UvCuts, CurvesIntervalsAndSetsStayTogether) {
   EXPECT_EQ(face.uvCutSegmentUvSetIndex(2), 0u);
 }
 
+TEST_F(UvCuts, ALoopThatAnotherFaceHasTakenOverStaysWithIt) {
+  SmartPtr<Body::Face> const other = face.getCopy();
+  other->setUvCutSegments(face.uvCutSegments());
+  body.clear(true);
+  EXPECT_EQ(other->uvCutSegments()->face(), other.get());
+}
+
 TEST_F(UvCuts, WithoutAnIntervalTheKnotsAreCounted) {
   Array<Uv> points(8);
   for (int i = 0; i < 8; ++i) points[i] = {i / 8.0, 0.5};

@@ -76,6 +76,17 @@ TEST(ClosestPoint, StaysInTheDomainWhateverIsAsked) {
   EXPECT_EQ(t, 0.5);
 }
 
+TEST(ClosestPoint, IsSoughtFromTheNearerEndWhenTheStartLiesOutside) {
+  Curve2D const open = Curve2D::createPolyLine({{0, 0}, {1, 0}, {1, 1}, {0, 1}}, 0, 3);
+  Vec2<double> p;
+  double t = -0.01;
+  open.findParameter(t, p, {-0.1, 0.4}, 0, 0.1, true);
+  EXPECT_EQ(t, 0);
+  t = 3.01;
+  open.findParameter(t, p, {-0.1, 0.4}, 0, 0.1, true);
+  EXPECT_EQ(t, 3);
+}
+
 TEST(ClosestPoint, OfEquallyNearOnesIsTheFirst) {
   Curve2D const corner = Curve2D::createPolyLine({{-1, 0}, {0, 0}, {0, -1}}, 0, 2);
   Vec2<double> p;

@@ -122,6 +122,47 @@ TEST(Editing, KeepsTheNeighborhoodOfAnySoupTrue) {
   }
 }
 
+TEST(Editing, OfAMeshWhoseNeighborhoodIsOutOfDateTouchesNoTriangleThatIsGone) {
+  // Free slots hold the list of free slots.
+  for (unsigned int run = 0; run < 200; ++run) {
+    Random random(run + 1);
+    RawMesh mesh = randomSoup(random, 8, 40);
+    for (int i = 0; i < 12; ++i) {
+      mesh.setTriangle(anyEdge(mesh, random) / 3, anyTriangle(8, random));
+      mesh.removeTriangle(anyEdge(mesh, random) / 3);
+      edit(mesh, random, false);
+      ASSERT_TRUE(haveSameSlots(mesh.getArray(RawMesh::ID_TRIANGLES),
+                                mesh.getArray(RawMesh::ID_EDGE_NEIGHBORS)))
+          << "run " << run << ", edit " << i;
+    }
+    mesh.buildNeighborInfo(false, false);
+    expectTrueTopology(mesh);
+  }
+}
+
+TEST(Editing, ThatLeavesATextureSetBehindCountsItAsOutOfDate) {
+  RawMesh const mesh = [] {
+    RawMesh mesh = torus(3, 4);
+    mesh.doUpdateNeighborInfo(true);
+    mesh.createTexCoordNeighbors(0);
+    mesh.deleteTexCoordIndices(0);
+    mesh.buildTexCoordNeighborInfo(0, false, false);
+    return mesh;
+  }();
+  EXPECT_TRUE(mesh.validTexCoordNeighborInfo(0));
+  auto const isValidAfter = [&](auto change) {
+    RawMesh changed = mesh;
+    change(changed);
+    return changed.validTexCoordNeighborInfo(0);
+  };
+  EXPECT_FALSE(isValidAfter([](RawMesh& m) { m.addTriangle(0, 1, 2); }));
+  EXPECT_FALSE(isValidAfter([](RawMesh& m) { m.edgeCollapse(0, 0); }));
+  EXPECT_FALSE(isValidAfter([](RawMesh& m) {
+    m.deleteTexCoordBackRefs(0);
+    m.removeTriangle(0);
+  }));
+}
+
 TEST(Editing, LeavesNeighboursThatNameEachOther) {
   // Also among triangles that name a point twice.
   for (unsigned int run = 0; run < 300; ++run) {

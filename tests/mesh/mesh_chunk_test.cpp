@@ -32,12 +32,16 @@ std::string payload(OutputBuffer& out, VrnUuid const& type) {
   return {std::istreambuf_iterator<char>(in.streamBuffer()), {}};
 }
 
+std::string storeArrays(RawMesh const& mesh) {
+  OutputBuffer out;
+  EXPECT_FALSE(mesh.ArrayContainer::serialize(out, false).isNull());
+  return payload(out, ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER);
+}
+
 Payloads store(RawMesh const& mesh) {
-  OutputBuffer arrays, all;
-  EXPECT_FALSE(mesh.ArrayContainer::serialize(arrays, false).isNull());
-  EXPECT_FALSE(mesh.serialize(all, false).isNull());
-  return {payload(arrays, ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER),
-          payload(all, RawMesh::CHUNK_TYPE_RAWMESH)};
+  OutputBuffer out;
+  EXPECT_FALSE(mesh.serialize(out, false).isNull());
+  return {storeArrays(mesh), payload(out, RawMesh::CHUNK_TYPE_RAWMESH)};
 }
 
 /// Reading tells the version of each list array on the standard output.
@@ -171,6 +175,22 @@ TEST(StoredMesh, GivesACopyAnIdentityThatItKeeps) {
   EXPECT_FALSE(back.hasPoints());
 }
 
+TEST(StoredMesh, CanBeReadBackWhateverItIsWorth) {
+  // Its corners go by point id, and only one normal has come yet.
+  RawMesh mesh = meshOf(3, {{2, 1, 0}}), back;
+  mesh.createNormalIndices();
+  mesh.addNormal(0, 0, 1);
+  OutputBuffer out;
+  VrnUuid const id = mesh.serialize(out, false);
+  InputBuffer in(out);
+  ASSERT_TRUE(restore(back, in, id));
+  EXPECT_EQ(back.normalTriIndices(0), Triangle(NO_ID, NO_ID, 0));
+  EXPECT_EQ(mesh.normalTriIndices(0), Triangle(2, 1, 0));
+
+  mesh.addTriangle(0, 1, 3);
+  EXPECT_TRUE(mesh.serialize(out, false).isNull());
+}
+
 TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
   auto const back = [](RawMesh const& mesh) {
     RawMesh result;
@@ -193,6 +213,21 @@ TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
   RawMesh mesh = sound;
   mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS)->removeLocalValue(1, 3);
   EXPECT_FALSE(back(mesh).validNeighborInfo());
+
+  // That of texture coordinates is said to be good, without an array of triangles.
+  mesh = meshOf(3, {});
+  mesh.createTexCoordNeighbors(0);
+  mesh.deleteTexCoordIndices(0);
+  mesh.buildTexCoordNeighborInfo(0, true, false);
+  Payloads payloads = store(mesh);
+  ArrayContainer arrays = mesh;
+  arrays.deleteArray(RawMesh::ID_TRIANGLES);
+  OutputBuffer out;
+  arrays.serialize(out, false);
+  payloads.arrays = payload(out, ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER);
+  RawMesh damaged;
+  EXPECT_TRUE(restore(damaged, payloads));
+  EXPECT_FALSE(damaged.validTexCoordNeighborInfo(0));
 
   // Words that nobody kept up to date can lead out of the mesh.
   mesh = sound;
@@ -222,7 +257,7 @@ TEST(StoredMesh, IsRefusedWhenItsIdsNameNothing) {
   auto const isRefused = [&](auto damage) {
     RawMesh mesh = sound, back(7);
     damage(mesh);
-    bool const good = restore(back, store(mesh));
+    bool const good = restore(back, {storeArrays(mesh), store(sound).members});
     EXPECT_TRUE(good || !back.hasPoints());
     return !good;
   };

@@ -62,6 +62,16 @@ TEST(SurfaceCuts, EndsAreMetWithinTheTolerance) {
   Surface part = sheet;
   part.trimRangeU(2, 2);
   EXPECT_TRUE(part.isEmpty());
+
+  // A tolerance from outside that makes no sense doesn't let a cut leave the domain.
+  for (double epsilon : {-1.0, std::nan("")}) {
+    part = sheet;
+    part.setNurbsEpsilon(epsilon);
+    part.trimU(-1.5, Surface::UMin);
+    EXPECT_EQ(part.domainRangeU(), sheet.domainRangeU());
+    part.trimU(-1.5, Surface::UMax);
+    EXPECT_TRUE(part.isEmpty());
+  }
 }
 
 TEST(SurfaceCuts, WeightsGoWithThePartThatNeedsThem) {
@@ -189,6 +199,21 @@ TEST(SurfaceJoining, TheHalvesOfASurfaceGiveItBack) {
     expectSameShape(whole, joined);
     EXPECT_TRUE(joined.isBezierEvalEnabled());
   }
+}
+
+TEST(SurfaceJoining, AFactorCommonToAllWeightsMakesNoDifference) {
+  Surface const first = Surface::createPlane({}, {1, 0, 0}, {0, 1, 0}, 0, 1, 0, 1);
+  Surface const second = Surface::createPlane({}, {1, 0, 0}, {0, 1, 0}, 1, 2, 0, 1);
+  auto const doubled = [](Surface surface) {
+    surface.beginEdit();
+    for (int i : {0, 1}) {
+      for (int j : {0, 1}) surface.setPoint(i, j, surface.point(i, j), 2);
+    }
+    surface.endEdit();
+    return surface;
+  };
+  expectSameShape(first, Surface::concatU(doubled(first), second, false));
+  expectSameShape(first, Surface::concatU(first, doubled(second), false));
 }
 
 TEST(SurfaceJoining, SidesMustMeetUnlessTheTestIsSkipped) {

@@ -107,6 +107,18 @@ TEST(SurfaceDefinition, WeightsAreKeptWhileOneOfThemMatters) {
   EXPECT_EQ(at(surface, 1, 1), (Vec{1, 1, 3}));
 }
 
+TEST(SurfaceDefinition, AnswersGivenDuringAnEditAreFoundAnewAtItsEnd) {
+  NURBSSurface surface = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
+  surface.enableEvaluation(ALL_FEATURES);
+  surface.beginEdit();
+  surface.setPoint(1, 1, {1, 1, 30}, 1);
+  surface.boundingBox3D(0.1);
+  surface.numSamplesU(0.1);
+  surface.endEdit();
+  EXPECT_EQ(surface.boundingBox3D(0.1).max.z, 30);
+  EXPECT_GT(surface.numSamplesU(0.1), 5);
+}
+
 TEST(SurfaceDefinition, FeaturesAreReportedOnceAndFollowEveryChange) {
   NURBSSurface surface = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
   EXPECT_EQ(surface.enableEvaluation(ParametricBase::EVAL_NURBS), 1);

@@ -55,6 +55,7 @@ TEST(SurfaceSampling, FlatIntervalsNeedTheLeastNumberOfSamples) {
   strip.parametrizationU(parameters, 0.5, 3, 0.1, true);
   EXPECT_EQ(parameters, (Array<double>{0.5, 0.75, 1, 1.5, 2, 2.5, 3}));
   EXPECT_EQ(strip.numSamplesU(0.5, 3, 0.1), 1 + 1 + 2);
+  EXPECT_GE(strip.numSamplesU(-INFINITY, 3, 0.1), 0);
   strip.parametrizationU(parameters, 1 - 1e-9, 1, 0.1, true);  // too short to be divided
   EXPECT_EQ(parameters, (Array<double>{1 - 1e-9, 1}));
 }
@@ -79,6 +80,14 @@ TEST(SurfaceSampling, TheBoxHoldsTheSurfaceAndIsFoundInTimeForAnyTolerance) {
     EXPECT_TRUE(box.max.isEqual({1e7, 1e7, 1e7}, 1e-7));
     EXPECT_FALSE(ball.isBezierEvalEnabled() || ball.isFixedParameterEvalEnabled());
   }
+}
+
+TEST(SurfaceSampling, TheBoxReachesTheLastColumnBetweenTheKnots) {
+  // The side at the higher u bulges: its middle lies farthest out.
+  NURBSSurface const patch(
+      1, 2, Array<Vec>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {3, 1, 0}, {0, 2, 0}, {1, 2, 0}}, {},
+      {0, 1}, {2, 2}, {0, 1}, {3, 3}, 0);
+  EXPECT_NEAR(patch.boundingBox3D(0.001).max.x, 2, 0.01);
 }
 
 TEST(SurfaceSampling, CurvesAreCutWhereTheyCrossIsoValues) {

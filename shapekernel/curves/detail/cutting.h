@@ -141,7 +141,8 @@ void NURBSCurve<V>::fixTrimming(int mode, double tolerance) {
     int const endPoint = atStart ? 0 : numPoints() - 1;
     Point const position = m_points[endPoint];
     double const weight = pointWeight(endPoint);
-    cutAtKnot(insertKnotAt(m_knots[inner], order()), atStart ? TRIM_START : TRIM_END);
+    addCopies(inner, order());
+    cutAtKnot(inner, atStart ? TRIM_START : TRIM_END);
     (atStart ? m_knots.front() : m_knots.back()) = endKnot;
     (atStart ? m_points.front() : m_points.back()) = position;
     if (m_rational) (atStart ? m_weights.front() : m_weights.back()) = weight;

@@ -48,12 +48,18 @@ void NURBSCurve<V>::removeCopies(std::span<KnotCopies const> surplus, double tol
 }
 
 template <typename V>
+void NURBSCurve<V>::addCopies(int knot, int count) {
+  KnotCopies const added{
+      knot, std::min(count, knotVector().maxMultiplicity(knot) - m_knotMultiplicities[knot])};
+  if (added.copies > 0) insertCopies({&added, 1});
+}
+
+template <typename V>
 int NURBSCurve<V>::insertKnotAt(double t, int count) {
   int k;
-  if (!findOrAddKnot(t, this->m_doubleEpsilon, m_knots, m_knotMultiplicities, k)) return k;
-  KnotCopies const added{
-      k, std::min(count, knotVector().maxMultiplicity(k) - m_knotMultiplicities[k])};
-  if (added.copies > 0) insertCopies({&added, 1});
+  if (findOrAddKnot(t, this->m_doubleEpsilon, m_knots, m_knotMultiplicities, k)) {
+    addCopies(k, count);
+  }
   return k;
 }
 
@@ -155,9 +161,11 @@ NURBSCurve<V>& NURBSCurve<V>::makeEndPointInterpolation() {
     return *this;
   }
   CompoundEdit const edit(*this);
-  Vec2<double> const domain = domainRange();
-  cutAtKnot(insertKnotAt(domain.y, order()), TRIM_END);
-  cutAtKnot(insertKnotAt(domain.x, order()), TRIM_START);
+  int const first = firstValidKnot(), last = lastValidKnot();
+  addCopies(last, order());
+  cutAtKnot(last, TRIM_END);
+  addCopies(first, order());
+  cutAtKnot(first, TRIM_START);
   updateCommon(true);
   return *this;
 }

@@ -100,7 +100,7 @@ inline auto divideByWeight(std::array<V, N> const& h) {
 
 template <typename V>
 double NURBSCurve<V>::wrapped(double t) const {
-  if (m_knots.empty()) return t;
+  if (!m_periodic || m_knots.empty()) return t;
   double const first = m_knots.front(), last = m_knots.back(), range = last - first;
   // The end of a piece that was cut out of a periodic curve is no seam.
   if (t >= first - m_nurbsEpsilon && t <= last + m_nurbsEpsilon) return t;
@@ -121,7 +121,7 @@ int NURBSCurve<V>::findSegment(double t) const {
 template <typename V>
 template <int Order>
 auto NURBSCurve<V>::evalAt(double t, int likelySegment) const -> Derivatives<Order> {
-  if (m_periodic) t = wrapped(t);
+  t = wrapped(t);
   if (!isBezierEvalEnabled()) return evalPiece<Order>(t, t);
   double const* const breaks = m_bezier.values.data();
   int i = likelySegment;

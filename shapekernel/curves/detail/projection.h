@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/curves/interval_samples.h"
 #include "shapekernel/curves/nurbs_curve.h"
 #include "shapekernel/spatial/point_distances.h"
 
@@ -49,10 +50,11 @@ double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bo
   int const promising =
       first + int(std::min_element(bounds.begin(), bounds.end()) - bounds.begin());
 
+  int const most = std::max(1, MOST_POLYLINE_SAMPLES / std::max(1, last - first));
   detail::Best best{.t = m_knots[first]};
   auto const visit = [&](int i) {
     detail::Best own{.t = m_knots[i]};
-    sample(i, numSamplesForInterval(i, sampleTolerance), own);
+    sample(i, std::min(numSamplesForInterval(i, sampleTolerance), most), own);
     // Of equally near ones the first wins, whatever the order of visits.
     if (own.distance < best.distance || (own.distance == best.distance && own.t < best.t)) {
       best = own;
