@@ -1,6 +1,12 @@
 // The interface of triangle meshes. RawMesh implements it; RawMeshBase forwards it to a mesh that
 // it shares. Hosts keep meshes as std::shared_ptr<IRawMesh>.
 //
+// Elements have ids, which they keep while others come and go; 0xFFFFFFFF stands for none. Edge
+// 3t + c runs from corner c of triangle t to the next corner.
+//
+// Threads may read a mesh at the same time. Storing, compacting and asking for a box count as
+// changes, and those belong to one thread alone.
+//
 // Loops over whole meshes read the arrays of RawMesh instead of calling an operation per element.
 
 #pragma once
@@ -157,7 +163,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool deleteTangentSpaceIndices() = 0;
   virtual unsigned int textureUnitForTangentSpace() const = 0;
 
-  // Features of a triangle are bits of a word.
+  // Features of a triangle are bits of a word; a test for several bits is true for all of them.
   virtual bool createTriangleFeatureArray() = 0;
   virtual bool deleteTriangleFeatureArray() = 0;
   virtual bool hasTriangleFeatureArray() const = 0;
@@ -229,7 +235,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int capacityTriangles() = 0;
   virtual unsigned int maxTriangleId() const = 0;
 
-  // Triangles with given corners, whichever comes first. These need the back references.
+  // Triangles with given corners, whichever comes first: single-sided ones run the same way round,
+  // opposite ones the other way, two-sided either. Given a triangle, another one on its corners is
+  // looked for. These need the back references.
   virtual TriangleExistanceState triangleExists(Vec3<unsigned int> const& corners) const = 0;
   virtual unsigned int findTriangleSingleSided(unsigned int const& triangle) const = 0;
   virtual unsigned int findTriangleSingleSided(Vec3<unsigned int> const& corners) const = 0;
@@ -237,11 +245,12 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int findTriangleOpposite(Vec3<unsigned int> const& corners) const = 0;
   virtual unsigned int findTriangleTwoSided(unsigned int const& triangle) const = 0;
   virtual unsigned int findTriangleTwoSided(Vec3<unsigned int> const& corners) const = 0;
+
+  /// Leaves only the first of triangles that have the same corners and run the same way round.
   virtual void uniqueTrianglesSingleSided() = 0;
 
-  /// The first edge from start to end, or 0xFFFFFFFF.
+  // The first edge from start to end, and all of them. These need the back references, too.
   virtual unsigned int findEdge(unsigned int const& start, unsigned int const& end) const = 0;
-
   virtual void findEdges(Array<unsigned int>& edges, unsigned int const& start,
                          unsigned int const& end) const = 0;
 
@@ -341,11 +350,11 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                      Vec3<float>& t2, Vec3<float>& b0, Vec3<float>& b1,
                                      Vec3<float>& b2) const = 0;
 
-  /// The edge on the other side, or one of the NEIGHBOR words.
   virtual void triangleEdgeIDs(unsigned int triangle, unsigned int& e0, unsigned int& e1,
                                unsigned int& e2) const = 0;
-  virtual unsigned int const& neighbor(unsigned int edge) const = 0;
 
+  // The edge that runs the other way in the triangle beside, or one of the NEIGHBOR words.
+  virtual unsigned int const& neighbor(unsigned int edge) const = 0;
   virtual Vec3<unsigned int> const& triangleNeighbors(unsigned int triangle) const = 0;
 
   /// The edges that start at the point, ascending.
@@ -442,14 +451,17 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int addNormal(float const& x, float const& y, float const& z) = 0;
   virtual void reserveNormals(unsigned int count) = 0;
 
-  /// The weight of the edge's end at the new point is t; the caller places the point.
+  // Splits need neighbours and back references. Without them they do nothing and answer 0xFFFFFFFF
+  // or false.
+
+  /// Returns the new point, where attributes take (1 - t) of the edge's start and t of its end. An
+  /// edge that is not manifold stays whole, and the point unused.
   virtual unsigned int splitEdge(unsigned int edge, Vec3<float> const& position, float t) = 0;
 
-  /// Splits at the centre; point is 0xFFFFFFFF for a new one or one that is moved there.
+  /// Splits at the centre and returns the point there: a new one, or the given one, which is moved.
   virtual unsigned int splitTriangle(unsigned int triangle, unsigned int point) = 0;
 
-  /// newPoints receives the new point of each triangle. False when it isn't known what lies around
-  /// them.
+  /// newPoints receives the new point of each triangle.
   virtual bool splitTriangles(std::vector<unsigned int> const& triangles,
                               std::map<unsigned int, unsigned int>& newPoints) = 0;
 
@@ -459,7 +471,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Packs the back references after many edits.
   virtual void defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) = 0;
 
-  /// Closes a loop of boundary edges with a fan of triangles around a new point.
+  /// Closes a loop of boundary edges with a fan of triangles around a new point. Appends these to
+  /// newTriangles.
   virtual void fillSmallHole(std::vector<unsigned int> const& holeEdges,
                              std::vector<unsigned int>& newTriangles, unsigned int& newPoint) = 0;
 
@@ -530,6 +543,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Merges what lies closer than the distances; the bits of mergeFlags are points 1, normals 2,
   /// texture coordinates 4, colours 8, tangent frames 16, and with points 32: no triangle twice.
   /// Set 0xFFFFFFFF is every set. A true answer of cancel stops the operation.
+  ///
+  /// Points that no triangle uses go, unless they are kept: all of them, or those that did not lie
+  /// in the same place as the point that took over. Compacting leaves only points, triangles,
+  /// normals, texture coordinates, colours and edge features; all other arrays are lost.
   virtual void mergePoints(float const& distance, unsigned int mergeFlags, bool compact,
                            bool removeDegeneratedTriangles, float texCoordDistance,
                            unsigned int texCoordSet, bool keepNonCoincidentPoints,
@@ -548,19 +565,24 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Smooth normals, split where triangles meet at more than angle degrees.
   virtual void generateNormals(float angle, bool mergeCoincident) = 0;
 
+  // All zero.
   virtual void generateTexCoords(unsigned int set) = 0;
   virtual void generateColors(unsigned int set) = 0;
 
   virtual void clear() = 0;
+
+  /// Points and normals; tangent frames stay.
   virtual void transform(Mat4<float> const& matrix) = 0;
 
   /// Appends the other mesh, with the attributes of both.
   virtual void combine(RawMesh const& other) = 0;
 
-  /// Gives the edge to the two other corners of its triangles; false where that cannot be.
+  /// Gives the edge to the two other corners of its triangles; false where that cannot be. The
+  /// triangle of the edge keeps the corner at its start, with swapSides that at its end.
   virtual bool flipEdge(unsigned int edge, bool swapSides) = 0;
 
-  /// Removes triangles without area, doubled and folded ones; the answer is always (0, 0).
+  /// Merges equal points and removes triangles that are there twice or face each other on the same
+  /// points. No area is looked at, and the answer is always (0, 0). Reports to std::cerr.
   virtual Vec2<unsigned int> deleteZeroAreaTriangles(float const& area) = 0;
 
   /// False when the set has frames already and overwrite is false, or when something is missing.
@@ -572,7 +594,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                        std::map<unsigned int, unsigned int>& splitPoints,
                                        ProgressReporter* reporter) = 0;
 
-  // Features of edges and points are bits of a word; a test for several bits is true for any.
+  // Features of edges and points are bits of a word; a test for several bits is true for any of
+  // them.
   virtual unsigned int edgeFeature(unsigned int edge) const = 0;
   virtual bool checkEdgeFeature(unsigned int edge, FeatureFlag flag) const = 0;
   virtual bool checkEdgeFeatureNumber(unsigned int edge, unsigned char bit) const = 0;
@@ -597,6 +620,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual SearchTree<Vec2<float>> createTexCoordTree(unsigned int set, int maxLeafSize) const = 0;
   virtual SearchTree<Vec4<float>> createColorTree(unsigned int set, int maxLeafSize) const = 0;
 
+  /// Removes the triangles that name a point twice.
   virtual void removeDegenerated() = 0;
 
   /// The identifier of the stored mesh, null when storing failed.
