@@ -68,7 +68,7 @@ class SHAPEKERNEL_EXPORT ThreadPoolBase {
 class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
  public:
   /// 0 threads stand for one per hardware thread, -2 for two fewer. The workers start with the
-  /// first job. The reporter is borrowed and may be null.
+  /// first job, or when somebody asks for them. The reporter is borrowed and may be null.
   ThreadPool(int threadCount, unsigned int updateIntervalMs, ProgressReporter* reporter);
   ThreadPool(unsigned int threadCount, unsigned int updateIntervalMs, ProgressReporter* reporter)
       : ThreadPool(static_cast<int>(threadCount), updateIntervalMs, reporter) {}

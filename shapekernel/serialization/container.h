@@ -9,7 +9,8 @@
 //   writeWithCrc(crc, out.streamBuffer(), m_value);
 //   if (!out.closeChunk(crc, compress)) return {};
 //
-// and reads itself back with the same calls on an InputBuffer and readWithCrc.
+// and reads itself back with the same calls on an InputBuffer and readWithCrc. These two functions
+// stand in foundation/value_stream.h.
 
 #pragma once
 

@@ -243,7 +243,7 @@ bool distinct(V const& a, V const& b) {
 
 /// Projects the point at w from the corner c onto the plane of a triangle, where e1 and e2 lead
 /// from c to a and b and n = e1 x e2 is not 0. u and v receive the weights of a and b there,
-/// sqrDist the squared distance from the plane. T can be more than one number.
+/// sqrDist the squared distance from the plane. As NumberPair, T does two triangles at once.
 template <typename T>
 inline void projectOntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
                                 math::Vec3<T> const& e2, math::Vec3<T> const& n, T& u, T& v,

@@ -280,14 +280,15 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   std::size_t row = 0;
   for (int j = 0; j < numKnotIntervalsV(); ++j) {
     std::size_t const nextRow = row + numSamplesForIntervalV(j, tolerance);
-    Array<Vec2<std::size_t>>
-        open;  // samples, both ends included, of patches that may reach further
+    // The samples of patches that may reach further: the first one, and how many.
+    Array<Vec2<std::size_t>> open;
     std::size_t column = 0;
     for (int i = 0; i < numKnotIntervalsU(); ++i) {
       std::size_t const count = numSamplesForIntervalU(i, tolerance);
       BoundingBox<Vec> const patch = patchBox(i, j);
-      if (!box.contains(patch.min) || !box.contains(patch.max))
+      if (!box.contains(patch.min) || !box.contains(patch.max)) {
         open.emplace_back(column, count + 1);
+      }
       column += count;
     }
     for (++row; row < nextRow && !open.empty(); ++row) {
@@ -322,16 +323,16 @@ void NURBSSurface::insertSurfaceParams(Array<double>& parameters, Array<double> 
   auto const findCrossing = [&](std::size_t k, double value) {
     Uv const &a = points[k - 1], &b = points[k];
     double const s = (value - a[axis]) / (b[axis] - a[axis]);
-    Uv target = a + s * (b - a), found;
+    Uv target = a + s * (b - a), reached;
     target[axis] = value;
     double t = (1 - s) * samples[k - 1] + s * samples[k];
-    curve.findParameterOrd(t, found, target, axis, m_nurbsEpsilon, epsilon, true);
-    if (std::abs(value - found[axis]) > m_nurbsEpsilon) {
-      curve.findParameterOrd(t, found, target, axis, m_nurbsEpsilon, epsilon, false);
+    curve.findParameterOrd(t, reached, target, axis, m_nurbsEpsilon, epsilon, true);
+    if (std::abs(value - reached[axis]) > m_nurbsEpsilon) {
+      curve.findParameterOrd(t, reached, target, axis, m_nurbsEpsilon, epsilon, false);
     }
-    found[axis] = value;
+    reached[axis] = value;
     Vec crossing, before, after;
-    eval(crossing, found);
+    eval(crossing, reached);
     eval(before, a);
     eval(after, b);
     double const squared = tolerance * tolerance;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr double NOT_A_NUMBER = std::numeric_limits<double>::quiet_NaN();
 
-TEST(ArcLength, OfPartsOfALineAndACircle) {
+TEST(ArcLength, IsKnownForPartsOfALineAndACircle) {
   Curve2D const line = Curve2D::createLine({0, 0}, {6, 8}, 0, 1);
   Curve2D const circle = Curve2D::createCircle({0, 0}, {2, 0}, {0, 2}, 0, 3);
   for (int features : {0, Curve2D::EVAL_NURBS, Curve2D::EVAL_BEZIER}) {

@@ -54,7 +54,7 @@ TEST(SurfaceMeasures, AnEmptyRangeHasNoLength) {
   EXPECT_EQ(plane.arcLength(line, 0.25, 0.5, 0), 0.25);
 }
 
-TEST(SurfaceMeasures, AreasOfKnownShapes) {
+TEST(SurfaceMeasures, AreasAreThoseOfKnownShapes) {
   double const sine = 0.5;  // a rhombus with a corner of 30 degrees
   Surface const rhombus =
       makePatch({}, {1, 0, 0}, {std::sqrt(0.75), sine, 0}, {1 + std::sqrt(0.75), sine, 0});
