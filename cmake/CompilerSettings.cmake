@@ -29,12 +29,13 @@ if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
-# Warnings are errors in our own code; sanitizers make the compiler see ghosts, so not there.
+# Warnings are errors to those who work on the library, not to hosts that build it among their own
+# sources with any compiler. Sanitizers make the compiler see ghosts, so not there either.
 # GCC 12 sees overlapping copies in any sum of strings (-Wrestrict).
 function(shapekernel_warnings target)
   target_compile_options(${target} PRIVATE
-    $<$<COMPILE_LANGUAGE:CXX>:-Wall -Wextra -Wno-restrict>)
-  if(NOT SHAPEKERNEL_SANITIZER)
+    $<$<COMPILE_LANGUAGE:CXX>:-Wall -Wextra> $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-restrict>)
+  if(PROJECT_IS_TOP_LEVEL AND NOT SHAPEKERNEL_SANITIZER)
     target_compile_options(${target} PRIVATE $<$<COMPILE_LANGUAGE:CXX>:-Werror>)
   endif()
 endfunction()

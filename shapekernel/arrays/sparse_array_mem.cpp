@@ -43,6 +43,6 @@ void SparseArrayMem<MemT>::dprint() const {
 }
 
 template class SparseArrayMem<ArrayMem>;
-template class SparseArrayMem<BlockArrayMem>;
+template void SparseArrayMem<BlockArrayMem>::dprint() const;
 
 }  // namespace pxg::geometry

@@ -85,7 +85,7 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
   bool serialize(unsigned int& crc, std::ostream& out) const requires std::same_as<MemT, ArrayMem>;
   /// Reads only what was stored with the room that this memory has. After a failure it is empty.
   bool deserialize(unsigned int& crc, std::istream& in) requires std::same_as<MemT, ArrayMem>;
-  void dprint() const;
+  SHAPEKERNEL_EXPORT void dprint() const;
 
  protected:
   /// Takes the slots of another memory: the same ids, holes and free list. Elements in use on both
@@ -124,6 +124,7 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
 };
 
 extern template class SHAPEKERNEL_EXPORT SparseArrayMem<ArrayMem>;
-extern template class SHAPEKERNEL_EXPORT SparseArrayMem<BlockArrayMem>;
+// Not the whole class: some compilers would also compile the members that it doesn't have.
+extern template void SparseArrayMem<BlockArrayMem>::dprint() const;
 
 }  // namespace pxg::geometry

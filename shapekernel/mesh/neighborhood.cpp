@@ -88,7 +88,8 @@ bool RawMesh::Neighborhood::areJoined(unsigned int a, unsigned int b) const {
   Topology const topology = this->topology();
   bool areJoined = false;
   for (unsigned int const e : topology.edgesFrom(a)) {
-    areJoined |= (topology.end(e) == b) | (topology.start(edge::prev(e)) == b);
+    areJoined |= topology.end(e) == b;
+    areJoined |= topology.start(edge::prev(e)) == b;
   }
   return areJoined;
 }

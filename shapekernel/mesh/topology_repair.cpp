@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <iostream>
-#include <ranges>
 #include <string>
 
 #include "shapekernel/foundation/bit_field.h"
@@ -74,11 +73,13 @@ bool isShared(unsigned int edge, Topology const& topology, BitField const& isGon
     return topology.start(e) == from && topology.end(e) == to && !isGone[edge::triangle(e)];
   };
   // Both points see it: ask the one with fewer edges. What is gone mostly comes first.
-  auto const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
-  if (leaving.size() <= beside.size()) {
-    return std::ranges::any_of(std::views::reverse(leaving), isSame);
+  Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
+  bool const asksFirst = leaving.size() <= beside.size();
+  Topology::EdgeList const& edges = asksFirst ? leaving : beside;
+  for (unsigned int i = edges.size(); i-- > 0;) {
+    if (isSame(asksFirst ? edges[i] : edge::prev(edges[i]))) return true;
   }
-  return std::ranges::any_of(std::views::reverse(beside), isSame, edge::prev);
+  return false;
 }
 
 std::string text(unsigned int a, unsigned int b, unsigned int c) {

@@ -63,6 +63,11 @@ class FanFinder {
   };
   using Fan = std::vector<unsigned int>;
 
+  static std::span<Spoke const> spokesTo(unsigned int other, std::vector<Spoke> const& spokes) {
+    return {std::ranges::lower_bound(spokes, other, {}, &Spoke::other),
+            std::ranges::upper_bound(spokes, other, {}, &Spoke::other)};
+  }
+
   std::size_t placeOf(unsigned int edge) const {
     return std::ranges::lower_bound(m_edges, edge) - m_edges.begin();
   }
@@ -107,8 +112,7 @@ class FanFinder {
     for (unsigned int current = start;;) {
       unsigned int const crossed = backward ? edge::prev(current) : current;
       unsigned int const other = backward ? m_topology.start(crossed) : m_topology.end(crossed);
-      auto const beyond =
-          std::ranges::equal_range(backward ? m_leaving : m_arriving, other, {}, &Spoke::other);
+      std::span<Spoke const> const beyond = spokesTo(other, backward ? m_leaving : m_arriving);
       current = choose(beyond, crossed, start);
       if (current == NO_ID) return false;
       take(current);

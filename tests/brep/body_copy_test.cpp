@@ -43,7 +43,8 @@ TEST(BodyCopy, IsLinkedLikeItsSource) {
   EXPECT_EQ(copy.getCADIdentifier(), 12u);
   EXPECT_EQ(copy.face(4)->nurbsEpsilon(), 1e-3);
 
-  copy = copy;
+  Body const& itself = copy;
+  copy = itself;
   EXPECT_EQ(linksOf(Body(copy)), links);
 }
 

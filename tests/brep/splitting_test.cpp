@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <numbers>
-
 #include "tests/brep/shapes.h"
 
 namespace pxg::geometry {
@@ -11,8 +9,6 @@ using Curve = Face::DomainCurve;
 using Segment = Face::TrimLoopSegment;
 using Uv = Vec2<double>;
 using Vec = Vec3<double>;
-
-constexpr double PI = std::numbers::pi;
 
 /// Opens what is otherwise a step of other operations.
 struct SplittingBody : Body {

@@ -46,7 +46,6 @@ TEST(Processor, OffersWhatCompiledCodeFindsToo) {
       {0x80, __builtin_cpu_supports("avx"), "AVX"},
       {0x400, __builtin_cpu_supports("avx2"), "AVX2"},
       {0x800, __builtin_cpu_supports("fma"), ""},
-      {0x1000, __builtin_cpu_supports("lzcnt"), "LZCNT"},
       {0x4000, __builtin_cpu_supports("bmi2"), "BMI2"},
       {0x10000, __builtin_cpu_supports("avx512f"), "AVX512F"},
       {0x400000, __builtin_cpu_supports("avx512vl"), "AVX512VL"},
@@ -57,6 +56,11 @@ TEST(Processor, OffersWhatCompiledCodeFindsToo) {
     std::string const name = " " + std::string(feature.name) + " ";
     EXPECT_EQ((" " + names + " ").find(name) != names.npos, feature.offered != 0) << name;
   }
+#if !defined(__clang__)  // some versions don't know the word
+  bool const hasLzcnt = __builtin_cpu_supports("lzcnt");
+  EXPECT_EQ((mask & 0x1000) != 0, hasLzcnt);
+  EXPECT_EQ(names.find("LZCNT") != names.npos, hasLzcnt);
+#endif
 }
 #endif
 
@@ -74,7 +78,9 @@ TEST(ThreadLevel, CanBeLowered) {
 TEST(ProcessMemory, GrowsWithWhatIsUsed) {
   platform::ProcessMemory const before = platform::processMemory();
   std::vector<char> const used(50'000'000, 'x');
+  char const* volatile const needed = used.data();  // else a compiler may leave it out
   platform::ProcessMemory const after = platform::processMemory();
   EXPECT_GE(after.resident, before.resident + used.size() / 2);
   EXPECT_GE(after.peakResident, after.resident);
+  EXPECT_EQ(*needed, 'x');
 }

@@ -26,7 +26,7 @@ inline std::vector<std::array<std::vector<float>, 3>> lookOf(RawMesh const& mesh
       show(c, *mesh.points(), (*mesh.triangles())[t][c]);
       mesh.forEachAttribute([&](auto const& a) { show(c, a.values(), a.id(3 * t + c)); });
     }
-    std::ranges::rotate(corners, std::ranges::min_element(corners));
+    std::rotate(corners.begin(), std::ranges::min_element(corners), corners.end());
   });
   std::ranges::sort(look);
   return look;

@@ -15,7 +15,6 @@ using Uv = Vec2<double>;
 using DomainCurve = Surface::DomainCurve;
 
 constexpr double MOST = std::numeric_limits<double>::max();
-constexpr double PI = std::numbers::pi;
 
 class Random {
  public:
@@ -26,7 +25,9 @@ class Random {
   }
   /// Within a distance along each coordinate.
   Vec near(Vec const& p, double d) {
-    return p + Vec(between(-d, d), between(-d, d), between(-d, d));
+    Vec offset;  // one after the other, so that every compiler draws the same
+    for (int c : {2, 1, 0}) offset[c] = between(-d, d);
+    return p + offset;
   }
 
  private:
