@@ -512,7 +512,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // Closest points. The search starts from the given parameters, or else from the best of samples
   // as dense as the sample tolerance asks. It ends within the point tolerance of the target, or
-  // where nothing is closer.
+  // where nothing around is closer: in rare cases, in another valley than the closest point of all.
 
   /// On the surface, within the bounds. With seedFromUV, the samples around uv are looked at first.
   void findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
