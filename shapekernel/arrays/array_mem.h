@@ -2,9 +2,9 @@
 
 #include <iosfwd>
 
-#include "shapekernel/arrays/byte_buffer.h"
 #include "shapekernel/arrays/element_format.h"
 #include "shapekernel/arrays/element_iterator.h"
+#include "shapekernel/foundation/byte_buffer.h"
 
 namespace pxg::geometry {
 

@@ -2,10 +2,10 @@
 
 #include <vector>
 
-#include "shapekernel/arrays/byte_buffer.h"
 #include "shapekernel/arrays/local_array.h"
 #include "shapekernel/arrays/sparse_array_mem.h"
 #include "shapekernel/foundation/array.h"
+#include "shapekernel/foundation/byte_buffer.h"
 
 namespace pxg::geometry {
 
