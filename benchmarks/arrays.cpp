@@ -2,12 +2,10 @@
 
 #include <benchmark/benchmark.h>
 
-#include <iostream>
 #include <vector>
 
 #include "benchmarks/compare.h"
 #include "shapekernel/arrays/array_container.h"
-#include "shapekernel/serialization/container.h"
 
 using namespace pxg::geometry;
 
@@ -79,21 +77,7 @@ BENCHMARK(compacting)
 void writing(benchmark::State& state) { measureStoring(state, torus(1'000'000)); }
 BENCHMARK(writing)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-void reading(benchmark::State& state) {
-  serialization::OutputBuffer out;
-  torus(1'000'000).serialize(out, false);
-  std::string const bytes = out.data();
-  std::cout.setstate(std::ios::failbit);  // the reader tells the version of each list array
-  compare(
-      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
-      [&] {
-        // Opening the container checks all its bytes once, reading the chunk does so again.
-        serialization::InputBuffer in(bytes);
-        ArrayContainer container;
-        if (!container.deserialize(in, {})) state.SkipWithError("not read back");
-      });
-  std::cout.clear();
-}
+void reading(benchmark::State& state) { measureLoading(state, torus(1'000'000)); }
 BENCHMARK(reading)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 /// Ten connected arrays, as the triangles of a mesh with many attributes have.

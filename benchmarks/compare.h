@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <iostream>
 #include <string>
 
 #include "shapekernel/foundation/checksum.h"
@@ -46,4 +47,22 @@ std::size_t measureStoring(benchmark::State& state, T const& object) {
   compare(
       state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); }, store);
   return bytes.size();
+}
+
+/// Times loading a stored object of the type, which begins with checking the container.
+template <typename T>
+void measureLoading(benchmark::State& state, T const& object) {
+  pxg::geometry::serialization::OutputBuffer out;
+  object.serialize(out, false);
+  std::string const bytes = out.data();
+  std::cout.setstate(std::ios::failbit);  // the reader tells the version of each list array
+  compare(
+      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
+      [&] {
+        // Opening the container checks all its bytes once, reading the chunks does so again.
+        pxg::geometry::serialization::InputBuffer in(bytes);
+        T back;
+        if (!back.deserialize(in, {})) state.SkipWithError("not read back");
+      });
+  std::cout.clear();
 }

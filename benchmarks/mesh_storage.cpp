@@ -3,11 +3,8 @@
 
 #include <benchmark/benchmark.h>
 
-#include <iostream>
-
 #include "benchmarks/compare.h"
 #include "shapekernel/mesh/raw_mesh.h"
-#include "shapekernel/serialization/container.h"
 
 using namespace pxg::geometry;
 
@@ -40,21 +37,7 @@ BENCHMARK(storing)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-void loading(benchmark::State& state) {
-  serialization::OutputBuffer out;
-  torus(state.range(0)).serialize(out, false);
-  std::string const bytes = out.data();
-  std::cout.setstate(std::ios::failbit);  // the reader tells the version of each list array
-  compare(
-      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
-      [&] {
-        // Opening the container checks all its bytes once, reading the chunks does so again.
-        serialization::InputBuffer in(bytes);
-        RawMesh mesh;
-        if (!mesh.deserialize(in, {})) state.SkipWithError("not read back");
-      });
-  std::cout.clear();
-}
+void loading(benchmark::State& state) { measureLoading(state, torus(state.range(0))); }
 BENCHMARK(loading)
     ->ArgName("neighbors")
     ->Arg(0)
