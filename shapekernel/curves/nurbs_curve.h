@@ -488,15 +488,6 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     double speed = 0;
     Point centre, halfSize;
   };
-  /// What happens to this object, not its shape: another curve never takes it over.
-  struct EditState {
-    int numOpen = 0;
-    bool isEditing = false;
-
-    EditState() = default;
-    EditState(EditState const&) noexcept {}
-    EditState& operator=(EditState const&) noexcept { return *this; }
-  };
 
   template <typename WeightAt>
   void setWeights(int count, WeightAt weightAt);
@@ -541,7 +532,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   SmallArray<double, 4> m_weights;
   SmallArray<double, 4> m_knots;
   SmallArray<int, 4> m_knotMultiplicities;
-  EditState m_edits;
+  ParametricBase::EditState m_edits;
 
   mutable bool m_boundingBoxValid = false;
   mutable bool m_g1DiscontinuitiesValid = false;

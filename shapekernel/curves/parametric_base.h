@@ -44,6 +44,16 @@ class SHAPEKERNEL_EXPORT ParametricBase {
   virtual void disableEvaluation(int features) const = 0;
 
  protected:
+  /// What happens to this object, not its shape: another one never takes it over.
+  struct EditState {
+    int numOpen = 0;
+    bool isEditing = false;
+
+    EditState() = default;
+    EditState(EditState const&) noexcept {}
+    EditState& operator=(EditState const&) noexcept { return *this; }
+  };
+
   ParametricBase() = default;
   ParametricBase(ParametricBase const&) = default;
   ParametricBase& operator=(ParametricBase const&) = default;

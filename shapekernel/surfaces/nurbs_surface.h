@@ -766,15 +766,6 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                              BoundingBox<Uv> const& within) const;
 
  private:
-  /// What happens to this object, not its shape: another surface never takes it over.
-  struct EditState {
-    int numOpen = 0;
-    bool isEditing = false;
-
-    EditState() = default;
-    EditState(EditState const&) noexcept {}
-    EditState& operator=(EditState const&) noexcept { return *this; }
-  };
   enum class Planarity { UNKNOWN, CURVED, PLANAR, SIMPLE_PLANE };
   /// What was found out about the present shape.
   struct Known {
