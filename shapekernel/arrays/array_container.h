@@ -18,6 +18,8 @@ class OutputBuffer;
 /// Arrays can be connected: then they have the same ids and the same holes, and what adds, removes
 /// or moves elements in one does so in all. And arrays can index into others: then the ids that
 /// they hold follow the elements when these move.
+///
+/// Threads may read a container at the same time. Storing and compacting count as changes.
 class SHAPEKERNEL_EXPORT ArrayContainer {
  public:
   using ArrayID = geometry::ArrayID;

@@ -530,7 +530,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Turns every triangle round; normals stay.
   virtual void changeOrientation() = 0;
 
-  /// Turns normals that point away from their triangles.
+  /// Turns normals that point away from their triangles. Triangles whose height is below 0.1, in
+  /// the unit of the points, are too flat to tell.
   virtual void fixNormals() = 0;
 
   /// Finds the neighbours, back references and point states. Valid ones are kept unless rebuilding

@@ -1,6 +1,7 @@
 // A bounding-volume hierarchy over primitives of which it knows only their boxes and numbers.
 //
 // A query names the primitives whose boxes come near to a point; the exact test is the caller's.
+// Threads may query at the same time.
 
 #pragma once
 
