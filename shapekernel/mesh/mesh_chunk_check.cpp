@@ -151,6 +151,12 @@ bool RawMesh::acceptStoredArrays() {
 
 bool RawMesh::acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array) {
   if (row.indexesInto == NONE) return true;
+  if (row.hasLists()) {
+    // Older files hold lists without order.
+    auto& lists = static_cast<RawMultiDataArray&>(array);
+    lists.setSortLocalArrays(false);
+    lists.setSortLocalArrays(true);
+  }
   RawDataArrayBase* const target = findRelative(row.indexesInto, set);
   std::size_t const numSlots =
       target ? visitArray(*target, [](Slots const& slots) { return slots.numSlots(); }) : 0;
