@@ -341,9 +341,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                      Vec3<float>& t2, Vec3<float>& b0, Vec3<float>& b1,
                                      Vec3<float>& b2) const = 0;
 
-  /// The edge on the other side, or one of the NEIGHBOR words.
   virtual void triangleEdgeIDs(unsigned int triangle, unsigned int& e0, unsigned int& e1,
                                unsigned int& e2) const = 0;
+
+  /// The edge on the other side, or one of the NEIGHBOR words.
   virtual unsigned int const& neighbor(unsigned int edge) const = 0;
 
   virtual Vec3<unsigned int> const& triangleNeighbors(unsigned int triangle) const = 0;
