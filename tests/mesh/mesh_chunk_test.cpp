@@ -215,6 +215,15 @@ TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
   mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS)->removeLocalValue(1, 3);
   EXPECT_FALSE(back(mesh).validNeighborInfo());
 
+  // States follow from the rest.
+  mesh = sound;
+  mesh.setPointPinned(1, true);
+  auto& states = *mesh.findArray<unsigned int>(RawMesh::ID_POINT_STATE);
+  for (unsigned int point = 0; point < 5; ++point) states[point] &= ~POINT_STATE_BITS;
+  mesh = back(mesh);
+  EXPECT_TRUE(mesh.validNeighborInfo() && mesh.pointPinned(1));
+  expectTrueTopology(mesh);
+
   // That of texture coordinates is said to be good, without an array of triangles.
   mesh = meshOf(3, {});
   mesh.createTexCoordNeighbors(0);
