@@ -95,6 +95,18 @@ bool isTrue(RawMesh::Triples const& triangles, RawMesh::EdgeLists const& backRef
          });
 }
 
+/// The same, and then makes the states true of all that have triangles: edits believe them.
+bool acceptTopology(RawMesh::Triples const& triangles, RawMesh::EdgeLists const& backRefs,
+                    RawMesh::Triples& neighbors, RawMesh::Words* states) {
+  if (!isTrue(triangles, backRefs, neighbors)) return false;
+  if (!states) return true;
+  backRefs.forEachUsed([&](unsigned int point) {
+    Topology::EdgeList const edges = backRefs[point];
+    if (!edges.empty()) RawMesh::updatePointState(&neighbors, states, nullptr, point, edges);
+  });
+  return true;
+}
+
 }  // namespace
 
 bool RawMesh::storedFlagsHaveArrays() const {
@@ -138,19 +150,27 @@ bool RawMesh::acceptStoredArrays() {
     for (auto const& [chart, triangles] : set.charts) {
       if (!triangles.empty() && *triangles.rbegin() >= numTriangles) return false;
     }
-    if (!m_triangles || (validTexCoordNeighborInfo(s) && set.backRefs &&
-                         !isTrue(*set.indices, *set.backRefs, *set.edgeNeighbors))) {
+    if (!m_triangles ||
+        (validTexCoordNeighborInfo(s) && set.backRefs &&
+         !acceptTopology(*set.indices, *set.backRefs, *set.edgeNeighbors, set.states))) {
       invalidateTexCoordNeighborInfo(s);
     }
   }
   if (m_validNeighborInfo && m_triangles && m_backRefs) {
-    m_validNeighborInfo = isTrue(*m_triangles, *m_backRefs, *m_edgeNeighbors);
+    m_validNeighborInfo =
+        acceptTopology(*m_triangles, *m_backRefs, *m_edgeNeighbors, m_pointStates);
   }
   return true;
 }
 
 bool RawMesh::acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array) {
   if (row.indexesInto == NONE) return true;
+  if (row.hasLists()) {
+    // Older files hold lists without order.
+    auto& lists = static_cast<RawMultiDataArray&>(array);
+    lists.setSortLocalArrays(false);
+    lists.setSortLocalArrays(true);
+  }
   RawDataArrayBase* const target = findRelative(row.indexesInto, set);
   std::size_t const numSlots =
       target ? visitArray(*target, [](Slots const& slots) { return slots.numSlots(); }) : 0;

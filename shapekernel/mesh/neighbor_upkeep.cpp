@@ -3,6 +3,8 @@
 // Only edges between the corners of that triangle can change. Degenerated triangles, which name a
 // point twice, stand aside meanwhile and find their neighbours after all others.
 
+#include <algorithm>
+
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/mesh/neighborhood.h"
 
@@ -55,13 +57,20 @@ void unlink(std::set<unsigned int> const& triangles, Triples& neighbors) {
   }
 }
 
-void updateStates(Vec3<unsigned int> const& points, Triples const* triangles,
-                  Triples const* neighbors, EdgeLists const* backRefs, Words* states,
-                  Triples const* edgeFeatures) {
+/// Of the points of a triangle that came or went, and of those that stood aside meanwhile.
+void updateStates(Vec3<unsigned int> const& corners, std::set<unsigned int> const& aside,
+                  Triples const* triangles, Triples const* neighbors, EdgeLists const* backRefs,
+                  Words* states, Triples const* edgeFeatures) {
+  SmallArray<unsigned int, 8> points = {corners.x, corners.y, corners.z};
+  for (unsigned int const t : aside) {
+    for (int c = 0; c < 3; ++c) points.push_back((*triangles)[t][c]);
+  }
+  std::ranges::sort(points);
+  unsigned int const* const end = std::unique(points.begin(), points.end());
   Topology const topology(triangles, backRefs);
-  for (unsigned int const p : {points.x, points.y, points.z}) {
-    if (!backRefs->valid(p)) continue;
-    RawMesh::updatePointState(neighbors, states, edgeFeatures, p, topology.edgesFrom(p));
+  for (unsigned int const* p = points.begin(); p != end; ++p) {
+    if (!backRefs->valid(*p)) continue;
+    RawMesh::updatePointState(neighbors, states, edgeFeatures, *p, topology.edgesFrom(*p));
   }
 }
 
@@ -107,7 +116,7 @@ void RawMesh::addTriangleNeighborUpdate(unsigned int triangle, Triples const* tr
     }
   }
   if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-  updateStates(corners, triangles, neighbors, backRefs, states, edgeFeatures);
+  updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
 }
 
 void RawMesh::removeTriangle(unsigned int triangle) {
@@ -160,7 +169,7 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
     updateNeighborInfoBetween(triangles, backRefs, neighbors, corners[c], corners[(c + 2) % 3]);
   }
   if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-  updateStates(corners, triangles, neighbors, backRefs, states, edgeFeatures);
+  updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
 }
 
 void RawMesh::addEdgeToBackRefs(unsigned int edge, Triples const* triangles, EdgeLists* backRefs) {

@@ -92,7 +92,8 @@ class FanFinder {
       m_passed.erase(m_passed.begin());
       if (!isTaken(start)) return start;
     }
-    while (m_numChecked < m_edges.size() && m_isTaken[m_numChecked]) ++m_numChecked;
+    // Lists that are out of date can hold an edge twice.
+    while (m_numChecked < m_edges.size() && isTaken(m_edges[m_numChecked])) ++m_numChecked;
     return m_numChecked < m_edges.size() ? m_edges[m_numChecked] : NO_ID;
   }
 

@@ -227,7 +227,7 @@ class ChartAligner {
   }
 
   bool align(Chart const& chart) {
-    if (!m_texCoords) return false;
+    if (!m_texCoords || isNone(chart.direction)) return false;
     std::optional<double> const angle = findAngle(chart);
     TexCoordIds const ids = texCoordIdsOf(chart);
     if (!angle || ids.empty()) return false;

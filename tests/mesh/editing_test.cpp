@@ -163,7 +163,7 @@ TEST(Editing, ThatLeavesATextureSetBehindCountsItAsOutOfDate) {
   }));
 }
 
-TEST(Editing, LeavesNeighboursThatNameEachOther) {
+TEST(Editing, LeavesNeighboursThatNameEachOtherAndStatesThatFit) {
   // Also among triangles that name a point twice.
   for (unsigned int run = 0; run < 300; ++run) {
     Random random(run + 1);
@@ -185,6 +185,13 @@ TEST(Editing, LeavesNeighboursThatNameEachOther) {
           EXPECT_EQ(topology.neighbor(neighbor), e);
           EXPECT_EQ(topology.start(neighbor), topology.end(e));
         }
+      });
+      RawMesh fresh = mesh;
+      auto& states = *fresh.findArray<unsigned int>(RawMesh::ID_POINT_STATE);
+      fresh.points()->forEachUsed([&](unsigned int p) {
+        RawMesh::updatePointState(fresh.findArray<Triangle>(RawMesh::ID_EDGE_NEIGHBORS), &states,
+                                  nullptr, p, fresh.backRefs(p));
+        EXPECT_EQ(mesh.pointState(p), fresh.pointState(p)) << "point " << p;
       });
       ASSERT_FALSE(HasFailure()) << "run " << run << ", edit " << i;
     }

@@ -8,6 +8,7 @@
 #include "expected_topology.h"
 #include "look.h"
 #include "shapekernel/foundation/value_stream.h"
+#include "shapekernel/mesh/raw_mesh_utils.h"
 #include "shapekernel/serialization/container.h"
 #include "shapes.h"
 
@@ -214,6 +215,15 @@ TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
   mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS)->removeLocalValue(1, 3);
   EXPECT_FALSE(back(mesh).validNeighborInfo());
 
+  // States follow from the rest.
+  mesh = sound;
+  mesh.setPointPinned(1, true);
+  auto& states = *mesh.findArray<unsigned int>(RawMesh::ID_POINT_STATE);
+  for (unsigned int point = 0; point < 5; ++point) states[point] &= ~POINT_STATE_BITS;
+  mesh = back(mesh);
+  EXPECT_TRUE(mesh.validNeighborInfo() && mesh.pointPinned(1));
+  expectTrueTopology(mesh);
+
   // That of texture coordinates is said to be good, without an array of triangles.
   mesh = meshOf(3, {});
   mesh.createTexCoordNeighbors(0);
@@ -250,6 +260,27 @@ TEST(StoredMesh, OfOlderVersionsGetsAttributesThatGrowWithItsPoints) {
   EXPECT_EQ(back.color(3, 0), Vec4<float>());
   back.addPoint(0, 0, 0);
   EXPECT_EQ(back.numColors(0), 5u);
+}
+
+TEST(StoredMesh, OfOlderVersionsGetsListsInOrder) {
+  RawMesh mesh = torus(3, 4, 7), back;
+  mesh.buildNeighborInfo(true, false);
+  auto& lists = *mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS);
+  lists.setSortLocalArrays(false);
+  lists.forEachUsed([&](unsigned int point) { std::ranges::reverse(lists.localArray(point)); });
+  ASSERT_TRUE(restore(back, store(mesh)));
+  EXPECT_TRUE(back.validNeighborInfo());
+  back.removeTriangle(3);
+  back.addTriangle(mesh.triangle(3));
+  expectTrueTopology(back);
+
+  // What is out of date is kept, but leads nobody round in circles.
+  lists.addLocalValue(0, lists[0][0]);
+  ASSERT_TRUE(restore(back, store(mesh)));
+  EXPECT_FALSE(back.validNeighborInfo());
+  std::list<RawMeshUtils::TriangleFan> fans;
+  RawMeshUtils::getTriangleFans(fans, back, 0);
+  EXPECT_EQ(fans.size(), 1u);
 }
 
 TEST(StoredMesh, IsRefusedWhenItsIdsNameNothing) {

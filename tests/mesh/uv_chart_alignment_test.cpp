@@ -46,6 +46,17 @@ Vec2<float> extent(RawMesh const& mesh) {
   return box.max - box.min;
 }
 
+/// The last triangle has texture coordinates of its own, from (0, 0) to (5, 0) and (5, 1).
+RawMesh plateOfTwoCharts(unsigned int& ownTexCoord) {
+  RawMesh mesh = plate({3, 1}, 0, 0);
+  mesh.createTexCoordIndices(0);
+  unsigned int const first = mesh.addTexCoord(0, 0, 0);
+  ownTexCoord = mesh.addTexCoord(5, 0, 0);
+  mesh.addTexCoord(5, 1, 0);
+  mesh.setTexCoordIndices(47, first, first + 1, first + 2, 0, false);
+  return mesh;
+}
+
 }  // namespace
 
 TEST(ChartAlignment, ThePrincipalDirectionIsThatOfTheLargestSpread) {
@@ -107,17 +118,23 @@ TEST(ChartAlignment, ChartsEndUprightHoweverTheyLay) {
 }
 
 TEST(ChartAlignment, SkippedChartsStayAsTheyAre) {
-  RawMesh mesh = plate({3, 1}, 0, 0);
-  mesh.createTexCoordIndices(0);
-  unsigned int const first = mesh.addTexCoord(0, 0, 0);
-  mesh.addTexCoord(5, 0, 0);
-  mesh.addTexCoord(5, 1, 0);
-  mesh.setTexCoordIndices(47, first, first + 1, first + 2, 0, false);
+  unsigned int ownTexCoord;
+  RawMesh mesh = plateOfTwoCharts(ownTexCoord);
   BitField skipCharts(2);
   skipCharts.set(1);
   std::map<unsigned int, Vec3<float>> directions;
   ASSERT_TRUE(alignUVChartsToPrincipleDirections(mesh, directions, skipCharts, 0, false));
   EXPECT_EQ(mesh.numCharts(0), 2u);
-  EXPECT_EQ(mesh.texCoord(first + 1, 0), Vec2<float>(5, 0));
+  EXPECT_EQ(mesh.texCoord(ownTexCoord, 0), Vec2<float>(5, 0));
   EXPECT_NEAR(std::abs(mesh.texCoord(30, 0).y), 3, 1e-3f);  // was (3, 0)
+}
+
+TEST(ChartAlignment, AChartWithoutADirectionIsNotAligned) {
+  // Charts that are to share one get none when one of them has its own.
+  unsigned int ownTexCoord;
+  RawMesh mesh = plateOfTwoCharts(ownTexCoord);
+  std::map<unsigned int, Vec3<float>> directions = {{0, {1, 0, 0}}};
+  EXPECT_FALSE(alignUVChartsToPrincipleDirections(mesh, directions, BitField(), 0, true));
+  EXPECT_EQ(mesh.texCoord(ownTexCoord, 0), Vec2<float>(5, 0));
+  EXPECT_NEAR(std::abs(mesh.texCoord(30, 0).y), 3, 1e-3f);
 }
