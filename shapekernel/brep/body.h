@@ -285,8 +285,9 @@ SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, Body const& body)
 
 // split_propagation.cpp
 /// Carries the cuts of one record to all others of the row.
-void propagateSurfaceArrayValues(std::list<Body::SurfaceArrayPropagateData>& records,
-                                 std::list<Body::SurfaceArrayPropagateData>::iterator source,
-                                 double distanceTolerance, double acceptDistance);
+SHAPEKERNEL_EXPORT void propagateSurfaceArrayValues(
+    std::list<Body::SurfaceArrayPropagateData>& records,
+    std::list<Body::SurfaceArrayPropagateData>::iterator source, double distanceTolerance,
+    double acceptDistance);
 
 }  // namespace pxg::geometry
