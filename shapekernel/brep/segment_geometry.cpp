@@ -68,7 +68,7 @@ void sampleRange(Array<double>& parameters, Face::Surface const& surface, int ax
   double const first = domain.x + (offset < 0 ? offset + period : offset),
                last = first + std::min(end - start, period);
   add(first, std::min(last, domain.y));
-  if (last > domain.y) add(domain.x, last - period);
+  if (last - domain.y > surface.nurbsEpsilon()) add(domain.x, last - period);
 }
 
 }  // namespace
