@@ -60,8 +60,9 @@ void sampleRange(Array<double>& parameters, Face::Surface const& surface, int ax
               : surface.parametrizationV(parameters, from, to, tolerance, false);
   };
   Vec2<double> const domain = axis == 0 ? surface.domainRangeU() : surface.domainRangeV();
-  double const period = axis == 0 ? surface.periodU() : surface.periodV();
-  bool const isClosed = std::abs(domain.y - domain.x - period) <= surface.nurbsEpsilon();
+  double const period = axis == 0 ? surface.periodU() : surface.periodV(),
+               width = domain.y - domain.x;
+  bool const isClosed = std::abs(width - period) < 1e-9 * width;  // any period may come from a file
   if (!isClosed || (domain.x <= start && end <= domain.y)) return add(start, end);
 
   double const offset = std::fmod(start - domain.x, period);
