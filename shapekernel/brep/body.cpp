@@ -152,10 +152,6 @@ void Body::disableEvaluation(int features) const {
   }
 }
 
-void Body::clearSamples(unsigned int samples) const {
-  for (SmartPtr<Face> const& face : m_faces) face->clearSamples(samples);
-}
-
 void Body::limitKnotMultiplicity(double const& tolerance) {
   unshareSurfaces();
   for (SmartPtr<Face> const& face : m_faces) face->limitKnotMultiplicity(tolerance);

@@ -96,7 +96,6 @@ class SHAPEKERNEL_EXPORT Body {
   void invalidateBoundingBox(int boxes) const;
   int enableEvaluation(int features) const;
   void disableEvaluation(int features) const;
-  void clearSamples(unsigned int samples) const;
   void limitKnotMultiplicity(double const& tolerance);
   /// Whether every trim segment has a neighbour.
   bool isClosed() const;
@@ -160,6 +159,8 @@ class SHAPEKERNEL_EXPORT Body {
   bool checkAndFixConsistencyOfSurfaceNeighbors() const;
   /// Also clears the rows of surfaces through the faces.
   void clearSurfaceNeighbors(FaceSet const& faces);
+  /// Those of surfaces go in whole rows too.
+  void clearSamples(unsigned int samples) const;
   /// The row through a surface, from end to end: across its u-sides or its v-sides, and within one
   /// group when groups are given.
   void neighboredSurfaces(std::list<SurfaceOrientTupel>& row, Surface const* start,
@@ -284,8 +285,9 @@ SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, Body const& body)
 
 // split_propagation.cpp
 /// Carries the cuts of one record to all others of the row.
-void propagateSurfaceArrayValues(std::list<Body::SurfaceArrayPropagateData>& records,
-                                 std::list<Body::SurfaceArrayPropagateData>::iterator source,
-                                 double distanceTolerance, double acceptDistance);
+SHAPEKERNEL_EXPORT void propagateSurfaceArrayValues(
+    std::list<Body::SurfaceArrayPropagateData>& records,
+    std::list<Body::SurfaceArrayPropagateData>::iterator source, double distanceTolerance,
+    double acceptDistance);
 
 }  // namespace pxg::geometry

@@ -12,13 +12,14 @@ bool areIdentical(Face const& a, Face const& b);
 /// The squared distance from a point to the image of a loop: the first one below the tolerance,
 /// else the smallest. The largest double when no segment has a curve. sampleTolerance says how
 /// densely the search for the closest point begins.
-double sqrDistToTrimLoop(Vec3<double> const& p, Face::Surface const* surface,
-                         Face::TrimLoop const* loop, double tolerance, double sampleTolerance);
+SHAPEKERNEL_EXPORT double sqrDistToTrimLoop(Vec3<double> const& p, Face::Surface const* surface,
+                                            Face::TrimLoop const* loop, double tolerance,
+                                            double sampleTolerance);
 
 /// Whether a point lies on the surface. uv is where the search starts if useStart, and the closest
 /// point afterwards.
-bool pointOnSurface(Vec2<double>& uv, Face::Surface const* surface, Vec3<double> const& p,
-                    double tolerance, bool useStart);
+SHAPEKERNEL_EXPORT bool pointOnSurface(Vec2<double>& uv, Face::Surface const* surface,
+                                       Vec3<double> const& p, double tolerance, bool useStart);
 
 /// Whether a surface covers a region of another one, as far as the middle of the region tells.
 bool coversRegion(Face::Surface const& surface, Face::Surface const& other,

@@ -283,6 +283,17 @@ void Body::clearSurfaceNeighbors(FaceSet const& faces) {
   }
 }
 
+void Body::clearSamples(unsigned int samples) const {
+  if (samples & geometry::Face::SURFACE_SAMPLES) {
+    std::vector<Surface*> surfaces;
+    for (SmartPtr<Face> const& face : m_faces) surfaces.push_back(face->surface());
+    for (Surface const* const surface : withRows(surfaces)) surface->clearOwnSamples();
+  }
+  for (SmartPtr<Face> const& face : m_faces) {
+    face->clearSamples(samples & ~geometry::Face::SURFACE_SAMPLES);
+  }
+}
+
 void Body::neighboredSurfaces(std::list<SurfaceOrientTupel>& row, Surface const* start,
                               bool acrossUSides,
                               std::map<Surface const*, unsigned int>* groups) const {

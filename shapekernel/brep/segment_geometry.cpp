@@ -48,11 +48,38 @@ void thinOut(Array<double>& parameters, std::size_t most) {
   }
 }
 
+namespace {
+
+/// A surface knows only for its domain how dense samples have to be. So where a range crosses the
+/// seam of a closed one, the samples go on at the other end.
+void sampleRange(Array<double>& parameters, Face::Surface const& surface, int axis, double start,
+                 double end, double tolerance) {
+  parameters.clear();
+  auto const add = [&](double from, double to) {
+    axis == 0 ? surface.parametrizationU(parameters, from, to, tolerance, false)
+              : surface.parametrizationV(parameters, from, to, tolerance, false);
+  };
+  Vec2<double> const domain = axis == 0 ? surface.domainRangeU() : surface.domainRangeV();
+  double const period = axis == 0 ? surface.periodU() : surface.periodV(),
+               width = domain.y - domain.x;
+  bool const isClosed = std::abs(width - period) < 1e-9 * width;  // any period may come from a file
+  if (!isClosed || (domain.x <= start && end <= domain.y)) return add(start, end);
+
+  double const offset = std::fmod(start - domain.x, period);
+  double const first = domain.x + (offset < 0 ? offset + period : offset),
+               last = first + std::min(end - start, period);
+  add(first, std::min(last, domain.y));
+  if (last - domain.y > surface.nurbsEpsilon()) add(domain.x, last - period);
+}
+
+}  // namespace
+
 void sampleRegion(Array<double> (&parameters)[2], Face::Surface const& surface,
                   BoundingBox<Vec2<double>> const& region, double tolerance,
                   std::size_t mostPoints) {
-  surface.parametrizationU(parameters[0], region.min.x, region.max.x, tolerance, true);
-  surface.parametrizationV(parameters[1], region.min.y, region.max.y, tolerance, true);
+  for (int const axis : {0, 1}) {
+    sampleRange(parameters[axis], surface, axis, region.min[axis], region.max[axis], tolerance);
+  }
   while (parameters[0].size() * parameters[1].size() > mostPoints) {
     Array<double>& longer = parameters[parameters[0].size() < parameters[1].size() ? 1 : 0];
     thinOut(longer, longer.size() - 1);

@@ -48,12 +48,11 @@ bool splitAtCorners(Face::TrimLoop& loop, double maxTurn, double tolerance) {
     if (!isOnSurface(segment)) continue;
     Array<double> const corners = segment.g1Discontinuities();
     auto const corner = std::find_if(corners.begin(), corners.end(), [&](double t) {
-      unsigned int const knot = segment.findKnotIdx(t, ParametricBase::doubleEpsilon());
+      unsigned int const knot = segment.findKnotIdx(t, 0);
       return turnAtKnot(segment, static_cast<int>(knot), tolerance) > maxTurn;
     });
     if (corner == corners.end()) continue;
-    loop.splitSegment(&segment, *corner);
-    changed = true;
+    changed |= loop.splitSegment(&segment, *corner) != nullptr;
   }
   return changed;
 }

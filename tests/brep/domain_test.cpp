@@ -50,6 +50,13 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
   expectNear(face.boundingBox3D(0.001).min, before, 0.01);
   expectNear(face.boundingBox3D(0.001).max, {5, after.y, 3}, 0.01);
 
+  // Close to the seam, on either side of it, and over the side where y is greatest.
+  for (double const start : {1.99 * PI, 2.01 * PI, -2.01 * PI}) {
+    face.deleteTrimmingLoop(0);
+    addRectangle(face, {start, 2}, {start + 0.8 * PI, 3});
+    expectNear(face.boundingBox3D(0.001).max, {5, 5, 3}, 0.01);
+  }
+
   BoundingBox<Uv> const line{{1, 2}, {2, 2}};
   EXPECT_TRUE(face.surface()->computeBoundingBox3D(0.1, line).isEmpty());
 }

@@ -177,6 +177,26 @@ TEST(PatchNeighbors, ClearingAFaceClearsBothRowsThroughIt) {
   }
 }
 
+TEST(PatchNeighbors, SamplesAreClearedInWholeRows) {
+  Body body, other;
+  for (int i = 0; i < 3; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, 0));
+  body.determineSurfaceNeighbors(0.01, {});
+  Array<unsigned int> newIndices;
+  body.cutFaces(other, newIndices, {2}, true);
+  auto const lastOf = [](Body& b) { return b.face(b.numFaces() - 1); };
+  for (Body* const b : {&body, &other}) {
+    lastOf(*b)->surface()->sampleSlotU(0) = {0, 1};
+    lastOf(*b)->trimmingLoop(0)->segment(0)->sampleSlot(0).resize(2);
+  }
+  body.clearSamples(Face::SURFACE_SAMPLES);
+  for (Body* const b : {&body, &other}) {
+    EXPECT_TRUE(lastOf(*b)->surface()->sampleSlotU(0).empty());
+    EXPECT_EQ(lastOf(*b)->trimmingLoop(0)->segment(0)->sampleSlot(0).size(), 2u);
+  }
+  body.clearSamples(Face::SEGMENT_SAMPLES);
+  EXPECT_TRUE(lastOf(body)->trimmingLoop(0)->segment(0)->sampleSlot(0).empty());
+}
+
 TEST(PatchNeighbors, LinksThatLeadAstrayEndTheWalkAndAreRemoved) {
   Body body;
   for (int i = 0; i < 3; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, 0));

@@ -122,6 +122,23 @@ TEST(Splitting, CornersAreSplitOnRequest) {
   EXPECT_FALSE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, false, true));
 }
 
+TEST(Splitting, CornersAreFoundOnHardlyAnyParameters) {
+  SplittingBody body;
+  addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
+  Segment& bottom = *body.face(0)->trimmingLoop(0)->segment(0);
+  Curve gable = Curve::createPolyLine(
+      Array<Uv>{{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 2}, {5, 1}, {6, 0}}, 0, 1);
+  gable.reparametrize(0, 2.4e-7);
+  bottom.copy(gable);
+  EXPECT_TRUE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, false, true));
+  EXPECT_EQ(body.counts()[0], 5);
+
+  // Next to an end there is no room for a cut.
+  gable.reparametrize(0, 1e-7);
+  bottom.copy(gable);
+  EXPECT_FALSE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, false, true));
+}
+
 TEST(Splitting, KnotLinesOfNeighboursSplitOnRequest) {
   SplittingBody body;
   addJunction(body, 4);
