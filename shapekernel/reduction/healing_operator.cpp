@@ -121,7 +121,9 @@ std::vector<unsigned int> HealingOperator::mergePoints() {
     merge.detachLeftOvers();
     shareInPatches(points, triangles, places, merge);
     linkNeighbors(neighbors, triangles, places, merge);
-    splitFans(points, triangles, neighbors, [](unsigned int) { return false; });
+    splitFans(points, triangles, neighbors, merge.edgesInLayers(),
+              [](unsigned int) { return false; });
+    partLayers(points, triangles, neighbors, merge.edgesInLayers());
     triangles.forEachUsed([&](unsigned int t) {
       if (places.hasCollapsed(t)) collapsed.push_back(t);
     });
@@ -164,7 +166,7 @@ void HealingOperator::mergeTexCoords(unsigned int set, TexCoordMerging const& me
     shareInPatches(texCoords, indices, places, merge);
     linkNeighbors(neighbors, indices, places, merge);
     unsigned int const* const features = m_mesh.topology().features;
-    splitFans(texCoords, indices, neighbors, [&](unsigned int e) {
+    splitFans(texCoords, indices, neighbors, {}, [&](unsigned int e) {
       return features && (features[e] & merging.cutFeatureMask) != 0;
     });
   }

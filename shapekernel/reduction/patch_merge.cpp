@@ -261,7 +261,11 @@ void PatchMerge::detachLeftOvers() {
   // What was the neighbour of such a triangle may be left over then.
   for (bool isDone = false; !isDone;) {
     isDone = true;
+    m_edgesInLayers.clear();
     forEachMeeting([&](std::span<unsigned int const> edges) {
+      if (edges.size() > 2) {
+        m_edgesInLayers.insert(m_edgesInLayers.end(), edges.begin(), edges.end());
+      }
       for (unsigned int const e : edges) {
         if (m_neighbors[e] != NO_ID) continue;
         unsigned int const t = edge::triangle(e);

@@ -27,6 +27,9 @@ class PatchMerge {
   void linkEdges();
   /// Parts triangles from their patch that have no neighbour at an edge where others have.
   void detachLeftOvers();
+  /// Edges, by detachLeftOvers, between places where a patch has further ones with neighbours: its
+  /// surface touches itself there.
+  std::vector<unsigned int> const& edgesInLayers() const { return m_edgesInLayers; }
 
   /// The triangles of all patches, patch by patch, those that were large at first in front.
   std::vector<unsigned int> triangles() const;
@@ -88,6 +91,7 @@ class PatchMerge {
   std::vector<unsigned int> m_nextEdge;
   std::unordered_map<unsigned long long, Comparison> m_comparisons;
   std::vector<unsigned int> m_candidates;
+  std::vector<unsigned int> m_edgesInLayers;
 };
 
 }  // namespace pxg::geometry

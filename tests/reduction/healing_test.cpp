@@ -64,6 +64,20 @@ TEST(HealingOperator, SolidsThatTouchStayApartUnlessMergedSimply) {
   EXPECT_EQ(glued.numPoints(), 2 * cube.numPoints() - 7 * 7);
 }
 
+TEST(HealingOperator, AThinBodyBecomesAPlateWithTwoSides) {
+  RawMesh mesh = test::cube(6);
+  for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
+    Vec3<float> const place = mesh.point(p);
+    mesh.setPoint(p, {place.x, place.y, place.z * TOLERANCE / 2});
+  }
+  HealingOperator healing(mesh);
+  healing.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL, TOLERANCE, true, false, true);
+  healing.setDeleteDegeneratedTriangles(true);
+  EXPECT_TRUE(healing.apply());
+  EXPECT_EQ(mesh.numTriangles(), 2u * 6 * 6 * 2);
+  EXPECT_EQ(count(NEIGHBOR_BOUNDARY, mesh), 0u);
+}
+
 TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) {
   std::mt19937 random(1);
   unsigned int numTriangles = 0, numLoose = 0, numOpen = 0;
@@ -75,6 +89,7 @@ TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) 
     RawMesh const before = mesh;
     mesh.buildNeighborInfo(false, false);
     ASSERT_TRUE(heal(mesh));
+    ASSERT_TRUE(heal(mesh));  // what is whole stays so
     test::expectTrueTopology(mesh);
     ASSERT_FALSE(HasFailure());
     mesh.triangles()->forEachUsed([&](unsigned int t) {
