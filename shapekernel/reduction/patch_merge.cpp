@@ -16,6 +16,10 @@ namespace {
 /// From so many edges on it is worth while to remember how a border compares with others.
 constexpr unsigned int LONG_BORDER = 32;
 
+constexpr unsigned long long keyOf(unsigned int patch, unsigned int other) {
+  return static_cast<unsigned long long>(patch) << 32 | other;
+}
+
 }  // namespace
 
 void PatchMerge::Chain::append(Chain const& other, std::vector<unsigned int>& next) {
@@ -118,10 +122,15 @@ void PatchMerge::listSharedEdges() {
     std::array const runs = {m_edges.run(run), m_edges.run(run + 1)};
     unsigned int const some = patchOfEdge(runs[runs[0].empty()].front());
     auto const isInSome = [&](unsigned int e) { return patchOfEdge(e) == some; };
-    if (std::ranges::all_of(runs[0], isInSome) && std::ranges::all_of(runs[1], isInSome)) continue;
+    bool const isLong = std::max(runs[0].size(), runs[1].size()) > MAX_SEARCH;
+    if (!isLong && std::ranges::all_of(runs[0], isInSome) &&
+        std::ranges::all_of(runs[1], isInSome)) {
+      continue;
+    }
     for (auto const& edges : runs) {
       for (unsigned int const e : edges) {
         m_patches[patchOfEdge(e)].edges.append({e, e, 1}, m_nextEdge);
+        noteHolder(patchOfEdge(e), e);
       }
     }
   }
@@ -170,8 +179,14 @@ bool PatchMerge::joinAround(unsigned int triangle) {
 
 bool PatchMerge::holds(unsigned int patch, unsigned int run) const {
   auto const edges = m_edges.run(run);
-  return edges.size() <= MAX_CHOICE &&
-         std::ranges::any_of(edges, [&](unsigned int e) { return patchOfEdge(e) == patch; });
+  if (edges.size() > MAX_CHOICE) return false;
+  if (edges.size() > MAX_SEARCH) return m_holders.contains(keyOf(patch, run));
+  return std::ranges::any_of(edges, [&](unsigned int e) { return patchOfEdge(e) == patch; });
+}
+
+void PatchMerge::noteHolder(unsigned int patch, unsigned int edge) {
+  std::size_t const size = m_edges.along(edge).size();
+  if (size > MAX_SEARCH && size <= MAX_CHOICE) m_holders.insert(keyOf(patch, m_edges.runOf(edge)));
 }
 
 /// How many edges of the two run against each other; 0 when any run along each other.
@@ -180,8 +195,7 @@ unsigned int PatchMerge::numMatches(unsigned int patch, unsigned int other) {
   if (m_patches[patch].edges.size < LONG_BORDER) return countMatches(patch, other);
   // Patches never lose an edge, so those that run along each other once do so for ever.
   auto const [lower, upper] = std::minmax(patch, other);
-  auto const [found, isNew] =
-      m_comparisons.try_emplace(static_cast<unsigned long long>(lower) << 32 | upper);
+  auto const [found, isNew] = m_comparisons.try_emplace(keyOf(lower, upper));
   Comparison& known = found->second;
   unsigned int const numEdges = m_patches[patch].edges.size + m_patches[other].edges.size;
   if (isNew || (known.matches != 0 && known.numEdges != numEdges)) {
@@ -204,6 +218,11 @@ void PatchMerge::absorb(unsigned int patch, unsigned int other) {
   Patch const absorbed = std::exchange(m_patches[other], {});
   for (unsigned int t = absorbed.triangles.first; t != NO_ID; t = m_nextTriangle[t]) {
     m_patchOf[t] = patch;
+  }
+  if (!m_holders.empty()) {
+    for (unsigned int e = absorbed.edges.first; e != NO_ID; e = m_nextEdge[e]) {
+      noteHolder(patch, e);
+    }
   }
   m_patches[patch].triangles.append(absorbed.triangles, m_nextTriangle);
   m_patches[patch].edges.append(absorbed.edges, m_nextEdge);

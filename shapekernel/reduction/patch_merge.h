@@ -8,6 +8,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 
 #include "shapekernel/reduction/coincident_edges.h"
 
@@ -42,6 +43,8 @@ class PatchMerge {
   /// Where more edges than this run the same way, they don't count for joining: it would take long
   /// and tell nothing.
   static constexpr std::size_t MAX_CHOICE = 256;
+  /// Where more edges than this run the same way, a table tells faster who holds one of them.
+  static constexpr std::size_t MAX_SEARCH = 16;
 
   /// A list of edges or triangles, each of which has its successor in a common table.
   struct Chain {
@@ -82,6 +85,7 @@ class PatchMerge {
   void unlink(unsigned int edge);
 
   bool holds(unsigned int patch, unsigned int run) const;
+  void noteHolder(unsigned int patch, unsigned int edge);
 
   CoincidentEdges m_edges;
   std::vector<unsigned int> m_neighbors;
@@ -90,6 +94,7 @@ class PatchMerge {
   std::vector<unsigned int> m_nextTriangle;
   std::vector<unsigned int> m_nextEdge;
   std::unordered_map<unsigned long long, Comparison> m_comparisons;
+  std::unordered_set<unsigned long long> m_holders;  // patches with the long runs that they hold
   std::vector<unsigned int> m_candidates;
   std::vector<unsigned int> m_edgesInLayers;
 };
