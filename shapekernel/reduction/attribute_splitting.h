@@ -151,8 +151,9 @@ void partLayers(DataArray<V>& elements, Topology::Triples& indices, Topology::Tr
       if (ends(f) != ends(e)) f = e;  // it has got other ends since
       if (f == e) continue;
       std::swap(words[e], words[f]);
-      words[words[e]] = e;
-      words[words[f]] = f;
+      for (unsigned int const g : {e, f}) {
+        if (edge::isEdge(words[g])) words[words[g]] = g;
+      }
       part(e, f);
       part(edge::next(e), edge::next(f));
       isDone = false;

@@ -118,12 +118,11 @@ std::vector<unsigned int> HealingOperator::mergePoints() {
     Places const places(triangles, points, representatives);
     PatchMerge merge(places.ofCorners, neighbors.components());
     joinAllPatches(merge);
-    merge.detachLeftOvers();
     shareInPatches(points, triangles, places, merge);
     linkNeighbors(neighbors, triangles, places, merge);
-    splitFans(points, triangles, neighbors, merge.edgesInLayers(),
-              [](unsigned int) { return false; });
-    partLayers(points, triangles, neighbors, merge.edgesInLayers());
+    std::vector<unsigned int> const edgesInLayers = merge.edgesInLayers();
+    splitFans(points, triangles, neighbors, edgesInLayers, [](unsigned int) { return false; });
+    partLayers(points, triangles, neighbors, edgesInLayers);
     triangles.forEachUsed([&](unsigned int t) {
       if (places.hasCollapsed(t)) collapsed.push_back(t);
     });

@@ -235,7 +235,7 @@ void PatchMerge::unlink(unsigned int edge) {
 
 /// Calls f with all edges that one patch has between two places, those of one direction first.
 template <typename F>
-void PatchMerge::forEachMeeting(F f) {
+void PatchMerge::forEachMeeting(F f) const {
   std::vector<unsigned int> meeting;
   for (unsigned int run = 0; run < m_edges.numRuns(); run += 2) {
     meeting.clear();
@@ -276,25 +276,12 @@ void PatchMerge::linkEdges() {
   });
 }
 
-void PatchMerge::detachLeftOvers() {
-  // What was the neighbour of such a triangle may be left over then.
-  for (bool isDone = false; !isDone;) {
-    isDone = true;
-    m_edgesInLayers.clear();
-    forEachMeeting([&](std::span<unsigned int const> edges) {
-      if (edges.size() > 2) {
-        m_edgesInLayers.insert(m_edgesInLayers.end(), edges.begin(), edges.end());
-      }
-      for (unsigned int const e : edges) {
-        if (m_neighbors[e] != NO_ID) continue;
-        unsigned int const t = edge::triangle(e);
-        m_patchOf[t] = static_cast<unsigned int>(m_patches.size());
-        m_patches.emplace_back();
-        for (unsigned int f = 3 * t; f < 3 * t + 3; ++f) unlink(f);
-        isDone = false;
-      }
-    });
-  }
+std::vector<unsigned int> PatchMerge::edgesInLayers() const {
+  std::vector<unsigned int> found;
+  forEachMeeting([&](std::span<unsigned int const> edges) {
+    if (edges.size() > 2) found.insert(found.end(), edges.begin(), edges.end());
+  });
+  return found;
 }
 
 std::vector<unsigned int> PatchMerge::triangles() const {

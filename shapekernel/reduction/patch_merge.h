@@ -26,11 +26,9 @@ class PatchMerge {
 
   /// Finds a neighbour in its patch for every edge that can have one.
   void linkEdges();
-  /// Parts triangles from their patch that have no neighbour at an edge where others have.
-  void detachLeftOvers();
-  /// Edges, by detachLeftOvers, between places where a patch has further ones with neighbours: its
-  /// surface touches itself there.
-  std::vector<unsigned int> const& edgesInLayers() const { return m_edgesInLayers; }
+  /// The edges that have more than one other of their patch between their places: there the surface
+  /// touches itself.
+  std::vector<unsigned int> edgesInLayers() const;
 
   /// The triangles of all patches, patch by patch, those that were large at first in front.
   std::vector<unsigned int> triangles() const;
@@ -81,7 +79,7 @@ class PatchMerge {
 
   unsigned int patchOfEdge(unsigned int edge) const { return m_patchOf[edge::triangle(edge)]; }
   template <typename F>
-  void forEachMeeting(F f);
+  void forEachMeeting(F f) const;
   void unlink(unsigned int edge);
 
   bool holds(unsigned int patch, unsigned int run) const;
@@ -96,7 +94,6 @@ class PatchMerge {
   std::unordered_map<unsigned long long, Comparison> m_comparisons;
   std::unordered_set<unsigned long long> m_holders;  // patches with the long runs that they hold
   std::vector<unsigned int> m_candidates;
-  std::vector<unsigned int> m_edgesInLayers;
 };
 
 }  // namespace pxg::geometry
