@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "shapekernel/foundation/bit_field.h"
-#include "shapekernel/foundation/small_array.h"
 
 namespace pxg::geometry {
 
@@ -60,8 +59,8 @@ PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
   return {only == against.end() ? NO_ID : edge::triangle(*only), false, severalOpen(along)};
 }
 
-/// Goes from triangle to triangle. One that is in doubt stays for itself when no neighbour holds
-/// it, or when its patch has come to the same place before.
+/// Goes from triangle to triangle. One that is in doubt and has no neighbour to hold it stays for
+/// itself.
 void PatchMerge::findPatches() {
   BitField isFound(m_patchOf.size());
   std::vector<unsigned int> found;
@@ -73,34 +72,28 @@ void PatchMerge::findPatches() {
   auto const add = [&](Patch& patch, unsigned int triangle) {
     patch.triangles.append({triangle, triangle, 1}, m_nextTriangle);
   };
-  std::vector<unsigned int> lastInDoubt(m_edges.numRuns(), NO_ID);  // which patch was, at each run
-  std::array<std::vector<unsigned int>, 3> single;                  // by the number of doubts
+  std::array<std::vector<unsigned int>, 3> single;  // by the number of doubts
 
   for (unsigned int first = 0; first < m_patchOf.size(); ++first) {
     if (isFound[first] || m_edges.runOf(3 * first) == NO_ID) continue;
-    unsigned int const number = static_cast<unsigned int>(m_patches.size());
     Patch patch;
     found.clear();
     visit(first);
     for (std::size_t i = 0; i < found.size(); ++i) {
       unsigned int const t = found[i];
-      SmallArray<unsigned int, 3> doubts;
-      bool isHeld = false, hasBeenHere = false;
+      unsigned int numDoubts = 0;
+      bool isHeld = false;
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
         Crossing const beyond = crossing(e);
         visit(beyond.triangle);
         isHeld |= beyond.isNeighbor;
-        if (!beyond.isInDoubt) continue;
-        unsigned int const run = m_edges.runOf(e);
-        hasBeenHere |= lastInDoubt[run] == number || lastInDoubt[run ^ 1] == number;
-        doubts.push_back(run);
+        numDoubts += beyond.isInDoubt;
       }
-      if (!doubts.empty() && (!isHeld || hasBeenHere)) {
-        single[doubts.size() - 1].push_back(t);
-        continue;
+      if (numDoubts == 0 || isHeld) {
+        add(patch, t);
+      } else {
+        single[numDoubts - 1].push_back(t);
       }
-      add(patch, t);
-      for (unsigned int const run : doubts) lastInDoubt[run] = number;
     }
     if (patch.triangles.size != 0) m_patches.push_back(patch);
   }
@@ -228,11 +221,6 @@ void PatchMerge::absorb(unsigned int patch, unsigned int other) {
   m_patches[patch].edges.append(absorbed.edges, m_nextEdge);
 }
 
-void PatchMerge::unlink(unsigned int edge) {
-  unsigned int const other = std::exchange(m_neighbors[edge], NO_ID);
-  if (other != NO_ID) m_neighbors[other] = NO_ID;
-}
-
 /// Calls f with all edges that one patch has between two places, those of one direction first.
 template <typename F>
 void PatchMerge::forEachMeeting(F f) const {
@@ -255,11 +243,10 @@ void PatchMerge::forEachMeeting(F f) const {
 }
 
 void PatchMerge::linkEdges() {
-  // Neighbours stay neighbours, unless they have been parted or one of them has no edges any more.
+  // Neighbours stay neighbours, unless one of them has no edges any more.
   for (unsigned int e = 0; e < m_neighbors.size(); ++e) {
-    unsigned int const f = m_neighbors[e];
-    if (f == NO_ID) continue;
-    if (patchOfEdge(e) != patchOfEdge(f) || m_edges.runOf(e) == NO_ID) unlink(e);
+    if (m_neighbors[e] == NO_ID || m_edges.runOf(e) != NO_ID) continue;
+    m_neighbors[std::exchange(m_neighbors[e], NO_ID)] = NO_ID;
   }
   forEachMeeting([&](std::span<unsigned int const> edges) {
     auto const isOpen = [&](unsigned int e) { return m_neighbors[e] == NO_ID; };

@@ -2,8 +2,8 @@
 //
 // Gluing everything that coincides would also glue surfaces that only touch. Therefore triangles
 // first form patches: what hangs together beyond doubt. Then patches whose borders run against each
-// other are joined, unless somewhere both have a triangle on the same side of an edge. So no edge
-// comes to have more than two triangles.
+// other are joined, unless somewhere both have a triangle on the same side of an edge. So only a
+// patch that touches itself has edges with more than two triangles.
 
 #pragma once
 
@@ -80,7 +80,6 @@ class PatchMerge {
   unsigned int patchOfEdge(unsigned int edge) const { return m_patchOf[edge::triangle(edge)]; }
   template <typename F>
   void forEachMeeting(F f) const;
-  void unlink(unsigned int edge);
 
   bool holds(unsigned int patch, unsigned int run) const;
   void noteHolder(unsigned int patch, unsigned int edge);

@@ -78,9 +78,23 @@ TEST(HealingOperator, AThinBodyBecomesAPlateWithTwoSides) {
   EXPECT_EQ(count(NEIGHBOR_BOUNDARY, mesh), 0u);
 }
 
+TEST(HealingOperator, ABorderThatTouchesItsOwnSurfaceStaysWhereItIs) {
+  // A sheet in the shape of a P: its last row of points lies on the second.
+  RawMesh mesh = test::sheet(5, [](double, double) { return 0; });
+  std::array<Vec2<float>, 6> const profile = {{{0, 0}, {0, 1}, {0, 2}, {1, 2}, {1, 1}, {0, 1}}};
+  for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
+    mesh.setPoint(p, {profile[p / 6].x, profile[p / 6].y, static_cast<float>(p % 6)});
+  }
+  EXPECT_TRUE(heal(mesh));
+  EXPECT_EQ(mesh.numPoints(), 36u);
+  EXPECT_EQ(count(NEIGHBOR_BOUNDARY, mesh), 20u);
+}
+
 TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) {
   std::mt19937 random(1);
-  unsigned int numTriangles = 0, numLoose = 0, numOpen = 0;
+  unsigned int numTriangles = 0, numLoose = 0;
+  std::array<unsigned int, 2> numOpen =
+      {};  // with two triangles of each square connected, and none
   for (int round = 0; round < 300; ++round) {
     SCOPED_TRACE(round);
     RawMesh const voxels = test::voxels(3, 40, random);
@@ -89,7 +103,6 @@ TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) 
     RawMesh const before = mesh;
     mesh.buildNeighborInfo(false, false);
     ASSERT_TRUE(heal(mesh));
-    ASSERT_TRUE(heal(mesh));  // what is whole stays so
     test::expectTrueTopology(mesh);
     ASSERT_FALSE(HasFailure());
     mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -101,11 +114,13 @@ TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) 
       }
       ++numTriangles;
       numLoose += numBorders == 3;
-      numOpen += numBorders;
+      numOpen[round % 2] += numBorders;
     });
+    ASSERT_TRUE(heal(mesh));  // what is whole stays so
   }
   EXPECT_LT(numLoose, numTriangles / 1000);
-  EXPECT_LT(numOpen, numTriangles / 10);
+  EXPECT_LT(numOpen[0], numTriangles / 100);
+  EXPECT_LT(numOpen[1], numTriangles / 10);
 }
 
 TEST(HealingOperator, PointsAreRemovedAsAskedFor) {
