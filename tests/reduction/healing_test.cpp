@@ -244,6 +244,17 @@ TEST(HealingOperator, TrianglesToNowhereShrinkAndLeaveTheOthersAlone) {
   for (unsigned int p = 0; p < mesh.numPoints(); ++p) EXPECT_LT(mesh.point(p).length(), 1);
 }
 
+TEST(HealingOperator, ATriangleThatLacksAPointDoesNotClaimTheNeighbourOfAnother) {
+  RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+  for (int p = 0; p < 6; ++p) mesh.addPoint(Vec3<float>(p % 3 == 1, p == 2, p == 5));
+  mesh.addTriangle(0, 1, 1000);
+  mesh.addTriangle(1, 0, 2);
+  mesh.addTriangle(3, 4, 5);  // has an edge where the others have theirs
+  mesh.buildNeighborInfo(false, false);
+  EXPECT_TRUE(heal(mesh));
+  test::expectTrueTopology(mesh);
+}
+
 TEST(HealingOperator, WhatCanNotBeMendedIsToldInTheEnd) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   for (int p = 0; p < 5; ++p) mesh.addPoint(Vec3<float>(p == 1, p == 2, p == 3));
