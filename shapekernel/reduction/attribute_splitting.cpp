@@ -45,9 +45,7 @@ bool Places::hasCollapsed(unsigned int triangle) const {
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    Places const& places, PatchMerge const& merge) {
   std::span const words = neighbors.components();
-  for (unsigned int e = 0; e < words.size(); ++e) {
-    if (places.ofCorners[e] != NO_ID) words[e] = merge.neighbor(e);
-  }
+  for (unsigned int e = 0; e < words.size(); ++e) words[e] = merge.neighbor(e);
   // The surface closes over collapsed triangles: the two edges left of one run against each other.
   std::span const ids = indices.components();
   indices.forEachUsed([&](unsigned int t) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cmath>
+#include <unordered_map>
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/raw_mesh.h"
@@ -83,9 +84,11 @@ void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indice
                    Places const& places, PatchMerge const& merge);
 
 /// Where the surface ends or is cut around an element, each part of it but the first gets a copy.
+/// So does each fan around the ends of edges that lie in layers.
 template <typename V, typename F>
 void splitFans(DataArray<V>& elements, Topology::Triples& indices,
-               Topology::Triples const& neighbors, F isCut) {
+               Topology::Triples const& neighbors, std::vector<unsigned int> const& edgesInLayers,
+               F isCut) {
   std::span const ids = indices.components();
   std::span const words = neighbors.components();
   auto const across = [&](unsigned int e) {
@@ -93,19 +96,69 @@ void splitFans(DataArray<V>& elements, Topology::Triples& indices,
     return edge::isEdge(f) && !isCut(e) && !isCut(f) ? f : NO_ID;
   };
   BitField hasPart(elements.numSlots()), isDone(ids.size());
+  auto const splitFrom = [&](unsigned int first) {
+    if (isDone[first]) return;
+    unsigned int const element = ids[first];
+    unsigned int const own = hasPart[element] ? elements.duplicate(element) : element;
+    hasPart.set(element);
+    for (unsigned int c = first; c != NO_ID && !isDone[c]; c = across(edge::prev(c))) {
+      isDone.set(c);
+      ids[c] = own;
+    }
+  };
   forEachWithElements(indices, elements, [&](unsigned int t) {
     if (RawMesh::degeneratedTriangle(indices[t])) return;
-    for (unsigned int first = 3 * t; first < 3 * t + 3; ++first) {
-      if (isDone[first] || across(first) != NO_ID) continue;
-      unsigned int const element = ids[first];
-      unsigned int const own = hasPart[element] ? elements.duplicate(element) : element;
-      hasPart.set(element);
-      for (unsigned int c = first; c != NO_ID && !isDone[c]; c = across(edge::prev(c))) {
-        isDone.set(c);
-        ids[c] = own;
-      }
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      if (across(e) == NO_ID) splitFrom(e);
     }
   });
+  for (unsigned int const e : edgesInLayers) {
+    splitFrom(e);
+    splitFrom(edge::next(e));
+  }
+}
+
+/// Parts layers that splitFans has left joined because a fan comes to the same edge twice: there
+/// the edges exchange their neighbours, and at both ends one fan becomes two.
+template <typename V>
+void partLayers(DataArray<V>& elements, Topology::Triples& indices, Topology::Triples& neighbors,
+                std::vector<unsigned int> const& edgesInLayers) {
+  std::span const ids = indices.components();
+  std::span const words = neighbors.components();
+  // One of the two fans is closed. The first to come round gets an element of its own.
+  auto const part = [&](unsigned int first, unsigned int otherFirst) {
+    unsigned int c = first, other = otherFirst;
+    for (;;) {
+      if (edge::isEdge(c)) c = words[edge::prev(c)];
+      if (c == first) break;
+      std::swap(c, other);
+      std::swap(first, otherFirst);
+    }
+    unsigned int const own = elements.duplicate(ids[first]);
+    do {
+      ids[c] = own;
+      c = words[edge::prev(c)];
+    } while (c != first);
+  };
+  auto const ends = [&](unsigned int e) {
+    return static_cast<unsigned long long>(ids[e]) << 32 | ids[edge::next(e)];
+  };
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
+    std::unordered_map<unsigned long long, unsigned int> edges;
+    for (unsigned int const e : edgesInLayers) {
+      unsigned int& f = edges.try_emplace(ends(e), e).first->second;
+      if (ends(f) != ends(e)) f = e;  // it has got other ends since
+      if (f == e) continue;
+      std::swap(words[e], words[f]);
+      for (unsigned int const g : {e, f}) {
+        if (edge::isEdge(words[g])) words[words[g]] = g;
+      }
+      part(e, f);
+      part(edge::next(e), edge::next(f));
+      isDone = false;
+    }
+  }
 }
 
 /// Moves the texture coordinates around triangles that have collapsed, so that these collapse in

@@ -15,11 +15,13 @@ namespace {
 std::vector<unsigned int> withSurroundings(std::vector<unsigned int> const& triangles,
                                            Topology const& topology) {
   std::vector<unsigned int> all = triangles;
+  BitField isDone(topology.backRefs->numSlots());  // many triangles can collapse at one point
   for (unsigned int const t : triangles) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-      for (unsigned int const f : topology.edgesFrom(topology.start(e))) {
-        all.push_back(edge::triangle(f));
-      }
+      unsigned int const point = topology.start(e);
+      if (isDone[point]) continue;
+      isDone.set(point);
+      for (unsigned int const f : topology.edgesFrom(point)) all.push_back(edge::triangle(f));
     }
   }
   std::ranges::sort(all);

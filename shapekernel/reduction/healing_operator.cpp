@@ -118,10 +118,11 @@ std::vector<unsigned int> HealingOperator::mergePoints() {
     Places const places(triangles, points, representatives);
     PatchMerge merge(places.ofCorners, neighbors.components());
     joinAllPatches(merge);
-    merge.detachLeftOvers();
     shareInPatches(points, triangles, places, merge);
     linkNeighbors(neighbors, triangles, places, merge);
-    splitFans(points, triangles, neighbors, [](unsigned int) { return false; });
+    std::vector<unsigned int> const edgesInLayers = merge.edgesInLayers();
+    splitFans(points, triangles, neighbors, edgesInLayers, [](unsigned int) { return false; });
+    partLayers(points, triangles, neighbors, edgesInLayers);
     triangles.forEachUsed([&](unsigned int t) {
       if (places.hasCollapsed(t)) collapsed.push_back(t);
     });
@@ -164,7 +165,7 @@ void HealingOperator::mergeTexCoords(unsigned int set, TexCoordMerging const& me
     shareInPatches(texCoords, indices, places, merge);
     linkNeighbors(neighbors, indices, places, merge);
     unsigned int const* const features = m_mesh.topology().features;
-    splitFans(texCoords, indices, neighbors, [&](unsigned int e) {
+    splitFans(texCoords, indices, neighbors, {}, [&](unsigned int e) {
       return features && (features[e] & merging.cutFeatureMask) != 0;
     });
   }

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "shapekernel/foundation/bit_field.h"
-#include "shapekernel/foundation/small_array.h"
 
 namespace pxg::geometry {
 
@@ -15,6 +14,10 @@ namespace {
 
 /// From so many edges on it is worth while to remember how a border compares with others.
 constexpr unsigned int LONG_BORDER = 32;
+
+constexpr unsigned long long keyOf(unsigned int patch, unsigned int other) {
+  return static_cast<unsigned long long>(patch) << 32 | other;
+}
 
 }  // namespace
 
@@ -56,8 +59,8 @@ PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
   return {only == against.end() ? NO_ID : edge::triangle(*only), false, severalOpen(along)};
 }
 
-/// Goes from triangle to triangle. One that is in doubt stays for itself when no neighbour holds
-/// it, or when its patch has come to the same place before.
+/// Goes from triangle to triangle. One that is in doubt and has no neighbour to hold it stays for
+/// itself.
 void PatchMerge::findPatches() {
   BitField isFound(m_patchOf.size());
   std::vector<unsigned int> found;
@@ -69,34 +72,28 @@ void PatchMerge::findPatches() {
   auto const add = [&](Patch& patch, unsigned int triangle) {
     patch.triangles.append({triangle, triangle, 1}, m_nextTriangle);
   };
-  std::vector<unsigned int> lastInDoubt(m_edges.numRuns(), NO_ID);  // which patch was, at each run
-  std::array<std::vector<unsigned int>, 3> single;                  // by the number of doubts
+  std::array<std::vector<unsigned int>, 3> single;  // by the number of doubts
 
   for (unsigned int first = 0; first < m_patchOf.size(); ++first) {
     if (isFound[first] || m_edges.runOf(3 * first) == NO_ID) continue;
-    unsigned int const number = static_cast<unsigned int>(m_patches.size());
     Patch patch;
     found.clear();
     visit(first);
     for (std::size_t i = 0; i < found.size(); ++i) {
       unsigned int const t = found[i];
-      SmallArray<unsigned int, 3> doubts;
-      bool isHeld = false, hasBeenHere = false;
+      unsigned int numDoubts = 0;
+      bool isHeld = false;
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
         Crossing const beyond = crossing(e);
         visit(beyond.triangle);
         isHeld |= beyond.isNeighbor;
-        if (!beyond.isInDoubt) continue;
-        unsigned int const run = m_edges.runOf(e);
-        hasBeenHere |= lastInDoubt[run] == number || lastInDoubt[run ^ 1] == number;
-        doubts.push_back(run);
+        numDoubts += beyond.isInDoubt;
       }
-      if (!doubts.empty() && (!isHeld || hasBeenHere)) {
-        single[doubts.size() - 1].push_back(t);
-        continue;
+      if (numDoubts == 0 || isHeld) {
+        add(patch, t);
+      } else {
+        single[numDoubts - 1].push_back(t);
       }
-      add(patch, t);
-      for (unsigned int const run : doubts) lastInDoubt[run] = number;
     }
     if (patch.triangles.size != 0) m_patches.push_back(patch);
   }
@@ -118,10 +115,15 @@ void PatchMerge::listSharedEdges() {
     std::array const runs = {m_edges.run(run), m_edges.run(run + 1)};
     unsigned int const some = patchOfEdge(runs[runs[0].empty()].front());
     auto const isInSome = [&](unsigned int e) { return patchOfEdge(e) == some; };
-    if (std::ranges::all_of(runs[0], isInSome) && std::ranges::all_of(runs[1], isInSome)) continue;
+    bool const isLong = std::max(runs[0].size(), runs[1].size()) > MAX_SEARCH;
+    if (!isLong && std::ranges::all_of(runs[0], isInSome) &&
+        std::ranges::all_of(runs[1], isInSome)) {
+      continue;
+    }
     for (auto const& edges : runs) {
       for (unsigned int const e : edges) {
         m_patches[patchOfEdge(e)].edges.append({e, e, 1}, m_nextEdge);
+        noteHolder(patchOfEdge(e), e);
       }
     }
   }
@@ -170,8 +172,14 @@ bool PatchMerge::joinAround(unsigned int triangle) {
 
 bool PatchMerge::holds(unsigned int patch, unsigned int run) const {
   auto const edges = m_edges.run(run);
-  return edges.size() <= MAX_CHOICE &&
-         std::ranges::any_of(edges, [&](unsigned int e) { return patchOfEdge(e) == patch; });
+  if (edges.size() > MAX_CHOICE) return false;
+  if (edges.size() > MAX_SEARCH) return m_holders.contains(keyOf(patch, run));
+  return std::ranges::any_of(edges, [&](unsigned int e) { return patchOfEdge(e) == patch; });
+}
+
+void PatchMerge::noteHolder(unsigned int patch, unsigned int edge) {
+  std::size_t const size = m_edges.along(edge).size();
+  if (size > MAX_SEARCH && size <= MAX_CHOICE) m_holders.insert(keyOf(patch, m_edges.runOf(edge)));
 }
 
 /// How many edges of the two run against each other; 0 when any run along each other.
@@ -180,8 +188,7 @@ unsigned int PatchMerge::numMatches(unsigned int patch, unsigned int other) {
   if (m_patches[patch].edges.size < LONG_BORDER) return countMatches(patch, other);
   // Patches never lose an edge, so those that run along each other once do so for ever.
   auto const [lower, upper] = std::minmax(patch, other);
-  auto const [found, isNew] =
-      m_comparisons.try_emplace(static_cast<unsigned long long>(lower) << 32 | upper);
+  auto const [found, isNew] = m_comparisons.try_emplace(keyOf(lower, upper));
   Comparison& known = found->second;
   unsigned int const numEdges = m_patches[patch].edges.size + m_patches[other].edges.size;
   if (isNew || (known.matches != 0 && known.numEdges != numEdges)) {
@@ -205,18 +212,18 @@ void PatchMerge::absorb(unsigned int patch, unsigned int other) {
   for (unsigned int t = absorbed.triangles.first; t != NO_ID; t = m_nextTriangle[t]) {
     m_patchOf[t] = patch;
   }
+  if (!m_holders.empty()) {
+    for (unsigned int e = absorbed.edges.first; e != NO_ID; e = m_nextEdge[e]) {
+      noteHolder(patch, e);
+    }
+  }
   m_patches[patch].triangles.append(absorbed.triangles, m_nextTriangle);
   m_patches[patch].edges.append(absorbed.edges, m_nextEdge);
 }
 
-void PatchMerge::unlink(unsigned int edge) {
-  unsigned int const other = std::exchange(m_neighbors[edge], NO_ID);
-  if (other != NO_ID) m_neighbors[other] = NO_ID;
-}
-
 /// Calls f with all edges that one patch has between two places, those of one direction first.
 template <typename F>
-void PatchMerge::forEachMeeting(F f) {
+void PatchMerge::forEachMeeting(F f) const {
   std::vector<unsigned int> meeting;
   for (unsigned int run = 0; run < m_edges.numRuns(); run += 2) {
     meeting.clear();
@@ -236,11 +243,10 @@ void PatchMerge::forEachMeeting(F f) {
 }
 
 void PatchMerge::linkEdges() {
-  // Neighbours stay neighbours, unless they have been parted or one of them has no edges any more.
+  // Neighbours stay neighbours, unless one of them has no edges any more.
   for (unsigned int e = 0; e < m_neighbors.size(); ++e) {
-    unsigned int const f = m_neighbors[e];
-    if (f == NO_ID) continue;
-    if (patchOfEdge(e) != patchOfEdge(f) || m_edges.runOf(e) == NO_ID) unlink(e);
+    if (m_neighbors[e] == NO_ID || m_edges.runOf(e) != NO_ID) continue;
+    m_neighbors[std::exchange(m_neighbors[e], NO_ID)] = NO_ID;
   }
   forEachMeeting([&](std::span<unsigned int const> edges) {
     auto const isOpen = [&](unsigned int e) { return m_neighbors[e] == NO_ID; };
@@ -257,21 +263,12 @@ void PatchMerge::linkEdges() {
   });
 }
 
-void PatchMerge::detachLeftOvers() {
-  // What was the neighbour of such a triangle may be left over then.
-  for (bool isDone = false; !isDone;) {
-    isDone = true;
-    forEachMeeting([&](std::span<unsigned int const> edges) {
-      for (unsigned int const e : edges) {
-        if (m_neighbors[e] != NO_ID) continue;
-        unsigned int const t = edge::triangle(e);
-        m_patchOf[t] = static_cast<unsigned int>(m_patches.size());
-        m_patches.emplace_back();
-        for (unsigned int f = 3 * t; f < 3 * t + 3; ++f) unlink(f);
-        isDone = false;
-      }
-    });
-  }
+std::vector<unsigned int> PatchMerge::edgesInLayers() const {
+  std::vector<unsigned int> found;
+  forEachMeeting([&](std::span<unsigned int const> edges) {
+    if (edges.size() > 2) found.insert(found.end(), edges.begin(), edges.end());
+  });
+  return found;
 }
 
 std::vector<unsigned int> PatchMerge::triangles() const {

@@ -2,12 +2,13 @@
 //
 // Gluing everything that coincides would also glue surfaces that only touch. Therefore triangles
 // first form patches: what hangs together beyond doubt. Then patches whose borders run against each
-// other are joined, unless somewhere both have a triangle on the same side of an edge. So no edge
-// comes to have more than two triangles.
+// other are joined, unless somewhere both have a triangle on the same side of an edge. So only a
+// patch that touches itself has edges with more than two triangles.
 
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 
 #include "shapekernel/reduction/coincident_edges.h"
 
@@ -25,8 +26,9 @@ class PatchMerge {
 
   /// Finds a neighbour in its patch for every edge that can have one.
   void linkEdges();
-  /// Parts triangles from their patch that have no neighbour at an edge where others have.
-  void detachLeftOvers();
+  /// The edges that have more than one other of their patch between their places: there the surface
+  /// touches itself.
+  std::vector<unsigned int> edgesInLayers() const;
 
   /// The triangles of all patches, patch by patch, those that were large at first in front.
   std::vector<unsigned int> triangles() const;
@@ -39,6 +41,8 @@ class PatchMerge {
   /// Where more edges than this run the same way, they don't count for joining: it would take long
   /// and tell nothing.
   static constexpr std::size_t MAX_CHOICE = 256;
+  /// Where more edges than this run the same way, a table tells faster who holds one of them.
+  static constexpr std::size_t MAX_SEARCH = 16;
 
   /// A list of edges or triangles, each of which has its successor in a common table.
   struct Chain {
@@ -75,10 +79,10 @@ class PatchMerge {
 
   unsigned int patchOfEdge(unsigned int edge) const { return m_patchOf[edge::triangle(edge)]; }
   template <typename F>
-  void forEachMeeting(F f);
-  void unlink(unsigned int edge);
+  void forEachMeeting(F f) const;
 
   bool holds(unsigned int patch, unsigned int run) const;
+  void noteHolder(unsigned int patch, unsigned int edge);
 
   CoincidentEdges m_edges;
   std::vector<unsigned int> m_neighbors;
@@ -87,6 +91,7 @@ class PatchMerge {
   std::vector<unsigned int> m_nextTriangle;
   std::vector<unsigned int> m_nextEdge;
   std::unordered_map<unsigned long long, Comparison> m_comparisons;
+  std::unordered_set<unsigned long long> m_holders;  // patches with the long runs that they hold
   std::vector<unsigned int> m_candidates;
 };
 

@@ -64,9 +64,37 @@ TEST(HealingOperator, SolidsThatTouchStayApartUnlessMergedSimply) {
   EXPECT_EQ(glued.numPoints(), 2 * cube.numPoints() - 7 * 7);
 }
 
+TEST(HealingOperator, AThinBodyBecomesAPlateWithTwoSides) {
+  RawMesh mesh = test::cube(6);
+  for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
+    Vec3<float> const place = mesh.point(p);
+    mesh.setPoint(p, {place.x, place.y, place.z * TOLERANCE / 2});
+  }
+  HealingOperator healing(mesh);
+  healing.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL, TOLERANCE, true, false, true);
+  healing.setDeleteDegeneratedTriangles(true);
+  EXPECT_TRUE(healing.apply());
+  EXPECT_EQ(mesh.numTriangles(), 2u * 6 * 6 * 2);
+  EXPECT_EQ(count(NEIGHBOR_BOUNDARY, mesh), 0u);
+}
+
+TEST(HealingOperator, ABorderThatTouchesItsOwnSurfaceStaysWhereItIs) {
+  // A sheet in the shape of a P: its last row of points lies on the second.
+  RawMesh mesh = test::sheet(5, [](double, double) { return 0; });
+  std::array<Vec2<float>, 6> const profile = {{{0, 0}, {0, 1}, {0, 2}, {1, 2}, {1, 1}, {0, 1}}};
+  for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
+    mesh.setPoint(p, {profile[p / 6].x, profile[p / 6].y, static_cast<float>(p % 6)});
+  }
+  EXPECT_TRUE(heal(mesh));
+  EXPECT_EQ(mesh.numPoints(), 36u);
+  EXPECT_EQ(count(NEIGHBOR_BOUNDARY, mesh), 20u);
+}
+
 TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) {
   std::mt19937 random(1);
-  unsigned int numTriangles = 0, numLoose = 0, numOpen = 0;
+  unsigned int numTriangles = 0, numLoose = 0;
+  std::array<unsigned int, 2> numOpen =
+      {};  // with two triangles of each square connected, and none
   for (int round = 0; round < 300; ++round) {
     SCOPED_TRACE(round);
     RawMesh const voxels = test::voxels(3, 40, random);
@@ -86,11 +114,13 @@ TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) 
       }
       ++numTriangles;
       numLoose += numBorders == 3;
-      numOpen += numBorders;
+      numOpen[round % 2] += numBorders;
     });
+    ASSERT_TRUE(heal(mesh));  // what is whole stays so
   }
   EXPECT_LT(numLoose, numTriangles / 1000);
-  EXPECT_LT(numOpen, numTriangles / 10);
+  EXPECT_LT(numOpen[0], numTriangles / 100);
+  EXPECT_LT(numOpen[1], numTriangles / 10);
 }
 
 TEST(HealingOperator, PointsAreRemovedAsAskedFor) {
@@ -212,6 +242,17 @@ TEST(HealingOperator, TrianglesToNowhereShrinkAndLeaveTheOthersAlone) {
   EXPECT_EQ(mesh.numTriangles(), numTriangles + 1);
   EXPECT_EQ(mesh.triangle(numTriangles + 2).z, 1000u);
   for (unsigned int p = 0; p < mesh.numPoints(); ++p) EXPECT_LT(mesh.point(p).length(), 1);
+}
+
+TEST(HealingOperator, ATriangleThatLacksAPointDoesNotClaimTheNeighbourOfAnother) {
+  RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+  for (int p = 0; p < 6; ++p) mesh.addPoint(Vec3<float>(p % 3 == 1, p == 2, p == 5));
+  mesh.addTriangle(0, 1, 1000);
+  mesh.addTriangle(1, 0, 2);
+  mesh.addTriangle(3, 4, 5);  // has an edge where the others have theirs
+  mesh.buildNeighborInfo(false, false);
+  EXPECT_TRUE(heal(mesh));
+  test::expectTrueTopology(mesh);
 }
 
 TEST(HealingOperator, WhatCanNotBeMendedIsToldInTheEnd) {

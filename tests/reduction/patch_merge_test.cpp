@@ -2,9 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <array>
-#include <map>
 #include <random>
 #include <set>
 
@@ -43,7 +41,7 @@ TEST(PatchMerge, TrianglesBelongTogetherWhenTheirEdgesRunAgainstEachOther) {
   }
 }
 
-TEST(PatchMerge, EveryEdgeHasOneNeighbourOrIsAloneWhateverMeetsThere) {
+TEST(PatchMerge, EveryEdgeHasANeighbourUnlessNoneIsLeftForIt) {
   std::mt19937 random(1);
   for (int round = 0; round < 2000; ++round) {
     SCOPED_TRACE(round);
@@ -52,21 +50,21 @@ TEST(PatchMerge, EveryEdgeHasOneNeighbourOrIsAloneWhateverMeetsThere) {
     for (unsigned int i = 3 * (1 + random() % 30); i > 0; --i) {
       places.push_back(random() % 50 == 0 ? NO_ID : random() % numPlaces);
     }
-    PatchMerge merge = merged(places);
-    merge.detachLeftOvers();
+    PatchMerge const merge = merged(places);
 
-    std::map<std::array<unsigned int, 3>, unsigned int> numEdges;  // by patch and ends
-    auto const ends = [&](unsigned int e) {
-      auto const [a, b] = std::minmax(places[e], places[edge::next(e)]);
-      return std::array{merge.patch(e / 3), a, b};
-    };
-    for (unsigned int e = 0; e < places.size(); ++e) ++numEdges[ends(e)];
+    std::set<std::array<unsigned int, 3>> open;  // by patch and ends
+    for (unsigned int e = 0; e < places.size(); ++e) {
+      if (merge.neighbor(e) == NO_ID) {
+        open.insert({merge.patch(e / 3), places[e], places[edge::next(e)]});
+      }
+    }
     for (unsigned int e = 0; e < places.size(); ++e) {
       unsigned int const f = merge.neighbor(e);
       std::set const corners(places.begin() + e / 3 * 3, places.begin() + e / 3 * 3 + 3);
       ASSERT_EQ(merge.patch(e / 3) != NO_ID, corners.size() == 3 && !corners.contains(NO_ID));
       if (f == NO_ID) {
-        ASSERT_TRUE(merge.patch(e / 3) == NO_ID || numEdges[ends(e)] == 1);
+        ASSERT_TRUE(merge.patch(e / 3) == NO_ID ||
+                    !open.contains({merge.patch(e / 3), places[edge::next(e)], places[e]}));
         continue;
       }
       ASSERT_EQ(merge.neighbor(f), e);
