@@ -177,6 +177,37 @@ TEST(Reducer, OnlyTrianglesOfTheRestrictionVanish) {
   }
 }
 
+TEST(Reducer, BordersStayWithinTheDistanceHoweverLittleItWeighs) {
+  RawMesh const original = test::sheet(10, [](double x, double) { return 0.1 * std::sin(9 * x); });
+  RawMesh mesh = original;
+  ReduceData data;
+  data.setPercentage(0);
+  data.setMaxDistance(0.01f);
+  data.setDistanceWeight(0);
+  Array<RemovalData> const removals = reduce({&mesh}, data);
+  EXPECT_FALSE(removals.empty());
+  test::Surface reduced(mesh);
+  for (RemovalData const& r : removals) {
+    EXPECT_LT(reduced.distanceTo(original.point(r.removedPoint)), 0.0101);
+  }
+}
+
+TEST(Reducer, TrianglesWithoutNormalsStayAmongOthersThatHaveSome) {
+  RawMesh mesh = test::ball(5);
+  mesh.createNormals();
+  for (unsigned int p = 0; p < mesh.numPoints(); ++p) mesh.setNormal(p, mesh.point(p));
+  unsigned int const replaced = 7;
+  Vec3<unsigned int> const corners = mesh.triangle(replaced);
+  mesh.createNormalIndices();
+  mesh.removeTriangle(replaced);
+  unsigned int const added = mesh.addTriangle(corners);
+  ReduceData data;
+  data.setFeatureAngle(1);
+  EXPECT_FALSE(reduce({&mesh}, data).empty());
+  ASSERT_TRUE(mesh.triangleValid(added));
+  EXPECT_EQ(mesh.triangle(added), corners);
+}
+
 /// Triangles between any points, points that don't exist among them, and places that are none.
 TEST(Reducer, DamagedMeshesAreReducedWhereTheyCanBe) {
   std::minstd_rand random(1);
