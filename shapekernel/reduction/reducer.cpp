@@ -117,9 +117,12 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
     reduced.normalIds =
         mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_NORMAL_INDICES)->components().data();
   }
+  bool hasNormals = false;
   triangles.forEachUsed([&](unsigned int t) {
     for (int c = 0; c < 3; ++c) reduced.hasStrayCorners |= !points.valid(triangles[t][c]);
+    hasNormals |= reduced.hasNormals(t);
   });
+  if (!hasNormals) reduced.normals = nullptr;
   reduced.features.resize(points.numSlots());
   points.forEachUsed([&](unsigned int p) { reduced.features[p] = mesh.pointFeature(p); });
   reduced.associatedPoints = AssociatedPoints(points.numSlots(), triangles.numSlots());

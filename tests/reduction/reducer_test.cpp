@@ -193,19 +193,25 @@ TEST(Reducer, BordersStayWithinTheDistanceHoweverLittleItWeighs) {
 }
 
 TEST(Reducer, TrianglesWithoutNormalsStayAmongOthersThatHaveSome) {
-  RawMesh mesh = test::ball(5);
-  mesh.createNormals();
-  for (unsigned int p = 0; p < mesh.numPoints(); ++p) mesh.setNormal(p, mesh.point(p));
-  unsigned int const replaced = 7;
-  Vec3<unsigned int> const corners = mesh.triangle(replaced);
-  mesh.createNormalIndices();
-  mesh.removeTriangle(replaced);
-  unsigned int const added = mesh.addTriangle(corners);
-  ReduceData data;
-  data.setFeatureAngle(1);
-  EXPECT_FALSE(reduce({&mesh}, data).empty());
-  ASSERT_TRUE(mesh.triangleValid(added));
-  EXPECT_EQ(mesh.triangle(added), corners);
+  for (bool const othersHaveSome : {true, false}) {
+    SCOPED_TRACE(othersHaveSome);
+    RawMesh mesh = test::ball(5);
+    mesh.createNormals();
+    for (unsigned int p = 0; p < mesh.numPoints(); ++p) mesh.setNormal(p, mesh.point(p));
+    mesh.createNormalIndices();
+    // Those that are added have none.
+    unsigned int const numAdded = othersHaveSome ? 1 : mesh.numTriangles();
+    for (unsigned int t = 0; t < numAdded; ++t) {
+      Vec3<unsigned int> const corners = mesh.triangle(t);
+      mesh.removeTriangle(t);
+      ASSERT_EQ(mesh.addTriangle(corners), t);
+    }
+    Vec3<unsigned int> const corners = mesh.triangle(0);
+    ReduceData data;
+    data.setFeatureAngle(1);
+    EXPECT_FALSE(reduce({&mesh}, data).empty());
+    EXPECT_EQ(mesh.triangleValid(0) && mesh.triangle(0) == corners, othersHaveSome);
+  }
 }
 
 /// Triangles between any points, points that don't exist among them, and places that are none.
