@@ -57,11 +57,11 @@ void Reducer::detectFeatures() {
 
   float const leastCosine = m_data->getFeatureAngleCos();
   auto const bends = [&](unsigned int e, unsigned int opposite) {
-    Vec3<double> const& normal = normals[edge::triangle(e)];
-    Vec3<double> const& other = normals[edge::triangle(opposite)];
+    unsigned int const t = edge::triangle(e), u = edge::triangle(opposite);
+    Vec3<double> const &normal = normals[t], &other = normals[u];
     if (normal == Vec3<double>() || other == Vec3<double>()) return false;
     if (leastCosine > normal.dot(other)) return true;
-    return mesh.hasExplicitNormalIndices() &&
+    return m_current->hasNormals(t) && m_current->hasNormals(u) &&
            (leastCosine > mesh.edgeStartNormal(e).dot(mesh.edgeEndNormal(opposite)) ||
             leastCosine > mesh.edgeStartNormal(opposite).dot(mesh.edgeEndNormal(e)));
   };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/reduction/associated_points.h"
 #include "shapekernel/reduction/mesh_curvature.h"
@@ -27,6 +29,12 @@ struct ReducedMesh {
   Vec3<float> const* points = nullptr;
   Vec3<float> const* normals = nullptr;     // null unless triangles have normals of their own
   unsigned int const* normalIds = nullptr;  // of the corner where each edge starts
+  unsigned int numNormals = 0;
+  /// Whether the triangle has a normal of its own at each corner.
+  bool hasNormals(unsigned int triangle) const {
+    auto const isKnown = [&](unsigned int id) { return id < numNormals; };
+    return normals && std::all_of(normalIds + 3 * triangle, normalIds + 3 * triangle + 3, isKnown);
+  }
 
   bool hasEdgeFeatures = false;
   /// Some triangles name points that don't exist.

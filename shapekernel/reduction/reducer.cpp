@@ -111,13 +111,18 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   reduced.topology = mesh.topology();
   reduced.points = points.data();
   if (mesh.hasExplicitNormalIndices()) {
-    reduced.normals = mesh.findArray<Vec3<float>>(RawMesh::ID_NORMALS)->data();
+    auto const& normals = *mesh.findArray<Vec3<float>>(RawMesh::ID_NORMALS);
+    reduced.normals = normals.data();
+    reduced.numNormals = normals.numSlots();
     reduced.normalIds =
         mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_NORMAL_INDICES)->components().data();
   }
+  bool hasNormals = false;
   triangles.forEachUsed([&](unsigned int t) {
     for (int c = 0; c < 3; ++c) reduced.hasStrayCorners |= !points.valid(triangles[t][c]);
+    hasNormals |= reduced.hasNormals(t);
   });
+  if (!hasNormals) reduced.normals = nullptr;
   reduced.features.resize(points.numSlots());
   points.forEachUsed([&](unsigned int p) { reduced.features[p] = mesh.pointFeature(p); });
   reduced.associatedPoints = AssociatedPoints(points.numSlots(), triangles.numSlots());
@@ -143,9 +148,19 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
 }
 
 void Reducer::listCandidates(ReducedMesh& reduced) {
-  reduced.entries.assign(reduced.mesh->points()->numSlots(), NO_ID);
-  reduced.mesh->points()->forEachUsed([&](unsigned int p) {
-    if (!isCandidate(p)) return;
+  auto const& points = *reduced.mesh->points();
+  auto const& triangles = *reduced.mesh->triangles();
+  // Where only some triangles have normals, the others stay as they are.
+  std::vector<bool> stays(points.numSlots());
+  triangles.forEachUsed([&](unsigned int t) {
+    if (!reduced.normals || reduced.hasNormals(t)) return;
+    for (int c = 0; c < 3; ++c) {
+      if (points.valid(triangles[t][c])) stays[triangles[t][c]] = true;
+    }
+  });
+  reduced.entries.assign(points.numSlots(), NO_ID);
+  points.forEachUsed([&](unsigned int p) {
+    if (stays[p] || !isCandidate(p)) return;
     reduced.entries[p] = m_rawStars.size();
     m_rawStars.add(reduced.topology, p);
   });

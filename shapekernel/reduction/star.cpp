@@ -205,6 +205,8 @@ bool Star::measureHistory(Offer& offer, float best) {
   if (offer.target < m_cheapestTarget) {
     m_tooFar = std::max(m_tooFar, std::numeric_limits<float>::denorm_min());
   }
+  // With a small weight, the costs don't tell what lies beyond the limit.
+  if (weight < 1) m_tooFar = std::min(m_tooFar, data.getMaxSqrDistance());
 
   if (hasManyTriangles()) m_reducedStar.boundPlanes(m_planeBoxes);
   float const sqrDistance = std::max(offer.sqrDistance, sqrDistanceOfHistory());

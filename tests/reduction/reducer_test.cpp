@@ -177,6 +177,43 @@ TEST(Reducer, OnlyTrianglesOfTheRestrictionVanish) {
   }
 }
 
+TEST(Reducer, BordersStayWithinTheDistanceHoweverLittleItWeighs) {
+  RawMesh const original = test::sheet(10, [](double x, double) { return 0.1 * std::sin(9 * x); });
+  RawMesh mesh = original;
+  ReduceData data;
+  data.setPercentage(0);
+  data.setMaxDistance(0.01f);
+  data.setDistanceWeight(0);
+  Array<RemovalData> const removals = reduce({&mesh}, data);
+  EXPECT_FALSE(removals.empty());
+  test::Surface reduced(mesh);
+  for (RemovalData const& r : removals) {
+    EXPECT_LT(reduced.distanceTo(original.point(r.removedPoint)), 0.0101);
+  }
+}
+
+TEST(Reducer, TrianglesWithoutNormalsStayAmongOthersThatHaveSome) {
+  for (bool const othersHaveSome : {true, false}) {
+    SCOPED_TRACE(othersHaveSome);
+    RawMesh mesh = test::ball(5);
+    mesh.createNormals();
+    for (unsigned int p = 0; p < mesh.numPoints(); ++p) mesh.setNormal(p, mesh.point(p));
+    mesh.createNormalIndices();
+    // Those that are added have none.
+    unsigned int const numAdded = othersHaveSome ? 1 : mesh.numTriangles();
+    for (unsigned int t = 0; t < numAdded; ++t) {
+      Vec3<unsigned int> const corners = mesh.triangle(t);
+      mesh.removeTriangle(t);
+      ASSERT_EQ(mesh.addTriangle(corners), t);
+    }
+    Vec3<unsigned int> const corners = mesh.triangle(0);
+    ReduceData data;
+    data.setFeatureAngle(1);
+    EXPECT_FALSE(reduce({&mesh}, data).empty());
+    EXPECT_EQ(mesh.triangleValid(0) && mesh.triangle(0) == corners, othersHaveSome);
+  }
+}
+
 /// Triangles between any points, points that don't exist among them, and places that are none.
 TEST(Reducer, DamagedMeshesAreReducedWhereTheyCanBe) {
   std::minstd_rand random(1);
