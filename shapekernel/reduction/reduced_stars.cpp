@@ -25,8 +25,8 @@ void Ring::resize(unsigned int numNeighbors) {
   // The last pairs reach beyond the end.
   std::size_t const room = 2 * std::size_t(size) + 2;
   if (lengths.size() >= room) return;
-  for (VectorArray* a : {&places, &outerNormals}) a->reserve(room);
-  for (std::vector<double>* a : {&lengths, &linkLengths, &hasOuter}) a->resize(room);
+  for (VectorArray* a : {&places, &normals, &outerNormals}) a->reserve(room);
+  for (std::vector<double>* a : {&lengths, &linkLengths, &areas, &hasOuter}) a->resize(room);
 }
 
 void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned int numTargets) {
@@ -66,14 +66,14 @@ math::NumberPair ReducedStars::measureTriangles(Ring const& ring, unsigned int t
     if (i > 0) {
       SpokePair& last = spokes[i - 1];
       VecPair const cross = lastVector.cross(vector);
-      NumberPair const size = sqrt(cross.squaredLength());
-      VecPair const normal = cross / size;
+      NumberPair const size = sqrt(cross.squaredLength()), perSize = 1 / size;
+      VecPair const normal = cross * perSize;
       last.cross = cross;
       last.normal = normal;
 
       NumberPair const link(&ring.linkLengths[target + i]);
       NumberPair const longest = max(max(lastLength, length), link);
-      NumberPair const distortion = distortionOf(longest, lastLength + length + link, size);
+      NumberPair const distortion = distortionOf(longest, lastLength + length + link, size, perSize);
       shape.distortion = max(shape.distortion, ifLess(size, FLAT * longest * longest, infinite,
                                                       ifLess(0, size, distortion, infinite)));
       if (i > 1) {

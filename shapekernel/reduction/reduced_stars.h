@@ -20,6 +20,8 @@ struct Ring {
   VectorArray places;
   std::vector<double> lengths;      // from the point
   std::vector<double> linkLengths;  // to the next neighbour
+  VectorArray normals;              // of the triangle that ends there, of length 1 or 0
+  std::vector<double> areas;        // twice that of the same triangle
   VectorArray outerNormals;         // of the triangle beyond that edge, of length 1
   std::vector<double> hasOuter;     // 1 where there is one, otherwise 0
   unsigned int numOuter = 0;
@@ -141,11 +143,12 @@ class ReducedStars {
 double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i);
 
 /// What triangleDistortion tells, of triangles with this longest edge, this sum of all edges and
-/// this length of the cross product of two of them.
+/// this length of the cross product of two of them, given also as 1 / cross.
 inline math::NumberPair distortionOf(math::NumberPair longest, math::NumberPair around,
-                                     math::NumberPair cross) {
+                                     math::NumberPair cross, math::NumberPair perCross) {
   return ifLess(2 * FLAT * longest * longest * longest * around, cross * cross,
-                0.28867513459481287 * longest * around / cross, std::numeric_limits<float>::max());
+                0.28867513459481287 * longest * around * perCross,
+                std::numeric_limits<float>::max());
 }
 
 /// The angle between triangles, pi where the surface is flat, from the cosine of that between their
