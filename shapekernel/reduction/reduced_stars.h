@@ -109,6 +109,11 @@ class ReducedStars {
   double innerCosine(unsigned int target) const { return its(&Shape::innerCosine, target); }
   /// The same between triangles of the star and those around it.
   double outerCosine(unsigned int target) const { return its(&Shape::outerCosine, target); }
+  /// The squared distance from the point in the middle of the ring to the reduced star.
+  double sqrDistance(Ring const& ring, unsigned int target) const {
+    double const found = its(&Shape::sqrDistance, target);
+    return found >= 0 ? found : of(ring, target).sqrDistance({});
+  }
   /// The average angle is no less.
   double leastAverageAngle(unsigned int target) const { return its(&Shape::averageAngle, target); }
 
@@ -119,6 +124,7 @@ class ReducedStars {
 
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
+    NumberPair sqrDistance = -1;  // below 0 when it takes more to tell
   };
 
   // They return the sum of the cosines.
