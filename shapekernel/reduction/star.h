@@ -114,6 +114,8 @@ class SHAPEKERNEL_EXPORT Star {
   /// spoke that it crosses.
   float sqrDistanceOfSpokes();
   void getHistory();
+  /// It lies all over the memory: what is asked for early is there when it is needed.
+  void prefetchHistory() const;
 
   /// In the units of the star.
   Vec placeOf(Vec3<float> const& position) const { return (Vec(position) - m_origin) * m_scale; }

@@ -30,6 +30,8 @@ bool Star::gatherRing(unsigned int point) {
   FanWalk walk(topology, point);
   for (; !walk.stop(); walk.next()) {
     m_neighbors[numMet].edge = walk.edge();
+    __builtin_prefetch(&m_mesh->costs[walk.edge()]);
+    m_mesh->associatedPoints.prefetch(edge::triangle(walk.edge()));
     m_neighbors[numMet++].id = topology.end(walk.edge());
   }
   if (numMet == 0 || numMet != numTriangles) return false;
