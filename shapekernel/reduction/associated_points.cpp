@@ -21,6 +21,15 @@ float Star::sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) 
                                                          placeOf(m_mesh->points[b])));
 }
 
+void Star::prefetchHistory() const {
+  for (unsigned int i = 0; i < m_ringSize; ++i) {
+    m_mesh->associatedPoints.prefetchPoint(edge::triangle(m_neighbors[i].edge));
+  }
+  for (unsigned int const id : m_reducer->m_rawStars.neighbors(m_mesh->entries[m_point])) {
+    __builtin_prefetch(&m_mesh->points[id]);
+  }
+}
+
 void Star::getHistory() {
   getAssociatedPoints();
   m_specialPoints.clear();

@@ -36,6 +36,13 @@ class AssociatedPoints {
   }
   void clear(unsigned int triangle) { m_first[triangle] = NO_ID; }
 
+  /// Fetches the list in good time: first where it begins, then its first point.
+  void prefetch(unsigned int triangle) const { __builtin_prefetch(&m_first[triangle]); }
+  void prefetchPoint(unsigned int triangle) const {
+    unsigned int const id = m_first[triangle];
+    if (id != NO_ID) __builtin_prefetch(&m_rows[id]);
+  }
+
   template <typename F>
   void forEach(unsigned int triangle, F f) const {
     for (unsigned int id = m_first[triangle]; id != NO_ID; id = m_rows[id].next)

@@ -18,6 +18,32 @@ unsigned int besideOuter(Ring const& ring, unsigned int i) {
   return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
 }
 
+/// The squared distances of two places, seen from the center of their stars, to the planes of the
+/// triangles that lie there; -1 beside the triangle. Each place belongs to one of the pair of stars.
+template <typename Planes>
+NumberPair sqrHeights(VecPair const& fromCenter, ReducedStar::SpokePair const* spokes,
+                      unsigned int ringSize, Planes const& planes, unsigned int firstStar,
+                      unsigned int secondStar) {
+  NumberPair wedges = 0, isBefore = 1;
+  for (unsigned int i = 1; i + 2 < ringSize; ++i) {
+    isBefore = ifLess(fromCenter.dot(planes(i)), 0, isBefore, 0);
+    if (isBefore[0] + isBefore[1] == 0) break;
+    wedges = wedges + isBefore;
+  }
+  ReducedStar::SpokePair const* const a = spokes + static_cast<unsigned int>(wedges[0]);
+  ReducedStar::SpokePair const* const b = spokes + static_cast<unsigned int>(wedges[1]);
+  auto const both = [&](VecPair const& v, VecPair const& w) {
+    return VecPair({v.x[firstStar], w.x[secondStar]}, {v.y[firstStar], w.y[secondStar]},
+                   {v.z[firstStar], w.z[secondStar]});
+  };
+  VecPair const cross = both(a->cross, b->cross);
+  NumberPair u, v, sqrDistance;
+  projectOntoTriangle(fromCenter, both(a->vector, b->vector), both(a[1].vector, b[1].vector), cross,
+                      u, v, sqrDistance);
+  return ifLess(std::numeric_limits<double>::epsilon(), cross.squaredLength(),
+                ifLess(min(min(u, v), 1 - u - v), 0, -1, sqrDistance), -1);
+}
+
 }  // namespace
 
 void Ring::resize(unsigned int numNeighbors) {
@@ -25,8 +51,8 @@ void Ring::resize(unsigned int numNeighbors) {
   // The last pairs reach beyond the end.
   std::size_t const room = 2 * std::size_t(size) + 2;
   if (lengths.size() >= room) return;
-  for (VectorArray* a : {&places, &outerNormals}) a->reserve(room);
-  for (std::vector<double>* a : {&lengths, &linkLengths, &hasOuter}) a->resize(room);
+  for (VectorArray* a : {&places, &normals, &outerNormals}) a->reserve(room);
+  for (std::vector<double>* a : {&lengths, &linkLengths, &areas, &hasOuter}) a->resize(room);
 }
 
 void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned int numTargets) {
@@ -42,7 +68,11 @@ void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned 
     SpokePair* const spokes = m_spokes.data() + i * ring.size;
     Shape shape;
     NumberPair sum = measureTriangles(ring, target, spokes, shape);
-    if (numTriangles > 0) sum = sum + measureOuterFolds(ring, target, spokes, shape);
+    if (numTriangles > 0) {
+      sum = sum + measureOuterFolds(ring, target, spokes, shape);
+      shape.sqrDistance = sqrHeights(-ring.places.pair(target), spokes, ring.size,
+                                     [&](unsigned int k) { return spokes[k].plane; }, 0, 1);
+    }
     // Between 0 and 90 degrees the arc cosine is concave: the angle that belongs to the average
     // cosine is at least the average angle.
     if (numAngles > 0) {
@@ -66,14 +96,14 @@ math::NumberPair ReducedStars::measureTriangles(Ring const& ring, unsigned int t
     if (i > 0) {
       SpokePair& last = spokes[i - 1];
       VecPair const cross = lastVector.cross(vector);
-      NumberPair const size = sqrt(cross.squaredLength());
-      VecPair const normal = cross / size;
+      NumberPair const size = sqrt(cross.squaredLength()), perSize = 1 / size;
+      VecPair const normal = cross * perSize;
       last.cross = cross;
       last.normal = normal;
 
       NumberPair const link(&ring.linkLengths[target + i]);
       NumberPair const longest = max(max(lastLength, length), link);
-      NumberPair const distortion = distortionOf(longest, lastLength + length + link, size);
+      NumberPair const distortion = distortionOf(longest, lastLength + length + link, size, perSize);
       shape.distortion = max(shape.distortion, ifLess(size, FLAT * longest * longest, infinite,
                                                       ifLess(0, size, distortion, infinite)));
       if (i > 1) {
@@ -167,27 +197,10 @@ math::NumberPair ReducedStar::sqrDistances(VecPair const& places) const {
   auto const second = [&] { return sqrDistance({places.x[1], places.y[1], places.z[1]}); };
   if (m_ring->size < 3 || m_boxes) return {first(), second()};
 
-  VecPair const fromCenter = places - VecPair(center());
-  NumberPair wedges = 0, isBefore = 1;
-  for (unsigned int i = 1; i + 2 < m_ring->size; ++i) {
-    isBefore = ifLess(fromCenter.dot(VecPair(plane(i))), 0, isBefore, 0);
-    if (isBefore[0] + isBefore[1] == 0) break;
-    wedges = wedges + isBefore;
-  }
-  SpokePair const* const a = m_spokes + static_cast<unsigned int>(wedges[0]);
-  SpokePair const* const b = m_spokes + static_cast<unsigned int>(wedges[1]);
-  auto const both = [&](VecPair const& v, VecPair const& w) {
-    return VecPair({v.x[m_which], w.x[m_which]}, {v.y[m_which], w.y[m_which]},
-                   {v.z[m_which], w.z[m_which]});
-  };
-  VecPair const cross = both(a->cross, b->cross);
-  NumberPair u, v, sqrDistance;
-  projectOntoTriangle(fromCenter, both(a->vector, b->vector), both(a[1].vector, b[1].vector), cross,
-                      u, v, sqrDistance);
-  NumberPair const isInside = ifLess(std::numeric_limits<double>::epsilon(), cross.squaredLength(),
-                                     ifLess(min(min(u, v), 1 - u - v), 0, 0, 1), 0);
-  return {isInside[0] != 0 ? sqrDistance[0] : first(),
-          isInside[1] != 0 ? sqrDistance[1] : second()};
+  NumberPair const found = sqrHeights(places - VecPair(center()), m_spokes, m_ring->size,
+                                      [&](unsigned int i) { return VecPair(plane(i)); },
+                                      m_which, m_which);
+  return {found[0] >= 0 ? found[0] : first(), found[1] >= 0 ? found[1] : second()};
 }
 
 unsigned int ReducedStar::sharpestFold() const {
@@ -200,22 +213,22 @@ unsigned int ReducedStar::sharpestFold() const {
 
 double ReducedStar::averageAngle() const {
   if (m_ring->size < 3) return std::numbers::pi;
-  SmallArray<double, 64> cosines(2 * m_ring->size);
-  std::size_t count = 0;
-  for (unsigned int i = 1; i + 2 < m_ring->size; ++i) {
-    cosines[count++] = m_spokes[i].cosine[m_which];
+  NumberPair sum, count;
+  auto const add = [&](double first, double second, NumberPair counts) {
+    sum = sum + ifLess(0, counts, dihedralAngle({first, second}), 0);
+    count = count + counts;
+  };
+  unsigned int const last = m_ring->size - 1;
+  for (unsigned int i = 1; i + 1 < last; i += 2) {
+    add(m_spokes[i].cosine[m_which], m_spokes[i + 1].cosine[m_which], {1, i + 2 < last ? 1. : 0.});
   }
-  for (unsigned int i = 0; i < m_ring->size; ++i) {
-    cosines[count] = m_spokes[i].outerCosine[m_which];
-    count += m_ring->hasOuter[m_target + i] != 0;
+  for (unsigned int i = 0; i <= last; i += 2) {
+    double const* const hasOuter = &m_ring->hasOuter[m_target + i];
+    add(m_spokes[i].outerCosine[m_which], m_spokes[std::min(i + 1, last)].outerCosine[m_which],
+        {hasOuter[0], i < last ? hasOuter[1] : 0});
   }
-  double sum = 0;
-  for (std::size_t i = 0; i < count; i += 2) {
-    NumberPair const angles = dihedralAngle(NumberPair(&cosines[i]));
-    sum += angles[0];
-    if (i + 1 < count) sum += angles[1];
-  }
-  return count == 0 ? std::numbers::pi : sum / static_cast<double>(count);
+  double const number = count[0] + count[1];
+  return number == 0 ? std::numbers::pi : (sum[0] + sum[1]) / number;
 }
 
 }  // namespace pxg::geometry

@@ -20,6 +20,8 @@ struct Ring {
   VectorArray places;
   std::vector<double> lengths;      // from the point
   std::vector<double> linkLengths;  // to the next neighbour
+  VectorArray normals;              // of the triangle that ends there, of length 1 or 0
+  std::vector<double> areas;        // twice that of the same triangle
   VectorArray outerNormals;         // of the triangle beyond that edge, of length 1
   std::vector<double> hasOuter;     // 1 where there is one, otherwise 0
   unsigned int numOuter = 0;
@@ -107,6 +109,11 @@ class ReducedStars {
   double innerCosine(unsigned int target) const { return its(&Shape::innerCosine, target); }
   /// The same between triangles of the star and those around it.
   double outerCosine(unsigned int target) const { return its(&Shape::outerCosine, target); }
+  /// The squared distance from the point in the middle of the ring to the reduced star.
+  double sqrDistance(Ring const& ring, unsigned int target) const {
+    double const found = its(&Shape::sqrDistance, target);
+    return found >= 0 ? found : of(ring, target).sqrDistance({});
+  }
   /// The average angle is no less.
   double leastAverageAngle(unsigned int target) const { return its(&Shape::averageAngle, target); }
 
@@ -117,6 +124,7 @@ class ReducedStars {
 
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
+    NumberPair sqrDistance = -1;  // below 0 when it takes more to tell
   };
 
   // They return the sum of the cosines.
@@ -141,11 +149,12 @@ class ReducedStars {
 double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i);
 
 /// What triangleDistortion tells, of triangles with this longest edge, this sum of all edges and
-/// this length of the cross product of two of them.
+/// this length of the cross product of two of them, given also as 1 / cross.
 inline math::NumberPair distortionOf(math::NumberPair longest, math::NumberPair around,
-                                     math::NumberPair cross) {
+                                     math::NumberPair cross, math::NumberPair perCross) {
   return ifLess(2 * FLAT * longest * longest * longest * around, cross * cross,
-                0.28867513459481287 * longest * around / cross, std::numeric_limits<float>::max());
+                0.28867513459481287 * longest * around * perCross,
+                std::numeric_limits<float>::max());
 }
 
 /// The angle between triangles, pi where the surface is flat, from the cosine of that between their

@@ -15,7 +15,7 @@ bool RegularStar::isReducedStarSound() {
 float RegularStar::sqrMaxDistance() const {
   float distance;
   if (m_mesh->topology.features[m_ring->edge] == 0) {
-    distance = inUnitsOfMesh(m_reducedStar.sqrDistance(Vec()));
+    distance = inUnitsOfMesh(m_reducedStars.sqrDistance(m_shape, m_target));
   } else {
     unsigned int a, b;
     // A feature that ends here becomes shorter.

@@ -27,6 +27,7 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   info.mesh = m_reducer->m_current->mesh;
   info.meshIndex = m_reducer->m_current->index;
   if (!gatherRing(point)) return;
+  prefetchHistory();
   if (m_reducer->m_data->areWeightCostsAllowed()) {
     m_distortionBefore = computeMaxDistortion();
     m_dihedralAngleBefore = computeAverageDihedralAngle();

@@ -114,6 +114,8 @@ class SHAPEKERNEL_EXPORT Star {
   /// spoke that it crosses.
   float sqrDistanceOfSpokes();
   void getHistory();
+  /// It lies all over the memory: what is asked for early is there when it is needed.
+  void prefetchHistory() const;
 
   /// In the units of the star.
   Vec placeOf(Vec3<float> const& position) const { return (Vec(position) - m_origin) * m_scale; }
@@ -130,6 +132,7 @@ class SHAPEKERNEL_EXPORT Star {
   std::vector<Neighbor> m_neighbors;     // twice, so that the ring can begin anywhere
   std::vector<Attributes> m_attributes;  // of the same
   Ring m_shape;                          // of the same
+  std::vector<unsigned int> m_apexes;    // beyond the ring; the neighbour itself where there is none
   unsigned int m_ringSize = 0;
   unsigned int m_target = 0;         // its place in the ring
   Neighbor const* m_ring = nullptr;  // the target, then the others in the order of the triangles

@@ -22,11 +22,16 @@ bool Star::gatherRing(unsigned int point) {
   unsigned int const numTriangles = topology.edgesFrom(point).size();
   m_ringSize = numTriangles + m_isBoundary;
   m_shape.resize(m_ringSize);
-  if (m_neighbors.size() < 2 * m_ringSize) m_neighbors.resize(2 * m_ringSize);
+  if (m_neighbors.size() < 2 * m_ringSize) {
+    m_neighbors.resize(2 * m_ringSize);
+    m_apexes.resize(2 * m_ringSize);
+  }
   unsigned int numMet = 0;
   FanWalk walk(topology, point);
   for (; !walk.stop(); walk.next()) {
     m_neighbors[numMet].edge = walk.edge();
+    __builtin_prefetch(&m_mesh->costs[walk.edge()]);
+    m_mesh->associatedPoints.prefetch(edge::triangle(walk.edge()));
     m_neighbors[numMet++].id = topology.end(walk.edge());
   }
   if (numMet == 0 || numMet != numTriangles) return false;
@@ -62,13 +67,10 @@ void Star::getAttributes() {
 bool Star::measureRing() {
   Vec const origin(m_mesh->points[m_point]);
   VectorArray& places = m_shape.places;
-  // One more than there are belongs to the last pair.
-  for (unsigned int i = 0; i <= m_ringSize; ++i) {
-    places.set(i, Vec(m_mesh->points[m_neighbors[i].id]));
-  }
+  auto const placeAt = [&](unsigned int i) { return Vec(m_mesh->points[m_neighbors[i].id]); };
   NumberPair longest = 0;
   for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    VecPair const place = places.pair(i) - VecPair(origin);
+    VecPair const place = VectorArray::pairOf(placeAt(i), placeAt(i + 1)) - VecPair(origin);
     NumberPair const length = sqrt(place.squaredLength());
     places.setPair(i, place);
     length.store(&m_shape.lengths[i]);
@@ -79,59 +81,68 @@ bool Star::measureRing() {
   m_origin = origin;
   m_scale = unit > 0 ? 1 / unit : 1;
   for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    places.setPair(i, places.pair(i) * m_scale);
-    (NumberPair(&m_shape.lengths[i]) * m_scale).store(&m_shape.lengths[i]);
-  }
-  for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    places.setPair(m_ringSize + i, places.pair(i));
-    NumberPair(&m_shape.lengths[i]).store(&m_shape.lengths[m_ringSize + i]);
+    VecPair const place = places.pair(i) * m_scale;
+    NumberPair const length = NumberPair(&m_shape.lengths[i]) * m_scale;
+    places.setPair(i, place);
+    length.store(&m_shape.lengths[i]);
   }
   return true;
 }
 
 bool Star::measureOuterTriangles(unsigned int numTriangles) {
   Topology const& topology = m_mesh->topology;
-  VectorArray& normals = m_shape.outerNormals;
-  std::vector<double>& hasOuter = m_shape.hasOuter;
   m_shape.numOuter = 0;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     unsigned int const outer =
         i < numTriangles ? topology.neighbor(edge::next(m_neighbors[i].edge)) : NEIGHBOR_BOUNDARY;
-    unsigned int apex = m_neighbors[i].id;
-    hasOuter[i] = 0;
+    m_apexes[i] = m_neighbors[i].id;
     if (edge::isEdge(outer)) {
-      apex = topology.start(edge::prev(outer));
-      if (!m_mesh->isPoint(apex)) return false;
-      hasOuter[i] = 1;
+      m_apexes[i] = topology.start(edge::prev(outer));
+      if (!m_mesh->isPoint(m_apexes[i])) return false;
       ++m_shape.numOuter;
     }
-    // Their apexes, until the normals are known.
-    normals.set(i, Vec(m_mesh->points[apex]));
   }
+  // The last pair may begin the ring again.
+  m_apexes[m_ringSize] = m_apexes[0];
 
-  hasOuter[m_ringSize] = 0;
+  auto const apexAt = [&](unsigned int i) { return Vec(m_mesh->points[m_apexes[i]]); };
+  auto const hasApex = [&](unsigned int i) { return m_apexes[i] != m_neighbors[i].id ? 1. : 0.; };
+  VecPair const first = m_shape.places.pair(0);
+  VecPair place = first;
   NumberPair numKnown = 0;
   for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    VecPair const place = m_shape.places.pair(i), link = m_shape.places.pair(i + 1) - place;
-    VecPair const side = (normals.pair(i) - VecPair(m_origin)) * m_scale - place;
+    VecPair const next = i + 2 < m_ringSize ? m_shape.places.pair(i + 2) : first;
+    VecPair const beside = i + 1 < m_ringSize ? VectorArray::between(place, next) : next;
+    VecPair const link = beside - place, inner = place.cross(beside);
+    NumberPair const area = sqrt(inner.squaredLength());
+    VecPair const side =
+        (VectorArray::pairOf(apexAt(i), apexAt(i + 1)) - VecPair(m_origin)) * m_scale - place;
     NumberPair const linkLength = sqrt(link.squaredLength());
     VecPair const cross = side.cross(link);
     NumberPair const size = sqrt(cross.squaredLength());
     NumberPair const least = FLAT * max(linkLength * linkLength, side.squaredLength());
     NumberPair const isKnown =
         ifLess(least, size, ifLess(size, std::numeric_limits<double>::infinity(), 1, 0), 0);
-    linkLength.store(&m_shape.linkLengths[i]);
-    normals.setPair(i, cross / ifLess(0, isKnown, size, std::numeric_limits<double>::infinity()));
-    numKnown = numKnown + isKnown * NumberPair(&hasOuter[i]);
+    NumberPair const hasOuter(hasApex(i), hasApex(i + 1));
+    numKnown = numKnown + isKnown * hasOuter;
+
+    VecPair const normal = inner * ifLess(0, area, 1 / area, 0);
+    VecPair const outerNormal = cross * ifLess(0, isKnown, 1 / size, 0);
+    NumberPair const length(&m_shape.lengths[i]);
+    for (unsigned int const j : {i, m_ringSize + i}) {
+      m_shape.places.setPair(j, place);
+      length.store(&m_shape.lengths[j]);
+      m_shape.normals.setPair(j, normal);
+      area.store(&m_shape.areas[j]);
+      linkLength.store(&m_shape.linkLengths[j]);
+      m_shape.outerNormals.setPair(j, outerNormal);
+      hasOuter.store(&m_shape.hasOuter[j]);
+    }
+    place = next;
   }
   // Nothing can be said about how the surface would bend at a triangle without a normal.
-  if (numKnown[0] + numKnown[1] != m_shape.numOuter) return false;
-  for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    normals.setPair(m_ringSize + i, normals.pair(i));
-    NumberPair(&hasOuter[i]).store(&hasOuter[m_ringSize + i]);
-    NumberPair(&m_shape.linkLengths[i]).store(&m_shape.linkLengths[m_ringSize + i]);
-  }
-  return true;
+  double const numTwice = m_ringSize % 2 == 1 ? hasApex(0) : 0;
+  return numKnown[0] + numKnown[1] == m_shape.numOuter + numTwice;
 }
 
 void Star::setTargetOf(unsigned int edge) {
@@ -197,19 +208,13 @@ bool Star::checkDihedralAngles() {
 
 float Star::computeAverageDihedralAngle() const {
   unsigned int const numTriangles = m_isBoundary ? m_ringSize - 1 : m_ringSize;
-  // Of the next triangle, and whether it has one: those without don't count.
-  auto const normalAt = [&](unsigned int i, NumberPair& hasNormal) {
-    VecPair const cross = m_shape.places.pair(i).cross(m_shape.places.pair(i + 1));
-    NumberPair const size = sqrt(cross.squaredLength());
-    hasNormal = ifLess(0, size, 1, 0);
-    return cross / ifLess(0, size, size, 1);
-  };
   double sum = 0, count = 0;
   for (unsigned int i = 0; i < numTriangles; i += 2) {
-    NumberPair hasNormal, hasNext;
-    VecPair const normal = normalAt(i, hasNormal), next = normalAt(i + 1, hasNext);
-    NumberPair const outerCounts = hasNormal * NumberPair(&m_shape.hasOuter[i]);
-    NumberPair const nextCounts = hasNormal * hasNext;
+    VecPair const normal = m_shape.normals.pair(i), next = m_shape.normals.pair(i + 1);
+    // Triangles without a normal don't count.
+    NumberPair const counts = ifLess(0, NumberPair(&m_shape.areas[i]), 1, 0);
+    NumberPair const outerCounts = counts * NumberPair(&m_shape.hasOuter[i]);
+    NumberPair const nextCounts = ifLess(0, NumberPair(&m_shape.areas[i + 1]), counts, 0);
     NumberPair const outerAngles =
         dihedralAngle(normal.dot(m_shape.outerNormals.pair(i))) * outerCounts;
     NumberPair const nextAngles = dihedralAngle(normal.dot(next)) * nextCounts;
@@ -228,10 +233,9 @@ float Star::computeMaxDistortion() const {
   unsigned int const numTriangles = m_isBoundary ? m_ringSize - 1 : m_ringSize;
   NumberPair most = 1;
   for (unsigned int i = 0; i < numTriangles; i += 2) {
-    VecPair const cross = m_shape.places.pair(i).cross(m_shape.places.pair(i + 1));
     NumberPair const a(&m_shape.lengths[i]), b(&m_shape.lengths[i + 1]), c(&m_shape.linkLengths[i]);
-    NumberPair const distortion =
-        distortionOf(max(max(a, b), c), a + b + c, sqrt(cross.squaredLength()));
+    NumberPair const area(&m_shape.areas[i]);
+    NumberPair const distortion = distortionOf(max(max(a, b), c), a + b + c, area, 1 / area);
     // The last triangle may have none beside it.
     most = max(most, i + 1 < numTriangles ? distortion : NumberPair(distortion[0]));
   }
