@@ -12,6 +12,8 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 add_compile_options(-ffp-contract=off)
 # Nobody asks errno for the square roots of negative numbers, and without it two are drawn at once.
 add_compile_options(-fno-math-errno)
+# The library calls its own functions directly, also those that it exports.
+add_compile_options(-fno-semantic-interposition)
 
 # "address" (with undefined behaviour) or "thread"
 set(SHAPEKERNEL_SANITIZER "" CACHE STRING "Build with a sanitizer: address or thread")
