@@ -96,6 +96,15 @@ TEST(DegeneratedTriangles, PartNoNeighboursInAnyMesh) {
   }
 }
 
+TEST(DegeneratedTriangles, StandBetweenNeighboursAlsoWhereLinksAreKept) {
+  IntegrateDegenerated const integrate;
+  RawMesh mesh = meshOf(4, {{0, 1, 0}, {1, 0, 1}, {0, 1, 3}, {0, 0, 1}});
+  mesh.buildNeighborInfo(true, false);
+  mesh.setTriangle(1, {2, 0, 1});
+  mesh.buildNeighborInfo(true, true);
+  expectThreaded(mesh);
+}
+
 TEST(DegeneratedTriangles, AndRepeatedOnesCanBeRemoved) {
   auto const trianglesLeft = [](RawMesh const& mesh) {
     std::vector<unsigned int> ids;
