@@ -20,8 +20,8 @@ struct Ring {
   VectorArray places;
   std::vector<double> lengths;      // from the point
   std::vector<double> linkLengths;  // to the next neighbour
-  VectorArray normals;              // of the triangle that ends there, of length 1 or 0
-  std::vector<double> areas;        // twice that of the same triangle
+  VectorArray normals;              // of the triangle towards it, of length 1, or 0 without area
+  std::vector<double> areas;        // twice the area of that triangle
   VectorArray outerNormals;         // of the triangle beyond that edge, of length 1
   std::vector<double> hasOuter;     // 1 where there is one, otherwise 0
   unsigned int numOuter = 0;
