@@ -19,7 +19,8 @@ unsigned int besideOuter(Ring const& ring, unsigned int i) {
 }
 
 /// The squared distances of two places, seen from the center of their stars, to the planes of the
-/// triangles that lie there; -1 beside the triangle. Each place belongs to one of the pair of stars.
+/// triangles that lie there; -1 beside the triangle. Each place belongs to one of the pair of
+/// stars.
 template <typename Planes>
 NumberPair sqrHeights(VecPair const& fromCenter, ReducedStar::SpokePair const* spokes,
                       unsigned int ringSize, Planes const& planes, unsigned int firstStar,
@@ -70,8 +71,9 @@ void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned 
     NumberPair sum = measureTriangles(ring, target, spokes, shape);
     if (numTriangles > 0) {
       sum = sum + measureOuterFolds(ring, target, spokes, shape);
-      shape.sqrDistance = sqrHeights(-ring.places.pair(target), spokes, ring.size,
-                                     [&](unsigned int k) { return spokes[k].plane; }, 0, 1);
+      shape.sqrDistance = sqrHeights(
+          -ring.places.pair(target), spokes, ring.size,
+          [&](unsigned int k) { return spokes[k].plane; }, 0, 1);
     }
     // Between 0 and 90 degrees the arc cosine is concave: the angle that belongs to the average
     // cosine is at least the average angle.
@@ -103,7 +105,8 @@ math::NumberPair ReducedStars::measureTriangles(Ring const& ring, unsigned int t
 
       NumberPair const link(&ring.linkLengths[target + i]);
       NumberPair const longest = max(max(lastLength, length), link);
-      NumberPair const distortion = distortionOf(longest, lastLength + length + link, size, perSize);
+      NumberPair const distortion =
+          distortionOf(longest, lastLength + length + link, size, perSize);
       shape.distortion = max(shape.distortion, ifLess(size, FLAT * longest * longest, infinite,
                                                       ifLess(0, size, distortion, infinite)));
       if (i > 1) {
@@ -197,9 +200,9 @@ math::NumberPair ReducedStar::sqrDistances(VecPair const& places) const {
   auto const second = [&] { return sqrDistance({places.x[1], places.y[1], places.z[1]}); };
   if (m_ring->size < 3 || m_boxes) return {first(), second()};
 
-  NumberPair const found = sqrHeights(places - VecPair(center()), m_spokes, m_ring->size,
-                                      [&](unsigned int i) { return VecPair(plane(i)); },
-                                      m_which, m_which);
+  NumberPair const found = sqrHeights(
+      places - VecPair(center()), m_spokes, m_ring->size,
+      [&](unsigned int i) { return VecPair(plane(i)); }, m_which, m_which);
   return {found[0] >= 0 ? found[0] : first(), found[1] >= 0 ? found[1] : second()};
 }
 

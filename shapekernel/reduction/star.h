@@ -132,7 +132,7 @@ class SHAPEKERNEL_EXPORT Star {
   std::vector<Neighbor> m_neighbors;     // twice, so that the ring can begin anywhere
   std::vector<Attributes> m_attributes;  // of the same
   Ring m_shape;                          // of the same
-  std::vector<unsigned int> m_apexes;    // beyond the ring; the neighbour itself where there is none
+  std::vector<unsigned int> m_apexes;  // beyond the ring; the neighbour itself where there is none
   unsigned int m_ringSize = 0;
   unsigned int m_target = 0;         // its place in the ring
   Neighbor const* m_ring = nullptr;  // the target, then the others in the order of the triangles

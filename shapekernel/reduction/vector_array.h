@@ -26,9 +26,7 @@ class VectorArray {
     m_z[i] = v.z;
   }
 
-  static VecPair pairOf(Vec const& a, Vec const& b) {
-    return {{a.x, b.x}, {a.y, b.y}, {a.z, b.z}};
-  }
+  static VecPair pairOf(Vec const& a, Vec const& b) { return {{a.x, b.x}, {a.y, b.y}, {a.z, b.z}}; }
   /// The second of the one and the first of the other.
   static VecPair between(VecPair const& a, VecPair const& b) {
     return {{a.x[1], b.x[0]}, {a.y[1], b.y[0]}, {a.z[1], b.z[0]}};
