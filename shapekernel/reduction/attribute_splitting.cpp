@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <unordered_map>
 
 namespace pxg::geometry {
 
@@ -57,6 +58,46 @@ void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indice
       words[prev] = next;
     }
   });
+}
+
+void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
+                Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers) {
+  std::span const ids = triangles.components();
+  std::span const words = neighbors.components();
+  // One of the two fans is closed. The first to come round gets a point of its own.
+  auto const part = [&](unsigned int first, unsigned int otherFirst) {
+    unsigned int c = first, other = otherFirst;
+    for (;;) {
+      if (edge::isEdge(c)) c = words[edge::prev(c)];
+      if (c == first) break;
+      std::swap(c, other);
+      std::swap(first, otherFirst);
+    }
+    unsigned int const own = points.duplicate(ids[first]);
+    do {
+      ids[c] = own;
+      c = words[edge::prev(c)];
+    } while (c != first);
+  };
+  auto const ends = [&](unsigned int e) {
+    return static_cast<unsigned long long>(ids[e]) << 32 | ids[edge::next(e)];
+  };
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
+    std::unordered_map<unsigned long long, unsigned int> edges;
+    for (unsigned int const e : edgesInLayers) {
+      unsigned int& f = edges.try_emplace(ends(e), e).first->second;
+      if (ends(f) != ends(e)) f = e;  // it has got other ends since
+      if (f == e) continue;
+      std::swap(words[e], words[f]);
+      for (unsigned int const g : {e, f}) {
+        if (edge::isEdge(words[g])) words[words[g]] = g;
+      }
+      part(e, f);
+      part(edge::next(e), edge::next(f));
+      isDone = false;
+    }
+  }
 }
 
 }  // namespace pxg::geometry

@@ -2,7 +2,6 @@
 
 #include <numbers>
 
-#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {

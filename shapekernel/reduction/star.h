@@ -71,8 +71,10 @@ class SHAPEKERNEL_EXPORT Star {
   /// Gathers the ring; false when the triangles around the point are no single fan.
   bool gatherRing(unsigned int point);
   void getAttributes();
+  bool findApexes(unsigned int numTriangles);
   bool measureRing();
-  bool measureOuterTriangles(unsigned int numTriangles);
+  /// Those inside and beyond the ring.
+  bool measureTriangles();
   /// Lets the ring begin with this one of its points.
   void setTarget(unsigned int place) {
     m_target = place;

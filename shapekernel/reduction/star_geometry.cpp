@@ -1,6 +1,5 @@
 // The shape of a star, and of the reduced stars that may take its place.
 
-#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/mesh/fan_iterator.h"
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/reduction/reducer.h"
@@ -48,7 +47,7 @@ bool Star::gatherRing(unsigned int point) {
     m_neighbors[m_ringSize + i] = m_neighbors[i];
   }
   if (m_mesh->normals || m_mesh->limitsCurvature) getAttributes();
-  return measureRing() && measureOuterTriangles(numTriangles);
+  return findApexes(numTriangles) && measureRing() && measureTriangles();
 }
 
 void Star::getAttributes() {
@@ -81,15 +80,13 @@ bool Star::measureRing() {
   m_origin = origin;
   m_scale = unit > 0 ? 1 / unit : 1;
   for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    VecPair const place = places.pair(i) * m_scale;
-    NumberPair const length = NumberPair(&m_shape.lengths[i]) * m_scale;
-    places.setPair(i, place);
-    length.store(&m_shape.lengths[i]);
+    places.setPair(i, places.pair(i) * m_scale);
+    (NumberPair(&m_shape.lengths[i]) * m_scale).store(&m_shape.lengths[i]);
   }
   return true;
 }
 
-bool Star::measureOuterTriangles(unsigned int numTriangles) {
+bool Star::findApexes(unsigned int numTriangles) {
   Topology const& topology = m_mesh->topology;
   m_shape.numOuter = 0;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
@@ -104,7 +101,10 @@ bool Star::measureOuterTriangles(unsigned int numTriangles) {
   }
   // The last pair may begin the ring again.
   m_apexes[m_ringSize] = m_apexes[0];
+  return true;
+}
 
+bool Star::measureTriangles() {
   auto const apexAt = [&](unsigned int i) { return Vec(m_mesh->points[m_apexes[i]]); };
   auto const hasApex = [&](unsigned int i) { return m_apexes[i] != m_neighbors[i].id ? 1. : 0.; };
   VecPair const first = m_shape.places.pair(0);
