@@ -6,10 +6,12 @@
 #pragma once
 
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/small_array.h"
 
 namespace pxg::math {
 
@@ -71,6 +73,12 @@ class IndexedPrimitiveBVH {
   void getIntersectingLeafNodes(std::vector<unsigned int>& out, BoundingSphere<T> const& sphere,
                                 void* user, Filter filter) const;
 
+  /// Visits the primitives whose boxes lie within the bound, nearer halves first:
+  /// visit(primitive, leaf, squaredBound). The visitor lowers the bound to what it has found, and
+  /// so ends the search for the nearest; the number of the leaf tells equally near ones apart.
+  template <typename Visit>
+  void visitNearest(T const& place, typename T::Scalar squaredBound, Visit&& visit) const;
+
  protected:
   using Iterator = typename std::vector<BuildPrimitive>::iterator;
 
@@ -95,6 +103,34 @@ class IndexedPrimitiveBVH {
   /// Node 0 is the root; a build numbers the nodes in preorder.
   std::vector<Node> nodes;
 };
+
+template <typename T>
+template <typename Visit>
+void IndexedPrimitiveBVH<T>::visitNearest(T const& place, typename T::Scalar squaredBound,
+                                          Visit&& visit) const {
+  struct Waiting {
+    typename T::Scalar sqrDist;  // no number beside boxes without end, which are always near
+    unsigned int node;
+  };
+  SmallArray<Waiting, 64> waiting;
+  auto const at = [&](unsigned int node) {
+    return Waiting{nodes[node].box.squaredDistance(place), node};
+  };
+  if (!empty()) waiting.push_back(at(0));
+  while (!waiting.empty()) {
+    auto const [sqrDist, node] = waiting.back();
+    waiting.pop_back();
+    if (sqrDist > squaredBound) continue;
+    if (nodes[node].isLeaf()) {
+      if (!nodes[node].box.isEmpty()) visit(nodes[node].left, node, squaredBound);
+      continue;
+    }
+    Waiting nearer = at(nodes[node].left), farther = at(nodes[node].right);
+    if (farther.sqrDist < nearer.sqrDist) std::swap(nearer, farther);
+    if (!(farther.sqrDist > squaredBound)) waiting.push_back(farther);
+    if (!(nearer.sqrDist > squaredBound)) waiting.push_back(nearer);
+  }
+}
 
 extern template class SHAPEKERNEL_EXPORT IndexedPrimitiveBVH<math::Vec2<float>>;
 extern template class SHAPEKERNEL_EXPORT IndexedPrimitiveBVH<math::Vec2<double>>;

@@ -82,6 +82,44 @@ TYPED_TEST(BvhOf, FindsEveryBoxNearAPointOnceFromRightToLeft) {
   }
 }
 
+TYPED_TEST(BvhOf, TheNearestBoxIsFoundFromAnywhere) {
+  using V = TypeParam;
+  using Scalar = typename V::Scalar;
+  auto boxes = randomBoxes<V>(700);
+  boxes[0].box.max.x = std::numeric_limits<Scalar>::infinity();
+  boxes[1].box = {};
+  auto ordered = boxes;
+  Hierarchy<V> bvh;
+  bvh.build(ordered, 0);
+  int visits = 0;
+  for (auto const& probe : randomBoxes<V>(200)) {
+    V const place = probe.box.max * Scalar(1.5);
+    auto const distance = [&](unsigned int i) {
+      V nearest;
+      for (int k = 0; k < V::DIMENSION; ++k) {
+        nearest[k] = std::clamp(place[k], boxes[i].box.min[k], boxes[i].box.max[k]);
+      }
+      return (nearest - place).squaredLength();
+    };
+    Scalar expected = distance(0);
+    for (unsigned int i = 2; i < boxes.size(); ++i) expected = std::min(expected, distance(i));
+
+    Scalar found = -1;
+    bvh.visitNearest(place, std::numeric_limits<Scalar>::infinity(),
+                     [&](unsigned int i, unsigned int leaf, Scalar& squaredBound) {
+                       ++visits;
+                       EXPECT_EQ(bvh.nodes[leaf].left, i);
+                       if (distance(i) > squaredBound) return;
+                       found = squaredBound = distance(i);
+                     });
+    EXPECT_EQ(found, expected);
+    bvh.visitNearest(place, expected / 2 - 1, [](unsigned int i, unsigned int, Scalar) {
+      EXPECT_EQ(i, 0u) << "only the box without end may lie within every bound";
+    });
+  }
+  EXPECT_LT(visits, 200 * 60);
+}
+
 TEST(PrimitiveBvh, TheFilterSeesEachPrimitiveNearTheSphereOnce) {
   auto boxes = randomBoxes<Vec3<float>>(100);
   Hierarchy<Vec3<float>> bvh;
