@@ -6,7 +6,8 @@
 namespace half_float {
 
 /// A number of half precision: 11 significant bits, up to 65504. Made for storage: it computes as
-/// float, and a conversion from float drops the bits that don't fit.
+/// float, and a conversion from float drops the bits that don't fit; from 65536 on it gives
+/// infinity.
 class half {
  public:
   constexpr half() = default;
@@ -56,10 +57,8 @@ class half {
     std::uint32_t result;
     if (magnitude > 0x7F800000) {
       result = 0x7FFF;  // not a number
-    } else if (magnitude == 0x7F800000) {
-      result = 0x7C00;  // infinity
     } else if (magnitude >= 0x47800000) {
-      result = 0x7BFF;  // beyond the largest
+      result = 0x7C00;  // infinity, from 65536 on
     } else if (magnitude >= 0x38800000) {
       result = (magnitude - 0x38000000) >> 13;
     } else {

@@ -60,9 +60,10 @@ TEST(Half, DropsTheBitsThatDoNotFit) {
     ASSERT_EQ(half(value).bits(), bits);
     ASSERT_EQ(half(-value).bits(), 0x8000 + bits);
     // All floats up to the next half become this one.
-    float const next = bits == 0x7BFF ? HUGE_VALF : float(half::fromBits(std::uint16_t(bits + 1)));
+    float const next = bits == 0x7BFF ? 65536 : float(half::fromBits(std::uint16_t(bits + 1)));
     ASSERT_EQ(half(std::nextafter(next, 0.f)).bits(), bits);
   }
+  EXPECT_EQ(half(65536).bits(), 0x7C00);
   EXPECT_EQ(half(-HUGE_VALF).bits(), 0xFC00);
   EXPECT_EQ(float(half(-HUGE_VALF)), -HUGE_VALF);
   EXPECT_TRUE(std::isnan(float(half(std::nanf("")))));
