@@ -8,7 +8,7 @@ namespace pxg::geometry {
 /// sizes are rounded up to one.
 class SHAPEKERNEL_EXPORT AlignedMemAlloc {
  public:
-  explicit AlignedMemAlloc(unsigned long long alignment)
+  constexpr explicit AlignedMemAlloc(unsigned long long alignment)
       : m_alignment(alignment), m_mask(alignment - 1) {}
 
   unsigned long long alignemnt() const { return m_alignment; }
