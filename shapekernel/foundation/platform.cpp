@@ -2,6 +2,7 @@
 
 #include "shapekernel/foundation/platform.h"
 
+#include <malloc.h>
 #include <sched.h>
 #include <sys/mman.h>
 #include <sys/random.h>
@@ -72,6 +73,8 @@ ProcessMemory processMemory() {
   }
   return memory;
 }
+
+void returnFreedMemory() { malloc_trim(0); }
 
 void preferLargePages(void* memory, std::size_t size) {
   static auto const pageSize = static_cast<std::uintptr_t>(sysconf(_SC_PAGESIZE));

@@ -19,6 +19,9 @@ struct ProcessMemory {
 };
 ProcessMemory processMemory();
 
+/// Hands freed memory back to the system, which takes a while: for after large steps only.
+void returnFreedMemory();
+
 /// A hint to back memory by large pages: getting it in small ones takes longer than filling it.
 void preferLargePages(void* memory, std::size_t size);
 
