@@ -7,28 +7,13 @@
 #include <vector>
 
 #include "shapekernel/foundation/thread_pool.h"
-#include "shapekernel/foundation/unaligned.h"
-#include "shapekernel/serialization/lzma_stream.h"
+#include "shapekernel/serialization/packed_block.h"
 
 namespace pxg::geometry::serialization {
 
 namespace {
 
-constexpr std::size_t BLOCK_SIZE = 0x80000;
 constexpr std::size_t COUNT_SIZE = sizeof(std::uint32_t);
-
-// The header of a block: the settings of its stream, its raw size and its packed size.
-constexpr std::size_t RAW_SIZE_AT = LZMA_PROPERTIES_SIZE;
-constexpr std::size_t PACKED_SIZE_AT = RAW_SIZE_AT + sizeof(std::uint32_t);
-constexpr std::size_t HEADER_SIZE = PACKED_SIZE_AT + sizeof(std::uint32_t);
-
-std::size_t rawSize(unsigned char const* header) {
-  return loadUnaligned<std::uint32_t>(header + RAW_SIZE_AT);
-}
-
-std::size_t packedSize(unsigned char const* header) {
-  return loadUnaligned<std::uint32_t>(header + PACKED_SIZE_AT);
-}
 
 struct MultiChunkEncodeFuncArgs {
   std::span<unsigned char const> raw;
@@ -41,21 +26,11 @@ struct MultiChunkDecodeFuncArgs {
 };
 
 bool encodeChunkBlock(MultiChunkEncodeFuncArgs const& block) {
-  auto const packed =
-      lzmaEncode({block.header + HEADER_SIZE, block.raw.size()},
-                 std::span<unsigned char, LZMA_PROPERTIES_SIZE>(block.header, LZMA_PROPERTIES_SIZE),
-                 block.raw);
-  if (!packed) return false;
-  storeUnaligned(block.header + RAW_SIZE_AT, static_cast<std::uint32_t>(block.raw.size()));
-  storeUnaligned(block.header + PACKED_SIZE_AT, static_cast<std::uint32_t>(*packed));
-  return true;
+  return packBlock(block.header, {block.header + BLOCK_HEADER_SIZE, block.raw.size()}, block.raw);
 }
 
 bool decodeChunkBlock(MultiChunkDecodeFuncArgs const& block) {
-  return lzmaDecode(
-      block.raw,
-      std::span<unsigned char const, LZMA_PROPERTIES_SIZE>(block.header, LZMA_PROPERTIES_SIZE),
-      {block.header + HEADER_SIZE, packedSize(block.header)});
+  return unpackBlock(block.raw, block.header, block.header + BLOCK_HEADER_SIZE);
 }
 
 /// Runs the job on every block until one fails.
@@ -84,13 +59,13 @@ bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload
   if (payload.size() % BLOCK_SIZE == 0 || count > UINT32_MAX) return false;
 
   // Every block gets room for its raw size. The last one comes first: being short, it fails most.
-  out.resize(COUNT_SIZE + payload.size() + HEADER_SIZE * count);
+  out.resize(COUNT_SIZE + payload.size() + BLOCK_HEADER_SIZE * count);
   std::vector<MultiChunkEncodeFuncArgs> blocks;
   blocks.reserve(count);
   for (std::size_t i = count; i-- > 0;) {
     std::size_t const first = i * BLOCK_SIZE;
     blocks.push_back({payload.subspan(first, std::min(BLOCK_SIZE, payload.size() - first)),
-                      out.data() + COUNT_SIZE + first + HEADER_SIZE * i});
+                      out.data() + COUNT_SIZE + first + BLOCK_HEADER_SIZE * i});
   }
   if (!runAll(encodeChunkBlock, blocks)) return false;
 
@@ -98,7 +73,7 @@ bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload
   unsigned char* end = out.data() + COUNT_SIZE;
   for (std::size_t i = count; i-- > 0;) {
     unsigned char const* const header = blocks[i].header;
-    end = std::copy(header, header + HEADER_SIZE + packedSize(header), end);
+    end = std::copy(header, header + BLOCK_HEADER_SIZE + blockPackedSize(header), end);
   }
   out.resize(static_cast<std::size_t>(end - out.data()));
   return true;
@@ -111,20 +86,20 @@ bool uncompressChunkPayload(ByteArray& out, std::span<unsigned char const> block
   if (blockForm.size() < COUNT_SIZE) return false;
   std::size_t const count = loadUnaligned<std::uint32_t>(blockForm.data());
   auto rest = blockForm.subspan(COUNT_SIZE);
-  if (count > rest.size() / HEADER_SIZE) return false;
+  if (count > rest.size() / BLOCK_HEADER_SIZE) return false;
 
   std::vector<unsigned char const*> headers;
   headers.reserve(count);
   std::size_t total = 0;
   while (headers.size() < count) {
-    if (rest.size() < HEADER_SIZE) return false;
+    if (rest.size() < BLOCK_HEADER_SIZE) return false;
     unsigned char const* const header = rest.data();
-    std::size_t const raw = rawSize(header), packed = packedSize(header);
-    if (packed > rest.size() - HEADER_SIZE) return false;
+    std::size_t const raw = blockRawSize(header), packed = blockPackedSize(header);
+    if (packed > rest.size() - BLOCK_HEADER_SIZE) return false;
     if (raw > BLOCK_SIZE || raw > packed * LZMA_MAX_RATIO) return false;
     headers.push_back(header);
     total += raw;
-    rest = rest.subspan(HEADER_SIZE + packed);
+    rest = rest.subspan(BLOCK_HEADER_SIZE + packed);
   }
 
   out.resize(total);
@@ -132,8 +107,8 @@ bool uncompressChunkPayload(ByteArray& out, std::span<unsigned char const> block
   std::vector<MultiChunkDecodeFuncArgs> blocks;
   blocks.reserve(count);
   for (unsigned char const* header : headers) {
-    blocks.push_back({to.first(rawSize(header)), header});
-    to = to.subspan(rawSize(header));
+    blocks.push_back({to.first(blockRawSize(header)), header});
+    to = to.subspan(blockRawSize(header));
   }
   if (runAll(decodeChunkBlock, blocks)) return true;
   out = {};
