@@ -10,7 +10,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/mesh/nearest_index.h"
 
 namespace pxg::geometry {
@@ -242,7 +243,7 @@ bool Body::determineSurfaceNeighbors(double const& tolerance, FaceSet const& fac
   std::vector<Surface*> surfaces = surfacesOf(*this, faces);
   std::erase_if(surfaces, [](Surface const* surface) { return surface->isEmpty(); });
   if (surfaces.empty()) return false;
-  PreparedEvaluation const prepared(*this, faces);
+  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
   auto const areDuplicates = [&](Surface const* a, Surface const* b) {
     return checkDuplicateSurfaces(a, b, tolerance, true);
   };
