@@ -212,9 +212,7 @@ struct NearestEdge {
     to = second;
     t = place;
   }
-  void offer(int first, int second) {
-    offer(first, second, *corners[second] - *corners[first]);
-  }
+  void offer(int first, int second) { offer(first, second, *corners[second] - *corners[first]); }
 };
 
 /// From outside a triangle: only edges that the point sees, those opposite to a negative weight,

@@ -82,7 +82,8 @@ class IndexedPrimitiveBVH {
  protected:
   using Iterator = typename std::vector<BuildPrimitive>::iterator;
 
-  /// Splits at the median, whatever the method, where the tree gets much deeper than a balanced one.
+  /// Splits at the median, whatever the method, where the tree gets much deeper than a balanced
+  /// one.
   void buildRec(std::vector<BuildPrimitive>& primitives, Iterator begin, Iterator end, int node,
                 int method);
 
