@@ -135,14 +135,15 @@ void Face::invalidateBoundingBox(int const& boxes) const {
 
 void Face::Surface::invalidateBoundingBox(int boxes) const {
   NURBSSurface::invalidateBoundingBox(boxes);
-  outdateBoxesOfFace(boxes);
+  outdateBoxesOfFaces(boxes);
 }
 
 /// The loops stay where they are in the domain.
-void Face::Surface::outdateBoxesOfFace(int boxes) const {
-  if (!m_faceBackRef) return;
-  m_faceBackRef->outdateOwnBoxes(boxes);
-  for (auto const& loop : m_faceBackRef->m_trimmingLoops) loop->outdateBoxesBelow(BOXES_3D);
+void Face::Surface::outdateBoxesOfFaces(int boxes) const {
+  for (Face const* face = m_faceBackRef; face; face = face->m_nextSharer) {
+    face->outdateOwnBoxes(boxes);
+    for (auto const& loop : face->m_trimmingLoops) loop->outdateBoxesBelow(BOXES_3D);
+  }
 }
 
 void Face::TrimLoop::invalidateBoundingBox(int const& boxes) const {
