@@ -66,7 +66,16 @@ void VoxelBlockFloatBasedField<Value, Stored>::storeAll(ValueAt valueAt) {
     }
     m_offset = count ? static_cast<float>(sum / count) : 0;
   }
-  for (int i = 0; i < InBlockPositions::numVoxels(); ++i) store(static_cast<short>(i), valueAt(i));
+  Stored* const stored = values();
+  auto min = static_cast<Value>(m_rangeMin), max = static_cast<Value>(m_rangeMax);
+  for (int i = 0; i < InBlockPositions::numVoxels(); ++i) {
+    stored[i] = storedForm(valueAt(i));
+    auto const value = static_cast<Value>(stored[i]);
+    if (value < min) min = value;
+    if (value > max) max = value;
+  }
+  m_rangeMin = static_cast<Stored>(min);
+  m_rangeMax = static_cast<Stored>(max);
 }
 
 template <typename Value, typename Stored>

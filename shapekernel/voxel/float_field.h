@@ -147,8 +147,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
 
   Stored* values() const { return reinterpret_cast<Stored*>(this->fieldData()); }
 
-  /// What is stored for a value that is a number.
   Stored storedForm(Value value) const {
+    if (value != value) return getNaNValue();
     if constexpr (!HAS_OFFSET) return value;
     auto const stored = static_cast<Stored>(value - m_offset);
     if constexpr (IS_HALF) {
@@ -160,14 +160,9 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   static half_float::half nextToward(half_float::half h, float sign);
 
   Value store(short address, Value value) {
-    Stored& stored = values()[address];
-    if (value != value) {
-      stored = getNaNValue();
-    } else {
-      stored = storedForm(value);
-      if (stored < m_rangeMin) m_rangeMin = stored;
-      if (stored > m_rangeMax) m_rangeMax = stored;
-    }
+    Stored const stored = values()[address] = storedForm(value);
+    if (stored < m_rangeMin) m_rangeMin = stored;
+    if (stored > m_rangeMax) m_rangeMax = stored;
     return static_cast<Value>(stored);
   }
   template <typename ValueAt>
