@@ -87,14 +87,13 @@ void VoxelBlockFloatBasedField<Value, Stored>::setFloatData(Value* values) {
 }
 
 template <typename Value, typename Stored>
-VoxelBlockFloatBasedField<Value, Stored>& VoxelBlockFloatBasedField<Value, Stored>::operator=(
-    VoxelBlockFloatBasedField<float, float> const& source) requires IS_HALF {
+void VoxelBlockFloatBasedField<Value, Stored>::takeValues(
+    VoxelBlockFloatBasedField<float, float> const& source) {
   if (source.fieldData()) {
-    storeAll([&](int i) { return source.getValue(static_cast<short>(i)); });
+    storeAll([&](int i) { return static_cast<Value>(source.getValue(static_cast<short>(i))); });
   } else {
     reset();
   }
-  return *this;
 }
 
 template <typename Value, typename Stored>

@@ -62,8 +62,11 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   ~VoxelBlockFloatBasedField() override { stopBeingReadOnly(); }
 
   /// Takes the values of a field that is not packed, and their mean as offset.
-  VoxelBlockFloatBasedField& operator=(
-      VoxelBlockFloatBasedField<float, float> const& source) requires IS_HALF;
+  template <std::same_as<VoxelBlockFloatBasedField<float, float>> Source>
+  VoxelBlockFloatBasedField& operator=(Source const& source) requires IS_HALF {
+    takeValues(source);
+    return *this;
+  }
 
   /// Gives a field without data one without values.
   void initialize() {
@@ -167,6 +170,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   }
   template <typename ValueAt>
   void storeAll(ValueAt valueAt);
+
+  void takeValues(VoxelBlockFloatBasedField<float, float> const& source);
 
   void stopBeingReadOnly() const;
   void writeHead(unsigned int& crc, std::ostream& out) const;
