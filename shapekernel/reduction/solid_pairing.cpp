@@ -39,7 +39,7 @@ void sortAround(std::vector<Fin>& fins) {
     }
   }
   for (std::size_t i = 0; i < first; ++i) fins[i].angle -= TURN;
-  std::ranges::rotate(fins, fins.begin() + first);
+  std::rotate(fins.begin(), fins.begin() + first, fins.end());
 
   // At the same angle one solid ends before the next begins. Where triangles exist several times,
   // the first belongs to the first everywhere.
