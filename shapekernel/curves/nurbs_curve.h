@@ -391,6 +391,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                       bool multiplyByWeights);
   bool checkConsistency() const;
 
+  void findSharedProperties() const;
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;

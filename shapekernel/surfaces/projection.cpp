@@ -72,42 +72,6 @@ void NURBSSurface::findInitialParameter(Uv& uv, Vec const& target, double tolera
   uv = {u.leave(uv.x), v.leave(uv.y)};
 }
 
-void NURBSSurface::findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
-                             SearchBounds const& v, bool isNear) const {
-  StartSamples& samples = m_known.startSamples;
-  StartSamples::Key key;
-  key.tolerance = tolerance;
-  if (m_evalTransform) key.transforms[0] = m_evalTransform->matrix();
-  if (m_shellEvalTransform) key.transforms[1] = m_shellEvalTransform->matrix();
-  if (!samples.fit(key)) {
-    int const features = enableEvaluation(EVAL_BEZIER);
-    Array<BoundingBox<Vec>> boxes;
-    for (int j = 0; j < numKnotIntervalsV(); ++j) {
-      for (int i = 0; i < numKnotIntervalsU(); ++i) boxes.push_back(patchBox(i, j));
-    }
-    disableEvaluation(features);
-    samples = StartSamples(key, toleranceForGrid(tolerance), std::move(boxes), numKnotIntervalsU());
-  }
-  double nearest = MOST;
-  Uv const around = uv;
-  for (SearchBounds::Part const& partV : v.parts()) {
-    for (SearchBounds::Part const& partU : u.parts()) {
-      BoundingBox<Uv> const part({partU.first, partV.first}, {partU.last, partV.last});
-      Uv const shift(partU.shift, partV.shift);
-      Uv found = around - shift;
-      isNear ? samples.findAround(*this, found, target, part)
-             : samples.find(*this, found, target, part);
-      Vec point;
-      eval(point, found);
-      double const distance = (point - target).squaredLength();
-      if (distance < nearest) {
-        nearest = distance;
-        uv = found + shift;
-      }
-    }
-  }
-}
-
 bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
                                          BoundingBox<Uv> const& within) const {
   if (!isSimplePlane()) return false;

@@ -18,7 +18,15 @@ int NURBSCurve<V>::enableEvaluation(int features) const {
       unsigned(features) & ~getEnabledStuff() &
       (this->EVAL_NURBS | this->EVAL_BEZIER | this->EVAL_NUM_SAMPLES_ESTIMATION);
   enableStuff(missing);
+  if (isNumSamplesEstimationEnabled()) findSharedProperties();
   return int(missing);
+}
+
+// Threads that share the curve would meet where the first one to ask writes them down.
+template <typename V>
+void NURBSCurve<V>::findSharedProperties() const {
+  boundingBox();
+  g1Discontinuities();
 }
 
 template <typename V>
@@ -125,6 +133,7 @@ void NURBSCurve<V>::enableBezierEval() const {
 template <typename V>
 void NURBSCurve<V>::enableNumSamplesEstimation() const {
   if (isEmpty()) return;
+  findSharedProperties();
   m_numSamplesEstimation.assign(numKnotIntervals(), {});
   SmallArray<Point, 16> points(order());
   visitBezierPoints([&](int interval, double const* rows) {
