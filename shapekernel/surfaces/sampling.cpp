@@ -7,14 +7,14 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/curves/interval_samples.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 
 namespace pxg::geometry {
 
 namespace {
 
-/// No tolerance asks for more samples along a direction, or in a grid over the surface.
-constexpr double MOST_SAMPLES = 1 << 20;
+/// No tolerance asks for more samples in a grid over the surface.
 constexpr double MOST_GRID_POINTS = 1 << 21;
 
 /// The samples that a bend needs; too little to tell gives the least.
@@ -47,7 +47,7 @@ int sampleRange(std::span<double const> knots, double start, double end, double 
       length = end - from;
       if (std::abs(length) <= epsilon) continue;
     }
-    int const n = int(std::min(std::max(2.0, count), MOST_SAMPLES));
+    int const n = int(std::min<double>(std::max(2.0, count), MOST_SAMPLES));
     total += i == last ? n : n - 1;
     if (!parameters) continue;
     double t = from;

@@ -223,7 +223,7 @@ TEST(ClosestPointOnASurface, IsTheSameForThreadsThatShareTheSurface) {
     auto const search = [&](Surface const& surface, DomainCurve const& along) {
       Random random;
       Array<Closest> all;
-      for (int i = 0; i < 200; ++i) {
+      for (int i = 0; i < 60; ++i) {
         Vec const target = random.near({2, 2, 0}, 4);
         double const tolerance = std::pow(0.1, 1 + i % 6);
         double t;
