@@ -53,3 +53,4 @@
 #include <shapekernel/spatial/primitive_bvh.h>
 #include <shapekernel/spatial/rasterization.h>
 #include <shapekernel/surfaces/nurbs_surface.h>
+#include <shapekernel/tessellation/tessellator_config.h>

@@ -1,12 +1,11 @@
 #include "shapekernel/serialization/chunk_payload.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <new>
 #include <vector>
 
-#include "shapekernel/foundation/thread_pool.h"
+#include "shapekernel/serialization/block_jobs.h"
 #include "shapekernel/serialization/packed_block.h"
 
 namespace pxg::geometry::serialization {
@@ -31,25 +30,6 @@ bool encodeChunkBlock(MultiChunkEncodeFuncArgs const& block) {
 
 bool decodeChunkBlock(MultiChunkDecodeFuncArgs const& block) {
   return unpackBlock(block.raw, block.header, block.header + BLOCK_HEADER_SIZE);
-}
-
-/// Runs the job on every block until one fails.
-template <typename Block>
-bool runAll(bool (*job)(Block const&), std::vector<Block> const& blocks) {
-  std::atomic<bool> good = true;
-  auto const run = [&](Block const& block) {
-    if (good && !job(block)) good = false;
-  };
-  auto const threads = static_cast<unsigned int>(
-      std::min<std::size_t>(ThreadPoolBase::numSystemCPUs(true), blocks.size()));
-  if (threads > 1) {
-    ThreadPool pool(threads, 250, nullptr);
-    for (Block const& block : blocks) pool.schedule([&] { run(block); });
-    pool.wait();
-  } else {
-    for (Block const& block : blocks) run(block);
-  }
-  return good;
 }
 
 }  // namespace

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "shapekernel/foundation/thread_pool.h"
+
+namespace pxg::geometry::serialization {
+
+/// Runs the job on every block, on all processors, until one fails.
+template <typename Block>
+bool runAll(bool (*job)(Block const&), std::vector<Block> const& blocks) {
+  std::atomic<bool> good = true;
+  auto const run = [&](Block const& block) {
+    if (good && !job(block)) good = false;
+  };
+  auto const threads = static_cast<unsigned int>(
+      std::min<std::size_t>(ThreadPoolBase::numSystemCPUs(true), blocks.size()));
+  if (threads > 1) {
+    ThreadPool pool(threads, 250, nullptr);
+    for (Block const& block : blocks) pool.schedule([&] { run(block); });
+    pool.wait();
+  } else {
+    for (Block const& block : blocks) run(block);
+  }
+  return good;
+}
+
+}  // namespace pxg::geometry::serialization
