@@ -1,5 +1,5 @@
-// Arc-length samples of surfaces and trim segments: parameters between which a straight line is close
-// enough to be measured.
+// Arc-length samples of surfaces and trim segments: parameters between which a straight line is
+// close enough to be measured.
 
 #include <algorithm>
 #include <cmath>
@@ -36,7 +36,8 @@ struct SegmentArcLengthSettings {
     if (angle < 3.01) {
       samplesPerLength = std::trunc(std::pow(2 - angle, 4) * 5 + 10);
     } else {
-      double const byDistance = distance <= 0.5 ? 10 + std::trunc((0.5 - distance) / 0.49 * 10) : 10;
+      double const byDistance =
+          distance <= 0.5 ? 10 + std::trunc((0.5 - distance) / 0.49 * 10) : 10;
       double const byAngle = angle <= 20 ? 10 + std::trunc((17 - angle) / 17 * 10) : 10;
       samplesPerLength = std::max(byDistance, byAngle);
     }
@@ -97,8 +98,7 @@ struct DenseSegmentSamples {
       (isClose ? low : high) = middle;
       middle = (low + high + 1) / 2;
     }
-    while (middle > first + 1 &&
-           !isChordWithinTolerance(first, middle, settings.sqrMaxDist)) {
+    while (middle > first + 1 && !isChordWithinTolerance(first, middle, settings.sqrMaxDist)) {
       --middle;
     }
     return middle;
@@ -111,14 +111,8 @@ void reduceDenseSegmentSamples(Array<double>& selected, DenseSegmentSamples cons
   int const last = static_cast<int>(dense.points.size()) - 1;
   for (int a = 0; a < last;) {
     selected.push_back(dense.params[a]);
-    // What lies behind the nearest division is not needed yet.
-    int b = last;
-    while (b > a + 1 && !dense.isChordWithinTolerance(a, b, settings.sqrMaxDist)) {
-      int const split = dense.splitOf(a, b, settings);
-      if (split >= b) break;
-      b = split;
-    }
-    a = b;
+    bool const isClose = dense.isChordWithinTolerance(a, last, settings.sqrMaxDist);
+    a = isClose ? last : std::min(dense.splitOf(a, last, settings), last);
   }
 }
 

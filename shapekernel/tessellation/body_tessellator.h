@@ -1,5 +1,5 @@
-// Tessellation: a body of trimmed faces becomes one triangle mesh for each face, and a global mesh in
-// which the faces meet without a crack.
+// Tessellation: a body of trimmed faces becomes one triangle mesh for each face, and a global mesh
+// in which the faces meet without a crack.
 //
 //   BodyTessellator tessellator(faceMeshes, config, body, faceConfigs, true, false, nullptr);
 //   std::shared_ptr<RawMesh> mesh = tessellator.getGlobalMesh(nullptr);
@@ -13,12 +13,13 @@
 // This header is the table of contents of the class: each operation is defined in the source that
 // stands above it. Operations of single stages are for those who drive a stage themselves; they
 // expect what the stages before them leave in the body. They are const because samples count as
-// working data of the body, results as a cache of the tessellator. One thread uses a tessellator and
-// its body at a time.
+// working data of the body, results as a cache of the tessellator. One thread uses a tessellator
+// and its body at a time.
 
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <list>
 #include <map>
 #include <memory>
@@ -32,8 +33,11 @@
 
 namespace pxg::geometry {
 
+class SeamPoints;
+class StageRunner;
 class ThreadPool;
-class DelaunayMesh;
+struct RemovalData;
+struct RowRequest;
 
 struct VersionInfo {
   int major, minor, patch;
@@ -74,8 +78,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   ~BodyTessellator();
 
   /// Runs the tessellation unless there is a global mesh already. Null when there is none after it:
-  /// the run was cancelled early, or the body has no faces. The pool is asked for a cancel only, and
-  /// only without a reporter.
+  /// the run was cancelled early, or the body has no faces. The pool is asked for a cancel only,
+  /// and only without a reporter.
   std::shared_ptr<RawMesh> getGlobalMesh(ThreadPool* pool);
   static VersionInfo getVersion() { return s_TessellatorVersion; }
   /// The texture set that gets the parameters of the surfaces.
@@ -146,8 +150,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                              int texUnit);
 
   // boundary_lines.cpp
-  /// A strip for each trim segment of a face. Edges of the mesh along segments without neighbour get
-  /// edge feature 8.
+  /// A strip for each trim segment of a face. Edges of the mesh along segments without neighbour
+  /// get edge feature 8.
   static void createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh, Body::Face const* face,
                                       TessellatorConfig const& config);
   /// A strip, with texture coordinates, for each chain of edges that carry the feature.
@@ -236,7 +240,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void addQuads(Array<Vec3<unsigned int>>& triangles, Array<Vec4<unsigned int>> const& quads,
                 int diagonalVote) const;
   bool addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>& triangles) const;
-  bool checkForFoldedTriangles(FaceTessData& data, Array<Vec3<unsigned int>> const& triangles) const;
+  bool checkForFoldedTriangles(FaceTessData& data,
+                               Array<Vec3<unsigned int>> const& triangles) const;
 
   // folded_cells.cpp
   bool tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned int>>& triangles, int j, int i,
@@ -276,6 +281,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // surface_sampling.cpp
   class SurfaceSampling;
+  /// Samples rows side by side and shows what was made for each surface. False after a cancel.
+  bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
+                  std::function<void(SurfaceArrayTessData const&)> const& visit) const;
   /// Samples a row and returns what was made for it.
   std::list<SurfaceArrayTessData> sampleRow(Surface const* surface, TessellatorConfig const& config,
                                             bool alongV, unsigned int mode) const;
@@ -300,13 +308,27 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                TessellatorConfig const& config, unsigned int edgeFeatures,
                                IRawMesh::FeatureFlag pointFeature, int texUnit);
 
+  // face_triangulation.cpp
+  /// Whether the face is its whole surface and needs nothing but quads.
+  bool isPlainGrid(Body::Face const& face) const;
+
+  // seam_matching.cpp
+  void matchFaceBoundariesToSegmentEdges(SeamPoints const& seams, StageRunner& stage) const;
+
   // global_mesh.cpp
-  /// Fills an empty mesh with those of the faces; returns how many boundary points these have.
-  int createGlobalMesh(RawMesh& globalMesh, Array<GlobalPointInfo>& pointInfos,
-                       std::vector<std::vector<unsigned int>>& faceTriangleMaps) const;
+  struct GlobalMeshLinks;  // global_mesh.h
+  /// Joins the face meshes in an empty mesh.
+  GlobalMeshLinks createGlobalMesh(RawMesh& globalMesh, StageRunner& stage) const;
 
   // seam_reduction.cpp
-  bool reduceFaceBoundariesOfGlobalMesh() const;
+  /// False after a cancel.
+  bool reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const;
+  void pinSeamEnds(GlobalPointInfo const& pointInfos) const;
+  bool reduceSeams(Array<RemovalData>& removals, unsigned int numBoundaryPoints) const;
+  void reduceFaceMeshes(Array<RemovalData> const& removals, GlobalPointInfo const& pointInfos,
+                        StageRunner& stage) const;
+  void listSegmentEdges(SeamPoints const& seams) const;
+  void addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const;
 
   /// Jobs may write it at the same time.
   struct SharedFlag : std::atomic<bool> {

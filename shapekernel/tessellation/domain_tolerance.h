@@ -12,7 +12,8 @@ namespace pxg::geometry {
 
 /// What the distance within which points merge in space amounts to in the parameter plane.
 inline double domainTolerance(Face::Surface const& surface, TessellatorConfig const& config) {
-  return std::min(1e-5, surface.domainEpsilon(surface.boundingBox2D(), config.mergePointsEpsilon()));
+  return std::min(1e-5,
+                  surface.domainEpsilon(surface.boundingBox2D(), config.mergePointsEpsilon()));
 }
 
 /// The nearest multiple of a step; halves go away from zero.

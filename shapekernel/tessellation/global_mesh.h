@@ -25,8 +25,8 @@ class SeamPoints {
   template <typename Visit>
   void forEachSegmentOfFace(int face, Visit visit) const {
     for (std::size_t s = m_firstSegments[face]; s < m_firstSegments[face + 1]; ++s) {
-      visit(m_segments[s], std::span(m_samples).subspan(
-                               m_firstSamples[s], m_firstSamples[s + 1] - m_firstSamples[s]));
+      visit(m_segments[s], std::span(m_samples).subspan(m_firstSamples[s],
+                                                        m_firstSamples[s + 1] - m_firstSamples[s]));
     }
   }
 
@@ -62,7 +62,7 @@ struct BodyTessellator::GlobalPointInfo {
 /// How the global mesh was put together.
 struct BodyTessellator::GlobalMeshLinks {
   SeamPoints seams;
-  std::vector<std::vector<unsigned int>> points;     // for each face, the global point of each point
+  std::vector<std::vector<unsigned int>> points;  // for each face, the global point of each point
   std::vector<std::vector<unsigned int>> triangles;  // and the global triangle of each triangle
   int numBoundaryPoints = 0;                         // of all face meshes
 };

@@ -1,5 +1,5 @@
-// Which of the fine parameters become samples: the fewest whose chords stay close enough to all lines
-// of a row, and are neither too long nor turn too far.
+// Which of the fine parameters become samples: the fewest whose chords stay close enough to all
+// lines of a row, and are neither too long nor turn too far.
 
 #include <algorithm>
 #include <cmath>
@@ -13,8 +13,6 @@
 namespace pxg::geometry {
 
 namespace {
-
-constexpr double UNLIMITED = 4294967295.0;
 
 using Line = BodyTessellator::SurfaceTessData;
 using Element = BodyTessellator::SurfaceArrayTessData;
@@ -88,8 +86,8 @@ class CurvatureChange {
     if (curvature < 0) return true;
     double const share = double(k - m_first) / (m_last - m_first);
     double const expected = (1 - share) * m_start + share * m_end;
-    return !(expected > m_least && (curvature > (1 + m_spread) * expected ||
-                                    curvature < (1 - m_spread) * expected));
+    return !(expected > m_least &&
+             (curvature > (1 + m_spread) * expected || curvature < (1 - m_spread) * expected));
   }
 
  private:
@@ -206,7 +204,7 @@ void select(Row& row, std::span<int const> indices) {
 
 bool BodyTessellator::testArc(TessellatorConfig const& config, int first, int last,
                               SurfaceTessData const& fine, double maxSqrDist, int step) const {
-  bool const limitsDistance = config.maxDist() < UNLIMITED;
+  bool const limitsDistance = config.maxDist() < TessellatorConfig::UNLIMITED;
   if (!limitsDistance && fine.normals.empty()) return true;
   Chord const chord(config, fine, first, last, maxSqrDist);
   double const leastCurvature = m_config.minConsideredCurvature();
@@ -269,16 +267,16 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
     }
     return reach;
   };
-  /// The farthest sample up to the wished one. One that is nearly as far is not worth a shorter step
-  /// when the rest of the arc hardly misses.
+  /// The farthest sample up to the wished one. One that is nearly as far is not worth a shorter
+  /// step when the rest of the arc hardly misses.
   auto const accept = [&](int last, int wished, int end) {
     int const reached = std::min(end, reachFrom(last, wished, stride) + 1);
     if (reached >= wished) return wished;
     bool const isNearly = reached > last + 9 * (wished - last) / 10;
     bool const isClose = isNearly && allLines(chain, [&](Line const& line) {
-      return testRemainingArc(relaxed, last, reached, wished, line,
-                              relaxed.maxDist() * relaxed.maxDist(), stride);
-    });
+                           return testRemainingArc(relaxed, last, reached, wished, line,
+                                                   relaxed.maxDist() * relaxed.maxDist(), stride);
+                         });
     return isClose ? wished : reached;
   };
 

@@ -1,8 +1,8 @@
 // Moves the boundaries of the face meshes onto the points that trim segments share.
 //
 // Each face has evaluated its own surface there, so its boundary lies a little beside that of its
-// neighbour. Boundary points that are near to no shared point go, and shared points that no boundary
-// point stands for are inserted into the boundary.
+// neighbour. Boundary points that are near to no shared point go, and shared points that no
+// boundary point stands for are inserted into the boundary.
 
 #include <algorithm>
 #include <cmath>
@@ -12,6 +12,7 @@
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/global_mesh.h"
+#include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
 
@@ -64,9 +65,9 @@ class FaceBoundary {
       return (m_mesh.edgeEndPoint(e) - m_mesh.edgeStartPoint(e)).squaredLength();
     };
     for (auto const& [point, edges] : unmatched) {
-      bool const isIn = edges.out == NO_ID ||
-                        (edges.in != NO_ID && m_mesh.edgeValid(edges.in) &&
-                         m_mesh.edgeValid(edges.out) && sqrLength(edges.in) <= sqrLength(edges.out));
+      bool const isIn = edges.out == NO_ID || (edges.in != NO_ID && m_mesh.edgeValid(edges.in) &&
+                                               m_mesh.edgeValid(edges.out) &&
+                                               sqrLength(edges.in) <= sqrLength(edges.out));
       unsigned int const e = isIn ? edges.in : edges.out;
       if (!m_mesh.edgeValid(e)) continue;
       m_mesh.edgeCollapse(e, isIn ? 0.f : 1.f);
@@ -169,7 +170,8 @@ SeamPoints::SeamPoints(Body const& body, float mergeDistance) {
   m_firstSamples.push_back(m_samples.size());
 
   std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> points;
-  for (unsigned int i = 0; i < m_places.size(); ++i) points.push_back({{m_places[i], m_places[i]}, i});
+  for (unsigned int i = 0; i < m_places.size(); ++i)
+    points.push_back({{m_places[i], m_places[i]}, i});
   m_bvh.build(points, 0);
 }
 

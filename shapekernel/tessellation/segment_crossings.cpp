@@ -20,13 +20,13 @@ bool isFinite(Vec3<double> const& p) {
   return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
 }
 
-/// The lines that an arc from one coordinate to another may cross, in ascending order. A line at the
-/// start counts as crossed, one at the end doesn't.
+/// The lines that an arc from one coordinate to another may cross, in ascending order. A line at
+/// the start counts as crossed, one at the end doesn't.
 std::span<double const> linesBetween(Array<double> const& lines, double from, double to) {
-  auto const first = from < to ? std::ranges::lower_bound(lines, from)
-                               : std::ranges::upper_bound(lines, to);
-  auto const last = from < to ? std::ranges::lower_bound(lines, to)
-                              : std::ranges::upper_bound(lines, from);
+  auto const first =
+      from < to ? std::ranges::lower_bound(lines, from) : std::ranges::upper_bound(lines, to);
+  auto const last =
+      from < to ? std::ranges::lower_bound(lines, to) : std::ranges::upper_bound(lines, from);
   return first < last ? std::span(first, last) : std::span<double const>();
 }
 

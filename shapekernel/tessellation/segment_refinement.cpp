@@ -1,5 +1,5 @@
-// How densely a trim segment is sampled: coarsely at first, by the shape of its image on the surface;
-// then finer between samples that are there.
+// How densely a trim segment is sampled: coarsely at first, by the shape of its image on the
+// surface; then finer between samples that are there.
 
 #include <algorithm>
 #include <cmath>
@@ -15,8 +15,6 @@ namespace {
 
 using Sample = Face::TrimLoopSegmentSample;
 
-constexpr double UNLIMITED = 4294967295.0;
-
 /// The image of a trim segment on its surface.
 struct Image {
   Face::TrimLoopSegment const& segment;
@@ -30,8 +28,7 @@ struct Image {
     return {t, uv, point};
   }
   /// Without normals, the normal stays as it is.
-  void pointAndNormal(Vec3<double>& point, Vec3<double>& normal, double t,
-                      bool withNormals) const {
+  void pointAndNormal(Vec3<double>& point, Vec3<double>& normal, double t, bool withNormals) const {
     Vec2<double> uv;
     segment.eval(uv, t);
     withNormals ? surface.evalNormal(point, normal, uv) : surface.eval(point, uv);
@@ -114,7 +111,7 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
   double const angleLimit = withNormals ? config.maxNormalAngle() * std::numbers::pi / 180
                                         : std::numeric_limits<double>::infinity();
   double density = config.adaptiveResolution();
-  if (config.maxDist() < UNLIMITED) density /= config.maxDist();
+  if (config.maxDist() < TessellatorConfig::UNLIMITED) density /= config.maxDist();
   density = std::max(density, 1.0);
   if (config.maxLength() < 1) density /= config.maxLength();
 

@@ -174,8 +174,8 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
   auto const isNear = [&](Vec3<double> const& p, Vec3<double> const& q) {
     return (p - q).squaredLength() <= tolerance * tolerance;
   };
-  bool const meet = isNear(a.start, isOpposite ? b.end : b.start) &&
-                    isNear(a.end, isOpposite ? b.start : b.end);
+  bool const meet =
+      isNear(a.start, isOpposite ? b.end : b.start) && isNear(a.end, isOpposite ? b.start : b.end);
   return meet ? neighbor : nullptr;
 }
 
@@ -292,10 +292,10 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
     taken.setFromNeighbor(takeAll);
     all.push_back(taken);
   }
-  std::ranges::stable_sort(all);
+  std::stable_sort(all.begin(), all.end());
 
-  // Of samples in one place, one is left. Those on a line of the surface come first, then those that
-  // have to stay.
+  // Of samples in one place, one is left. Those on a line of the surface come first, then those
+  // that have to stay.
   double const merge = config.mergePointsEpsilon();
   auto const isSamePlace = [&](Sample const& a, Sample const& b) {
     if ((a.point2D() - b.point2D()).squaredLength() <= eps * eps) return true;

@@ -34,14 +34,14 @@ struct Ends {
   }
 };
 
-/// The ends at which two consecutive segments meet: the end of the first and the start of the second,
-/// unless another pair is closer.
+/// The ends at which two consecutive segments meet: the end of the first and the start of the
+/// second, unless another pair is closer.
 std::pair<int, int> meetingEnds(Ends const& a, Ends const& b) {
   std::pair<int, int> best = {1, 0};
   auto const sqrDist = [&](std::pair<int, int> const& ends) {
     return (a.uvs[ends.first] - b.uvs[ends.second]).squaredLength();
   };
-  for (std::pair<int, int> const ends : {std::pair{1, 1}, {0, 0}, {0, 1}}) {
+  for (auto const& ends : {std::pair{1, 1}, {0, 0}, {0, 1}}) {
     if (sqrDist(ends) < sqrDist(best)) best = ends;
   }
   return best;
@@ -60,8 +60,8 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
     Sample& a = samples[i];
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
-      // The two sides of a seam keep points of their own, unless the surface between their places in
-      // the domain lies between them in space as well.
+      // The two sides of a seam keep points of their own, unless the surface between their places
+      // in the domain lies between them in space as well.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());

@@ -7,6 +7,22 @@
 
 namespace pxg::geometry {
 
+/// Between the beginning of a report and its end, however that comes.
+class Report {
+ public:
+  Report(ProgressReporter* reporter, char const* title) : m_reporter(reporter) {
+    if (m_reporter) m_reporter->beginReport(title);
+  }
+  ~Report() {
+    if (m_reporter) m_reporter->endReport();
+  }
+  Report(Report const&) = delete;
+  Report& operator=(Report const&) = delete;
+
+ private:
+  ProgressReporter* m_reporter;
+};
+
 /// Runs the items of one stage after another, on a pool or on the calling thread, and tells the
 /// reporter. Jobs on a pool may run in any order.
 class StageRunner {

@@ -1,9 +1,9 @@
 // Rows of surfaces that continue each other: across their u-sides, so that they share lines of
-// constant v, or across their v-sides. All surfaces of a row are sampled at the same places, so that
-// their lines meet on the sides between them.
+// constant v, or across their v-sides. All surfaces of a row are sampled at the same places, so
+// that their lines meet on the sides between them.
 //
-// A sampling direction is called alongV where v values are sought, whatever the row started with: on
-// a surface whose parameters are crossed against the start, v takes the place of u.
+// A sampling direction is called alongV where v values are sought, whatever the row started with:
+// on a surface whose parameters are crossed against the start, v takes the place of u.
 
 #pragma once
 
@@ -36,12 +36,19 @@ struct BodyTessellator::SurfaceArrayTessData {
   unsigned int orientation = 0;  // against the surface that the row started with
   bool reversed = false;         // the parameter across the row falls in the order of the row
   bool alongV = false;
-  Array<double> params;                    // fine, descending where the surface runs the other way
+  Array<double> params;                     // fine, descending where the surface runs the other way
   double boundaryMin = 0, boundaryMax = 0;  // of the other parameter
   bool matched = false;
   Array<SurfaceTessData> tessData;  // one for each line
   Array<double> rows;               // the other parameter of these lines
   Array<double> selectedParams;     // ascending
+};
+
+/// A row that is to be sampled: the one through a surface.
+struct RowRequest {
+  Face::Surface const* surface;
+  bool alongV;
+  TessellatorConfig const* config;
 };
 
 /// No more than this many fine parameters for a surface: tolerances from outside may ask for any
@@ -62,8 +69,8 @@ struct FineBreaks {
 
 /// How finely the intervals are divided.
 struct FineDensity {
-  double perLength;    // steps for each unit of length
-  double angleLimit;   // in radians; only looked at where angles are above 0
+  double perLength;   // steps for each unit of length
+  double angleLimit;  // in radians; only looked at where angles are above 0
 };
 
 /// Divides each interval by its length, and finer where the normal turns, there and next to it.

@@ -36,6 +36,12 @@ bool hasGrid(Surface const& surface) {
   return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
 }
 
+std::size_t countSet(BitField const& field) {
+  std::size_t count = 0;
+  for (auto i = field.start(); !i.stop(); ++i) count += *i;
+  return count;
+}
+
 /// The cell of a grid that lies farthest from the surface.
 struct WorstCell {
   double sqrDist = 0;
@@ -72,7 +78,8 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
       double const height = std::max((c - a).length(), (d - b).length());
       if (!(width > tolerance && height > tolerance)) continue;
 
-      int const steps = std::min(2 * stepsU[i] + 2 * stepsV, 64);  // even, so that the middle counts
+      int const steps =
+          std::min(2 * stepsU[i] + 2 * stepsV, 64);  // even, so that the middle counts
       double sqrDist = 0;
       for (int k = 1; k < steps; ++k) {
         double const share = double(k) / steps;
@@ -130,9 +137,8 @@ class BodyTessellator::SurfaceSampling {
       m_tessellator.createSurfaceBuckets(bucketOf, markU, doneU, doneV, false);
       if (round == 0) propagateConfigs(bucketOf);
 
-      Rows const rowsV = markedRows(markV, true), rowsU = markedRows(markU, false);
-      m_stage.begin("Sampling surface", rowsV.size() + rowsU.size() + 1);
-      if (!sample(rowsV, bucketOf) || !sample(rowsU, bucketOf)) return false;
+      m_stage.begin("Sampling surface", countSet(markV) + countSet(markU) + 1);
+      if (!sample(markV, true, bucketOf) || !sample(markU, false, bucketOf)) return false;
       if (!(m_mode & ADAPTIVE_SAMPLES)) return true;
       for (unsigned int i = 0; i < numFaces; ++i) limitGrid(i);
       if (round + 1 == MOST_ROUNDS || !refine(round, doneV, doneU)) return true;
@@ -140,12 +146,6 @@ class BodyTessellator::SurfaceSampling {
   }
 
  private:
-  struct Row {
-    unsigned int face;  // whose surface the row starts with
-    bool alongV;
-  };
-  using Rows = std::vector<Row>;
-
   Surface const& surfaceOf(unsigned int face) const {
     return *m_body.face(static_cast<int>(face))->surface();
   }
@@ -167,40 +167,17 @@ class BodyTessellator::SurfaceSampling {
     }
   }
 
-  static Rows markedRows(BitField const& marks, bool alongV) {
-    Rows rows;
-    for (unsigned int i = 0; i < marks.size(); ++i) {
-      if (marks[i]) rows.push_back({i, alongV});
-    }
-    return rows;
-  }
-
   /// False after a cancel.
-  bool sample(Rows const& rows, Array<std::shared_ptr<Array<int>>> const& bucketOf) {
-    // Surfaces whose links contradict each other can stand in two rows: the later one has to wait.
-    std::vector<bool> isTaken(2 * m_body.numFaces());
-    Rows free, late;
-    for (Row const& row : rows) {
-      bool isFree = true;
-      for (auto const& member : m_tessellator.rowThrough(&surfaceOf(row.face), row.alongV)) {
-        bool const alongV = row.alongV != side::isCrossed(member.orientation);
-        std::size_t const place = 2 * m_body.faceIdx(member.surface) + alongV;
-        isFree = isFree && !isTaken[place];
-        isTaken[place] = true;
-      }
-      (isFree ? free : late).push_back(row);
+  bool sample(BitField const& marks, bool alongV,
+              Array<std::shared_ptr<Array<int>>> const& bucketOf) {
+    std::vector<RowRequest> rows;
+    for (unsigned int i = 0; i < marks.size(); ++i) {
+      if (marks[i]) rows.push_back({&surfaceOf(i), alongV, &m_configs[bucketOf[i]->front()]});
     }
-    auto const sampleOne = [&](Row const& row) {
-      TessellatorConfig const& config = m_configs[bucketOf[row.face]->front()];
-      for (auto const& element :
-           m_tessellator.sampleRow(&surfaceOf(row.face), config, row.alongV, m_mode)) {
-        if (element.params.size() < MOST_FINE_PARAMETERS / 2) continue;
-        m_atLimit[m_body.faceIdx(element.surface)] = true;
-      }
-    };
-    if (!m_stage.run(free.size(), [&](std::size_t i) { sampleOne(free[i]); })) return false;
-    std::ranges::for_each(late, sampleOne);
-    return true;
+    return m_tessellator.sampleRows(m_stage, rows, m_mode, [&](SurfaceArrayTessData const& data) {
+      if (data.params.size() < MOST_FINE_PARAMETERS / 2) return;
+      m_atLimit[m_body.faceIdx(data.surface)] = true;
+    });
   }
 
   void limitGrid(unsigned int face) {
@@ -335,6 +312,32 @@ bool BodyTessellator::checkForRefineSurface(Surface const* surface, double maxDi
              .sqrDist > sqrLimit;
 }
 
+bool BodyTessellator::sampleRows(
+    StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
+    std::function<void(SurfaceArrayTessData const&)> const& visit) const {
+  // Surfaces whose links contradict each other can stand in two rows: the later one has to wait.
+  std::vector<bool> isTaken(2 * m_body->numFaces());
+  std::vector<RowRequest> free, late;
+  for (RowRequest const& row : rows) {
+    bool isFree = true;
+    for (auto const& member : rowThrough(row.surface, row.alongV)) {
+      bool const alongV = row.alongV != side::isCrossed(member.orientation);
+      std::size_t const place = 2 * m_body->faceIdx(member.surface) + alongV;
+      isFree = isFree && !isTaken[place];
+      isTaken[place] = true;
+    }
+    (isFree ? free : late).push_back(row);
+  }
+  auto const sample = [&](RowRequest const& row) {
+    for (SurfaceArrayTessData const& data : sampleRow(row.surface, *row.config, row.alongV, mode)) {
+      visit(data);
+    }
+  };
+  if (!stage.run(free.size(), [&](std::size_t i) { sample(free[i]); })) return false;
+  std::ranges::for_each(late, sample);
+  return true;
+}
+
 std::list<BodyTessellator::SurfaceArrayTessData> BodyTessellator::sampleRow(
     Surface const* surface, TessellatorConfig const& config, bool alongV, unsigned int mode) const {
   std::list<SurfaceArrayTessData> chain;
@@ -350,7 +353,8 @@ std::list<BodyTessellator::SurfaceArrayTessData> BodyTessellator::sampleRow(
   if (chain.size() > 1) {
     auto const best = std::ranges::max_element(
         chain, {}, [](SurfaceArrayTessData const& data) { return data.params.size(); });
-    if (!std::ranges::all_of(chain, [](auto const& data) { return data.surface->isSimplePlane(); })) {
+    if (!std::ranges::all_of(chain,
+                             [](auto const& data) { return data.surface->isSimplePlane(); })) {
       for (SurfaceArrayTessData& data : chain) data.selectedParams.clear();
     }
     propagateFineSampling(chain, *best, m_config.mergePointsEpsilon(), 0.1);

@@ -21,21 +21,6 @@ using Box = BoundingBox<Vec2<double>>;
 /// More lines than this are not made of whole periods: a loop may stray anywhere.
 constexpr double MOST_LINES = 1e6;
 
-class Report {
- public:
-  Report(ProgressReporter* reporter, char const* title) : m_reporter(reporter) {
-    if (m_reporter) m_reporter->beginReport(title);
-  }
-  ~Report() {
-    if (m_reporter) m_reporter->endReport();
-  }
-  Report(Report const&) = delete;
-  Report& operator=(Report const&) = delete;
-
- private:
-  ProgressReporter* m_reporter;
-};
-
 std::array<Array<double>*, 2> sampleLines(Surface const& surface) {
   return {&surface.sampleSlotU(0), &surface.sampleSlotV(0)};
 }
@@ -54,7 +39,9 @@ Box domainOf(Face const& face) {
 /// Repeats the lines of a periodic direction in whole periods until they reach from low to high.
 void addPeriods(Array<double>& lines, double period, double low, double high, double margin) {
   if (!(period > 0) || !std::isfinite(period)) return;
-  auto const periodsOver = [&](double gap) { return gap > margin ? std::ceil((gap - margin) / period) : 0; };
+  auto const periodsOver = [&](double gap) {
+    return gap > margin ? std::ceil((gap - margin) / period) : 0;
+  };
   double const before = periodsOver(lines.front() - low), after = periodsOver(high - lines.back());
   if (!((before + after) * static_cast<double>(lines.size()) <= MOST_LINES)) return;
   if (before + after == 0) return;
@@ -77,8 +64,8 @@ class WidenedLines {
       Surface const& surface = *face.surface();
       if (!hasLines(surface) || face.hasDefaultTrimmingLoop()) continue;
       Box const box = domainOf(face);
-      double const margin = 4 * surface.domainEpsilon(surface.boundingBox2D(),
-                                                      configs[i].mergePointsEpsilon());
+      double const margin =
+          4 * surface.domainEpsilon(surface.boundingBox2D(), configs[i].mergePointsEpsilon());
       for (int axis : {0, 1}) {
         Array<double>& lines = *sampleLines(surface)[axis];
         m_former.push_back({&lines, lines.front(), lines.back()});
@@ -225,7 +212,7 @@ bool BodyTessellator::tessellateIntoMultipleMeshes(ThreadPool* pool) const {
     markUvCutEdges(m_faceMeshes[i].get(), m_body->face(static_cast<int>(i)), m_config,
                    IRawMesh::FeatureFlag(4), IRawMesh::FeatureFlag(2), m_textureUnitForNurbsUVs);
   });
-  return reduceFaceBoundariesOfGlobalMesh();
+  return reduceFaceBoundariesOfGlobalMesh(stage);
 }
 
 }  // namespace pxg::geometry
