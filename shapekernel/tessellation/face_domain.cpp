@@ -132,16 +132,21 @@ Vec3<double> const& BodyTessellator::FaceTessData::point(unsigned int id) {
   return m_points[id];
 }
 
-bool BodyTessellator::FaceTessData::isInside(Uv const& p, std::size_t row) const {
+std::size_t BodyTessellator::FaceTessData::bandOf(double v) const {
+  double const band = (v - m_bandStart) * m_bandsPerUnit;
+  return band > 0 ? std::min(static_cast<std::size_t>(band), m_bands.first.size() - 2) : 0;
+}
+
+bool BodyTessellator::FaceTessData::isInside(Uv const& p) const {
   bool isInFirst = false, isInOther = false;
   std::uint32_t polygon = 0;
-  for (std::uint32_t i = m_rowEdges.first[row]; i < m_rowEdges.first[row + 1]; ++i) {
-    if (m_rowPolygons[i] != polygon) {
+  for (PolygonEdge const& edge : m_bands.at(bandOf(p.y))) {
+    if (edge.polygon != polygon) {
       // The edges come loop by loop.
       if (isInOther) return false;
-      polygon = m_rowPolygons[i];
+      polygon = edge.polygon;
     }
-    Uv const &a = domainPoints[m_rowEdges.edges[i].x], &b = domainPoints[m_rowEdges.edges[i].y];
+    Uv const &a = domainPoints[edge.start], &b = domainPoints[edge.end];
     if ((a.y > p.y) == (b.y > p.y)) continue;
     if (!(p.x < a.x + (p.y - a.y) / (b.y - a.y) * (b.x - a.x))) continue;
     bool& isIn = polygon == 0 ? isInFirst : isInOther;
@@ -150,67 +155,97 @@ bool BodyTessellator::FaceTessData::isInside(Uv const& p, std::size_t row) const
   return isInFirst && !isInOther;
 }
 
-std::span<Vec2<unsigned int> const> BodyTessellator::FaceTessData::edgesOf(Cell const& c) const {
-  std::size_t const i = c.row * numColumns() + c.column;
-  return std::span(m_cellEdges.edges)
-      .subspan(m_cellEdges.first[i], m_cellEdges.first[i + 1] - m_cellEdges.first[i]);
-}
-
 void BodyTessellator::FaceTessData::setCell(Cell const& c) {
   cell = c;
   clipPointIndices = {gridPoint(c.column, c.row), gridPoint(c.column + 1, c.row),
                       gridPoint(c.column + 1, c.row + 1), gridPoint(c.column, c.row + 1)};
   clipPoints.clear();
-  for (unsigned int const id : clipPointIndices) clipPoints.push_back(domainPoints[id]);
+  m_clipPointOf.resize(domainPoints.size());
+  for (unsigned int k = 0; k < 4; ++k) {
+    clipPoints.push_back(domainPoints[clipPointIndices[k]]);
+    m_clipPointOf[clipPointIndices[k]] = k;
+  }
+}
+
+unsigned int BodyTessellator::FaceTessData::clipPointOf(unsigned int domainPoint) {
+  if (domainPoint >= m_clipPointOf.size()) m_clipPointOf.resize(domainPoints.size());
+  unsigned int& index = m_clipPointOf[domainPoint];
+  if (index >= clipPointIndices.size() || clipPointIndices[index] != domainPoint) {
+    index = static_cast<unsigned int>(clipPointIndices.size());
+    clipPointIndices.push_back(domainPoint);
+    clipPoints.push_back(domainPoints[domainPoint]);
+  }
+  return index;
+}
+
+auto BodyTessellator::FaceTessData::makeLists(std::vector<Entry>& entries, std::size_t numPlaces)
+    -> EdgeLists {
+  std::ranges::stable_sort(entries, {}, &Entry::place);
+  EdgeLists lists;
+  lists.first.resize(numPlaces + 1);
+  for (Entry const& entry : entries) {
+    ++lists.first[entry.place + 1];
+    lists.edges.push_back(entry.edge);
+  }
+  std::partial_sum(lists.first.begin(), lists.first.end(), lists.first.begin());
+  return lists;
 }
 
 void BodyTessellator::FaceTessData::distributeEdges() {
-  struct Entry {
-    std::size_t place;  // a cell or a row
-    Vec2<unsigned int> edge;
-    std::uint32_t polygon;
-  };
-  std::vector<Entry> inCells, inRows;
-  auto const distribute = [&](std::vector<DomainPolygon> const& polygons, bool areLoops) {
+  std::vector<Entry> entries;
+  auto const distribute = [&](std::vector<DomainPolygon> const& polygons) {
     for (std::uint32_t k = 0; k < polygons.size(); ++k) {
       std::vector<unsigned int> const& indices = polygons[k].indices();
       for (std::size_t i = 1; i < indices.size(); ++i) {
-        Vec2<unsigned int> const edge(indices[i - 1], indices[i]);
-        Uv const &a = domainPoints[edge.x], &b = domainPoints[edge.y];
+        Uv const &a = domainPoints[indices[i - 1]], &b = domainPoints[indices[i]];
         auto const [firstRow, endRow] =
             intervalsMet(linesV, std::min(a.y, b.y), std::max(a.y, b.y));
         for (std::size_t row = firstRow; row < endRow; ++row) {
-          if (areLoops) inRows.push_back({row, edge, k});
           auto const inRow =
               clipLine(a, b, {{linesU.front(), linesV[row]}, {linesU.back(), linesV[row + 1]}});
           if (!inRow) continue;
           auto const [first, end] = intervalsMet(linesU, std::min((*inRow)[0].x, (*inRow)[1].x),
                                                  std::max((*inRow)[0].x, (*inRow)[1].x));
           for (std::size_t column = first; column < end; ++column) {
-            inCells.push_back({row * numColumns() + column, edge, k});
+            entries.push_back({row * numColumns() + column, {indices[i - 1], indices[i], k}});
           }
         }
       }
     }
   };
-  distribute(loopPolygons, true);
-  distribute(uvCutPolylines, false);
+  distribute(loopPolygons);
+  distribute(uvCutPolylines);
+  m_cellEdges = makeLists(entries, numColumns() * numRows());
+}
 
-  auto const toLists = [](std::vector<Entry>& entries, std::size_t numPlaces) {
-    std::ranges::stable_sort(entries, {}, &Entry::place);
-    EdgeLists lists;
-    lists.first.resize(numPlaces + 1);
-    for (Entry const& entry : entries) {
-      ++lists.first[entry.place + 1];
-      lists.edges.push_back(entry.edge);
+void BodyTessellator::FaceTessData::makeBands() {
+  BoundingBox<Uv> box;
+  double numEdges = 0, sumOfHeights = 0;
+  for (DomainPolygon const& polygon : loopPolygons) {
+    box.extend(polygon.boundingBox());
+    for (std::size_t i = 1; i < polygon.size(); ++i) {
+      ++numEdges;
+      sumOfHeights += std::abs(polygon[i].y - polygon[i - 1].y);
     }
-    std::partial_sum(lists.first.begin(), lists.first.end(), lists.first.begin());
-    return lists;
-  };
-  m_cellEdges = toLists(inCells, numColumns() * numRows());
-  m_rowEdges = toLists(inRows, numRows());
-  m_rowPolygons.clear();
-  for (Entry const& entry : inRows) m_rowPolygons.push_back(entry.polygon);
+  }
+  // So many that the lists hold a few times as many edges as there are.
+  double const height = box.max.y - box.min.y;
+  double const numBands = std::clamp(4 * numEdges * height / sumOfHeights, 1.0, numEdges + 1);
+  m_bands.first.assign(static_cast<std::size_t>(numBands) + 1, 0);
+  m_bandStart = box.min.y;
+  m_bandsPerUnit = std::floor(numBands) / height;
+
+  std::vector<Entry> entries;
+  for (std::uint32_t k = 0; k < loopPolygons.size(); ++k) {
+    std::vector<unsigned int> const& indices = loopPolygons[k].indices();
+    for (std::size_t i = 1; i < indices.size(); ++i) {
+      double const a = domainPoints[indices[i - 1]].y, b = domainPoints[indices[i]].y;
+      for (std::size_t band = bandOf(std::min(a, b)); band <= bandOf(std::max(a, b)); ++band) {
+        entries.push_back({band, {indices[i - 1], indices[i], k}});
+      }
+    }
+  }
+  m_bands = makeLists(entries, m_bands.first.size() - 1);
 }
 
 int BodyTessellator::createPolygons(FaceTessData& data) const {
@@ -277,6 +312,7 @@ void BodyTessellator::addSegmentSampleToPolygon(FaceTessData& data,
 
 void BodyTessellator::createAccelerationTestQuads(FaceTessData& data) const {
   data.distributeEdges();
+  data.makeBands();
   data.cellStates.assign(data.numColumns() * data.numRows(), FaceTessData::CROSSED);
   for (std::size_t row = 0; row < data.numRows(); ++row) {
     std::uint8_t* const states = data.cellStates.data() + row * data.numColumns();
@@ -289,7 +325,7 @@ void BodyTessellator::createAccelerationTestQuads(FaceTessData& data) const {
       }
       Vec2<double> const center(0.5 * (data.linesU[column] + data.linesU[column + 1]),
                                 0.5 * (data.linesV[row] + data.linesV[row + 1]));
-      states[column] = data.isInside(center, row) ? FaceTessData::INSIDE : FaceTessData::OUTSIDE;
+      states[column] = data.isInside(center) ? FaceTessData::INSIDE : FaceTessData::OUTSIDE;
     }
   }
 }

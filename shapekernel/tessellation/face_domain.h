@@ -45,12 +45,14 @@ class BodyTessellator::FaceTessData {
   unsigned int domainPointAt(Uv const& uv);
   /// Its place in space: where the trim segments agreed, or else on the surface.
   Vec3<double> const& point(unsigned int domainPoint);
-  /// Whether a place between the lines of a row lies inside the first loop and in no other.
-  bool isInside(Uv const& uv, std::size_t row) const;
+  /// Whether a place lies inside the first loop and in no other.
+  bool isInside(Uv const& uv) const;
   /// The edges of loops and UV cuts that meet a cell, in their order.
-  std::span<Vec2<unsigned int> const> edgesOf(Cell const& cell) const;
+  auto edgesOf(Cell const& c) const { return m_cellEdges.at(c.row * numColumns() + c.column); }
   /// Makes a cell the current one: its corners begin the lists of clip points.
   void setCell(Cell const& cell);
+  /// The place of a domain point among the clip points, which it joins if it isn't there yet.
+  unsigned int clipPointOf(unsigned int domainPoint);
 
   Body::Face const* face;
   BodyTessellator const* tessellator;
@@ -85,14 +87,29 @@ class BodyTessellator::FaceTessData {
   friend class BodyTessellator;
 
   unsigned int addDomainPoint(Uv const& uv);
-  /// Notes each polygon edge in the cells that it meets and in its rows.
+  /// Notes each polygon edge in the cells and bands that it meets.
   void distributeEdges();
+  void makeBands();
+  std::size_t bandOf(double v) const;
 
-  /// Lists of edges, by cells or rows.
+  struct PolygonEdge {
+    unsigned int start, end;
+    std::uint32_t polygon;
+  };
+  /// Lists of edges, one for each place.
   struct EdgeLists {
     std::vector<std::uint32_t> first;
-    std::vector<Vec2<unsigned int>> edges;
+    std::vector<PolygonEdge> edges;
+
+    std::span<PolygonEdge const> at(std::size_t place) const {
+      return std::span(edges).subspan(first[place], first[place + 1] - first[place]);
+    }
   };
+  struct Entry {
+    std::size_t place;
+    PolygonEdge edge;
+  };
+  static EdgeLists makeLists(std::vector<Entry>& entries, std::size_t numPlaces);
 
   std::vector<std::uint32_t> m_lineU, m_lineV;  // the first of lines that coincide
   std::vector<unsigned int> m_gridPoints;       // NO_ID until somebody asks
@@ -100,8 +117,10 @@ class BodyTessellator::FaceTessData {
   std::vector<Vec3<double>> m_points;
   std::vector<bool> m_hasPoint;
   EdgeLists m_cellEdges;
-  EdgeLists m_rowEdges;                      // those of the loops
-  std::vector<std::uint32_t> m_rowPolygons;  // the loop of each of them
+  /// The edges of the loops, by bands of v: what a line along u can cross.
+  EdgeLists m_bands;
+  double m_bandStart = 0, m_bandsPerUnit = 0;
+  std::vector<unsigned int> m_clipPointOf;  // of each domain point, valid while these name it
 };
 
 /// The part of a line inside a box, border included.

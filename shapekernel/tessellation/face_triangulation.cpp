@@ -98,8 +98,8 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
   Array<Vec3<unsigned int>> ofCell;
   for (std::size_t row = 0; row < data.numRows(); ++row) {
     for (std::size_t column = 0; column < data.numColumns(); ++column) {
-      std::uint8_t const state =
-          isPlain ? FaceTessData::INSIDE : data.cellStates[row * data.numColumns() + column];
+      std::uint8_t state = FaceTessData::INSIDE;
+      if (!isPlain) state = data.cellStates[row * data.numColumns() + column];
       if (state == FaceTessData::OUTSIDE) continue;
       data.setCell({column, row});
       // Lines can coincide.

@@ -86,8 +86,10 @@ class Projection {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    m_segment.surface()->findParameter(t, uv, foot, target, m_segment, m_config.pointEpsilon(),
-                                       m_config.maxDist(), startGiven);
+    // Closer than points have to be to merge: the search ends within its tolerance.
+    m_segment.surface()->findParameter(t, uv, foot, target, m_segment,
+                                       0.1 * m_config.mergePointsEpsilon(), m_config.maxDist(),
+                                       startGiven);
     m_t = t;
     return {t, uv, foot};
   }

@@ -56,8 +56,9 @@ inline Body makePlateWithHoles(int count, double radius) {
         face.createTrimmingLoop()->createSegment()->copy(
             Face::DomainCurve::createCircle(uv, {radius, 0}, {0, -radius}, 0, 1));
       }
-      // Seen from inside.
-      addFace(body, NURBSSurface::createCone(center, {1, 0, 0}, {0, -1, 0}, radius, radius, 0, -10, 0));
+      NURBSSurface const wall =
+          NURBSSurface::createCone(center, {1, 0, 0}, {0, 1, 0}, radius, radius, 0, 0, 10);
+      addFace(body, wall).changeOrientation(true);  // its normals point into the hole
     }
   }
   return body;
