@@ -23,6 +23,9 @@ using Segment = Face::TrimLoopSegment;
 /// Squared distances below which edges lie on each other.
 constexpr double TIGHT = 0.0001;
 
+/// The distance up to which edges count as the same one, however close others are.
+constexpr double ACCURACY = 1e-4;
+
 /// Whether two segments of one face are the same curve in its domain.
 bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
   Face::Surface const& surface = *a.surface();
@@ -164,7 +167,9 @@ class NeighborSearch {
 
   bool linkClosest() {
     bool changed = false;
+    // Of each segment: how many are about as close to it as the closest one.
     std::vector<unsigned int> numTight(m_segments.size());
+    std::vector<double> closest(m_segments.size());
     for (Match const& match : m_matches) {
       if (match.deviation >= TIGHT) break;
       // Whatever else touches the face there.
@@ -172,8 +177,11 @@ class NeighborSearch {
         link(match);
         changed = true;
       }
-      ++numTight[match.a];
-      ++numTight[match.b];
+      double const distance = std::sqrt(match.deviation);
+      for (unsigned int const i : {match.a, match.b}) {
+        if (numTight[i] == 0) closest[i] = distance;
+        if (distance <= 2 * closest[i] + ACCURACY) ++numTight[i];
+      }
     }
     m_isAmbiguous.resize(m_segments.size());
     for (unsigned int i = 0; i < m_segments.size(); ++i) m_isAmbiguous[i] = numTight[i] > 1;

@@ -197,9 +197,11 @@ class SplitSearch {
         if (p.segment->face() == segment.face()) return;
         SplitPoint const found = project(p, segment, *t);
         double const sqrDistance = (found.point - p.point).squaredLength();
+        // An edge that ends here measures the distance of its own corner from these ends the same
+        // way, so that both are split or neither is.
         if (!(sqrDistance < m_tolerance * m_tolerance) ||
-            isWithin(found.point, samples.points.front(), m_endTolerance) ||
-            isWithin(found.point, samples.points.back(), m_endTolerance) ||
+            isWithin(p.point, samples.points.front(), m_endTolerance) ||
+            isWithin(p.point, samples.points.back(), m_endTolerance) ||
             (m_minAngle > 0 && !(found.normal.angle(p.normal) > m_minAngle))) {
           return;
         }

@@ -54,6 +54,9 @@ TEST(SegmentNeighbors, OfSolidsRunAlongTheSameEdge) {
       {"boxes on top of each other", makeStackedBoxes(10), 0.1},
       {"a plate thinner than what can be told apart", makeBox({10, 10, 0.008}), 0.1},
       {"thin plates on top of each other", makeStackedBoxes(10, {10, 10, 0.008}), 0.01},
+      {"a step of 0.01", makePrism({{0, 0}, {9, 0}, {9, 4}, {5, 4}, {5, 4.01}, {0, 4.01}}, 5), 0.1},
+      {"a ledge of 0.001", makePrism({{0, 0}, {9, 0}, {9, 4}, {5, 4}, {5, 4.001}, {0, 4.001}}, 5),
+       0.05},
       {"a box that is smaller than the tolerance", makeBox({0.02, 0.03, 0.04}), 0.1},
   };
   for (Case& c : cases) {
