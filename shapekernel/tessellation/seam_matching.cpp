@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <set>
 
 #include "shapekernel/mesh/nearest_index.h"
@@ -45,6 +46,27 @@ class FaceBoundary {
       m_match[p] = m_seams.nearest(m_mesh.point(p), m_distance);
       if (m_match[p] != NO_ID) m_mesh.setPoint(p, m_seams.places()[m_match[p]]);
     });
+  }
+
+  /// Points of the boundary that have moved onto the same shared point become one: two cells of the
+  /// grid can see the end of the line between them in different places.
+  void mergeDoublePoints(float mergeDistance) {
+    std::vector<std::pair<unsigned int, unsigned int>> matched;
+    for (unsigned int p = 0; p < m_match.size(); ++p) {
+      if (m_match[p] != NO_ID) matched.push_back({m_match[p], p});
+    }
+    std::ranges::sort(matched);
+    std::set<unsigned int> doubles;
+    for (std::size_t i = 1; i < matched.size(); ++i) {
+      if (matched[i - 1].first != matched[i].first) continue;
+      doubles.insert({matched[i - 1].second, matched[i].second});
+    }
+    if (doubles.empty()) return;
+    m_mesh.mergePointsCandidates(doubles, mergeDistance, 1, /*compact*/ false,
+                                 /*removeDegeneratedTriangles*/ true,
+                                 std::numeric_limits<float>::epsilon(), /*texCoordSet*/ NO_ID,
+                                 /*keepNonCoincidentPoints*/ false, /*keepUnusedPoints*/ false, {});
+    m_mesh.buildNeighborInfo(false, false);
   }
 
   /// Collapses points without a match into the nearer of their neighbours on the boundary, and
@@ -213,6 +235,7 @@ void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
                               domainTolerance(*m_body->face(face)->surface(), m_config));
     }
     boundary.moveOntoSeams();
+    boundary.mergeDoublePoints(mergeDistance);
     boundary.removeUnmatchedPoints();
     boundary.insertMissingSamples(face, mergeDistance, static_cast<float>(m_config.maxDist()));
     mesh.doUpdateNeighborInfo(false);
