@@ -101,7 +101,7 @@ class FaceBoundary {
   }
 
   /// Splits boundary edges at samples that lie on them.
-  void insertMissingSamples(int face, float mergeDistance, float maxDistance) {
+  void insertMissingSamples(int face, float maxDistance) {
     // The boundary edge that starts at each shared point.
     std::unordered_map<unsigned int, unsigned int> edgeFrom;
     forEachBoundaryEdge([&](unsigned int e) {
@@ -110,11 +110,10 @@ class FaceBoundary {
     m_seams.forEachSegmentOfFace(face, [&](auto const*, std::span<unsigned int const> samples) {
       for (std::size_t i = 1; i < samples.size(); ++i) {
         auto const from = edgeFrom.find(samples[i - 1]);
-        if (from == edgeFrom.end()) continue;
+        if (from == edgeFrom.end() || edgeFrom.contains(samples[i])) continue;
         unsigned int const e = from->second;
         Vec3<float> const place = m_seams.places()[samples[i]];
         Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
-        if ((place - b).squaredLength() <= mergeDistance * mergeDistance) continue;
         float t;
         if (!(sqrDistToSegment(place, a, b, t) < maxDistance * maxDistance)) continue;
         if (!(t > 0 && t < 1)) continue;
@@ -237,7 +236,7 @@ void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
     boundary.moveOntoSeams();
     boundary.mergeDoublePoints(mergeDistance);
     boundary.removeUnmatchedPoints();
-    boundary.insertMissingSamples(face, mergeDistance, static_cast<float>(m_config.maxDist()));
+    boundary.insertMissingSamples(face, static_cast<float>(m_config.maxDist()));
     mesh.doUpdateNeighborInfo(false);
   });
 }
