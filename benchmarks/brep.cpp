@@ -6,7 +6,8 @@
 #include <numbers>
 
 #include "benchmarks/compare.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/surface_samples.h"
 #include "tests/brep/shapes.h"
 
 using namespace pxg::geometry;

@@ -162,9 +162,10 @@ class SHAPEKERNEL_EXPORT Body {
   /// Those of surfaces go in whole rows too.
   void clearSamples(unsigned int samples) const;
   /// The row through a surface, from end to end: across its u-sides or its v-sides, and within one
-  /// group when groups are given.
+  /// group when groups are given. A surface in none of them ends the row.
   void neighboredSurfaces(std::list<SurfaceOrientTupel>& row, Surface const* start,
-                          bool acrossUSides, std::map<Surface const*, unsigned int>* groups) const;
+                          bool acrossUSides,
+                          std::map<Surface const*, unsigned int> const* groups) const;
 
   // side_merging.cpp
   /// Joins the pieces of each domain side in outer loops, and those of the neighbour with them.

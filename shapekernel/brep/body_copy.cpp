@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
 

@@ -5,7 +5,8 @@
 #include <limits>
 #include <numbers>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
 
@@ -46,7 +47,7 @@ BodyInfo::BodyInfo() : ItemContainerInfo(VERSION) { fileOriginInfos().emplace_ba
 void BodyInfo::setInfoFromBody(Body const& body, unsigned int what) {
   if (what & RESIZE) resizeFaceInfo(static_cast<unsigned int>(body.numFaces()));
   if (what & (BOUNDING_BOXES | NEIGHBORS | NORMAL_CONES)) {
-    PreparedEvaluation const prepared(body);
+    PreparedEvaluation const prepared(body, ParametricBase::EVAL_BEZIER);
     for (int i = 0; i < numFaces(); ++i) describeFace(i, body, what);
   }
   for (int i = 0; i < numFaces(); ++i) m_faceInfos[i].shellId = body.face(i)->shellId();

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "shapekernel/brep/body_face.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/trim_loop.h"
 
 namespace pxg::geometry {
 

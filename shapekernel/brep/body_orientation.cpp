@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "shapekernel/brep/body_face.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
 

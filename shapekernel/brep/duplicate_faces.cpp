@@ -6,8 +6,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_comparison.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/foundation/progress_reporter.h"
 #include "shapekernel/spatial/kd_searcher.h"
 
@@ -133,7 +135,7 @@ Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReferenc
     reporter->setMessage("Detecting duplicate faces");
     reporter->setRange(numCandidates);
   }
-  PreparedEvaluation const prepared(*this, compared);
+  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, compared);
   unsigned int numFound = 0;
   isTaken.assign(search.numFaces(), false);
   for (unsigned int i = 0; i < search.numFaces(); ++i) {

@@ -4,7 +4,8 @@
 #include "shapekernel/brep/face.h"
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/trim_loop.h"
 
 namespace pxg::geometry {
 

@@ -5,7 +5,8 @@
 // the loop itself goes down, and a change of the surface, on which all of them lie.
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/surface_samples.h"
+#include "shapekernel/brep/trim_loop.h"
 
 namespace pxg::geometry {
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <limits>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/surface_samples.h"
+#include "shapekernel/brep/trim_loop.h"
 
 namespace pxg::geometry {
 

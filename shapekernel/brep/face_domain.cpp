@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
 

@@ -4,7 +4,7 @@
 #include <numeric>
 #include <queue>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/shared_list.h"
 
 namespace pxg::geometry {

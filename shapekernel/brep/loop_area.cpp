@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/spatial/kd_searcher.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/spatial/polygon_triangulators.h"

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
 

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
 

@@ -3,7 +3,8 @@
 
 #include <algorithm>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/surface_samples.h"
 
 namespace pxg::geometry {
 

@@ -10,7 +10,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/mesh/nearest_index.h"
 
 namespace pxg::geometry {
@@ -242,7 +243,7 @@ bool Body::determineSurfaceNeighbors(double const& tolerance, FaceSet const& fac
   std::vector<Surface*> surfaces = surfacesOf(*this, faces);
   std::erase_if(surfaces, [](Surface const* surface) { return surface->isEmpty(); });
   if (surfaces.empty()) return false;
-  PreparedEvaluation const prepared(*this, faces);
+  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
   auto const areDuplicates = [&](Surface const* a, Surface const* b) {
     return checkDuplicateSurfaces(a, b, tolerance, true);
   };
@@ -296,9 +297,12 @@ void Body::clearSamples(unsigned int samples) const {
 
 void Body::neighboredSurfaces(std::list<SurfaceOrientTupel>& row, Surface const* start,
                               bool acrossUSides,
-                              std::map<Surface const*, unsigned int>* groups) const {
-  auto const groupOf = [&](Surface const* surface) { return groups ? (*groups)[surface] : 0; };
-  unsigned int const group = groupOf(start);
+                              std::map<Surface const*, unsigned int> const* groups) const {
+  auto const isInGroup = [&](Surface const* surface) {
+    if (!groups) return true;
+    auto const own = groups->find(start), other = groups->find(surface);
+    return own != groups->end() && other != groups->end() && own->second == other->second;
+  };
   // Up to another group, or to the surface given.
   auto const walk = [&](unsigned int side, Surface const* end, auto add) {
     SurfaceOrientTupel reached{start, 0, false};
@@ -306,7 +310,7 @@ void Body::neighboredSurfaces(std::list<SurfaceOrientTupel>& row, Surface const*
       reached.surface = &*i;
       reached.orientation ^= i.orientation();
       reached.swapOtherParameter ^= i.swapOtherParameter();
-      if (reached.surface == end || groupOf(reached.surface) != group) return;
+      if (reached.surface == end || !isInGroup(reached.surface)) return;
       add(reached);
     }
   };

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/foundation/progress_reporter.h"
 
 namespace pxg::geometry {

@@ -9,7 +9,9 @@
 
 #include <algorithm>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
@@ -233,7 +235,7 @@ bool Body::determineSegmentNeighbors(double adjacencyTolerance, double endPointT
   bool const isSplit =
       splitBoundaryFirst && splitBoundarySegments(nullptr, adjacencyTolerance, endPointTolerance,
                                                   faces, 0, false, splitAtG1Breaks);
-  PreparedEvaluation const prepared(*this, faces);
+  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
   return NeighborSearch(*this, faces, adjacencyTolerance, endPointTolerance).run() || isSplit;
 }
 

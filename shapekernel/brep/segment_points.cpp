@@ -4,7 +4,8 @@
 #include <limits>
 #include <tuple>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
 

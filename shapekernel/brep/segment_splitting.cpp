@@ -12,8 +12,10 @@
 #include <optional>
 #include <span>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/segment_points.h"
+#include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {

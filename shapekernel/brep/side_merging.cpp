@@ -7,7 +7,7 @@
 #include <optional>
 #include <unordered_set>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
 

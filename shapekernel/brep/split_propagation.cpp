@@ -6,7 +6,8 @@
 #include <algorithm>
 #include <set>
 
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/closeness.h"
 
 namespace pxg::geometry {
 

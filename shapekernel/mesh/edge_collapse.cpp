@@ -5,6 +5,7 @@
 // than two edges can meet then; isEdgeCollapseValid tells beforehand.
 
 #include <algorithm>
+#include <utility>
 
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/mesh/corner_attribute.h"
@@ -24,6 +25,40 @@ bool haveCommon(Ids& a, Ids& b) {
   return std::ranges::any_of(a, [&](unsigned int id) {
     return isSorted ? std::ranges::binary_search(b, id) : std::ranges::count(b, id) != 0;
   });
+}
+
+/// Lets the corners of the removed point show what the kept one does, up to creases where they
+/// showed something else on the far side.
+template <typename T>
+void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigned int edge,
+                bool forward) {
+  unsigned int const opposite = topology.neighbor(edge);
+  bool const isInner = opposite < topology.numEdges;
+  unsigned int const removed = forward ? topology.start(edge) : topology.end(edge);
+  unsigned int const numGone = isInner ? 2 : 1;
+  unsigned int numLeft = std::max(topology.edgesFrom(removed).size(), numGone) - numGone;
+
+  // Walks away from one of the triangles that go, around the removed point. True when it ends at
+  // the other one.
+  auto const walk = [&](unsigned int e, bool startsAtRemoved, unsigned int other) {
+    unsigned int const kept = attribute.id(startsAtRemoved ? edge::next(e) : e);
+    unsigned int at = startsAtRemoved ? e : edge::next(e);
+    T shown = attribute.value(at);
+    for (;; --numLeft) {
+      unsigned int const border = startsAtRemoved ? edge::prev(at) : at;
+      unsigned int const beyond = topology.neighbor(border);
+      if (beyond >= topology.numEdges) return false;
+      at = startsAtRemoved ? beyond : edge::next(beyond);
+      if (edge::triangle(at) == edge::triangle(other)) return true;
+      if (numLeft == 0) return false;
+      T const before = std::exchange(shown, attribute.value(at));
+      bool const isCrease =
+          topology.features && (topology.features[border] | topology.features[beyond]) != 0;
+      if (isCrease && !(shown == before)) return false;
+      attribute.id(at) = kept;
+    }
+  };
+  if (!walk(edge, forward, opposite) && isInner) walk(opposite, !forward, edge);
 }
 
 }  // namespace
@@ -197,28 +232,9 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
 }
 
 void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* indices, bool forward) {
-  Topology const topology = this->topology();
-  std::span<unsigned int> const ids = indices->components();
-  unsigned int const opposite = topology.neighbor(edge);
-
-  // Walks away from one of the triangles that go, around the removed point. True when it ends at
-  // the other one.
-  auto const walk = [&](unsigned int e, bool startsAtRemoved, unsigned int other) {
-    unsigned int const id = ids[startsAtRemoved ? edge::next(e) : e];
-    unsigned int at = startsAtRemoved ? e : edge::next(e);
-    for (unsigned int left = topology.edgesFrom(topology.start(at)).size(); left > 0; --left) {
-      unsigned int const border = startsAtRemoved ? edge::prev(at) : at;
-      unsigned int const beyond = topology.neighbor(border);
-      if (!edgeValid(beyond)) return false;
-      at = startsAtRemoved ? beyond : edge::next(beyond);
-      if (edge::triangle(at) == edge::triangle(other)) return true;
-      if (topology.features && (topology.features[border] | topology.features[beyond]))
-        return false;
-      ids[at] = id;
-    }
-    return false;
-  };
-  if (!walk(edge, forward, opposite) && edgeValid(opposite)) walk(opposite, !forward, edge);
+  forEachAttribute([&](auto& attribute) {
+    if (&attribute.indices() == indices) followKept(topology(), attribute, edge, forward);
+  });
 }
 
 }  // namespace pxg::geometry

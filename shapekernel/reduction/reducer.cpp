@@ -158,6 +158,7 @@ void Reducer::listCandidates(ReducedMesh& reduced) {
       if (points.valid(triangles[t][c])) stays[triangles[t][c]] = true;
     }
   });
+  if (reduced.hasEdgeFeatures) keepEndsOfSeams(stays);
   reduced.entries.assign(points.numSlots(), NO_ID);
   points.forEachUsed([&](unsigned int p) {
     if (stays[p] || !isCandidate(p)) return;

@@ -1,5 +1,6 @@
 // Seams of a texture: edges of the surface where its parts lie apart in the texture.
 
+#include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/reduction/reducer.h"
 
 namespace pxg::geometry {
@@ -53,6 +54,25 @@ void Reducer::pinTextureSeams() {
     bool const isConsidered = m_data->consideredUVSets() >> set & 1;
     if (isConsidered && mesh.hasTexCoords(set)) pinSeams(mesh, set, *layOut(mesh, set));
   }
+}
+
+void Reducer::keepEndsOfSeams(std::vector<bool>& stays) const {
+  RawMesh const& mesh = *m_current->mesh;
+  Topology const& topology = m_current->topology;
+  mesh.forEachAttribute([&](auto const& attribute) {
+    bool const liesOnSurface =
+        attribute.kind() == MeshArray::TEXCOORDS || attribute.kind() == MeshArray::COLORS;
+    if (!liesOnSurface || !attribute.isIndexed()) return;
+    auto const isSeam = [&](unsigned int e) {
+      unsigned int const opposite = topology.neighbor(e);
+      return topology.features[e] != 0 && edge::isEdge(opposite) &&
+             !(attribute.value(e) == attribute.value(edge::next(opposite)));
+    };
+    mesh.points()->forEachUsed([&](unsigned int p) {
+      if (!(topology.states[p] & POINT_BOUNDARY)) return;
+      if (std::ranges::any_of(topology.edgesFrom(p), isSeam)) stays[p] = true;
+    });
+  });
 }
 
 }  // namespace pxg::geometry

@@ -146,7 +146,7 @@ TEST(PatchNeighbors, ARowEndsWhereItClosesAndAtOtherGroups) {
   Body body = makeRing(6, 4);
   body.determineSurfaceNeighbors(0.01, {});
   std::list<Body::SurfaceOrientTupel> row;
-  auto const facesInRow = [&](int start, std::map<Surface const*, unsigned int>* groups) {
+  auto const facesInRow = [&](int start, std::map<Surface const*, unsigned int> const* groups) {
     body.neighboredSurfaces(row, body.face(start)->surface(), true, groups);
     std::vector<unsigned int> faces;
     for (Body::SurfaceOrientTupel const& reached : row)
@@ -155,9 +155,12 @@ TEST(PatchNeighbors, ARowEndsWhereItClosesAndAtOtherGroups) {
   };
   EXPECT_EQ(facesInRow(7, nullptr), (std::vector<unsigned int>{8, 9, 10, 11, 6, 7}));
   std::map<Surface const*, unsigned int> groups;
-  groups[body.face(9)->surface()] = 1;
+  for (int f = 0; f < body.numFaces(); ++f) groups[body.face(f)->surface()] = f == 9 ? 1 : 0;
   EXPECT_EQ(facesInRow(7, &groups), (std::vector<unsigned int>{10, 11, 6, 7, 8}));
   EXPECT_EQ(facesInRow(9, &groups), (std::vector<unsigned int>{9}));
+  groups.erase(body.face(11)->surface());
+  EXPECT_EQ(facesInRow(7, &groups), (std::vector<unsigned int>{6, 7, 8}));
+  EXPECT_EQ(facesInRow(11, &groups), (std::vector<unsigned int>{11}));
 }
 
 TEST(PatchNeighbors, ClearingAFaceClearsBothRowsThroughIt) {

@@ -71,26 +71,34 @@ TEST(EdgeCollapse, IsValidWhereTheSurfaceStaysAsItIs) {
   }
 }
 
-TEST(EdgeCollapse, AttributesFollowUpToACrease) {
-  auto const normalsAround = [](bool withCrease) {
-    // Point 0 becomes 1. Each triangle has normals of its own.
-    RawMesh mesh = meshOf(6, AROUND_AN_EDGE);
+TEST(EdgeCollapse, AttributesFollowUpToACreaseWhereTheyDiffer) {
+  // Point 0 becomes 1. Each triangle has normals of its own; below the crease from 0 to 4 they can
+  // look another way.
+  auto const normalsAround = [](std::vector<Triangle> const& triangles, float below) {
+    RawMesh mesh = meshOf(6, triangles);
     mesh.createNormals();
     mesh.createNormalIndices();
-    for (unsigned int t = 0; t < 6; ++t) mesh.setNormalIndices(t, 3 * t, 3 * t + 1, 3 * t + 2);
+    for (unsigned int t = 0; t < triangles.size(); ++t) {
+      auto const& [a, b, c] = triangles[t];
+      bool const isBelow = a == 3 || b == 3 || c == 3;
+      for (int i = 0; i < 3; ++i) mesh.addNormal(0, isBelow ? below : 1, 0);
+      mesh.setNormalIndices(t, 3 * t, 3 * t + 1, 3 * t + 2);
+    }
     mesh.createEdgeFeatures();
     mesh.buildNeighborInfo(false, false);
-    if (withCrease) {
-      // From 0 to 4.
-      mesh.setEdgeFeature(mesh.findEdge(0, 4), 1);
-      mesh.setEdgeFeature(mesh.findEdge(4, 0), 1);
-    }
+    mesh.setEdgeFeature(mesh.findEdge(0, 4), 1);
+    mesh.setEdgeFeature(mesh.findEdge(4, 0), 1);
     mesh.edgeCollapse(0, 1);
     return std::vector{mesh.normalTriIndices(2).x, mesh.normalTriIndices(3).x};
   };
   // What point 1 shows in triangle 0, and in triangle 1.
-  EXPECT_EQ(normalsAround(false), (std::vector{1u, 1u}));
-  EXPECT_EQ(normalsAround(true), (std::vector{1u, 3u}));
+  EXPECT_EQ(normalsAround(AROUND_AN_EDGE, 1), (std::vector{1u, 1u}));
+  EXPECT_EQ(normalsAround(AROUND_AN_EDGE, -1), (std::vector{1u, 3u}));
+  // Where the surface ends at the edge, nothing comes from its other side.
+  std::vector<Triangle> border = AROUND_AN_EDGE;
+  border[1] = {3, 4, 5};
+  EXPECT_EQ(normalsAround(border, 1), (std::vector{1u, 1u}));
+  EXPECT_EQ(normalsAround(border, -1), (std::vector{1u, 9u}));
 }
 
 TEST(EdgeCollapse, TextureCoordinatesCollapseOnBothSidesOfASeam) {

@@ -70,6 +70,46 @@ TEST(KeptFeatures, PointsOnSeamsOfTheTextureStay) {
   }
 }
 
+TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
+  for (bool const isSeam : {false, true}) {
+    for (int i = 0; i < 10; ++i) {
+      SCOPED_TRACE(i);
+      double const slope = 0.2 * i - 1;
+      auto const side = [&](double x, double y) { return x - 0.5 + slope * (y - 0.4); };
+      RawMesh mesh = test::sheet(12, [&](double x, double y) { return std::abs(side(x, y)); });
+      // The place of each corner; beyond the crease, a seam moves it by 2.
+      mesh.createTexCoords(0);
+      mesh.createTexCoordIndices(0);
+      mesh.triangles()->forEachUsed([&](unsigned int t) {
+        Vec3<unsigned int> const& points = mesh.triangle(t);
+        Vec3<float> const sum = mesh.point(points.x) + mesh.point(points.y) + mesh.point(points.z);
+        float const shift = isSeam && side(sum.x / 3, sum.y / 3) > 0 ? 2 : 0;
+        Vec3<unsigned int> ids;
+        for (int c = 0; c < 3; ++c) {
+          Vec3<float> const& place = mesh.point(points[c]);
+          ids[c] = mesh.addTexCoord(place.x + shift, place.y, 0);
+        }
+        mesh.setTexCoordIndices(t, ids, 0, false);
+      });
+      ReduceData data;
+      data.setPercentage(0);
+      data.setFeatureAngle(0.5f);
+      data.setMaxDistance(0.02f);
+      data.setMaxBoundaryDistance(0.02f);
+      data.setMaxFeatureDistance(0.02f);
+      EXPECT_GT(reduce(mesh, data).size(), 100u);
+      mesh.triangles()->forEachUsed([&](unsigned int t) {
+        for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+          Vec3<float> const place = mesh.edgeStartPoint(e);
+          Vec2<float> const shown = mesh.edgeStartTexCoord(e, 0);
+          EXPECT_NEAR(shown.x > 1.5f ? shown.x - 2 : shown.x, place.x, 1e-5);
+          EXPECT_EQ(shown.y, place.y);
+        }
+      });
+    }
+  }
+}
+
 TEST(KeptFeatures, WhatMayNotGoStays) {
   struct Case {
     void (*forbid)(ReduceData&);

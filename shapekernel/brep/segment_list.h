@@ -1,4 +1,4 @@
-// What the algorithms on trim segments share: their numbering and their samples on the surface.
+// Walks over the faces and trim segments of bodies, and the segments' numbering.
 
 #pragma once
 
@@ -55,28 +55,6 @@ inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
   return segments;
 }
 
-/// The features of a curve, or those of a surface that curves have too, as enableEvaluation takes
-/// them.
-template <typename Parametric>
-int enabledFeatures(Parametric const& p) {
-  return (p.isNurbsEvalEnabled() ? ParametricBase::EVAL_NURBS : 0) |
-         (p.isBezierEvalEnabled() ? ParametricBase::EVAL_BEZIER : 0) |
-         (p.isNumSamplesEstimationEnabled() ? ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION : 0);
-}
-
-/// Keeps the surfaces and segments of faces prepared for many evaluations. It may not outlive them.
-class PreparedEvaluation {
- public:
-  /// No faces stand for all.
-  explicit PreparedEvaluation(Body const& body, std::set<unsigned int> const& faces = {});
-  ~PreparedEvaluation();
-  PreparedEvaluation(PreparedEvaluation const&) = delete;
-  PreparedEvaluation& operator=(PreparedEvaluation const&) = delete;
-
- private:
-  std::vector<ParametricBase const*> m_prepared;
-};
-
 /// The trim segments of faces, numbered by face, loop and place in the loop: an order that is the
 /// same on every run. The loops may not change meanwhile.
 class SegmentList {
@@ -98,44 +76,5 @@ class SegmentList {
   std::vector<unsigned int> m_faces;
   std::vector<std::pair<Face::TrimLoopSegment const*, unsigned int>> m_byAddress;  // sorted
 };
-
-/// Drops every second parameter, but not the last, until there are few enough.
-void thinOut(Array<double>& parameters, std::size_t most);
-
-/// The parameters, in u and in v, of a grid over a part of the plane. The tolerance decides how
-/// dense it is, unless that takes too many points: a loop may stray far from its surface.
-void sampleRegion(Array<double> (&parameters)[2], Face::Surface const& surface,
-                  BoundingBox<Vec2<double>> const& region, double tolerance,
-                  std::size_t mostPoints);
-
-/// The image of a domain curve on its surface: samples from its start to its end.
-struct CurveSamples {
-  Array<double> parameters;
-  Array<Vec3<double>> points;
-  double length = 0;
-  double longestChord = 0;
-};
-
-/// Empty when the segment has no curve or no surface.
-CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance);
-
-/// A place on the polyline of a curve's samples.
-struct PlaceOnSamples {
-  double parameter = 0;
-  double sqrDist = std::numeric_limits<double>::max();
-};
-
-/// The place nearest to a point.
-PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
-                             std::span<double const> parameters, Vec3<double> const& target);
-
-/// How densely edges are sampled to be compared within a tolerance.
-double samplingTolerance(double tolerance);
-
-/// Whether two points are no farther apart than the tolerance.
-template <typename Point>
-bool isWithin(Point const& a, Point const& b, double tolerance) {
-  return (a - b).squaredLength() <= tolerance * tolerance;
-}
 
 }  // namespace pxg::geometry

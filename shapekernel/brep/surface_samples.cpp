@@ -1,43 +1,11 @@
-#include "shapekernel/brep/segment_geometry.h"
+#include "shapekernel/brep/surface_samples.h"
 
 #include <algorithm>
 
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
-
-PreparedEvaluation::PreparedEvaluation(Body const& body, std::set<unsigned int> const& faces) {
-  auto const prepare = [&](ParametricBase const& p) {
-    if (p.enableEvaluation(ParametricBase::EVAL_BEZIER)) m_prepared.push_back(&p);
-  };
-  forEachFace(body, faces, [&](unsigned int f) {
-    Body::Face const& face = *body.face(static_cast<int>(f));
-    prepare(*face.surface());
-    forEachSegment(face, [&](Face::TrimLoopSegment const& segment) { prepare(segment); });
-  });
-}
-
-PreparedEvaluation::~PreparedEvaluation() {
-  for (ParametricBase const* const p : m_prepared)
-    p->disableEvaluation(ParametricBase::EVAL_BEZIER);
-}
-
-SegmentList::SegmentList(Body& body, std::set<unsigned int> const& faces) {
-  forEachFace(body, faces, [&](unsigned int f) {
-    forEachSegment(*body.face(static_cast<int>(f)), [&](Face::TrimLoopSegment& segment) {
-      m_byAddress.emplace_back(&segment, size());
-      m_segments.push_back(&segment);
-      m_faces.push_back(f);
-    });
-  });
-  std::sort(m_byAddress.begin(), m_byAddress.end());
-}
-
-unsigned int SegmentList::find(Face::TrimLoopSegment const* segment) const {
-  auto const found =
-      std::lower_bound(m_byAddress.begin(), m_byAddress.end(), std::pair(segment, 0u));
-  return found != m_byAddress.end() && found->first == segment ? found->second : NONE;
-}
 
 void thinOut(Array<double>& parameters, std::size_t most) {
   while (parameters.size() > std::max<std::size_t>(most, 2)) {

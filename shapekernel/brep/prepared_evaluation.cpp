@@ -1,0 +1,30 @@
+#include "shapekernel/brep/prepared_evaluation.h"
+
+#include "shapekernel/brep/segment_list.h"
+
+namespace pxg::geometry {
+
+/// Complete before it prepares anything: when that fails, the destructor still runs.
+PreparedEvaluation::PreparedEvaluation(Body const& body, int features,
+                                       std::set<unsigned int> const& faces)
+    : PreparedEvaluation() {
+  forEachFace(body, faces, [&](unsigned int f) {
+    Body::Face const& face = *body.face(static_cast<int>(f));
+    prepare(*face.surface(), features);
+    forEachSegment(face, [&](Face::TrimLoopSegment const& s) { prepare(s, features); });
+    Face::TrimLoop const& cuts = *face.uvCutSegments();
+    for (int i = 0; i < cuts.numSegments(); ++i) prepare(*cuts.segment(i), features);
+  });
+}
+
+PreparedEvaluation::~PreparedEvaluation() {
+  for (auto const& [part, features] : m_prepared) part->disableEvaluation(features);
+}
+
+void PreparedEvaluation::prepare(ParametricBase const& part, int features) {
+  m_prepared.push_back({&part, 0});
+  m_prepared.back().features = part.enableEvaluation(features);
+  if (m_prepared.back().features == 0) m_prepared.pop_back();
+}
+
+}  // namespace pxg::geometry

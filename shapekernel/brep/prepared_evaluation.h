@@ -1,0 +1,42 @@
+// Evaluation features of the parts of faces, and a guard that keeps them enabled.
+
+#pragma once
+
+#include <set>
+#include <vector>
+
+#include "shapekernel/brep/body.h"
+
+namespace pxg::geometry {
+
+/// The features of a curve, or those of a surface that curves have too, as enableEvaluation takes
+/// them.
+template <typename Parametric>
+int enabledFeatures(Parametric const& p) {
+  return (p.isNurbsEvalEnabled() ? ParametricBase::EVAL_NURBS : 0) |
+         (p.isBezierEvalEnabled() ? ParametricBase::EVAL_BEZIER : 0) |
+         (p.isNumSamplesEstimationEnabled() ? ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION : 0);
+}
+
+/// Keeps the surfaces, segments and UV cuts of faces prepared for many evaluations, and then takes
+/// from each what it hadn't had before. It may not outlive them.
+class PreparedEvaluation {
+ public:
+  /// Features as enableEvaluation takes them. No faces stand for all.
+  PreparedEvaluation(Body const& body, int features, std::set<unsigned int> const& faces = {});
+  ~PreparedEvaluation();
+  PreparedEvaluation(PreparedEvaluation const&) = delete;
+  PreparedEvaluation& operator=(PreparedEvaluation const&) = delete;
+
+ private:
+  PreparedEvaluation() = default;
+  void prepare(ParametricBase const& part, int features);
+
+  struct Prepared {
+    ParametricBase const* part;
+    int features;  // enabled here
+  };
+  std::vector<Prepared> m_prepared;
+};
+
+}  // namespace pxg::geometry
