@@ -70,7 +70,8 @@ class PayloadWriter {
       storeUnaligned(to, v);
     }
   }
-  unsigned char* grow(std::size_t count) {
+  /// Out of line: GCC 12 sees overflows in vectors whose growth it inlines.
+  [[gnu::noinline]] unsigned char* grow(std::size_t count) {
     std::size_t const size = m_bytes.size();
     m_bytes.resize(size + count);
     return m_bytes.data() + size;

@@ -212,9 +212,7 @@ TEST(BodyPayload, RefusesDamageWithoutHalfABody) {
         ASSERT_EQ(body.numFaces(), 0);
         return;
       }
-      body.boundingBox(0.1);
-      body.isClosed();
-      Body const copy = body;
+      encoded(Body(body));
     });
     EXPECT_GT(numRead, 0);
     EXPECT_LT(numRead, 2000);
