@@ -39,6 +39,8 @@ class Mat4 {
                  T const& m12, T const& m13, T const& m14, T const& m15)
       : m_elements{m0, m1, m2, m3, m4, m5, m6, m7, m8, m9, m10, m11, m12, m13, m14, m15} {}
   Mat4(T const* values) { std::copy_n(values, 16, data()); }
+  /// A plain 0 would count as a null pointer.
+  Mat4(int) = delete;
   /// Columns 0 to 2, or rows; the rest is the identity's.
   Mat4(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c, bool rows);
   /// The four columns, or rows.

@@ -201,10 +201,10 @@ struct NearestEdge {
   NearestEdge(V const& point, V const& a, V const& b, V const& c) : p(point), corners{&a, &b, &c} {}
 
   /// d is the vector from the first corner to the second.
-  void offer(int first, int second, V const& d, T minSqrLength) {
+  void offer(int first, int second, V const& d) {
     V const& start = *corners[first];
     T const l = d.squaredLength();
-    T const place = l <= minSqrLength ? T(0) : (p - start).dot(d) / l;
+    T const place = l == 0 ? T(0) : (p - start).dot(d) / l;
     T const distance = math::detail::sqrDistAt(p, start, *corners[second], d, place);
     if (sqrDist <= distance) return;
     sqrDist = distance;
@@ -212,9 +212,7 @@ struct NearestEdge {
     to = second;
     t = place;
   }
-  void offer(int first, int second) {
-    offer(first, second, *corners[second] - *corners[first], std::numeric_limits<T>::epsilon());
-  }
+  void offer(int first, int second) { offer(first, second, *corners[second] - *corners[first]); }
 };
 
 /// From outside a triangle: only edges that the point sees, those opposite to a negative weight,
@@ -223,9 +221,9 @@ template <typename V, typename T = typename V::Scalar>
 T sqrDistToSeenEdges(V const& p, V const& a, V const& b, V const& c, V const& e1, V const& e2, T u,
                      T v, math::Vec3<T>& weights) {
   NearestEdge<V> edge(p, a, b, c);
-  if (!(u >= 0)) edge.offer(2, 1, e2, 0);
-  if (!(v >= 0)) edge.offer(2, 0, e1, 0);
-  if (!(1 - u - v >= 0)) edge.offer(1, 0, a - b, 0);
+  if (!(u >= 0)) edge.offer(2, 1, e2);
+  if (!(v >= 0)) edge.offer(2, 0, e1);
+  if (!(1 - u - v >= 0)) edge.offer(1, 0, a - b);
   T const s = std::clamp(edge.t, T(0), T(1));
   weights = math::Vec3<T>();
   weights[edge.to] = s;
@@ -237,6 +235,14 @@ template <typename V>
 bool distinct(V const& a, V const& b) {
   auto const epsilon = std::numeric_limits<typename V::Scalar>::epsilon();
   return (a - b).squaredLength() > epsilon * epsilon;
+}
+
+/// True when what the cross product of two edges holds may be rounding alone.
+template <typename V, typename T = typename V::Scalar>
+bool isFlat(V const& e1, V const& e2, T sqrCross) {
+  T const sqrLength = std::max(e1.squaredLength(), e2.squaredLength());
+  T const rounding = 4 * std::numeric_limits<T>::epsilon() * sqrLength;
+  return sqrCross <= rounding * rounding;
 }
 
 }  // namespace detail
@@ -263,7 +269,7 @@ T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T
                     math::Vec3<T> const& c, math::Vec3<T> const& e1, math::Vec3<T> const& e2,
                     math::Vec3<T> const& n, math::Vec3<T>& weights) {
   math::Vec3<T> const w = p - c;
-  if (n.squaredLength() <= std::numeric_limits<T>::epsilon()) {
+  if (detail::isFlat(e1, e2, n.squaredLength())) {
     detail::NearestEdge<math::Vec3<T>> edge(p, a, b, c);
     if (detail::distinct(a, b)) edge.offer(0, 1);
     if (detail::distinct(b, c)) edge.offer(1, 2);
@@ -304,7 +310,7 @@ T sqrDistToTriangle(math::Vec2<T> const& p, math::Vec2<T> const& a, math::Vec2<T
                     math::Vec3<T>& weights) {
   math::Vec2<T> const w = p - c;
   T const k = e1.x * e2.y - e1.y * e2.x;
-  if (std::abs(k) <= std::numeric_limits<T>::epsilon()) {
+  if (detail::isFlat(e1, e2, k * k)) {
     bool const ab = detail::distinct(a, b), bc = detail::distinct(b, c),
                ca = detail::distinct(c, a);
     detail::NearestEdge<math::Vec2<T>> edge(p, a, b, c);

@@ -1,6 +1,7 @@
 #include "shapekernel/spatial/primitive_bvh.h"
 
 #include <array>
+#include <bit>
 
 #include "shapekernel/foundation/small_array.h"
 
@@ -117,13 +118,22 @@ void IndexedPrimitiveBVH<T>::build(std::vector<BuildPrimitive>& primitives, int 
 }
 
 template <typename T>
-void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>& primitives, Iterator begin,
-                                      Iterator end, int node, int method) {
+void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>&, Iterator begin, Iterator end,
+                                      int node, int method) {
+  // Boxes that share a corner and grow evenly, as those of a fan do, would be split off one by one.
+  int const balancedDepth = std::bit_width(static_cast<std::size_t>(end - begin));
+  buildBelow(static_cast<unsigned int>(node), begin, end, method, 2 * balancedDepth + 32);
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::buildBelow(unsigned int node, Iterator begin, Iterator end, int method,
+                                        int depthLeft) {
   Iterator split = end;
   if (end - begin > 1) {
-    split = method == 1   ? splitAtCenter(begin, end)
-            : method == 2 ? splitSAH(begin, end)
-                          : splitEqualCount(begin, end);
+    split = depthLeft <= 0 ? splitEqualCount(begin, end)
+            : method == 1  ? splitAtCenter(begin, end)
+            : method == 2  ? splitSAH(begin, end)
+                           : splitEqualCount(begin, end);
   }
   if (split == begin || split == end) {
     nodes[node].box = unionBox(begin, end);
@@ -133,7 +143,7 @@ void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>& primitives, I
   auto const addChild = [&](Iterator first, Iterator last) {
     auto const child = static_cast<unsigned int>(nodes.size());
     nodes.emplace_back();
-    buildRec(primitives, first, last, static_cast<int>(child), method);
+    buildBelow(child, first, last, method, depthLeft - 1);
     nodes[node].box.extend(nodes[child].box);
     return child;
   };

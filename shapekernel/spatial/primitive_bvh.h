@@ -82,6 +82,8 @@ class IndexedPrimitiveBVH {
  protected:
   using Iterator = typename std::vector<BuildPrimitive>::iterator;
 
+  /// Splits at the median, whatever the method, where the tree gets much deeper than a balanced
+  /// one.
   void buildRec(std::vector<BuildPrimitive>& primitives, Iterator begin, Iterator end, int node,
                 int method);
 
@@ -102,6 +104,9 @@ class IndexedPrimitiveBVH {
 
   /// Node 0 is the root; a build numbers the nodes in preorder.
   std::vector<Node> nodes;
+
+ private:
+  void buildBelow(unsigned int node, Iterator begin, Iterator end, int method, int depthLeft);
 };
 
 template <typename T>

@@ -30,7 +30,7 @@
 
 namespace pxg::geometry {
 
-struct SearchRange;
+class SearchBounds;
 
 class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                         public BezierNames<NURBSSurface> {
@@ -514,7 +514,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // as dense as the sample tolerance asks. It ends within the point tolerance of the target, or
   // where nothing around is closer: in rare cases, in another valley than the closest point of all.
 
-  /// On the surface, within the bounds. With seedFromUV, the samples around uv are looked at first.
+  /// On the surface, within the bounds, which may lie beyond the seam of a periodic surface. With
+  /// seedFromUV, the samples around uv are looked at first.
   void findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
                      double sampleTolerance, bool startGiven, double uMin, double uMax, double vMin,
                      double vMax, bool seedFromUV) const;
@@ -533,11 +534,11 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // The best samples alone.
   void findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin, double uMax,
                             double vMin, double vMax) const {
-    findStart(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, false);
+    findInitialParameter(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, false);
   }
   void findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance, double uMin,
                                   double uMax, double vMin, double vMax) const {
-    findStart(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, true);
+    findInitialParameter(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, true);
   }
   double findInitialParameter(Vec const& target, DomainCurve const& curve, double tolerance,
                               int firstKnot, int lastKnot) const;
@@ -851,10 +852,11 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Holds a patch, as its Bezier points tell. Where a weight isn't positive they tell nothing.
   BoundingBox<Vec> patchBox(int intervalU, int intervalV) const;
 
-  /// A range of parameters clipped to the domain.
-  SearchRange searchRange(int axis, double first, double last) const;
-  void findStart(Uv& uv, Vec const& target, double tolerance, BoundingBox<Uv> const& within,
-                 bool isNear) const;
+  void findInitialParameter(Uv& uv, Vec const& target, double tolerance,
+                            BoundingBox<Uv> const& within, bool isNear) const;
+  /// In the parameters of the bounds.
+  void findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
+                 SearchBounds const& v, bool isNear) const;
   void findOnIsoline(int axis, double& t, Vec& point, Vec const& target, double pointTolerance,
                      double sampleTolerance, bool startGiven) const;
   double findStartOnIsoline(int axis, Vec const& target, double tolerance) const;

@@ -7,6 +7,7 @@
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/surfaces/descent.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
+#include "shapekernel/surfaces/search_bounds.h"
 
 namespace pxg::geometry {
 
@@ -45,13 +46,6 @@ SearchRange const NO_SECOND_PARAMETER{};
 
 }  // namespace
 
-SearchRange NURBSSurface::searchRange(int axis, double first, double last) const {
-  std::span<double const> const knots = m_net.axes[axis].knots;
-  first = std::min(std::max(knots.front(), first), knots.back());
-  last = std::max(std::min(knots.back(), last), first);
-  return {first, last, m_net.axes[axis].vector(), first == knots.front() && last == knots.back()};
-}
-
 void NURBSSurface::findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
                                  double sampleTolerance, bool startGiven, double uMin, double uMax,
                                  double vMin, double vMax, bool seedFromUV) const {
@@ -59,16 +53,27 @@ void NURBSSurface::findParameter(Uv& uv, Vec& point, Vec const& target, double p
   if (isEmpty()) return;
   BoundingBox<Uv> const within({uMin, vMin}, {uMax, vMax});
   if (findParameterForPlane(uv, point, target, within)) return;
-  uv = {m_net.axes[0].wrapped(uv.x), m_net.axes[1].wrapped(uv.y)};
-  if (!startGiven) findStart(uv, target, sampleTolerance, within, seedFromUV);
-  Descent descent(target, searchRange(0, uMin, uMax), searchRange(1, vMin, vMax),
-                  [&](double u, double v) { return derivativesAt<2>(u, v); });
+  SearchBounds const u(m_net.axes[0], uMin, uMax), v(m_net.axes[1], vMin, vMax);
+  uv = {u.enter(uv.x), v.enter(uv.y)};
+  if (!startGiven) findStart(uv, target, sampleTolerance, u, v, seedFromUV);
+  Descent descent(target, u.range(), v.range(),
+                  [&](double s, double t) { return derivativesAt<2>(s, t); });
   point = descent.run(uv, pointTolerance, m_nurbsEpsilon);
+  uv = {u.leave(uv.x), v.leave(uv.y)};
 }
 
-void NURBSSurface::findStart(Uv& uv, Vec const& target, double tolerance,
-                             BoundingBox<Uv> const& within, bool isNear) const {
+void NURBSSurface::findInitialParameter(Uv& uv, Vec const& target, double tolerance,
+                                        BoundingBox<Uv> const& within, bool isNear) const {
   if (isEmpty()) return;
+  SearchBounds const u(m_net.axes[0], within.min.x, within.max.x);
+  SearchBounds const v(m_net.axes[1], within.min.y, within.max.y);
+  uv = {u.enter(uv.x), v.enter(uv.y)};
+  findStart(uv, target, tolerance, u, v, isNear);
+  uv = {u.leave(uv.x), v.leave(uv.y)};
+}
+
+void NURBSSurface::findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
+                             SearchBounds const& v, bool isNear) const {
   StartSamples& samples = m_known.startSamples;
   StartSamples::Key key;
   key.tolerance = tolerance;
@@ -83,10 +88,24 @@ void NURBSSurface::findStart(Uv& uv, Vec const& target, double tolerance,
     disableEvaluation(features);
     samples = StartSamples(key, toleranceForGrid(tolerance), std::move(boxes), numKnotIntervalsU());
   }
-  SearchRange const u = searchRange(0, within.min.x, within.max.x);
-  SearchRange const v = searchRange(1, within.min.y, within.max.y);
-  BoundingBox<Uv> const part({u.first, v.first}, {u.last, v.last});
-  isNear ? samples.findAround(*this, uv, target, part) : samples.find(*this, uv, target, part);
+  double nearest = MOST;
+  Uv const around = uv;
+  for (SearchBounds::Part const& partV : v.parts()) {
+    for (SearchBounds::Part const& partU : u.parts()) {
+      BoundingBox<Uv> const part({partU.first, partV.first}, {partU.last, partV.last});
+      Uv const shift(partU.shift, partV.shift);
+      Uv found = around - shift;
+      isNear ? samples.findAround(*this, found, target, part)
+             : samples.find(*this, found, target, part);
+      Vec point;
+      eval(point, found);
+      double const distance = (point - target).squaredLength();
+      if (distance < nearest) {
+        nearest = distance;
+        uv = found + shift;
+      }
+    }
+  }
 }
 
 bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
@@ -175,7 +194,8 @@ void NURBSSurface::findOnIsoline(int axis, double& t, Vec& point, Vec const& tar
     return {d[0], d[1 + axis], {}, {}, d[4 + axis], {}};
   };
   uv = {m_net.axes[axis].wrapped(t), 0};
-  Descent descent(target, searchRange(axis, -MOST, MOST), NO_SECOND_PARAMETER, evaluate);
+  SearchBounds const bounds(m_net.axes[axis]);
+  Descent descent(target, bounds.range(), NO_SECOND_PARAMETER, evaluate);
   point = descent.run(uv, pointTolerance, m_nurbsEpsilon);
   t = uv.x;
 }

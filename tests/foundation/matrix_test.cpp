@@ -26,6 +26,12 @@ struct Random {
   }
 };
 
+template <typename M>
+concept IsMadeFromZero = requires {
+  M(0);
+};
+static_assert(!IsMadeFromZero<Matrix>);
+
 }  // namespace
 
 TEST(Matrix, LiesColumnByColumnAndActsOnColumns) {

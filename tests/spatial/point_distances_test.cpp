@@ -51,16 +51,18 @@ TEST(PointDistances, SegmentParameterIsUnclampedWhileTheDistanceStopsAtTheEnds) 
             4);
 }
 
+/// The tolerance is a part of the size.
 template <typename V>
-void compareTrianglesWithSearch(double flatness, double tolerance) {
+void compareTrianglesWithSearch(double flatness, double tolerance, double size = 1) {
   using T = typename V::Scalar;
   std::mt19937 random(7);
   std::uniform_real_distribution<double> coordinate(-1, 1);
+  tolerance *= size;
   using Wide = std::conditional_t<V::DIMENSION == 3, Vec3<double>, Vec2<double>>;
   auto const wide = [](V const& v) { return Wide(v); };
   auto const point = [&] {
     V v;
-    for (int i = 0; i < V::DIMENSION; ++i) v[i] = static_cast<T>(coordinate(random));
+    for (int i = 0; i < V::DIMENSION; ++i) v[i] = static_cast<T>(coordinate(random) * size);
     return v;
   };
   for (int i = 0; i < 60; ++i) {
@@ -77,7 +79,7 @@ void compareTrianglesWithSearch(double flatness, double tolerance) {
       distance = std::sqrt(sqrDistToTriangle(p, a, b, c, e1, e2, weights));
     }
     EXPECT_NEAR(distance, searchedDistance(wide(p), wide(a), wide(b), wide(c)), tolerance);
-    EXPECT_NEAR(weights.x + weights.y + weights.z, 1, tolerance);
+    EXPECT_NEAR(weights.x + weights.y + weights.z, 1, tolerance / size);
     if (V::DIMENSION == 3 || flatness > 0) {
       V const closest = a * weights.x + b * weights.y + c * weights.z;
       EXPECT_NEAR(distance, (p - closest).length(), tolerance);
@@ -93,6 +95,17 @@ TEST(PointDistances, TriangleDistanceIsTheSmallestForBluntThinAndFlatTriangles) 
   compareTrianglesWithSearch<Vec3<float>>(1e-5, 1e-4);
   compareTrianglesWithSearch<Vec2<double>>(0.1, 1e-7);
   compareTrianglesWithSearch<Vec2<double>>(0, 1e-7);
+}
+
+TEST(PointDistances, TriangleDistanceIsTheSmallestInAnyUnitOfLength) {
+  for (double const size : {1e-4, 1e-2, 1e2, 1e4}) {
+    compareTrianglesWithSearch<Vec3<double>>(0.05, 1e-7, size);
+    compareTrianglesWithSearch<Vec3<double>>(0, 1e-7, size);
+    compareTrianglesWithSearch<Vec3<float>>(0.1, 1e-4, size);
+    compareTrianglesWithSearch<Vec3<float>>(1e-5, 1e-4, size);
+    compareTrianglesWithSearch<Vec2<float>>(0.1, 1e-4, size);
+    compareTrianglesWithSearch<Vec2<double>>(0, 1e-7, size);
+  }
 }
 
 TEST(PointDistances, TriangleWeightsNameTheClosestPoint) {

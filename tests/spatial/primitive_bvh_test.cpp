@@ -21,6 +21,11 @@ struct Hierarchy : IndexedPrimitiveBVH<V> {
     this->getNodeRec(node, primitive, 0, box);
     return node;
   }
+  /// Of the deepest leaf below a node; the node has depth 0.
+  unsigned int depth(unsigned int node = 0) const {
+    auto const& n = nodes[node];
+    return n.isLeaf() ? 0 : 1 + std::max(depth(n.left), depth(n.right));
+  }
   std::vector<unsigned int> near(V const& center, typename V::Scalar radius) const {
     std::vector<unsigned int> found = {99};
     this->getIntersectingLeafNodes(found, {center, radius});
@@ -146,6 +151,19 @@ TEST(PrimitiveBvh, SurfaceAreaHeuristicsSeparatesClusters) {
   bvh.build(boxes, 2);
   EXPECT_EQ(bvh.nodes[bvh.nodes[0].left].box.max.x, 7);
   EXPECT_EQ(bvh.nodes[bvh.nodes[0].right].box.min.x, 1007);
+}
+
+TEST(PrimitiveBvh, StaysShallowOverAFanAroundACorner) {
+  for (int const method : {0, 1, 2}) {
+    std::vector<IndexedPrimitiveBVH<Vec2<float>>::BuildPrimitive> boxes;
+    for (unsigned int i = 0; i < 4000; ++i) {
+      boxes.push_back({{{0, 0}, {float(i + 1), float(i + 1)}}, i});
+    }
+    Hierarchy<Vec2<float>> bvh;
+    bvh.build(boxes, method);
+    EXPECT_EQ(bvh.nodes.size(), 2 * boxes.size() - 1);
+    EXPECT_LT(bvh.depth(), 70u) << method;
+  }
 }
 
 TEST(PrimitiveBvh, AnEmptyHierarchyFindsNothing) {

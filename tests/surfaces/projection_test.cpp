@@ -153,6 +153,38 @@ TEST(ClosestPointOnASurface, StaysWithinTheBounds) {
   }
 }
 
+TEST(ClosestPointOnASurface, IsFoundBeyondTheSeamOfAPeriodicSurface) {
+  Random random;
+  Surface const torus = makeTorus();
+  Surface const cylinder = Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 10, 10, 0, 0, 5);
+  // Half a cylinder, which still knows its period.
+  Surface half = cylinder;
+  half.trimRangeU(1, 4);
+  half.setPeriodicU(true, cylinder.periodU());
+  for (Surface const& s : {torus, cylinder, half}) {
+    for (int i = 0; i < 300; ++i) {
+      Uv const inside = random.in(s);
+      Uv low, high, shift;
+      for (int axis : {0, 1}) {
+        double const period = axis == 0 ? s.periodU() : s.periodV();
+        shift[axis] = period * std::floor(random.between(-2, 3));
+        low[axis] = shift[axis] + inside[axis] - (i % 3 ? 0.1 : random.between(0, 4));
+        high[axis] = shift[axis] + inside[axis] + (i % 3 ? 0.1 : random.between(0, 4));
+      }
+      Vec const target = at(s, inside);
+      for (bool isStartGiven : {false, true}) {
+        Uv uv = inside + shift + (isStartGiven ? Uv(0.02, -0.02) : Uv());
+        Vec point;
+        s.findParameter(uv, point, target, 1e-9, 0.01, isStartGiven, low.x, high.x, low.y, high.y,
+                        false);
+        EXPECT_LE((point - target).length(), 1e-6) << inside.x << ' ' << low.x << ' ' << high.x;
+        EXPECT_LE((at(s, uv) - point).length(), 1e-9);
+        EXPECT_TRUE(low.x <= uv.x && uv.x <= high.x && low.y <= uv.y && uv.y <= high.y);
+      }
+    }
+  }
+}
+
 TEST(ClosestPointOnASurface, LiesOnAPlaneBeyondTheEdgesOfARectangleAlone) {
   Surface const rectangle = makePatch({}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0});
   Found found = find(rectangle, {5, -1, 3});

@@ -1,0 +1,79 @@
+#include "shapekernel/surfaces/search_bounds.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr double MOST = std::numeric_limits<double>::max();
+
+}  // namespace
+
+SearchBounds::SearchBounds(Axis const& axis) : SearchBounds(axis, -MOST, MOST) {}
+
+SearchBounds::SearchBounds(Axis const& axis, double first, double last)
+    : m_axis(axis), m_first(first), m_last(last) {
+  double const start = axis.knots.front(), end = axis.knots.back(), period = axis.period;
+  bool const isInside = start <= first && last <= end;
+  // Bounds a period or more apart leave nothing out.
+  bool const isPart = period > 0 && !isInside && last - first < period;
+  bool const isRound = std::abs(period - axis.range()) <= 1e-12 * period;
+  if (isPart) {
+    // A piece of a periodic surface has no seam: the turn that comes closest to it counts.
+    double const turns = (first - start) / period;
+    m_shift = period * (isRound ? std::floor(turns)
+                                : std::round(turns + (last - first - axis.range()) / 2 / period));
+    first -= m_shift;
+    last -= m_shift;
+  } else if (period > 0 && last - first >= period) {
+    first = start;
+    last = end;
+  }
+  // Also brings what is no number into the domain.
+  double const from = std::min(std::max(start, first), end);
+  double const to = std::max(std::min(end, last), from);
+  m_parts[0] = {from, to, 0};
+  m_range = {from, to, axis.vector(), from == start && to == end};
+  if (isPart && isRound && last > end) runOnOverSeam(last);
+}
+
+void SearchBounds::runOnOverSeam(double last) {
+  double const period = m_axis.period;
+  m_knots = m_axis.knots;
+  m_multiplicities = m_axis.multiplicities;
+  for (std::size_t i = 1; i < m_axis.knots.size(); ++i) {
+    m_knots.push_back(m_axis.knots[i] + period);
+    m_multiplicities.push_back(m_axis.multiplicities[i]);
+  }
+  m_parts[1] = {m_axis.knots.front(), std::min(last - period, m_parts[0].first), period};
+  m_numParts = 2;
+  m_range = {m_parts[0].first,
+             m_parts[1].last + period,
+             {m_axis.degree, m_knots, m_multiplicities},
+             false};
+}
+
+double SearchBounds::enter(double t) const {
+  t = m_axis.wrapped(t);
+  return t < m_range.first && t + m_axis.period <= m_range.last ? t + m_axis.period : t;
+}
+
+double SearchBounds::leave(double t) const {
+  double const period = m_axis.period;
+  if (!(period > 0)) return t;
+  t += m_shift;
+  if (m_last - m_first >= period) {
+    if (t < m_first) t += period * std::ceil((m_first - t) / period);
+    if (t > m_last) t -= period * std::ceil((t - m_last) / period);
+  }
+  // Moving there and back may have left the bounds by a hair.
+  double const hair = 1e-12 * period;
+  if (std::abs(t - m_first) <= hair) t = std::max(t, m_first);
+  if (std::abs(t - m_last) <= hair) t = std::min(t, m_last);
+  return t;
+}
+
+}  // namespace pxg::geometry
