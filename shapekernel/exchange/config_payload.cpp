@@ -29,8 +29,8 @@ void setMergeDistance(TessellatorConfig& config, double maxDist) {
   config.setMergePointsEpsilon(std::min(0.01 * maxDist, ParametricBase::m_doublePointEpsilon));
 }
 
-Array<unsigned char> configPayload(Layout const& layout, TessellatorConfig const& config,
-                                   ItemConfigs const& itemConfigs) {
+PayloadWriter configPayload(Layout const& layout, TessellatorConfig const& config,
+                            ItemConfigs const& itemConfigs) {
   Array<TessellatorConfig const*> configs = {&config};
   Array<std::uint32_t> items;
   for (auto const& [item, own] : itemConfigs) {
@@ -53,7 +53,7 @@ Array<unsigned char> configPayload(Layout const& layout, TessellatorConfig const
     out.value(static_cast<std::uint32_t>(i + 1));
   }
   out.zeros(layout.numSpareBytes);
-  return out.bytes();
+  return out;
 }
 
 /// Changes nothing unless the whole payload makes sense.
@@ -91,7 +91,7 @@ bool readConfigs(Layout const& layout, Array<unsigned char> const& payload,
 void BodyChunk::encodeTessConfig(TessellatorConfig const& bodyConfig,
                                  std::map<unsigned int, TessellatorConfig> const& faceConfigs,
                                  bool multiChunk) const {
-  store(TESS_CONFIGS, configPayload(OF_BODY, bodyConfig, faceConfigs), multiChunk);
+  store(TESS_CONFIGS, configPayload(OF_BODY, bodyConfig, faceConfigs).bytes(), multiChunk);
 }
 
 bool BodyChunk::decodeTessConfig(TessellatorConfig& bodyConfig,
@@ -105,7 +105,7 @@ bool BodyChunk::decodeTessConfig(TessellatorConfig& bodyConfig,
 void WireSetChunk::encodeTessConfig(
     TessellatorConfig const& config,
     std::map<unsigned int, TessellatorConfig> const& wireConfigs) const {
-  compressTessConfigs(configPayload(OF_WIRE_SET, config, wireConfigs));
+  compressTessConfigs(configPayload(OF_WIRE_SET, config, wireConfigs).array());
 }
 
 bool WireSetChunk::decodeTessConfig(TessellatorConfig& config,

@@ -130,7 +130,7 @@ void readNeighbors(PayloadReader& in, FaceInfo& face) {
   }
 }
 
-Array<unsigned char> bodyInfoPayload(BodyInfo const& info) {
+PayloadWriter bodyInfoPayload(BodyInfo const& info) {
   PayloadWriter out;
   auto const forEachFace = [&](auto write) {
     for (int i = 0; i < info.numFaces(); ++i) write(info.faceInfo(i));
@@ -170,7 +170,7 @@ Array<unsigned char> bodyInfoPayload(BodyInfo const& info) {
     out.integer(bits, 1);
   });
   out.zeros(1024 + 8 * shells.size());
-  return out.bytes();
+  return out;
 }
 
 void readBodyInfo(PayloadReader& in, BodyInfo& info) {
@@ -217,7 +217,7 @@ void readBodyInfo(PayloadReader& in, BodyInfo& info) {
   info.updateShellIdMap();
 }
 
-Array<unsigned char> wireSetInfoPayload(WireSetInfo const& info) {
+PayloadWriter wireSetInfoPayload(WireSetInfo const& info) {
   PayloadWriter out;
   out.value(info.version());
   writeLength(out, info.numWires());
@@ -230,7 +230,7 @@ Array<unsigned char> wireSetInfoPayload(WireSetInfo const& info) {
   });
   writeTexts(out, info);
   out.zeros(10);
-  return out.bytes();
+  return out;
 }
 
 void readWireSetInfo(PayloadReader& in, WireSetInfo& info) {
@@ -252,7 +252,7 @@ void readWireSetInfo(PayloadReader& in, WireSetInfo& info) {
 }  // namespace
 
 void BodyChunk::encodeBodyInfo(BodyInfo const& info, bool multiChunk) const {
-  store(BODY_INFO, bodyInfoPayload(info), multiChunk);
+  store(BODY_INFO, bodyInfoPayload(info).bytes(), multiChunk);
 }
 
 bool BodyChunk::decodeBodyInfo(BodyInfo& info) const {
@@ -274,7 +274,7 @@ bool BodyChunk::decodeBodyInfo(BodyInfo& info) const {
 }
 
 void WireSetChunk::encodeWireSetInfo(WireSetInfo const& info) const {
-  compressWireSetInfo(wireSetInfoPayload(info));
+  compressWireSetInfo(wireSetInfoPayload(info).array());
 }
 
 bool WireSetChunk::decodeWireSetInfo(WireSetInfo& info) const {

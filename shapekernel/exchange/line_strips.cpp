@@ -137,23 +137,24 @@ bool BodyChunk::encodeAuxillaryLineStrips(BodyInfo::FaceInfo& faceInfo, AuxLineS
   for (auto const& [uvSet, lines] : strips.uvCuts) numUvCutStrips += lines.numStrips();
   std::uint32_t const numStrips[] = {strips.isolines.numStrips(), strips.lines.numStrips(),
                                      numUvCutStrips};
-  PayloadWriter header, parts;
-  header.value(VERSION);
+  std::array<std::uint32_t, 1 + 2 * NUM_PARTS> header{VERSION};
+  PayloadWriter out;
+  out.value(header);
   for (int i = 0; i < NUM_PARTS; ++i) {
-    std::size_t const start = parts.bytes().size();
+    std::size_t const start = out.bytes().size();
     bool const isKept = keep >> i & 1;
     if (isKept) {
-      keepPart(parts, i, stored);
+      keepPart(out, i, stored);
     } else if (i == UV_CUTS) {
-      encodeUvCuts(parts, strips.uvCuts);
+      encodeUvCuts(out, strips.uvCuts);
     } else {
-      encodeLineSet(parts, i == ISOLINES ? strips.isolines : strips.lines);
+      encodeLineSet(out, i == ISOLINES ? strips.isolines : strips.lines);
     }
-    header.value(isKept ? stored.parts[i].numStrips : numStrips[i]);
-    header.value(static_cast<std::uint32_t>(parts.bytes().size() - start));
+    header[1 + 2 * i] = isKept ? stored.parts[i].numStrips : numStrips[i];
+    header[2 + 2 * i] = static_cast<std::uint32_t>(out.bytes().size() - start);
   }
-  header.copy(parts.bytes().data(), parts.bytes().size());
-  faceInfo.auxLineStripData = std::move(header.bytes());
+  faceInfo.auxLineStripData = out.array();
+  storeUnaligned(faceInfo.auxLineStripData.data(), header);
   return true;
 }
 

@@ -155,7 +155,7 @@ void MeshWriter::writeOffsets(PayloadWriter& out, NURBSSurface const& surface,
 Array<unsigned char> MeshWriter::write(NURBSSurface const& surface) {
   PayloadWriter out;
   out.value(m_header);
-  if (m_triangles.empty()) return out.bytes();
+  if (m_triangles.empty()) return out.array();
   for (TexCoordSet const& set : m_sets) out.integer(set.number, 1);
   for (TexCoordSet const& set : m_sets) out.value(static_cast<std::uint32_t>(set.coords.size()));
   for (TexCoordSet const& set : m_sets) {
@@ -183,7 +183,7 @@ Array<unsigned char> MeshWriter::write(NURBSSurface const& surface) {
         out, 3 * m_triangles.size(), narrowestWidth(m_header.maxEdgeFeature),
         [&](std::size_t i) { return m_mesh.edgeFeature(3 * m_triangles[i / 3] + i % 3); });
   }
-  return out.bytes();
+  return out.array();
 }
 
 /// A mesh as it is stored.
@@ -364,7 +364,7 @@ void BodyChunk::encodeReferenceUVs(Body const& body) const {
     out.copy(record.data(), record.size());
   }
   // Without any record there is no block.
-  store(REFERENCE_UVS, total > 0 ? out.bytes() : Array<unsigned char>(), true);
+  store(REFERENCE_UVS, out.bytes().first(total > 0 ? out.bytes().size() : 0), true);
 }
 
 bool BodyChunk::decodeReferenceUVs(Body& body) const {

@@ -142,7 +142,7 @@ void WireSetChunk::encodeWireSet(WireSet const& wireSet) const {
   }
   for (auto const& [id, matrix] : groupTransforms) out.value(id);
   for (auto const& [id, matrix] : groupTransforms) writeMatrix(out, *matrix);
-  compressWireSet(out.bytes());
+  compressWireSet(out.array());
 }
 
 bool WireSetChunk::decodeWireSet(WireSet& wireSet) const {

@@ -175,7 +175,7 @@ Bytes oldPayload(int version, bool hasSparePoints) {
   run({0, 1});
   run({0, 1});
   if (version >= 5) out.value(13);
-  return out.bytes();
+  return out.array();
 }
 
 TEST(BodyPayload, ReadsAllVersions) {

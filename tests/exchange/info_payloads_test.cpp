@@ -86,7 +86,7 @@ TEST(InfoPayloads, ReadOldVersions) {
     if (version >= 17) out.copy("xy", 2);
     if (version >= 20) out.integer(4, 1);
     BodyInfo info;
-    ASSERT_TRUE(decode(out.bytes(), info)) << version;
+    ASSERT_TRUE(decode(out.array(), info)) << version;
     EXPECT_EQ(info.faceInfo(0).name, ZYLString("abc"));
     EXPECT_EQ(info.faceInfo(0).isVisible, version < 19);
     EXPECT_EQ(info.faceInfo(0).auxLineStripData.size(), version < 20 ? 0u : 1u);

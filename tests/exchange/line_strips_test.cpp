@@ -76,7 +76,7 @@ TEST(LineStrips, KeepPartsOfAllVersions) {
       for (int c : {0, 1, 2}) out.value(float(10 * part + c));
     }
     FaceInfo info;
-    info.auxLineStripData = out.bytes();
+    info.auxLineStripData = out.array();
     AuxLineStrips other, read;
     other.isolines = threePoints();
     ASSERT_TRUE(BodyChunk::encodeAuxillaryLineStrips(

@@ -30,7 +30,7 @@ inline Bytes plainBlock(Bytes const& payload) {
   block.integer(static_cast<unsigned int>(payload.size() + 1), 4);
   block.copy(payload.data(), payload.size());
   block.zeros(1);
-  return block.bytes();
+  return block.array();
 }
 
 /// Hands over payloads with a few wrong bytes, and shorter ones. The sanitizers tell what is wrong.

@@ -23,7 +23,7 @@ TEST(BodyUvs, ReplaceTheEntriesThatTheBlockHolds) {
     expected.value(word);
   }
   expected.zeros(1024);
-  EXPECT_EQ(payload, expected.bytes());
+  EXPECT_EQ(payload, expected.array());
 
   BodyChunk::UvArrays uvs = {{7, {{1}, {2}, {3}}}, {9, {{4}}}};
   ASSERT_TRUE(chunk.decodeBodyUvs(uvs));

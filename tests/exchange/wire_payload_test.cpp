@@ -70,7 +70,7 @@ TEST(WirePayload, ReadsOldVersions) {
     out.integer(5, 1);
     for (int n : {17, 0}) out.value(n);  // group, samples
     WireSet wireSet;
-    ASSERT_EQ(decode(out.bytes(), wireSet), version < 4);
+    ASSERT_EQ(decode(out.array(), wireSet), version < 4);
     if (version == 4) continue;
     EXPECT_EQ(wireSet.wire(0)->isASide(), version == 3);
     EXPECT_TRUE(wireSet.wire(0)->isVisible() && wireSet.wire(0)->groupId() == 17);
