@@ -590,7 +590,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool calculateTangentSpace(unsigned int texUnit, bool overwrite) = 0;
 
   /// Gives copies to points where the surface is not a manifold: along edges with mode 1, between
-  /// fans with 2, both with 3. splitPoints maps each copy to its point.
+  /// fans with 2, both with 3. Only mode 2 opens the surface, where more than two triangles meet at
+  /// an edge; mode 1 stops after a thousand copies. splitPoints maps each copy to its point.
   virtual void resolveNonmanifoldEdges(unsigned int mode,
                                        std::map<unsigned int, unsigned int>& splitPoints,
                                        ProgressReporter* reporter) = 0;

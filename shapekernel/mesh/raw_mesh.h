@@ -15,6 +15,7 @@
 
 namespace pxg::geometry {
 
+enum class Branches : bool;
 enum class MeshArray : unsigned int;
 struct StandardArray;
 struct MergeSettings;
@@ -741,7 +742,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // nonmanifold_splitting.cpp
   void splitNonmanifoldEdges(std::map<unsigned int, unsigned int>& splitPoints,
                              ProgressReporter* reporter);
-  bool splitFans(std::map<unsigned int, unsigned int>& splitPoints);
+  bool splitFans(std::map<unsigned int, unsigned int>& splitPoints, Branches branches);
   void updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy,
                                     std::vector<unsigned int> const& edges);
 

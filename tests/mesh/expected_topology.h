@@ -104,4 +104,13 @@ inline void expectTrueTexCoordTopology(RawMesh const& mesh, unsigned int set) {
   expectTrue(mesh.texCoordTopology(set), ExpectedTopology(*triples, *texCoords));
 }
 
+/// Every point has one closed fan of triangles, or none.
+inline void expectClosedManifold(RawMesh const& mesh) {
+  ExpectedTopology const expected(*mesh.triangles(), *mesh.points());
+  for (auto const& [point, state] : expected.states) {
+    ASSERT_TRUE(state == POINT_REGULAR || state == POINT_UNUSED) << "point " << point;
+  }
+  expectTrue(mesh.topology(), expected);
+}
+
 }  // namespace pxg::geometry::test

@@ -2,8 +2,12 @@
 
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <map>
 #include <numbers>
 #include <random>
+#include <set>
 #include <vector>
 
 #include "shapekernel/mesh/raw_mesh.h"
@@ -68,6 +72,46 @@ inline RawMesh torus(unsigned int numRings, unsigned int numSides,
       };
       mesh.addTriangle(id(0, 0), id(1, 0), id(1, 1));
       mesh.addTriangle(id(0, 0), id(1, 1), id(0, 1));
+    }
+  }
+  return mesh;
+}
+
+/// Half of the cells of a block, in any order.
+inline std::vector<Triangle> randomCells(std::minstd_rand& random, unsigned int size) {
+  std::vector<Triangle> cells;
+  for (unsigned int i = 0; i < size * size * size; ++i) {
+    if (random() % 2) cells.push_back({1 + i % size, 1 + i / size % size, 1 + i / size / size});
+  }
+  std::ranges::shuffle(cells, random);
+  return cells;
+}
+
+/// The surface of the full cells of a grid with edges of this size.
+inline RawMesh surfaceOf(std::vector<Triangle> const& cells, float size) {
+  std::set<std::array<unsigned int, 3>> full;
+  for (Triangle const& c : cells) full.insert({c.x, c.y, c.z});
+  RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+  std::map<std::array<unsigned int, 3>, unsigned int> points;
+  auto const pointAt = [&](Triangle const& p) {
+    auto const [found, isNew] = points.try_emplace({p.x, p.y, p.z}, 0);
+    if (isNew) found->second = mesh.addPoint(Vec3<float>(p) * size);
+    return found->second;
+  };
+  for (Triangle const& cell : cells) {
+    for (unsigned int axis = 0; axis < 3; ++axis) {
+      Triangle u, v, w;
+      u[(axis + 1) % 3] = v[(axis + 2) % 3] = w[axis] = 1;
+      for (bool const above : {false, true}) {
+        Triangle const next = above ? cell + w : cell - w;
+        if (full.contains({next.x, next.y, next.z})) continue;
+        Triangle const corner = above ? next : cell;
+        unsigned int const a = pointAt(corner), c = pointAt(corner + u + v);
+        unsigned int b = pointAt(corner + u), d = pointAt(corner + v);
+        if (!above) std::swap(b, d);
+        mesh.addTriangle(a, b, c);
+        mesh.addTriangle(a, c, d);
+      }
     }
   }
   return mesh;
