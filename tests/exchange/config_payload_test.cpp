@@ -27,7 +27,11 @@ TEST(TessConfigs, KeepThoseThatDiffer) {
   BodyChunk chunk;
   WireSetChunk wireChunk;
   chunk.encodeTessConfig(whole, {}, false);
+  wireChunk.encodeTessConfig(whole, {});
   EXPECT_EQ(chunk.sizeOfUncompressedTessConfigs(), 1061u);
+  EXPECT_EQ(StoredBlock::ofUnknownLength(wireChunk.compressedTessConfigs(), BlockForm::ONE_STREAM)
+                .payloadSize(),
+            46u);
   chunk.encodeTessConfig(whole, source, false);
   EXPECT_EQ(chunk.sizeOfUncompressedTessConfigs(), 12u + 25 * 3 + 8 * 2 + 1024);
   wireChunk.encodeTessConfig(whole, source);
