@@ -147,11 +147,11 @@ TEST(VoxelBlock, IsUnpackedWhileItHasUsers) {
   auto* const field = new VoxelBlock2StatesField;
   block.m_fields[3] = field;
   field->setState(short(5), 1);
-  EXPECT_FALSE(block.addBlockUsageIfPacked(3));
+  EXPECT_FALSE(block.addBlockUsageIfNeeded(3));
   EXPECT_EQ(block.removeBlockUsage(), 0);
   EXPECT_TRUE(field->isCompressed());
   EXPECT_EQ(block.removeBlockUsage(), 0);
-  EXPECT_TRUE(block.addBlockUsageIfPacked(3));
+  EXPECT_TRUE(block.addBlockUsageIfNeeded(3));
   EXPECT_EQ(field->state(5), 1);
 
   std::stringstream stream;
