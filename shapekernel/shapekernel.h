@@ -53,7 +53,9 @@
 #include <shapekernel/spatial/primitive_bvh.h>
 #include <shapekernel/spatial/rasterization.h>
 #include <shapekernel/surfaces/nurbs_surface.h>
+#include <shapekernel/tessellation/body_tessellator.h>
 #include <shapekernel/tessellation/delaunay_mesh.h>
+#include <shapekernel/tessellation/tessellation_check.h>
 #include <shapekernel/tessellation/tessellator_config.h>
 #include <shapekernel/voxel/float_field.h>
 #include <shapekernel/voxel/normal_field.h>
