@@ -7,20 +7,11 @@
 #include <algorithm>
 
 #include "shapekernel/tessellation/delaunay_workspace.h"
-#include "shapekernel/tessellation/predicates.h"
 
 namespace pxg::geometry {
 namespace {
 
 using Triangle = DelaunayMesh::Triangle;
-
-double ccw(double const* a, double const* b, double const* c) {
-  return DelaunayPredicates::counterclockwise(a, b, c);
-}
-
-bool isInCircle(double const* a, double const* b, double const* c, double const* d) {
-  return DelaunayPredicates::incircle(a, b, c, d) > 0;
-}
 
 // The ring around an outline, counterclockwise. A handle on it either leads away from a point of
 // the outline, with the next point as apex, or arrives at one, with the previous point as apex.
@@ -33,6 +24,21 @@ void moveDestinationBack(Triangle& t) { t.prevEdge(), t.reverseEdge(); }
 double* oppositeApex(Triangle t) {
   t.reverseEdge();
   return t.apex();
+}
+
+/// From the points of two outlines that face each other down to those of the lower common tangent.
+void moveToTangent(Triangle& left, Triangle& right) {
+  for (bool isMoving = true; isMoving;) {
+    isMoving = false;
+    if (ccw(left.destination(), left.apex(), right.origin()) > 0) {
+      moveDestinationBack(left);
+      isMoving = true;
+    }
+    if (ccw(right.apex(), right.origin(), left.destination()) > 0) {
+      moveOriginOn(right);
+      isMoving = true;
+    }
+  }
 }
 
 }  // namespace
@@ -141,96 +147,86 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
     while (oppositeApex(farRight)[1] > farRight.destination()[1]) moveDestinationOn(farRight);
   }
 
-  // The lower common tangent.
-  for (bool isMoving = true; isMoving;) {
-    isMoving = false;
-    if (ccw(innerLeft.destination(), innerLeft.apex(), innerRight.origin()) > 0) {
-      moveDestinationBack(innerLeft);
-      isMoving = true;
-    }
-    if (ccw(innerRight.apex(), innerRight.origin(), innerLeft.destination()) > 0) {
-      moveOriginOn(innerRight);
-      isMoving = true;
-    }
-  }
-  double* left = innerLeft.destination();
-  double* right = innerRight.origin();
-  // The rings above the seam, which it consumes. The left one must not reach down: flips would
-  // write there.
-  Triangle leftRing = innerLeft, rightRing = innerRight;
+  moveToTangent(innerLeft, innerRight);
+  double* const left = innerLeft.destination();
+  double* const right = innerRight.origin();
+  Triangle leftRing = innerLeft, rightRing = innerRight;  // of what lies above the tangent
   leftRing.reverseEdge();
   rightRing.reverseEdge();
-  leftRing.unbond(*this);
 
-  Triangle base = createTriangle(right, left, nullptr), baseNext, basePrev;
-  base.nextEdge(baseNext);
-  base.prevEdge(basePrev);
-  baseNext.bond(innerLeft);
-  basePrev.bond(innerRight);
-  if (farLeft.origin() == left) farLeft = baseNext;
-  if (farRight.destination() == right) farRight = basePrev;
+  Triangle const tangent = createTriangle(right, left, nullptr);
+  Triangle atLeft, atRight;
+  tangent.nextEdge(atLeft);
+  tangent.prevEdge(atRight);
+  atLeft.bond(innerLeft);
+  atRight.bond(innerRight);
+  if (farLeft.origin() == left) farLeft = atLeft;
+  if (farRight.destination() == right) farRight = atRight;
+  sewUp(tangent, leftRing, rightRing);
 
-  // Upwards. Base is the topmost edge of the seam, seen from above, and leads from right to left.
-  double* upperLeft = leftRing.apex();
-  double* upperRight = rightRing.apex();
+  if (axis == 1) {
+    while (oppositeApex(farLeft)[0] < farLeft.origin()[0]) moveOriginBack(farLeft);
+    while (farRight.apex()[0] > farRight.destination()[0]) moveDestinationBack(farRight);
+  }
+  return {farLeft, farRight};
+}
+
+/// Fills the gap above an edge between two parts. The base leads along it from the right part to
+/// the left one; the rings arrive at its right end and lead away from its left end.
+void DelaunayMesh::sewUp(Triangle base, Triangle leftRing, Triangle rightRing) {
+  double *left = base.destination(), *right = base.origin();
+  double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
+  leftRing.unbond(*this);  // from what lies below, where a flip would write
   for (;;) {
     bool const isLeftDone = ccw(upperLeft, left, right) <= 0;
     bool const isRightDone = ccw(upperRight, left, right) <= 0;
     if (isLeftDone && isRightDone) break;
-    // Edges whose circle with the base holds the point behind them give way to it.
-    if (!isLeftDone) {
-      for (;;) {
-        Triangle edge, inside;
-        leftRing.prevEdge(edge);
-        edge.reverseEdge(inside);
-        double* const behind = inside.apex();
-        if (!behind || !isInCircle(left, right, upperLeft, behind)) break;
-        flipEdge(edge);
-        leftRing = inside;
-        upperLeft = behind;
-      }
+
+    // Edges of the parts give way to a point behind them that lies in their circle with the base.
+    while (!isLeftDone) {
+      Triangle edge, inside;
+      leftRing.prevEdge(edge);
+      edge.reverseEdge(inside);
+      double* const behind = inside.apex();
+      if (!behind || !isInCircle(left, right, upperLeft, behind)) break;
+      flipEdge(edge);
+      leftRing = inside;
+      upperLeft = behind;
     }
-    if (!isRightDone) {
-      for (;;) {
-        Triangle edge;
-        rightRing.nextEdge(edge);
-        double* const behind = oppositeApex(edge);
-        if (!behind || !isInCircle(left, right, upperRight, behind)) break;
-        flipEdge(edge);
-        edge.prevEdge(rightRing);
-        upperRight = behind;
-      }
+    while (!isRightDone) {
+      Triangle edge;
+      rightRing.nextEdge(edge);
+      double* const behind = oppositeApex(edge);
+      if (!behind || !isInCircle(left, right, upperRight, behind)) break;
+      flipEdge(edge);
+      edge.prevEdge(rightRing);
+      upperRight = behind;
     }
-    // A triangle of the ring gets the base's other end as its third corner.
+
+    // One triangle of the rings gets the other end of the base as its third corner.
     if (isLeftDone || (!isRightDone && isInCircle(upperLeft, left, right, upperRight))) {
       base.bond(rightRing);
       rightRing.setOrigin(left);
       rightRing.prevEdge(base);
-      right = upperRight;
       base.reverseEdge(rightRing);
+      right = upperRight;
       upperRight = rightRing.apex();
     } else {
       base.bond(leftRing);
       leftRing.setDestination(right);
       leftRing.nextEdge(base);
-      left = upperLeft;
       base.reverseEdge(leftRing);
       leftRing.unbond(*this);
+      left = upperLeft;
       upperLeft = leftRing.apex();
     }
   }
-
   Triangle top = createTriangle(left, right, nullptr);
   top.bond(base);
   top.nextEdge();
   top.bond(rightRing);
   top.nextEdge();
   top.bond(leftRing);
-  if (axis == 1) {
-    while (oppositeApex(farLeft)[0] < farLeft.origin()[0]) moveOriginBack(farLeft);
-    while (farRight.apex()[0] > farRight.destination()[0]) moveDestinationBack(farRight);
-  }
-  return {farLeft, farRight};
 }
 
 /// Removes the ring, from any edge on it that leads away from a point.

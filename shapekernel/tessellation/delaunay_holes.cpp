@@ -1,7 +1,6 @@
 // Clears holes, and what lies outside the outermost segments.
 
 #include "shapekernel/tessellation/delaunay_workspace.h"
-#include "shapekernel/tessellation/predicates.h"
 
 namespace pxg::geometry {
 namespace {
@@ -68,8 +67,7 @@ void DelaunayMesh::createHoles() {
 bool DelaunayMesh::findTriangle(double const* p, Triangle& t) const {
   auto const holds = [&](Triangle& triangle) {
     for (int i = 0; i < 3; ++i, triangle.nextEdge()) {
-      double const* const a = triangle.origin();
-      if (DelaunayPredicates::counterclockwise(a, triangle.destination(), p) < 0) return false;
+      if (ccw(triangle.origin(), triangle.destination(), p) < 0) return false;
     }
     return true;
   };

@@ -95,8 +95,8 @@ DelaunayMesh::Triangle DelaunayMesh::createTriangle(double* origin, double* dest
                                                     double* apex) {
   auto* const record = static_cast<double***>(m_triangles.allocItem());
   // Not from the sentinel, in which bonds across the outline leave traces.
-  std::fill_n(record, 3, Triangle(m_invalidTriangle).encode());
-  std::fill_n(record + 6, 3, Segment(m_invalidSegment).encode());
+  std::fill_n(record, 3, noTriangle());
+  std::fill_n(record + 6, 3, noSegment());
   Triangle t = record;
   t.setOrigin(origin);
   t.setDestination(destination);
@@ -115,12 +115,12 @@ void DelaunayMesh::removeSegment(double*** record) {
 }
 
 void DelaunayMesh::clearSentinels() {
-  std::fill_n(m_invalidTriangle, 3, Triangle(m_invalidTriangle).encode());
+  std::fill_n(m_invalidTriangle, 3, noTriangle());
   std::fill_n(m_invalidTriangle + 3, 3, nullptr);
-  std::fill_n(m_invalidTriangle + 6, 3, Segment(m_invalidSegment).encode());
-  std::fill_n(m_invalidSegment, 2, Segment(m_invalidSegment).encode());
+  std::fill_n(m_invalidTriangle + 6, 3, noSegment());
+  std::fill_n(m_invalidSegment, 2, noSegment());
   std::fill_n(m_invalidSegment + 2, 4, nullptr);
-  std::fill_n(m_invalidSegment + 6, 2, Triangle(m_invalidTriangle).encode());
+  std::fill_n(m_invalidSegment + 6, 2, noTriangle());
 }
 
 /// Lets triangles and segments refer to vertices in place of points, and segments to triangles.

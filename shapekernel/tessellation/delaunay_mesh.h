@@ -99,6 +99,9 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   struct Workspace;
   class Turn;
 
+  template <typename Handle, std::uintptr_t ORIENTATION_BITS>
+  class Reference;
+
   // delaunay_mesh.cpp
   void collectPoints(Vec2<double> const& scale);
   void dropVertex(Vertex& vertex, Vertex* survivor);
@@ -114,6 +117,7 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   Hull triangulate(Point* points, std::size_t size, int axis, bool isDivided);
   Hull triangulateFew(Point* points, std::size_t size);
   Hull mergeHulls(Hull const& lower, Hull const& upper, int axis);
+  void sewUp(Triangle base, Triangle leftRing, Triangle rightRing);
   void removeHullTriangles(Triangle const& start);
 
   // delaunay_segments.cpp
@@ -143,25 +147,21 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   // What lies beyond the outline, and on edges without a segment: no reference is ever null.
   double** m_invalidTriangle[9];
   double** m_invalidSegment[8];
+  double** noTriangle() const {
+    return reinterpret_cast<double**>(const_cast<double***>(m_invalidTriangle));
+  }
+  double** noSegment() const {
+    return reinterpret_cast<double**>(const_cast<double***>(m_invalidSegment));
+  }
 
   std::unique_ptr<Workspace> m_work;
 };
 
-/// One edge of a triangle, which lies to the left of it, and the corner opposite.
-///
-/// Words 0 to 2 of the record refer to the neighbours, 3 to 5 to the corners, 6 to 8 to segments.
-/// Beyond the outline lies a triangle without corners.
-class DelaunayMesh::Triangle {
+/// What the handles of triangles and segments share: the address of a record of words and, as an
+/// orientation, one of its edges. Encoded both are one word.
+template <typename Handle, std::uintptr_t ORIENTATION_BITS>
+class DelaunayMesh::Reference {
  public:
-  Triangle() = default;
-  /// What an iterator gives.
-  Triangle(double*** record) : m_record(record) {}
-  explicit Triangle(double** encoded) { decode(encoded); }
-  Triangle& operator=(double*** record) { return *this = Triangle(record); }
-  Triangle& operator=(double** encoded) { return decode(encoded), *this; }
-
-  double*** trianglePtr() const { return m_record; }
-  void setTrianglePtr(double*** record) { m_record = record; }
   int orientation() const { return m_orientation; }
   void setOrientation(int orientation) { m_orientation = orientation; }
 
@@ -172,20 +172,48 @@ class DelaunayMesh::Triangle {
   void decode(double** encoded) {
     auto const bits = reinterpret_cast<std::uintptr_t>(encoded);
     m_record = reinterpret_cast<double***>(bits & ~std::uintptr_t{3});
-    m_orientation = static_cast<int>(bits & 3);
+    m_orientation = static_cast<int>(bits & ORIENTATION_BITS);
   }
 
-  bool operator!=(Triangle const& t) const { return !(*this == t); }
-  bool operator==(Triangle const& t) const {
-    return m_record == t.m_record && m_orientation == t.m_orientation;
+  /// Makes the two neighbours across these edges, or at these origins.
+  void bond(Handle const& other) const {
+    m_record[m_orientation] = other.encode();
+    other.m_record[other.m_orientation] = encode();
   }
 
-  double* origin() const { return corner(m_plus1mod3[m_orientation]); }
-  double* destination() const { return corner(m_minus1mod3[m_orientation]); }
-  double* apex() const { return corner(m_orientation); }
-  void setOrigin(double* vertex) { setCorner(m_plus1mod3[m_orientation], vertex); }
-  void setDestination(double* vertex) { setCorner(m_minus1mod3[m_orientation], vertex); }
-  void setApex(double* vertex) { setCorner(m_orientation, vertex); }
+  bool operator==(Reference const&) const = default;
+
+ protected:
+  explicit Reference(double*** record = nullptr) : m_record(record) {}
+
+  double* vertex(int word) const { return reinterpret_cast<double*>(m_record[word]); }
+  void setVertex(int word, double* vertex) { m_record[word] = reinterpret_cast<double**>(vertex); }
+
+  double*** m_record;
+  int m_orientation = 0;
+};
+
+/// One edge of a triangle, which lies to the left of it, and the corner opposite.
+///
+/// Words 0 to 2 of the record refer to the neighbours, 3 to 5 to the corners, 6 to 8 to segments.
+/// Beyond the outline lies a triangle without corners.
+class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
+ public:
+  Triangle() = default;
+  /// What an iterator gives.
+  Triangle(double*** record) : Reference(record) {}
+  explicit Triangle(double** encoded) { decode(encoded); }
+  Triangle& operator=(double** encoded) { return decode(encoded), *this; }
+
+  double*** trianglePtr() const { return m_record; }
+  void setTrianglePtr(double*** record) { m_record = record; }
+
+  double* origin() const { return vertex(3 + m_plus1mod3[m_orientation]); }
+  double* destination() const { return vertex(3 + m_minus1mod3[m_orientation]); }
+  double* apex() const { return vertex(3 + m_orientation); }
+  void setOrigin(double* vertex) { setVertex(3 + m_plus1mod3[m_orientation], vertex); }
+  void setDestination(double* vertex) { setVertex(3 + m_minus1mod3[m_orientation], vertex); }
+  void setApex(double* vertex) { setVertex(3 + m_orientation, vertex); }
 
   // Steps to another edge, in place or in another handle.
 
@@ -203,33 +231,19 @@ class DelaunayMesh::Triangle {
   void rotateOrgCCW(Triangle& t) const { (t = *this).rotateOrgCCW(); }
   void rotateOrgCW(Triangle& t) const { (t = *this).rotateOrgCW(); }
 
-  /// Makes the two triangles neighbours across these edges.
-  void bond(Triangle const& t) const {
-    m_record[m_orientation] = t.encode();
-    t.m_record[t.m_orientation] = encode();
-  }
-  void unbond(DelaunayMesh const& mesh) {
-    m_record[m_orientation] = Triangle(const_cast<double***>(mesh.m_invalidTriangle)).encode();
-  }
+  void unbond(DelaunayMesh const& mesh) { m_record[m_orientation] = mesh.noTriangle(); }
 
   /// The segment on the edge.
   inline void pivotSegment(Segment& s) const;
   inline void bondSegment(Segment const& s) const;
-  inline void unbondSegment(DelaunayMesh const& mesh);
+  void unbondSegment(DelaunayMesh const& mesh) { m_record[6 + m_orientation] = mesh.noSegment(); }
 
-  /// Whether the triangle belongs to a hole; a mark that only lasts until its segments change.
+  /// Marks a triangle of a hole. The mark goes when the first edge gets another segment.
   bool holeFlag() const { return reinterpret_cast<std::uintptr_t>(m_record[6]) & 2; }
   void setHoleFlag(bool isHole) {
     auto const bits = reinterpret_cast<std::uintptr_t>(m_record[6]) & ~std::uintptr_t{2};
     m_record[6] = reinterpret_cast<double**>(bits | (isHole ? 2 : 0));
   }
-
- private:
-  double* corner(int i) const { return reinterpret_cast<double*>(m_record[3 + i]); }
-  void setCorner(int i, double* vertex) { m_record[3 + i] = reinterpret_cast<double**>(vertex); }
-
-  double*** m_record = nullptr;
-  int m_orientation = 0;
 };
 
 /// A piece of a segment that lies on one edge of the triangulation, in one of two directions.
@@ -237,43 +251,25 @@ class DelaunayMesh::Triangle {
 /// Words 0 and 1 of the record refer to the pieces before and after, 2 and 3 to its ends, 4 and 5
 /// to those of the segment that it is a piece of, 6 and 7 to the triangles on its sides. Wherever a
 /// segment meets a vertex it becomes two, so that the triangulation leaves no piece with others.
-class DelaunayMesh::Segment {
+class DelaunayMesh::Segment : public Reference<Segment, 1> {
  public:
   Segment() = default;
   /// What an iterator gives.
-  Segment(double*** record) : m_record(record) {}
+  Segment(double*** record) : Reference(record) {}
   explicit Segment(double** encoded) { decode(encoded); }
-  Segment& operator=(double*** record) { return *this = Segment(record); }
   Segment& operator=(double** encoded) { return decode(encoded), *this; }
 
   double*** segmentPtr() const { return m_record; }
   void setSegmentPtr(double*** record) { m_record = record; }
-  int orientation() const { return m_orientation; }
-  void setOrientation(int orientation) { m_orientation = orientation; }
 
-  double** encode() const {
-    return reinterpret_cast<double**>(reinterpret_cast<std::uintptr_t>(m_record) |
-                                      static_cast<std::uintptr_t>(m_orientation));
-  }
-  void decode(double** encoded) {
-    auto const bits = reinterpret_cast<std::uintptr_t>(encoded);
-    m_record = reinterpret_cast<double***>(bits & ~std::uintptr_t{3});
-    m_orientation = static_cast<int>(bits & 1);
-  }
-
-  bool operator!=(Segment const& s) const { return !(*this == s); }
-  bool operator==(Segment const& s) const {
-    return m_record == s.m_record && m_orientation == s.m_orientation;
-  }
-
-  double* origin() const { return end(2 + m_orientation); }
-  double* destination() const { return end(3 - m_orientation); }
-  double* parentOrigin() const { return end(4 + m_orientation); }
-  double* parentDestination() const { return end(5 - m_orientation); }
-  void setOrigin(double* vertex) { setEnd(2 + m_orientation, vertex); }
-  void setDestination(double* vertex) { setEnd(3 - m_orientation, vertex); }
-  void setParentOrigin(double* vertex) { setEnd(4 + m_orientation, vertex); }
-  void setParentDestination(double* vertex) { setEnd(5 - m_orientation, vertex); }
+  double* origin() const { return vertex(2 + m_orientation); }
+  double* destination() const { return vertex(3 - m_orientation); }
+  double* parentOrigin() const { return vertex(4 + m_orientation); }
+  double* parentDestination() const { return vertex(5 - m_orientation); }
+  void setOrigin(double* vertex) { setVertex(2 + m_orientation, vertex); }
+  void setDestination(double* vertex) { setVertex(3 - m_orientation, vertex); }
+  void setParentOrigin(double* vertex) { setVertex(4 + m_orientation, vertex); }
+  void setParentDestination(double* vertex) { setVertex(5 - m_orientation, vertex); }
 
   void points(double*& a, double*& b) const { a = origin(), b = destination(); }
   void parentPoints(double*& a, double*& b) const { a = parentOrigin(), b = parentDestination(); }
@@ -293,23 +289,8 @@ class DelaunayMesh::Segment {
   void reverse(Segment& s) const { (s = *this).reverse(); }
   void reverseEdge(Segment& s) const { (s = *this).reverseEdge(); }
 
-  void bond(Segment const& s) const {
-    m_record[m_orientation] = s.encode();
-    s.m_record[s.m_orientation] = encode();
-  }
-  void unbond(DelaunayMesh const& mesh) {
-    m_record[m_orientation] = Segment(const_cast<double***>(mesh.m_invalidSegment)).encode();
-  }
-  void unbondTriangle(DelaunayMesh const& mesh) {
-    m_record[6 + m_orientation] = Triangle(const_cast<double***>(mesh.m_invalidTriangle)).encode();
-  }
-
- private:
-  double* end(int i) const { return reinterpret_cast<double*>(m_record[i]); }
-  void setEnd(int i, double* vertex) { m_record[i] = reinterpret_cast<double**>(vertex); }
-
-  double*** m_record = nullptr;
-  int m_orientation = 0;
+  void unbond(DelaunayMesh const& mesh) { m_record[m_orientation] = mesh.noSegment(); }
+  void unbondTriangle(DelaunayMesh const& mesh) { m_record[6 + m_orientation] = mesh.noTriangle(); }
 };
 
 inline void DelaunayMesh::Triangle::pivotSegment(Segment& s) const {
@@ -319,10 +300,6 @@ inline void DelaunayMesh::Triangle::pivotSegment(Segment& s) const {
 inline void DelaunayMesh::Triangle::bondSegment(Segment const& s) const {
   m_record[6 + m_orientation] = s.encode();
   s.segmentPtr()[6 + s.orientation()] = encode();
-}
-
-inline void DelaunayMesh::Triangle::unbondSegment(DelaunayMesh const& mesh) {
-  m_record[6 + m_orientation] = Segment(const_cast<double***>(mesh.m_invalidSegment)).encode();
 }
 
 /// Visits triangles or segments; dereferenced it converts to a handle.

@@ -10,16 +10,11 @@
 #include <optional>
 
 #include "shapekernel/tessellation/delaunay_workspace.h"
-#include "shapekernel/tessellation/predicates.h"
 
 namespace pxg::geometry {
 namespace {
 
 using Triangle = DelaunayMesh::Triangle;
-
-double ccw(double const* a, double const* b, double const* c) {
-  return DelaunayPredicates::counterclockwise(a, b, c);
-}
 
 /// Whether a segment should go through a vertex, given twice the area that they span. What meets
 /// but for the last bits is to meet: slivers would lie between.
@@ -330,8 +325,8 @@ void DelaunayMesh::splitEdge(Triangle const& edge, double* vertex) {
 void DelaunayMesh::insertSegment(Triangle const& edge) {
   if (isOnSegment(edge)) return;
   Segment segment = static_cast<double***>(m_segments.allocItem());
-  std::fill_n(segment.segmentPtr(), 2, Segment(m_invalidSegment).encode());
-  std::fill_n(segment.segmentPtr() + 6, 2, Triangle(m_invalidTriangle).encode());
+  std::fill_n(segment.segmentPtr(), 2, noSegment());
+  std::fill_n(segment.segmentPtr() + 6, 2, noTriangle());
   segment.setPoints(edge.destination(), edge.origin());
   segment.setParentPoints(edge.destination(), edge.origin());
   segmentWord(edge) = segment.encode();
@@ -350,8 +345,7 @@ void DelaunayMesh::restoreDelaunay() {
     suspects.pop_back();
     edge.reverseEdge(beyond);
     if (isOnSegment(edge) || !beyond.apex() ||
-        DelaunayPredicates::incircle(edge.origin(), edge.destination(), edge.apex(),
-                                     beyond.apex()) <= 0) {
+        !isInCircle(edge.origin(), edge.destination(), edge.apex(), beyond.apex())) {
       continue;
     }
     flipEdge(edge);

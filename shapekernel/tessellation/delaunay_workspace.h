@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "shapekernel/tessellation/delaunay_mesh.h"
+#include "shapekernel/tessellation/predicates.h"
 
 namespace pxg::geometry {
 
@@ -75,6 +76,16 @@ struct DelaunayMesh::Workspace {
   std::vector<Triangle> suspects;  // edges that may have to turn
   std::vector<double***> cleared;
 };
+
+/// Positive when the points turn left.
+inline double ccw(double const* a, double const* b, double const* c) {
+  return DelaunayPredicates::counterclockwise(a, b, c);
+}
+
+/// Whether d lies inside the circle through the others, which turn left.
+inline bool isInCircle(double const* a, double const* b, double const* c, double const* d) {
+  return DelaunayPredicates::incircle(a, b, c, d) > 0;
+}
 
 /// Words of a triangle's record, for one of its edges.
 inline double**& neighborWord(DelaunayMesh::Triangle const& edge) {
