@@ -76,7 +76,7 @@ void Star::getHistory() {
 
 float Star::sqrDistanceOfSpokes() {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
-  if (end - begin > 32) {
+  if (hasManyTriangles()) {
     // Around a point with many triangles an edge hardly crosses more than the nearest planes.
     unsigned int const wedge = m_reducedStar.wedgeAt(Vec());
     begin = std::max(wedge, 1u);
@@ -159,7 +159,7 @@ void Star::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsig
                                      unsigned int& b) const {
   unsigned int const target = m_ring->id;
   if (!point.isSpecial()) {
-    if (isBoundary() && m_ringSize < 4) {
+    if (m_isBoundary && m_ringSize < 4) {
       findEdgeToAssociate(m_ring->edge, a, b);
     } else {
       a = m_ring[m_reducedStar.wedgeAt(placeOf(point.position)) + 2].id;

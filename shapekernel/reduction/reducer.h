@@ -1,12 +1,28 @@
 // Reduces triangle meshes point by point, the cheapest first.
 //
 //   ReduceData data;
+//   data.setPercentage(0);         // as far as the limits allow
 //   data.setMaxDistance(0.01f);
+//   data.setFeatureAngle(0.5f);    // radians: keep sharper edges
 //   Reducer reducer({&mesh}, {}, data);
 //   Array<Array<unsigned int>> featureEdges;
 //   Array<RemovalData> removals;
 //   if (reducer.prepareReduction(featureEdges)) reducer.reduce(removals);
 //   reducer.cleanUpReduction();
+//
+// Removed points remain as unused ones, as do normals and texture coordinates that nothing shows
+// any more. Once nobody needs the old ids:
+//
+//   mesh.points()->forEachUsed([&](unsigned int point) {
+//     if (mesh.unusedPoint(point)) mesh.removePoint(point);
+//   });
+//   using operators::mesh::HealingOperator;
+//   HealingOperator rest(mesh);
+//   rest.configMergeNormals(true, 0, /*removeUnused*/ true, /*compact*/ true);
+//   rest.configMergeTexCoords(/*uvSet*/ 0, HealingOperator::MERGE_TOPOLOGICAL, 0, 0,
+//                             /*removeUnused*/ true, /*compact*/ true);
+//   rest.apply();
+//   mesh.compact();
 
 #pragma once
 
@@ -74,7 +90,8 @@ class SHAPEKERNEL_EXPORT Reducer {
 
  protected:
   // texture_seams.cpp
-  /// The triangles as they lie in the texture: a mesh whose points are the texture coordinates.
+  /// For classes that derive from this one, which finds seams without it. The triangles as they lie
+  /// in the texture: a mesh whose points are the texture coordinates.
   /// With pin, the points of the mesh on the seams of the set are pinned. Null when the set has no
   /// texture coordinates, or free slots among them.
   static std::unique_ptr<RawMesh> createUVMesh(RawMesh* mesh, unsigned int set, bool pin);
