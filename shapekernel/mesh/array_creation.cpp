@@ -306,8 +306,7 @@ bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   if (needsTriangles && !createTriangles()) return false;
 
   ArrayID const& id = standardArrayId(kind, set);
-  std::array<unsigned int, 4> defaultValue;
-  defaultValue.fill(array.defaultWord);
+  std::array<unsigned int, 4> const defaultValue = array.defaultElement();
   ArrayID const made =
       array.hasLists()
           ? createInternalMultiArray(array.type, array.numComponents, nullptr, id)

@@ -439,7 +439,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool isEdgeCollapseValid(unsigned int edge) const = 0;
 
   // New elements take the place that was freed last. What a mesh has for each point or triangle
-  // grows with it.
+  // grows with it. Adding the first point or triangle creates their array.
   virtual unsigned int addPoint(Vec3<float> const& position) = 0;
   virtual unsigned int addPoint(float const& x, float const& y, float const& z) = 0;
   virtual unsigned int duplicatePoint(unsigned int point) = 0;
@@ -486,7 +486,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int addTangentSpace(Vec3<float> const& tangent, Vec3<float> const& binormal) = 0;
   virtual void reserveTangentSpaces(unsigned int count) = 0;
 
-  // Removing an element leaves the triangles that use it alone.
+  // Removing an element leaves the triangles that use it alone. Those on a point are to be removed
+  // before it: a mesh whose triangles name points that are gone can't always be stored.
   virtual void removePoint(unsigned int point) = 0;
   virtual void removeTriangle(unsigned int triangle) = 0;
   virtual void removeNormal(unsigned int normal) = 0;

@@ -698,6 +698,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // neighborhood.h
   struct Neighborhood;
   Neighborhood pointNeighborhood() const;
+  Neighborhood texCoordNeighborhood(unsigned int set) const;
   /// Calls f with the Neighborhood of the points and of each texture set that has a whole one of
   /// its own. What others know of their neighbours is out of date from now on.
   template <typename F>
@@ -752,6 +753,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
                                         Triples* neighbors, unsigned int a, unsigned int b);
   /// Only links between edges that still run against each other can stay.
   static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
+
+  // mesh_combination.cpp
+  void findNeighborsFrom(unsigned int firstTriangle);
 
   // mesh_chunk.cpp
   bool serialize(unsigned int& crc, std::ostream& out) const;

@@ -170,7 +170,8 @@ bool RawMesh::buildBackRefHelper(Triples const* triangles, EdgeLists* backRefs, 
 }
 
 bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks) {
-  if (!forceRebuild && validNeighborInfo()) return true;
+  // Lists and states can be gone.
+  if (!forceRebuild && validNeighborInfo() && hasNeighborhood()) return true;
   if (!createNeighbors()) return false;
   // The neighbours can outlive the triangles.
   if (!hasTriangles()) return true;
