@@ -41,6 +41,7 @@ RawMesh looseTriangles(NURBSSurface const& surface, int columns, int rows) {
 void reduce(RawMesh& mesh, float maxDistance) {
   ReduceData data;
   data.setMaxDistance(maxDistance);
+  data.setFeatureAngle(0.5f);  // radians; sharper edges stay
   Reducer reducer({&mesh}, {}, data);
   Array<Array<unsigned int>> featureEdges;
   Array<RemovalData> removals;
@@ -54,8 +55,9 @@ void reduce(RawMesh& mesh, float maxDistance) {
 
 unsigned int numOpenEdges(RawMesh const& mesh) {
   unsigned int open = 0;
-  for (unsigned int e = 0; e < mesh.numEdges(); ++e) {
-    open += !RawMesh::isRegularNeighbor(mesh.neighbor(e));
+  // Ids have holes unless the mesh is compact.
+  for (unsigned int e = 0; e <= mesh.maxEdgeId(); ++e) {
+    open += mesh.edgeValid(e) && !RawMesh::isRegularNeighbor(mesh.neighbor(e));
   }
   return open;
 }

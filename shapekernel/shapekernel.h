@@ -53,9 +53,13 @@
 #include <shapekernel/spatial/primitive_bvh.h>
 #include <shapekernel/spatial/rasterization.h>
 #include <shapekernel/surfaces/nurbs_surface.h>
+#include <shapekernel/tessellation/delaunay_mesh.h>
 #include <shapekernel/tessellation/tessellator_config.h>
+#include <shapekernel/voxel/float_field.h>
+#include <shapekernel/voxel/normal_field.h>
 #include <shapekernel/voxel/semi_sparse_voxel_grid.h>
 #include <shapekernel/voxel/states_field.h>
 #include <shapekernel/voxel/voxel_block.h>
 #include <shapekernel/voxel/voxel_block_field.h>
+#include <shapekernel/voxel/voxel_grid_hierarchy.h>
 #include <shapekernel/voxel/voxel_position.h>

@@ -3,6 +3,7 @@
 #include "shapekernel/brep/body.h"
 
 #include <numeric>
+#include <unordered_map>
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/memory_size.h"
@@ -33,13 +34,9 @@ Body::~Body() { clear(true); }
 Body::Face* Body::createFace(unsigned int index) {
   SmartPtr<Face> const face = new Face;
   adopt(*face);
-  if (index < m_faces.size()) {
-    m_faces.insert(m_faces.begin() + index, face);
-    buildFaceIdxMap();
-  } else {
-    m_face2IdxMap[face.get()] = static_cast<unsigned int>(m_faces.size());
-    m_faces.push_back(face);
-  }
+  std::size_t const place = std::min<std::size_t>(index, m_faces.size());
+  m_faces.insert(m_faces.begin() + place, face);
+  updateFaceIdxMap(place);
   return face.get();
 }
 
@@ -54,7 +51,11 @@ unsigned int Body::faceIdx(Surface const* surface) const {
 
 void Body::buildFaceIdxMap() {
   m_face2IdxMap.clear();
-  for (std::size_t i = 0; i < m_faces.size(); ++i) {
+  updateFaceIdxMap(0);
+}
+
+void Body::updateFaceIdxMap(std::size_t first) {
+  for (std::size_t i = first; i < m_faces.size(); ++i) {
     m_face2IdxMap[m_faces[i].get()] = static_cast<unsigned int>(i);
   }
 }
@@ -66,8 +67,24 @@ void Body::adopt(Face& face) {
   face.setNurbsG1MaxAngle(m_nurbsG1MaxAngle);
 }
 
-void Body::release(Face& face) {
-  if (face.m_body == this) face.m_body = nullptr;
+void Body::release(std::span<SmartPtr<Face> const> faces) {
+  std::unordered_map<Surface const*, geometry::Face*> heirs;
+  for (SmartPtr<Face> const& face : faces) {
+    if (face->m_body == this) face->m_body = nullptr;
+    SmartPtr<Surface> const surface = face->surface();
+    auto const [heir, isNew] = heirs.try_emplace(surface.get(), nullptr);
+    if (isNew) {
+      auto const sharers = surface->faces();
+      auto const stays = [&](geometry::Face const* sharer) {
+        return faceIdx(sharer) != 0xFFFFFFFF;
+      };
+      auto const found = std::ranges::find_if(sharers, stays);
+      if (found != sharers.end()) heir->second = *found;
+    }
+    if (!heir->second) continue;
+    face->setSurface(surface->getCopy());
+    heir->second->setSurface(surface);
+  }
 }
 
 void Body::unshareSurfaces() {
@@ -168,7 +185,9 @@ bool Body::isClosed() const {
 }
 
 void Body::clear(bool freeMemory) {
-  for (SmartPtr<Face> const& face : m_faces) release(*face);
+  for (SmartPtr<Face> const& face : m_faces) {
+    if (face->m_body == this) face->m_body = nullptr;
+  }
   m_faces.clear();
   if (freeMemory) m_faces.shrink_to_fit();
   m_face2IdxMap.clear();

@@ -12,6 +12,7 @@
 #include <list>
 #include <map>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "shapekernel/brep/face.h"
@@ -210,13 +211,16 @@ class SHAPEKERNEL_EXPORT Body {
 
   // body.cpp
   void buildFaceIdxMap();
+  /// For the faces from an index on.
+  void updateFaceIdxMap(std::size_t first);
   void computeBoundingBox(double tolerance) const;
   /// Before an edit of surfaces: each face that shares one with another face gets its own.
   void unshareSurfaces();
   /// The face becomes one of this body: it names it and has its tolerances.
   void adopt(Face& face);
-  /// The face names no body any more, unless another one has taken it.
-  void release(Face& face);
+  /// After faces have left: they name no body any more, unless another one has taken them. Surfaces
+  /// that others use as well stay with these, and those that left get copies.
+  void release(std::span<SmartPtr<Face> const> faces);
 
   // body_copy.cpp
   void copy(Body const& source, Array<unsigned int> const& indices);

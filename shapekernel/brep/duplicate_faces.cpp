@@ -4,6 +4,8 @@
 // compared by what costs least: the outlines of their loops, points on these, then the surfaces.
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 #include <optional>
 
 #include "shapekernel/brep/closeness.h"
@@ -17,13 +19,16 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Whether all segments of a face are linked to another one.
-bool isLinkedAllAround(Face const& face, Face const& other) {
-  bool isLinked = true;
+/// The faces that the segments of a face are linked to, in ascending order; null stands for none.
+std::vector<Face const*> linkedFaces(Face const& face) {
+  std::vector<Face const*> faces;
   forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
-    isLinked &= segment.neighbor() && segment.neighbor()->face() == &other;
+    faces.push_back(segment.neighbor() ? segment.neighbor()->face() : nullptr);
   });
-  return isLinked;
+  std::ranges::sort(faces, std::less<>());
+  auto const rest = std::ranges::unique(faces);
+  faces.erase(rest.begin(), rest.end());
+  return faces;
 }
 
 class DuplicateSearch {
@@ -34,8 +39,8 @@ class DuplicateSearch {
       if (f >= static_cast<unsigned int>(body.numFaces())) break;
       Body::Face const& face = *body.face(static_cast<int>(f));
       if (face.numTrimmingLoops() == 0 || face.isDegenerated(tolerance * tolerance)) continue;
-      LoopOutline const outline = measureOutline(*face.trimmingLoop(0), 10 * tolerance);
-      if (!outline.box.isEmpty()) m_faces.push_back({f, &face, outline.box, {}});
+      LoopOutline const outline = measureOutline(*face.trimmingLoop(0), tolerance);
+      if (!outline.box.isEmpty()) m_faces.push_back({f, &face, outline.box, {}, {}});
     }
     // Faces may have a corner of their boxes in common, or the middle: this place they hardly do.
     for (Candidate const& c : m_faces) m_places.push_back(0.6 * c.box.min + 0.4 * c.box.max);
@@ -65,9 +70,10 @@ class DuplicateSearch {
   bool areEqual(unsigned int i, unsigned int j) {
     Candidate &a = m_faces[i], &b = m_faces[j];
     if (areIdentical(*a.face, *b.face)) return true;
-    measureOutlines(a);
-    measureOutlines(b);
-    return isEqual(a.outlines[0], b.outlines[0], m_tolerance) && haveEqualLoops(a, b) &&
+    measure(a);
+    measure(b);
+    return !areBesideEachOther(a, b) && isEqual(a.outlines[0], b.outlines[0], m_tolerance) &&
+           haveEqualLoops(a, b) &&
            coversRegion(*b.face->surface(), *a.face->surface(), a.face->boundingBox2D(),
                         m_tolerance);
   }
@@ -77,19 +83,39 @@ class DuplicateSearch {
     unsigned int index;
     Body::Face const* face;
     BoundingBox<Vec3<double>> box;  // of the outer loop, roughly
-    Array<LoopOutline> outlines;    // of all loops, once somebody has asked for them
+    // Once somebody has asked for them.
+    Array<LoopOutline> outlines;  // of all loops
+    std::vector<Face const*> linkedFaces;
+
+    bool isLinkedTo(Candidate const& other) const {
+      return std::ranges::binary_search(linkedFaces, other.face, std::less<>());
+    }
+    bool isLinkedAllAround(Candidate const& other) const {
+      return linkedFaces.size() == 1 && isLinkedTo(other);
+    }
   };
 
-  void measureOutlines(Candidate& c) const {
+  void measure(Candidate& c) const {
     if (!c.outlines.empty()) return;
+    c.linkedFaces = linkedFaces(*c.face);
     for (int l = 0; l < c.face->numTrimmingLoops(); ++l) {
       c.outlines.push_back(measureOutline(*c.face->trimmingLoop(l), 0.1 * m_tolerance));
     }
   }
 
+  /// The sides of a thin solid, and its narrow faces, may be closer than the tolerance. Their links
+  /// tell them apart: the copies of a face have no neighbour in common.
+  static bool areBesideEachOther(Candidate const& a, Candidate const& b) {
+    if (a.isLinkedTo(b)) return !(a.isLinkedAllAround(b) && b.isLinkedAllAround(a));
+    std::vector<Face const*> common;
+    std::ranges::set_intersection(a.linkedFaces, b.linkedFaces, std::back_inserter(common),
+                                  std::less<>());
+    return std::ranges::any_of(common, [](Face const* face) { return face != nullptr; });
+  }
+
   /// Holes may come in any order.
   bool haveEqualLoops(Candidate const& a, Candidate const& b) const {
-    if (isLinkedAllAround(*a.face, *b.face) && isLinkedAllAround(*b.face, *a.face)) return true;
+    if (a.isLinkedAllAround(b) && b.isLinkedAllAround(a)) return true;
     int const numLoops = a.face->numTrimmingLoops();
     for (int k = 0; k < numLoops; ++k) {
       int l = 0;

@@ -9,7 +9,7 @@
 
 namespace pxg::geometry {
 
-Face::Face() : m_surface(new Surface) { m_surface->m_faceBackRef = this; }
+Face::Face() : m_surface(new Surface) { m_surface->join(*this); }
 
 Face::Face(Face const& other) : ParametricBase(other) { copy(other); }
 
@@ -19,7 +19,7 @@ Face& Face::operator=(Face const& other) {
 }
 
 Face::~Face() {
-  releaseSurface();
+  if (m_surface) m_surface->leave(*this);
   for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) {
     if (loop->m_face != this) continue;
     loop->m_face = nullptr;
@@ -50,23 +50,16 @@ void Face::copy(Face const& other) {
 
 void Face::setSurface(SmartPtr<Surface> surface) {
   if (!surface) surface = new Surface;
-  if (m_surface != surface) releaseSurface();
-  m_surface = surface;
-  m_surface->m_faceBackRef = this;
+  if (surface->m_faceBackRef != this) {
+    if (m_surface) m_surface->leave(*this);
+    m_surface = surface;
+    m_surface->join(*this);
+  }
   invalidateBoundingBox(ALL_BOXES);
 }
 
-/// A surface that names another face goes on serving that one.
-void Face::releaseSurface() {
-  if (!m_surface || m_surface->m_faceBackRef != this) return;
-  m_surface->m_faceBackRef = nullptr;
-  m_surface->clearNeighbors();
-}
-
 void Face::unshareSurface() {
-  Face* const owner = m_surface->m_faceBackRef;
-  if (!owner) m_surface->m_faceBackRef = this;
-  if (owner && owner != this) setSurface(m_surface->getCopy());
+  if (m_surface->m_faceBackRef != this) setSurface(m_surface->getCopy());
 }
 
 unsigned int Face::trimmingLoopIdx(TrimLoop const* loop) const {

@@ -176,10 +176,12 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   void computeBoundingBox3D(double tolerance) const;
   /// Outdates the boxes of the face alone: what its loops call after a change.
   void outdateOwnBoxes(int boxes) const;
-  void releaseSurface();
   SmartPtr<TrimLoop> makeDefaultLoop();
 
   SmartPtr<Surface> m_surface;
+  // In the list of faces that share the surface.
+  Face* m_nextSharer = nullptr;
+  Face* m_previousSharer = nullptr;
   Array<SmartPtr<TrimLoop>> m_trimmingLoops;
   unsigned int m_cadIdentifier = 0;
   mutable bool m_boundingBox3DValid = false;

@@ -4,6 +4,7 @@
 // A change goes up from the segment to its loop and its face. Only an invalidation of the face or
 // the loop itself goes down, and a change of the surface, on which all of them lie.
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/brep/trim_loop.h"
@@ -26,18 +27,6 @@ BoundingBox<Vec3<double>> const& Face::boundingBox3D(double tolerance) const {
   return m_boundingBox3D;
 }
 
-namespace {
-
-/// The widths in u and in v that stand for a distance in space. The surface tells a single one, for
-/// the longer side of its domain: around a tall cylinder that may be more than the whole turn.
-Vec2<double> domainWidths(NURBSSurface const& surface, double distance) {
-  BoundingBox<Vec2<double>> const& domain = surface.boundingBox2D();
-  Vec2<double> const size = domain.max - domain.min;
-  return surface.domainEpsilon(domain, distance) / std::max(size.x, size.y) * size;
-}
-
-}  // namespace
-
 void Face::computeBoundingBox3D(double tolerance) const {
   bool isWhole = true;
   BoundingBox<Vec2<double>> const& trimmed = boundingBox2D();
@@ -45,9 +34,8 @@ void Face::computeBoundingBox3D(double tolerance) const {
     BoundingBox<Vec2<double>> const& domain = m_surface->boundingBox2D();
     Vec2<double> const widths = domainWidths(*m_surface, tolerance);
     for (int const k : {0, 1}) {
-      double const epsilon = std::max(m_surface->nurbsEpsilon(), widths[k]);
-      isWhole = isWhole && std::abs(domain.min[k] - trimmed.min[k]) <= epsilon &&
-                std::abs(domain.max[k] - trimmed.max[k]) <= epsilon;
+      isWhole = isWhole && std::abs(domain.min[k] - trimmed.min[k]) <= widths[k] &&
+                std::abs(domain.max[k] - trimmed.max[k]) <= widths[k];
     }
   }
   m_boundingBox3D = isWhole ? m_surface->boundingBox3D(tolerance)
@@ -70,7 +58,7 @@ BoundingBox<Vec3<double>> Face::Surface::computeBoundingBox3D(
     along == 1 ? setFixedU(fixed, 0) : setFixedV(fixed, 0);
     for (double const t : parameters[along]) {
       Vec3<double> point;
-      evalFixedU(point, t);  // along the isoline, whatever it fixes
+      along == 1 ? evalFixedU(point, t) : evalFixedV(point, t);
       result.extend(point);
     }
   }
@@ -135,14 +123,15 @@ void Face::invalidateBoundingBox(int const& boxes) const {
 
 void Face::Surface::invalidateBoundingBox(int boxes) const {
   NURBSSurface::invalidateBoundingBox(boxes);
-  outdateBoxesOfFace(boxes);
+  outdateBoxesOfFaces(boxes);
 }
 
 /// The loops stay where they are in the domain.
-void Face::Surface::outdateBoxesOfFace(int boxes) const {
-  if (!m_faceBackRef) return;
-  m_faceBackRef->outdateOwnBoxes(boxes);
-  for (auto const& loop : m_faceBackRef->m_trimmingLoops) loop->outdateBoxesBelow(BOXES_3D);
+void Face::Surface::outdateBoxesOfFaces(int boxes) const {
+  for (Face const* face = m_faceBackRef; face; face = face->m_nextSharer) {
+    face->outdateOwnBoxes(boxes);
+    for (auto const& loop : face->m_trimmingLoops) loop->outdateBoxesBelow(BOXES_3D);
+  }
 }
 
 void Face::TrimLoop::invalidateBoundingBox(int const& boxes) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/segment_list.h"
 
@@ -12,24 +13,25 @@ namespace {
 using Uv = Vec2<double>;
 using Box = BoundingBox<Uv>;
 
-bool isClose(double a, double b, double epsilon) { return std::abs(a - b) <= epsilon; }
-
 /// Whether coordinate k of the point is one of the box's bounds.
-bool isOnBound(Box const& box, Uv const& p, int k, double epsilon) {
-  return isClose(p[k], box.min[k], epsilon) || isClose(p[k], box.max[k], epsilon);
+bool isOnBound(Box const& box, Uv const& p, int k, Uv const& widths) {
+  return std::min(std::abs(p[k] - box.min[k]), std::abs(p[k] - box.max[k])) <= widths[k];
 }
 
 /// A segment in the domain of its own face's surface.
 struct Placed {
   Box domain, box;
-  double epsilon;
+  Uv widths;
 
   Placed(Face::TrimLoopSegment const& segment, double tolerance)
       : domain(segment.surface()->boundingBox2D()),
         box(segment.boundingBox2D()),
-        epsilon(segment.surface()->domainEpsilon(domain, tolerance)) {}
+        widths(domainWidths(*segment.surface(), tolerance)) {}
 
-  bool isFlat(int k) const { return box.max[k] - box.min[k] < epsilon; }
+  bool isFlat(int k) const { return box.max[k] - box.min[k] < widths[k]; }
+  bool spansDomain(int k) const {
+    return std::abs((domain.max[k] - domain.min[k]) - (box.max[k] - box.min[k])) <= widths[k];
+  }
 };
 
 }  // namespace
@@ -44,7 +46,7 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
   m_hasDefaultTrimmingLoopValid = true;
   if (numTrimmingLoops() != 1 || m_surface->isEmpty()) return;
   Box const domain = m_surface->boundingBox2D();
-  double const epsilon = m_surface->domainEpsilon(domain, std::min(tolerance, 0.1));
+  Uv const widths = domainWidths(*m_surface, std::min(tolerance, 0.1));
   Uv const corners[] = {
       domain.min, domain.max, {domain.max.x, domain.min.y}, {domain.min.x, domain.max.y}};
   unsigned int reached = 0;
@@ -52,9 +54,9 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
   forEachSegment(*this, [&](TrimLoopSegment const& segment) {
     for (int i = 0; i < segment.numPoints(); ++i) {
       Uv const p = segment.point(i);
-      isAlongSides &= isOnBound(domain, p, 0, epsilon) || isOnBound(domain, p, 1, epsilon);
+      isAlongSides &= isOnBound(domain, p, 0, widths) || isOnBound(domain, p, 1, widths);
       for (int c = 0; c < 4; ++c) {
-        if (p.isEqual(corners[c], epsilon, math::EQUAL_DISTANCE)) reached |= 1u << c;
+        if (isWithin(p, corners[c], widths)) reached |= 1u << c;
       }
     }
   });
@@ -65,16 +67,15 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
 bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
   if (!isOnSurface(*segment)) return false;
   Placed const placed(*segment, tolerance);
-  auto const spansDomain = [&](int k) {
-    return isClose(placed.domain.max[k] - placed.domain.min[k],
-                   placed.box.max[k] - placed.box.min[k], placed.epsilon);
-  };
-  if (!(placed.isFlat(1) && spansDomain(0)) && !(placed.isFlat(0) && spansDomain(1))) return false;
+  if (!(placed.isFlat(1) && placed.spansDomain(0)) &&
+      !(placed.isFlat(0) && placed.spansDomain(1))) {
+    return false;
+  }
   Uv start, end;
   segment->boundaryPoints2D(start, end);
   for (Uv const& p : {start, end}) {
     for (Uv const& corner : {placed.domain.min, placed.domain.max}) {
-      if (p.isEqual(corner, placed.epsilon, math::EQUAL_DISTANCE)) return true;
+      if (isWithin(p, corner, placed.widths)) return true;
     }
   }
   return false;
@@ -84,7 +85,7 @@ bool Face::isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) 
   if (!isOnSurface(*segment)) return false;
   Placed const placed(*segment, tolerance);
   for (int const k : {0, 1}) {
-    if (placed.isFlat(k) && isOnBound(placed.domain, segment->point(0), k, placed.epsilon)) {
+    if (placed.isFlat(k) && isOnBound(placed.domain, segment->point(0), k, placed.widths)) {
       return true;
     }
   }
@@ -155,7 +156,7 @@ bool Face::clampTrimmingLoops(double maxDistance, double tolerance) {
 // Near poles and seams, points that meet in space lie far apart in the domain: those stay.
 void Face::adjustSegmentEndPoints(double const& tolerance) {
   if (m_surface->isEmpty()) return;
-  double const epsilon = m_surface->domainEpsilon(tolerance);
+  Uv const widths = domainWidths(*m_surface, tolerance);
   for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) {
     for (int i = 0; i < loop->numSegments(); ++i) {
       TrimLoopSegment &a = *loop->segment(i), &b = *loop->segment((i + 1) % loop->numSegments());
@@ -165,8 +166,7 @@ void Face::adjustSegmentEndPoints(double const& tolerance) {
       Vec3<double> endInSpace, startInSpace;
       m_surface->eval(endInSpace, end);
       m_surface->eval(startInSpace, start);
-      if (!end.isEqual(start, epsilon, math::EQUAL_DISTANCE) ||
-          !endInSpace.isEqual(startInSpace, tolerance, math::EQUAL_DISTANCE)) {
+      if (!isWithin(end, start, widths) || !isWithin(endInSpace, startInSpace, tolerance)) {
         continue;
       }
       Uv const middle = 0.5 * (end + start);

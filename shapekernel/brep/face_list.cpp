@@ -31,31 +31,34 @@ void changeShellTransform(NURBSSurface& surface, SmartPtr<NURBSSurface::EvalTran
 
 void Body::deleteFace(unsigned int index) {
   if (index >= m_faces.size()) return;
-  release(*m_faces[index]);
+  SmartPtr<Face> const face = m_faces[index];
   m_faces.erase(m_faces.begin() + index);
-  buildFaceIdxMap();
+  m_face2IdxMap.erase(face.get());
+  updateFaceIdxMap(index);
+  release({&face, 1});
 }
 
 void Body::deleteFace(Face* face) { deleteFace(faceIdx(face)); }
 
 void Body::deleteFaces(Array<unsigned int>& newIndices, Array<unsigned int> const& indices) {
-  for (SmartPtr<Face> const& face : takeOut(m_faces, newIndices, indices)) release(*face);
+  std::vector<SmartPtr<Face>> const faces = takeOut(m_faces, newIndices, indices);
   buildFaceIdxMap();
+  release(faces);
 }
 
 void Body::setFace(int const& index, Face* face) {
   SmartPtr<Face> const former = m_faces[index];
   m_faces[index] = face;
+  m_face2IdxMap[face] = static_cast<unsigned int>(index);
+  face->m_body = this;
   // While two faces change places, one of them stands in both.
   auto const other = std::find(m_faces.begin(), m_faces.end(), former);
   if (other == m_faces.end()) {
     m_face2IdxMap.erase(former.get());
-    release(*former);
+    release({&former, 1});
   } else {
     m_face2IdxMap[former.get()] = static_cast<unsigned int>(other - m_faces.begin());
   }
-  m_face2IdxMap[face] = static_cast<unsigned int>(index);
-  face->m_body = this;
 }
 
 void Body::reorderFaces(std::vector<unsigned int> const& order) {
@@ -80,9 +83,7 @@ void Body::insertBody(unsigned int position, Body& other, unsigned int shellId) 
     changeShellTransform(*face->surface(), shellEvalTransform(shellId));
   }
   m_faces.insert(m_faces.begin() + position, other.m_faces.begin(), other.m_faces.end());
-  for (std::size_t i = position; i < m_faces.size(); ++i) {
-    m_face2IdxMap[m_faces[i].get()] = static_cast<unsigned int>(i);
-  }
+  updateFaceIdxMap(position);
   if (keepShells) copyShellTransforms(other, other.m_faces);
   other.clear(true);
 }

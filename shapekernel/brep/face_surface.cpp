@@ -36,12 +36,12 @@ Face::Surface::~Surface() = default;
 
 void Face::Surface::copy(NURBSSurface const& surface) {
   NURBSSurface::copy(surface);
-  outdateBoxesOfFace(ALL_BOXES);
+  outdateBoxesOfFaces(ALL_BOXES);
 }
 
 void Face::Surface::copyWithoutStuff(NURBSSurface const& surface) {
   NURBSSurface::copyWithoutStuff(surface);
-  outdateBoxesOfFace(ALL_BOXES);
+  outdateBoxesOfFaces(ALL_BOXES);
 }
 
 SmartPtr<Face::Surface> Face::Surface::getCopy() const {
@@ -53,6 +53,26 @@ SmartPtr<Face::Surface> Face::Surface::getCopy() const {
   result->m_arcLengthSamplesU = m_arcLengthSamplesU;
   result->m_arcLengthSamplesV = m_arcLengthSamplesV;
   return result;
+}
+
+std::vector<Face*> Face::Surface::faces() const {
+  std::vector<Face*> faces;
+  for (Face* face = m_faceBackRef; face; face = face->m_nextSharer) faces.push_back(face);
+  return faces;
+}
+
+void Face::Surface::join(Face& face) {
+  face.m_nextSharer = m_faceBackRef;
+  if (m_faceBackRef) m_faceBackRef->m_previousSharer = &face;
+  m_faceBackRef = &face;
+}
+
+void Face::Surface::leave(Face& face) {
+  Face *const next = std::exchange(face.m_nextSharer, nullptr), *const previous = std::exchange(
+                                                                    face.m_previousSharer, nullptr);
+  (previous ? previous->m_nextSharer : m_faceBackRef) = next;
+  if (next) next->m_previousSharer = previous;
+  if (!m_faceBackRef) clearNeighbors();
 }
 
 BoundingBox<Vec2<double>> Face::Surface::trimmedDomain() const {

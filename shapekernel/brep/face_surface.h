@@ -5,6 +5,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "shapekernel/brep/face.h"
 #include "shapekernel/brep/sample_slots.h"
@@ -26,8 +27,11 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   // face_surface.cpp
   /// Shape and samples, without neighbours.
   SmartPtr<Surface> getCopy() const;
-  /// The face that the surface belongs to; null once that is gone. Other faces may share it.
+  /// The face that the surface belongs to. Other faces may share it: when that one lets go of the
+  /// surface, it passes to another of them. Null when there is none.
   Face* faceBackRef() const { return m_faceBackRef; }
+  /// All faces that share the surface, that one first.
+  std::vector<Face*> faces() const;
   /// The 2D box of that face.
   BoundingBox<Vec2<double>> trimmedDomain() const;
 
@@ -65,7 +69,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   /// Of the part over a box in the domain; empty when that is hardly wider than a line.
   BoundingBox<Vec3<double>> computeBoundingBox3D(double tolerance,
                                                  BoundingBox<Vec2<double>> const& box) const;
-  /// Those of the face with them: every edit of the surface calls this.
+  /// Those of the faces with them: every edit of the surface calls this.
   void invalidateBoundingBox(int boxes) const override;
 
   // face_memory.cpp
@@ -85,9 +89,13 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   /// sense of the other two sides with both partners.
   void reverseLinks(int axis);
   void clearNeighbors();
-  void outdateBoxesOfFace(int boxes) const;
+  void outdateBoxesOfFaces(int boxes) const;
+  /// The surface belongs to the face from now on.
+  void join(Face& face);
+  /// The neighbours stay as long as there is another face.
+  void leave(Face& face);
 
-  Face* m_faceBackRef = nullptr;
+  Face* m_faceBackRef = nullptr;  // the first of those that share the surface
   mutable SampleSlots<double> m_sampleSlotsU, m_sampleSlotsV;
   mutable double m_maxArcLengthSampleDist = 0;
   mutable Array<double> m_arcLengthSamplesU, m_arcLengthSamplesV;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/surface_samples.h"
 
 namespace pxg::geometry {
@@ -16,13 +17,14 @@ using Surface = Face::Surface;
 /// A domain without the margin in which cuts would be too close to a side.
 struct Interior {
   BoundingBox<Uv> domain;
-  double margin;
+  Uv margins;
 
   Interior(Surface const& surface, double tolerance)
-      : domain(surface.boundingBox2D()), margin(surface.domainEpsilon(domain, tolerance)) {}
+      : domain(surface.boundingBox2D()), margins(domainWidths(surface, tolerance)) {}
 
   /// Leaves rising cuts through coordinate k that lie inside and apart.
   void thinOut(int k, std::vector<double>& cuts) const {
+    double const margin = margins[k];
     std::erase_if(cuts, [&](double t) {
       return !(domain.min[k] + margin < t && t < domain.max[k] - margin);
     });

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/foundation/progress_reporter.h"
 
@@ -71,7 +72,7 @@ class StripGrowth {
     auto const [k, upper] = side::PLACES[side];
     double const bound = upper ? domain.max[k] : domain.min[k];
     return std::abs(bound - 0.5 * (start[k] + end[k])) <=
-           segment.surface()->domainEpsilon(domain, m_tolerance);
+           domainWidths(*segment.surface(), m_tolerance)[k];
   }
 
   Body const& m_body;

@@ -8,11 +8,14 @@
 // The two sides of a seam always belong together.
 
 #include <algorithm>
+#include <optional>
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/spatial/kd_searcher.h"
+#include "shapekernel/spatial/primitive_bvh.h"
 
 namespace pxg::geometry {
 
@@ -22,6 +25,12 @@ using Segment = Face::TrimLoopSegment;
 
 /// Squared distances below which edges lie on each other.
 constexpr double TIGHT = 0.0001;
+
+/// The distance up to which edges count as the same one, however close others are.
+constexpr double ACCURACY = 1e-4;
+
+/// The distance from which a closer edge is looked for.
+constexpr double LOOSE = 1e-3;
 
 /// Whether two segments of one face are the same curve in its domain.
 bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
@@ -44,13 +53,61 @@ bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
   });
 }
 
+/// Finds the free segments that pass a place.
+class PassingSegments {
+ public:
+  PassingSegments(SegmentList const& segments, double tolerance)
+      : m_segments(segments), m_accuracy(samplingTolerance(tolerance)), m_samples(segments.size()) {
+    std::vector<IndexedPrimitiveBVH<Vec3<double>>::BuildPrimitive> boxes;
+    for (unsigned int i = 0; i < segments.size(); ++i) {
+      if (isLinked(*segments[i])) continue;
+      m_samples[i] = sampleSegment(*segments[i], m_accuracy);
+      BoundingBox<Vec3<double>> box;
+      for (Vec3<double> const& p : m_samples[i].points) box.extend(p);
+      if (!box.isEmpty()) boxes.push_back({box, i});
+    }
+    m_boxes.build(boxes, 0);
+  }
+
+  /// Whether one of another face comes closer to the middle of a segment than a distance.
+  bool passMiddle(unsigned int of, double distance) const {
+    Segment const& segment = *m_segments[of];
+    Vec2<double> const range = segment.domainRange();
+    Vec2<double> uv;
+    Vec3<double> middle;
+    segment.eval(uv, 0.5 * (range.x + range.y));
+    segment.surface()->eval(middle, uv);
+    bool isPassed = false;
+    double const reach = distance + m_accuracy;
+    m_boxes.visitNearest(middle, reach * reach, [&](unsigned int i, unsigned int, double& bound) {
+      if (m_segments.face(i) == m_segments.face(of) || isLinked(*m_segments[i])) return;
+      PlaceOnSamples place = findOnSamples(m_samples[i].points, m_samples[i].parameters, middle);
+      if (place.sqrDist > reach * reach) return;
+      Vec3<double> closest;
+      m_segments[i]->surface()->findParameter(place.parameter, uv, closest, middle, *m_segments[i],
+                                              0.1 * distance, 0.1 * distance, true);
+      isPassed = isWithin(closest, middle, distance);
+      if (isPassed) bound = -1;
+    });
+    return isPassed;
+  }
+
+ private:
+  SegmentList const& m_segments;
+  double m_accuracy;
+  std::vector<CurveSamples> m_samples;
+  IndexedPrimitiveBVH<Vec3<double>> m_boxes;
+};
+
 class NeighborSearch {
  public:
+  /// Unless edges are split where others end on them, one may have to wait for the right neighbour.
   NeighborSearch(Body& body, Body::FaceSet const& faces, double adjacencyTolerance,
-                 double endPointTolerance)
+                 double endPointTolerance, bool areSplit)
       : m_segments(body, faces),
         m_adjacencyTolerance(adjacencyTolerance),
-        m_endTolerance(std::min(adjacencyTolerance, endPointTolerance)) {}
+        m_endTolerance(std::min(adjacencyTolerance, endPointTolerance)),
+        m_areSplit(areSplit) {}
 
   /// Links what distances decide, then what orientations do. True when the former linked any.
   bool run() {
@@ -164,7 +221,9 @@ class NeighborSearch {
 
   bool linkClosest() {
     bool changed = false;
+    // Of each segment: how many are about as close to it as the closest one.
     std::vector<unsigned int> numTight(m_segments.size());
+    std::vector<double> closest(m_segments.size());
     for (Match const& match : m_matches) {
       if (match.deviation >= TIGHT) break;
       // Whatever else touches the face there.
@@ -172,17 +231,30 @@ class NeighborSearch {
         link(match);
         changed = true;
       }
-      ++numTight[match.a];
-      ++numTight[match.b];
+      double const distance = std::sqrt(match.deviation);
+      for (unsigned int const i : {match.a, match.b}) {
+        if (numTight[i] == 0) closest[i] = distance;
+        if (distance <= 2 * closest[i] + ACCURACY) ++numTight[i];
+      }
     }
     m_isAmbiguous.resize(m_segments.size());
     for (unsigned int i = 0; i < m_segments.size(); ++i) m_isAmbiguous[i] = numTight[i] > 1;
     for (Match const& match : m_matches) {
       if (m_isAmbiguous[match.a] || m_isAmbiguous[match.b] || !areFree(match)) continue;
+      if (hasToWait(match)) continue;
       link(match);
       changed = true;
     }
     return changed;
+  }
+
+  /// Whether one of the two segments runs along a closer edge, which others divide in other places.
+  bool hasToWait(Match const& match) {
+    double const distance = std::sqrt(match.deviation);
+    if (m_areSplit || distance < LOOSE) return false;
+    if (!m_passing) m_passing.emplace(m_segments, m_adjacencyTolerance);
+    return m_passing->passMiddle(match.a, 0.5 * distance) ||
+           m_passing->passMiddle(match.b, 0.5 * distance);
   }
 
   /// What the links of a loop say about its face.
@@ -223,8 +295,10 @@ class NeighborSearch {
   SegmentList m_segments;
   double m_adjacencyTolerance;
   double m_endTolerance;
-  std::vector<Match> m_matches;     // the closest first
-  std::vector<bool> m_isAmbiguous;  // several edges lie on this one
+  bool m_areSplit;
+  std::optional<PassingSegments> m_passing;  // once a loose match asks for them
+  std::vector<Match> m_matches;              // the closest first
+  std::vector<bool> m_isAmbiguous;           // several edges lie on this one
 };
 
 }  // namespace
@@ -236,7 +310,8 @@ bool Body::determineSegmentNeighbors(double adjacencyTolerance, double endPointT
       splitBoundaryFirst && splitBoundarySegments(nullptr, adjacencyTolerance, endPointTolerance,
                                                   faces, 0, false, splitAtG1Breaks);
   PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
-  return NeighborSearch(*this, faces, adjacencyTolerance, endPointTolerance).run() || isSplit;
+  NeighborSearch search(*this, faces, adjacencyTolerance, endPointTolerance, splitBoundaryFirst);
+  return search.run() || isSplit;
 }
 
 bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces) {

@@ -155,16 +155,26 @@ class SplitSearch {
         m_accuracy(samplingTolerance(tolerance)),
         m_sampleTolerance(std::max(std::min(tolerance, endTolerance), m_accuracy)),
         m_places(points, 0.1 * m_sampleTolerance),
-        m_splits(endTolerance) {}
+        m_splits(endTolerance),
+        m_closest(points.numPoints(), std::numeric_limits<double>::max()) {}
 
-  /// Notes where the segments of a loop are to be split. True when there are such places.
-  bool search(Face::TrimLoop& loop) {
-    m_best.clear();
+  /// Notes where the segments of a loop may be split.
+  void search(Face::TrimLoop& loop) {
     for (int i = 0; i < loop.numSegments(); ++i) {
       Segment& segment = *loop.segment(i);
       if (!segment.isEmpty() && !isLinked(segment)) search(segment);
     }
-    return !m_best.empty();
+  }
+
+  /// A point splits the segments that it lies about as close to as to the closest one: the far side
+  /// of a narrow face stays whole. Calls visit(segment) for each.
+  template <typename Visit>
+  void choose(Visit visit) {
+    for (auto const& [i, distance, split] : m_candidates) {
+      if (distance > 2 * m_closest[i] + m_accuracy) continue;
+      m_splits.addPoint(split);
+      visit(*split.segment);
+    }
   }
 
   /// True when there was anything to split.
@@ -181,39 +191,39 @@ class SplitSearch {
   }
 
  private:
+  struct Candidate {
+    unsigned int point;
+    double distance;
+    SplitPoint split;
+  };
+
   void search(Segment& segment) {
     CurveSamples const samples = sampleSegment(segment, m_sampleTolerance);
     if (samples.points.size() < 2) return;
-    double const distance = m_tolerance + 2 * m_sampleTolerance;
-    m_places.findAround(samples.points, distance, m_found);
+    double const reach = m_tolerance + 2 * m_sampleTolerance;
+    m_places.findAround(samples.points, reach, m_found);
     if (m_areKnots) dropSharedKnots(segment);
-    std::map<unsigned int, SplitPoint> splits;
     for (unsigned int const place : m_found) {
       std::optional<double> const t =
-          findPassage(samples, m_places.position(place), distance, 0.5 * m_endTolerance);
+          findPassage(samples, m_places.position(place), reach, 0.5 * m_endTolerance);
       if (!t) continue;
       m_places.forPointsAt(place, [&](unsigned int i) {
         SplitPoint const& p = m_points.point(i);
         if (p.segment->face() == segment.face()) return;
         SplitPoint const found = project(p, segment, *t);
-        double const sqrDistance = (found.point - p.point).squaredLength();
-        if (!(sqrDistance < m_tolerance * m_tolerance) ||
-            isWithin(found.point, samples.points.front(), m_endTolerance) ||
-            isWithin(found.point, samples.points.back(), m_endTolerance) ||
+        double const distance = (found.point - p.point).length();
+        // An edge that ends here measures the distance of its own corner from these ends the same
+        // way, so that both are split or neither is.
+        if (!(distance < m_tolerance) ||
+            isWithin(p.point, samples.points.front(), m_endTolerance) ||
+            isWithin(p.point, samples.points.back(), m_endTolerance) ||
             (m_minAngle > 0 && !(found.normal.angle(p.normal) > m_minAngle))) {
           return;
         }
-        // Of several segments of a loop, each that is closer than those before it is split, and
-        // each that is as close: the two sides of a seam are.
-        auto const [best, isFirst] = m_best.try_emplace(i, sqrDistance);
-        if (!isFirst && sqrDistance > best->second + ParametricBase::squaredDoublePointEpsilon()) {
-          return;
-        }
-        best->second = std::min(best->second, sqrDistance);
-        splits[i] = found;
+        m_candidates.push_back({i, distance, found});
+        m_closest[i] = std::min(m_closest[i], distance);
       });
     }
-    for (auto const& [i, found] : splits) m_splits.addPoint(found);
   }
 
   /// A knot line that goes on in the segment's face needs no corner there.
@@ -251,7 +261,8 @@ class SplitSearch {
   double m_accuracy, m_sampleTolerance;
   Places m_places;
   PointTree m_splits;
-  std::map<unsigned int, double> m_best;  // squared distances of points from the present loop
+  std::vector<Candidate> m_candidates;
+  std::vector<double> m_closest;  // of each point, the distance from the closest candidate
   std::vector<unsigned int> m_found;
 };
 
@@ -278,8 +289,9 @@ bool Body::splitBoundarySegments(FaceSet* changedFaces, double tolerance, double
   TrimLoopSegmentPointTree points(ParametricBase::doubleEpsilon());
   fillSegmentEndPointsTree(points, faces, true, minAngle != 0, boundaryKnotPoints);
   SplitSearch search(points, tolerance, endPointTolerance, minAngle, boundaryKnotPoints);
-  forEachLoop([&](unsigned int f, TrimLoop& loop) {
-    if (search.search(loop) && changedFaces) changedFaces->insert(f);
+  forEachLoop([&](unsigned int, TrimLoop& loop) { search.search(loop); });
+  search.choose([&](TrimLoopSegment const& segment) {
+    if (changedFaces) changedFaces->insert(faceIdx(segment.face()));
   });
   return search.split() || changed;
 }

@@ -7,8 +7,8 @@
 
 namespace pxg::geometry {
 
-/// Where the samples of a polyline end for tolerances that no number of them reaches.
-inline constexpr int MOST_POLYLINE_SAMPLES = 1 << 20;
+/// Where samples end for tolerances that no number of them reaches.
+inline constexpr int MOST_SAMPLES = 1 << 20;
 
 /// Calls add with rising parameters from start to end. countOf(interval) tells into how many steps
 /// a whole knot interval is divided; a part of one is divided into its share of them.
@@ -16,7 +16,7 @@ template <typename CountOf, typename Add>
 void sampleIntervals(std::span<double const> knots, double start, double end, CountOf countOf,
                      Add add) {
   int const first = int(findInterval(start, knots)), last = int(findInterval(end, knots));
-  double const most = std::max(1, MOST_POLYLINE_SAMPLES / (last - first + 1));
+  double const most = std::max(1, MOST_SAMPLES / (last - first + 1));
   for (int i = first; i <= last; ++i) {
     double const a = knots[i], b = knots[i + 1];
     double const from = i == first ? start : a, to = i == last ? end : b;

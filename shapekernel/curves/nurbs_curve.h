@@ -356,7 +356,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   static BinomialFactors<double> m_staticBinomialFactors;
 
   /// Brackets an edit of several steps: the features are dropped when the outermost one begins and
-  /// built again when it ends.
+  /// built again when it ends. All that was known about the curve is outdated at each end.
   class CompoundEdit {
    public:
     explicit CompoundEdit(NURBSCurve& curve);
@@ -391,10 +391,11 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                       bool multiplyByWeights);
   bool checkConsistency() const;
 
+  void findSharedProperties() const;
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
-  /// To be called after every change of the definition.
+  /// To be called after every change of the definition outside of a CompoundEdit.
   void updateCommon(bool invalidateBox);
 
   void computeBoundingBox() const;
@@ -512,6 +513,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   Point unitTangent(double t, int interval) const;
   template <typename Bound, typename Sample>
   double findSample(double sampleTolerance, int first, int last, Bound bound, Sample sample) const;
+  bool findCrossing(double& t, Point& point, Point const& target, int ord, double ordTolerance,
+                    double sampleTolerance) const;
   template <typename TryAt>
   void refine(double& t, Point& point, int maxTries, TryAt tryAt) const;
   template <typename Parameters, typename Points>

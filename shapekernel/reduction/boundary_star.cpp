@@ -21,7 +21,12 @@ bool BoundaryStar::isReducedStarSound() {
 float BoundaryStar::sqrMaxDistance() const {
   unsigned int a, b;
   findEdgeToAssociate(m_ring->edge, a, b);
-  float const distance = sqrDistanceToEdge(Vec(), a, b);
+  float distance = sqrDistanceToEdge(Vec(), a, b);
+  if (isLoneTriangle()) {
+    // The edge that would remain vanishes too.
+    double const length = std::max(m_shape.lengths[0], m_shape.lengths[1]);
+    distance = inUnitsOfMesh(length * length);
+  }
   bool const isBelow = distance < m_reducer->m_data->getMaxSqrBoundaryDistance();
   return isBelow ? distance : std::numeric_limits<float>::infinity();
 }

@@ -15,8 +15,7 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   }
   collapseStarEdge(edge);
 
-  bool const isLoneTriangle = m_ringSize == 2 && m_shape.hasOuter[0] == 0;
-  if (isLoneTriangle) {
+  if (isLoneTriangle()) {
     // Nothing remains to which points could belong.
     changedPoints = {m_ring[0].id, m_ring[1].id};
     meshEdgeCollapse(edge, value);

@@ -2,6 +2,7 @@
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/reduction/attribute_splitting.h"
+#include "shapekernel/reduction/solid_pairing.h"
 
 namespace pxg::geometry::operators::mesh {
 
@@ -116,7 +117,9 @@ std::vector<unsigned int> HealingOperator::mergePoints() {
   } else {
     shrinkEndlessTriangles(points, triangles, representatives);
     Places const places(triangles, points, representatives);
-    PatchMerge merge(places.ofCorners, neighbors.components());
+    CoincidentEdges edges(places.ofCorners);
+    pairAroundSolids(points, places, edges, neighbors);
+    PatchMerge merge(std::move(edges), places.ofCorners, neighbors.components());
     joinAllPatches(merge);
     shareInPatches(points, triangles, places, merge);
     linkNeighbors(neighbors, triangles, places, merge);

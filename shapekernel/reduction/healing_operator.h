@@ -3,6 +3,8 @@
 //   HealingOperator healing(mesh);
 //   healing.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL, 1e-5f, true, false, true);
 //   bool const isManifold = healing.apply();
+//
+// Holes stay open: examples/repair.cpp shows how a host finds and fills them.
 
 #pragma once
 
@@ -40,7 +42,7 @@ class SHAPEKERNEL_EXPORT HealingOperator {
   bool bGetDeleteDegeneratedTriangels() const { return m_deleteDegeneratedTriangles; }
 
   /// False when edges with more than two triangles are left, which is only looked for when points
-  /// are merged or degenerated triangles deleted.
+  /// are merged or degenerated triangles deleted. True doesn't mean that the mesh is closed.
   bool apply();
 
  private:

@@ -28,9 +28,9 @@ void PatchMerge::Chain::append(Chain const& other, std::vector<unsigned int>& ne
   size += other.size;
 }
 
-PatchMerge::PatchMerge(std::span<unsigned int const> places,
+PatchMerge::PatchMerge(CoincidentEdges edges, std::span<unsigned int const> places,
                        std::span<unsigned int const> neighbors)
-    : m_edges(places),
+    : m_edges(std::move(edges)),
       m_neighbors(places.size(), NO_ID),
       m_patchOf(places.size() / 3, NO_ID),
       m_nextTriangle(places.size() / 3, NO_ID),

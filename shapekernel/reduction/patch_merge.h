@@ -18,7 +18,11 @@ class PatchMerge {
  public:
   /// Takes the place of each corner, see CoincidentEdges, and the neighbour word of each edge.
   /// Triangles without edges go with their neighbours.
-  PatchMerge(std::span<unsigned int const> places, std::span<unsigned int const> neighbors);
+  PatchMerge(std::span<unsigned int const> places, std::span<unsigned int const> neighbors)
+      : PatchMerge(CoincidentEdges(places), places, neighbors) {}
+  /// The same with edges that have been gathered already.
+  PatchMerge(CoincidentEdges edges, std::span<unsigned int const> places,
+             std::span<unsigned int const> neighbors);
 
   /// Joins patches at each triangle once, the larger one taking in the smaller. False when there
   /// was nothing to join.

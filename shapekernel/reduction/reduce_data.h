@@ -22,12 +22,12 @@ class SHAPEKERNEL_EXPORT ReduceData {
     ProgressReporter* reporter = nullptr;
     unsigned int lastTotal = 0;
   };
-  /// False stops the reduction.
+  /// False stops the reduction. The data is what was set with the callback.
   using ProgressCallback = bool (*)(ProgressData*);
 
-  // Limits of what one removal may do.
+  // Limits of what a removal may do. Distances and lengths are not limited unless they are set.
 
-  /// Between what was there and what remains.
+  /// Between the surface before the reduction and what remains of it.
   float getMaxDistance() const { return std::sqrt(m_maxSqrDistance); }
   float const& getMaxSqrDistance() const { return m_maxSqrDistance; }
   void setMaxDistance(float const& distance) { m_maxSqrDistance = distance * distance; }
@@ -49,11 +49,11 @@ class SHAPEKERNEL_EXPORT ReduceData {
   float const& getMaxSqrEdgeLength() const { return m_maxSqrEdgeLength; }
   void setMaxEdgeLength(float const& length) { m_maxSqrEdgeLength = length * length; }
 
-  /// Of the new triangles: 1 for equilateral ones, more for flatter ones.
+  /// Of the new triangles: 1 for equilateral ones, more for flatter ones. Not limited by default.
   float const& getMaxRoundnessDistortion() const { return m_maxRoundnessDistortion; }
   void setMaxRoundnessDistortion(float const& distortion) { m_maxRoundnessDistortion = distortion; }
 
-  /// Between the normals of triangles that come to lie side by side.
+  /// Between the normals of triangles that come to lie side by side; a right angle by default.
   float getMaxDihedralAngle() const { return m_maxDihedralAngle; }
   void setMaxDihedralAngle(float const& angle) { m_maxDihedralAngle = angle; }
 
@@ -61,34 +61,37 @@ class SHAPEKERNEL_EXPORT ReduceData {
   float const& getMaxDihedralAngleDiff() const { return m_maxDihedralAngleDiff; }
   void setMaxDihedralAngleDiff(float const& angle) { m_maxDihedralAngleDiff = angle; }
 
-  /// Between the mesh's own normals at the points that come together.
+  /// Between the mesh's own normals at the points that come together; a right angle by default.
   float getMaxNormalDeviation() const { return std::acos(m_maxNormalDeviationCos); }
   float const& getMaxNormalDeviationCos() const { return m_maxNormalDeviationCos; }
   void setMaxNormalDeviation(float const& angle) { m_maxNormalDeviationCos = std::cos(angle); }
 
-  /// By how much the normals at the ends of an edge may deviate more, or less, than before.
+  /// By how much the normals at the ends of an edge may deviate more, or less, than before; a right
+  /// angle by default.
   float getMaxNormalDeviationDiff() const { return std::acos(m_maxNormalDeviationDiffCos); }
   float const& getMaxNormalDeviationDiffCos() const { return m_maxNormalDeviationDiffCos; }
   void setMaxNormalDeviationDiff(float const& angle) {
     m_maxNormalDeviationDiffCos = std::cos(angle);
   }
 
-  /// Between the mean curvatures at points that come to be neighbours.
+  /// Between the mean curvatures at points that come to be neighbours. Not limited by default.
   float const& getMaxCurvatureDiff() const { return m_maxCurvatureDiff; }
   void setMaxCurvatureDiff(float const& difference) { m_maxCurvatureDiff = difference; }
 
   // What is a feature.
 
-  /// Edges are features where the surface bends by more. With 0 none are looked for.
+  /// Edges are features where the surface bends by more, in radians. By default that is a right
+  /// angle, for which the edges of a cube are still smooth: set about 0.5 for parts with edges.
+  /// With 0 none are looked for.
   float getFeatureAngle() const { return std::acos(m_featureAngleCos); }
   float const& getFeatureAngleCos() const { return m_featureAngleCos; }
   void setFeatureAngle(float const& angle) { m_featureAngleCos = std::cos(angle); }
 
-  /// Where the mean curvature differs by less, features are none.
+  /// Where the mean curvature differs by less, 0.01 by default, features are none.
   float const& getFeatureCurvatureDiff() const { return m_featureCurvatureDiff; }
   void setFeatureCurvatureDiff(float const& difference) { m_featureCurvatureDiff = difference; }
 
-  // The weights of what makes a removal expensive.
+  // The weights of what makes a removal expensive, 1 by default.
 
   float const& getDistanceWeight() const { return m_distanceWeight; }
   void setDistanceWeight(float const& weight) { m_distanceWeight = weight; }
@@ -101,7 +104,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
   float const& getCurvatureWeight() const { return m_curvatureWeight; }
   void setCurvatureWeight(float const& weight) { m_curvatureWeight = weight; }
 
-  /// The reduction ends when fewer triangles are left, in percent of those at the start.
+  /// The reduction ends when fewer triangles are left, in percent of those at the start: 1 by
+  /// default. With 0 the limits alone decide.
   float percentage() const { return m_percentage; }
   void setPercentage(float percentage) {
     m_percentage = percentage > 100 ? 100 : percentage >= 0 ? percentage : 0;
@@ -147,6 +151,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
 
   ProgressCallback getProgressCallback() const { return m_progressCallback; }
   ProgressData* getProgessCallbackData() const { return m_progressCallbackData; }
+  /// Asked after each point that is prepared and each removal, unless the data is null. When it
+  /// answers false, the reduction stops.
   void setProgressCallback(ProgressCallback callback, ProgressData* data) {
     m_progressCallback = callback;
     m_progressCallbackData = data;

@@ -152,8 +152,7 @@ double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i);
 /// this length of the cross product of two of them, given also as 1 / cross.
 inline math::NumberPair distortionOf(math::NumberPair longest, math::NumberPair around,
                                      math::NumberPair cross, math::NumberPair perCross) {
-  return ifLess(2 * FLAT * longest * longest * longest * around, cross * cross,
-                0.28867513459481287 * longest * around * perCross,
+  return ifLess(0, cross, 0.28867513459481287 * longest * around * perCross,
                 std::numeric_limits<float>::max());
 }
 

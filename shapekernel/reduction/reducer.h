@@ -1,12 +1,28 @@
 // Reduces triangle meshes point by point, the cheapest first.
 //
 //   ReduceData data;
+//   data.setPercentage(0);         // as far as the limits allow
 //   data.setMaxDistance(0.01f);
+//   data.setFeatureAngle(0.5f);    // radians: keep sharper edges
 //   Reducer reducer({&mesh}, {}, data);
 //   Array<Array<unsigned int>> featureEdges;
 //   Array<RemovalData> removals;
 //   if (reducer.prepareReduction(featureEdges)) reducer.reduce(removals);
 //   reducer.cleanUpReduction();
+//
+// Removed points remain as unused ones, as do normals and texture coordinates that nothing shows
+// any more. Once nobody needs the old ids:
+//
+//   mesh.points()->forEachUsed([&](unsigned int point) {
+//     if (mesh.unusedPoint(point)) mesh.removePoint(point);
+//   });
+//   using operators::mesh::HealingOperator;
+//   HealingOperator rest(mesh);
+//   rest.configMergeNormals(true, 0, /*removeUnused*/ true, /*compact*/ true);
+//   rest.configMergeTexCoords(/*uvSet*/ 0, HealingOperator::MERGE_TOPOLOGICAL, 0, 0,
+//                             /*removeUnused*/ true, /*compact*/ true);
+//   rest.apply();
+//   mesh.compact();
 
 #pragma once
 

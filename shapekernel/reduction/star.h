@@ -101,6 +101,9 @@ class SHAPEKERNEL_EXPORT Star {
   float computeMaxDistortion() const;
   float meanCurvature(unsigned int const& point) const;
 
+  /// Whether the point has a single triangle without neighbours: nothing remains of it.
+  bool isLoneTriangle() const { return m_ringSize == 2 && m_shape.hasOuter[0] == 0; }
+
   // associated_points.cpp
   void getAssociatedPoints();
   /// The edge of the reduced star at which the associated point will lie.
@@ -112,8 +115,8 @@ class SHAPEKERNEL_EXPORT Star {
   /// The squared distance from the associated point to the reduced star.
   float sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const;
   float sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const;
-  /// The largest squared distance between an edge that left the point before the reduction and a
-  /// spoke that it crosses.
+  /// The largest squared distance between an edge that leaves the point, now or before the
+  /// reduction, and a spoke that it crosses.
   float sqrDistanceOfSpokes();
   void getHistory();
   /// It lies all over the memory: what is asked for early is there when it is needed.
@@ -145,7 +148,7 @@ class SHAPEKERNEL_EXPORT Star {
   VectorArray m_plainPlaces;  // of points that belonged to no border or feature
   unsigned int m_numPlain = 0;
   std::vector<AssociatedPoints::Point> m_specialPoints;
-  VectorArray m_oldNeighbors;  // of the point
+  VectorArray m_oldNeighbors;  // of the point, those that it has now among them
   unsigned int m_numOldNeighbors = 0;
   std::vector<unsigned int> m_crossing;  // those of them that lie beyond a spoke
 

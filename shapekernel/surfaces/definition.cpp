@@ -188,11 +188,11 @@ unsigned int NURBSSurface::sizeInMemory(bool withCaches) const {
     size += bytesOf(m_net.axes[axis].knots) + bytesOf(m_net.axes[axis].multiplicities) +
             bytesOf(m_known.g1Discontinuities[axis]);
     if (!withCaches) continue;
-    size += bytesOf(m_unrolledKnots[axis]) + bytesOf(m_known.estimates.intervals[axis]);
+    size += bytesOf(m_unrolledKnots[axis]);
   }
   if (withCaches) {
-    size += bytesOf(m_patches.points) + bytesOf(m_known.estimates.patches) + bytesOf(m_isolines) +
-            m_known.startSamples.sizeInMemory();
+    size += bytesOf(m_patches.points) + m_known.estimates.sizeInMemory() + bytesOf(m_isolines) +
+            m_known.patchSamples.sizeInMemory();
     for (Isoline const& isoline : m_isolines) size += bytesOf(isoline.points);
   }
   return unsigned(std::min<std::size_t>(size, std::numeric_limits<unsigned int>::max()));
@@ -206,8 +206,7 @@ void NURBSSurface::compactMemory() {
     m_net.axes[axis].multiplicities.clearCapacity();
     m_known.g1Discontinuities[axis].clearCapacity();
   }
-  m_known.estimates.patches.clearCapacity();
-  m_known.startSamples = {};
+  m_known.patchSamples = PatchSamples(m_known.patchSamples);
 }
 
 void NURBSSurface::endEdit() {

@@ -77,10 +77,13 @@ void NURBSSurface::finish(std::span<Vec> values) const {
   }
 }
 
+NURBSSurface::Vec NURBSSurface::unmovedPoint(double u, double v) const {
+  return evaluate<0>(m_net, m_patches, m_unrolledKnots, u, v)[0];
+}
+
 void NURBSSurface::eval(Vec& point, double u, double v) const {
-  auto d = evaluate<0>(m_net, m_patches, m_unrolledKnots, u, v);
-  finish(d);
-  point = d[0];
+  point = unmovedPoint(u, v);
+  finish({&point, 1});
 }
 
 void NURBSSurface::evalD1(Vec& point, Vec& du, Vec& dv, double u, double v) const {

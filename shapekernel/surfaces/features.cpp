@@ -9,6 +9,7 @@ int NURBSSurface::enableEvaluation(int features) const {
       unsigned(features) & ~getEnabledStuff() &
       (EVAL_NURBS | EVAL_BEZIER | EVAL_FIXED_PARAMETER | EVAL_NUM_SAMPLES_ESTIMATION);
   enableStuff(missing);
+  if (m_isEstimationEnabled) findSharedProperties();
   return int(missing);
 }
 
@@ -64,12 +65,20 @@ void NURBSSurface::enableBezierEval() const {
 void NURBSSurface::enableNumSamplesEstimation() const {
   m_isEstimationEnabled = !isEmpty();
   estimates();
+  findSharedProperties();
+}
+
+// Threads that share the surface would meet where the first one to ask writes them down.
+void NURBSSurface::findSharedProperties() const {
+  degeneratedSides();
+  planarity();
+  boundingBox2D();
 }
 
 void NURBSSurface::disableNumSamplesEstimation(bool) const {
   m_isEstimationEnabled = false;
   m_known.estimates = {};
-  m_known.startSamples = {};
+  m_known.patchSamples = {};
 }
 
 }  // namespace pxg::geometry

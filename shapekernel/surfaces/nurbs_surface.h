@@ -2,9 +2,10 @@
 //
 // A surface evaluates without preparation, and faster with the features of ParametricBase switched
 // on. Const operations may switch features on for as long as they run. Threads may share a surface
-// for points, derivatives and normals as long as its Bezier patches are on and nobody changes it,
-// with its sample estimation on also for domain curves: their lengths and the closest points on
-// them. Everything else belongs to one thread at a time.
+// as long as its Bezier patches and its sample estimation are on and nobody changes it: for points,
+// derivatives, normals and curvatures, sample counts and domain tolerances, closest points, and
+// lengths of domain curves that have the same features on. Isolines, closedness, corners, areas and
+// the box in space belong to one thread at a time.
 //
 // Operations come in pairs, one for each parameter direction. The name ends in the direction that
 // is edited or measured and, for isolines, in the one that is held fixed.
@@ -25,8 +26,8 @@
 #include "shapekernel/surfaces/bezier_names.h"
 #include "shapekernel/surfaces/bezier_patches.h"
 #include "shapekernel/surfaces/control_net.h"
+#include "shapekernel/surfaces/patch_samples.h"
 #include "shapekernel/surfaces/sample_estimates.h"
-#include "shapekernel/surfaces/start_samples.h"
 
 namespace pxg::geometry {
 
@@ -240,7 +241,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// What is below 0 or no number counts as 0.
   void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = std::max(0.0, epsilon); }
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
-  void setNurbsG1MaxAngle(double degrees) const { m_nurbsG1MaxAngle = degrees; }
+  void setNurbsG1MaxAngle(double degrees) const {
+    m_nurbsG1MaxAngle = degrees;
+    m_known.g1DiscontinuitiesValid = false;
+  }
 
   // Transforms, not part of the definition: the surface's own applies first, then the one that its
   // shell shares. Setting one leaves the known box in space as it is.
@@ -779,7 +783,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     bool g1DiscontinuitiesValid = false;
     Array<double> g1Discontinuities[2];
     SampleEstimates estimates;
-    StartSamples startSamples;
+    PatchSamples patchSamples;
   };
   struct Boxes {
     bool isDomainKnown = false;
@@ -828,12 +832,16 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   Local<Order> localAt(double u, double v) const;
   template <int Order>
   Local<Order> localAlong(double t) const;
+  Vec unmovedPoint(double u, double v) const;
   /// What every evaluation does to a point and its derivatives at the end.
   void finish(std::span<Vec> values) const;
+  /// A box that holds what the transforms make of another one.
+  BoundingBox<Vec> moved(BoundingBox<Vec> const& box) const;
   void setFixed(int axis, double t, int mode) const;
   /// Points of the current isoline, which comes from Bezier patches, at some of the parameters.
   void evalIsoline(PreparedParameters const& parameters, std::size_t first,
                    std::span<Vec> points) const;
+  void findSharedProperties() const;
   int degeneratedSides() const;
   bool isClosedAlong(int axis, double tolerance) const;
   Planarity planarity() const;
@@ -849,11 +857,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                        double tolerance, bool clearFirst) const;
   /// The first and the last knot interval that a box touches.
   Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
-  /// Holds a patch, as its Bezier points tell. Where a weight isn't positive they tell nothing.
-  BoundingBox<Vec> patchBox(int intervalU, int intervalV) const;
 
   void findInitialParameter(Uv& uv, Vec const& target, double tolerance,
                             BoundingBox<Uv> const& within, bool isNear) const;
+  class StartSearch;
   /// In the parameters of the bounds.
   void findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
                  SearchBounds const& v, bool isNear) const;

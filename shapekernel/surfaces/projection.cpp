@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/curves/interval_samples.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/surfaces/descent.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
@@ -13,31 +14,24 @@ namespace pxg::geometry {
 
 namespace {
 
-constexpr double MOST = std::numeric_limits<double>::max();
-
 /// The parameter of the place nearest to the target on a polyline that follows some knot intervals
 /// of a curve. countOf(interval) tells the number of its chords, pointAt(t) their ends.
 template <typename CountOf, typename PointAt>
 double findOnPolyline(Vec3<double> const& target, std::span<double const> knots, int first,
                       int last, CountOf countOf, PointAt pointAt) {
-  double nearest = MOST, found = knots[first], previous = found;
+  double nearest = std::numeric_limits<double>::max(), found = knots[first], previous = found;
   Vec3<double> a = pointAt(previous);
-  for (int i = first; i < last; ++i) {
-    int const count = countOf(i);
-    for (int k = 1; k <= count; ++k) {
-      double const t =
-          k < count ? knots[i] + k * ((knots[i + 1] - knots[i]) / count) : knots[i + 1];
-      Vec3<double> const b = pointAt(t);
-      double along;
-      double const distance = sqrDistToSegment(target, a, b, along);
-      if (distance < nearest) {
-        nearest = distance;
-        found = previous + std::clamp(along, 0.0, 1.0) * (t - previous);
-      }
-      a = b;
-      previous = t;
+  sampleIntervals(knots, knots[first], knots[last], countOf, [&](double t) {
+    Vec3<double> const b = pointAt(t);
+    double along;
+    double const distance = sqrDistToSegment(target, a, b, along);
+    if (distance < nearest) {
+      nearest = distance;
+      found = previous + std::clamp(along, 0.0, 1.0) * (t - previous);
     }
-  }
+    a = b;
+    previous = t;
+  });
   return found;
 }
 
@@ -70,42 +64,6 @@ void NURBSSurface::findInitialParameter(Uv& uv, Vec const& target, double tolera
   uv = {u.enter(uv.x), v.enter(uv.y)};
   findStart(uv, target, tolerance, u, v, isNear);
   uv = {u.leave(uv.x), v.leave(uv.y)};
-}
-
-void NURBSSurface::findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
-                             SearchBounds const& v, bool isNear) const {
-  StartSamples& samples = m_known.startSamples;
-  StartSamples::Key key;
-  key.tolerance = tolerance;
-  if (m_evalTransform) key.transforms[0] = m_evalTransform->matrix();
-  if (m_shellEvalTransform) key.transforms[1] = m_shellEvalTransform->matrix();
-  if (!samples.fit(key)) {
-    int const features = enableEvaluation(EVAL_BEZIER);
-    Array<BoundingBox<Vec>> boxes;
-    for (int j = 0; j < numKnotIntervalsV(); ++j) {
-      for (int i = 0; i < numKnotIntervalsU(); ++i) boxes.push_back(patchBox(i, j));
-    }
-    disableEvaluation(features);
-    samples = StartSamples(key, toleranceForGrid(tolerance), std::move(boxes), numKnotIntervalsU());
-  }
-  double nearest = MOST;
-  Uv const around = uv;
-  for (SearchBounds::Part const& partV : v.parts()) {
-    for (SearchBounds::Part const& partU : u.parts()) {
-      BoundingBox<Uv> const part({partU.first, partV.first}, {partU.last, partV.last});
-      Uv const shift(partU.shift, partV.shift);
-      Uv found = around - shift;
-      isNear ? samples.findAround(*this, found, target, part)
-             : samples.find(*this, found, target, part);
-      Vec point;
-      eval(point, found);
-      double const distance = (point - target).squaredLength();
-      if (distance < nearest) {
-        nearest = distance;
-        uv = found + shift;
-      }
-    }
-  }
 }
 
 bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& target,

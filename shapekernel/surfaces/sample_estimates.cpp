@@ -9,7 +9,12 @@ namespace {
 
 using Vec = math::Vec3<double>;
 
-SampleEstimates::Patch estimate(Vec const* points, int degreeU, int degreeV) {
+struct Estimate {
+  math::Vec2<double> bend;
+  StepPyramid::Speeds speeds;
+};
+
+Estimate estimate(Vec const* points, int degreeU, int degreeV) {
   auto const at = [&](int i, int j) { return points[i + j * (degreeU + 1)]; };
   double slopeU = 0, slopeV = 0, bendU = 0, bendV = 0, twist = 0;  // squared
   auto const raise = [](double& largest, Vec const& difference) {
@@ -27,9 +32,10 @@ SampleEstimates::Patch estimate(Vec const* points, int degreeU, int degreeV) {
   }
   // The largest error of a chord is an eighth of the second derivative.
   double const mixed = double(degreeU) * degreeV * std::sqrt(twist);
+  double const speedU = degreeU * std::sqrt(slopeU), speedV = degreeV * std::sqrt(slopeV);
   return {{(double(degreeU) * (degreeU - 1) * std::sqrt(bendU) + mixed) * 0.125,
            (double(degreeV) * (degreeV - 1) * std::sqrt(bendV) + mixed) * 0.125},
-          {degreeU * std::sqrt(slopeU), degreeV * std::sqrt(slopeV)}};
+          {{speedU, speedV}, std::max(speedU, speedV)}};
 }
 
 }  // namespace
@@ -39,21 +45,51 @@ SampleEstimates::SampleEstimates(ControlNet const& net, BezierPatches const& bez
   Axis const &u = net.axes[0], &v = net.axes[1];
   intervals[0].resize(u.numIntervals());
   intervals[1].resize(v.numIntervals());
+  rowBoxes.resize(v.numIntervals());
+  std::size_t const numPatches = std::size_t(u.numIntervals()) * v.numIntervals();
+  boxes.reserve(numPatches);
+  bends.reserve(numPatches);
+  Array<StepPyramid::Speeds> speeds;
+  speeds.reserve(numPatches);
   Array<Vec> points((u.degree + 1) * (v.degree + 1));
   for (int j = 0; j < v.numIntervals(); ++j) {
     for (int i = 0; i < u.numIntervals(); ++i) {
       Vec* out = points.data();
+      Box box;
+      bool isInHull = true;
       for (int l = 0; l <= v.degree; ++l) {
         WeightedPoint const* const row =
             &bezierPatches.points[(j * (v.degree + 1) + l) * bezierPatches.rowLength];
-        for (int k = 0; k <= u.degree; ++k) *out++ = row[i * (u.degree + 1) + k].euclidean();
+        for (int k = 0; k <= u.degree; ++k) {
+          WeightedPoint const& point = row[i * (u.degree + 1) + k];
+          *out = point.euclidean();
+          box.extend(*out++);
+          isInHull = isInHull && point.weight() > 0;
+        }
       }
-      Patch const patch = estimate(points.data(), u.degree, v.degree);
-      patches.push_back(patch);
-      intervals[0][i] = std::max(intervals[0][i], patch.bend[0]);
-      intervals[1][j] = std::max(intervals[1][j], patch.bend[1]);
+      // With weights that aren't positive the patch may lie anywhere.
+      boxes.push_back(isInHull ? box : Box(Box().max, Box().min));
+      rowBoxes[j].extend(boxes.back());
+      Estimate const patch = estimate(points.data(), u.degree, v.degree);
+      bends.push_back(patch.bend);
+      speeds.push_back(patch.speeds);
+      intervals[0][i] = std::max(intervals[0][i], patch.bend.x);
+      intervals[1][j] = std::max(intervals[1][j], patch.bend.y);
     }
   }
+  steps = StepPyramid(u, v, std::move(speeds));
+  for (int axis : {0, 1}) {
+    for (double bend : intervals[axis]) {
+      strongest[axis] = std::max(strongest[axis], bend);
+      sumOfRoots[axis] += std::sqrt(bend);
+    }
+  }
+}
+
+std::size_t SampleEstimates::sizeInMemory() const {
+  return bends.capacity() * sizeof(bends[0]) +
+         (intervals[0].capacity() + intervals[1].capacity()) * sizeof(double) +
+         (boxes.capacity() + rowBoxes.capacity()) * sizeof(Box) + steps.sizeInMemory();
 }
 
 }  // namespace pxg::geometry

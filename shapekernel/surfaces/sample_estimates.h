@@ -1,23 +1,30 @@
 #pragma once
 
+#include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/surfaces/bezier_patches.h"
+#include "shapekernel/surfaces/step_pyramid.h"
 
 namespace pxg::geometry {
 
-/// How densely a surface has to be sampled, from bounds on its derivatives.
+/// How densely a surface has to be sampled, and where its patches lie, as their Bezier points tell.
 ///
 /// Chords of n equal steps stray from a patch by no more than its bend divided by n squared.
 struct SampleEstimates {
-  struct Patch {
-    double bend[2];   ///< along u and v
-    double speed[2];  ///< the length that a step across the patch may cover
-  };
+  using Box = BoundingBox<math::Vec3<double>>;
 
   SampleEstimates() = default;
   SampleEstimates(ControlNet const& net, BezierPatches const& bezierPatches);
 
-  Array<Patch> patches;        ///< u runs fastest
-  Array<double> intervals[2];  ///< the strongest bend of the patches on each knot interval
+  bool isEmpty() const { return boxes.empty(); }
+  std::size_t sizeInMemory() const;
+
+  Array<math::Vec2<double>> bends;  ///< along u and v of each patch; u runs fastest
+  Array<double> intervals[2];       ///< the strongest bend of the patches on each knot interval
+  double strongest[2] = {};         ///< of all intervals
+  double sumOfRoots[2] = {};        ///< the numbers of samples follow the roots of the bends
+  StepPyramid steps;
+  Array<Box> boxes;  ///< hold the patches, before any transform
+  Array<Box> rowBoxes;
 };
 
 }  // namespace pxg::geometry

@@ -7,14 +7,14 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/curves/interval_samples.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 
 namespace pxg::geometry {
 
 namespace {
 
-/// No tolerance asks for more samples along a direction, or in a grid over the surface.
-constexpr double MOST_SAMPLES = 1 << 20;
+/// No tolerance asks for more samples in a grid over the surface.
 constexpr double MOST_GRID_POINTS = 1 << 21;
 
 /// The samples that a bend needs; too little to tell gives the least.
@@ -47,7 +47,7 @@ int sampleRange(std::span<double const> knots, double start, double end, double 
       length = end - from;
       if (std::abs(length) <= epsilon) continue;
     }
-    int const n = int(std::min(std::max(2.0, count), MOST_SAMPLES));
+    int const n = int(std::min<double>(std::max(2.0, count), MOST_SAMPLES));
     total += i == last ? n : n - 1;
     if (!parameters) continue;
     double t = from;
@@ -76,9 +76,10 @@ void sampleKnots(std::span<double const> knots, CountOf countOf, Array<double>& 
 }  // namespace
 
 auto NURBSSurface::estimates() const -> SampleEstimates const& {
-  if (m_known.estimates.patches.empty()) {
+  if (m_known.estimates.isEmpty()) {
     m_known.estimates = isBezierEvalEnabled() ? SampleEstimates(m_net, m_patches)
                                               : SampleEstimates(m_net, BezierPatches(m_net));
+    m_known.patchSamples = PatchSamples(m_known.estimates.boxes.size());
   }
   return m_known.estimates;
 }
@@ -94,10 +95,10 @@ void NURBSSurface::numSamplesForPatch(Vec2<int>& counts, int intervalU, int inte
                                       double tolerance) const {
   int const intervals[2] = {intervalU, intervalV};
   int const numU = m_net.axes[0].numIntervals();
-  auto const& patch = estimates().patches[intervalU + std::size_t(intervalV) * numU];
+  Vec2<double> const bend = estimates().bends[intervalU + std::size_t(intervalV) * numU];
   for (int axis : {0, 1}) {
     int const last = m_net.axes[axis].numIntervals() - 1;
-    counts[axis] = int(countSamples(patch.bend[axis], tolerance, intervals[axis] == last ? 2 : 1,
+    counts[axis] = int(countSamples(bend[axis], tolerance, intervals[axis] == last ? 2 : 1,
                                     std::max(2.0, MOST_SAMPLES / (last + 1.0))));
   }
 }
@@ -146,15 +147,20 @@ void NURBSSurface::curveParametrization(Array<double>& parameters, DomainCurve c
 }
 
 double NURBSSurface::toleranceForGrid(double tolerance) const {
-  // Below this, the numbers of samples are at their limits and don't follow the tolerance.
-  for (Array<double> const& bends : estimates().intervals) {
-    double const mostSamples = MOST_SAMPLES / double(bends.size());
-    for (double bend : bends) {
-      if (bend / (mostSamples * mostSamples) > tolerance) {
-        tolerance = bend / (mostSamples * mostSamples);
-      }
-    }
+  SampleEstimates const& known = estimates();
+  double mostPoints = 1;
+  for (int axis : {0, 1}) {
+    // Below this, the numbers of samples are at their limits and don't follow the tolerance.
+    double const numIntervals = double(known.intervals[axis].size());
+    double const mostSamples = MOST_SAMPLES / numIntervals;
+    double const least = known.strongest[axis] / (mostSamples * mostSamples);
+    if (least > tolerance) tolerance = least;
   }
+  // No interval has more samples than one and the root of its bend over the tolerance.
+  for (int axis : {0, 1}) {
+    mostPoints *= known.intervals[axis].size() + 1 + known.sumOfRoots[axis] / std::sqrt(tolerance);
+  }
+  if (mostPoints < MOST_GRID_POINTS) return tolerance;
   auto const countPoints = [&] {
     return double(numSamples(0, tolerance)) * double(numSamples(1, tolerance));
   };
@@ -176,29 +182,14 @@ Vec2<int> NURBSSurface::intervalsWithin(int axis, BoundingBox<Uv> const& box) co
 
 double NURBSSurface::domainEpsilon(int intervalU, int intervalV, double, double, double, double,
                                    double distance) const {
-  int const intervals[2] = {intervalU, intervalV};
-  auto const& patch =
-      estimates().patches[intervalU + std::size_t(intervalV) * m_net.axes[0].numIntervals()];
-  double count = 0, longest = 0;
-  for (int axis : {0, 1}) {
-    Axis const& along = m_net.axes[axis];
-    double const length = along.knots[intervals[axis] + 1] - along.knots[intervals[axis]];
-    count = std::max(count, std::ceil(length / along.range() / distance * patch.speed[axis]));
-    longest = std::max(longest, length);
-  }
-  return longest * (count > 0 ? 0.5 / count : m_nurbsEpsilon);
+  return estimates().steps.stepOn(intervalU, intervalV, distance, m_nurbsEpsilon);
 }
 
 double NURBSSurface::domainEpsilon(BoundingBox<Uv> const& box, double distance) const {
-  double smallest = std::numeric_limits<double>::max();
-  if (isEmpty()) return smallest;
+  if (isEmpty()) return std::numeric_limits<double>::max();
   Vec2<int> const u = intervalsWithin(0, box), v = intervalsWithin(1, box);
-  for (int j = v.x; j <= v.y; ++j) {
-    for (int i = u.x; i <= u.y; ++i) {
-      smallest = std::min(smallest, domainEpsilon(i, j, 0, 0, 0, 0, distance));
-    }
-  }
-  return std::max(smallest, m_nurbsEpsilon);
+  return std::max(estimates().steps.shortestStep({u.x, v.x}, {u.y, v.y}, distance, m_nurbsEpsilon),
+                  m_nurbsEpsilon);
 }
 
 double NURBSSurface::domainEpsilon(DomainCurve const& curve, double distance) const {
@@ -224,7 +215,7 @@ Vec2<int> NURBSSurface::textureSize(BoundingBox<Uv> const& box, double texelSize
       for (int j = across.x; j <= across.y; ++j) {
         std::size_t const patch = axis == 0 ? i + std::size_t(j) * m_net.axes[0].numIntervals()
                                             : j + std::size_t(i) * m_net.axes[0].numIntervals();
-        largest = std::max(largest, std::ceil(share * estimates().patches[patch].speed[axis]));
+        largest = std::max(largest, std::ceil(share * estimates().steps.patch(patch).along[axis]));
       }
       sum += largest;
     }
@@ -236,22 +227,6 @@ Vec2<int> NURBSSurface::textureSize(BoundingBox<Uv> const& box, double texelSize
 BoundingBox<NURBSSurface::Vec> const& NURBSSurface::boundingBox3D(double tolerance) const {
   if (!m_boxes.isSpaceKnown) computeBoundingBox3D(tolerance);
   return m_boxes.space;
-}
-
-BoundingBox<NURBSSurface::Vec> NURBSSurface::patchBox(int intervalU, int intervalV) const {
-  BoundingBox<Vec> box;
-  BoundingBox<Vec> const everything{box.max, box.min};
-  int const lengthU = degreeU() + 1, lengthV = degreeV() + 1;
-  for (int j = intervalV * lengthV; j < (intervalV + 1) * lengthV; ++j) {
-    for (int i = intervalU * lengthU; i < (intervalU + 1) * lengthU; ++i) {
-      WeightedPoint const& p = m_patches.weightedPoint(i + j * m_patches.rowLength);
-      Vec point = p.euclidean();
-      finish({&point, 1});
-      if (!(p.weight() > 0)) return everything;
-      box.extend(point);
-    }
-  }
-  return box;
 }
 
 // Rows along the v knots come first. Then the box is large enough for most patches to have nothing
@@ -285,7 +260,8 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
     std::size_t column = 0;
     for (int i = 0; i < numKnotIntervalsU(); ++i) {
       std::size_t const count = numSamplesForIntervalU(i, tolerance);
-      BoundingBox<Vec> const patch = patchBox(i, j);
+      BoundingBox<Vec> const patch =
+          moved(estimates().boxes[i + std::size_t(j) * numKnotIntervalsU()]);
       if (!box.contains(patch.min) || !box.contains(patch.max)) {
         open.emplace_back(column, count + 1);
       }

@@ -46,28 +46,66 @@ struct Meeting {
   std::size_t corner;    // the one next to the inside where the polygon changes sides
   std::size_t otherEnd;  // of the corners that lie on the side one after the other
   bool changesSides;
+  bool leavesInside;  // else it comes back there
 };
 
-/// Links the corners between which the side runs through the polygon.
+/// Where the corners meet the side, run by run of those that lie on it.
 template <typename Side>
-void linkMeetings(std::vector<Meeting>& meetings, std::vector<ClipPoint>& corners,
-                  Side const& side) {
+std::vector<Meeting> findMeetings(std::vector<ClipPoint> const& corners, Side const& side) {
+  auto const place = [&](ClipPoint const& corner) { return corner.flags & side.mask(); };
+  std::size_t const size = corners.size();
+  std::size_t start = 0;
+  while (start < size && place(corners[start]) == side.onBit) ++start;
+  std::vector<Meeting> meetings;
+  if (start == size) return meetings;
+  for (std::size_t i = 1; i <= size; ++i) {
+    std::size_t const first = (start + i) % size;
+    if (place(corners[first]) != side.onBit) continue;
+    while (place(corners[(start + i + 1) % size]) == side.onBit) ++i;
+    std::size_t const last = (start + i) % size;
+    ClipPoint const& before = corners[(first + size - 1) % size];
+    ClipPoint const& after = corners[(last + 1) % size];
+    bool const wasInside = place(before) == side.innerBit;
+    bool const changesSides = place(before) != place(after);
+    auto const meet = [&](std::size_t corner, std::size_t otherEnd, int order, bool leavesInside) {
+      meetings.push_back(
+          {corners[corner].key, order, corner, otherEnd, changesSides, leavesInside});
+    };
+    if (changesSides) {
+      meet(wasInside ? first : last, wasInside ? last : first, 0, wasInside);
+    } else {
+      // Two meetings at one position: the order tells on which side of the corner the polygon lies.
+      Vec2<double> const& point = corners[first].point;
+      bool const turnsLeft = cross(before.point - point, after.point - point) > 0;
+      meet(first, last, 0, wasInside);
+      meet(last, first, turnsLeft == wasInside ? -1 : 1, !wasInside);
+    }
+  }
+  return meetings;
+}
+
+/// Links the corners between which the side runs through the polygon.
+void linkMeetings(std::vector<Meeting>& meetings, std::vector<ClipPoint>& corners) {
   std::stable_sort(meetings.begin(), meetings.end(), [](Meeting const& a, Meeting const& b) {
     return std::tie(a.position, a.order) < std::tie(b.position, b.order);
   });
   // Corners of the polygon on the way to the partner belong to the piece.
   auto const towards = [&](Meeting const& from, double to) {
     if (!from.changesSides) return from.corner;
-    double const end = side.position(corners[from.otherEnd]);
+    double const end = corners[from.otherEnd].key;
     bool const isBetween = std::min(from.position, to) <= end && end <= std::max(from.position, to);
     return isBetween ? from.otherEnd : from.corner;
   };
-  for (std::size_t i = 0; i + 1 < meetings.size(); i += 2) {
-    Meeting const& a = meetings[i];
-    Meeting const& b = meetings[i + 1];
+  for (auto it = meetings.begin(); it != meetings.end(); it += 2) {
+    // The next one, unless rounding made crossings change places: then pieces would end outside.
+    auto const partner = std::find_if(it + 1, meetings.end(), [&](Meeting const& meeting) {
+      return meeting.leavesInside != it->leavesInside;
+    });
+    std::rotate(it + 1, partner, partner + 1);
+    Meeting const &a = it[0], &b = it[1];
     if (a.corner == b.otherEnd && b.corner == a.otherEnd) continue;  // the polygon leads there
     ClipPoint& first = corners[towards(a, b.position)];
-    ClipPoint& second = corners[towards(b, side.position(first))];
+    ClipPoint& second = corners[towards(b, first.key)];
     first.link = &second;
     second.link = &first;
   }
@@ -96,6 +134,8 @@ void BoxClipper::clipAgainstSide(Side const& side) {
   for (Piece const& piece : pieces) {
     if (piece.size() < 3 || !std::ranges::all_of(piece, isFinite)) continue;
     Corners corners = insertCrossings(Corners(piece.begin(), piece.end()), side);
+    std::vector<Meeting> meetings = findMeetings(corners, side);
+    linkMeetings(meetings, corners);
 
     for (std::size_t start = 0; start < corners.size(); ++start) {
       if (corners[start].flags & VISITED) continue;
@@ -132,9 +172,8 @@ void BoxClipper::clipAgainstSide(Side const& side) {
   pieces = std::move(remaining);
 }
 
-/// The corners with those at crossings between them, marked by the side and linked along it.
-BoxClipper::Corners BoxClipper::insertCrossings(Corners const& polygon, Side const& side) const {
-  Corners marked = polygon;
+/// The corners, marked by the side, and between them those at crossings.
+BoxClipper::Corners BoxClipper::insertCrossings(Corners marked, Side const& side) const {
   for (ClipPoint& corner : marked) {
     corner.flags &= ~(side.mask() | VISITED);
     corner.link = nullptr;
@@ -145,6 +184,7 @@ BoxClipper::Corners BoxClipper::insertCrossings(Corners const& polygon, Side con
     } else if ((x - side.value) * side.inward > 0) {
       corner.flags |= side.innerBit;
     }
+    corner.key = side.position(corner);
   }
   auto const place = [&](ClipPoint const& corner) { return corner.flags & side.mask(); };
 
@@ -157,6 +197,7 @@ BoxClipper::Corners BoxClipper::insertCrossings(Corners const& polygon, Side con
     bool const isOn = place(corner) == side.onBit;
     if (!isOn && place(before) != side.onBit && place(before) != place(corner)) {
       corners.push_back(axisIntersection(before, corner, side));
+      corners.back().key = side.position(corners.back());
       corners.back().flags |= side.onBit;
       corners.back().link = nullptr;
     }
@@ -167,34 +208,6 @@ BoxClipper::Corners BoxClipper::insertCrossings(Corners const& polygon, Side con
     }
   }
 
-  std::size_t const size = corners.size();
-  std::size_t start = 0;
-  while (start < size && place(corners[start]) == side.onBit) ++start;
-  if (start == size) return corners;
-  std::vector<Meeting> meetings;
-  for (std::size_t i = 1; i <= size; ++i) {
-    std::size_t const first = (start + i) % size;
-    if (place(corners[first]) != side.onBit) continue;
-    while (place(corners[(start + i + 1) % size]) == side.onBit) ++i;
-    std::size_t const last = (start + i) % size;
-    ClipPoint const& before = corners[(first + size - 1) % size];
-    ClipPoint const& after = corners[(last + 1) % size];
-    auto const meet = [&](std::size_t corner, std::size_t otherEnd, int order) {
-      meetings.push_back(
-          {side.position(corners[corner]), order, corner, otherEnd, place(before) != place(after)});
-    };
-    if (place(before) != place(after)) {
-      bool const isLeaving = place(before) == side.innerBit;
-      meet(isLeaving ? first : last, isLeaving ? last : first, 0);
-    } else {
-      // Two meetings at one position: the order tells on which side of the corner the polygon lies.
-      Vec2<double> const& point = corners[first].point;
-      bool const turnsLeft = cross(before.point - point, after.point - point) > 0;
-      meet(first, last, 0);
-      meet(last, first, turnsLeft == (place(before) == side.innerBit) ? -1 : 1);
-    }
-  }
-  linkMeetings(meetings, corners, side);
   return corners;
 }
 

@@ -29,7 +29,8 @@ struct ClipPoint {
   unsigned int tag = 0;
 };
 
-/// Gives the corner where the edge from a to b reaches the value on the axis, 0 for u, 1 for v.
+/// Gives the corner where the edge from a to b reaches the value on the axis, 0 for u, 1 for v. Its
+/// coordinates are rounded to multiples of epsilon, unless that is 0.
 using AxisIntersectionCallback = ClipPoint (*)(void* userData, ClipPoint const& a,
                                                ClipPoint const& b, double value, int axis,
                                                double epsilon);
@@ -63,7 +64,7 @@ class SHAPEKERNEL_EXPORT BoxClipper {
   using Corners = std::vector<ClipPoint>;
 
   void clipAgainstSide(Side const& side);
-  Corners insertCrossings(Corners const& corners, Side const& side) const;
+  Corners insertCrossings(Corners marked, Side const& side) const;
   ClipPoint axisIntersection(ClipPoint const& a, ClipPoint const& b, Side const& side) const;
 
   AxisIntersectionCallback m_callback = nullptr;

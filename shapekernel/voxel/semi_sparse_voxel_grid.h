@@ -25,11 +25,18 @@
 
 namespace pxg::geometry {
 
+namespace serialization {
+class InputBuffer;
+class OutputBuffer;
+}  // namespace serialization
+
 class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
  public:
   template <typename T>
   using SmartAllocVector = geometry::SmartAllocVector<T>;
 
+  static constexpr VrnUuid CHUNK_TYPE_SEMISPARSEVOXELGRID{"{1AD542AA-1E13-40C9-B79B-1D32DD42254C}"};
+  static constexpr unsigned int m_serializeVersion = 0;
   static constexpr unsigned int MAX_FIELD_LAYERS = 64;
   static constexpr unsigned int NO_FIELD_LAYER = 0xFFFFFFFF;
 
@@ -128,7 +135,21 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   VoxelBlockField* voxelBlockFieldPtr(VoxelBlock& block, VrnUuid const& layerGuid);
   bool removeVoxelBlockField(VoxelBlock& block, VrnUuid const& layerGuid);
 
+  // Stored are the blocks of all classes, and the fields of registered layers. Nobody else may use
+  // the grid meanwhile.
+
+  /// The identifier of the chunk, null on failure.
+  virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
+  /// Replaces all blocks. Blocks and fields that are not registered here are left out. A null
+  /// identifier stands for the first grid.
+  virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
+
  protected:
+  // The payload of the chunk alone.
+  bool serialize(unsigned int& crc, std::ostream& out) const;
+  /// On false, the grid holds what could be read.
+  bool deserialize(unsigned int& crc, std::istream& in);
+
   /// The grid and what it holds, roughly.
   virtual unsigned long long sizeInMemory() const;
   /// Removes all blocks.
@@ -163,6 +184,15 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
     std::shared_ptr<VoxelBlockFieldFactory> factory;  // empty when the place is free
     int nextFree = -1;
   };
+  friend class VoxelGridHierarchy;
+
+  using StoredBlock = std::pair<long long, VoxelBlock*>;
+
+  bool writeFields(unsigned int& crc, std::ostream& out, unsigned int layer,
+                   std::vector<StoredBlock> const& blocks) const;
+  bool readBlocks(std::istream& section, VoxelBlockFactory const& factory, unsigned long long count,
+                  VoxelBlocks& blocks) const;
+  bool readFields(std::istream& section, VoxelBlockFieldFactory const& factory);
 
   std::map<VrnUuid, std::shared_ptr<VoxelBlockFactory>> m_voxelBlockFactories;
   std::vector<FieldLayer> m_fieldLayers;

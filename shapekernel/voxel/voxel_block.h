@@ -84,6 +84,7 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   virtual VrnUuid const& voxelBlockId() const { return voxelBlockClassId(); }
   virtual unsigned long long sizeInMemory() const;
   static VrnUuid const& voxelBlockClassId() { return m_voxelBlockClassId; }
+  SemiSparseVoxelGrid const& grid() const { return m_grid; }
 
   // Any thread may pin and release a block, and blocks side by side. With 255 users at once, a
   // block stays in use for good.
@@ -107,13 +108,11 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   /// The block owns its fields. Factories enter them under the ids of their layers.
   VoxelBlockFields m_fields;
 
- protected:
-  SemiSparseVoxelGrid const& m_grid;
-
  private:
   void uncompressFields() const;
   void compressFields() const;
 
+  SemiSparseVoxelGrid const& m_grid;
   mutable std::mutex m_usageMutex;
   mutable unsigned char m_usage = 1;
 };

@@ -48,7 +48,7 @@ class SHAPEKERNEL_EXPORT VoxelBlockField {
 
  protected:
   friend class VoxelBlock;
-  friend class VoxelGridChunk;
+  friend class SemiSparseVoxelGrid;
 
   enum State : unsigned char { COMPRESSED = 6, INVALIDATED = 7 };
   static constexpr unsigned long long CHUNK_ALIGNMENT = 8;

@@ -118,6 +118,17 @@ TEST_F(Trimmed, OnlyASingleLoopAlongAllSidesIsTheDefaultOne) {
   EXPECT_FALSE(face.hasDefaultTrimmingLoop());
 }
 
+TEST_F(Trimmed, ASlotFromEndToEndOfAPipeIsNoDefaultLoop) {
+  face.surface()->copy(makeCylinderWall(100, 1000));
+  addRectangle(face, {0.045, 0}, {2 * PI - 0.045, 1000});  // 9 wide
+  EXPECT_FALSE(face.hasDefaultTrimmingLoop());
+  Segment const& edge = *face.trimmingLoop(0)->segment(1);
+  EXPECT_FALSE(face.isOnDomainBoundary(&edge, 0.1));
+  EXPECT_FALSE(face.isIdenticalToDomainBoundary(&edge, 0.1));
+  face.setDefaultTrimmingLoop(true);
+  EXPECT_TRUE(face.hasDefaultTrimmingLoop());
+}
+
 TEST_F(Trimmed, SegmentsOnSidesOfTheDomainAreRecognised) {
   setPlane(10);
   struct Case {

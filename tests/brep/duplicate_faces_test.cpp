@@ -64,6 +64,51 @@ TEST(DuplicateFaces, AreTheWallsBetweenTouchingSolids) {
   }
 }
 
+TEST(DuplicateFaces, ArentTheSidesOfAThinSolid) {
+  Body const solids[] = {
+      makeBox({10, 10, 0.008}),
+      makeBox({10, 0.02, 0.008}),
+      makePrism({{0, 0}, {9, 0}, {9, 4}, {5, 4}, {5, 4.004}, {4.996, 4.004}, {0, 4.004}}, 5),
+  };
+  for (Body const& solid : solids) {
+    Body body = solid;
+    linkEdges(body);
+    EXPECT_EQ(findGroups(body), Groups{}) << &solid - solids;
+
+    // The same solid once more, moved a little.
+    Body other = body;
+    SmartPtr<NURBSSurface::EvalTransform> const shift = NURBSSurface::createEvalTransform();
+    shift->matrix().setTranslation({0.0005, 0, 0});
+    for (int f = 0; f < other.numFaces(); ++f) other.face(f)->surface()->setEvalTransform(shift);
+    body.appendBody(other, 1);
+    std::size_t numDuplicates = 0;
+    for (Body::FaceSet const& group : findGroups(body, false)) numDuplicates += group.size();
+    EXPECT_EQ(numDuplicates, std::size_t(solid.numFaces())) << &solid - solids;
+  }
+}
+
+TEST(DuplicateFaces, MayDivideTheirEdgesInOtherPlaces) {
+  Body body;
+  unsigned int numPatches = 0;
+  for (double const radius : {20, 50, 90}) {
+    for (double const start : {0.3, 1.7, 4.1, 5.5}) {
+      for (double const length : {0.5, 1.2, 1.9, 2.6}) {
+        ++numPatches;
+        for (bool const isDivided : {false, true}) {
+          Body::Face& face = *body.createFace(0xFFFFFFFF);
+          face.surface()->copy(makeCylinderWall(radius, 100));
+          Face::TrimLoop& loop = addRectangle(face, {start, 20}, {start + length, 70});
+          for (int s = 3; isDivided && s >= 0; --s) {
+            loop.splitSegment(s, s + 0.7);
+            loop.splitSegment(s, s + 0.3);
+          }
+        }
+      }
+    }
+  }
+  EXPECT_EQ(findGroups(body).size(), numPatches);
+}
+
 TEST(DuplicateFaces, HaveTheSameLoops) {
   std::vector<Uv> const low{{1, 1}, {1, 3}, {3, 3}, {3, 1}}, high{{6, 6}, {6, 8}, {8, 8}, {8, 6}};
   std::vector<Uv> const highBegunElsewhere{{8, 8}, {8, 6}, {6, 6}, {6, 8}};

@@ -73,6 +73,49 @@ TEST(FaceList, ABodyGivesItsFacesAway) {
   expectFaces(body, faces);
 }
 
+TEST(FaceList, ASharedSurfaceStaysWithTheFaceThatStays) {
+  struct Edit {
+    char const* name;
+    void (*removeTwin)(Body& body, Body& other);
+  };
+  for (Edit const &edit :
+       {Edit{"deleteFace", [](Body&body, Body&) { body.deleteFace(4u); }},
+        Edit{"deleteFaces",
+             [](Body&body, Body&) {
+               Array<unsigned int> newIndices;
+               body.deleteFaces(newIndices, {4});
+             }},
+        Edit{"cutFaces",
+             [](Body&body, Body&other) {
+               Array<unsigned int> newIndices;
+               body.cutFaces(other, newIndices, {4}, false);
+               EXPECT_EQ(other.faceIdx(other.face(0)->surface()), 0u);
+             }},
+        Edit{"setFace", [](Body&body, Body&) { body.setFace(4, body.face(3)->getCopy().get()); }},
+        Edit{"setSurface", [](Body&body, Body&) {
+               body.face(4)->setSurface(body.face(3)->surface()->getCopy());
+             }}}) {
+    SCOPED_TRACE(edit.name);
+    Body body = makeRing(2, 2), other;
+    body.determineSurfaceNeighbors(0.01, {});
+    SmartPtr<Face::Surface> const surface = body.face(0)->surface(),
+                                  neighbor = surface->neighbor(side::TOP);
+    ASSERT_NE(neighbor, nullptr);
+    SmartPtr<Body::Face> const twin = &addFace(body, makeTile({}, 0));
+    twin->setSurface(surface);
+    EXPECT_EQ(body.faceIdx(surface.get()), 4u);
+
+    edit.removeTwin(body, other);
+    EXPECT_EQ(body.face(0)->surface(), surface);
+    EXPECT_NE(twin->surface(), surface);
+    EXPECT_EQ(body.faceIdx(surface.get()), 0u);
+    EXPECT_EQ(surface->neighbor(side::TOP), neighbor);
+    EXPECT_EQ(neighbor->neighbor(side::BOTTOM), surface);
+    surface->copy(makeTile({500, 0, 0}, 0));
+    EXPECT_NEAR(body.face(0)->boundingBox3D(0.1).min.x, 500, 1e-6);
+  }
+}
+
 // Once more after the shell's transform is set again, as it is when a stored body is loaded.
 TEST(FaceList, AFaceThatJoinsAShellStaysWhereItIs) {
   math::Mat4<double> former, own, turn, flat;

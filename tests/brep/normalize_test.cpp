@@ -114,6 +114,23 @@ TEST(Normalize, OnlyControlPointsFarOutsideArePulledBack) {
   EXPECT_EQ(hole.segment(2)->point(0), Uv(-15, -15));
 }
 
+// The middle control point of a long arc lies far outside of the circle.
+TEST(Normalize, AFaceBoundedByALongArcKeepsItsShape) {
+  for (double const angle : {90.0, 110.0, 150.0, 170.0}) {
+    SCOPED_TRACE(angle);
+    double const half = angle / 2 * std::numbers::pi / 180;
+    Body body;
+    Face& face = *body.createFace(0xFFFFFFFF);
+    face.surface()->copy(NURBSSurface::createPlane({}, {1, 0, 0}, {0, 1, 0}, -5, 5, -5, 5));
+    Segment& arc = *face.createTrimmingLoop()->createSegment();
+    Uv const start(-5 * std::sin(half), 5 * std::cos(half)), end(-start.x, start.y);
+    arc.setCurve(2, {end, {0, 5 / std::cos(half)}, start}, {1, std::cos(half), 1}, {0, 1}, {3, 3});
+    face.trimmingLoop(0)->createSegment()->copy(Curve::createLine(start, end, 2, 3));
+    body.normalize(TRIM_TO_UNIT_SQUARE);
+    EXPECT_NEAR(face.surface()->arcLength(arc, 1e-4), 5 * 2 * half, 1e-3);
+  }
+}
+
 TEST(Normalize, KnotsAreMirroredForALoopBelowTheDomain) {
   Body body;
   Face& face = addCutOut(body, makePlane(), {-10, 2}, {0, 4});

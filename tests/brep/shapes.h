@@ -71,6 +71,31 @@ inline Body makeBox(Vec3<double> const& size = {10, 20, 30}) {
   return body;
 }
 
+/// A wall over each edge of an outline, which runs counter-clockwise, then the lower and the upper
+/// lid.
+inline Body makePrism(std::vector<Vec2<double>> const& outline, double height) {
+  Body body;
+  BoundingBox<Vec2<double>> box;
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    Vec2<double> const a = outline[i], b = outline[(i + 1) % outline.size()];
+    box.extend(a);
+    addFace(body, makeRectangle({a.x, a.y, 0}, {b.x - a.x, b.y - a.y, 0}, {0, 0, height}));
+  }
+  // Seen from below, x and y change places.
+  std::vector<Vec2<double>> below;
+  for (Vec2<double> const& p : outline) below.insert(below.begin(), {p.y, p.x});
+  for (bool const isUpper : {false, true}) {
+    Body::Face& lid = *body.createFace(0xFFFFFFFF);
+    Vec3<double> const x(1, 0, 0), y(0, 1, 0);
+    lid.surface()->copy(
+        isUpper ? NURBSSurface::createPlane({0, 0, height}, x, y, box.min.x, box.max.x, box.min.y,
+                                            box.max.y)
+                : NURBSSurface::createPlane({}, y, x, box.min.y, box.max.y, box.min.x, box.max.x));
+    addLoop(lid, isUpper ? outline : below);
+  }
+  return body;
+}
+
 /// Boxes of the same size, each in a shell of its own, one on top of the other: the walls between
 /// them exist twice.
 inline Body makeStackedBoxes(int count = 2, Vec3<double> const& size = {10, 20, 30}) {

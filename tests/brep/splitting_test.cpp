@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "tests/brep/shapes.h"
 
 namespace pxg::geometry {
@@ -108,6 +110,23 @@ TEST(Splitting, ManyEdgesEndOnACurvedOne) {
     Vec start, end;
     body.face(0)->trimmingLoop(0)->segment(i)->boundaryPoints(start, end);
     EXPECT_LT((end - ends[i]).length(), 1e-3);
+  }
+}
+
+TEST(Splitting, TwoEdgesAgreeWhetherTheirCornersAreTooClose) {
+  constexpr double TOLERANCE = 0.05;
+  for (int i = 0; i < 40; ++i) {
+    double const offset = TOLERANCE * (0.998 + 0.0005 * i);
+    SCOPED_TRACE(offset);
+    SplittingBody body;
+    addFace(body, makeCylinderWall(5, 10));
+    Face& plate = *body.createFace(1);
+    plate.surface()->copy(NURBSSurface::createPlane({}, {1, 0, 0}, {0, 1, 0}, -9, 9, -9, 9));
+    double const turn = 2 * std::asin(offset / 10);
+    plate.createTrimmingLoop()->createSegment()->copy(
+        Curve::createArc({0, 0}, {5, 0}, {0, 5}, turn, turn + 2 * std::numbers::pi, 0, 1));
+    body.split(TOLERANCE, TOLERANCE);
+    EXPECT_EQ(body.counts()[0] - 4, body.counts()[1] - 1);
   }
 }
 

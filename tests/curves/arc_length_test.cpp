@@ -102,5 +102,16 @@ TEST(EqualDivision, StartsAnewAtCorners) {
   EXPECT_EQ(parameters.size(), 1u);
 }
 
+TEST(EqualDivision, EndsForAStepThatIsFarTooShort) {
+  Array<Vec2<double>> corners;
+  for (int i = 0; i < 30; ++i) corners.emplace_back(i, i % 2);
+  Array<double> parameters;
+  Array<int> starts;
+  Curve2D::createPolyLine(corners, 0, 1)
+      .arcLengthParametrization(parameters, starts, 1e-12, 1, true);
+  EXPECT_EQ(starts.size(), 30u);
+  EXPECT_LE(parameters.size(), (1u << 20) + 30);
+}
+
 }  // namespace
 }  // namespace pxg::geometry

@@ -1,4 +1,5 @@
 #include <limits>
+#include <random>
 
 #include "tests/curves/same_shape.h"
 
@@ -47,6 +48,30 @@ TYPED_TEST(CurveProjection, FindsACoordinate) {
       double t;
       curve.findParameterOrd(t, p, target, 0, 1e-9, 1e-3, false);
       ASSERT_NEAR(p.x, target.x, 1e-6) << i;
+    }
+  }
+}
+
+// At corners and near the turning points of a coordinate, Newton steps jump between pieces.
+TEST(ClosestPoint, HasAnyCoordinateThatTheCurveReaches) {
+  std::mt19937 random(1);
+  auto const number = [&] { return double(random()) / 4294967296.0; };
+  for (int i = 0; i < 1000; ++i) {
+    Array<Vec2<double>> corners(6);
+    for (Vec2<double>& corner : corners) corner = {number(), number()};
+    for (Curve2D const& curve : {Curve2D::createPolyLine(corners, 0, 1),
+                                 Curve2D::createCircle({0, 0}, {1, 0}, {0, 1}, 0, 1),
+                                 Curve2D(3, corners, {}, {0, 0.3, 0.7, 1}, {4, 1, 1, 4})}) {
+      double const reached = number();
+      Vec2<double> target, p;
+      curve.eval(target, reached);
+      for (bool isStartGiven : {false, true}) {
+        double t = std::min(reached + 0.03, 1.0);
+        curve.findParameterOrd(t, p, target, i % 2, 1e-7, 1e-3, isStartGiven);
+        EXPECT_NEAR(p[i % 2], target[i % 2], 1e-7);
+        curve.eval(target, t);
+        EXPECT_NEAR(p[i % 2], target[i % 2], 1e-12);
+      }
     }
   }
 }

@@ -64,6 +64,41 @@ TEST(HealingOperator, SolidsThatTouchStayApartUnlessMergedSimply) {
   EXPECT_EQ(glued.numPoints(), 2 * cube.numPoints() - 7 * 7);
 }
 
+TEST(HealingOperator, ASoupOfSolidsThatTouchBecomesTheSolidsAgain) {
+  std::mt19937 random(1);
+  RawMesh const cube = test::cube(4);
+  // With the diagonals of all sides the other way.
+  RawMesh mirrored = cube;
+  for (unsigned int p = 0; p < cube.numPoints(); ++p) {
+    Vec3<float> const& place = cube.point(p);
+    mirrored.setPoint(p, {-place.x, place.y, place.z});
+  }
+  for (unsigned int t = 0; t < cube.numTriangles(); ++t) {
+    Vec3<unsigned int> const& ids = cube.triangle(t);
+    mirrored.setTriangle(t, {ids.x, ids.z, ids.y});
+  }
+  std::vector<RawMesh> block, meetingAtEdges;
+  for (int i = 0; i < 27; ++i) {
+    RawMesh place = cube;
+    Vec3<float> const offset(Vec3<int>(i % 3, i / 3 % 3, i / 9));
+    for (unsigned int p = 0; p < cube.numPoints(); ++p) place.setPoint(p, cube.point(p) + offset);
+    if (i % 2 == 0) meetingAtEdges.push_back(place);
+    block.push_back(std::move(place));
+  }
+  for (std::vector<RawMesh> const& solids :
+       {{cube, moved(cube, 1)}, {cube, moved(mirrored, 1)}, {cube, cube}, block, meetingAtEdges}) {
+    RawMesh soup = test::soupOf(solids, random);
+    for (unsigned int p = 0; p < soup.numPoints(); ++p) {
+      float const gap = static_cast<float>(random() % 100) * TOLERANCE / 200;
+      soup.setPoint(p, soup.point(p) + Vec3<float>(gap, 0, 0));
+    }
+    EXPECT_TRUE(heal(soup));
+    // No other number of closed surfaces has as many points.
+    EXPECT_EQ(soup.numPoints(), solids.size() * cube.numPoints());
+    EXPECT_EQ(count(NEIGHBOR_BOUNDARY, soup), 0u);
+  }
+}
+
 TEST(HealingOperator, AThinBodyBecomesAPlateWithTwoSides) {
   RawMesh mesh = test::cube(6);
   for (unsigned int p = 0; p < mesh.numPoints(); ++p) {

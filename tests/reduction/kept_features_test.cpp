@@ -76,7 +76,7 @@ TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
       SCOPED_TRACE(i);
       double const slope = 0.2 * i - 1;
       auto const side = [&](double x, double y) { return x - 0.5 + slope * (y - 0.4); };
-      RawMesh mesh = test::sheet(12, [&](double x, double y) { return std::abs(side(x, y)); });
+      RawMesh mesh = test::sheet(12, [&](double x, double y) { return std::abs(side(x, y)) / 2; });
       // The place of each corner; beyond the crease, a seam moves it by 2.
       mesh.createTexCoords(0);
       mesh.createTexCoordIndices(0);

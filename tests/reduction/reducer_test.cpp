@@ -214,6 +214,78 @@ TEST(Reducer, TrianglesWithoutNormalsStayAmongOthersThatHaveSome) {
   }
 }
 
+/// Limits everything to the distance.
+ReduceData within(float distance) {
+  ReduceData data;
+  data.setPercentage(0);
+  data.setMaxDistance(distance);
+  data.setMaxBoundaryDistance(distance);
+  data.setMaxFeatureDistance(distance);
+  return data;
+}
+
+TEST(Reducer, TheSurfaceStaysWithinTheDistanceBesideBordersAndCreases) {
+  auto const bumps = [](double x, double y) { return 0.05 * std::sin(20 * x) * std::sin(17 * y); };
+  auto const isBorder = [](double x) { return x == 0 || x == 1; };
+  std::function<double(double, double)> const heights[] = {
+      [&](double x, double y) { return isBorder(x) || isBorder(y) ? 0 : bumps(x, y); },
+      [&](double x, double y) { return std::abs(x - 0.5) + bumps(x - 0.5, y); },
+      [](double x, double y) { return 4 * x * (1 - x) * y * (1 - y); },
+  };
+  for (auto const& height : heights) {
+    SCOPED_TRACE(&height - heights);
+    RawMesh const original = test::sheet(40, height);
+    RawMesh mesh = original;
+    ReduceData data = within(0.002f);
+    data.setFeatureAngle(0.5f);
+    reduce({&mesh}, data);
+    EXPECT_LT(mesh.numTriangles(), original.numTriangles() * 9 / 10);
+    EXPECT_LT(test::distanceBetween(original, mesh).largest, 1.3 * 0.002);
+  }
+}
+
+TEST(Reducer, StraightCreasesOfAnyAngleLoseTheirPoints) {
+  for (double const slant : {-1., 0.6}) {
+    SCOPED_TRACE(slant);
+    RawMesh mesh = test::cube(12);
+    for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
+      Vec3<double> const place(mesh.point(p));
+      mesh.setPoint(p, Vec3<float>(place + Vec3<double>(slant * place.y, 0, 0)));
+    }
+    ReduceData data = within(0.01f);
+    data.setFeatureAngle(0.5f);
+    data.setMaxDihedralAngle(3);
+    reduce({&mesh}, data);
+    EXPECT_LE(mesh.numTriangles(), 16u);
+    EXPECT_NEAR(volume(mesh), 1, 1e-4);
+  }
+}
+
+TEST(Reducer, APipeLosesItsSidesHoweverLongItIs) {
+  for (double const length : {1., 100., 1000.}) {
+    SCOPED_TRACE(length);
+    RawMesh mesh = test::cylinder(200, length);
+    reduce({&mesh}, within(0.02f));
+    EXPECT_LT(mesh.numTriangles(), 110u);
+  }
+}
+
+TEST(Reducer, ALoneTriangleVanishesOnlyIfAllOfItIsWithinTheDistance) {
+  for (auto const& [length, remains] : {std::pair(77.f, 1u), {0.9f, 0u}}) {
+    RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+    for (int i = 0; i <= 10; ++i) {
+      mesh.addPoint(length * i / 10, 0, 0);
+      mesh.addPoint(length * i / 10, 0.2f, 0);
+    }
+    for (unsigned int p = 0; p < 20; p += 2) {
+      mesh.addTriangle(p, p + 2, p + 3);
+      mesh.addTriangle(p, p + 3, p + 1);
+    }
+    reduce({&mesh}, within(1));
+    EXPECT_EQ(mesh.numTriangles(), remains);
+  }
+}
+
 /// Triangles between any points, points that don't exist among them, and places that are none.
 TEST(Reducer, DamagedMeshesAreReducedWhereTheyCanBe) {
   std::minstd_rand random(1);

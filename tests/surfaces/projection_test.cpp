@@ -2,6 +2,7 @@
 
 #include <limits>
 #include <random>
+#include <thread>
 
 #include "shapes.h"
 
@@ -206,6 +207,50 @@ TEST(ClosestPointOnASurface, FollowsChangesAndTransforms) {
   }
   ball = makeBall(5);
   EXPECT_NEAR(find(ball, {3, 4, 9}).point.length(), 5, 1e-12);
+}
+
+TEST(ClosestPointOnASurface, IsTheSameForThreadsThatShareTheSurface) {
+  for (Surface const& s :
+       {makeTorus(), makeFolded(), makePatch({}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0})}) {
+    Uv const u = s.domainRangeU(), v = s.domainRangeV();
+    DomainCurve const curve =
+        DomainCurve::createPolyLine({{u.x, v.x}, {u.y, v.x + 0.3 * (v.y - v.x)}, {u.x, v.y}}, 0, 1);
+    struct Closest {
+      Vec onSurface, onCurve;
+      double length, step;
+      bool operator==(Closest const&) const = default;
+    };
+    auto const search = [&](Surface const& surface, DomainCurve const& along) {
+      Random random;
+      Array<Closest> all;
+      for (int i = 0; i < 60; ++i) {
+        Vec const target = random.near({2, 2, 0}, 4);
+        double const tolerance = std::pow(0.1, 1 + i % 6);
+        double t;
+        Uv uv;
+        Closest& closest = all.emplace_back();
+        closest.onSurface = find(surface, target, std::max(tolerance, 1e-4)).point;
+        surface.findParameter(t, uv, closest.onCurve, target, along, 1e-9, 0.01, false);
+        closest.length = surface.arcLength(along, 0.1);
+        closest.step = surface.domainEpsilon(tolerance);
+      }
+      return all;
+    };
+    Array<Closest> const expected = search(Surface(s), DomainCurve(curve));
+    int const features = Surface::EVAL_BEZIER | Surface::EVAL_NUM_SAMPLES_ESTIMATION;
+    s.enableEvaluation(features);
+    curve.enableEvaluation(features);
+    Array<Closest> found[4];
+    Array<std::thread> threads;
+    for (Array<Closest>& own : found) threads.emplace_back([&] { own = search(s, curve); });
+    for (std::thread& thread : threads) thread.join();
+    for (Array<Closest> const& own : found) {
+      EXPECT_EQ(own, found[0]);
+      for (std::size_t i = 0; i < own.size(); ++i) {
+        EXPECT_LE((own[i].onSurface - expected[i].onSurface).length(), 1e-6);
+      }
+    }
+  }
 }
 
 TEST(ClosestPointOnASurface, EndsForAnyInput) {

@@ -106,3 +106,36 @@ TEST(SurfaceSampling, CurvesAreCutWhereTheyCrossIsoValues) {
   ASSERT_EQ(parameters.size(), 3u);  // the first crossing alone
   EXPECT_NEAR(parameters[1], 0.5 - std::sqrt(0.125), 1e-6);
 }
+
+TEST(SurfaceSampling, TheParameterStepOfARegionIsTheShortestOfItsPatches) {
+  Array<NURBSSurface> surfaces = variedSheets();
+  surfaces.push_back(makeBall(3));
+  surfaces.push_back(makeStrip());
+  // Of many patches, one of which has collapsed.
+  Knots many{{0}, {4}};
+  for (int i = 1; i < 38; ++i) many.values.push_back(many.values.back() + 1.5 + std::sin(i * i));
+  many.multiplicities.resize(38, 1);
+  many.multiplicities.back() = 4;
+  surfaces.push_back(makeSheet(3, many, 3, many));
+  for (int k = 0; k < 16; ++k) surfaces.back().setPoint(20 + k % 4, 9 + k / 4, {}, 1);
+  for (NURBSSurface const& s : surfaces) {
+    int const numU = s.numKnotIntervalsU(), numV = s.numKnotIntervalsV();
+    for (int k = 0; k < 30; ++k) {
+      int const i0 = k * 7 % numU, i1 = std::min(numU - 1, i0 + k / 2);
+      int const j0 = k * 5 % numV, j1 = std::min(numV - 1, j0 + k / 3);
+      for (double distance : {1.0, 0.013}) {
+        double shortest = INFINITY;
+        for (int i = i0; i <= i1; ++i) {
+          for (int j = j0; j <= j1; ++j) {
+            shortest = std::min(shortest, s.domainEpsilon(i, j, 0, 0, 0, 0, distance));
+          }
+        }
+        auto const middle = [](double a, double b) { return (a + b) / 2; };
+        BoundingBox<Vec2<double>> const box(
+            {middle(s.knotU(i0), s.knotU(i0 + 1)), middle(s.knotV(j0), s.knotV(j0 + 1))},
+            {middle(s.knotU(i1), s.knotU(i1 + 1)), middle(s.knotV(j1), s.knotV(j1 + 1))});
+        EXPECT_EQ(s.domainEpsilon(box, distance), std::max(shortest, s.nurbsEpsilon()));
+      }
+    }
+  }
+}

@@ -64,6 +64,10 @@ TEST(SurfaceShape, CornersAreFoundAtInnerKnots) {
   EXPECT_NEAR(before.angle(after), std::numbers::pi / 180, 1e-12);
   roof.knotTangentsU(before, after, 3, 0);
   EXPECT_EQ(after, Vec());
+  for (double limit : {2.0, 0.5}) {
+    roof.setNurbsG1MaxAngle(limit);
+    EXPECT_EQ(roof.g1DiscontinuitiesU().size(), limit < 1);
+  }
   // The knots of a ball are smooth, the seam included.
   EXPECT_TRUE(makeBall(1).g1DiscontinuitiesU().empty());
   EXPECT_TRUE(makeBall(1).g1DiscontinuitiesV().empty());

@@ -130,6 +130,31 @@ TEST(PolygonClipper, LosesNoPartAndNoCornerWhereCornersLieOnTheBox) {
   }
 }
 
+TEST(PolygonClipper, LosesNothingBesideSlitsNarrowerThanItsRounding) {
+  BoxClipper clipper;
+  clipper.epsilon = 1e-4;
+  clipper.pieces.resize(1);
+  // From above and from below the slits lead through the left side of the box, and end inside.
+  for (Vec2<double> const& point : Polygon{{0, 0},
+                                           {9, 0},
+                                           {9, 9},
+                                           {0, 9},
+                                           {0, 5.00003},
+                                           {3, 4.50003},
+                                           {3, 4.50001},
+                                           {0, 5.00001},
+                                           {0, 3.00002},
+                                           {3, 3.60002},
+                                           {3, 3.60001},
+                                           {0, 3.00001}}) {
+    clipper.pieces[0].push_back({});
+    clipper.pieces[0].back().point = point;
+  }
+  clipper.clipToBox(BOX);
+  ASSERT_EQ(clipper.pieces.size(), 1u);
+  EXPECT_NEAR(area(clipper.pieces[0]), 20, 1e-3);
+}
+
 TEST(PolygonClipper, KeepsTheCornersOfAnOutlineThatRunsAlongASide) {
   BoxClipper const clipper = clip({{2, 1}, {5, 1}, {5, 9}, {2, 9}, {2, 5}, {2, 4}, {2, 3}});
   ASSERT_EQ(clipper.pieces.size(), 1u);

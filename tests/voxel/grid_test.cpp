@@ -4,9 +4,7 @@
 
 #include <sstream>
 
-#include "shapekernel/voxel/semi_sparse_voxel_grid.h"
-
-using namespace pxg::geometry;
+#include "tests/voxel/layers.h"
 
 namespace {
 
@@ -14,39 +12,19 @@ VrnUuid layerGuid(int number) {
   return VrnUuid((std::string(30, '0') + std::to_string(10 + number)).c_str());
 }
 
-struct TwoStatesFactory : SemiSparseVoxelGrid::VoxelBlockFieldFactory {
-  unsigned int layer = 0;
-
-  VoxelBlockField* createVoxelBlockField(VoxelBlock& block) const override {
-    VoxelBlockField*& field = block.m_fields[layer];
-    if (!field) field = new VoxelBlock2StatesField;
-    return field;
-  }
-};
-
-struct Grid : SemiSparseVoxelGrid {
-  Grid() : SemiSparseVoxelGrid(nullptr, nullptr) {}
-  using SemiSparseVoxelGrid::addBlockUsage;
-  using SemiSparseVoxelGrid::removeBlockUsage;
-  using SemiSparseVoxelGrid::shiftBlocks;
-  using SemiSparseVoxelGrid::sizeInMemory;
-
-  VoxelBlock& block(int x, int y, int z) {
-    return *voxelBlockPtr(voxelBlockIndexOfVoxelBlockPos(x, y, z), VoxelBlock::m_voxelBlockClassId);
-  }
-};
+using Factory = LayerFactory<VoxelBlock2StatesField>;
 
 }  // namespace
 
 TEST(VoxelGrid, HandsOutSixtyFourLayers) {
-  Grid grid;
-  auto const factory = std::make_shared<TwoStatesFactory>();
+  OpenGrid grid;
+  auto const factory = std::make_shared<Factory>();
   for (unsigned int i = 0; i < 64; ++i)
     EXPECT_EQ(grid.registerFieldLayer(layerGuid(i), factory), i);
   unsigned int const none = 0xFFFFFFFF;
   EXPECT_EQ(grid.registerFieldLayer(layerGuid(64), factory), none);
   EXPECT_EQ(grid.registerFieldLayer(layerGuid(5), factory), none);
-  EXPECT_EQ(grid.unregisterFieldLayer(layerGuid(7), std::make_shared<TwoStatesFactory>()), none);
+  EXPECT_EQ(grid.unregisterFieldLayer(layerGuid(7), std::make_shared<Factory>()), none);
   EXPECT_EQ(grid.unregisterFieldLayer(layerGuid(7), factory), 7u);
   EXPECT_EQ(grid.unregisterFieldLayer(layerGuid(3), factory), 3u);
   EXPECT_EQ(grid.fieldLayerId(layerGuid(3)), none);
@@ -58,14 +36,14 @@ TEST(VoxelGrid, HandsOutSixtyFourLayers) {
 }
 
 TEST(VoxelGrid, MakesBlocksAndFieldsWhenTheyAreAskedFor) {
-  Grid grid;
+  OpenGrid grid;
   EXPECT_EQ(grid.sizeInMemory(), 402u);
   EXPECT_EQ(grid.getNumCPUs(), 1);
   EXPECT_EQ(grid.voxelBlockPtr(5, layerGuid(0)), nullptr);
   EXPECT_FALSE(grid.hasVoxelBlock(5));
   EXPECT_THROW(grid.voxelBlock(5), std::out_of_range);
 
-  auto const factory = std::make_shared<TwoStatesFactory>();
+  auto const factory = std::make_shared<Factory>();
   VoxelBlock& block = grid.block(5, 0, 0);
   EXPECT_EQ(&grid.block(5, 0, 0), &block);
   EXPECT_EQ(block.sizeInMemory(), 65u);
@@ -92,7 +70,7 @@ TEST(VoxelGrid, MakesBlocksAndFieldsWhenTheyAreAskedFor) {
 }
 
 TEST(VoxelGrid, KnowsItsClassesOfBlocks) {
-  Grid grid;
+  OpenGrid grid;
   auto const factory = std::make_shared<SemiSparseVoxelGrid::VoxelBlockFactory>(grid);
   EXPECT_FALSE(grid.registerVoxelBlock(VoxelBlock::m_voxelBlockClassId, factory));
   EXPECT_FALSE(grid.unregisterVoxelBlock(VoxelBlock::m_voxelBlockClassId, factory));
@@ -109,7 +87,7 @@ TEST(VoxelGrid, PinsABlockWithItsNeighbors) {
     int pinned;
   } const cases[] = {{false, 0, 1}, {false, 1, 7}, {false, 2, 26}, {true, 1, 5}, {true, 2, 8}};
   for (auto const& c : cases) {
-    Grid grid;
+    OpenGrid grid;
     grid.initialize(c.flat);
     for (int i = 0; i < 27; ++i) {
       bool const isMissing = i == 9;  // (0, 0, 1), a neighbour across an edge
@@ -135,7 +113,7 @@ TEST(VoxelGrid, PinsABlockWithItsNeighbors) {
 }
 
 TEST(VoxelBlock, IsUnpackedWhileItHasUsers) {
-  Grid grid;
+  OpenGrid grid;
   VoxelBlock& block = grid.block(0, 0, 0);
   auto* const field = new VoxelBlock2StatesField;
   block.m_fields[3] = field;
@@ -162,12 +140,12 @@ TEST(VoxelBlock, IsUnpackedWhileItHasUsers) {
 }
 
 TEST(VoxelBlock4States, ForgetsItsFieldWhenThatIsRemoved) {
-  Grid grid;
+  OpenGrid grid;
   VoxelBlock4States block(grid, 4);
   EXPECT_TRUE(block.setState(short(7), 2, 0));
   EXPECT_EQ(block.state(short(7)), 2);
   EXPECT_EQ(block.overallState(), 4);
-  TwoStatesFactory().deleteVoxelBlockField(block, 4);
+  Factory().deleteVoxelBlockField(block, 4);
   EXPECT_EQ(block.statesField(), nullptr);
   EXPECT_EQ(VoxelBlock4States(grid, 0xFFFFFFFF).statesField(), nullptr);
 }

@@ -14,10 +14,6 @@
 
 namespace pxg::geometry {
 
-namespace detail {
-inline constexpr int MOST_DIVISIONS = 1 << 24;
-}  // namespace detail
-
 /// Fills the lists with the polyline, from t0 to t1, and returns its length.
 template <typename V>
 template <typename Parameters, typename Points>
@@ -58,7 +54,7 @@ double NURBSCurve<V>::measure(Parameters& parameters, Points& points, double t0,
     double const change = std::abs(refined - length);
     double const noise = 4 * std::numeric_limits<double>::epsilon() * refined;
     length = refined;
-    if (!(change > tolerance && change > noise) || points.size() > MOST_POLYLINE_SAMPLES) {
+    if (!(change > tolerance && change > noise) || points.size() > MOST_SAMPLES) {
       return length;
     }
   }
@@ -113,10 +109,12 @@ void NURBSCurve<V>::arcLengthParametrization(Array<double>& parameters, Array<in
   Array<Point> points;
   arcLengthParametrizationCommon(breaks, t0, t1, cutAtCorners);
   parameters.reserve(128);
+  int left = MOST_SAMPLES;
   for (std::size_t piece = 1; piece < breaks.size(); ++piece) {
     double const length = measure(samples, points, breaks[piece - 1], breaks[piece], tolerance);
-    double const count = std::min<double>(length / step + 0.5, detail::MOST_DIVISIONS);
+    double const count = std::min<double>(length / step + 0.5, left);
     int const n = count >= 1 ? int(count) : 0;
+    left -= n;
     pieceStarts.push_back(int(parameters.size()));
     parameters.push_back(breaks[piece - 1]);
 

@@ -55,7 +55,6 @@ void NURBSCurve<V>::trimSide(double t, TrimSide side) {
   cutAtKnot(knot, side);
   makeNonRational();
   m_closed = false;
-  updateCommon(true);
 }
 
 /// On a closed curve the range may lead across the seam. A piece of a closed curve stays marked as
@@ -86,7 +85,6 @@ void NURBSCurve<V>::trimRange(double a, double b) {
       for (double& knot : m_knots) knot -= period;
       if (!isEmpty()) m_knots.back() = start;
       copyWithoutStuff(concat(*this, rest, true));
-      updateCommon(true);
       return;
     }
   }
@@ -147,7 +145,6 @@ void NURBSCurve<V>::fixTrimming(int mode, double tolerance) {
     (atStart ? m_points.front() : m_points.back()) = position;
     if (m_rational) (atStart ? m_weights.front() : m_weights.back()) = weight;
   }
-  updateCommon(true);
 }
 
 template <typename V>

@@ -154,7 +154,8 @@ void NURBSCurve<V>::copyWithoutStuff(NURBSCurve const& other) {
   m_nurbsEpsilon = other.m_nurbsEpsilon;
   m_nurbsPointEpsilon = other.m_nurbsPointEpsilon;
   m_nurbsG1MaxAngle = other.m_nurbsG1MaxAngle;
-  updateCommon(false);
+  m_g1DiscontinuitiesValid = other.m_g1DiscontinuitiesValid;
+  m_g1Discontinuities = other.m_g1Discontinuities;
 }
 
 template <typename V>
@@ -342,6 +343,7 @@ template <typename V>
 void NURBSCurve<V>::setNurbsG1MaxAngle(double degrees) const {
   m_nurbsG1MaxAngle = degrees;
   m_g1DiscontinuitiesValid = false;
+  if (isNumSamplesEstimationEnabled()) g1Discontinuities();
 }
 
 template <typename V>

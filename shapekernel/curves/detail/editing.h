@@ -100,7 +100,6 @@ void NURBSCurve<V>::removeKnotToMultiplicity(int knotIndex, int multiplicity, do
   CompoundEdit const edit(*this);
   removeKnot(knotIndex, m_knotMultiplicities[knotIndex] - multiplicity, tolerance);
   rebuildUniformly();
-  updateCommon(true);
 }
 
 /// A knot whose copies can't be brought within their limit leaves one way out: the control points
@@ -137,7 +136,6 @@ void NURBSCurve<V>::minimizeKnots(double tolerance) {
   }
   removeCopies({surplus.data(), surplus.size()}, tolerance);
   rebuildUniformly();
-  updateCommon(true);
 }
 
 template <typename V>
@@ -151,7 +149,6 @@ void NURBSCurve<V>::limitKnotMultiplicity(double tolerance) {
   CompoundEdit const edit(*this);
   removeCopies({surplus.data(), surplus.size()}, tolerance);
   rebuildUniformly();
-  updateCommon(true);
 }
 
 template <typename V>
@@ -166,7 +163,6 @@ NURBSCurve<V>& NURBSCurve<V>::makeEndPointInterpolation() {
   cutAtKnot(last, TRIM_END);
   addCopies(first, order());
   cutAtKnot(first, TRIM_START);
-  updateCommon(true);
   return *this;
 }
 
@@ -182,7 +178,6 @@ NURBSCurve<V>& NURBSCurve<V>::makeBezierSpline() {
     if (copies > 0) added.push_back({i, copies});
   }
   insertCopies({added.data(), added.size()});
-  updateCommon(true);
   return *this;
 }
 
@@ -253,7 +248,6 @@ void NURBSCurve<V>::normalizeWeights() {
       m_weights[at] = weight;
     }
   }
-  updateCommon(true);
 }
 
 }  // namespace pxg::geometry

@@ -146,15 +146,15 @@ template <typename V>
 NURBSCurve<V> NURBSCurve<V>::createArc(Point const& centre, Point const& axisX, Point const& axisY,
                                        double a0, double a1, double t0, double t1) {
   constexpr double LONGEST_LINE = 0.1;
-  struct UnitPoint : Point {
-    UnitPoint(double x, double y) {
-      this->x = x;
-      this->y = y;
-    }
+  auto const pointAt = [](double x, double y) {
+    Point p;
+    p.x = x;
+    p.y = y;
+    return p;
   };
   double const middle = (a0 + a1) * 0.5;
-  UnitPoint const p0(std::cos(a0), std::sin(a0)), tangent0(-p0.y, p0.x);
-  UnitPoint const p2(std::cos(a1), std::sin(a1)), tangent2(-p2.y, p2.x);
+  Point const p0 = pointAt(std::cos(a0), std::sin(a0)), tangent0 = pointAt(-p0.y, p0.x);
+  Point const p2 = pointAt(std::cos(a1), std::sin(a1)), tangent2 = pointAt(-p2.y, p2.x);
   auto const onAxes = [&](Point const& p) { return p.x * axisX + p.y * axisY; };
   if (std::abs(a1 - a0) <= LONGEST_LINE) {
     return createLine(centre + onAxes(p0), centre + onAxes(p2), t0, t1);
@@ -162,7 +162,7 @@ NURBSCurve<V> NURBSCurve<V>::createArc(Point const& centre, Point const& axisX, 
 
   Point p1;
   double w1 = 0;
-  makeOneArc(p0, tangent0, p2, tangent2, UnitPoint(std::cos(middle), std::sin(middle)), p1, w1);
+  makeOneArc(p0, tangent0, p2, tangent2, pointAt(std::cos(middle), std::sin(middle)), p1, w1);
   if (w1 <= -1) {
     NURBSCurve ellipse = createEllipse(centre, onAxes(p0), onAxes(tangent0), t0, t1);
     if (!ellipse.isEmpty()) ellipse.setPoint(8, centre + onAxes(p2), 1);

@@ -7,6 +7,7 @@
 #include <limits>
 #include <new>
 
+#include "shapekernel/curves/interval_samples.h"
 #include "shapekernel/curves/knot_edits.h"
 #include "shapekernel/curves/nurbs_curve.h"
 
@@ -18,7 +19,15 @@ int NURBSCurve<V>::enableEvaluation(int features) const {
       unsigned(features) & ~getEnabledStuff() &
       (this->EVAL_NURBS | this->EVAL_BEZIER | this->EVAL_NUM_SAMPLES_ESTIMATION);
   enableStuff(missing);
+  if (isNumSamplesEstimationEnabled()) findSharedProperties();
   return int(missing);
+}
+
+// Threads that share the curve would meet where the first one to ask writes them down.
+template <typename V>
+void NURBSCurve<V>::findSharedProperties() const {
+  boundingBox();
+  g1Discontinuities();
 }
 
 template <typename V>
@@ -69,9 +78,10 @@ NURBSCurve<V>::CompoundEdit::CompoundEdit(NURBSCurve& curve)
 // A feature for which there is no memory stays off: the curve evaluates without it.
 template <typename V>
 NURBSCurve<V>::CompoundEdit::~CompoundEdit() {
-  if (--m_curve.m_edits.numOpen > 0) return;
+  --m_curve.m_edits.numOpen;
   try {
-    m_curve.enableStuff(m_features);
+    m_curve.updateCommon(true);
+    if (m_curve.m_edits.numOpen == 0) m_curve.enableStuff(m_features);
   } catch (std::bad_alloc const&) {
   }
 }
@@ -125,6 +135,7 @@ void NURBSCurve<V>::enableBezierEval() const {
 template <typename V>
 void NURBSCurve<V>::enableNumSamplesEstimation() const {
   if (isEmpty()) return;
+  findSharedProperties();
   m_numSamplesEstimation.assign(numKnotIntervals(), {});
   SmallArray<Point, 16> points(order());
   visitBezierPoints([&](int interval, double const* rows) {
@@ -172,11 +183,10 @@ namespace detail {
 
 /// How many chords keep within the tolerance of an interval with a given bound.
 inline int numSamples(double bound, double tolerance) {
-  constexpr double MOST = 1 << 20;
   // A control point at infinity bounds nothing.
-  if (!std::isfinite(bound)) return 32;
+  if (!std::isfinite(bound)) return 1;
   double const count = std::sqrt(bound / tolerance) + 0.5;
-  return count >= 1 ? int(std::min(count, MOST)) : 1;
+  return count >= 1 ? int(std::min<double>(count, MOST_SAMPLES)) : 1;
 }
 
 }  // namespace detail

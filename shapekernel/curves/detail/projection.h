@@ -50,7 +50,7 @@ double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bo
   int const promising =
       first + int(std::min_element(bounds.begin(), bounds.end()) - bounds.begin());
 
-  int const most = std::max(1, MOST_POLYLINE_SAMPLES / std::max(1, last - first));
+  int const most = std::max(1, MOST_SAMPLES / std::max(1, last - first));
   detail::Best best{.t = m_knots[first]};
   auto const visit = [&](int i) {
     detail::Best own{.t = m_knots[i]};
@@ -156,6 +156,53 @@ void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& target, 
   });
 }
 
+/// Looks for neighbouring samples with the target's coordinate between theirs, as near to t as
+/// there are, and narrows them down: that ends at the coordinate wherever Newton steps jump to and
+/// fro.
+template <typename V>
+bool NURBSCurve<V>::findCrossing(double& t, Point& point, Point const& target, int ord,
+                                 double ordTolerance, double sampleTolerance) const {
+  struct Sample {
+    double s, offset;
+  };
+  Sample before, after;
+  int interval = -1;
+  double nearest = std::numeric_limits<double>::max();
+  auto const sampleAt = [&](double s, int i) -> Sample {
+    bezierPlainEval(point, s, i);
+    return {s, point[ord] - target[ord]};
+  };
+  for (int i = firstValidKnot(); i < lastValidKnot(); ++i) {
+    IntervalEstimate const& reach = estimate(i);
+    if (detail::excess(target[ord], reach.centre[ord], reach.halfSize[ord]) > 0) continue;
+    double const start = m_knots[i], length = m_knots[i + 1] - start;
+    int const n = std::min(numSamplesForInterval(i, sampleTolerance), MOST_SAMPLES);
+    Sample a = sampleAt(0, i);
+    for (int k = 1; k <= n; ++k) {
+      Sample const b = sampleAt(double(k) / n, i);
+      double const distance = std::max(start + length * a.s - t, t - (start + length * b.s));
+      if ((a.offset < 0) != (b.offset < 0) && distance < nearest) {
+        nearest = distance;
+        interval = i;
+        before = a;
+        after = b;
+      }
+      a = b;
+    }
+  }
+  if (interval < 0) return false;
+
+  Sample middle;
+  int step = 0;
+  do {
+    double const share = step % 2 ? 0.5 : before.offset / (before.offset - after.offset);
+    middle = sampleAt(before.s + share * (after.s - before.s), interval);
+    ((middle.offset < 0) == (before.offset < 0) ? before : after) = middle;
+  } while (std::abs(middle.offset) > ordTolerance && ++step < 100);
+  t = m_knots[interval] + middle.s * (m_knots[interval + 1] - m_knots[interval]);
+  return true;
+}
+
 template <typename V>
 void NURBSCurve<V>::findParameterOrd(double& t, Point& point, Point const& target, int ord,
                                      double ordTolerance, double sampleTolerance,
@@ -172,6 +219,15 @@ void NURBSCurve<V>::findParameterOrd(double& t, Point& point, Point const& targe
     distance = std::abs(offset);
     return distance <= ordTolerance ? at : at - offset / curve[1][ord];
   });
+  double const left = std::abs(point[ord] - target[ord]);
+  if (!(left > ordTolerance)) return;
+  double found = t;
+  Point crossing;
+  if (findCrossing(found, crossing, target, ord, ordTolerance, sampleTolerance) &&
+      std::abs(crossing[ord] - target[ord]) < left) {
+    t = found;
+    point = crossing;
+  }
 }
 
 template <typename V>

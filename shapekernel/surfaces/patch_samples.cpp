@@ -1,0 +1,62 @@
+#include "shapekernel/surfaces/patch_samples.h"
+
+#include <utility>
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Searches with several tolerances may take turns. More of them than this make their own samples.
+constexpr int MOST_DENSITIES = 4;
+
+}  // namespace
+
+struct PatchSamples::Grid {
+  math::Vec2<int> counts;
+  Points points;
+  Grid* next;
+};
+
+PatchSamples::PatchSamples(std::size_t numPatches)
+    : m_numPatches(numPatches),
+      m_grids(numPatches ? new std::atomic<Grid*>[numPatches]() : nullptr) {}
+
+PatchSamples::~PatchSamples() {
+  for (std::size_t i = 0; i < m_numPatches; ++i) {
+    for (Grid* grid = m_grids[i]; grid;) delete std::exchange(grid, grid->next);
+  }
+}
+
+PatchSamples::Points const* PatchSamples::find(std::size_t patch,
+                                               math::Vec2<int> const& counts) const {
+  for (Grid const* grid = m_grids[patch].load(std::memory_order_acquire); grid; grid = grid->next) {
+    if (grid->counts == counts) return &grid->points;
+  }
+  return nullptr;
+}
+
+// Two threads that sample a patch at once may both add it: the second grid is never looked at.
+PatchSamples::Points const& PatchSamples::add(std::size_t patch, math::Vec2<int> const& counts,
+                                              Points& points) {
+  std::atomic<Grid*>& first = m_grids[patch];
+  Grid* next = first.load(std::memory_order_acquire);
+  int numDensities = 0;
+  for (Grid const* grid = next; grid; grid = grid->next) ++numDensities;
+  if (numDensities >= MOST_DENSITIES) return points;
+  Grid* const grid = new Grid{counts, std::move(points), next};
+  while (!first.compare_exchange_weak(grid->next, grid, std::memory_order_acq_rel)) {
+  }
+  return grid->points;
+}
+
+std::size_t PatchSamples::sizeInMemory() const {
+  std::size_t size = m_numPatches * sizeof(*m_grids.get());
+  for (std::size_t i = 0; i < m_numPatches; ++i) {
+    for (Grid const* grid = m_grids[i]; grid; grid = grid->next) {
+      size += sizeof(Grid) + grid->points.capacity() * sizeof(grid->points[0]);
+    }
+  }
+  return size;
+}
+
+}  // namespace pxg::geometry

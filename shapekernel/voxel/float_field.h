@@ -1,0 +1,189 @@
+// A field with one real number for each voxel of a block.
+//
+// Values come and go as one type and are stored as another. Where that is narrower, the field
+// stores differences to an offset, the mean of its values, so that few digits go far. What isn't a
+// number stands for a voxel without a value.
+//
+// Values are read and written while the block is in use.
+
+#pragma once
+
+#include <concepts>
+#include <limits>
+#include <type_traits>
+
+#include "shapekernel/foundation/half.h"
+#include "shapekernel/voxel/packed_words.h"
+
+namespace pxg::geometry {
+
+namespace float_field {
+
+/// The word that has the size of a stored value.
+template <typename Stored>
+using WordOf =
+    std::conditional_t<sizeof(Stored) == 2, std::uint16_t,
+                       std::conditional_t<sizeof(Stored) == 4, std::uint32_t, std::uint64_t>>;
+
+template <typename Stored>
+constexpr Stored highest() {
+  return std::numeric_limits<Stored>::max();
+}
+template <>
+constexpr half_float::half highest() {
+  return half_float::half::fromBits(0x7BFF);
+}
+
+template <typename Stored>
+constexpr Stored notANumber() {
+  return std::numeric_limits<Stored>::quiet_NaN();
+}
+template <>
+constexpr half_float::half notANumber() {
+  return half_float::half::fromBits(0x7FFF);
+}
+
+}  // namespace float_field
+
+template <typename Value, typename Stored>
+class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
+    : public PackedWordsField<float_field::WordOf<Stored>> {
+  using Base = PackedWordsField<float_field::WordOf<Stored>>;
+  static constexpr bool HAS_OFFSET = !std::is_same_v<Value, Stored>;
+  static constexpr bool IS_HALF = std::is_same_v<Stored, half_float::half>;
+
+ public:
+  static constexpr unsigned int m_sizeOfInternalFloatData = Base::SIZE_OF_WORDS;
+  static constexpr unsigned int m_serializeVersion = 0;
+  /// A packed form of this size or more is not worth it.
+  static int m_compressedSizeLimit;
+
+  VoxelBlockFloatBasedField() = default;
+  ~VoxelBlockFloatBasedField() override { stopBeingReadOnly(); }
+
+  /// Takes the values of a field that is not packed, and their mean as offset.
+  template <std::same_as<VoxelBlockFloatBasedField<float, float>> Source>
+  VoxelBlockFloatBasedField& operator=(Source const& source) requires IS_HALF {
+    takeValues(source);
+    return *this;
+  }
+
+  /// Gives a field without data one without values.
+  void initialize() {
+    if (!this->hasChunk()) reset();
+  }
+  /// No voxel has a value, whatever the field held before.
+  void reset() const;
+  /// Takes memory for values that are not yet set.
+  void allocateFloatData() const;
+  /// Every voxel stores this value; the range stays as it is.
+  void allocateFloatData(Stored value) const;
+  void freeFloatData() const;
+
+  Value getValue(short address) const {
+    Value const value = static_cast<Value>(values()[address]);
+    if constexpr (HAS_OFFSET) return value + m_offset;
+    return value;
+  }
+  /// The result is what is stored, without the offset.
+  Value setValue(short address, Value value) {
+    if (this->m_readOnlyData) stopBeingReadOnly();
+    return store(address, value);
+  }
+  void setInvalidValue(short address) { setValue(address, notANumber()); }
+  bool isValidValue(short address) const {
+    auto const value = static_cast<Value>(values()[address]);
+    return value == value;
+  }
+  static constexpr Stored getNaNValue() { return float_field::notANumber<Stored>(); }
+
+  /// Replaces all values, and takes their mean as offset. The array then holds them as they are
+  /// now.
+  void setFloatData(Value* values);
+
+  // The range of all values that have been stored since the last reset.
+  void getValueRange(Value& min, Value& max) const {
+    min = static_cast<Value>(m_rangeMin) + m_offset;
+    max = static_cast<Value>(m_rangeMax) + m_offset;
+  }
+  void setValueRange(Value min, Value max) {
+    m_rangeMin = static_cast<Stored>(min - m_offset);
+    m_rangeMax = static_cast<Stored>(max - m_offset);
+  }
+  /// True while no value has been stored.
+  bool hasInvalidValueRange() const { return m_rangeMin > m_rangeMax; }
+  bool containsValue(Value value) const {
+    Value const stored = value - m_offset;
+    return !hasInvalidValueRange() && m_rangeMin <= stored && stored <= m_rangeMax;
+  }
+  bool containsValue(Value value, Value tolerance) const {
+    Value min, max;
+    getValueRange(min, max);
+    return !hasInvalidValueRange() && min - tolerance <= value && value <= max + tolerance;
+  }
+
+  /// Writing ends the mark.
+  void markCompressedFieldReadOnly(bool readOnly) override;
+
+  /// Bytes of the packed values, 0 when they are not packed.
+  unsigned long long sizeOfCompressedData() const { return this->packedData().size(); }
+  unsigned long long sizeInMemory() const override;
+  unsigned int currentVersion() const override { return m_serializeVersion; }
+  bool serialize(unsigned int& crc, std::ostream& out) const override;
+  bool deserialize(unsigned int& crc, std::istream& in) override;
+
+ protected:
+  Value getOffset() const { return m_offset; }
+  void setOffset(Value offset) { m_offset = HAS_OFFSET ? offset : 0; }
+
+  void compressData(int method, bool force) const override;
+  void uncompressData() const override { uncompressStoredData(); }
+  bool serializePacked(unsigned int& crc, std::ostream& out) const override;
+  bool uncompressStoredData() const override;
+
+ private:
+  static constexpr Stored HIGHEST = float_field::highest<Stored>();
+  static constexpr Stored LOWEST = static_cast<Stored>(-static_cast<Value>(HIGHEST));
+  static constexpr unsigned int BYTES_OF_PACKED_SIZE = sizeof(Value);
+
+  static constexpr Value notANumber() { return std::numeric_limits<Value>::quiet_NaN(); }
+
+  Stored* values() const { return reinterpret_cast<Stored*>(this->fieldData()); }
+
+  Stored storedForm(Value value) const {
+    if (value != value) return getNaNValue();
+    if constexpr (!HAS_OFFSET) return value;
+    auto const stored = static_cast<Stored>(value - m_offset);
+    if constexpr (IS_HALF) {
+      // Rounding must not put a value on the other side of 0.
+      if ((m_offset + stored) * value < 0) return nextToward(stored, value);
+    }
+    return stored;
+  }
+  static half_float::half nextToward(half_float::half h, float sign);
+
+  Value store(short address, Value value) {
+    Stored const stored = values()[address] = storedForm(value);
+    if (stored < m_rangeMin) m_rangeMin = stored;
+    if (stored > m_rangeMax) m_rangeMax = stored;
+    return static_cast<Value>(stored);
+  }
+  template <typename ValueAt>
+  void storeAll(ValueAt valueAt);
+
+  void takeValues(VoxelBlockFloatBasedField<float, float> const& source);
+
+  void stopBeingReadOnly() const;
+  void writeHead(unsigned int& crc, std::ostream& out) const;
+
+  Value m_offset = 0;
+  mutable Stored m_rangeMin = HIGHEST;
+  mutable Stored m_rangeMax = LOWEST;
+};
+
+extern template class VoxelBlockFloatBasedField<float, float>;
+extern template class VoxelBlockFloatBasedField<float, half_float::half>;
+extern template class VoxelBlockFloatBasedField<double, float>;
+extern template class VoxelBlockFloatBasedField<double, double>;
+
+}  // namespace pxg::geometry

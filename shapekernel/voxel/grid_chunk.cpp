@@ -1,0 +1,298 @@
+// How a grid is stored, and read back.
+//
+// The blocks of a class and the fields of a layer each make up a section with a size and a checksum
+// of its own, so that readers can skip what they don't know. Fields travel packed: each is packed
+// into the bytes of its section, and itself stays as it is.
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <unordered_set>
+
+#include "shapekernel/foundation/value_stream.h"
+#include "shapekernel/serialization/container.h"
+#include "shapekernel/serialization/memory_stream.h"
+#include "shapekernel/voxel/semi_sparse_voxel_grid.h"
+
+namespace pxg::geometry {
+
+using serialization::MemoryStream;
+
+namespace {
+
+/// Runs the job for all numbers below count on the pool, and waits.
+template <typename Job>
+void runAll(ThreadPoolBase& pool, std::size_t count, Job const& job) {
+  try {
+    for (std::size_t i = 0; i < count; ++i) pool.schedule([&job, i] { job(i); });
+  } catch (...) {
+    pool.wait();
+    throw;
+  }
+  pool.wait();
+}
+
+/// A row of streams that are written one after the other as one section.
+using Section = std::deque<MemoryStream>;
+
+template <typename T>
+void write(std::ostream& out, T const& value) {
+  out.write(reinterpret_cast<char const*>(&value), sizeof(value));
+}
+
+void writeSection(unsigned int& crc, std::ostream& out, Section const& section) {
+  unsigned long long size = 0;
+  unsigned int checksum = 0;
+  for (MemoryStream const& piece : section) {
+    auto const& bytes = piece.buffer().bytes();
+    size += bytes.size();
+    checksum = crc32(checksum, reinterpret_cast<char const*>(bytes.data()), bytes.size());
+  }
+  writeWithCrc(crc, out, size);
+  writeWithCrc(crc, out, checksum);
+  for (MemoryStream const& piece : section) {
+    auto const& bytes = piece.buffer().bytes();
+    out.write(reinterpret_cast<char const*>(bytes.data()),
+              static_cast<std::streamsize>(bytes.size()));
+  }
+}
+
+/// False unless the section is there as it was written.
+bool readSection(unsigned int& crc, std::istream& in, MemoryStream& section) {
+  auto const size = readValue<unsigned long long>(crc, in);
+  auto const checksum = readValue<unsigned int>(crc, in);
+  if (size > bytesLeft(in)) return false;
+  serialization::ByteArray bytes;
+  bytes.resize(size);
+  auto* const first = reinterpret_cast<char*>(bytes.data());
+  in.read(first, static_cast<std::streamsize>(size));
+  if (!in.good() || crc32(0, first, size) != checksum) return false;
+  section.buffer().assign(std::move(bytes));
+  return true;
+}
+
+template <typename T>
+T read(std::istream& in) {
+  T value{};
+  in.read(reinterpret_cast<char*>(&value), sizeof(value));
+  return value;
+}
+
+bool isAtEnd(std::istream& section) { return section.good() && bytesLeft(section) == 0; }
+
+bool isBlockKey(long long key) {
+  Vec3<int> const position = VoxelGridPositions::voxelBlockPos(key);
+  return key >= 0 &&
+         std::max({position.x, position.y, position.z}) <= VoxelGridPositions::VoxelBlockOrdMax;
+}
+
+/// Blocks that nobody has taken are deleted.
+struct BlockOwner {
+  SemiSparseVoxelGrid::VoxelBlocks blocks;
+
+  ~BlockOwner() {
+    for (auto const& [key, block] : blocks) delete block;
+  }
+};
+
+}  // namespace
+
+VrnUuid SemiSparseVoxelGrid::serialize(serialization::OutputBuffer& out, bool compress) const {
+  if (!out.openChunk(CHUNK_TYPE_SEMISPARSEVOXELGRID, m_chunkId, {})) return {};
+  unsigned int crc = 0;
+  bool const written = serialize(crc, out.streamBuffer());
+  return out.closeChunk(crc, compress) && written ? m_chunkId : VrnUuid();
+}
+
+bool SemiSparseVoxelGrid::serialize(unsigned int& crc, std::ostream& out) const {
+  std::vector<StoredBlock> blocks(m_voxelBlocks.begin(), m_voxelBlocks.end());
+  std::sort(blocks.begin(), blocks.end());
+  std::map<VrnUuid, std::vector<StoredBlock>> classes;
+  std::unordered_set<unsigned int> usedLayers;
+  for (StoredBlock const& block : blocks) {
+    classes[block.second->voxelBlockId()].push_back(block);
+    block.second->getFieldLayers(usedLayers);
+  }
+
+  writeWithCrc(crc, out, m_serializeVersion);
+  writeWithCrc(crc, out, static_cast<unsigned int>(m_dimension));
+  writeWithCrc(crc, out, m_compressionLevel);
+  writeWithCrc(crc, out, static_cast<unsigned short>(classes.size()));
+  for (auto const& [classId, members] : classes) {
+    writeWithCrc(crc, out, static_cast<unsigned long long>(members.size()));
+    if (!classId.serialize(crc, out)) return false;
+    Section section(1);
+    MemoryStream& bytes = section.front();
+    write(bytes, members.front().second->currentVersion());
+    unsigned int unused = 0;
+    for (auto const& [key, block] : members) {
+      write(bytes, key);
+      if (!block->serialize(unused, bytes)) return false;
+    }
+    writeSection(crc, out, section);
+  }
+
+  std::erase_if(usedLayers, [this](unsigned int layer) { return !fieldFactory(layer); });
+  writeWithCrc(crc, out, static_cast<unsigned char>(usedLayers.size()));
+  for (unsigned int layer = 0; layer < m_fieldLayers.size(); ++layer) {
+    if (usedLayers.contains(layer) && !writeFields(crc, out, layer, blocks)) return false;
+  }
+  return out.good();
+}
+
+/// Two lists: first the fields that are packed in memory too, then the others.
+bool SemiSparseVoxelGrid::writeFields(unsigned int& crc, std::ostream& out, unsigned int layer,
+                                      std::vector<StoredBlock> const& blocks) const {
+  struct StoredField {
+    long long key;
+    VoxelBlockField const* field;
+  };
+  std::vector<StoredField> fields;
+  for (auto const& [key, block] : blocks) {
+    if (auto const* const field = block->fieldPtr(layer)) fields.push_back({key, field});
+  }
+  unsigned int const version = fields.front().field->currentVersion();
+  auto const isPacked = [](StoredField const& stored) { return stored.field->isCompressed(); };
+  auto const others = std::stable_partition(fields.begin(), fields.end(), isPacked);
+
+  constexpr std::size_t FIELDS_PER_PIECE = 4;  // times vary
+  struct Piece {
+    std::span<StoredField const> fields;
+    MemoryStream* bytes;
+  };
+  std::vector<Piece> pieces;
+  Section section;
+  auto const addList = [&](std::span<StoredField const> list) {
+    write(section.emplace_back(), static_cast<unsigned long long>(list.size()));
+    while (!list.empty()) {
+      auto const part = list.first(std::min(FIELDS_PER_PIECE, list.size()));
+      pieces.push_back({part, &section.emplace_back()});
+      list = list.subspan(part.size());
+    }
+  };
+  write(section.emplace_back(), version);
+  addList({fields.begin(), others});
+  addList({others, fields.end()});
+  std::atomic<bool> isWritten = true;
+  runAll(*m_threadPool, pieces.size(), [&](std::size_t i) {
+    unsigned int unused = 0;
+    for (auto const& [key, field] : pieces[i].fields) {
+      write(*pieces[i].bytes, key);
+      if (!field->serializePacked(unused, *pieces[i].bytes)) isWritten = false;
+    }
+  });
+
+  if (!isWritten || !m_fieldLayers[layer].guid.serialize(crc, out)) return false;
+  writeSection(crc, out, section);
+  return true;
+}
+
+bool SemiSparseVoxelGrid::deserialize(serialization::InputBuffer& in, VrnUuid id) {
+  SemiSparseVoxelGrid::clear();
+  if (id.isNull()) id = in.firstChunkOfType(CHUNK_TYPE_SEMISPARSEVOXELGRID);
+  unsigned int crc = 0;
+  if (!in.openChunk(CHUNK_TYPE_SEMISPARSEVOXELGRID, id) || !deserialize(crc, in.streamBuffer()) ||
+      !in.closeChunk(crc)) {
+    return false;
+  }
+  m_chunkId = id;
+  return true;
+}
+
+/// Nothing is made of a section before its checksum is right, and no count is believed that the
+/// bytes can't hold.
+bool SemiSparseVoxelGrid::deserialize(unsigned int& crc, std::istream& in) {
+  if (readValue(crc, in, ~m_serializeVersion) != m_serializeVersion) return false;
+  auto const dimension = readValue<unsigned int>(crc, in);
+  auto const level = readValue<unsigned char>(crc, in);
+  if (dimension != 2 && dimension != 3) return false;
+
+  BlockOwner stored;
+  for (auto left = readValue<unsigned short>(crc, in); left; --left) {
+    auto const count = readValue<unsigned long long>(crc, in);
+    if (!in.good()) return false;
+    if (count == 0) continue;
+    VrnUuid classId;
+    MemoryStream section;
+    if (!classId.deserialize(crc, in) || !readSection(crc, in, section)) return false;
+    auto const factory = m_voxelBlockFactories.find(classId);
+    if (factory != m_voxelBlockFactories.end() &&
+        !readBlocks(section, *factory->second, count, stored.blocks)) {
+      return false;
+    }
+  }
+  SemiSparseVoxelGrid::clear();
+  m_voxelBlocks.swap(stored.blocks);
+  m_dimension = static_cast<int>(dimension);
+  m_compressionLevel = level;
+
+  for (auto left = readValue<unsigned char>(crc, in); left; --left) {
+    VrnUuid layerGuid;
+    MemoryStream section;
+    if (!layerGuid.deserialize(crc, in) || !readSection(crc, in, section)) return false;
+    auto const* const factory = fieldFactory(fieldLayerId(layerGuid));
+    if (factory && !readFields(section, *factory)) return false;
+  }
+  return in.good();
+}
+
+bool SemiSparseVoxelGrid::readBlocks(std::istream& section, VoxelBlockFactory const& factory,
+                                     unsigned long long count, VoxelBlocks& blocks) const {
+  auto const version = read<unsigned int>(section);
+  if (count > bytesLeft(section) / sizeof(long long)) return false;
+  blocks.reserve(blocks.size() + count);
+  for (; count; --count) {
+    auto const key = read<long long>(section);
+    std::unique_ptr<VoxelBlock> block(factory.createVoxelBlock());
+    unsigned int unused = 0;
+    if (!block || version > block->currentVersion() || !isBlockKey(key) ||
+        !block->deserialize(unused, section) || !blocks.emplace(key, block.get()).second) {
+      return false;
+    }
+    block.release();
+  }
+  return isAtEnd(section);
+}
+
+bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFactory const& factory) {
+  struct PackedField {
+    VoxelBlockField* field;
+    bool mustBeSound;
+  };
+  std::vector<PackedField> packed;
+  std::unordered_set<long long> seen;
+  auto const version = read<unsigned int>(section);
+
+  auto const readList = [&](bool isPackedInMemory) {
+    auto count = read<unsigned long long>(section);
+    if (count > m_voxelBlocks.size() - seen.size()) return false;
+    for (; count; --count) {
+      auto const key = read<long long>(section);
+      auto const known = m_voxelBlocks.find(key);
+      if (!section.good() || known == m_voxelBlocks.end() || !seen.insert(key).second) return false;
+      VoxelBlock& block = *known->second;
+      VoxelBlockField* const field = factory.createVoxelBlockField(block);
+      if (!field) return false;
+      // Whoever uses the block expects plain fields, and no later pin would unpack them.
+      if (!isPackedInMemory || block.blockUsage() > 0) packed.push_back({field, !isPackedInMemory});
+      unsigned int unused = 0;
+      if (version > field->currentVersion() || !field->deserialize(unused, section)) return false;
+    }
+    return true;
+  };
+  bool const isRead = readList(true) && readList(false) && isAtEnd(section);
+
+  // Also of a list that ends early, so that what is there can be used.
+  std::atomic<bool> isSound = true;
+  try {
+    runAll(*m_threadPool, packed.size(), [&](std::size_t i) {
+      if (!packed[i].field->uncompressStoredData() && packed[i].mustBeSound) isSound = false;
+    });
+  } catch (...) {
+    SemiSparseVoxelGrid::clear();
+    throw;
+  }
+  return isRead && isSound;
+}
+
+}  // namespace pxg::geometry
