@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
@@ -309,7 +309,7 @@ void RawMesh::setTexCoord(unsigned int texCoord, Vec2<float> const& value, unsig
 void RawMesh::setTexCoordIndices(unsigned int triangle, Vec3<unsigned int> const& indices,
                                  unsigned int set, bool updateNeighbors) {
   TexCoordSetInfo& info = m_texCoordSets[set];
-  if (!updateNeighbors || !m_updateNeighbors || !hasTexCoordNeighborhood(set)) {
+  if (!updateNeighbors || !m_updateNeighbors || !canEditTexCoordTopology(set)) {
     (*info.indices)[triangle] = indices;
     invalidateTexCoordNeighborInfo(set);
     return;
@@ -319,7 +319,7 @@ void RawMesh::setTexCoordIndices(unsigned int triangle, Vec3<unsigned int> const
     return std::ranges::binary_search(topology.edgesFrom(topology.start(e)), e);
   };
   if (isListed(3 * triangle) || isListed(3 * triangle + 1) || isListed(3 * triangle + 2)) {
-    texCoordNeighborhood(set).takeOutTriangle(triangle);
+    texCoordTopologyEditor(set).takeOutTriangle(triangle);
   }
   (*info.indices)[triangle] = indices;
   addTriangleNeighborUpdate(triangle, info.indices, info.backRefs, info.edgeNeighbors, info.states,

@@ -7,7 +7,7 @@
 #include <type_traits>
 
 #include "shapekernel/mesh/corner_attribute.h"
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
@@ -57,8 +57,8 @@ void RawMesh::findNeighborsFrom(unsigned int firstTriangle) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) edges.push_back(e);
     }
   }
-  pointNeighborhood().addToLists(edges);
-  pointNeighborhood().settle(edges);
+  topologyEditor().addToLists(edges);
+  topologyEditor().settle(edges);
   for (unsigned int const t : degenerated) {
     addTriangleNeighborUpdate(t, m_triangles, m_backRefs, m_edgeNeighbors, m_pointStates,
                               m_edgeFeatures);
@@ -108,7 +108,7 @@ void RawMesh::combine(RawMesh const& other) {
     triangles->forEachUsed([&](unsigned int t) {
       m_triangles->add(shifted((*triangles)[t], bases.point, source->numPoints()));
     });
-    keepsNeighborInfo() ? findNeighborsFrom(bases.triangle) : invalidateNeighborInfo();
+    updatesTopology() ? findNeighborsFrom(bases.triangle) : invalidateNeighborInfo();
   }
   forEachAttribute([&]<typename T>(CornerAttribute<T>& to) {
     if (to.kind() == MeshArray::TANGENTS) return;

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "shapekernel/foundation/small_array.h"
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
@@ -95,15 +95,30 @@ void updateStates(Vec3<unsigned int> const& corners, std::set<unsigned int> cons
   }
 }
 
+// Of the many triangles that a point can have, the next two need no look.
+
 /// Whether a new triangle goes on with the open fan of a boundary point, where its edge starts.
-/// Then the point stays one, and its other triangles, of which there can be very many, need no
-/// look.
-bool lengthensFan(unsigned int edge, Triples const& neighbors, unsigned int state) {
-  unsigned int const out = neighbors.components()[edge];
-  unsigned int const in = neighbors.components()[edge::prev(edge)];
-  return (state & POINT_STATE_BITS) == POINT_BOUNDARY &&
+/// Then the point stays one.
+bool lengthensFan(unsigned int edge, Topology const& topology) {
+  unsigned int const out = topology.neighbor(edge), in = topology.neighbor(edge::prev(edge));
+  return (topology.states[topology.start(edge)] & POINT_STATE_BITS) == POINT_BOUNDARY &&
          ((edge::isEdge(out) && in == NEIGHBOR_BOUNDARY) ||
           (edge::isEdge(in) && out == NEIGHBOR_BOUNDARY));
+}
+
+/// Whether a triangle that is gone has left an open fan, and no other, where its edge started.
+bool leavesOpenFan(unsigned int edge, Topology const& topology) {
+  Topology::EdgeList const edges = topology.edgesFrom(topology.start(edge));
+  if (edges.empty()) return false;
+  bool const hadNext = edge::isEdge(topology.neighbor(edge));
+  bool const hadPrevious = edge::isEdge(topology.neighbor(edge::prev(edge)));
+  unsigned int const state = topology.states[topology.start(edge)] & POINT_STATE_BITS;
+  if (state == POINT_REGULAR) return hadNext && hadPrevious;
+  // The state tells of the fan of the first edge alone.
+  unsigned int const first = edges[0];
+  return state == POINT_BOUNDARY && hadNext != hadPrevious &&
+         (first < edge || topology.neighbor(first) == NEIGHBOR_BOUNDARY ||
+          topology.neighbor(edge::prev(first)) == NEIGHBOR_BOUNDARY);
 }
 
 }  // namespace
@@ -116,7 +131,7 @@ void RawMesh::doUpdateNeighborInfo(bool on) {
 unsigned int RawMesh::addTriangle(Vec3<unsigned int> const& corners) {
   if (!m_triangles) createTriangles();
   unsigned int const triangle = m_triangles->add(corners);
-  if (keepsNeighborInfo()) {
+  if (updatesTopology()) {
     addTriangleNeighborUpdate(triangle, m_triangles, m_backRefs, m_edgeNeighbors, m_pointStates,
                               m_edgeFeatures);
     // Sets with index triples follow when the triangle gets its texture coordinates.
@@ -153,17 +168,17 @@ void RawMesh::addTriangleNeighborUpdate(unsigned int triangle, Triples const* tr
     updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
     return;
   }
-  Topology const topology(triangles, backRefs);
+  Topology const topology(triangles, backRefs, neighbors, nullptr, states);
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
     unsigned int const point = topology.start(e);
-    if (!backRefs->valid(point) || lengthensFan(e, *neighbors, (*states)[point])) continue;
+    if (!backRefs->valid(point) || lengthensFan(e, topology)) continue;
     updatePointState(neighbors, states, nullptr, point, topology.edgesFrom(point));
   }
 }
 
 void RawMesh::removeTriangle(unsigned int triangle) {
   if (!triangleValid(triangle)) return;
-  if (!keepsNeighborInfo()) {
+  if (!updatesTopology()) {
     for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
     m_triangles->remove(triangle);
     m_validNeighborInfo = false;
@@ -171,20 +186,34 @@ void RawMesh::removeTriangle(unsigned int triangle) {
     return;
   }
 
-  forEachNeighborhood([&](Neighborhood const& n) { n.takeOutTriangle(triangle); });
+  forEachTopologyEditor([&](TopologyEditor const& n) { n.takeOutTriangle(triangle); });
   // Texture sets can have lists without the rest.
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
   m_triangles->remove(triangle);
 }
 
-void RawMesh::Neighborhood::takeOutTriangle(unsigned int triangle) const {
+void RawMesh::TopologyEditor::takeOutTriangle(unsigned int triangle) const {
+  Vec3<unsigned int> const corners = (*triangles)[triangle];
   Vec3<unsigned int> flags;
   preRemoveTriangleNeighborUpdate(flags, triangle, neighbors);
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
     removeEdgeFromBackRefs(e, triangles, backRefs);
   }
-  postRemoveTriangleNeighborUpdate((*triangles)[triangle], flags, triangles, neighbors, backRefs,
-                                   states, edgeFeatures);
+  std::set<unsigned int> const aside = closeGap(corners, flags, triangles, neighbors, backRefs);
+  if (!aside.empty() || edgeFeatures || degeneratedTriangle(corners)) {
+    updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+    return;
+  }
+  Topology const topology(triangles, backRefs, neighbors, nullptr, states);
+  for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
+    unsigned int const point = topology.start(e);
+    if (!backRefs->valid(point)) continue;
+    if (leavesOpenFan(e, topology)) {
+      (*states)[point] |= POINT_BOUNDARY;
+    } else {
+      updatePointState(neighbors, states, nullptr, point, topology.edgesFrom(point));
+    }
+  }
 }
 
 void RawMesh::preRemoveTriangleNeighborUpdate(Vec3<unsigned int>& flags,
@@ -202,7 +231,16 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
                                                Triples const* triangles, Triples* neighbors,
                                                EdgeLists* backRefs, Words* states,
                                                Triples const* edgeFeatures) {
-  std::set<unsigned int> const aside = degeneratedAlong(corners, *triangles, *backRefs);
+  std::set<unsigned int> const aside = closeGap(corners, flags, triangles, neighbors, backRefs);
+  updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+}
+
+/// Finds neighbours for what a triangle leaves behind. Returns the degenerated triangles that stood
+/// aside meanwhile.
+std::set<unsigned int> RawMesh::closeGap(Vec3<unsigned int> const& corners,
+                                         Vec3<unsigned int> const& flags, Triples const* triangles,
+                                         Triples* neighbors, EdgeLists* backRefs) {
+  std::set<unsigned int> aside = degeneratedAlong(corners, *triangles, *backRefs);
   if (!aside.empty()) {
     unlink(aside, *neighbors);
     isolateDegeneratedTriangles(aside, triangles, backRefs);
@@ -213,7 +251,7 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
     updateNeighborInfoBetween(triangles, backRefs, neighbors, corners[c], corners[(c + 2) % 3]);
   }
   if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-  updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+  return aside;
 }
 
 void RawMesh::addEdgeToBackRefs(unsigned int edge, Triples const* triangles, EdgeLists* backRefs) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "shapekernel/foundation/small_array.h"
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 #include "shapekernel/mesh/triangle_order.h"
 
 namespace pxg::geometry {
@@ -41,7 +41,7 @@ void RawMesh::joinPieces(std::span<Piece const> pieces) {
     for (unsigned int const atPoint : {f, before}) edgesAtPoint.push_back(atPoint);
     for (unsigned int const old : {f, before, edge::next(f)}) allEdges.push_back(old);
   }
-  forEachNeighborhood([&](Neighborhood const& n) {
+  forEachTopologyEditor([&](TopologyEditor const& n) {
     n.moveLinks({outerEdges.data(), outerEdges.size()});
     for (Piece const& piece : pieces) n.forgetState(n.topology().start(3 * piece.triangle));
     // A triangle that named a point twice had neighbours by other rules than its parts. One of

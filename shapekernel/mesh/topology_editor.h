@@ -19,7 +19,7 @@ struct MovedEdge {
   unsigned int to;
 };
 
-struct RawMesh::Neighborhood {
+struct RawMesh::TopologyEditor {
   using Edges = std::span<unsigned int const>;
 
   Triples const* triangles;  // or the index triples of a texture set
@@ -56,21 +56,21 @@ struct RawMesh::Neighborhood {
   }
 };
 
-inline RawMesh::Neighborhood RawMesh::pointNeighborhood() const {
+inline RawMesh::TopologyEditor RawMesh::topologyEditor() const {
   return {m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures};
 }
 
-inline RawMesh::Neighborhood RawMesh::texCoordNeighborhood(unsigned int set) const {
+inline RawMesh::TopologyEditor RawMesh::texCoordTopologyEditor(unsigned int set) const {
   TexCoordSetInfo const& info = m_texCoordSets[set];
   return {info.indices, info.edgeNeighbors, info.backRefs, info.states, nullptr};
 }
 
 template <typename F>
-void RawMesh::forEachNeighborhood(F&& f) {
-  f(pointNeighborhood());
+void RawMesh::forEachTopologyEditor(F&& f) {
+  f(topologyEditor());
   for (unsigned int s = 0; s < m_texCoordSets.size(); ++s) {
-    if (hasTexCoordNeighborhood(s)) {
-      f(texCoordNeighborhood(s));
+    if (canEditTexCoordTopology(s)) {
+      f(texCoordTopologyEditor(s));
     } else {
       invalidateTexCoordNeighborInfo(s);
     }
