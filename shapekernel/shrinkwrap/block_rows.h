@@ -10,6 +10,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "shapekernel/shrinkwrap/domain_blocks.h"
@@ -34,8 +35,23 @@ inline std::vector<short> addressesOf(BlockRows const& rows) {
   return addresses;
 }
 
-inline void addVoxels(BlockRows& rows, std::vector<short> const& addresses) {
-  for (short const address : addresses) rows[address >> 5] |= std::uint32_t(1) << (address & 31);
+/// Calls visit for each voxel whose bit is set, in the order of their addresses.
+template <typename Visit>
+void forEachVoxel(BlockRows const& rows, Visit const& visit) {
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    for (std::uint32_t row = rows[i]; row; row &= row - 1) {
+      visit(Vec3<int>(std::countr_zero(row), static_cast<int>(i % 32), static_cast<int>(i / 32)));
+    }
+  }
+}
+
+inline void addVoxel(BlockRows& rows, Vec3<int> const& voxel) {
+  rows[static_cast<std::size_t>(32 * voxel.z + voxel.y)] |= std::uint32_t(1) << voxel.x;
+}
+
+inline BlockRows common(BlockRows a, BlockRows const& b) {
+  for (std::size_t i = 0; i < a.size(); ++i) a[i] &= b[i];
+  return a;
 }
 
 /// The even ones of the bits.
@@ -132,6 +148,10 @@ class VoxelBits {
     return rows;
   }
 
+  void add(Vec3<int> const& voxel) {
+    m_rows[index(voxel.y, voxel.z)] |= std::uint64_t(1) << (voxel.x + RIM);
+  }
+
   /// The word of a row; bit RIM + x is voxel x.
   std::uint64_t row(int y, int z) const { return m_rows[index(y, z)]; }
 
@@ -176,6 +196,51 @@ class VoxelBits {
 
   bool m_isFlat;
   std::array<std::uint64_t, WIDTH * WIDTH> m_rows{};
+};
+
+/// A bit for each voxel of the domain. Only blocks with voxels take memory.
+class VoxelRows {
+ public:
+  explicit VoxelRows(DomainBlocks const& blocks) : m_rows(blocks.size()) {}
+  VoxelRows(DomainBlocks const& blocks, VoxelLists const& voxels) : VoxelRows(blocks) {
+    for (auto const& [key, addresses] : voxels) {
+      if (addresses.empty()) continue;
+      auto rows = std::make_unique<BlockRows>();
+      for (short const address : addresses) {
+        (*rows)[static_cast<std::size_t>(address >> 5)] |= std::uint32_t(1) << (address & 31);
+      }
+      m_rows[blocks.find(key)] = std::move(rows);
+    }
+  }
+
+  /// Null when the block has none.
+  BlockRows const* of(unsigned int block) const { return m_rows[block].get(); }
+  /// Threads may do this for different blocks.
+  void set(unsigned int block, BlockRows const& rows) {
+    bool const isEmpty = rows == BlockRows{};
+    m_rows[block] = isEmpty ? nullptr : std::make_unique<BlockRows>(rows);
+  }
+  /// The blocks with voxels, in ascending order.
+  std::vector<unsigned int> blocks() const {
+    std::vector<unsigned int> found;
+    for (unsigned int block = 0; block < m_rows.size(); ++block) {
+      if (m_rows[block]) found.push_back(block);
+    }
+    return found;
+  }
+
+  template <int RIM>
+  VoxelBits<RIM> around(DomainBlocks const& blocks, unsigned int block) const {
+    VoxelBits<RIM> bits(blocks.isFlat());
+    blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {
+      BlockRows const* const rows = of(neighbor);
+      if (rows) bits.addPart(step, [rows](std::size_t row) { return (*rows)[row]; });
+    });
+    return bits;
+  }
+
+ private:
+  std::vector<std::unique_ptr<BlockRows>> m_rows;
 };
 
 /// The states of a block and of a rim around it. Beyond the domain all is outer void.

@@ -1,5 +1,6 @@
 // Growth by one voxel: of the geometry into any void, and of the wrap into the inner void.
 
+#include "shapekernel/shrinkwrap/layer_record.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
 
@@ -42,6 +43,25 @@ void VoxelShrinkWrap::dilateGeometry(VoxelLists& grown, VoxelLists* fromOuterVoi
   move(fromOuterVoid, &Lists::fromOuterVoid);
   move(fromInnerVoid, &Lists::fromInnerVoid);
   reportProgress(blocks.size());
+}
+
+void VoxelShrinkWrap::doDilationStep(bool storeLayer) {
+  dilateGeometry(m_dilationFront, nullptr, nullptr);
+  LayerRecord& record = m_compressedLayers.emplace_back();
+  if (!storeLayer) return;
+  compressLayer(record, m_dilationFront);
+  storeCompressedLayer(record);
+}
+
+void VoxelShrinkWrap::dilateOuterWrap(bool awayFromGeometry) {
+  DomainBlocks const blocks(*this);
+  changeVoxels<1>(blocks, blocks.aroundStates(1 << WRAP),
+                  [=](StatesAround<1> const& states, std::size_t, VoxelChanges& changes) {
+                    auto reached = states.is(INNER_VOID) & states.is(WRAP).widened();
+                    if (awayFromGeometry) reached &= ~states.is(GEOMETRY).touching();
+                    changes.set(reached, WRAP);
+                  });
+  reportProgress(2 * blocks.size());
 }
 
 }  // namespace pxg::geometry

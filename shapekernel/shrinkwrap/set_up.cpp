@@ -7,7 +7,8 @@
 
 #include "shapekernel/foundation/platform.h"
 #include "shapekernel/foundation/progress_reporter.h"
-#include "shapekernel/shrinkwrap/domain_blocks.h"
+#include "shapekernel/shrinkwrap/block_rows.h"
+#include "shapekernel/shrinkwrap/layer_record.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
 
 namespace pxg::geometry {
@@ -151,7 +152,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
   m_configuredPenetrationDepthWithRetraction = m_penetrationDepthWithRetraction;
   m_configuredFinalPenetrationDepth = m_finalPenetrationDepth;
   m_savedIgnoreTriangleFeatures = m_ignoreTriangleFeatures;
-  setAlgorithmState(1);
+  setAlgorithmState(SET_UP);
   return true;
 }
 
@@ -250,7 +251,7 @@ void VoxelShrinkWrap::printGrid() {
 }
 
 void VoxelShrinkWrap::setCompressionLevel(int level) {
-  if (getShrinkWrapPassState() >= 2 && m_passState < FINISHED) return;
+  if (getShrinkWrapPassState() >= VOXELIZED && m_passState < FINISHED) return;
   if (m_passState >= FINISHED) {
     bool const packed = m_compressionLevel > 1, packs = level > 1;
     for (auto const& [key, block] : m_voxelBlocks) {
@@ -265,6 +266,7 @@ void VoxelShrinkWrap::setCompressionLevel(int level) {
 void VoxelShrinkWrap::clear() {
   SemiSparseVoxelGrid::clear();
   m_wrapVoxels.clear();
+  m_compressedLayers.clear();
   m_dilationFront.clear();
   for (VoxelLists& set : m_globalWorkingSets) set.clear();
   freeBlockThreadData();

@@ -40,6 +40,21 @@ class VoxelChanges {
 std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
                            std::vector<VoxelChanges> const& changes);
 
+/// Appends to the lists the voxels that find(states, i) gives, as rows, for each listed block.
+template <int RIM, typename Find>
+void collectVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
+                   VoxelLists& voxels, Find const& find) {
+  std::vector<std::vector<short>> found(list.size());
+  blocks.forEachAround(list, [&](std::size_t i) {
+    found[i] = addressesOf(find(StatesAround<RIM>(blocks, list[i]), i));
+  });
+  for (std::size_t i = 0; i < list.size(); ++i) {
+    if (found[i].empty()) continue;
+    std::vector<short>& all = voxels[blocks.key(list[i])];
+    all.insert(all.end(), found[i].begin(), found[i].end());
+  }
+}
+
 /// Calls rule(states, i, changes) for each listed block, i being its place in the list, and then
 /// changes the blocks.
 template <int RIM, typename Rule>

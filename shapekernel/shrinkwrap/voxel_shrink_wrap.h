@@ -16,7 +16,6 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "shapekernel/foundation/bounding_box.h"
@@ -25,6 +24,9 @@
 #include "shapekernel/voxel/semi_sparse_voxel_grid.h"
 
 namespace pxg::geometry {
+
+class LayerRecord;
+class VoxelRows;
 
 /// Lengths are in the unit of the meshes.
 struct VoxelShrinkWrapConfig {
@@ -135,6 +137,33 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary, int compressionMethod);
   void addSTLTriangles(std::vector<Triangle> const& triangles, bool primary, int compressionMethod);
 
+  // run.cpp
+
+  // 0 when the wrap is done, which is empty when there is nothing to wrap, 1 after a cancel, and -1
+  // when the settings or the seeds don't fit or a temporary file is lost. An object runs once.
+  int run(VoxelShrinkWrapConfig const& config);
+  /// For input that is not deeper than a voxel.
+  int run2D(VoxelShrinkWrapConfig const& config);
+  /// Goes on after a cancel, also in an object that was stored and read back.
+  int continueRun();
+
+  // layer_files.cpp
+
+  /// Where layers wait that would take memory; empty for none. False for what is no folder, or one
+  /// that may not be written.
+  bool setTempDir(std::string const& folder);
+  std::string const& getTempDir() { return m_tempDir; }
+
+  // wrap_meshes.cpp
+
+  unsigned char getVoxelState(Vec3<float> const& position) const;
+  /// False when the voxel lies outside the domain.
+  bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
+  // In a flat grid, the depth that the point has on entry is taken for the voxel's.
+  void getVoxelCenter(Vec3<float>& center, Vec3<int> const& voxel) const;
+  void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
+  void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
+
   // work_records.cpp
 
   // Lists of addresses, packed in place. Who packs a list knows that it is packed.
@@ -217,6 +246,11 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// for what was outer and inner void may be null.
   void dilateGeometry(VoxelLists& grown, VoxelLists* fromOuterVoid, VoxelLists* fromInnerVoid);
 
+  /// Grows the geometry and records what was added, packed when the layer will be needed.
+  void doDilationStep(bool storeLayer);
+  /// Grows the wrap into the inner void, over edges and corners, too.
+  void dilateOuterWrap(bool awayFromGeometry);
+
   // outer_void.cpp
 
   /// Tells the void that can be reached from the seeds, or else from the domain's first voxel, from
@@ -225,9 +259,78 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Makes inner void of the wrap that doesn't touch outer void through a face.
   void keepOuterWrap();
 
+  // voxel_sets.cpp
+
+  /// Makes wrap of the last dilated layer. Changes nothing when that is empty or a seed is not in
+  /// the void.
+  int removeInnerVoxelSets();
+
+  // contraction.cpp, thinning.cpp, erosion.cpp
+
+  bool hasCompressedLayers() const { return !m_compressedLayers.empty(); }
+  /// Moves the wrap onto the last layer; false when that can't be read.
+  bool addCompressedLayerToWrap();
+  /// Removes wrap that touches one void and is not held by geometry or the other one.
+  unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid);
+  /// Keeps the wrap that touches outer void or geometry through a face.
+  void makeSkinnyWrap(bool immediate);
+  // True when voxels were removed.
+  bool erodeLayers();
+  /// Of the whole wrap, when there is no layer.
+  bool erodeLayer(VoxelRows* layer);
+  void erodeWrapImmediately();
+
+  // corner_filling.cpp, penetration.cpp, gap_blocking.cpp
+
+  /// To be repeated until no wrap is removed.
+  unsigned long long retractNonConvexWrap();
+  void lockWrapVoxelsForRetractPenetration();
+  /// The number of voxels that have joined the wrap.
+  unsigned long long penetrateWrap();
+  bool retractPenetration();
+  void blockGaps();
+
+  // run.cpp
+
+  int doShrinkWrapPass(bool releaseTriangles);
+  /// Gives back what the last stages needed.
+  void realignMemory();
+
+  // layer_files.cpp
+
+  void compressLayer(LayerRecord& record, VoxelLists const& layer) const;
+  bool uncompressLayer(VoxelLists& layer, LayerRecord const& record) const;
+  static unsigned long long sizeOfLayer(VoxelLists const& layer);
+  // A layer's file, which ends with the record. False when the layer stays where it is.
+  bool storeCompressedLayer(LayerRecord& record);
+  bool loadCompressedLayer(LayerRecord& record);
+  std::string getLayerFileName(int layer) const;
+
   static constexpr unsigned char m_outsideState = OUTER_VOID;
+
+  /// The last finished stage of a pass.
+  enum Stage : int {
+    SET_UP = 1,
+    VOXELIZED = 2,
+    DILATED = 3,
+    SETS_REMOVED = 4,
+    VOID_CLEANED = 5,
+    CONTRACTED = 6,
+    SKINNY = 7,
+    CORNERS_FILLED = 8,
+    OUTER_WRAP_KEPT = 9,
+    PENETRATED = 10,
+    PENETRATED_SKINNY = 11,
+    RETRACTED = 12,
+    FINALLY_PENETRATED = 13,
+    FINALLY_SKINNY = 14,
+    FINAL_VOID_CLEANED = 15,
+    FINISHED = 255,
+  };
+  /// Added to the stage in the last of two passes.
   static constexpr int FINAL_PASS = 128;
-  static constexpr int FINISHED = 255;
+
+  enum Result : int { DONE = 0, CANCELLED = 1, FAILED = -1, NO_VOXEL_SETS = -2, UNREADABLE = -3 };
 
   VoxelLists m_wrapVoxels;
   VoxelLists m_keepAsGeometryVoxels;
@@ -235,6 +338,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   VoxelLists m_temporaryGeometryVoxels;
   /// The voxels that the last dilation added.
   VoxelLists m_dilationFront;
+  /// One for each dilation, the newest last; the contraction takes them back.
+  std::list<LayerRecord> m_compressedLayers;
+  /// What each step of the contraction has added to the wrap. Not stored.
+  std::list<std::shared_ptr<VoxelRows>> m_erosionLayers;
   /// 0 and 1 collect what jobs find; 2 keeps voxels from one stage to another.
   std::array<VoxelLists, 3> m_globalWorkingSets;
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
@@ -274,7 +381,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::vector<Vec3<float>> m_seedPoints;
   std::vector<Vec3<int>> m_seedVoxels;
   /// Wrap that stays when penetration is taken back.
-  std::unordered_map<long long, std::unordered_set<short>> m_lockedWrapVoxels;
+  VoxelLists m_lockedWrapVoxels;
+
+  std::string m_tempDir;
 
   unsigned int m_4statesLayer = NO_FIELD_LAYER;
   VrnUuid m_wrapChunkId = VrnUuid::createRandom();
@@ -284,6 +393,24 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   void registerFactories();
   bool makeBlocks();
+  void unpackBlocks();
+  bool isBlockOfDomain(long long key) const { return key >= 0 && contains(key); }
+  int doFirstPass();
+  void prepareFinalPass();
+  bool dilate(int numKept);
+  int shrink(bool isFirstOfTwo);
+  int contract();
+  void thinOut();
+  bool penetrateAndRetract();
+  bool penetrate(int& stepsLeft, int numSteps, char const* kind);
+  int finishPass(int result);
+  unsigned long long numOuterVoxelSets();
+  VoxelLists voxelsOfState(State state) const;
+  void setStates(VoxelLists const& voxels, State state);
+  template <typename... Values>
+  void tell(int verbosity, char const* text, Values const&... values) const;
+  template <typename... Values>
+  void tellMemory(Values const&... values);
   void printConfig(VoxelShrinkWrapConfig const& config, float scale) const;
   void printGrid();
 };

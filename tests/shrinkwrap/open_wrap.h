@@ -29,6 +29,8 @@ class OpenWrap : public VoxelShrinkWrap {
     for (auto it = voxelBlockStart(); it != voxelBlockEnd(); ++it) it->second->removeBlockUsage();
   }
 
+  using VoxelShrinkWrap::m_configuredNumContractions;
+  using VoxelShrinkWrap::m_configuredNumDilations;
   using VoxelShrinkWrap::m_globalWorkingSets;
   using VoxelShrinkWrap::m_gridOrigin;
   using VoxelShrinkWrap::m_inputBox;
