@@ -25,6 +25,7 @@
 
 namespace pxg::geometry {
 
+class DomainBlocks;
 class LayerRecord;
 class VoxelRows;
 
@@ -282,7 +283,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // corner_filling.cpp, penetration.cpp, gap_blocking.cpp
 
-  /// To be repeated until no wrap is removed.
+  /// Until nothing is left to draw back; the result is the number of voxels that the wrap has lost.
   unsigned long long retractNonConvexWrap();
   void lockWrapVoxelsForRetractPenetration();
   /// The number of voxels that have joined the wrap.
@@ -401,6 +402,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   int shrink(bool isFirstOfTwo);
   int contract();
   void thinOut();
+  unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid, DomainBlocks const& blocks,
+                                            std::vector<unsigned int> const& visited,
+                                            std::vector<unsigned int>* changedBlocks);
   bool penetrateAndRetract();
   bool penetrate(int& stepsLeft, int numSteps, char const* kind);
   int finishPass(int result);
