@@ -157,6 +157,22 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // wrap_meshes.cpp
 
+  // Faces of voxels, added to the mesh, which is then repaired as a whole. A face gets four
+  // triangles when it is split, else two. The clip box is relative to the domain, from 0 to 1.
+
+  /// The wrap towards the outer void, or all its faces.
+  void getWrapMesh(RawMesh& mesh, bool split, bool allFaces) const;
+  void getWrapMesh(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
+                   bool allFaces) const;
+  /// The wrap towards the inner void, or all its faces.
+  void getFilledGeometry(RawMesh& mesh, bool split, bool allFaces) const;
+  void getFilledGeometry(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
+                         bool allFaces) const;
+  /// The voxels in the state towards all others, or all their faces.
+  void getVoxelMesh(RawMesh& mesh, unsigned char state, bool split, bool allFaces) const;
+  void getVoxelMesh(RawMesh& mesh, unsigned char state, BoundingBox<Vec3<float>> const& clip,
+                    bool split, bool allFaces) const;
+
   unsigned char getVoxelState(Vec3<float> const& position) const;
   /// False when the voxel lies outside the domain.
   bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
@@ -297,6 +313,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Gives back what the last stages needed.
   void realignMemory();
 
+  // wrap_meshes.cpp
+
+  /// The faces of the voxels towards neighbours in a state whose bit is set in the mask.
+  void getVoxelSetMesh(RawMesh& mesh, SmartAllocVector<long long> const& voxels, int mask,
+                       bool split, BoundingBox<Vec3<float>> const& clip) const;
+
   // layer_files.cpp
 
   void compressLayer(LayerRecord& record, VoxelLists const& layer) const;
@@ -410,6 +432,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   int finishPass(int result);
   unsigned long long numOuterVoxelSets();
   VoxelLists voxelsOfState(State state) const;
+  SmartAllocVector<long long> globalAddresses(VoxelLists const& lists) const;
   void setStates(VoxelLists const& voxels, State state);
   template <typename... Values>
   void tell(int verbosity, char const* text, Values const&... values) const;
