@@ -181,6 +181,17 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
 
+  // wrap_chunk.cpp
+
+  // Stored are the blocks, the results, and all that a run needs to go on. Layers in files are
+  // read.
+
+  /// The identifier of the chunk, null on failure.
+  VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
+  /// Replaces everything; on false, the object is as if it had never been set up. A null identifier
+  /// stands for the first shrink-wrap.
+  bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
+
   // work_records.cpp
 
   // Lists of addresses, packed in place. Who packs a list knows that it is packed.
@@ -319,6 +330,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void getVoxelSetMesh(RawMesh& mesh, SmartAllocVector<long long> const& voxels, int mask,
                        bool split, BoundingBox<Vec3<float>> const& clip) const;
 
+  // wrap_chunk.cpp
+
+  // The payload of the chunk alone.
+  bool serialize(unsigned int& crc, std::ostream& out) const;
+  bool deserialize(unsigned int& crc, std::istream& in);
+
   // layer_files.cpp
 
   void compressLayer(LayerRecord& record, VoxelLists const& layer) const;
@@ -434,6 +451,17 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   VoxelLists voxelsOfState(State state) const;
   SmartAllocVector<long long> globalAddresses(VoxelLists const& lists) const;
   void setStates(VoxelLists const& voxels, State state);
+  bool writeLists(unsigned int& crc, std::ostream& out, VoxelLists const& lists) const;
+  bool readLists(unsigned int& crc, std::istream& in, VoxelLists& lists) const;
+  bool writeLayers(unsigned int& crc, std::ostream& out) const;
+  bool readLayers(unsigned int& crc, std::istream& in);
+  bool writeRecords(unsigned int& crc, std::ostream& out) const;
+  bool readRecords(unsigned int& crc, std::istream& in);
+  bool writeLockedVoxels(unsigned int& crc, std::ostream& out) const;
+  bool readLockedVoxels(unsigned int& crc, std::istream& in);
+  bool hasSoundDomain() const;
+  bool hasSoundSettings() const;
+  void forgetEverything();
   template <typename... Values>
   void tell(int verbosity, char const* text, Values const&... values) const;
   template <typename... Values>

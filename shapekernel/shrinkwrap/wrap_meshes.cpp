@@ -39,8 +39,8 @@ void VoxelShrinkWrap::getFilledGeometry(RawMesh& mesh, bool split, bool allFaces
 
 void VoxelShrinkWrap::getFilledGeometry(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip,
                                         bool split, bool allFaces) const {
-  getVoxelSetMesh(mesh, globalAddresses(m_wrapVoxels), allFaces ? ALL_FACES : 1 << INNER_VOID, split,
-                  clip);
+  getVoxelSetMesh(mesh, globalAddresses(m_wrapVoxels), allFaces ? ALL_FACES : 1 << INNER_VOID,
+                  split, clip);
 }
 
 void VoxelShrinkWrap::getVoxelMesh(RawMesh& mesh, unsigned char state, bool split,
