@@ -12,6 +12,9 @@
 #include <shapekernel/brep/wire_set.h>
 #include <shapekernel/brep/wire_set_info.h>
 #include <shapekernel/curves/nurbs_curve.h>
+#include <shapekernel/exchange/body_chunk.h>
+#include <shapekernel/exchange/interchange.h>
+#include <shapekernel/exchange/wire_set_chunk.h>
 #include <shapekernel/foundation/aligned_memory.h>
 #include <shapekernel/foundation/array.h>
 #include <shapekernel/foundation/base64.h>

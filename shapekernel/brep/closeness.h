@@ -14,7 +14,15 @@ bool isWithin(Point const& a, Point const& b, double tolerance) {
   return (a - b).squaredLength() <= tolerance * tolerance;
 }
 
-/// The same in a domain, with a width for each direction.
+/// Whether two curves have their ends in common, either way round.
+template <typename Point>
+bool doEndsMeet(Point const& startA, Point const& endA, Point const& startB, Point const& endB,
+                double tolerance) {
+  return (isWithin(startA, startB, tolerance) && isWithin(endA, endB, tolerance)) ||
+         (isWithin(startA, endB, tolerance) && isWithin(endA, startB, tolerance));
+}
+
+/// Whether two points are close in a domain, with a width for each direction.
 inline bool isWithin(Vec2<double> const& a, Vec2<double> const& b, Vec2<double> const& widths) {
   return Vec2<double>((a.x - b.x) / widths.x, (a.y - b.y) / widths.y).squaredLength() <= 1;
 }

@@ -71,7 +71,7 @@ unsigned int Face::trimmingLoopIdx(TrimLoop const* loop) const {
 
 Face::TrimLoop* Face::createTrimmingLoop() {
   m_trimmingLoops.push_back(createUnboundTrimmingLoop());
-  outdateOwnBoxes(ALL_BOXES);
+  outdateOwnBoxes(true);
   return m_trimmingLoops.back().get();
 }
 
@@ -86,7 +86,7 @@ void Face::setFaceOfLoop(TrimLoop& loop, Face* face) { loop.m_face = face; }
 void Face::setTrimmingLoop(int const& i, TrimLoop* loop) {
   loop->m_face = this;
   m_trimmingLoops[i] = loop;
-  outdateOwnBoxes(ALL_BOXES);
+  outdateOwnBoxes(true);
 }
 
 void Face::deleteTrimmingLoop(int const& i) {
@@ -94,7 +94,7 @@ void Face::deleteTrimmingLoop(int const& i) {
   m_trimmingLoops.erase(m_trimmingLoops.begin() + i);
   for (SmartPtr<TrimLoopSegment> const& segment : loop->m_segments) segment->setNeighbor(nullptr);
   if (loop->m_face == this) loop->m_face = nullptr;
-  outdateOwnBoxes(ALL_BOXES);
+  outdateOwnBoxes(true);
 }
 
 void Face::deleteTrimmingLoop(TrimLoop* loop) {
@@ -127,7 +127,7 @@ void Face::setDefaultTrimmingLoop(bool onlyThis) {
   SmartPtr<TrimLoop> const loop = makeDefaultLoop();
   if (m_trimmingLoops.empty() || onlyThis) m_trimmingLoops.resize(1);
   m_trimmingLoops[0] = loop;
-  outdateOwnBoxes(ALL_BOXES);
+  outdateOwnBoxes(true);
 }
 
 SmartPtr<Face::TrimLoopSegment3D> Face::createCurve3D() { return new TrimLoopSegment3D; }

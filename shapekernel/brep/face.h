@@ -174,8 +174,9 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
 
   void computeBoundingBox2D() const;
   void computeBoundingBox3D(double tolerance) const;
-  /// Outdates the boxes of the face alone: what its loops call after a change.
-  void outdateOwnBoxes(int boxes) const;
+  /// Outdates the boxes of the face alone, on request with that in the domain: what its loops call
+  /// after a change.
+  void outdateOwnBoxes(bool with2D) const;
   SmartPtr<TrimLoop> makeDefaultLoop();
 
   SmartPtr<Surface> m_surface;

@@ -115,9 +115,9 @@ void Face::TrimLoopSegment::computeBoundingBox3D(Array<double>& parameters,
 }
 
 void Face::invalidateBoundingBox(int const& boxes) const {
-  int const outdated = boxes;
-  outdateOwnBoxes(outdated);
-  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) loop->outdateBoxesBelow(outdated);
+  bool const with2D = boxes & BOXES_2D;
+  outdateOwnBoxes(with2D);
+  for (SmartPtr<TrimLoop> const& loop : m_trimmingLoops) loop->outdateBoxesBelow(with2D);
   m_surface->NURBSSurface::invalidateBoundingBox(ALL_BOXES);
 }
 
@@ -129,22 +129,22 @@ void Face::Surface::invalidateBoundingBox(int boxes) const {
 /// The loops stay where they are in the domain.
 void Face::Surface::outdateBoxesOfFaces(int boxes) const {
   for (Face const* face = m_faceBackRef; face; face = face->m_nextSharer) {
-    face->outdateOwnBoxes(boxes);
-    for (auto const& loop : face->m_trimmingLoops) loop->outdateBoxesBelow(BOXES_3D);
+    face->outdateOwnBoxes(boxes & BOXES_2D);
+    for (auto const& loop : face->m_trimmingLoops) loop->outdateBoxesBelow(false);
   }
 }
 
 void Face::TrimLoop::invalidateBoundingBox(int const& boxes) const {
-  int const outdated = boxes;
-  outdateOwnBoxes(outdated);
-  outdateBoxesBelow(outdated);
+  bool const with2D = boxes & BOXES_2D;
+  outdateOwnBoxes(with2D);
+  outdateBoxesBelow(with2D);
 }
 
-void Face::TrimLoop::outdateBoxesBelow(int boxes) const {
-  if (boxes & BOXES_2D) m_boundingBox2DValid = false;
+void Face::TrimLoop::outdateBoxesBelow(bool with2D) const {
+  if (with2D) m_boundingBox2DValid = false;
   m_boundingBox3DValid = false;
   for (SmartPtr<TrimLoopSegment> const& segment : m_segments) {
-    segment->NURBSCurve::invalidateBoundingBox(boxes);
+    if (with2D) segment->NURBSCurve::invalidateBoundingBox(BOXES_2D);
     segment->m_boundingBox3DValid = false;
   }
 }
@@ -154,17 +154,17 @@ void Face::TrimLoop::outdateBoxesBelow(int boxes) const {
 void Face::TrimLoopSegment::invalidateBoundingBox(int boxes) const {
   NURBSCurve::invalidateBoundingBox(boxes);
   m_boundingBox3DValid = false;
-  if (m_trimmingLoop) m_trimmingLoop->outdateOwnBoxes(boxes);
+  if (m_trimmingLoop) m_trimmingLoop->outdateOwnBoxes(boxes & BOXES_2D);
 }
 
-void Face::TrimLoop::outdateOwnBoxes(int boxes) const {
-  if (boxes & BOXES_2D) m_boundingBox2DValid = false;
+void Face::TrimLoop::outdateOwnBoxes(bool with2D) const {
+  if (with2D) m_boundingBox2DValid = false;
   m_boundingBox3DValid = false;
-  if (m_face) m_face->outdateOwnBoxes(boxes);
+  if (m_face) m_face->outdateOwnBoxes(with2D);
 }
 
-void Face::outdateOwnBoxes(int boxes) const {
-  if (boxes & BOXES_2D) m_boundingBox2DValid = m_hasDefaultTrimmingLoopValid = false;
+void Face::outdateOwnBoxes(bool with2D) const {
+  if (with2D) m_boundingBox2DValid = m_hasDefaultTrimmingLoopValid = false;
   m_boundingBox3DValid = false;
 }
 

@@ -49,7 +49,7 @@ class SampledLoop {
     m_loop.surface()->findParameter(nearest.parameter, uv, closest, p,
                                     *m_loop.segment(nearestSegment), m_tolerance, m_tolerance,
                                     true);
-    return (closest - p).squaredLength() < m_tolerance * m_tolerance;
+    return isWithin(closest, p, m_tolerance);
   }
 
   Face::TrimLoop const& m_loop;
@@ -183,8 +183,7 @@ LoopOutline measureOutline(Face::TrimLoop const& loop, double sampleTolerance) {
 }
 
 bool isEqual(LoopOutline const& a, LoopOutline const& b, double tolerance) {
-  return (a.box.min - b.box.min).squaredLength() < tolerance * tolerance &&
-         (a.box.max - b.box.max).squaredLength() < tolerance * tolerance &&
+  return isWithin(a.box.min, b.box.min, tolerance) && isWithin(a.box.max, b.box.max, tolerance) &&
          std::abs(a.length - b.length) <= 10 * tolerance;
 }
 

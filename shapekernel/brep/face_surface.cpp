@@ -1,5 +1,7 @@
 #include "shapekernel/brep/face_surface.h"
 
+#include "shapekernel/brep/closeness.h"
+
 namespace pxg::geometry {
 
 namespace {
@@ -102,9 +104,7 @@ unsigned int Face::Surface::neighborSide(unsigned int side, Surface const* neigh
   unsigned int const orientation = m_neighborOrientations[side];
   if (isEmpty() || neighbor->isEmpty() || orientation > 3) return side::NONE;
   std::array<Vec3<double>, 4> const own = cornersOf(*this), others = cornersOf(*neighbor);
-  auto const coincide = [&](int a, int b) {
-    return (own[a] - own[b]).squaredLength() <= nurbsPointEpsilon() * nurbsPointEpsilon();
-  };
+  auto const coincide = [&](int a, int b) { return isWithin(own[a], own[b], nurbsPointEpsilon()); };
   if (coincide(0, 1) || coincide(2, 3) || (coincide(0, 2) && coincide(1, 3))) return side::NONE;
 
   int const row = side::PLACES[side].constant == 1 ? 0 : coincide(0, 2) ? 2 : 1;

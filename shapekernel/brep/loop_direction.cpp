@@ -5,6 +5,7 @@
 #include <iostream>
 #include <optional>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/segment_list.h"
 
@@ -72,7 +73,7 @@ Array<Uv> samplePolygon(Face::TrimLoop const& loop, double tolerance, double dom
     for (double const t : parameters) {
       Uv uv;
       segment.eval(uv, t);
-      if (polygon.empty() || !uv.isEqual(polygon.back(), domainTolerance, math::EQUAL_DISTANCE)) {
+      if (polygon.empty() || !isWithin(uv, polygon.back(), domainTolerance)) {
         polygon.push_back(uv);
       }
     }
@@ -203,11 +204,7 @@ bool isSameCurve(Segment const& a, Segment const& b, double epsilon) {
   Uv startA, endA, startB, endB;
   a.boundaryPoints2D(startA, endA);
   b.boundaryPoints2D(startB, endB);
-  auto const meet = [&](Uv const& p, Uv const& q) {
-    return p.isEqual(q, epsilon, math::EQUAL_DISTANCE);
-  };
-  return ((meet(startA, startB) && meet(endA, endB)) ||
-          (meet(startA, endB) && meet(endA, startB))) &&
+  return doEndsMeet(startA, endA, startB, endB, epsilon) &&
          (a.isEqual(b, epsilon) || Face::checkEquality(&a, &b, epsilon, 5) != 0);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/trim_loop.h"
 
@@ -23,7 +24,7 @@ bool canJoin(Face::TrimLoopSegment const& first, Face::TrimLoopSegment const& se
   Vec2<double> start, end, nextStart, nextEnd;
   first.boundaryPoints2D(start, end);
   second.boundaryPoints2D(nextStart, nextEnd);
-  return end.isEqual(nextStart, std::numeric_limits<double>::epsilon(), math::EQUAL_DISTANCE);
+  return isWithin(end, nextStart, std::numeric_limits<double>::epsilon());
 }
 
 double totalWidth(Segments segments) {
@@ -67,7 +68,7 @@ void Face::TrimLoop::deleteSegment(TrimLoopSegment* segment) {
 void Face::TrimLoop::release(TrimLoopSegment& segment) {
   segment.setNeighbor(nullptr);
   if (segment.m_trimmingLoop == this) segment.m_trimmingLoop = nullptr;
-  outdateOwnBoxes(ALL_BOXES);
+  outdateOwnBoxes(true);
 }
 
 Face::TrimLoopSegment* Face::TrimLoop::splitSegment(TrimLoopSegment* segment, double const& t) {
@@ -93,7 +94,7 @@ Face::TrimLoopSegment* Face::TrimLoop::splitSegment(TrimLoopSegment* segment, do
   if (!rest->isEmpty()) {
     rest->m_trimmingLoop = this;
     m_segments.insert(m_segments.begin() + i + 1, rest);
-    outdateOwnBoxes(ALL_BOXES);
+    outdateOwnBoxes(true);
   }
   if (!segment->isEmpty()) return rest->isEmpty() ? segment : rest.get();
   deleteSegment(static_cast<int>(i));

@@ -56,7 +56,7 @@ void dropCloseCuts(Surface const& surface, int k, double distance, std::vector<d
       Vec3<double> endA, endB;
       surface.eval(endA, atA);
       surface.eval(endB, atB);
-      return (endA - endB).squaredLength() < distance * distance;
+      return isWithin(endA, endB, distance);
     });
   };
   std::vector<double> kept;

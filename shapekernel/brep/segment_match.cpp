@@ -94,11 +94,10 @@ void sampleAgain(Array<double>& parameters, Curve& a, Curve& b, double before, d
 }
 
 template <typename Curve>
-bool doEndsMeet(Curve const& a, Curve const& b, double tolerance) {
+bool meetAtEnds(Curve const& a, Curve const& b, double tolerance) {
   auto const &p = a.samplePoints, &q = b.samplePoints;
-  if (p.empty() || q.empty()) return false;
-  return (isWithin(p.front(), q.front(), tolerance) && isWithin(p.back(), q.back(), tolerance)) ||
-         (isWithin(p.front(), q.back(), tolerance) && isWithin(p.back(), q.front(), tolerance));
+  return !p.empty() && !q.empty() &&
+         doEndsMeet(p.front(), p.back(), q.front(), q.back(), tolerance);
 }
 
 /// Calls visit for samples between the ends, spread evenly, as long as it returns true. numSamples
@@ -132,7 +131,7 @@ int compareDirections(Curve const& a, Curve const& b, double tolerance) {
 
 int match(Array<double>& parameters, SurfaceCurve& a, SurfaceCurve& b, double epsilon,
           double tolerance, double& maxSqrDist, int numSamples) {
-  if (!haveSimilarLengths(a, b, epsilon) || !doEndsMeet(a, b, tolerance)) return DIFFERENT;
+  if (!haveSimilarLengths(a, b, epsilon) || !meetAtEnds(a, b, tolerance)) return DIFFERENT;
   double const bearable = bearableTolerance(a, b, tolerance);
   sampleAgain(parameters, a, b, tolerance, bearable);
   if (numSamples < 3) return compareDirections(a, b, bearable);
@@ -141,7 +140,7 @@ int match(Array<double>& parameters, SurfaceCurve& a, SurfaceCurve& b, double ep
   double t = 0, previous = 0;
   bool isFirst = true;
   forInnerSamples(a.samplePoints, numSamples, [&](Vec3<double> const& p) {
-    numNear += (closestPoint(b, p, bearable, t) - p).squaredLength() < bearable * bearable ? 1 : -1;
+    numNear += isWithin(closestPoint(b, p, bearable, t), p, bearable) ? 1 : -1;
     if (!isFirst) numRising += t > previous ? 1 : -1;
     isFirst = false;
     previous = t;
@@ -196,7 +195,7 @@ int Face::checkEquality(DomainCurve const* curveA, DomainCurve const* curveB,
   sample(parameters, b, tolerance);
   if (!haveSimilarLengths(a, b, curveA->nurbsEpsilon())) return DIFFERENT;
   double const bearable = bearableTolerance(a, b, tolerance);
-  if (!doEndsMeet(a, b, bearable / 2)) return DIFFERENT;
+  if (!meetAtEnds(a, b, bearable / 2)) return DIFFERENT;
   sampleAgain(parameters, a, b, tolerance, bearable);
 
   auto const liesOn = [&](PlaneCurve const& c, PlaneCurve const& other) {

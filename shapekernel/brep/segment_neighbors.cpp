@@ -11,11 +11,10 @@
 #include <optional>
 
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/passing_segments.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
-#include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/spatial/kd_searcher.h"
-#include "shapekernel/spatial/primitive_bvh.h"
 
 namespace pxg::geometry {
 
@@ -52,52 +51,6 @@ bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
     return isWithin(closest, p, epsilon);
   });
 }
-
-/// Finds the free segments that pass a place.
-class PassingSegments {
- public:
-  PassingSegments(SegmentList const& segments, double tolerance)
-      : m_segments(segments), m_accuracy(samplingTolerance(tolerance)), m_samples(segments.size()) {
-    std::vector<IndexedPrimitiveBVH<Vec3<double>>::BuildPrimitive> boxes;
-    for (unsigned int i = 0; i < segments.size(); ++i) {
-      if (isLinked(*segments[i])) continue;
-      m_samples[i] = sampleSegment(*segments[i], m_accuracy);
-      BoundingBox<Vec3<double>> box;
-      for (Vec3<double> const& p : m_samples[i].points) box.extend(p);
-      if (!box.isEmpty()) boxes.push_back({box, i});
-    }
-    m_boxes.build(boxes, 0);
-  }
-
-  /// Whether one of another face comes closer to the middle of a segment than a distance.
-  bool passMiddle(unsigned int of, double distance) const {
-    Segment const& segment = *m_segments[of];
-    Vec2<double> const range = segment.domainRange();
-    Vec2<double> uv;
-    Vec3<double> middle;
-    segment.eval(uv, 0.5 * (range.x + range.y));
-    segment.surface()->eval(middle, uv);
-    bool isPassed = false;
-    double const reach = distance + m_accuracy;
-    m_boxes.visitNearest(middle, reach * reach, [&](unsigned int i, unsigned int, double& bound) {
-      if (m_segments.face(i) == m_segments.face(of) || isLinked(*m_segments[i])) return;
-      PlaceOnSamples place = findOnSamples(m_samples[i].points, m_samples[i].parameters, middle);
-      if (place.sqrDist > reach * reach) return;
-      Vec3<double> closest;
-      m_segments[i]->surface()->findParameter(place.parameter, uv, closest, middle, *m_segments[i],
-                                              0.1 * distance, 0.1 * distance, true);
-      isPassed = isWithin(closest, middle, distance);
-      if (isPassed) bound = -1;
-    });
-    return isPassed;
-  }
-
- private:
-  SegmentList const& m_segments;
-  double m_accuracy;
-  std::vector<CurveSamples> m_samples;
-  IndexedPrimitiveBVH<Vec3<double>> m_boxes;
-};
 
 class NeighborSearch {
  public:
@@ -136,14 +89,6 @@ class NeighborSearch {
     Vec3<double> start, end;
   };
 
-  bool doEndsMeet(Free const& a, Free const& b) const {
-    auto const meet = [&](Vec3<double> const& p, Vec3<double> const& q) {
-      return (p - q).squaredLength() < m_endTolerance * m_endTolerance;
-    };
-    return (meet(a.start, b.start) && meet(a.end, b.end)) ||
-           (meet(a.start, b.end) && meet(a.end, b.start));
-  }
-
   std::vector<Pair> findPairs() const {
     std::vector<Free> free;
     std::vector<Vec3<double>> middles;
@@ -165,7 +110,10 @@ class NeighborSearch {
       tree.kNearest(middles[i], close, distances, 0xFFFFFFFF, m_endTolerance);
       std::sort(close.begin(), close.end());
       for (auto j = std::upper_bound(close.begin(), close.end(), i); j != close.end(); ++j) {
-        if (doEndsMeet(free[i], free[*j])) pairs.push_back({free[i].number, free[*j].number});
+        Free const &a = free[i], &b = free[*j];
+        if (doEndsMeet(a.start, a.end, b.start, b.end, m_endTolerance)) {
+          pairs.push_back({a.number, b.number});
+        }
       }
     }
     return pairs;
@@ -253,8 +201,8 @@ class NeighborSearch {
     double const distance = std::sqrt(match.deviation);
     if (m_areSplit || distance < LOOSE) return false;
     if (!m_passing) m_passing.emplace(m_segments, m_adjacencyTolerance);
-    return m_passing->passMiddle(match.a, 0.5 * distance) ||
-           m_passing->passMiddle(match.b, 0.5 * distance);
+    return m_passing->isPassed(match.a, 0.5 * distance) ||
+           m_passing->isPassed(match.b, 0.5 * distance);
   }
 
   /// What the links of a loop say about its face.

@@ -36,7 +36,8 @@ void Body::TrimLoopSegmentPointTree::clear(bool releaseMemory) {
   m_previous.fullClear();
 }
 
-/// For places where points of other segments are nearer.
+/// For places where points of other segments are nearer. As for the tree, a point at the very
+/// distance of epsilon is another one.
 unsigned int Body::TrimLoopSegmentPointTree::findOnSegment(TrimLoopSegmentPoint const& p) const {
   auto const chain = m_chains.find(p.segment);
   unsigned int i = chain == m_chains.end() ? NONE : chain->second.latest;

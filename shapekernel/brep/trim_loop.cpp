@@ -26,7 +26,7 @@ Face::TrimLoop& Face::TrimLoop::operator=(TrimLoop const& other) {
     if (segment->m_trimmingLoop == this && !present.contains(segment.get())) release(*segment);
   }
   if (!m_face) m_face = other.m_face;
-  outdateOwnBoxes(ALL_BOXES);
+  outdateOwnBoxes(true);
   return *this;
 }
 
@@ -52,7 +52,7 @@ Face::TrimLoopSegment* Face::TrimLoop::createSegment() {
   segment->m_trimmingLoop = this;
   takeTolerances(*segment);
   m_segments.push_back(segment);
-  outdateOwnBoxes(ALL_BOXES);
+  outdateOwnBoxes(true);
   return segment.get();
 }
 
@@ -71,7 +71,7 @@ void Face::TrimLoop::setSegment(int const& i, TrimLoopSegment* segment) {
   if (former->m_trimmingLoop == this && segmentIdx(former.get()) == 0xFFFFFFFF) {
     former->m_trimmingLoop = nullptr;
   }
-  outdateOwnBoxes(ALL_BOXES);
+  outdateOwnBoxes(true);
 }
 
 void transformTrimLoop(Face::TrimLoop* loop, math::Mat4<double> const& m) {

@@ -90,8 +90,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   void release(TrimLoopSegment& segment);
   /// Outdates the boxes of the loop and its face, not those of the segments: what a segment calls
   /// after a change.
-  void outdateOwnBoxes(int boxes) const;
-  void outdateBoxesBelow(int boxes) const;
+  void outdateOwnBoxes(bool with2D) const;
+  void outdateBoxesBelow(bool with2D) const;
 
   Array<SmartPtr<TrimLoopSegment>> m_segments;
   Face* m_face = nullptr;
