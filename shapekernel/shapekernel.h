@@ -48,6 +48,7 @@
 #include <shapekernel/reduction/reducer.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
+#include <shapekernel/shrinkwrap/voxel_shrink_wrap.h>
 #include <shapekernel/spatial/indexed_poly_line.h>
 #include <shapekernel/spatial/kd_searcher.h>
 #include <shapekernel/spatial/kd_tree.h>

@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include "shapekernel/reduction/old_surface.h"
 #include "shapekernel/reduction/reduced_mesh.h"
 #include "shapekernel/reduction/reduced_stars.h"
 #include "shapekernel/reduction/removal_info.h"
@@ -150,12 +151,8 @@ class SHAPEKERNEL_EXPORT Star {
   std::vector<AssociatedPoints::Point> m_associatedPoints;
   // What lay here before the reduction, as far as it has been asked for.
   bool m_hasHistory = false;
-  VectorArray m_plainPlaces;  // of points that belonged to no border or feature
-  unsigned int m_numPlain = 0;
+  OldSurface m_oldSurface;
   std::vector<AssociatedPoints::Point> m_specialPoints;
-  VectorArray m_oldNeighbors;  // of the point, those that it has now among them
-  unsigned int m_numOldNeighbors = 0;
-  std::vector<unsigned int> m_crossing;  // those of them that lie beyond a spoke
 
   ReducedStars m_reducedStars;
   // That of the target.

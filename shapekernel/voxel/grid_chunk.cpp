@@ -9,6 +9,7 @@
 #include <deque>
 #include <unordered_set>
 
+#include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/value_stream.h"
 #include "shapekernel/serialization/container.h"
 #include "shapekernel/serialization/memory_stream.h"
@@ -19,21 +20,6 @@ namespace pxg::geometry {
 using serialization::MemoryStream;
 
 namespace {
-
-/// Runs the job for all numbers below count on the pool, so many at once on a thread, and waits.
-template <typename Job>
-void runAll(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job const& job) {
-  auto const run = [&](std::size_t first) {
-    for (std::size_t i = first; i < std::min(first + atOnce, count); ++i) job(i);
-  };
-  try {
-    for (std::size_t i = 0; i < count; i += atOnce) pool.schedule([&run, i] { run(i); });
-  } catch (...) {
-    pool.wait();
-    throw;
-  }
-  pool.wait();
-}
 
 /// A row of streams that are written one after the other as one section.
 using Section = std::deque<MemoryStream>;
