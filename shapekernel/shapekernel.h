@@ -12,6 +12,9 @@
 #include <shapekernel/brep/wire_set.h>
 #include <shapekernel/brep/wire_set_info.h>
 #include <shapekernel/curves/nurbs_curve.h>
+#include <shapekernel/exchange/body_chunk.h>
+#include <shapekernel/exchange/interchange.h>
+#include <shapekernel/exchange/wire_set_chunk.h>
 #include <shapekernel/foundation/aligned_memory.h>
 #include <shapekernel/foundation/array.h>
 #include <shapekernel/foundation/base64.h>
@@ -44,6 +47,7 @@
 #include <shapekernel/reduction/reducer.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
+#include <shapekernel/shrinkwrap/voxel_shrink_wrap.h>
 #include <shapekernel/spatial/indexed_poly_line.h>
 #include <shapekernel/spatial/kd_searcher.h>
 #include <shapekernel/spatial/kd_tree.h>
@@ -53,7 +57,9 @@
 #include <shapekernel/spatial/primitive_bvh.h>
 #include <shapekernel/spatial/rasterization.h>
 #include <shapekernel/surfaces/nurbs_surface.h>
+#include <shapekernel/tessellation/body_tessellator.h>
 #include <shapekernel/tessellation/delaunay_mesh.h>
+#include <shapekernel/tessellation/tessellation_check.h>
 #include <shapekernel/tessellation/tessellator_config.h>
 #include <shapekernel/voxel/float_field.h>
 #include <shapekernel/voxel/normal_field.h>

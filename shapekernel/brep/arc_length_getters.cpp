@@ -60,14 +60,11 @@ SurfaceArcLengthParamGetter::SurfaceArcLengthParamGetter(Face::Surface const* su
   m_samplesV = surface->arcLengthSamplesV();
 
   Array<Vec3<double>> points(numU * numV);
-  int const enabled = surface->enableEvaluation(ParametricBase::EVAL_FIXED_PARAMETER);
   for (std::size_t j = 0; j < numV; ++j) {
-    surface->setFixedV(m_samplesV[j], 0);
     for (std::size_t i = 0; i < numU; ++i) {
-      surface->evalFixedV(points[j * numU + i], m_samplesU[i]);
+      surface->eval(points[j * numU + i], m_samplesU[i], m_samplesV[j]);
     }
   }
-  surface->disableEvaluation(enabled);
 
   m_baryCoords.resize(points.size());
   for (std::size_t j = 0; j < numV; ++j) {

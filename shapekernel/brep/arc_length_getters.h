@@ -12,9 +12,8 @@
 
 namespace pxg::geometry {
 
-/// For a surface: (a, b) are the shares of the length along u and along v. To make one takes the
-/// current isoline slot of the surface. The first paramByArcLengthBC builds a search tree; after
-/// it, threads may ask at the same time.
+/// For a surface: (a, b) are the shares of the length along u and along v. The first
+/// paramByArcLengthBC builds a search tree; after it, threads may ask at the same time.
 class SHAPEKERNEL_EXPORT SurfaceArcLengthParamGetter {
  public:
   explicit SurfaceArcLengthParamGetter(Face::Surface const* surface);

@@ -55,6 +55,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegmentSample {
 
   double t() const { return m_t; }
   Vec2<double> const& point2D() const { return m_point2D; }
+  /// The point in space stays where it is.
+  void setPoint2D(Vec2<double> const& uv) { m_point2D = uv; }
   Vec3<double> point() const { return m_pointAkku->point(); }
   PointAkku* pointAkku() const { return m_pointAkku.get(); }
   bool operator<(TrimLoopSegmentSample const& other) const { return m_t < other.m_t; }

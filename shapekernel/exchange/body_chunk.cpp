@@ -26,7 +26,7 @@ void replace(unsigned char*& block, Array<unsigned char> const& bytes) {
 
 }  // namespace
 
-void BodyChunk::store(Kind kind, Array<unsigned char> const& payload, bool multiChunk) const {
+void BodyChunk::store(Kind kind, std::span<unsigned char const> payload, bool multiChunk) const {
   Block& block = m_blocks[kind];
   block = {};
   // What is too large for one chunk is cut into many: readers take either form.

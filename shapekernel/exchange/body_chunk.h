@@ -15,6 +15,7 @@
 
 #include <array>
 #include <map>
+#include <span>
 #include <vector>
 
 #include "shapekernel/brep/body_info.h"
@@ -157,7 +158,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   };
 
   /// Replaces the block of the kind.
-  void store(Kind kind, Array<unsigned char> const& payload, bool multiChunk) const;
+  void store(Kind kind, std::span<unsigned char const> payload, bool multiChunk) const;
   bool hasBlock(Kind kind) const { return !m_blocks[kind].bytes.empty(); }
   bool load(Kind kind, Array<unsigned char>& payload) const;
   unsigned char const* bytes(Kind kind, bool& multiChunk) const;

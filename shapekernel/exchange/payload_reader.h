@@ -16,11 +16,15 @@ class PayloadReader {
   explicit PayloadReader(std::span<unsigned char const> bytes) : m_rest(bytes) {}
 
   bool isGood() const { return m_isGood; }
-  /// Whether as many records of so many bytes follow. If not, nothing follows any more.
-  bool has(std::size_t count, std::size_t recordSize) {
-    if (recordSize == 0 || count <= m_rest.size() / recordSize) return m_isGood;
+  /// For values that make no sense: nothing follows any more.
+  void refuse() {
     m_rest = {};
-    return m_isGood = false;
+    m_isGood = false;
+  }
+  /// Whether as many records of so many bytes follow. The payload is refused if they don't.
+  bool has(std::size_t count, std::size_t recordSize) {
+    if (recordSize > 0 && count > m_rest.size() / recordSize) refuse();
+    return m_isGood;
   }
 
   template <typename T>

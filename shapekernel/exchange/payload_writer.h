@@ -8,10 +8,12 @@
 
 #include <bit>
 #include <cstdint>
+#include <span>
 #include <type_traits>
 
 #include "shapekernel/foundation/array.h"
 #include "shapekernel/foundation/unaligned.h"
+#include "shapekernel/serialization/byte_array.h"
 
 namespace pxg::geometry {
 
@@ -26,8 +28,8 @@ constexpr int narrowestWidth(std::size_t largest) {
 
 class PayloadWriter {
  public:
-  Array<unsigned char> const& bytes() const { return m_bytes; }
-  Array<unsigned char>& bytes() { return m_bytes; }
+  std::span<unsigned char const> bytes() const { return {m_bytes.data(), m_bytes.size()}; }
+  Array<unsigned char> array() const { return {m_bytes.begin(), m_bytes.end()}; }
 
   template <typename T>
   void value(T const& v) {
@@ -58,7 +60,9 @@ class PayloadWriter {
     static_assert(sizeof(Byte) == 1);
     if (count > 0) std::memcpy(grow(count), from, count);
   }
-  void zeros(std::size_t count) { grow(count); }
+  void zeros(std::size_t count) {
+    if (count > 0) std::memset(grow(count), 0, count);
+  }
 
  private:
   static void storeInteger(unsigned char* to, std::uint32_t v, int width) {
@@ -76,7 +80,7 @@ class PayloadWriter {
     return m_bytes.data() + size;
   }
 
-  Array<unsigned char> m_bytes;
+  serialization::ByteArray m_bytes;
 };
 
 }  // namespace pxg::geometry

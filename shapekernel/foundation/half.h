@@ -3,12 +3,14 @@
 #include <bit>
 #include <cstdint>
 
+#include "shapekernel/foundation/export.h"
+
 namespace half_float {
 
 /// A number of half precision: 11 significant bits, up to 65504. Made for storage: it computes as
 /// float, and a conversion from float drops the bits that don't fit; from 65536 on it gives
 /// infinity.
-class half {
+class SHAPEKERNEL_EXPORT half {
  public:
   constexpr half() = default;
   constexpr explicit half(float value) : m_bits(bitsOf(value)) {}

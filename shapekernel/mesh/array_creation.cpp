@@ -306,8 +306,7 @@ bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   if (needsTriangles && !createTriangles()) return false;
 
   ArrayID const& id = standardArrayId(kind, set);
-  std::array<unsigned int, 4> defaultValue;
-  defaultValue.fill(array.defaultWord);
+  std::array<unsigned int, 4> const defaultValue = array.defaultElement();
   ArrayID const made =
       array.hasLists()
           ? createInternalMultiArray(array.type, array.numComponents, nullptr, id)
@@ -319,8 +318,7 @@ bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   } else if (array.hasSets()) {
     if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);
   }
-  updateInternalArrayPointers();
-  tieStandardArrays();
+  adoptArrays();
 
   // What was known before is not true of the new array.
   if (kind == POINTS) m_bboxValid = m_validNeighborInfo = false;
@@ -351,6 +349,11 @@ RawDataArrayBase* RawMesh::findStandardArray(MeshArray kind, unsigned int set) {
 RawDataArrayBase* RawMesh::findRelative(MeshArray kind, unsigned int set) {
   RawDataArrayBase* const array = findStandardArray(kind, set);
   return !array && kind == TEXCOORD_INDICES ? m_triangles : array;
+}
+
+void RawMesh::adoptArrays() {
+  updateInternalArrayPointers();
+  tieStandardArrays();
 }
 
 void RawMesh::tieStandardArrays() {
@@ -401,14 +404,12 @@ ArrayID RawMesh::createInternalMultiArray(ComponentType type, unsigned int numCo
 
 bool RawMesh::deleteInternalArray(ArrayID const& id) {
   if (!ArrayContainer::deleteArray(id)) return false;
-  updateInternalArrayPointers();
-  tieStandardArrays();
+  adoptArrays();
   return true;
 }
 bool RawMesh::deleteInternalMultiArray(ArrayID const& id) {
   if (!ArrayContainer::deleteMultiArray(id)) return false;
-  updateInternalArrayPointers();
-  tieStandardArrays();
+  adoptArrays();
   return true;
 }
 bool RawMesh::deleteArray(ArrayID const& id) { return deleteInternalArray(id); }

@@ -9,6 +9,7 @@
 
 #include <limits>
 #include <type_traits>
+#include <utility>
 
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/mesh/standard_arrays.h"
@@ -88,32 +89,42 @@ class CornerAttribute {
   unsigned int* m_boxIsValid;
 };
 
-template <typename F>
-void RawMesh::forEachAttribute(F&& f) {
+template <typename Mesh, typename F>
+void RawMesh::visitAttributes(Mesh& mesh, F&& f) {
   auto const visit = [&](MeshArray kind, unsigned int set, auto* values, Triples* indices,
                          bool isIndexed, unsigned int* boxIsValid = nullptr) {
     if (!values || !indices) return;
     CornerAttribute attribute(kind, set, *values, *indices, isIndexed, boxIsValid);
-    f(attribute);
+    if constexpr (std::is_const_v<Mesh>) {
+      f(std::as_const(attribute));
+    } else {
+      f(attribute);
+    }
   };
-  visit(MeshArray::NORMALS, 0, m_normals, m_normalIndices, m_hasNormalIndices);
+  visit(MeshArray::NORMALS, 0, mesh.m_normals, mesh.m_normalIndices, mesh.m_hasNormalIndices);
   // Without ids of their own tangents go by point id, but there is not one for each point.
-  if (m_hasTangentSpaceIndices) {
-    visit(MeshArray::TANGENTS, m_tangentSpaceTexCoordSet, m_tangents, m_tangentSpaceIndices, true);
+  if (mesh.m_hasTangentSpaceIndices) {
+    visit(MeshArray::TANGENTS, mesh.m_tangentSpaceTexCoordSet, mesh.m_tangents,
+          mesh.m_tangentSpaceIndices, true);
   }
-  for (unsigned int s = 0; s < m_texCoordSets.size(); ++s) {
-    visit(MeshArray::TEXCOORDS, s, m_texCoordSets[s].texCoords, m_texCoordSets[s].indices,
-          hasExplicitTexCoordIndices(s), &m_texCoordBBoxValidMask);
+  for (unsigned int s = 0; s < mesh.m_texCoordSets.size(); ++s) {
+    auto& set = mesh.m_texCoordSets[s];
+    visit(MeshArray::TEXCOORDS, s, set.texCoords, set.indices, mesh.hasExplicitTexCoordIndices(s),
+          &mesh.m_texCoordBBoxValidMask);
   }
-  for (unsigned int s = 0; s < m_colorSets.size(); ++s) {
-    visit(MeshArray::COLORS, s, m_colorSets[s].colors, m_colorSets[s].indices,
-          hasExplicitColorIndices(s));
+  for (unsigned int s = 0; s < mesh.m_colorSets.size(); ++s) {
+    auto& set = mesh.m_colorSets[s];
+    visit(MeshArray::COLORS, s, set.colors, set.indices, mesh.hasExplicitColorIndices(s));
   }
 }
 
 template <typename F>
+void RawMesh::forEachAttribute(F&& f) {
+  visitAttributes(*this, f);
+}
+template <typename F>
 void RawMesh::forEachAttribute(F&& f) const {
-  const_cast<RawMesh*>(this)->forEachAttribute([&](auto const& attribute) { f(attribute); });
+  visitAttributes(*this, f);
 }
 
 }  // namespace pxg::geometry

@@ -181,7 +181,7 @@ void RawMesh::uniqueTrianglesSingleSided() {
 
 void RawMesh::removeTriangles(std::vector<unsigned int> const& triangles) {
   if (triangles.empty()) return;
-  bool const keepNeighbors = keepsNeighborInfo();
+  bool const keepNeighbors = updatesTopology();
   if (keepNeighbors) {
     // One by one, each reads the lists at its corners. That is too much around a point where many
     // of them meet.

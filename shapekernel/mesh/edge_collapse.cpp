@@ -9,23 +9,13 @@
 
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/mesh/corner_attribute.h"
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
 namespace {
 
 using Ids = SmallArray<unsigned int, 32>;
-
-bool haveCommon(Ids& a, Ids& b) {
-  if (a.size() < b.size()) std::swap(a, b);
-  // Few are compared faster than sorted.
-  bool const isSorted = b.size() > 32;
-  if (isSorted) std::ranges::sort(b);
-  return std::ranges::any_of(a, [&](unsigned int id) {
-    return isSorted ? std::ranges::binary_search(b, id) : std::ranges::count(b, id) != 0;
-  });
-}
 
 /// Lets the corners of the removed point show what the kept one does, up to creases where they
 /// showed something else on the far side.
@@ -62,29 +52,6 @@ void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigne
 }
 
 }  // namespace
-
-bool haveCommonNeighbor(Topology const& topology, unsigned int edge, unsigned int except) {
-  unsigned int const next = edge::next(edge);
-  unsigned int const opposite = topology.neighbor(edge);
-  bool const isInner = edge::isEdge(opposite);
-  auto const isBoundary = [&](unsigned int e) { return topology.neighbor(e) == NEIGHBOR_BOUNDARY; };
-  Ids aroundStart, aroundEnd;
-  for (unsigned int const e : topology.edgesFrom(topology.start(edge))) {
-    if (e == edge || (isInner && e == edge::next(opposite))) continue;
-    aroundStart.push_back(topology.end(e));
-    unsigned int const before = edge::prev(e);
-    if (isBoundary(e) || isBoundary(before)) aroundStart.push_back(topology.start(before));
-  }
-  for (unsigned int const e : topology.edgesFrom(topology.end(edge))) {
-    if (e == next || e == opposite) continue;
-    if (topology.end(e) != except) aroundEnd.push_back(topology.end(e));
-    unsigned int const before = edge::prev(e);
-    if (isBoundary(before) && topology.start(before) != except) {
-      aroundEnd.push_back(topology.start(before));
-    }
-  }
-  return haveCommon(aroundStart, aroundEnd);
-}
 
 bool RawMesh::isEdgeCollapseValid(unsigned int edge) const {
   if (!canEdit(edge::triangle(edge))) return false;
@@ -124,7 +91,7 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
   forEachAttribute([&](auto& attribute) {
     if (attribute.kind() == MeshArray::TANGENTS || !attribute.isIndexed()) return;
     // Texture coordinates with a neighbourhood of their own collapse as points do.
-    if (attribute.kind() == MeshArray::TEXCOORDS && hasTexCoordNeighborhood(attribute.set()))
+    if (attribute.kind() == MeshArray::TEXCOORDS && canEditTexCoordTopology(attribute.set()))
       return;
     edgeCollapseHelper(edge, &attribute.indices(), forward);
   });
@@ -140,7 +107,7 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
                      forward);
 
   for (unsigned int s = 0; s < numTexCoordSets(); ++s) {
-    if (!hasTexCoordNeighborhood(s)) {
+    if (!canEditTexCoordTopology(s)) {
       invalidateTexCoordNeighborInfo(s);
       continue;
     }
@@ -161,74 +128,100 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
   }
 }
 
-void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples* neighbors,
-                                 EdgeLists* backRefs, Words* states, Triples* edgeFeatures,
-                                 bool forward) {
-  Neighborhood const n{triangles, neighbors, backRefs, states, edgeFeatures};
-  std::span<unsigned int> const corners = triangles->components();
-  std::span<unsigned int> const words = neighbors->components();
-  unsigned int const start = corners[edge], end = corners[edge::next(edge)];
-  unsigned int const kept = forward ? end : start, removed = forward ? start : end;
+/// One collapse in the neighbourhood of the points or of a texture set, step by step.
+struct RawMesh::Collapse {
+  RawMesh const& mesh;
+  TopologyEditor const& n;
+  unsigned int edge;
+  unsigned int kept, removed;  // its ends
+  Ids gone = {};               // the edges of the triangles that go
+  Ids open = {};               // those that are to find their neighbours anew
+  Ids points = {};             // around which triangles change
 
-  // The edges of the triangles that go, and those beyond them, which come together.
-  Ids gone = {edge, edge::next(edge), edge::prev(edge)};
-  unsigned int const opposite = words[edge];
-  if (opposite == m_edgeNeighbors->components()[edge] && edgeValid(opposite) &&
-      edge::triangle(opposite) != edge::triangle(edge)) {
-    for (unsigned int const e : {opposite, edge::next(opposite), edge::prev(opposite)}) {
-      gone.push_back(e);
+  bool isGone(unsigned int e) const { return std::ranges::find(gone, e) != gone.end(); }
+  unsigned int word(unsigned int e) const { return n.neighbors->components()[e]; }
+
+  /// The triangle of the edge goes, and the one beyond it if that goes in the mesh, too. What lies
+  /// beyond these comes together.
+  void findTriangles() {
+    auto const add = [&](unsigned int e) {
+      for (unsigned int const f : {e, edge::next(e), edge::prev(e)}) gone.push_back(f);
+    };
+    add(edge);
+    unsigned int const opposite = word(edge);
+    if (opposite == mesh.m_edgeNeighbors->components()[edge] && mesh.edgeValid(opposite) &&
+        !isGone(opposite)) {
+      add(opposite);
+    }
+    for (unsigned int const e : gone) {
+      if (mesh.edgeValid(word(e)) && !isGone(word(e))) open.push_back(word(e));
+      points.push_back(n.topology().start(e));
     }
   }
-  Ids open, points;
-  for (unsigned int const e : gone) {
-    unsigned int const beyond = words[e];
-    if (edgeValid(beyond) && std::ranges::find(gone, beyond) == gone.end()) {
-      open.push_back(beyond);
-    }
-    points.push_back(corners[e]);
-  }
-  for (std::size_t i = 0; edgeFeatures && i < gone.size(); i += 3) {
-    unsigned int const a = words[gone[i + 1]], b = words[gone[i + 2]];
-    std::span<unsigned int> const features = edgeFeatures->components();
-    if (edgeValid(a) && edgeValid(b)) features[a] = features[b] |= features[a];
-  }
-  n.takeOut({gone.data(), gone.size()});
 
-  bool const wereRegular = n.isRegular(kept) && n.isRegular(removed);
-  if (kept != removed && backRefs->valid(kept) && backRefs->valid(removed)) {
-    // Triangles elsewhere that show the same texture coordinate keep it.
-    unsigned int const point = m_triangles->components()[forward ? edge::next(edge) : edge];
-    Topology::EdgeList const edges = n.topology().edgesFrom(removed);
+  /// Edges that come together have the features of both.
+  void joinFeatures(Triples& edgeFeatures) const {
+    std::span<unsigned int> const features = edgeFeatures.components();
+    for (std::size_t i = 0; i < gone.size(); i += 3) {
+      unsigned int const a = word(gone[i + 1]), b = word(gone[i + 2]);
+      if (mesh.edgeValid(a) && mesh.edgeValid(b)) features[a] = features[b] |= features[a];
+    }
+  }
+
+  /// Gives the triangles of the removed end to the kept one. In a texture set, those at other
+  /// points of the mesh that show the same coordinate keep it.
+  void moveTriangles(Triples& triangles, unsigned int point) {
+    if (kept == removed || !n.backRefs->valid(kept) || !n.backRefs->valid(removed)) return;
+    Topology const topology = n.topology();
+    Topology::EdgeList const edges = topology.edgesFrom(removed);
     Ids moved;
     for (unsigned int const e : edges) {
-      if (!edgeValid(e)) continue;
-      if (triangles == m_triangles || m_triangles->components()[e] == point) moved.push_back(e);
+      if (mesh.edgeValid(e) && mesh.m_triangles->components()[e] == point) moved.push_back(e);
     }
-    // Edges to points that both ends know come together.
     bool const movesAll = moved.size() == edges.size();
-    auto const visit = [&](unsigned int e, unsigned int other) {
-      if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(e);
-    };
     for (unsigned int const e : edges) {
-      if (!edgeValid(e)) continue;
-      unsigned int const before = edge::prev(e);
-      visit(e, corners[edge::next(e)]);
-      // One with a neighbour is settled with it.
-      if (!edge::isEdge(words[before]) || corners[before] == kept || !movesAll) {
-        visit(before, corners[before]);
-      }
+      if (mesh.edgeValid(e)) openAround(e, movesAll);
     }
     if (movesAll) {
-      backRefs->clear(removed);
+      n.backRefs->clear(removed);
     } else {
       n.removeFromLists({moved.data(), moved.size()});
     }
-    for (unsigned int const e : moved) corners[e] = kept;
+    for (unsigned int const e : moved) triangles.components()[e] = kept;
     n.addToLists({moved.data(), moved.size()});
   }
 
-  if (!wereRegular) n.forgetState(kept);
-  n.settle({open.data(), open.size()}, {points.data(), points.size()});
+ private:
+  /// Edges to points that both ends know come together.
+  void openAround(unsigned int e, bool movesAll) {
+    Topology const topology = n.topology();
+    auto const visit = [&](unsigned int f, unsigned int other) {
+      if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(f);
+    };
+    visit(e, topology.end(e));
+    // One with a neighbour is settled with it.
+    unsigned int const before = edge::prev(e), other = topology.start(before);
+    if (!edge::isEdge(word(before)) || other == kept || !movesAll) visit(before, other);
+  }
+};
+
+void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples* neighbors,
+                                 EdgeLists* backRefs, Words* states, Triples* edgeFeatures,
+                                 bool forward) {
+  TopologyEditor const n{triangles, neighbors, backRefs, states, edgeFeatures};
+  unsigned int const start = n.topology().start(edge), end = n.topology().end(edge);
+  Collapse collapse{*this, n, edge, forward ? end : start, forward ? start : end};
+  collapse.findTriangles();
+  if (edgeFeatures) collapse.joinFeatures(*edgeFeatures);
+  n.takeOut({collapse.gone.data(), collapse.gone.size()});
+
+  bool const wereRegular = n.isRegular(collapse.kept) && n.isRegular(collapse.removed);
+  // When a texture set follows, its triangles have moved to the kept point of the mesh already.
+  unsigned int const keptPoint = m_triangles->components()[forward ? edge::next(edge) : edge];
+  collapse.moveTriangles(*triangles, triangles == m_triangles ? collapse.removed : keptPoint);
+  if (!wereRegular) n.forgetState(collapse.kept);
+  n.settle({collapse.open.data(), collapse.open.size()},
+           {collapse.points.data(), collapse.points.size()});
 }
 
 void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* indices, bool forward) {

@@ -3,7 +3,7 @@
 // The triangles and their edges keep their ids. Only what stands at their corners changes, in every
 // array that holds ids by corner.
 
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
@@ -34,7 +34,7 @@ bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
     if (set.edgeNeighbors && set.edgeNeighbors->components()[ab] != ba) return false;
   }
   unsigned int const c = m_triangles->components()[ca], d = m_triangles->components()[db];
-  if (c == d || pointNeighborhood().areJoined(c, d)) return false;
+  if (c == d || topologyEditor().areJoined(c, d)) return false;
 
   unsigned int const edges[] = {ab, ca, bc, ba, ad, db};
   for (unsigned int const e : edges) removeEdgeFromBackRefs(e);
@@ -53,7 +53,7 @@ bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
   for (unsigned int const e : edges) addEdgeToBackRefs(e);
   MovedEdge const outerEdges[] = {
       {bc, edge::prev(cd)}, {ca, edge::next(dc)}, {ad, edge::prev(dc)}, {db, edge::next(cd)}};
-  forEachNeighborhood([&](Neighborhood n) {
+  forEachTopologyEditor([&](TopologyEditor n) {
     n.moveLinks(outerEdges);
     // Features stay where they are.
     n.edgeFeatures = nullptr;

@@ -7,8 +7,8 @@
 //        d
 
 #include "shapekernel/mesh/corner_attribute.h"
-#include "shapekernel/mesh/neighborhood.h"
 #include "shapekernel/mesh/point_insertion.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
@@ -68,7 +68,7 @@ unsigned int RawMesh::splitEdge(unsigned int edge, unsigned int const& point, fl
   joinPieces(pieces);
 
   // Elsewhere more edges can run between the same texture coordinates. They are fewer now.
-  forEachNeighborhood([&](Neighborhood const& n) {
+  forEachTopologyEditor([&](TopologyEditor const& n) {
     if (n.triangles == m_triangles) return;
     Topology const topology = n.topology();
     n.settleBetween(topology.start(ab), topology.start(pb + 1));

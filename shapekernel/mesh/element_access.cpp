@@ -1,8 +1,9 @@
 // Counts, elements by id, adding, removing and setting elements, and the boxes around them.
 
+#include <algorithm>
 #include <utility>
 
-#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
@@ -11,6 +12,17 @@ namespace {
 unsigned int numElements(RawDataArray const* array) { return array ? array->size() : 0; }
 unsigned int capacityOf(RawDataArray const* array) { return array ? array->capacity() : 0; }
 unsigned int maxId(RawDataArray const* array) { return array ? array->currentMaxId() : NO_ID; }
+
+/// Walks over arrays that don't exist stop at once.
+template <typename T>
+auto startOf(DataArray<T>* array) {
+  static SparseArrayMem<ArrayMem> none(ArrayMemBase(sizeof(T), 1), 0);
+  return array ? array->start() : IRawMesh::Iterator<T>(none);
+}
+template <typename T>
+auto startOf(DataArray<T> const* array) {
+  return IRawMesh::ConstIterator<T>(startOf(const_cast<DataArray<T>*>(array)));
+}
 
 template <typename V>
 BoundingBox<V> boxOf(DataArray<V> const* points) {
@@ -153,61 +165,67 @@ Vec3<unsigned int> const& RawMesh::tangentSpaceTriIndices(unsigned int triangle)
   return (*m_tangentSpaceIndices)[triangle];
 }
 
-IRawMesh::ConstIterator<Vec3<float>> RawMesh::pointStart() const { return m_points->start(); }
+IRawMesh::ConstIterator<Vec3<float>> RawMesh::pointStart() const { return startOf(m_points); }
 IRawMesh::Iterator<Vec3<float>> RawMesh::pointStart() {
   m_bboxValid = false;
-  return m_points->start();
+  return startOf(m_points);
 }
 IRawMesh::ConstIterator<Vec3<unsigned int>> RawMesh::triangleStart() const {
-  return m_triangles->start();
+  return startOf(m_triangles);
 }
-IRawMesh::Iterator<Vec3<unsigned int>> RawMesh::triangleStart() { return m_triangles->start(); }
-IRawMesh::ConstIterator<Vec3<float>> RawMesh::normalStart() const { return m_normals->start(); }
-IRawMesh::Iterator<Vec3<float>> RawMesh::normalStart() { return m_normals->start(); }
+IRawMesh::Iterator<Vec3<unsigned int>> RawMesh::triangleStart() { return startOf(m_triangles); }
+IRawMesh::ConstIterator<Vec3<float>> RawMesh::normalStart() const { return startOf(m_normals); }
+IRawMesh::Iterator<Vec3<float>> RawMesh::normalStart() { return startOf(m_normals); }
 IRawMesh::ConstIterator<Vec3<unsigned int>> RawMesh::normalTriIndexStart() const {
-  return m_normalIndices->start();
+  return startOf(m_normalIndices);
 }
 IRawMesh::Iterator<Vec3<unsigned int>> RawMesh::normalTriIndexStart() {
-  return m_normalIndices->start();
+  return startOf(m_normalIndices);
 }
 IRawMesh::ConstIterator<Vec2<float>> RawMesh::texCoordStart(unsigned int set) const {
-  return m_texCoordSets[set].texCoords->start();
+  return startOf(m_texCoordSets[set].texCoords);
 }
 IRawMesh::Iterator<Vec2<float>> RawMesh::texCoordStart(unsigned int set) {
   m_texCoordBBoxValidMask &= ~(1u << set);
-  return m_texCoordSets[set].texCoords->start();
+  return startOf(m_texCoordSets[set].texCoords);
 }
 IRawMesh::ConstIterator<Vec3<unsigned int>> RawMesh::texCoordTriIndexStart(unsigned int set) const {
-  return m_texCoordSets[set].indices->start();
+  return startOf(m_texCoordSets[set].indices);
 }
 IRawMesh::Iterator<Vec3<unsigned int>> RawMesh::texCoordTriIndexStart(unsigned int set) {
-  return m_texCoordSets[set].indices->start();
+  return startOf(m_texCoordSets[set].indices);
 }
 IRawMesh::ConstIterator<Vec4<float>> RawMesh::colorStart(unsigned int set) const {
-  return m_colorSets[set].colors->start();
+  return startOf(m_colorSets[set].colors);
 }
 IRawMesh::Iterator<Vec4<float>> RawMesh::colorStart(unsigned int set) {
-  return m_colorSets[set].colors->start();
+  return startOf(m_colorSets[set].colors);
 }
 IRawMesh::ConstIterator<Vec3<unsigned int>> RawMesh::colorTriIndexStart(unsigned int set) const {
-  return m_colorSets[set].indices->start();
+  return startOf(m_colorSets[set].indices);
 }
 IRawMesh::Iterator<Vec3<unsigned int>> RawMesh::colorTriIndexStart(unsigned int set) {
-  return m_colorSets[set].indices->start();
+  return startOf(m_colorSets[set].indices);
 }
-IRawMesh::ConstIterator<Vec3<float>> RawMesh::tangentStart() const { return m_tangents->start(); }
-IRawMesh::Iterator<Vec3<float>> RawMesh::tangentStart() { return m_tangents->start(); }
+IRawMesh::ConstIterator<Vec3<float>> RawMesh::tangentStart() const { return startOf(m_tangents); }
+IRawMesh::Iterator<Vec3<float>> RawMesh::tangentStart() { return startOf(m_tangents); }
 IRawMesh::ConstIterator<Vec3<unsigned int>> RawMesh::tangentSpaceTriIndexStart() const {
-  return m_tangentSpaceIndices->start();
+  return startOf(m_tangentSpaceIndices);
 }
 IRawMesh::Iterator<Vec3<unsigned int>> RawMesh::tangentSpaceTriIndexStart() {
-  return m_tangentSpaceIndices->start();
+  return startOf(m_tangentSpaceIndices);
 }
-IRawMesh::ConstIterator<Vec3<float>> RawMesh::binormalStart() const { return m_binormals->start(); }
-IRawMesh::Iterator<Vec3<float>> RawMesh::binormalStart() { return m_binormals->start(); }
+IRawMesh::ConstIterator<Vec3<float>> RawMesh::binormalStart() const { return startOf(m_binormals); }
+IRawMesh::Iterator<Vec3<float>> RawMesh::binormalStart() { return startOf(m_binormals); }
 
-void RawMesh::reservePoints(unsigned int count) { m_points->reserve(count); }
-void RawMesh::reserveTriangles(unsigned int count) { m_triangles->reserve(count); }
+void RawMesh::reservePoints(unsigned int count) {
+  createPoints();
+  m_points->reserve(count);
+}
+void RawMesh::reserveTriangles(unsigned int count) {
+  createTriangles();
+  m_triangles->reserve(count);
+}
 void RawMesh::reserveNormals(unsigned int count) { m_normals->reserve(count); }
 void RawMesh::reserveTangentSpaces(unsigned int count) { m_tangents->reserve(count); }
 void RawMesh::reserveTexCoords(unsigned int count, unsigned int set) {
@@ -218,7 +236,10 @@ void RawMesh::reserveColors(unsigned int count, unsigned int set) {
 }
 
 unsigned int RawMesh::addPoint(Vec3<float> const& position) {
+  if (!m_points) createPoints();
   m_bboxValid = false;
+  // Sets without index triples get a coordinate for it.
+  m_texCoordBBoxValidMask &= m_texCoordIndexedMask;
   return m_points->add(position);
 }
 unsigned int RawMesh::addPoint(float const& x, float const& y, float const& z) {
@@ -288,13 +309,21 @@ void RawMesh::setTexCoord(unsigned int texCoord, Vec2<float> const& value, unsig
 void RawMesh::setTexCoordIndices(unsigned int triangle, Vec3<unsigned int> const& indices,
                                  unsigned int set, bool updateNeighbors) {
   TexCoordSetInfo& info = m_texCoordSets[set];
-  (*info.indices)[triangle] = indices;
-  if (updateNeighbors && m_updateNeighbors && info.edgeNeighbors && info.backRefs && info.states) {
-    addTriangleNeighborUpdate(triangle, info.indices, info.backRefs, info.edgeNeighbors,
-                              info.states, nullptr);
-  } else {
+  if (!updateNeighbors || !m_updateNeighbors || !canEditTexCoordTopology(set)) {
+    (*info.indices)[triangle] = indices;
     invalidateTexCoordNeighborInfo(set);
+    return;
   }
+  Topology const topology = texCoordTopology(set);
+  auto const isListed = [&](unsigned int e) {
+    return std::ranges::binary_search(topology.edgesFrom(topology.start(e)), e);
+  };
+  if (isListed(3 * triangle) || isListed(3 * triangle + 1) || isListed(3 * triangle + 2)) {
+    texCoordTopologyEditor(set).takeOutTriangle(triangle);
+  }
+  (*info.indices)[triangle] = indices;
+  addTriangleNeighborUpdate(triangle, info.indices, info.backRefs, info.edgeNeighbors, info.states,
+                            nullptr);
 }
 void RawMesh::setTexCoordIndices(unsigned int triangle, unsigned int i0, unsigned int i1,
                                  unsigned int i2, unsigned int set, bool updateNeighbors) {

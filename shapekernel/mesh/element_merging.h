@@ -7,21 +7,21 @@
 
 namespace pxg::geometry {
 
-struct Always {
-  bool operator()(auto...) const { return true; }
-};
+/// Of several at the same place the first is always found: the others need not be in the index.
+template <typename V>
+void insertUnlessThere(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index) {
+  unsigned int const nearest = index.nearest(elements[id]);
+  if (nearest == NO_ID || !(elements[nearest] == elements[id])) index.insert(elements[id], id);
+}
 
-/// The element that this one joins: itself when no other is close or may be joined, and then it
-/// goes into the index.
-template <typename V, typename F = Always>
-unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index,
-                  F mayJoin = {}) {
+/// The element that this one joins: itself when no other is close, and then it goes into the index.
+template <typename V>
+unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index) {
   // Most of the time goes into waiting for memory, so send for what is needed soon.
   if (id + 8 < elements.numSlots()) __builtin_prefetch(index.memoryAround(elements[id + 8]));
   unsigned int const nearest = index.nearest(elements[id]);
-  if (nearest != NO_ID && mayJoin(nearest)) return nearest;
-  // Of two at the same place the first is always found.
-  if (nearest == NO_ID || !(elements[nearest] == elements[id])) index.insert(elements[id], id);
+  if (nearest != NO_ID) return nearest;
+  index.insert(elements[id], id);
   return id;
 }
 

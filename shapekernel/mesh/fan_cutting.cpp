@@ -154,6 +154,8 @@ class FanCutter {
 }  // namespace
 
 std::vector<Fan> cutFans(RawMesh const& mesh, unsigned int point, Branches branches) {
+  Topology::EdgeList const edges = mesh.topology().edgesFrom(point);
+  if (edges.size() == 1) return {{edges[0]}};
   return FanCutter(mesh, point, branches).cut();
 }
 

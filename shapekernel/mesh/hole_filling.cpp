@@ -22,7 +22,7 @@ void RawMesh::fillSmallHole(std::vector<unsigned int> const& holeEdges,
   newPoint = addPoint(sum / static_cast<float>(edges.size()));
 
   // Around triangles that name a point twice the neighbourhood is found for the whole mesh.
-  bool const isLocal = m_validNeighborInfo && hasNeighborhood() &&
+  bool const isLocal = m_validNeighborInfo && canEditTopology() &&
                        std::ranges::none_of(edges, [this](unsigned int e) {
                          return (*m_pointStates)[m_triangles->components()[e]] & POINT_DEGENERATED;
                        });

@@ -2,7 +2,8 @@
 // it shares. Hosts keep meshes as std::shared_ptr<IRawMesh>.
 //
 // Elements have ids, which they keep while others come and go; 0xFFFFFFFF stands for none. Edge
-// 3t + c runs from corner c of triangle t to the next corner.
+// 3t + c runs from corner c of triangle t to the next corner. Ids, and numbers of attribute sets,
+// are not checked, except where it is said: ask validPointId, triangleValid or edgeValid before.
 //
 // Threads may read a mesh at the same time. Storing, compacting and asking for a box count as
 // changes, and those belong to one thread alone.
@@ -213,6 +214,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                          bool keepValidLinks) = 0;
   virtual unsigned int texCoordNeighbor(unsigned int edge, unsigned int set) const = 0;
   virtual void setTexCoordNeighbor(unsigned int set, unsigned int edge, unsigned int neighbor) = 0;
+  /// Finds the charts anew. For texture coordinates that were merged by value see mergePoints.
   virtual bool buildTexCoordChartInfo(unsigned int set) = 0;
 
   /// Moves and scales the coordinates into the unit square; without useSetBox, those of triangles
@@ -296,10 +298,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Whether edits keep them so.
   virtual bool updatesNeighborInfo() const = 0;
 
-  // Elements by id. Ids are not checked, except by the three tests whose names say valid;
-  // references last until an element of the same kind is added. Where an attribute has no index
-  // triples of its own, those of the triangles stand in for them, and writing them changes the
-  // triangles.
+  // Elements by id. References last until an element of the same kind is added. Where an attribute
+  // has no index triples of its own, those of the triangles stand in for them, and writing them
+  // changes the triangles.
   virtual Vec3<float>& point(unsigned int point) = 0;
   virtual Vec3<float> const& point(unsigned int point) const = 0;
   virtual bool validPointId(unsigned int point) const = 0;
@@ -439,7 +440,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool isEdgeCollapseValid(unsigned int edge) const = 0;
 
   // New elements take the place that was freed last. What a mesh has for each point or triangle
-  // grows with it.
+  // grows with it. Adding the first point or triangle creates their array.
   virtual unsigned int addPoint(Vec3<float> const& position) = 0;
   virtual unsigned int addPoint(float const& x, float const& y, float const& z) = 0;
   virtual unsigned int duplicatePoint(unsigned int point) = 0;
@@ -486,7 +487,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int addTangentSpace(Vec3<float> const& tangent, Vec3<float> const& binormal) = 0;
   virtual void reserveTangentSpaces(unsigned int count) = 0;
 
-  // Removing an element leaves the triangles that use it alone.
+  // Removing an element leaves the triangles that use it alone. Those on a point are to be removed
+  // before it: a mesh whose triangles name points that are gone can't always be stored.
   virtual void removePoint(unsigned int point) = 0;
   virtual void removeTriangle(unsigned int triangle) = 0;
   virtual void removeNormal(unsigned int normal) = 0;
@@ -541,13 +543,25 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Switches the upkeep during edits on or off; on also builds what is not valid.
   virtual void doUpdateNeighborInfo(bool on) = 0;
 
+  /// Joins the triangles of a soup, for instance:
+  ///
+  ///   mesh.mergePoints(/*distance*/ 1e-4f, /*mergeFlags*/ 1, /*compact*/ true,
+  ///                    /*removeDegeneratedTriangles*/ true, /*texCoordDistance*/ 0,
+  ///                    /*texCoordSet*/ 0, /*keepNonCoincidentPoints*/ false,
+  ///                    /*keepUnusedPoints*/ false, /*cancel*/ {});
+  ///
   /// Merges what lies closer than the distances; the bits of mergeFlags are points 1, normals 2,
   /// texture coordinates 4, colours 8, tangent frames 16, and with points 32: no triangle twice.
   /// Set 0xFFFFFFFF is every set. A true answer of cancel stops the operation.
   ///
   /// Points that no triangle uses go, unless they are kept: all of them, or those that did not lie
   /// in the same place as the point that took over. Compacting leaves only points, triangles,
-  /// normals, texture coordinates, colours and edge features; all other arrays are lost.
+  /// normals, texture coordinates, colours and edge features; a valid neighbourhood is built anew.
+  ///
+  /// Texture coordinates merge by value alone. Most models use parts of their texture twice, for
+  /// mirrored halves say, and these then share coordinates: edges in the texture plane have four
+  /// triangles and no neighbour, and charts fall apart. HealingOperator with MERGE_TOPOLOGICAL
+  /// merges only what belongs together.
   virtual void mergePoints(float const& distance, unsigned int mergeFlags, bool compact,
                            bool removeDegeneratedTriangles, float texCoordDistance,
                            unsigned int texCoordSet, bool keepNonCoincidentPoints,
@@ -582,8 +596,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// triangle of the edge keeps the corner at its start, with swapSides that at its end.
   virtual bool flipEdge(unsigned int edge, bool swapSides) = 0;
 
-  /// Merges equal points and removes triangles that are there twice or face each other on the same
-  /// points. No area is looked at, and the answer is always (0, 0). Reports to std::cerr.
+  /// Merges equal points and attribute values, as mergePoints does, and removes triangles that are
+  /// there twice or face each other on the same points. No area is looked at, and the answer is
+  /// always (0, 0). Reports to std::cerr.
   virtual Vec2<unsigned int> deleteZeroAreaTriangles(float const& area) = 0;
 
   /// False when the set has frames already and overwrite is false, or when something is missing.
@@ -591,7 +606,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Gives copies to points where the surface is not a manifold: along edges with mode 1, between
   /// fans with 2, both with 3. Only mode 2 opens the surface, where more than two triangles meet at
-  /// an edge; mode 1 stops after a thousand copies. splitPoints maps each copy to its point.
+  /// an edge; mode 1 stops after a thousand copies. splitPoints maps each copy to its point. The
+  /// reporter isn't asked whether to stop.
   virtual void resolveNonmanifoldEdges(unsigned int mode,
                                        std::map<unsigned int, unsigned int>& splitPoints,
                                        ProgressReporter* reporter) = 0;
@@ -624,6 +640,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Removes the triangles that name a point twice.
   virtual void removeDegenerated() = 0;
+
+  // Large compressed meshes are stored and read with a thread pool of their own, which writes two
+  // lines to the standard output and sets the calling thread to normal priority. Reading a mesh
+  // with neighbours writes one line.
 
   /// The identifier of the stored mesh, null when storing failed.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const = 0;

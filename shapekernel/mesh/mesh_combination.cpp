@@ -4,11 +4,10 @@
 // From then on an id of the other mesh only moves on by the number of elements that were here.
 
 #include <algorithm>
-#include <numeric>
 #include <type_traits>
 
 #include "shapekernel/mesh/corner_attribute.h"
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
@@ -46,6 +45,25 @@ void append(CornerAttribute<T>& to, CornerAttribute<T> const* from, RawMesh cons
 }
 
 }  // namespace
+
+/// New triangles find their neighbours together, which takes no longer where many of them meet at a
+/// point. Degenerated ones can only do so one by one.
+void RawMesh::findNeighborsFrom(unsigned int firstTriangle) {
+  std::vector<unsigned int> edges, degenerated;
+  for (unsigned int t = firstTriangle; t < m_triangles->numSlots(); ++t) {
+    if (degeneratedTriangle(t)) {
+      degenerated.push_back(t);
+    } else {
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) edges.push_back(e);
+    }
+  }
+  topologyEditor().addToLists(edges);
+  topologyEditor().settle(edges);
+  for (unsigned int const t : degenerated) {
+    addTriangleNeighborUpdate(t, m_triangles, m_backRefs, m_edgeNeighbors, m_pointStates,
+                              m_edgeFeatures);
+  }
+}
 
 void RawMesh::combine(RawMesh const& other) {
   RawMesh copy;
@@ -87,19 +105,10 @@ void RawMesh::combine(RawMesh const& other) {
     points->forEachUsed([&](unsigned int p) { addPoint((*points)[p]); });
   }
   if (Triples const* const triangles = source->m_triangles) {
-    // The new triangles find their neighbours together, which takes no longer where many of them
-    // meet at a point. Degenerated ones can only do so one by one.
-    bool const together = keepsNeighborInfo() && getDegeneratedTriangles(triangles).empty();
     triangles->forEachUsed([&](unsigned int t) {
-      auto const corners = shifted((*triangles)[t], bases.point, source->numPoints());
-      together ? m_triangles->add(corners) : addTriangle(corners);
+      m_triangles->add(shifted((*triangles)[t], bases.point, source->numPoints()));
     });
-    if (together) {
-      std::vector<unsigned int> edges(3 * triangles->size());
-      std::iota(edges.begin(), edges.end(), 3 * bases.triangle);
-      pointNeighborhood().addToLists(edges);
-      pointNeighborhood().settle(edges);
-    }
+    updatesTopology() ? findNeighborsFrom(bases.triangle) : invalidateNeighborInfo();
   }
   forEachAttribute([&]<typename T>(CornerAttribute<T>& to) {
     if (to.kind() == MeshArray::TANGENTS) return;

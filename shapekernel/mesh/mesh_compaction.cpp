@@ -19,8 +19,8 @@ std::vector<unsigned int> append(ArrayContainer::DataArray<T>& to,
 }
 
 /// What named nothing before must not name an element now.
-Vec3<unsigned int> renumbered(Vec3<unsigned int> const& ids,
-                              std::vector<unsigned int> const& newIds) {
+Vec3<unsigned int> renumberedOrNone(Vec3<unsigned int> const& ids,
+                                    std::vector<unsigned int> const& newIds) {
   auto const newId = [&](unsigned int id) { return id < newIds.size() ? newIds[id] : NO_ID; };
   return {newId(ids.x), newId(ids.y), newId(ids.z)};
 }
@@ -49,7 +49,7 @@ void RawMesh::rebuildCompact() {
   if (m_triangles) {
     compact.reserveTriangles(numTriangles());
     m_triangles->forEachUsed([&](unsigned int t) {
-      compact.m_triangles->add(renumbered((*m_triangles)[t], newPoints));
+      compact.m_triangles->add(renumberedOrNone((*m_triangles)[t], newPoints));
     });
   }
   if (m_edgeFeatures && compact.createEdgeFeatures()) {
@@ -76,8 +76,9 @@ void RawMesh::rebuildCompact() {
     std::vector<unsigned int> const newIds =
         append(*compact.findArray<T>(standardArrayId(kind, set)), attribute.values());
     unsigned int t = 0;
-    attribute.indices().forEachUsed(
-        [&](unsigned int old) { newIndices[t++] = renumbered(attribute.indices()[old], newIds); });
+    attribute.indices().forEachUsed([&](unsigned int old) {
+      newIndices[t++] = renumberedOrNone(attribute.indices()[old], newIds);
+    });
   });
 
   swapArrays(compact);

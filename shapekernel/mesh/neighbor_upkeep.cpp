@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "shapekernel/foundation/small_array.h"
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 namespace pxg::geometry {
 
@@ -16,15 +16,33 @@ using EdgeLists = RawMesh::EdgeLists;
 using Triples = RawMesh::Triples;
 using Words = RawMesh::Words;
 
+/// The points that an edge joins.
+struct Ends {
+  unsigned int from, to;
+
+  auto operator<=>(Ends const&) const = default;
+};
+
+Ends endsOf(Vec3<unsigned int> const& corners, int edge) {
+  return {corners[edge], corners[(edge + 1) % 3]};
+}
+
 /// Calls f for the degenerated triangles with an edge from one point to another.
 template <typename F>
-void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, unsigned int from,
-                        unsigned int to, F f) {
+void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, Ends const& ends,
+                        F f) {
   Topology const topology(&triangles, &backRefs);
-  for (unsigned int const e : topology.edgesFrom(from)) {
-    unsigned int const t = edge::triangle(e);
-    if (topology.end(e) == to && triangles.valid(t) && RawMesh::degeneratedTriangle(triangles[t])) {
-      f(t);
+  auto const [from, to] = ends;
+  auto const visit = [&](unsigned int t, bool isBetween) {
+    if (isBetween && triangles.valid(t) && RawMesh::degeneratedTriangle(triangles[t])) f(t);
+  };
+  // Both points see them: ask the one with fewer edges.
+  Topology::EdgeList const leaving = topology.edgesFrom(from), beyond = topology.edgesFrom(to);
+  if (leaving.size() <= beyond.size() || !backRefs.valid(to)) {
+    for (unsigned int const e : leaving) visit(edge::triangle(e), topology.end(e) == to);
+  } else {
+    for (unsigned int const e : beyond) {
+      visit(edge::triangle(e), topology.start(edge::prev(e)) == from);
     }
   }
 }
@@ -33,15 +51,18 @@ void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, uns
 std::set<unsigned int> degeneratedAlong(Vec3<unsigned int> const& corners, Triples const& triangles,
                                         EdgeLists const& backRefs) {
   std::set<unsigned int> found;
-  SmallArray<Vec3<unsigned int>, 8> waiting = {corners};
+  std::set<Ends> known;  // a great many of them can lie between the same points
+  SmallArray<Ends, 8> waiting = {endsOf(corners, 0), endsOf(corners, 1), endsOf(corners, 2)};
   while (!waiting.empty()) {
-    Vec3<unsigned int> const t = waiting.back();
+    Ends const ends = waiting.back();
     waiting.pop_back();
-    for (int c = 0; c < 3; ++c) {
-      forEachDegenerated(triangles, backRefs, t[c], t[(c + 1) % 3], [&](unsigned int other) {
-        if (found.insert(other).second) waiting.push_back(triangles[other]);
-      });
-    }
+    forEachDegenerated(triangles, backRefs, ends, [&](unsigned int t) {
+      if (!found.insert(t).second) return;
+      for (int c = 0; c < 3; ++c) {
+        Ends const others = endsOf(triangles[t], c);
+        if (known.insert(others).second) waiting.push_back(others);
+      }
+    });
   }
   return found;
 }
@@ -74,16 +95,43 @@ void updateStates(Vec3<unsigned int> const& corners, std::set<unsigned int> cons
   }
 }
 
+// Of the many triangles that a point can have, the next two need no look.
+
+/// Whether a new triangle goes on with the open fan of a boundary point, where its edge starts.
+/// Then the point stays one.
+bool lengthensFan(unsigned int edge, Topology const& topology) {
+  unsigned int const out = topology.neighbor(edge), in = topology.neighbor(edge::prev(edge));
+  return (topology.states[topology.start(edge)] & POINT_STATE_BITS) == POINT_BOUNDARY &&
+         ((edge::isEdge(out) && in == NEIGHBOR_BOUNDARY) ||
+          (edge::isEdge(in) && out == NEIGHBOR_BOUNDARY));
+}
+
+/// Whether a triangle that is gone has left an open fan, and no other, where its edge started.
+bool leavesOpenFan(unsigned int edge, Topology const& topology) {
+  Topology::EdgeList const edges = topology.edgesFrom(topology.start(edge));
+  if (edges.empty()) return false;
+  bool const hadNext = edge::isEdge(topology.neighbor(edge));
+  bool const hadPrevious = edge::isEdge(topology.neighbor(edge::prev(edge)));
+  unsigned int const state = topology.states[topology.start(edge)] & POINT_STATE_BITS;
+  if (state == POINT_REGULAR) return hadNext && hadPrevious;
+  // The state tells of the fan of the first edge alone.
+  unsigned int const first = edges[0];
+  return state == POINT_BOUNDARY && hadNext != hadPrevious &&
+         (first < edge || topology.neighbor(first) == NEIGHBOR_BOUNDARY ||
+          topology.neighbor(edge::prev(first)) == NEIGHBOR_BOUNDARY);
+}
+
 }  // namespace
 
 void RawMesh::doUpdateNeighborInfo(bool on) {
   m_updateNeighbors = on;
-  if (on && !validNeighborInfo()) buildNeighborInfo(false, false);
+  if (on) buildNeighborInfo(false, false);
 }
 
 unsigned int RawMesh::addTriangle(Vec3<unsigned int> const& corners) {
+  if (!m_triangles) createTriangles();
   unsigned int const triangle = m_triangles->add(corners);
-  if (keepsNeighborInfo()) {
+  if (updatesTopology()) {
     addTriangleNeighborUpdate(triangle, m_triangles, m_backRefs, m_edgeNeighbors, m_pointStates,
                               m_edgeFeatures);
     // Sets with index triples follow when the triangle gets its texture coordinates.
@@ -115,13 +163,22 @@ void RawMesh::addTriangleNeighborUpdate(unsigned int triangle, Triples const* tr
       addEdgeToBackRefs(e, triangles, backRefs);
     }
   }
-  if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-  updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+  if (!aside.empty() || edgeFeatures) {
+    connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
+    updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+    return;
+  }
+  Topology const topology(triangles, backRefs, neighbors, nullptr, states);
+  for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
+    unsigned int const point = topology.start(e);
+    if (!backRefs->valid(point) || lengthensFan(e, topology)) continue;
+    updatePointState(neighbors, states, nullptr, point, topology.edgesFrom(point));
+  }
 }
 
 void RawMesh::removeTriangle(unsigned int triangle) {
   if (!triangleValid(triangle)) return;
-  if (!keepsNeighborInfo()) {
+  if (!updatesTopology()) {
     for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
     m_triangles->remove(triangle);
     m_validNeighborInfo = false;
@@ -129,18 +186,34 @@ void RawMesh::removeTriangle(unsigned int triangle) {
     return;
   }
 
-  SmallArray<Vec3<unsigned int>, 1 + MAX_SETS> flags;
-  forEachNeighborhood([&](Neighborhood const& n) {
-    flags.push_back({});
-    preRemoveTriangleNeighborUpdate(flags.back(), triangle, n.neighbors);
-  });
+  forEachTopologyEditor([&](TopologyEditor const& n) { n.takeOutTriangle(triangle); });
+  // Texture sets can have lists without the rest.
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
-  Vec3<unsigned int> const* next = flags.begin();
-  forEachNeighborhood([&](Neighborhood const& n) {
-    postRemoveTriangleNeighborUpdate((*n.triangles)[triangle], *next++, n.triangles, n.neighbors,
-                                     n.backRefs, n.states, n.edgeFeatures);
-  });
   m_triangles->remove(triangle);
+}
+
+void RawMesh::TopologyEditor::takeOutTriangle(unsigned int triangle) const {
+  Vec3<unsigned int> const corners = (*triangles)[triangle];
+  Vec3<unsigned int> flags;
+  preRemoveTriangleNeighborUpdate(flags, triangle, neighbors);
+  for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
+    removeEdgeFromBackRefs(e, triangles, backRefs);
+  }
+  std::set<unsigned int> const aside = closeGap(corners, flags, triangles, neighbors, backRefs);
+  if (!aside.empty() || edgeFeatures || degeneratedTriangle(corners)) {
+    updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+    return;
+  }
+  Topology const topology(triangles, backRefs, neighbors, nullptr, states);
+  for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
+    unsigned int const point = topology.start(e);
+    if (!backRefs->valid(point)) continue;
+    if (leavesOpenFan(e, topology)) {
+      (*states)[point] |= POINT_BOUNDARY;
+    } else {
+      updatePointState(neighbors, states, nullptr, point, topology.edgesFrom(point));
+    }
+  }
 }
 
 void RawMesh::preRemoveTriangleNeighborUpdate(Vec3<unsigned int>& flags,
@@ -158,7 +231,16 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
                                                Triples const* triangles, Triples* neighbors,
                                                EdgeLists* backRefs, Words* states,
                                                Triples const* edgeFeatures) {
-  std::set<unsigned int> const aside = degeneratedAlong(corners, *triangles, *backRefs);
+  std::set<unsigned int> const aside = closeGap(corners, flags, triangles, neighbors, backRefs);
+  updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+}
+
+/// Finds neighbours for what a triangle leaves behind. Returns the degenerated triangles that stood
+/// aside meanwhile.
+std::set<unsigned int> RawMesh::closeGap(Vec3<unsigned int> const& corners,
+                                         Vec3<unsigned int> const& flags, Triples const* triangles,
+                                         Triples* neighbors, EdgeLists* backRefs) {
+  std::set<unsigned int> aside = degeneratedAlong(corners, *triangles, *backRefs);
   if (!aside.empty()) {
     unlink(aside, *neighbors);
     isolateDegeneratedTriangles(aside, triangles, backRefs);
@@ -169,7 +251,7 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
     updateNeighborInfoBetween(triangles, backRefs, neighbors, corners[c], corners[(c + 2) % 3]);
   }
   if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-  updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+  return aside;
 }
 
 void RawMesh::addEdgeToBackRefs(unsigned int edge, Triples const* triangles, EdgeLists* backRefs) {

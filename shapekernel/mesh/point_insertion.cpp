@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "shapekernel/foundation/small_array.h"
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
+#include "shapekernel/mesh/triangle_order.h"
 
 namespace pxg::geometry {
 
@@ -40,14 +41,23 @@ void RawMesh::joinPieces(std::span<Piece const> pieces) {
     for (unsigned int const atPoint : {f, before}) edgesAtPoint.push_back(atPoint);
     for (unsigned int const old : {f, before, edge::next(f)}) allEdges.push_back(old);
   }
-  forEachNeighborhood([&](Neighborhood const& n) {
+  forEachTopologyEditor([&](TopologyEditor const& n) {
     n.moveLinks({outerEdges.data(), outerEdges.size()});
     for (Piece const& piece : pieces) n.forgetState(n.topology().start(3 * piece.triangle));
-    // A triangle that named a point twice had neighbours by other rules than its parts.
-    bool const hasDegenerated = std::ranges::any_of(allEdges, [&](unsigned int e) {
-      return degeneratedTriangle((*n.triangles)[edge::triangle(e)]);
-    });
-    SmallArray<unsigned int, 12> const& edges = hasDegenerated ? allEdges : edgesAtPoint;
+    // A triangle that named a point twice had neighbours by other rules than its parts. One of
+    // these does so still, or two lie on the same points.
+    auto const cornersOf = [&](unsigned int e) {
+      Vec3<unsigned int> corners = (*n.triangles)[edge::triangle(e)];
+      sortTriple(corners);
+      return corners;
+    };
+    bool wasDegenerated = false;
+    for (unsigned int const e : allEdges)
+      wasDegenerated |= degeneratedTriangle((*n.triangles)[edge::triangle(e)]);
+    for (Piece const& piece : pieces) {
+      wasDegenerated |= cornersOf(3 * piece.triangle) == cornersOf(piece.outerEdge);
+    }
+    SmallArray<unsigned int, 12> const& edges = wasDegenerated ? allEdges : edgesAtPoint;
     n.settle({edges.data(), edges.size()});
   });
 }

@@ -5,13 +5,14 @@
 // those that stay.
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/element_merging.h"
-#include "shapekernel/mesh/nearest_tree.h"
 #include "shapekernel/mesh/triangle_order.h"
+#include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
 
@@ -120,17 +121,18 @@ std::vector<unsigned int> ownIds(Slots const& slots) {
 }
 
 /// What becomes of an id; it stays when it names nothing.
-unsigned int renumbered(unsigned int id, std::vector<unsigned int> const& newIds) {
+unsigned int renumberedOrSame(unsigned int id, std::vector<unsigned int> const& newIds) {
   return id < newIds.size() ? newIds[id] : id;
 }
 
-Vec3<unsigned int> renumbered(Vec3<unsigned int> const& ids,
-                              std::vector<unsigned int> const& newIds) {
-  return {renumbered(ids.x, newIds), renumbered(ids.y, newIds), renumbered(ids.z, newIds)};
+Vec3<unsigned int> renumberedOrSame(Vec3<unsigned int> const& ids,
+                                    std::vector<unsigned int> const& newIds) {
+  return {renumberedOrSame(ids.x, newIds), renumberedOrSame(ids.y, newIds),
+          renumberedOrSame(ids.z, newIds)};
 }
 
 void renumber(Triples& triples, std::vector<unsigned int> const& newIds) {
-  triples.forEachUsed([&](unsigned int t) { triples[t] = renumbered(triples[t], newIds); });
+  triples.forEachUsed([&](unsigned int t) { triples[t] = renumberedOrSame(triples[t], newIds); });
 }
 
 /// A tangent and its binormal.
@@ -203,21 +205,20 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
   bool const looksAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> all(settings.distance);
-  auto const never = [](unsigned int) { return false; };
 
   do {
     if (cancel.now()) return false;
     NearestIndex<Vec3<float>> index(settings.distance);
     bool const finished = forEachPoint([&](unsigned int p) {
       joined[p] = join(points, p, index);
-      if (looksAgain && joined[p] == p) join(points, p, all, never);
+      if (looksAgain && joined[p] == p) insertUnlessThere(points, p, all);
     });
     if (!finished) return false;
     if (!triangles) break;
     numDoneBefore = numDone;
     triangles->forEachUsed([&](unsigned int t) {
       if (isDone[t]) return;
-      Vec3<unsigned int> const corners = renumbered((*triangles)[t], joined);
+      Vec3<unsigned int> const corners = renumberedOrSame((*triangles)[t], joined);
       if (noRepeats) {
         if (!done.insert(corners)) return;
         isDone.set(t);
@@ -258,11 +259,14 @@ bool mergeWithinCharts(CornerAttribute<Vec2<float>>& texCoords, Triples const& t
                        float distance, Cancel cancel) {
   DataArray<Vec2<float>> const& values = std::as_const(texCoords).values();
   PointsAround const points(triangles, texCoords);
-  NearestTree tree(values, distance);
+  // Coordinates of other charts can lie close together in any number.
+  IRawMesh::SearchTree<Vec2<float>> tree(32, &values, false);
   return mergeValues(texCoords, cancel, [&](unsigned int id) {
-    unsigned int const nearest = tree.nearest(values[id]);
+    Vec2<float> const place = values[id];
+    if (!std::isfinite(place.x) || !std::isfinite(place.y)) return id;
+    auto const nearest = static_cast<unsigned int>(tree.nearest(place, std::abs(distance)));
     if (nearest != NO_ID && points.share(id, nearest)) return nearest;
-    if (nearest == NO_ID || !(values[nearest] == values[id])) tree.insert(id);
+    if (nearest == NO_ID || !(values[nearest] == place)) tree.insert(id);
     return id;
   });
 }

@@ -688,6 +688,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   RawDataArrayBase* findStandardArray(MeshArray kind, unsigned int set);
   /// What an array of the set follows or indexes into: the triangles for want of index triples.
   RawDataArrayBase* findRelative(MeshArray kind, unsigned int set);
+  /// After an array has come or gone: fetches the pointers and ties the others to what is there.
+  void adoptArrays();
   /// Gives all standard arrays the relations that they should have.
   void tieStandardArrays();
   template <typename T>
@@ -695,28 +697,38 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void copyCornersTo(Triples& indices) const;
   void trimTexCoordSets();
 
-  // neighborhood.h
-  struct Neighborhood;
-  Neighborhood pointNeighborhood() const;
-  /// Calls f with the Neighborhood of the points and of each texture set that has a whole one of
+  // corner_attribute.h
+  /// Both forms of forEachAttribute.
+  template <typename Mesh, typename F>
+  static void visitAttributes(Mesh& mesh, F&& f);
+
+  // topology_editor.h
+  struct TopologyEditor;
+  TopologyEditor topologyEditor() const;
+  TopologyEditor texCoordTopologyEditor(unsigned int set) const;
+  /// Calls f with the TopologyEditor of the points and of each texture set that has a whole one of
   /// its own. What others know of their neighbours is out of date from now on.
   template <typename F>
-  void forEachNeighborhood(F&& f);
-  bool hasTexCoordNeighborhood(unsigned int set) const {
+  void forEachTopologyEditor(F&& f);
+  bool canEditTexCoordTopology(unsigned int set) const {
     TexCoordSetInfo const& info = m_texCoordSets[set];
     return info.edgeNeighbors && info.backRefs && info.states;
   }
 
   // neighbor_upkeep.cpp
-  bool hasNeighborhood() const {
+  bool canEditTopology() const {
     return m_points && m_edgeNeighbors && m_backRefs && m_pointStates;
   }
+  static std::set<unsigned int> closeGap(Vec3<unsigned int> const& corners,
+                                         Vec3<unsigned int> const& flags, Triples const* triangles,
+                                         Triples* neighbors, EdgeLists* backRefs);
   /// Whether triangles that come and go are to change it.
-  bool keepsNeighborInfo() const { return m_updateNeighbors && hasNeighborhood(); }
+  bool updatesTopology() const { return m_updateNeighbors && canEditTopology(); }
   /// Whether it is known what lies around the triangle, as edits need it.
-  bool canEdit(unsigned int triangle) const { return hasNeighborhood() && triangleValid(triangle); }
+  bool canEdit(unsigned int triangle) const { return canEditTopology() && triangleValid(triangle); }
 
   // edge_collapse.cpp
+  struct Collapse;
   void collapseEdge(unsigned int edge, float t, bool forward);
 
   // point_insertion.cpp
@@ -752,6 +764,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
                                         Triples* neighbors, unsigned int a, unsigned int b);
   /// Only links between edges that still run against each other can stay.
   static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
+
+  // mesh_combination.cpp
+  void findNeighborsFrom(unsigned int firstTriangle);
 
   // mesh_chunk.cpp
   bool serialize(unsigned int& crc, std::ostream& out) const;

@@ -2,8 +2,8 @@
 //
 // Around a non-manifold point one fan of triangles stays and the others are its extra fans, which
 // can have copies of the point. Along a non-manifold edge it is enough to split one end; which one
-// follows from how the fans there bend. Where that opens the surface, the copies are taken back, and
-// in the end the points that are left are cut one by one.
+// follows from how the fans there bend. Where that opens the surface, the copies are taken back,
+// and in the end the points that are left are cut one by one.
 
 #include <algorithm>
 #include <numeric>

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "shapekernel/arrays/array_container.h"
@@ -48,8 +49,14 @@ struct StandardArray {
   MeshArray indexesInto;  // the array whose ids it holds
   // The index triples that, once they exist, free it from what it follows.
   MeshArray indexedBy = MeshArray::NONE;
+  // The array whose values it tells more of. Without them it isn't there either.
+  MeshArray needs = MeshArray::NONE;
 
   constexpr bool hasSets() const { return kind >= MeshArray::TEXCOORDS; }
+  /// What a new element is.
+  constexpr std::array<unsigned int, 4> defaultElement() const {
+    return {defaultWord, defaultWord, defaultWord, defaultWord};
+  }
   /// Holds a list for each element.
   bool hasLists() const {
     return kind == MeshArray::BACK_REFS || kind == MeshArray::TEXCOORD_BACKREFS;

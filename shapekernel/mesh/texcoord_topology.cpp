@@ -32,7 +32,7 @@ bool RawMesh::buildTexCoordBackRefs(unsigned int set) {
 }
 
 bool RawMesh::buildTexCoordNeighborInfo(unsigned int set, bool forceRebuild, bool keepValidLinks) {
-  if (!forceRebuild && validTexCoordNeighborInfo(set)) return true;
+  if (!forceRebuild && validTexCoordNeighborInfo(set) && canEditTexCoordTopology(set)) return true;
   if (!createTexCoordNeighbors(set)) return false;
   if (!hasTriangles()) return true;
   if (!createTexCoordStates(set) || !buildTexCoordBackRefs(set)) return false;

@@ -136,6 +136,18 @@ unsigned int featuresOf(EdgeList edges, std::span<unsigned int const> features) 
   return all;
 }
 
+using Ids = SmallArray<unsigned int, 32>;
+
+bool haveCommon(Ids& a, Ids& b) {
+  if (a.size() < b.size()) std::swap(a, b);
+  // Few are compared faster than sorted.
+  bool const isSorted = b.size() > 32;
+  if (isSorted) std::ranges::sort(b);
+  return std::ranges::any_of(a, [&](unsigned int id) {
+    return isSorted ? std::ranges::binary_search(b, id) : std::ranges::count(b, id) != 0;
+  });
+}
+
 }  // namespace
 
 bool RawMesh::buildBackRefs() {
@@ -170,7 +182,8 @@ bool RawMesh::buildBackRefHelper(Triples const* triangles, EdgeLists* backRefs, 
 }
 
 bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks) {
-  if (!forceRebuild && validNeighborInfo()) return true;
+  // Lists and states can be gone.
+  if (!forceRebuild && validNeighborInfo() && canEditTopology()) return true;
   if (!createNeighbors()) return false;
   // The neighbours can outlive the triangles.
   if (!hasTriangles()) return true;
@@ -316,6 +329,29 @@ void RawMesh::updatePointState(unsigned int point, EdgeList const& backRefs) {
 
 void RawMesh::updatePointState(unsigned int point) {
   updatePointState(point, topology().edgesFrom(point));
+}
+
+bool haveCommonNeighbor(Topology const& topology, unsigned int edge, unsigned int except) {
+  unsigned int const next = edge::next(edge);
+  unsigned int const opposite = topology.neighbor(edge);
+  bool const isInner = edge::isEdge(opposite);
+  auto const isBoundary = [&](unsigned int e) { return topology.neighbor(e) == NEIGHBOR_BOUNDARY; };
+  Ids aroundStart, aroundEnd;
+  for (unsigned int const e : topology.edgesFrom(topology.start(edge))) {
+    if (e == edge || (isInner && e == edge::next(opposite))) continue;
+    aroundStart.push_back(topology.end(e));
+    unsigned int const before = edge::prev(e);
+    if (isBoundary(e) || isBoundary(before)) aroundStart.push_back(topology.start(before));
+  }
+  for (unsigned int const e : topology.edgesFrom(topology.end(edge))) {
+    if (e == next || e == opposite) continue;
+    if (topology.end(e) != except) aroundEnd.push_back(topology.end(e));
+    unsigned int const before = edge::prev(e);
+    if (isBoundary(before) && topology.start(before) != except) {
+      aroundEnd.push_back(topology.start(before));
+    }
+  }
+  return haveCommon(aroundStart, aroundEnd);
 }
 
 }  // namespace pxg::geometry

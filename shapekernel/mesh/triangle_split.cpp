@@ -47,7 +47,7 @@ unsigned int RawMesh::splitTriangle(unsigned int triangle, unsigned int point,
 
 bool RawMesh::splitTriangles(std::vector<unsigned int> const& triangles,
                              std::map<unsigned int, unsigned int>& newPoints) {
-  if (!hasNeighborhood()) return false;
+  if (!canEditTopology()) return false;
   for (unsigned int const t : triangles) {
     if (triangleValid(t)) newPoints[t] = addPoint(0, 0, 0);
   }

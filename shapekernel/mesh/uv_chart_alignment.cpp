@@ -229,8 +229,9 @@ class ChartAligner {
   bool align(Chart const& chart) {
     if (!m_texCoords || isNone(chart.direction)) return false;
     std::optional<double> const angle = findAngle(chart);
+    if (!angle || texCoordIdsOf(chart).empty()) return false;
+    partFromOthers(chart);
     TexCoordIds const ids = texCoordIdsOf(chart);
-    if (!angle || ids.empty()) return false;
     rotate(ids, -*angle);
 
     BoundingBox<Vec2<float>> box;
@@ -274,18 +275,60 @@ class ChartAligner {
     return histogram.mainAngle();
   }
 
+  /// Calls f with each coordinate that a triangle shows.
+  template <typename F>
+  void forEachTexCoord(unsigned int triangle, F f) const {
+    if (!m_mesh.triangleValid(triangle)) return;
+    Vec3<unsigned int> const ids = m_mesh.texCoordTriIndices(triangle, m_set);
+    for (unsigned int const id : {ids.x, ids.y, ids.z}) {
+      if (m_texCoords->valid(id)) f(id);
+    }
+  }
+
   TexCoordIds texCoordIdsOf(Chart const& chart) const {
     TexCoordIds ids;
     for (unsigned int const t : chart.triangles) {
-      if (!m_mesh.triangleValid(t)) continue;
-      Vec3<unsigned int> const& triple = m_mesh.texCoordTriIndices(t, m_set);
-      for (unsigned int const id : {triple.x, triple.y, triple.z}) {
-        if (m_texCoords->valid(id)) ids.push_back(id);
-      }
+      forEachTexCoord(t, [&](unsigned int id) { ids.push_back(id); });
     }
     std::ranges::sort(ids);
     ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
     return ids;
+  }
+
+  /// Gives the chart copies of the coordinates that triangles elsewhere show as well: those are not
+  /// to turn with it.
+  void partFromOthers(Chart const& chart) {
+    if (m_numUses.empty()) {
+      m_numUses.resize(m_texCoords->numSlots());
+      m_mesh.triangles()->forEachUsed(
+          [&](unsigned int t) { forEachTexCoord(t, [&](unsigned int id) { ++m_numUses[id]; }); });
+    }
+    std::map<unsigned int, unsigned int> numUsesHere;
+    for (unsigned int const t : chart.triangles) {
+      forEachTexCoord(t, [&](unsigned int id) { ++numUsesHere[id]; });
+    }
+    std::map<unsigned int, unsigned int> copies;
+    for (auto const& [id, count] : numUsesHere) {
+      if (count >= m_numUses[id]) continue;
+      m_numUses[id] -= count;
+      m_mesh.createTexCoordIndices(m_set);
+      copies[id] = m_mesh.addTexCoord(Vec2<float>((*m_texCoords)[id]), m_set);
+      m_numUses.resize(m_texCoords->numSlots());
+      m_numUses[copies[id]] = count;
+    }
+    if (copies.empty()) return;
+    for (unsigned int const t : chart.triangles) {
+      if (!m_mesh.triangleValid(t)) continue;
+      Vec3<unsigned int> ids = m_mesh.texCoordTriIndices(t, m_set);
+      bool isChanged = false;
+      for (int c = 0; c < 3; ++c) {
+        auto const copy = copies.find(ids[c]);
+        if (copy == copies.end()) continue;
+        ids[c] = copy->second;
+        isChanged = true;
+      }
+      if (isChanged) m_mesh.setTexCoordIndices(t, ids, m_set, true);
+    }
   }
 
   void rotate(TexCoordIds const& ids, double angle) {
@@ -303,6 +346,7 @@ class ChartAligner {
   bool m_isGlobal;
   DataArray<Vec2<float>> const* m_texCoords = nullptr;
   std::map<unsigned int, Chart> m_charts;
+  std::vector<unsigned int> m_numUses;  // how many corners show each coordinate
 };
 
 }  // namespace

@@ -12,7 +12,8 @@
 ///
 /// With global, all charts follow the principal direction of the whole mesh, and none can have a
 /// direction of its own. Charts are found where the set has none. Shorter than 0.0003, a direction
-/// counts as none.
+/// counts as none. Coordinates that other charts show as well stay, and the turned chart gets
+/// copies.
 namespace pxg::geometry::UVChartAlignmentOperator {
 
 /// Aligns the charts, except those whose bits are set. The directions are those of single charts.

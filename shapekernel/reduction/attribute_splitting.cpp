@@ -1,6 +1,7 @@
 #include "shapekernel/reduction/attribute_splitting.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
 #include <unordered_map>
 
@@ -64,16 +65,19 @@ void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
                 Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers) {
   std::span const ids = triangles.components();
   std::span const words = neighbors.components();
-  // One of the two fans is closed. The first to come round gets a point of its own.
-  auto const part = [&](unsigned int first, unsigned int otherFirst) {
-    unsigned int c = first, other = otherFirst;
-    for (;;) {
-      if (edge::isEdge(c)) c = words[edge::prev(c)];
-      if (c == first) break;
-      std::swap(c, other);
-      std::swap(first, otherFirst);
+  /// Of two corners at a point, at least one of them in a closed fan: the one in the shorter such.
+  auto const inClosedFan = [&](unsigned int a, unsigned int b) {
+    // Both walk around the point by turns, until one is back.
+    std::array const firsts = {a, b};
+    std::array at = firsts;
+    for (unsigned int i = 0;; i ^= 1) {
+      if (edge::isEdge(at[i])) at[i] = words[edge::prev(at[i])];
+      if (at[i] == firsts[i]) return firsts[i];
     }
-    unsigned int const own = points.duplicate(ids[first]);
+  };
+  auto const part = [&](unsigned int a, unsigned int b) {
+    unsigned int const first = inClosedFan(a, b), own = points.duplicate(ids[first]);
+    unsigned int c = first;
     do {
       ids[c] = own;
       c = words[edge::prev(c)];
@@ -82,6 +86,8 @@ void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
   auto const ends = [&](unsigned int e) {
     return static_cast<unsigned long long>(ids[e]) << 32 | ids[edge::next(e)];
   };
+  // Each time two edges get different ends. As their points are new, no others come together, so
+  // that fewer are left each time.
   for (bool isDone = false; !isDone;) {
     isDone = true;
     std::unordered_map<unsigned long long, unsigned int> edges;

@@ -122,9 +122,4 @@ void splitFans(DataArray<V>& elements, Topology::Triples& indices,
 void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
                 Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers);
 
-/// Moves the texture coordinates around triangles that have collapsed, so that these collapse in
-/// the texture too instead of leaving gaps there.
-void repairCollapsedTexCoords(RawMesh& mesh, unsigned int set,
-                              std::vector<unsigned int> const& collapsed, float tolerance);
-
 }  // namespace pxg::geometry

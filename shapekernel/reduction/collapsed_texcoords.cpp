@@ -1,10 +1,12 @@
 // The triangles around the collapsed ones are laid out in the texture plane as a mesh of their own.
 // Its reduction lets the collapsed triangles vanish, and the others fill their place.
 
+#include "shapekernel/reduction/collapsed_texcoords.h"
+
 #include <algorithm>
 #include <numbers>
 
-#include "shapekernel/reduction/attribute_splitting.h"
+#include "shapekernel/mesh/element_merging.h"
 #include "shapekernel/reduction/reducer.h"
 
 namespace pxg::geometry {

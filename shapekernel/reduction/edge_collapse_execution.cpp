@@ -72,7 +72,8 @@ bool Star::isPlainCollapse() const {
   auto const isFeature = [&](unsigned int p) {
     return (m_mesh->topology.states[p] & POINT_FEATURE_BITS) != 0;
   };
-  return isRegular() && !m_mesh->hasStrayCorners && !isFeature(m_point) && !isFeature(m_ring->id) &&
+  return !m_isBoundary && !m_mesh->hasStrayCorners && !isFeature(m_point) &&
+         !isFeature(m_ring->id) &&
          std::ranges::none_of(m_associatedPoints, &AssociatedPoints::Point::isSpecial);
 }
 
@@ -85,7 +86,7 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
       m_mesh->costs[e] = {0, -1, m_mesh->costs[e].fold};
     }
   };
-  if (!isPlain || m_ringSize > 32) {
+  if (!isPlain || hasManyTriangles()) {
     for (unsigned int const p : changedPoints) {
       forget(p);
       // What a point is decides whether its neighbours may disappear into it.

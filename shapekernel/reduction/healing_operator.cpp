@@ -2,6 +2,7 @@
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/reduction/attribute_splitting.h"
+#include "shapekernel/reduction/collapsed_texcoords.h"
 #include "shapekernel/reduction/solid_pairing.h"
 
 namespace pxg::geometry::operators::mesh {
@@ -28,6 +29,31 @@ void joinAllPatches(PatchMerge& merge) {
   for (int round = 0; round < MAX_ROUNDS && merge.joinPatches(); ++round) {
   }
   merge.linkEdges();
+}
+
+/// Joins the surfaces that triangles form in space or, with texture coordinates, in the texture.
+/// There the corners at different points stay apart. Returns where the corners stand.
+template <typename V, typename F>
+Places joinAlongBorders(DataArray<V>& elements, Triples& indices, Triples& neighbors,
+                        std::vector<unsigned int> const& representatives, Triples const& triangles,
+                        F isCut) {
+  constexpr bool IS_IN_SPACE = V::DIMENSION == 3;
+  shrinkEndlessTriangles(elements, indices, representatives);
+  Places places(indices, elements, representatives);
+  if constexpr (!IS_IN_SPACE) places.partByPoints(triangles);
+  CoincidentEdges edges(places.ofCorners);
+  if constexpr (IS_IN_SPACE) pairAroundSolids(elements, places, edges, neighbors);
+
+  PatchMerge merge(std::move(edges), places.ofCorners, neighbors.components());
+  joinAllPatches(merge);
+  shareInPatches(elements, indices, places, merge);
+  linkNeighbors(neighbors, indices, places, merge);
+
+  std::vector<unsigned int> edgesInLayers;
+  if constexpr (IS_IN_SPACE) edgesInLayers = merge.edgesInLayers();
+  splitFans(elements, indices, neighbors, edgesInLayers, isCut);
+  if constexpr (IS_IN_SPACE) partLayers(elements, indices, neighbors, edgesInLayers);
+  return places;
 }
 
 }  // namespace
@@ -115,17 +141,9 @@ std::vector<unsigned int> HealingOperator::mergePoints() {
   if (m_points.method == MERGE_SIMPLE) {
     substituteRepresentatives(triangles, points, representatives);
   } else {
-    shrinkEndlessTriangles(points, triangles, representatives);
-    Places const places(triangles, points, representatives);
-    CoincidentEdges edges(places.ofCorners);
-    pairAroundSolids(points, places, edges, neighbors);
-    PatchMerge merge(std::move(edges), places.ofCorners, neighbors.components());
-    joinAllPatches(merge);
-    shareInPatches(points, triangles, places, merge);
-    linkNeighbors(neighbors, triangles, places, merge);
-    std::vector<unsigned int> const edgesInLayers = merge.edgesInLayers();
-    splitFans(points, triangles, neighbors, edgesInLayers, [](unsigned int) { return false; });
-    partLayers(points, triangles, neighbors, edgesInLayers);
+    auto const isCut = [](unsigned int) { return false; };
+    Places const places =
+        joinAlongBorders(points, triangles, neighbors, representatives, triangles, isCut);
     triangles.forEachUsed([&](unsigned int t) {
       if (places.hasCollapsed(t)) collapsed.push_back(t);
     });
@@ -160,17 +178,11 @@ void HealingOperator::mergeTexCoords(unsigned int set, TexCoordMerging const& me
   if (merging.method == MERGE_SIMPLE) {
     substituteRepresentatives(indices, texCoords, representatives);
   } else {
-    shrinkEndlessTriangles(texCoords, indices, representatives);
-    Places places(indices, texCoords, representatives);
-    places.partByPoints(*m_mesh.triangles());
-    PatchMerge merge(places.ofCorners, neighbors.components());
-    joinAllPatches(merge);
-    shareInPatches(texCoords, indices, places, merge);
-    linkNeighbors(neighbors, indices, places, merge);
     unsigned int const* const features = m_mesh.topology().features;
-    splitFans(texCoords, indices, neighbors, {}, [&](unsigned int e) {
+    auto const isCut = [&](unsigned int e) {
       return features && (features[e] & merging.cutFeatureMask) != 0;
-    });
+    };
+    joinAlongBorders(texCoords, indices, neighbors, representatives, *m_mesh.triangles(), isCut);
   }
   m_mesh.buildTexCoordNeighborInfo(set, true, true);
 

@@ -90,7 +90,8 @@ class SHAPEKERNEL_EXPORT Reducer {
 
  protected:
   // texture_seams.cpp
-  /// The triangles as they lie in the texture: a mesh whose points are the texture coordinates.
+  /// For classes that derive from this one, which finds seams without it. The triangles as they lie
+  /// in the texture: a mesh whose points are the texture coordinates.
   /// With pin, the points of the mesh on the seams of the set are pinned. Null when the set has no
   /// texture coordinates, or free slots among them.
   static std::unique_ptr<RawMesh> createUVMesh(RawMesh* mesh, unsigned int set, bool pin);

@@ -1,15 +1,16 @@
 // Finds out which triangles belong together at an edge where several solids touch.
 //
-// A triangle has its solid behind it. Going around the edge, clockwise as seen against its
-// direction, a solid begins at each triangle that runs forth and ends at each that runs back: they
+// A triangle has its solid behind it. Seen with the edge pointing at the viewer and going around it
+// clockwise, a solid begins at each triangle that runs forth and ends at each that runs back: they
 // pair like brackets.
 
 #include "shapekernel/reduction/solid_pairing.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 #include <limits>
 #include <numbers>
-#include <numeric>
 
 namespace pxg::geometry {
 

@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include "shapekernel/reduction/old_surface.h"
 #include "shapekernel/reduction/reduced_mesh.h"
 #include "shapekernel/reduction/reduced_stars.h"
 #include "shapekernel/reduction/removal_info.h"
@@ -49,8 +50,11 @@ class SHAPEKERNEL_EXPORT Star {
     float meanCurvature = 0;
   };
 
-  virtual bool isRegular() const = 0;
-  virtual bool isBoundary() const = 0;
+  explicit Star(bool isBoundary) : m_isBoundary(isBoundary) {}
+
+  // The kind of points that it serves.
+  virtual bool isRegular() const { return !m_isBoundary; }
+  virtual bool isBoundary() const { return m_isBoundary; }
   /// Builds the reduced star; false when it is not acceptable.
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
   /// The same for the target.
@@ -101,6 +105,8 @@ class SHAPEKERNEL_EXPORT Star {
   float computeMaxDistortion() const;
   float meanCurvature(unsigned int const& point) const;
 
+  /// With so many, what is measured for each pair of triangles would take too long.
+  bool hasManyTriangles() const { return m_ringSize > 32; }
   /// Whether the point has a single triangle without neighbours: nothing remains of it.
   bool isLoneTriangle() const { return m_ringSize == 2 && m_shape.hasOuter[0] == 0; }
 
@@ -128,6 +134,7 @@ class SHAPEKERNEL_EXPORT Star {
     return static_cast<float>(sqrDistance / (m_scale * m_scale));
   }
 
+  bool m_isBoundary;
   Reducer const* m_reducer = nullptr;
   ReducedMesh* m_mesh = nullptr;
   unsigned int m_point = NO_ID;
@@ -141,16 +148,11 @@ class SHAPEKERNEL_EXPORT Star {
   unsigned int m_ringSize = 0;
   unsigned int m_target = 0;         // its place in the ring
   Neighbor const* m_ring = nullptr;  // the target, then the others in the order of the triangles
-  bool m_isBoundary = false;
   std::vector<AssociatedPoints::Point> m_associatedPoints;
   // What lay here before the reduction, as far as it has been asked for.
   bool m_hasHistory = false;
-  VectorArray m_plainPlaces;  // of points that belonged to no border or feature
-  unsigned int m_numPlain = 0;
+  OldSurface m_oldSurface;
   std::vector<AssociatedPoints::Point> m_specialPoints;
-  VectorArray m_oldNeighbors;  // of the point, those that it has now among them
-  unsigned int m_numOldNeighbors = 0;
-  std::vector<unsigned int> m_crossing;  // those of them that lie beyond a spoke
 
   ReducedStars m_reducedStars;
   // That of the target.
@@ -207,7 +209,6 @@ class SHAPEKERNEL_EXPORT Star {
   /// the edge.
   bool meetsRing(unsigned int edge) const;
 
-  bool hasManyTriangles() const { return m_ringSize > 32; }
   CollapseCosts& knownCosts(unsigned int target) {
     if (!m_isBoundary) return m_mesh->costs[m_neighbors[target].edge];
     // The arriving edge of a border belongs to another point.
@@ -232,9 +233,10 @@ class SHAPEKERNEL_EXPORT Star {
 
 /// Of a point inside of the surface, which can disappear into any of its neighbours.
 class SHAPEKERNEL_EXPORT RegularStar : public Star {
+ public:
+  RegularStar() : Star(false) {}
+
  protected:
-  bool isRegular() const override { return true; }
-  bool isBoundary() const override { return false; }
   bool collapseStarEdge(unsigned int const& edge) override;
   bool isReducedStarSound() override;
   float sqrMaxDistance() const override;
@@ -246,12 +248,12 @@ class SHAPEKERNEL_EXPORT RegularStar : public Star {
 /// Of a point on a border, which can disappear into its two neighbours there.
 class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
  public:
+  BoundaryStar() : Star(true) {}
+
   /// Whether the last collapse went against the direction of the border.
   bool wasSpecialCase() const { return m_specialCase; }
 
  protected:
-  bool isRegular() const override { return false; }
-  bool isBoundary() const override { return true; }
   bool collapseStarEdge(unsigned int const& edge) override;
   bool isReducedStarSound() override;
   float sqrMaxDistance() const override;

@@ -12,7 +12,6 @@ using VecPair = VectorArray::VecPair;
 bool Star::gatherRing(unsigned int point) {
   m_mesh = m_reducer->m_current;
   m_point = point;
-  m_isBoundary = isBoundary();
   m_hasHistory = false;
   m_reducedStars.clear();
   Topology const& topology = m_mesh->topology;

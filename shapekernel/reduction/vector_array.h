@@ -13,6 +13,15 @@ class VectorArray {
   using Vec = math::Vec3<double>;
   using VecPair = math::Vec3<math::NumberPair>;
 
+  // As a list. Behind the last vector it stands once more, where the last pair may end.
+  unsigned int size() const { return m_size; }
+  void clear() { m_size = 0; }
+  void add(Vec const& v) {
+    reserve(m_size + 1);
+    set(m_size++, v);
+    set(m_size, v);
+  }
+
   /// Makes room for that many, and one more where the last pair ends.
   void reserve(std::size_t size) {
     if (m_x.size() > size) return;
@@ -44,6 +53,7 @@ class VectorArray {
 
  private:
   std::vector<double> m_x, m_y, m_z;
+  unsigned int m_size = 0;
 };
 
 }  // namespace pxg::geometry

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "shapekernel/curves/bspline_bases.h"
+#include "shapekernel/foundation/small_array.h"
 
 namespace pxg::geometry {
 

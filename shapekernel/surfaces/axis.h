@@ -4,7 +4,6 @@
 #include "shapekernel/foundation/array.h"
 #include "shapekernel/foundation/export.h"
 #include "shapekernel/foundation/vector.h"
-#include "shapekernel/surfaces/basis.h"
 
 namespace pxg::geometry {
 
@@ -42,16 +41,6 @@ struct SHAPEKERNEL_EXPORT Axis {
   /// missing: that takes longer.
   int computeFactors(double t, int numDerivatives, Array<double> const& unrolled,
                      double* rows) const;
-
-  /// The same for Bezier segments, each of them with degree + 1 points of its own. A knot belongs
-  /// to the interval before it, not after it.
-  template <int Order, typename D>
-  int computeBezierFactors(double t, D knownDegree, double* rows) const {
-    int const i = findIntervalBefore(t, knots);
-    double const length = knots[i + 1] - knots[i];
-    computeBernsteinFactors<Order>(knownDegree, (t - knots[i]) / length, 1 / length, rows);
-    return i * (knownDegree + 1);
-  }
 
  private:
   double wrappedByPeriod(double t) const;

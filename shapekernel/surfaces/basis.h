@@ -9,6 +9,7 @@
 #include <array>
 
 #include "shapekernel/foundation/small_array.h"
+#include "shapekernel/surfaces/derivatives.h"
 #include "shapekernel/surfaces/weighted_point.h"
 
 namespace pxg::geometry {
@@ -74,11 +75,7 @@ inline void computeBernsteinFactors(D degree, double s, double rate, double* row
   }
 }
 
-/// A point and its derivatives along u, v, uv, uu and vv, as far as the order goes.
-template <int Order>
-using Derivatives = std::array<math::Vec3<double>, (Order + 1) * (Order + 2) / 2>;
-
-/// The same as weighted sums of control points.
+/// A point and its derivatives as weighted sums of control points.
 template <int Order>
 using DerivativeSums = std::array<WeightedPoint, (Order + 1) * (Order + 2) / 2>;
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "shapekernel/curves/knot_edits.h"
+
 namespace pxg::geometry {
 
 namespace {
@@ -29,7 +31,7 @@ BezierPatches::BezierPatches(ControlNet const& net) {
   WeightedPoint* out = rows.data();
   for (int j = 0; j < v.numPoints; ++j) {
     for (int first : firstU) {
-      for (int k = 0; k <= u.degree; ++k) *out++ = net.weightedPoint(net.index(first + k, j));
+      for (int k = 0; k <= u.degree; ++k) *out++ = weightedPoint(net, net.index(first + k, j));
     }
   }
   makeSegments(u, rows.data(), 1, rowLength, v.numPoints);
@@ -47,7 +49,7 @@ Array<WeightedPoint> makeBezierRow(ControlNet const& net, int axis, int row) {
   Array<WeightedPoint> points;
   for (int first : along.firstPoints()) {
     for (int k = first; k <= first + along.degree; ++k) {
-      points.push_back(net.weightedPoint(k * net.step(axis) + row * net.step(1 - axis)));
+      points.push_back(weightedPoint(net, k * net.step(axis) + row * net.step(1 - axis)));
     }
   }
   makeSegments(along, points.data(), 1, 0, 1);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "shapekernel/surfaces/basis.h"
 #include "shapekernel/surfaces/control_net.h"
 
 namespace pxg::geometry {
@@ -13,12 +14,28 @@ struct BezierPatches {
   explicit BezierPatches(ControlNet const& net);
 
   bool isEmpty() const { return points.empty(); }
-  WeightedPoint const& weightedPoint(std::size_t k) const { return points[k]; }
   std::size_t step(int axis) const { return axis == 0 ? 1 : rowLength; }
 
   Array<WeightedPoint> points;  ///< u runs fastest
   std::size_t rowLength = 0;
 };
+
+inline WeightedPoint weightedPoint(ControlNet const& net, std::size_t k) {
+  return {net.points[k], net.weight(k)};
+}
+inline WeightedPoint const& weightedPoint(BezierPatches const& patches, std::size_t k) {
+  return patches.points[k];
+}
+
+/// What Axis::computeFactors does, for Bezier segments, each of them with degree + 1 points of its
+/// own. A knot belongs to the interval before it, not after it.
+template <int Order, typename D>
+int computeBezierFactors(Axis const& axis, double t, D knownDegree, double* rows) {
+  int const i = findIntervalBefore(t, axis.knots);
+  double const length = axis.knots[i + 1] - axis.knots[i];
+  computeBernsteinFactors<Order>(knownDegree, (t - axis.knots[i]) / length, 1 / length, rows);
+  return i * (knownDegree + 1);
+}
 
 /// The Bezier points of one row of control points along an axis, those of each interval on their
 /// own.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapekernel/curves/knot_edits.h"
+
 namespace pxg::geometry {
 
 PointRows ControlNet::rowsAlong(int axis) {

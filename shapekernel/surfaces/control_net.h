@@ -2,12 +2,12 @@
 
 #include <cstddef>
 
-#include "shapekernel/curves/knot_edits.h"
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/surfaces/axis.h"
-#include "shapekernel/surfaces/weighted_point.h"
 
 namespace pxg::geometry {
+
+struct PointRows;
 
 /// What defines a surface: its knots along u (axis 0) and v (axis 1) and the control points between
 /// them. Code for both directions takes the number of the axis.
@@ -27,7 +27,6 @@ struct ControlNet {
   math::Vec3<double> point(std::size_t k) const {
     return isRational() ? points[k] / weights[k] : points[k];
   }
-  WeightedPoint weightedPoint(std::size_t k) const { return {points[k], weight(k)}; }
 
   /// All points as rows that run along an axis.
   PointRows rowsAlong(int axis);

@@ -8,6 +8,7 @@
 
 #include "shapekernel/surfaces/net_edit.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
+#include "shapekernel/surfaces/surface_caches.h"
 
 namespace pxg::geometry {
 
@@ -32,6 +33,8 @@ std::size_t bytesOf(Array<T> const& values) {
 
 }  // namespace
 
+NURBSSurface::NURBSSurface() = default;
+NURBSSurface::NURBSSurface(NURBSSurface&&) noexcept = default;
 NURBSSurface::~NURBSSurface() = default;
 
 NURBSSurface::NURBSSurface(NURBSSurface const& other) : ParametricSurface(other) { copy(other); }
@@ -156,8 +159,8 @@ void NURBSSurface::copy(NURBSSurface const& other) {
     enableStuff(features);  // those of the other surface may be outdated
     return;
   }
-  for (int axis : {0, 1}) m_unrolledKnots[axis] = other.m_unrolledKnots[axis];
-  m_patches = other.m_patches;
+  for (int axis : {0, 1}) caches().unrolledKnots[axis] = other.caches().unrolledKnots[axis];
+  caches().patches = other.caches().patches;
   enableStuff(features & (EVAL_FIXED_PARAMETER | EVAL_NUM_SAMPLES_ESTIMATION));
 }
 
@@ -169,8 +172,8 @@ void NURBSSurface::copyWithoutStuff(NURBSSurface const& other) {
   m_periodic[1] = other.m_periodic[1];
   copyTransform(m_evalTransform, other.m_evalTransform);
   copyTransform(m_shellEvalTransform, other.m_shellEvalTransform);
-  m_known = other.m_known;
-  m_boxes = other.m_boxes;
+  known() = other.known();
+  caches().boxes = other.caches().boxes;
   m_nurbsEpsilon = other.m_nurbsEpsilon;
   m_nurbsPointEpsilon = other.m_nurbsPointEpsilon;
   m_nurbsG1MaxAngle = other.m_nurbsG1MaxAngle;
@@ -183,17 +186,18 @@ void NURBSSurface::clear() {
 }
 
 unsigned int NURBSSurface::sizeInMemory(bool withCaches) const {
-  std::size_t size = sizeof(*this) + bytesOf(m_net.points) + bytesOf(m_net.weights);
+  std::size_t size =
+      sizeof(*this) + sizeof(Caches) + bytesOf(m_net.points) + bytesOf(m_net.weights);
   for (int axis : {0, 1}) {
     size += bytesOf(m_net.axes[axis].knots) + bytesOf(m_net.axes[axis].multiplicities) +
-            bytesOf(m_known.g1Discontinuities[axis]);
+            bytesOf(known().g1Discontinuities[axis]);
     if (!withCaches) continue;
-    size += bytesOf(m_unrolledKnots[axis]);
+    size += bytesOf(caches().unrolledKnots[axis]);
   }
   if (withCaches) {
-    size += bytesOf(m_patches.points) + m_known.estimates.sizeInMemory() + bytesOf(m_isolines) +
-            m_known.patchSamples.sizeInMemory();
-    for (Isoline const& isoline : m_isolines) size += bytesOf(isoline.points);
+    size += bytesOf(caches().patches.points) + known().estimates.sizeInMemory() +
+            bytesOf(caches().isolines) + known().patchSamples.sizeInMemory();
+    for (Isoline const& isoline : caches().isolines) size += bytesOf(isoline.points);
   }
   return unsigned(std::min<std::size_t>(size, std::numeric_limits<unsigned int>::max()));
 }
@@ -204,9 +208,9 @@ void NURBSSurface::compactMemory() {
   for (int axis : {0, 1}) {
     m_net.axes[axis].knots.clearCapacity();
     m_net.axes[axis].multiplicities.clearCapacity();
-    m_known.g1Discontinuities[axis].clearCapacity();
+    known().g1Discontinuities[axis].clearCapacity();
   }
-  m_known.patchSamples = PatchSamples(m_known.patchSamples);
+  known().patchSamples = PatchSamples(known().patchSamples);
 }
 
 void NURBSSurface::endEdit() {
@@ -286,7 +290,7 @@ void NURBSSurface::domainRanges(double& startU, double& endU, double& startV, do
 }
 
 void NURBSSurface::updateCommon(bool invalidateBoxes) {
-  m_known = {};
+  known() = {};
   if (invalidateBoxes) invalidateBoundingBox(255);
   if (m_edits.numOpen == 0) updateStuff();
 }

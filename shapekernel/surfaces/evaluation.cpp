@@ -4,6 +4,7 @@
 // points; only the factors and the place of the first point differ.
 
 #include "shapekernel/surfaces/nurbs_surface.h"
+#include "shapekernel/surfaces/surface_caches.h"
 
 namespace pxg::geometry {
 
@@ -18,8 +19,8 @@ inline DerivativeSums<Order> sumPoints(Net const& net, DegreeU degreeU, DegreeV 
   for (int j = 0; j <= degreeV; ++j, start += net.step(1)) {
     for (int n = 0; n <= Order; ++n) {
       double const* const share = factorsU + n * (degreeU + 1);
-      WeightedPoint sum = share[0] * net.weightedPoint(start);
-      for (int i = 1; i <= degreeU; ++i) sum += share[i] * net.weightedPoint(start + i);
+      WeightedPoint sum = share[0] * weightedPoint(net, start);
+      for (int i = 1; i <= degreeU; ++i) sum += share[i] * weightedPoint(net, start + i);
       rows[n * (degreeV + 1) + j] = sum;
     }
   }
@@ -42,8 +43,8 @@ DerivativeSums<Order> sumPatch(ControlNet const& net, BezierPatches const& patch
   auto const sum = [&](auto degreeU, auto degreeV) {
     auto factorsU = makeRows<double, Order>(degreeU);
     auto factorsV = makeRows<double, Order>(degreeV);
-    int const i = net.axes[0].computeBezierFactors<Order>(u, degreeU, factorsU.data());
-    int const j = net.axes[1].computeBezierFactors<Order>(v, degreeV, factorsV.data());
+    int const i = computeBezierFactors<Order>(net.axes[0], u, degreeU, factorsU.data());
+    int const j = computeBezierFactors<Order>(net.axes[1], v, degreeV, factorsV.data());
     return sumPoints<Order>(patches, degreeU, degreeV, i + j * patches.step(1), factorsU.data(),
                             factorsV.data());
   };
@@ -78,7 +79,7 @@ void NURBSSurface::finish(std::span<Vec> values) const {
 }
 
 NURBSSurface::Vec NURBSSurface::unmovedPoint(double u, double v) const {
-  return evaluate<0>(m_net, m_patches, m_unrolledKnots, u, v)[0];
+  return evaluate<0>(m_net, caches().patches, caches().unrolledKnots, u, v)[0];
 }
 
 void NURBSSurface::eval(Vec& point, double u, double v) const {
@@ -87,14 +88,14 @@ void NURBSSurface::eval(Vec& point, double u, double v) const {
 }
 
 void NURBSSurface::evalD1(Vec& point, Vec& du, Vec& dv, double u, double v) const {
-  auto d = evaluate<1>(m_net, m_patches, m_unrolledKnots, u, v);
+  auto d = evaluate<1>(m_net, caches().patches, caches().unrolledKnots, u, v);
   finish(d);
   point = d[0], du = d[1], dv = d[2];
 }
 
 void NURBSSurface::evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u,
                           double v) const {
-  auto d = evaluate<2>(m_net, m_patches, m_unrolledKnots, u, v);
+  auto d = evaluate<2>(m_net, caches().patches, caches().unrolledKnots, u, v);
   finish(d);
   point = d[0], du = d[1], dv = d[2], duv = d[3], duu = d[4], dvv = d[5];
 }

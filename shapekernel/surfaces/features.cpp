@@ -1,6 +1,7 @@
 // The evaluation features: what is prepared once so that many evaluations are fast.
 
 #include "shapekernel/surfaces/nurbs_surface.h"
+#include "shapekernel/surfaces/surface_caches.h"
 
 namespace pxg::geometry {
 
@@ -9,7 +10,7 @@ int NURBSSurface::enableEvaluation(int features) const {
       unsigned(features) & ~getEnabledStuff() &
       (EVAL_NURBS | EVAL_BEZIER | EVAL_FIXED_PARAMETER | EVAL_NUM_SAMPLES_ESTIMATION);
   enableStuff(missing);
-  if (m_isEstimationEnabled) findSharedProperties();
+  if (caches().isEstimationEnabled) findSharedProperties();
   return int(missing);
 }
 
@@ -40,30 +41,38 @@ void NURBSSurface::updateStuff() const {
 }
 
 void NURBSSurface::invalidateBoundingBox(int flags) const {
-  if (flags & 1) m_boxes.isDomainKnown = false;
-  if (flags & 2) m_boxes.isSpaceKnown = false;
+  if (flags & 1) caches().boxes.isDomainKnown = false;
+  if (flags & 2) caches().boxes.isSpaceKnown = false;
 }
+
+void NURBSSurface::createCaches() const { m_caches = std::make_unique<Caches>(); }
+
+bool NURBSSurface::isNurbsEvalEnabled() const { return !caches().unrolledKnots[0].empty(); }
+bool NURBSSurface::isBezierEvalEnabled() const { return !caches().patches.isEmpty(); }
+bool NURBSSurface::isNumSamplesEstimationEnabled() const { return caches().isEstimationEnabled; }
 
 void NURBSSurface::enableNurbsEval() const {
   if (isEmpty()) return;
-  unrollKnotsU(m_unrolledKnots[0]);
-  unrollKnotsV(m_unrolledKnots[1]);
+  unrollKnotsU(caches().unrolledKnots[0]);
+  unrollKnotsV(caches().unrolledKnots[1]);
   degeneratedSides();
 }
 
 void NURBSSurface::disableNurbsEval() const {
-  m_unrolledKnots[0] = {};
-  m_unrolledKnots[1] = {};
+  caches().unrolledKnots[0] = {};
+  caches().unrolledKnots[1] = {};
 }
 
 void NURBSSurface::enableBezierEval() const {
   if (isEmpty()) return;
-  m_patches = BezierPatches(m_net);
+  caches().patches = BezierPatches(m_net);
   degeneratedSides();
 }
 
+void NURBSSurface::disableBezierEval() const { caches().patches = {}; }
+
 void NURBSSurface::enableNumSamplesEstimation() const {
-  m_isEstimationEnabled = !isEmpty();
+  caches().isEstimationEnabled = !isEmpty();
   estimates();
   findSharedProperties();
 }
@@ -76,9 +85,9 @@ void NURBSSurface::findSharedProperties() const {
 }
 
 void NURBSSurface::disableNumSamplesEstimation(bool) const {
-  m_isEstimationEnabled = false;
-  m_known.estimates = {};
-  m_known.patchSamples = {};
+  caches().isEstimationEnabled = false;
+  known().estimates = {};
+  known().patchSamples = {};
 }
 
 }  // namespace pxg::geometry

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "shapekernel/surfaces/nurbs_surface.h"
+#include "shapekernel/surfaces/surface_caches.h"
 
 namespace pxg::geometry {
 
@@ -18,7 +19,7 @@ void contract(Net const& net, int degree, std::size_t start, double const* facto
   isoline.points.assign(numRows * isoline.numPoints, {});
   for (std::size_t i = 0; i < isoline.numPoints; ++i) {
     for (int k = 0; k <= degree; ++k) {
-      WeightedPoint const p = net.weightedPoint((start + k) * step + i * next);
+      WeightedPoint const p = weightedPoint(net, (start + k) * step + i * next);
       for (int n = 0; n < numRows; ++n) {
         isoline.points[n * isoline.numPoints + i] += factors[n * (degree + 1) + k] * p;
       }
@@ -32,7 +33,7 @@ DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
   auto const sum = [&](auto degree) {
     auto factors = makeRows<double, Order>(degree);
     int const start = isoline.isBezier
-                          ? along.computeBezierFactors<Order>(t, degree, factors.data())
+                          ? computeBezierFactors<Order>(along, t, degree, factors.data())
                           : along.computeFactors(t, Order, unrolledKnots, factors.data());
     return sumRows<Order>(degree, &isoline.points[start], isoline.numPoints, factors.data());
   };
@@ -46,13 +47,13 @@ PreparedParameters::PreparedParameters(Axis const& axis, std::span<double const>
       starts(parameters.size()),
       factors(parameters.size() * std::size_t(length)) {
   for (std::size_t i = 0; i < parameters.size(); ++i) {
-    starts[i] = axis.computeBezierFactors<0>(parameters[i], axis.degree, &factors[i * length]);
+    starts[i] = computeBezierFactors<0>(axis, parameters[i], axis.degree, &factors[i * length]);
   }
 }
 
 void NURBSSurface::evalIsoline(PreparedParameters const& parameters, std::size_t first,
                                std::span<Vec> points) const {
-  WeightedPoint const* const curve = m_isolines[m_currentIsoline].points.data();
+  WeightedPoint const* const curve = caches().isolines[caches().currentIsoline].points.data();
   for (std::size_t i = 0; i < points.size(); ++i) {
     points[i] =
         divideByWeight<0>(sumRows<0>(parameters.length - 1, curve + parameters.starts[first + i], 0,
@@ -64,22 +65,25 @@ void NURBSSurface::evalIsoline(PreparedParameters const& parameters, std::size_t
 
 void NURBSSurface::enableFixedParameterEval(int numSlots) const {
   if (isEmpty()) return;
-  m_isolines.assign(std::max(numSlots, 1), {});
-  m_currentIsoline = 0;
+  caches().isolines.assign(std::max(numSlots, 1), {});
+  caches().currentIsoline = 0;
 }
 
 void NURBSSurface::disableFixedParameterEval() const {
-  m_isolines.fullClear();
-  m_currentIsoline = 0;
+  caches().isolines.fullClear();
+  caches().currentIsoline = 0;
 }
 
+int NURBSSurface::numFixedParameterSlots() const { return int(caches().isolines.size()); }
+int NURBSSurface::currentFixedParameterSlot() const { return caches().currentIsoline; }
+
 void NURBSSurface::setFixedParameterSlot(int slot) const {
-  if (0 <= slot && slot < numFixedParameterSlots()) m_currentIsoline = slot;
+  if (0 <= slot && slot < numFixedParameterSlots()) caches().currentIsoline = slot;
 }
 
 void NURBSSurface::setFixed(int axis, double t, int mode) const {
   if (!isFixedParameterEvalEnabled()) return;
-  Isoline& isoline = m_isolines[m_currentIsoline];
+  Isoline& isoline = caches().isolines[caches().currentIsoline];
   Axis const& across = m_net.axes[axis];
   isoline.fixedAxis = axis;
   isoline.value = t;
@@ -89,12 +93,12 @@ void NURBSSurface::setFixed(int axis, double t, int mode) const {
 
   auto factors = makeRows<double, 2>(across.degree);
   if (isoline.isBezier) {
-    int const start = across.computeBezierFactors<2>(t, across.degree, factors.data());
-    isoline.numPoints =
-        axis == 0 ? m_patches.points.size() / m_patches.rowLength : m_patches.rowLength;
-    contract(m_patches, across.degree, start, factors.data(), isoline);
+    int const start = computeBezierFactors<2>(across, t, across.degree, factors.data());
+    isoline.numPoints = axis == 0 ? caches().patches.points.size() / caches().patches.rowLength
+                                  : caches().patches.rowLength;
+    contract(caches().patches, across.degree, start, factors.data(), isoline);
   } else {
-    int const start = across.computeFactors(t, 2, m_unrolledKnots[axis], factors.data());
+    int const start = across.computeFactors(t, 2, caches().unrolledKnots[axis], factors.data());
     isoline.numPoints = m_net.axes[1 - axis].numPoints;
     contract(m_net, across.degree, start, factors.data(), isoline);
   }
@@ -103,7 +107,7 @@ void NURBSSurface::setFixed(int axis, double t, int mode) const {
 template <int Order>
 Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
   if (!isFixedParameterEvalEnabled()) return {};
-  Isoline const& isoline = m_isolines[m_currentIsoline];
+  Isoline const& isoline = caches().isolines[caches().currentIsoline];
   if (isoline.numDerivatives < 0) return {};
   int const axis = 1 - isoline.fixedAxis;
   if (isoline.numDerivatives < Order) {
@@ -112,7 +116,8 @@ Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
   }
   Axis const& along = m_net.axes[axis];
   Derivatives<Order> d = divideByWeight<Order>(
-      sumPoints<Order>(isoline, along, m_unrolledKnots[axis], along.wrapped(t)), isRational());
+      sumPoints<Order>(isoline, along, caches().unrolledKnots[axis], along.wrapped(t)),
+      isRational());
   // The sums took the fixed parameter for u.
   if (isoline.fixedAxis == 1) {
     if constexpr (Order >= 1) std::swap(d[1], d[2]);

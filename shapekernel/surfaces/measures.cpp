@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "shapekernel/curves/interval_samples.h"
+#include "shapekernel/surfaces/bezier_patches.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 
 namespace pxg::geometry {

@@ -8,6 +8,7 @@
 
 #include <span>
 
+#include "shapekernel/curves/knot_edits.h"
 #include "shapekernel/surfaces/control_net.h"
 
 namespace pxg::geometry {

@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "shapekernel/surfaces/nurbs_surface.h"
+#include "shapekernel/surfaces/surface_caches.h"
 
 namespace pxg::geometry {
 
@@ -83,7 +84,7 @@ auto NURBSSurface::localAlong(double t) const -> Local<Order> {
   Local<Order> const local{derivativesAlong<Order>(t), m_nurbsEpsilon};
   bool const isRegular = !(local.tangentU() == Vec()) && !(local.tangentV() == Vec());
   if (isRegular || !isFixedParameterEvalEnabled()) return local;
-  Isoline const& isoline = m_isolines[m_currentIsoline];
+  Isoline const& isoline = caches().isolines[caches().currentIsoline];
   if (isoline.numDerivatives < 0) return local;
   return isoline.fixedAxis == 0 ? localAt<Order>(isoline.value, t)
                                 : localAt<Order>(t, isoline.value);

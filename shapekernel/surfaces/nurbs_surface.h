@@ -16,6 +16,7 @@
 #include <cmath>
 #include <iosfwd>
 #include <limits>
+#include <memory>
 #include <span>
 
 #include "shapekernel/curves/bspline_bases.h"
@@ -24,14 +25,14 @@
 #include "shapekernel/foundation/matrix.h"
 #include "shapekernel/foundation/ref_counted.h"
 #include "shapekernel/surfaces/bezier_names.h"
-#include "shapekernel/surfaces/bezier_patches.h"
 #include "shapekernel/surfaces/control_net.h"
-#include "shapekernel/surfaces/patch_samples.h"
-#include "shapekernel/surfaces/sample_estimates.h"
+#include "shapekernel/surfaces/derivatives.h"
 
 namespace pxg::geometry {
 
 class SearchBounds;
+struct PreparedParameters;
+struct SampleEstimates;
 
 class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                         public BezierNames<NURBSSurface> {
@@ -70,9 +71,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   };
 
   /// The empty surface: no control points, no knots.
-  NURBSSurface() = default;
+  NURBSSurface();
   NURBSSurface(NURBSSurface const& other);
-  NURBSSurface(NURBSSurface&&) noexcept = default;
+  NURBSSurface(NURBSSurface&&) noexcept;
   NURBSSurface& operator=(NURBSSurface const& other);
   ~NURBSSurface() override;
 
@@ -241,10 +242,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// What is below 0 or no number counts as 0.
   void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = std::max(0.0, epsilon); }
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
-  void setNurbsG1MaxAngle(double degrees) const {
-    m_nurbsG1MaxAngle = degrees;
-    m_known.g1DiscontinuitiesValid = false;
-  }
+  void setNurbsG1MaxAngle(double degrees) const;
 
   // Transforms, not part of the definition: the surface's own applies first, then the one that its
   // shell shares. Setting one leaves the known box in space as it is.
@@ -259,13 +257,13 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void disableEvaluation(int features) const override;
   void enableNurbsEval() const;
   void disableNurbsEval() const;
-  bool isNurbsEvalEnabled() const { return !m_unrolledKnots[0].empty(); }
+  bool isNurbsEvalEnabled() const;
   void enableBezierEval() const;
-  void disableBezierEval() const { m_patches = {}; }
-  bool isBezierEvalEnabled() const { return !m_patches.isEmpty(); }
+  void disableBezierEval() const;
+  bool isBezierEvalEnabled() const;
   void enableNumSamplesEstimation() const;
   void disableNumSamplesEstimation(bool freeMemory) const;
-  bool isNumSamplesEstimationEnabled() const { return m_isEstimationEnabled; }
+  bool isNumSamplesEstimationEnabled() const;
   /// Builds the enabled features anew, unless an edit is running. Isolines have to be set again.
   void updateStuff() const;
   /// Bit 1 marks the box of the domain as outdated, bit 2 the box in space.
@@ -291,9 +289,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // and normals, bit 2 for second derivatives; what wasn't prepared is found the slow way.
   void enableFixedParameterEval(int numSlots) const;
   void disableFixedParameterEval() const;
-  bool isFixedParameterEvalEnabled() const { return !m_isolines.empty(); }
-  int numFixedParameterSlots() const { return int(m_isolines.size()); }
-  int currentFixedParameterSlot() const { return m_currentIsoline; }
+  bool isFixedParameterEvalEnabled() const { return numFixedParameterSlots() > 0; }
+  int numFixedParameterSlots() const;
+  int currentFixedParameterSlot() const;
   /// Ignores a slot that doesn't exist.
   void setFixedParameterSlot(int slot) const;
   void setFixedU(double u, int mode) const { setFixed(0, u, mode); }
@@ -424,15 +422,15 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   bool isClosed(double tolerance) const { return isClosedU(tolerance) || isClosedV(tolerance); }
   bool isClosedU(double tolerance) const { return isClosedAlong(0, tolerance); }
   bool isClosedV(double tolerance) const { return isClosedAlong(1, tolerance); }
-  void resetClosedU() const { m_known.closedness.isKnown = m_known.closedness.along[0] = false; }
-  void resetClosedV() const { m_known.closedness.isKnown = m_known.closedness.along[1] = false; }
+  void resetClosedU() const { resetClosed(0); }
+  void resetClosedV() const { resetClosed(1); }
 
   /// Whether the control points lie in a plane.
   bool isPlanar() const { return planarity() != Planarity::CURVED; }
   /// Whether the surface has degree 1, one patch and a right angle at its first corner, too.
   bool isSimplePlane() const { return planarity() == Planarity::SIMPLE_PLANE; }
   void computePlanarFlags() const;
-  void resetPlanarFlags() const { m_known.planarity = Planarity::UNKNOWN; }
+  void resetPlanarFlags() const;
 
   // Unit directions of a row of control points before and after a knot, once the row is in Bezier
   // form; zero where there is none.
@@ -772,25 +770,15 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
  private:
   enum class Planarity { UNKNOWN, CURVED, PLANAR, SIMPLE_PLANE };
-  /// What was found out about the present shape.
-  struct Known {
-    struct {
-      bool isKnown = false;
-      bool along[2] = {};
-    } closedness;
-    Planarity planarity = Planarity::UNKNOWN;
-    int degeneratedSides = -1;  // -1 while unknown
-    bool g1DiscontinuitiesValid = false;
-    Array<double> g1Discontinuities[2];
-    SampleEstimates estimates;
-    PatchSamples patchSamples;
-  };
-  struct Boxes {
-    bool isDomainKnown = false;
-    bool isSpaceKnown = false;
-    BoundingBox<Uv> domain;
-    BoundingBox<Vec> space;
-  };
+  /// What was found out about the present shape, and what the features prepared.
+  struct Caches;
+  Caches& caches() const {
+    if (!m_caches) createCaches();  // the empty surface, or one whose contents went elsewhere
+    return *m_caches;
+  }
+  void createCaches() const;
+  struct Known;
+  Known& known() const;
 
   void setNet(ControlNet&& net, unsigned int flags);
   void setKnot(int axis, int i, double value);
@@ -844,6 +832,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void findSharedProperties() const;
   int degeneratedSides() const;
   bool isClosedAlong(int axis, double tolerance) const;
+  void resetClosed(int axis) const;
   Planarity planarity() const;
   Array<double> const& g1Discontinuities(int axis) const;
   void checkAndSetG1Discontinuities() const;
@@ -880,13 +869,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   SmartPtr<EvalTransform> m_evalTransform;
   SmartPtr<EvalTransform> m_shellEvalTransform;
 
-  mutable Known m_known;
-  mutable Boxes m_boxes;
-  mutable Array<double> m_unrolledKnots[2];  // EVAL_NURBS
-  mutable BezierPatches m_patches;           // EVAL_BEZIER
-  mutable Array<Isoline> m_isolines;         // EVAL_FIXED_PARAMETER
-  mutable int m_currentIsoline = 0;
-  mutable bool m_isEstimationEnabled = false;  // EVAL_NUM_SAMPLES_ESTIMATION
+  mutable std::unique_ptr<Caches> m_caches;
 
   mutable double m_nurbsEpsilon = m_doubleEpsilon;
   mutable double m_nurbsPointEpsilon = m_doublePointEpsilon;

@@ -9,6 +9,7 @@
 
 #include "shapekernel/curves/interval_samples.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
+#include "shapekernel/surfaces/surface_caches.h"
 
 namespace pxg::geometry {
 
@@ -76,12 +77,12 @@ void sampleKnots(std::span<double const> knots, CountOf countOf, Array<double>& 
 }  // namespace
 
 auto NURBSSurface::estimates() const -> SampleEstimates const& {
-  if (m_known.estimates.isEmpty()) {
-    m_known.estimates = isBezierEvalEnabled() ? SampleEstimates(m_net, m_patches)
+  if (known().estimates.isEmpty()) {
+    known().estimates = isBezierEvalEnabled() ? SampleEstimates(m_net, caches().patches)
                                               : SampleEstimates(m_net, BezierPatches(m_net));
-    m_known.patchSamples = PatchSamples(m_known.estimates.boxes.size());
+    known().patchSamples = PatchSamples(known().estimates.boxes.size());
   }
-  return m_known.estimates;
+  return known().estimates;
 }
 
 int NURBSSurface::numSamplesForInterval(int axis, int interval, double tolerance) const {
@@ -225,15 +226,15 @@ Vec2<int> NURBSSurface::textureSize(BoundingBox<Uv> const& box, double texelSize
 }
 
 BoundingBox<NURBSSurface::Vec> const& NURBSSurface::boundingBox3D(double tolerance) const {
-  if (!m_boxes.isSpaceKnown) computeBoundingBox3D(tolerance);
-  return m_boxes.space;
+  if (!caches().boxes.isSpaceKnown) computeBoundingBox3D(tolerance);
+  return caches().boxes.space;
 }
 
 // Rows along the v knots come first. Then the box is large enough for most patches to have nothing
 // to add.
 void NURBSSurface::computeBoundingBox3D(double tolerance) const {
-  m_boxes.space = {};
-  m_boxes.isSpaceKnown = true;
+  caches().boxes.space = {};
+  caches().boxes.isSpaceKnown = true;
   if (isEmpty()) return;
   int const features = enableEvaluation(EVAL_BEZIER | EVAL_FIXED_PARAMETER);
   tolerance = toleranceForGrid(tolerance);
@@ -242,7 +243,7 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   parametrizationV(v, tolerance);
   PreparedParameters const preparedU(m_net.axes[0], u);
 
-  BoundingBox<Vec>& box = m_boxes.space;
+  BoundingBox<Vec>& box = caches().boxes.space;
   Array<Vec> points(u.size());
   auto const add = [&](std::size_t first, std::size_t count) {
     evalIsoline(preparedU, first, {points.data(), count});

@@ -7,6 +7,7 @@
 
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
+#include "shapekernel/surfaces/surface_caches.h"
 
 namespace pxg::geometry {
 
@@ -60,19 +61,19 @@ void NURBSSurface::knotTangentsV(Vec& before, Vec& after, int column, int knot) 
 }
 
 int NURBSSurface::degeneratedSides() const {
-  if (m_known.degeneratedSides < 0) checkAndSetDegeneratedSides();
-  return m_known.degeneratedSides;
+  if (known().degeneratedSides < 0) checkAndSetDegeneratedSides();
+  return known().degeneratedSides;
 }
 
 // A side counts as collapsed if at one of its knots it has a direction neither before nor after.
 void NURBSSurface::checkAndSetDegeneratedSides() const {
-  m_known.degeneratedSides = 0;
+  known().degeneratedSides = 0;
   if (isEmpty()) return;
   auto const check = [&](int side, int axis, int row) {
     RowTangents const tangents(m_net, axis, row, m_periodic[axis], m_nurbsPointEpsilon);
     for (int knot = 0; knot <= m_net.axes[axis].numIntervals(); ++knot) {
       if (tangents.before(knot) == Vec() && tangents.after(knot) == Vec()) {
-        m_known.degeneratedSides |= side;
+        known().degeneratedSides |= side;
       }
     }
   };
@@ -112,13 +113,17 @@ int NURBSSurface::degeneratedSidesOfParams(double& u, double& v, double toleranc
 }
 
 bool NURBSSurface::isClosedAlong(int axis, double tolerance) const {
-  if (!m_known.closedness.isKnown) checkAndSetClosed(tolerance);
-  return m_known.closedness.along[axis];
+  if (!known().closedness.isKnown) checkAndSetClosed(tolerance);
+  return known().closedness.along[axis];
+}
+
+void NURBSSurface::resetClosed(int axis) const {
+  known().closedness.isKnown = known().closedness.along[axis] = false;
 }
 
 void NURBSSurface::checkAndSetClosed(double tolerance) const {
-  m_known.closedness = {};
-  m_known.closedness.isKnown = true;
+  known().closedness = {};
+  known().closedness.isKnown = true;
   if (isEmpty()) return;
   for (int axis : {0, 1}) {
     Vec2<double> const across = m_net.axes[axis].domain(), along = m_net.axes[1 - axis].domain();
@@ -139,13 +144,13 @@ void NURBSSurface::checkAndSetClosed(double tolerance) const {
       double const t = along.x + k * (along.y - along.x) / numSteps;
       isClosed = coincide(start, t, end, t);
     }
-    m_known.closedness.along[axis] = isClosed;
+    known().closedness.along[axis] = isClosed;
   }
 }
 
 Array<double> const& NURBSSurface::g1Discontinuities(int axis) const {
-  if (!m_known.g1DiscontinuitiesValid) checkAndSetG1Discontinuities();
-  return m_known.g1Discontinuities[axis];
+  if (!known().g1DiscontinuitiesValid) checkAndSetG1Discontinuities();
+  return known().g1Discontinuities[axis];
 }
 
 void NURBSSurface::checkAndSetG1Discontinuities() const {
@@ -162,24 +167,31 @@ void NURBSSurface::checkAndSetG1Discontinuities() const {
         if (before.angle(after, true) > maxAngle) isCorner[knot] = true;
       }
     }
-    Array<double>& corners = m_known.g1Discontinuities[axis];
+    Array<double>& corners = known().g1Discontinuities[axis];
     corners.clear();
     for (std::size_t i = 0; i < isCorner.size(); ++i) {
       if (isCorner[i]) corners.push_back(along.knots[i]);
     }
   }
-  m_known.g1DiscontinuitiesValid = true;
+  known().g1DiscontinuitiesValid = true;
 }
 
+void NURBSSurface::setNurbsG1MaxAngle(double degrees) const {
+  m_nurbsG1MaxAngle = degrees;
+  known().g1DiscontinuitiesValid = false;
+}
+
+void NURBSSurface::resetPlanarFlags() const { known().planarity = Planarity::UNKNOWN; }
+
 auto NURBSSurface::planarity() const -> Planarity {
-  if (m_known.planarity == Planarity::UNKNOWN) computePlanarFlags();
-  return m_known.planarity;
+  if (known().planarity == Planarity::UNKNOWN) computePlanarFlags();
+  return known().planarity;
 }
 
 // The surface is planar if all cells of the control net are parallel. A single bilinear patch has
 // to be a rectangle instead.
 void NURBSSurface::computePlanarFlags() const {
-  m_known.planarity = Planarity::CURVED;
+  known().planarity = Planarity::CURVED;
   if (isEmpty()) return;
   auto const edge = [&](int i0, int j0, int i1, int j1) {
     return (point(i1, j1) - point(i0, j0)).normalized(EPSILON);
@@ -198,7 +210,7 @@ void NURBSSurface::computePlanarFlags() const {
     Vec const normal = u.cross(v).normalized(EPSILON);
     if (std::abs(u.dot(v)) <= EPSILON && !(normal == Vec()) &&
         std::abs((point(1, 1) - point(0, 0)).dot(normal)) < 0.001) {
-      m_known.planarity = Planarity::SIMPLE_PLANE;
+      known().planarity = Planarity::SIMPLE_PLANE;
     }
     return;
   }
@@ -212,21 +224,21 @@ void NURBSSurface::computePlanarFlags() const {
       if (!(normal == Vec()) && math::angleBetween(reference, normal) > MAX_ANGLE) return;
     }
   }
-  m_known.planarity = Planarity::PLANAR;
+  known().planarity = Planarity::PLANAR;
 }
 
 BoundingBox<NURBSSurface::Uv> const& NURBSSurface::boundingBox2D() const {
-  if (!m_boxes.isDomainKnown) computeBoundingBox2D();
-  return m_boxes.domain;
+  if (!caches().boxes.isDomainKnown) computeBoundingBox2D();
+  return caches().boxes.domain;
 }
 
 void NURBSSurface::computeBoundingBox2D() const {
-  m_boxes.domain = {};
+  caches().boxes.domain = {};
   if (!isEmpty()) {
     Vec2<double> const u = domainRangeU(), v = domainRangeV();
-    m_boxes.domain = {{u.x, v.x}, {u.y, v.y}};
+    caches().boxes.domain = {{u.x, v.x}, {u.y, v.y}};
   }
-  m_boxes.isDomainKnown = true;
+  caches().boxes.isDomainKnown = true;
 }
 
 }  // namespace pxg::geometry

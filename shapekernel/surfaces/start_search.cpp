@@ -7,6 +7,7 @@
 
 #include "shapekernel/surfaces/nurbs_surface.h"
 #include "shapekernel/surfaces/search_bounds.h"
+#include "shapekernel/surfaces/surface_caches.h"
 
 namespace pxg::geometry {
 
@@ -15,7 +16,7 @@ class NURBSSurface::StartSearch {
   StartSearch(NURBSSurface const& surface, Vec const& target, double tolerance)
       : m_surface(surface),
         m_estimates(surface.estimates()),
-        m_samples(surface.m_known.patchSamples),
+        m_samples(surface.known().patchSamples),
         m_isMoved(surface.m_evalTransform || surface.m_shellEvalTransform),
         m_target(target),
         m_density(surface.toleranceForGrid(tolerance)),

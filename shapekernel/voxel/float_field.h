@@ -90,7 +90,7 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     if (this->m_readOnlyData) stopBeingReadOnly();
     return store(address, value);
   }
-  void setInvalidValue(short address) { setValue(address, notANumber()); }
+  void setInvalidValue(short address) { setValue(address, float_field::notANumber<Value>()); }
   bool isValidValue(short address) const {
     auto const value = static_cast<Value>(values()[address]);
     return value == value;
@@ -146,10 +146,9 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   static constexpr Stored LOWEST = static_cast<Stored>(-static_cast<Value>(HIGHEST));
   static constexpr unsigned int BYTES_OF_PACKED_SIZE = sizeof(Value);
 
-  static constexpr Value notANumber() { return std::numeric_limits<Value>::quiet_NaN(); }
-
   Stored* values() const { return reinterpret_cast<Stored*>(this->fieldData()); }
 
+  /// What stands for a value in memory.
   Stored storedForm(Value value) const {
     if (value != value) return getNaNValue();
     if constexpr (!HAS_OFFSET) return value;

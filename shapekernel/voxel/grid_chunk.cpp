@@ -9,6 +9,7 @@
 #include <deque>
 #include <unordered_set>
 
+#include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/value_stream.h"
 #include "shapekernel/serialization/container.h"
 #include "shapekernel/serialization/memory_stream.h"
@@ -19,18 +20,6 @@ namespace pxg::geometry {
 using serialization::MemoryStream;
 
 namespace {
-
-/// Runs the job for all numbers below count on the pool, and waits.
-template <typename Job>
-void runAll(ThreadPoolBase& pool, std::size_t count, Job const& job) {
-  try {
-    for (std::size_t i = 0; i < count; ++i) pool.schedule([&job, i] { job(i); });
-  } catch (...) {
-    pool.wait();
-    throw;
-  }
-  pool.wait();
-}
 
 /// A row of streams that are written one after the other as one section.
 using Section = std::deque<MemoryStream>;
@@ -155,17 +144,24 @@ bool SemiSparseVoxelGrid::writeFields(unsigned int& crc, std::ostream& out, unsi
   auto const isPacked = [](StoredField const& stored) { return stored.field->isCompressed(); };
   auto const others = std::stable_partition(fields.begin(), fields.end(), isPacked);
 
-  constexpr std::size_t FIELDS_PER_PIECE = 4;  // times vary
   struct Piece {
     std::span<StoredField const> fields;
     MemoryStream* bytes;
+  };
+  // Only fields with a chunk take time, and some of them much more than others.
+  auto const sizeOfPiece = [](std::span<StoredField const> list) {
+    std::size_t size = 0;
+    for (int chunks = 0; size < list.size() && size < 1024 && chunks < 4; ++size) {
+      chunks += list[size].field->fieldData() != nullptr;
+    }
+    return size;
   };
   std::vector<Piece> pieces;
   Section section;
   auto const addList = [&](std::span<StoredField const> list) {
     write(section.emplace_back(), static_cast<unsigned long long>(list.size()));
     while (!list.empty()) {
-      auto const part = list.first(std::min(FIELDS_PER_PIECE, list.size()));
+      auto const part = list.first(sizeOfPiece(list));
       pieces.push_back({part, &section.emplace_back()});
       list = list.subspan(part.size());
     }
@@ -174,7 +170,7 @@ bool SemiSparseVoxelGrid::writeFields(unsigned int& crc, std::ostream& out, unsi
   addList({fields.begin(), others});
   addList({others, fields.end()});
   std::atomic<bool> isWritten = true;
-  runAll(*m_threadPool, pieces.size(), [&](std::size_t i) {
+  runAll(*m_threadPool, pieces.size(), 1, [&](std::size_t i) {
     unsigned int unused = 0;
     for (auto const& [key, field] : pieces[i].fields) {
       write(*pieces[i].bytes, key);
@@ -226,12 +222,18 @@ bool SemiSparseVoxelGrid::deserialize(unsigned int& crc, std::istream& in) {
   m_dimension = static_cast<int>(dimension);
   m_compressionLevel = level;
 
-  for (auto left = readValue<unsigned char>(crc, in); left; --left) {
-    VrnUuid layerGuid;
-    MemoryStream section;
-    if (!layerGuid.deserialize(crc, in) || !readSection(crc, in, section)) return false;
-    auto const* const factory = fieldFactory(fieldLayerId(layerGuid));
-    if (factory && !readFields(section, *factory)) return false;
+  try {
+    for (auto left = readValue<unsigned char>(crc, in); left; --left) {
+      VrnUuid layerGuid;
+      MemoryStream section;
+      if (!layerGuid.deserialize(crc, in) || !readSection(crc, in, section)) return false;
+      auto const* const factory = fieldFactory(fieldLayerId(layerGuid));
+      if (factory && !readFields(section, *factory)) return false;
+    }
+  } catch (...) {
+    // Fields that are still packed would pass for plain ones.
+    SemiSparseVoxelGrid::clear();
+    throw;
   }
   return in.good();
 }
@@ -266,6 +268,7 @@ bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFacto
   auto const readList = [&](bool isPackedInMemory) {
     auto count = read<unsigned long long>(section);
     if (count > m_voxelBlocks.size() - seen.size()) return false;
+    seen.reserve(seen.size() + count);
     for (; count; --count) {
       auto const key = read<long long>(section);
       auto const known = m_voxelBlocks.find(key);
@@ -284,14 +287,9 @@ bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFacto
 
   // Also of a list that ends early, so that what is there can be used.
   std::atomic<bool> isSound = true;
-  try {
-    runAll(*m_threadPool, packed.size(), [&](std::size_t i) {
-      if (!packed[i].field->uncompressStoredData() && packed[i].mustBeSound) isSound = false;
-    });
-  } catch (...) {
-    SemiSparseVoxelGrid::clear();
-    throw;
-  }
+  runAll(*m_threadPool, packed.size(), 16, [&](std::size_t i) {
+    if (!packed[i].field->uncompressStoredData() && packed[i].mustBeSound) isSound = false;
+  });
   return isRead && isSound;
 }
 

@@ -36,10 +36,10 @@ unsigned char VoxelBlock::blockUsage() const {
   return m_usage;
 }
 
-bool VoxelBlock::addBlockUsageIfPacked(unsigned int layer) const {
+bool VoxelBlock::addBlockUsageIfNeeded(unsigned int layer) const {
   std::scoped_lock const lock(m_usageMutex);
   VoxelBlockField const* const field = fieldPtr(layer);
-  if (!field || !field->isCompressed()) return false;
+  if (!field || (m_usage > 0 && !field->isCompressed())) return false;
   uncompressFields();
   if (m_usage != FOR_GOOD) ++m_usage;
   return true;

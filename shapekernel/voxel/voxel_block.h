@@ -92,8 +92,9 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   /// The number of users left.
   unsigned char removeBlockUsage() const;
   unsigned char blockUsage() const;
-  /// Pins the block if the layer's field is packed, and tells whether it did.
-  bool addBlockUsageIfPacked(unsigned int layer) const;
+  /// For those who can't be sure of a pin: pins the block when nobody else does, or when the
+  /// layer's field is packed all the same. Tells whether it did.
+  bool addBlockUsageIfNeeded(unsigned int layer) const;
   /// Marks the layer's field, which stays plain while the block is in use.
   void markFieldReadOnly(unsigned int layer, bool readOnly) const;
 

@@ -10,15 +10,6 @@ namespace {
 /// Halving the largest grid so many times leaves one voxel.
 constexpr unsigned int MAX_LEVELS = 21;
 
-using BitField = VoxelBlock2StatesField;
-
-/// The bits of a level's block, null where there are none.
-BitField* findBits(SemiSparseVoxelGrid const& grid, long long key) {
-  if (!grid.hasVoxelBlock(key)) return nullptr;
-  unsigned int const layer = grid.fieldLayerId(VoxelGridHierarchy::m_bitFieldId);
-  return static_cast<BitField*>(grid.voxelBlock(key).fieldPtr(layer));
-}
-
 }  // namespace
 
 VoxelBlockField* VoxelGridHierarchy::OneBitFieldFactory::createVoxelBlockField(
@@ -67,23 +58,32 @@ Vec3<int> VoxelGridHierarchy::embracedVolume(unsigned int level, Vec3<int> const
   return region.isEmpty() ? Vec3<int>() : region.max - region.min;
 }
 
+/// The bits of a block of the level, null where there are none.
+VoxelBlock2StatesField* VoxelGridHierarchy::findBits(unsigned int level, long long key) const {
+  SemiSparseVoxelGrid const& grid = *m_levelGrids[level];
+  auto const block = grid.m_voxelBlocks.find(key);
+  if (block == grid.m_voxelBlocks.end()) return nullptr;
+  VoxelBlockField* const bits = block->second->fieldPtr(grid.fieldLayerId(m_bitFieldId));
+  return static_cast<VoxelBlock2StatesField*>(bits);
+}
+
 bool VoxelGridHierarchy::isLeaf(unsigned int level, Vec3<int> const& pos) const {
   if (level >= numLevels()) return true;
   long long key;
   short const voxel = SemiSparseVoxelGrid::blockVoxelAddressAndBlockIndex(key, pos);
-  BitField const* const bits = findBits(*m_levelGrids[level], key);
+  auto const* const bits = findBits(level, key);
   return bits && bits->state(voxel) == 0;
 }
 
 bool VoxelGridHierarchy::setLeaf(unsigned int level, Vec3<int> const& pos, bool leaf) {
   if (level >= numLevels()) return false;
-  SemiSparseVoxelGrid& grid = *m_levelGrids[level];
   long long key;
   short const voxel = SemiSparseVoxelGrid::blockVoxelAddressAndBlockIndex(key, pos);
-  BitField* bits = findBits(grid, key);
+  auto* bits = findBits(level, key);
   if (!bits) {
+    SemiSparseVoxelGrid& grid = *m_levelGrids[level];
     VoxelBlock& block = *grid.voxelBlockPtr(key, VoxelBlock::m_voxelBlockClassId);
-    bits = static_cast<BitField*>(grid.voxelBlockFieldPtr(block, m_bitFieldId));
+    bits = static_cast<VoxelBlock2StatesField*>(grid.voxelBlockFieldPtr(block, m_bitFieldId));
   }
   return bits->setState(voxel, leaf ? 0 : 1);
 }

@@ -78,6 +78,7 @@ class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
   using LevelGrids = std::vector<std::unique_ptr<SemiSparseVoxelGrid>>;
 
   std::unique_ptr<SemiSparseVoxelGrid> newLevelGrid() const;
+  VoxelBlock2StatesField* findBits(unsigned int level, long long key) const;
 
   std::shared_ptr<OneBitFieldFactory> const m_bitFieldFactory;
   LevelGrids m_levelGrids;

@@ -71,6 +71,15 @@ TEST(MeshArrays, ComeWithThoseThatTheyRestOn) {
   EXPECT_EQ(arrayNames(empty), Names());
 }
 
+TEST(MeshArrays, AreCreatedByTheFirstPointAndTriangle) {
+  RawMesh mesh, other;
+  EXPECT_TRUE(mesh.pointStart().stop() && std::as_const(mesh).triangleStart().stop());
+  EXPECT_EQ(mesh.addPoint(1, 2, 3), 0u);
+  EXPECT_EQ(*mesh.pointStart(), Vec3<float>(1, 2, 3));
+  EXPECT_EQ(other.addTriangle(0, 1, 2), 0u);
+  EXPECT_EQ(*other.triangleStart(), Triangle(0, 1, 2));
+}
+
 TEST(MeshArrays, AttributesFollowThePointsUntilTrianglesIndexThem) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}});
   mesh.createTexCoords(0);

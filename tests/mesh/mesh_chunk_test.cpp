@@ -317,6 +317,37 @@ TEST(StoredMesh, IsRefusedWhenItsIdsNameNothing) {
   }));
 }
 
+TEST(StoredMesh, IsRefusedWhenAnAttributeIsNotWhole) {
+  RawMesh const sound = fullMesh();
+  std::string const members = store(sound).members;
+  for (ArrayID const& values : {RawMesh::ID_NORMALS, RawMesh::ID_TANGENTS, RawMesh::ID_TEXCOORDS[1],
+                                RawMesh::ID_COLORS[2]}) {
+    RawMesh mesh = sound, back;
+    for (ArrayID const& id : {RawMesh::ID_NORMAL_INDICES, RawMesh::ID_TANGENTSPACE_INDICES,
+                              RawMesh::ID_TEXCOORD_INDICES[1], RawMesh::ID_COLOR_INDICES[2]}) {
+      mesh.getArray(id).deindex();
+    }
+    ASSERT_TRUE(mesh.ArrayContainer::deleteArray(values)) << values.name().nativeString();
+    EXPECT_FALSE(restore(back, {storeArrays(mesh), members})) << values.name().nativeString();
+  }
+
+  // Arrays of more sets than the mesh says it has.
+  RawMesh back;
+  EXPECT_FALSE(restore(back, {storeArrays(sound), store(torus(3, 4, 7)).members}));
+}
+
+TEST(StoredMesh, HasNoSayInWhatNewElementsAre) {
+  RawMesh mesh = meshOf(3, {{0, 1, 2}}), back;
+  mesh.createTexCoordNeighbors(0);
+  Triangle const wild(0x7FFFFFF0, 0x7FFFFFF0, 0x7FFFFFF0);
+  mesh.getArray(RawMesh::ID_TEXCOORD_INDICES[0]).setDefaultValue(&wild);
+  mesh.getArray(RawMesh::ID_TEXCOORD_EDGE_NEIGHBORS[0]).setDefaultValue(&wild);
+  ASSERT_TRUE(restore(back, store(mesh)));
+  back.addTriangle(2, 1, 0);
+  EXPECT_EQ(back.texCoordTriIndices(1, 0), Triangle(0, 0, 0));
+  EXPECT_EQ(back.texCoordNeighbor(3, 0), NEIGHBOR_NONE);
+}
+
 TEST(DamagedMesh, IsRefusedAndEmptyOrWorks) {
   RawMesh small = meshOf(4, tetrahedron(), 7);
   small.createTexCoordNeighbors(0);

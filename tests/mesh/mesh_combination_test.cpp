@@ -57,7 +57,12 @@ TEST(CombinedMesh, ShowsWhatBothShowedWhateverTheirAttributes) {
     RawMesh const first = plane(1, Layout(i % 3), Layout(i / 3 % 3));
     RawMesh const second = plane(2, Layout(i / 9 % 3), Layout(i / 27));
     RawMesh mesh = first;
+    if (first.hasTexCoords(1)) mesh.texCoordBoundingBox(1, false);
     mesh.combine(second);
+    if (mesh.hasTexCoords(1)) {
+      BoundingBox<Vec2<float>> const box = mesh.texCoordBoundingBox(1, false);
+      EXPECT_EQ(box.min, mesh.texCoordBoundingBox(1, true).min);
+    }
     EXPECT_EQ(mesh.numPoints(), 10u);
     EXPECT_EQ(mesh.numTriangles(), 4u);
     EXPECT_EQ(mesh.hasNormals(), first.hasNormals() || second.hasNormals());
@@ -115,6 +120,7 @@ TEST(CombinedMesh, KeepsItsNeighbourhoodTrue) {
   mesh.createEdgeFeatures();
   RawMesh other = meshOf(4, tetrahedron());
   other.addTriangle(0, 1, 99);
+  other.addTriangle(3, 3, 3);
   mesh.combine(other);
   expectTrueTopology(mesh);
   EXPECT_EQ(mesh.triangle(8), Triangle(4, 5, NO_ID));

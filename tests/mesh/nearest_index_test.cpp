@@ -4,7 +4,6 @@
 
 #include <random>
 
-#include "shapekernel/mesh/nearest_tree.h"
 #include "shapekernel/mesh/raw_mesh.h"
 
 using namespace pxg::geometry;
@@ -81,28 +80,5 @@ TEST(NearestIndex, WhatIsNoPlaceIsCloseToNothing) {
     }
     index.insert({0, 0}, 1);
     EXPECT_EQ(index.nearest({0, 0}), distance > 0 ? 1 : NO_ID);
-  }
-}
-
-TEST(NearestTree, FindsTheSameAsAnIndex) {
-  std::minstd_rand random(1);
-  for (float const distance : {0.0f, 1.0f, 1.5f, -3.0f, 50.0f, MAX, INF, std::nanf("")}) {
-    RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
-    mesh.createTexCoordIndices(0);
-    auto& places = *mesh.findArray<Vec2<float>>(RawMesh::ID_TEXCOORDS[0]);
-    for (int i = 0; i < 2000; ++i) {
-      auto const coordinate = [&] { return static_cast<float>(random() % 40); };
-      places.add(i % 100 ? Vec2<float>(coordinate(), coordinate()) : Vec2<float>(INF, 0));
-    }
-    places.remove(5);
-    NearestIndex<Vec2<float>> index(distance);
-    NearestTree tree(places, distance);
-    places.forEachUsed([&](unsigned int id) {
-      unsigned int const nearest = index.nearest(places[id]);
-      ASSERT_EQ(tree.nearest(places[id]), nearest) << distance;
-      if (nearest != NO_ID && (places[nearest] == places[id] || random() % 2)) return;
-      index.insert(places[id], id);
-      tree.insert(id);
-    });
   }
 }

@@ -82,6 +82,21 @@ TEST(EdgeSplit, InterpolatesOnEachSide) {
   EXPECT_EQ(mesh.normal(mesh.splitEdge(6, {}, 0.5f)), Vec3<float>());
 }
 
+TEST(EdgeSplit, KeepsTheTexturePlaneTrueWhereATriangleWasCollapsed) {
+  for (Triangle const& ids : {Triangle(0, 0, 1), Triangle(0, 1, 0), Triangle(1, 0, 0)}) {
+    for (unsigned int const edge : {0, 1, 2}) {
+      RawMesh mesh = meshOf(4, {{0, 1, 2}, {1, 0, 3}});
+      mesh.createTexCoordIndices(0);
+      mesh.setTexCoordIndices(0, ids, 0, false);
+      mesh.buildNeighborInfo(false, false);
+      mesh.buildTexCoordNeighborInfo(0, false, false);
+      mesh.splitEdge(edge, {}, 0.5f);
+      ASSERT_TRUE(mesh.validTexCoordNeighborInfo(0));
+      expectTrueTexCoordTopology(mesh, 0);
+    }
+  }
+}
+
 TEST(EdgeSplit, LeavesOtherEdgesAlone) {
   // Three triangles along one edge, and one that neighbours itself.
   std::vector<Triangle> const triangles = {{0, 1, 2}, {1, 0, 3}, {1, 0, 4}, {5, 5, 6}};

@@ -152,13 +152,26 @@ TEST(Topology, StaysTrueWhileTrianglesComeAndGo) {
         mesh.removeTriangle(mesh.triangles()->nextUsed(random() % mesh.triangles()->numSlots()));
       } else {
         unsigned int const t = mesh.addTriangle(properTriangle(numPoints));
-        mesh.setTexCoordIndices(t, properTriangle(numPoints), 0, true);
+        for (unsigned int times = 1 + random() % 2; times; --times) {
+          mesh.setTexCoordIndices(t, properTriangle(numPoints), 0, true);
+        }
       }
       expectTrueTopology(mesh);
       expectTrueTexCoordTopology(mesh, 0);
       if (HasFatalFailure()) return;
     }
     EXPECT_EQ(mesh.topology().states[1] & ~POINT_STATE_BITS, PINNED_WITH_FEATURE);
+  }
+}
+
+TEST(Topology, IsBuiltAgainWhenPartsOfItAreGone) {
+  for (bool (RawMesh::*const remove)() :
+       {&RawMesh::deletePointStateFeatures, &RawMesh::deleteBackRefs, &RawMesh::deleteNeighbors}) {
+    RawMesh mesh = meshOf(4, tetrahedron());
+    mesh.buildNeighborInfo(false, false);
+    EXPECT_TRUE((mesh.*remove)());
+    EXPECT_TRUE(mesh.buildNeighborInfo(false, false));
+    expectTrueTopology(mesh);
   }
 }
 

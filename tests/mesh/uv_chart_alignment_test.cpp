@@ -59,6 +59,28 @@ RawMesh plateOfTwoCharts(unsigned int& ownTexCoord) {
 
 }  // namespace
 
+TEST(ChartAlignment, KeepsTheShapeOfChartsThatShareCoordinates) {
+  // Two plates show the same part of the texture.
+  RawMesh mesh = plate({3, 1}, 0, 0.3f);
+  mesh.combine(plate({3, 1}, 1, 0.3f));
+  mesh.mergePoints(0, 4, false, false, 1e-5f, 0, false, true, {});
+  ASSERT_EQ(mesh.numTexCoords(0), 35u);
+
+  auto const lengths = [&] {
+    std::vector<float> all;
+    for (unsigned int e = 0; e <= mesh.maxEdgeId(); ++e) {
+      all.push_back((mesh.edgeEndTexCoord(e, 0) - mesh.edgeStartTexCoord(e, 0)).length());
+    }
+    return all;
+  };
+  std::vector<float> const before = lengths();
+  std::map<unsigned int, Vec3<float>> directions;
+  EXPECT_TRUE(alignUVChartsToPrincipleDirections(mesh, directions, BitField(), 0, false));
+  EXPECT_GT(mesh.numTexCoords(0), 35u);
+  std::vector<float> const after = lengths();
+  for (std::size_t e = 0; e < before.size(); ++e) EXPECT_NEAR(after[e], before[e], 1e-5f);
+}
+
 TEST(ChartAlignment, ThePrincipalDirectionIsThatOfTheLargestSpread) {
   for (float const scale : {1e-4f, 1.f, 1e4f}) {
     for (Vec2<float> const& size : {Vec2<float>(3, 1), {1, 0.9999f}, {5, 0.01f}}) {

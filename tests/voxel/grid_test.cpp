@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
 #include <sstream>
 
 #include "tests/voxel/layers.h"
@@ -112,17 +114,44 @@ TEST(VoxelGrid, PinsABlockWithItsNeighbors) {
   }
 }
 
+TEST(VoxelGrid, LetsManyThreadsPinBlocksAtOnce) {
+  auto const pool = std::make_shared<ThreadPool>(4, 250, nullptr);
+  OpenGrid grid(pool);
+  grid.addLayer<VoxelBlock2StatesField>(layerGuid(0));
+  grid.setCompressionLevel(2);
+  constexpr int NUM_BLOCKS = 6;
+  for (int x = 0; x < NUM_BLOCKS; ++x) {
+    VoxelBlock& block = grid.block(x, 0, 0);
+    grid.field<VoxelBlock2StatesField>(block, layerGuid(0)).setState(short(x), 1);
+    block.removeBlockUsage();
+  }
+  std::atomic<int> numWrong = 0;
+  for (int i = 0; i < 600; ++i) {
+    pool->schedule([&, x = i % NUM_BLOCKS] {
+      grid.addBlockUsage(x, 1);
+      for (int at = std::max(x - 1, 0); at < std::min(x + 2, NUM_BLOCKS); ++at) {
+        auto const* const field = grid.voxelBlock(at).fieldPtr(0);
+        numWrong += static_cast<VoxelBlock2StatesField const*>(field)->state(short(at)) != 1;
+      }
+      grid.removeBlockUsage(x, 1);
+    });
+  }
+  pool->wait();
+  EXPECT_EQ(numWrong, 0);
+  for (int x = 0; x < NUM_BLOCKS; ++x) EXPECT_TRUE(grid.voxelBlock(x).fieldPtr(0)->isCompressed());
+}
+
 TEST(VoxelBlock, IsUnpackedWhileItHasUsers) {
   OpenGrid grid;
   VoxelBlock& block = grid.block(0, 0, 0);
   auto* const field = new VoxelBlock2StatesField;
   block.m_fields[3] = field;
   field->setState(short(5), 1);
-  EXPECT_FALSE(block.addBlockUsageIfPacked(3));
+  EXPECT_FALSE(block.addBlockUsageIfNeeded(3));
   EXPECT_EQ(block.removeBlockUsage(), 0);
   EXPECT_TRUE(field->isCompressed());
   EXPECT_EQ(block.removeBlockUsage(), 0);
-  EXPECT_TRUE(block.addBlockUsageIfPacked(3));
+  EXPECT_TRUE(block.addBlockUsageIfNeeded(3));
   EXPECT_EQ(field->state(5), 1);
 
   std::stringstream stream;

@@ -19,7 +19,7 @@ struct MovedEdge {
   unsigned int to;
 };
 
-struct RawMesh::Neighborhood {
+struct RawMesh::TopologyEditor {
   using Edges = std::span<unsigned int const>;
 
   Triples const* triangles;  // or the index triples of a texture set
@@ -33,6 +33,8 @@ struct RawMesh::Neighborhood {
   void removeFromLists(Edges edges) const;
   void addToLists(Edges edges) const;
 
+  /// Leaves a triangle without neighbours, and all others true.
+  void takeOutTriangle(unsigned int triangle) const;
   /// Removes edges from the lists and from between their ends, where others may now be neighbours.
   void takeOut(Edges edges) const;
   /// Gives the neighbours of edges to those that take their place.
@@ -54,20 +56,24 @@ struct RawMesh::Neighborhood {
   }
 };
 
-inline RawMesh::Neighborhood RawMesh::pointNeighborhood() const {
+inline RawMesh::TopologyEditor RawMesh::topologyEditor() const {
   return {m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures};
 }
 
+inline RawMesh::TopologyEditor RawMesh::texCoordTopologyEditor(unsigned int set) const {
+  TexCoordSetInfo const& info = m_texCoordSets[set];
+  return {info.indices, info.edgeNeighbors, info.backRefs, info.states, nullptr};
+}
+
 template <typename F>
-void RawMesh::forEachNeighborhood(F&& f) {
-  f(pointNeighborhood());
+void RawMesh::forEachTopologyEditor(F&& f) {
+  f(topologyEditor());
   for (unsigned int s = 0; s < m_texCoordSets.size(); ++s) {
-    if (!hasTexCoordNeighborhood(s)) {
+    if (canEditTexCoordTopology(s)) {
+      f(texCoordTopologyEditor(s));
+    } else {
       invalidateTexCoordNeighborInfo(s);
-      continue;
     }
-    TexCoordSetInfo const& set = m_texCoordSets[s];
-    f(Neighborhood{set.indices, set.edgeNeighbors, set.backRefs, set.states, nullptr});
   }
 }
 

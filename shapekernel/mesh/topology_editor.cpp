@@ -1,4 +1,4 @@
-#include "shapekernel/mesh/neighborhood.h"
+#include "shapekernel/mesh/topology_editor.h"
 
 #include <algorithm>
 
@@ -6,15 +6,15 @@
 
 namespace pxg::geometry {
 
-void RawMesh::Neighborhood::removeFromLists(Edges edges) const {
+void RawMesh::TopologyEditor::removeFromLists(Edges edges) const {
   for (unsigned int const e : edges) removeEdgeFromBackRefs(e, triangles, backRefs);
 }
 
-void RawMesh::Neighborhood::addToLists(Edges edges) const {
+void RawMesh::TopologyEditor::addToLists(Edges edges) const {
   for (unsigned int const e : edges) addEdgeToBackRefs(e, triangles, backRefs);
 }
 
-void RawMesh::Neighborhood::takeOut(Edges edges) const {
+void RawMesh::TopologyEditor::takeOut(Edges edges) const {
   removeFromLists(edges);
   std::span<unsigned int> const words = neighbors->components();
   for (unsigned int const e : edges) {
@@ -29,7 +29,7 @@ void RawMesh::Neighborhood::takeOut(Edges edges) const {
   }
 }
 
-void RawMesh::Neighborhood::moveLinks(std::span<MovedEdge const> moves) const {
+void RawMesh::TopologyEditor::moveLinks(std::span<MovedEdge const> moves) const {
   std::span<unsigned int> const words = neighbors->components();
   SmallArray<unsigned int, 4> links;
   for (MovedEdge const& move : moves) links.push_back(words[move.from]);
@@ -43,7 +43,7 @@ void RawMesh::Neighborhood::moveLinks(std::span<MovedEdge const> moves) const {
   }
 }
 
-void RawMesh::Neighborhood::settle(Edges edges, std::span<unsigned int const> morePoints) const {
+void RawMesh::TopologyEditor::settle(Edges edges, std::span<unsigned int const> morePoints) const {
   std::span<unsigned int> const words = neighbors->components();
   for (unsigned int const e : edges) words[e] = NEIGHBOR_NONE;
   bool areLinked = true;
@@ -72,7 +72,7 @@ void RawMesh::Neighborhood::settle(Edges edges, std::span<unsigned int const> mo
   }
 }
 
-void RawMesh::Neighborhood::settleBetween(unsigned int a, unsigned int b) const {
+void RawMesh::TopologyEditor::settleBetween(unsigned int a, unsigned int b) const {
   if (!areJoined(a, b)) return;
   updateNeighborInfoBetween(triangles, backRefs, neighbors, a, b);
   forgetState(a);
@@ -81,7 +81,7 @@ void RawMesh::Neighborhood::settleBetween(unsigned int a, unsigned int b) const 
   settle({}, ends);
 }
 
-bool RawMesh::Neighborhood::areJoined(unsigned int a, unsigned int b) const {
+bool RawMesh::TopologyEditor::areJoined(unsigned int a, unsigned int b) const {
   if (!backRefs->valid(a) || !backRefs->valid(b)) return false;
   // Both see the edge: ask the one with fewer.
   if (backRefs->size(b) < backRefs->size(a)) std::swap(a, b);

@@ -1,0 +1,69 @@
+// The surfaces of a body in its payload: each is stored once, however many faces share it, with its
+// links to other surfaces of the body.
+
+#pragma once
+
+#include <array>
+#include <unordered_map>
+
+#include "shapekernel/brep/face_surface.h"
+#include "shapekernel/exchange/nurbs_records.h"
+
+namespace pxg::geometry {
+
+/// Records by surface.
+using SurfaceNumbers = std::unordered_map<Face::Surface const*, unsigned int>;
+
+/// The surfaces are those of the numbers, in their order.
+void writeSurfaces(PayloadWriter& out, std::span<Face::Surface const* const> surfaces,
+                   SurfaceNumbers const& numbers, RecordWidths const& widths, int indexWidth);
+
+/// Sixteen values, which come back exactly.
+void writeMatrix(PayloadWriter& out, math::Mat4<double> const& matrix);
+math::Mat4<double> readMatrix(PayloadReader& in);
+/// Transforms that hardly differ from the identity are left out. Null is one of them.
+template <typename Transform>
+bool isWorthStoring(Transform const& transform) {
+  return transform &&
+         !transform->matrix().isIdentity(ParametricBase::m_doubleEpsilon, math::EQUAL_ELEMENTS);
+}
+
+/// Surfaces as they were stored.
+class SurfaceRecords {
+ public:
+  void read(PayloadReader& in, std::size_t count, RecordWidths const& widths, int indexWidth);
+  void set(std::size_t i, Face::Surface& surface) const;
+  /// Links the surfaces with each other; records that no face uses have none.
+  void link(std::span<SmartPtr<Face::Surface> const> surfaces) const;
+
+ private:
+  /// Of one direction.
+  struct Axis {
+    unsigned int degree;
+    std::uint32_t numPoints, numKnots;
+    double period;
+    std::size_t firstKnot;
+  };
+  struct Record {
+    unsigned int flags;
+    std::array<Axis, 2> axes;
+    std::size_t firstPoint;
+    std::array<std::uint32_t, side::COUNT> neighbors;
+    unsigned char orientations;
+    math::Mat4<double> transform;
+  };
+
+  void readNeighbors(PayloadReader& in, int indexWidth);
+  void readPoints(PayloadReader& in, Record& record);
+  void dropSparePoints(PayloadReader& in, Record& record);
+  std::span<int const> multiplicities(Axis const& axis) const {
+    return {m_multiplicities.data() + axis.firstKnot, axis.numKnots};
+  }
+
+  Array<Record> m_records;
+  Array<int> m_multiplicities;
+  Array<double> m_knots;
+  Array<Vec4<double>> m_points;
+};
+
+}  // namespace pxg::geometry

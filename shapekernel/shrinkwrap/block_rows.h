@@ -1,0 +1,295 @@
+// Voxels as bits: a block with a rim of the blocks around it, a word for each row along x.
+//
+// What becomes of a voxel depends on its neighbours. With bits for each state, the neighbours of a
+// whole row are its word shifted and the words beside it, so that a rule is a formula over words
+// and decides 32 voxels at once.
+
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "shapekernel/shrinkwrap/domain_blocks.h"
+
+namespace pxg::geometry {
+
+/// A bit for each voxel of a block; bit x of row 32 z + y.
+using BlockRows = std::array<std::uint32_t, 1024>;
+
+/// The addresses of the voxels whose bits are set, in ascending order.
+inline std::vector<short> addressesOf(BlockRows const& rows) {
+  std::size_t count = 0;
+  for (std::uint32_t const row : rows) count += static_cast<std::size_t>(std::popcount(row));
+  std::vector<short> addresses;
+  addresses.reserve(count);
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    for (std::uint32_t row = rows[i]; row; row &= row - 1) {
+      addresses.push_back(
+          static_cast<short>(32 * i + static_cast<std::size_t>(std::countr_zero(row))));
+    }
+  }
+  return addresses;
+}
+
+/// Calls visit for each voxel whose bit is set, in the order of their addresses.
+template <typename Visit>
+void forEachVoxel(BlockRows const& rows, Visit const& visit) {
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    for (std::uint32_t row = rows[i]; row; row &= row - 1) {
+      visit(Vec3<int>(std::countr_zero(row), static_cast<int>(i % 32), static_cast<int>(i / 32)));
+    }
+  }
+}
+
+inline void addVoxel(BlockRows& rows, Vec3<int> const& voxel) {
+  rows[static_cast<std::size_t>(32 * voxel.z + voxel.y)] |= std::uint32_t(1) << voxel.x;
+}
+
+inline BlockRows common(BlockRows a, BlockRows const& b) {
+  for (std::size_t i = 0; i < a.size(); ++i) a[i] &= b[i];
+  return a;
+}
+
+/// The even ones of the bits.
+inline std::uint32_t evenBits(std::uint64_t word) {
+  word &= 0x5555555555555555;
+  word = (word | word >> 1) & 0x3333333333333333;
+  word = (word | word >> 2) & 0x0F0F0F0F0F0F0F0F;
+  word = (word | word >> 4) & 0x00FF00FF00FF00FF;
+  word = (word | word >> 8) & 0x0000FFFF0000FFFF;
+  return static_cast<std::uint32_t>(word | word >> 16);
+}
+
+/// The voxels in one of the states, a bit for each. The field must be plain.
+inline BlockRows rowsOfStates(VoxelBlock4StatesField const& field, unsigned int states) {
+  VoxelBlock4StatesField::Words words;
+  field.getStates(words);
+  BlockRows rows{};
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    std::uint32_t const low = evenBits(words[i]), high = evenBits(words[i] >> 1);
+    if (states & 1) rows[i] |= ~low & ~high;
+    if (states & 2) rows[i] |= low & ~high;
+    if (states & 4) rows[i] |= ~low & high;
+    if (states & 8) rows[i] |= low & high;
+  }
+  return rows;
+}
+
+/// A bit for each voxel of a block and of a rim around it. Each look at the neighbours makes the
+/// outermost voxels meaningless.
+template <int RIM>
+class VoxelBits {
+ public:
+  static constexpr int WIDTH = 32 + 2 * RIM;
+
+  /// In a flat grid, voxels have no neighbours along z.
+  explicit VoxelBits(bool isFlat) : m_isFlat(isFlat) {}
+
+  VoxelBits& operator&=(VoxelBits const& b) {
+    for (std::size_t i = 0; i < m_rows.size(); ++i) m_rows[i] &= b.m_rows[i];
+    return *this;
+  }
+  VoxelBits& operator|=(VoxelBits const& b) {
+    for (std::size_t i = 0; i < m_rows.size(); ++i) m_rows[i] |= b.m_rows[i];
+    return *this;
+  }
+  VoxelBits operator~() const {
+    VoxelBits result = *this;
+    for (std::uint64_t& row : result.m_rows) row = ~row;
+    return result;
+  }
+  friend VoxelBits operator&(VoxelBits a, VoxelBits const& b) { return a &= b; }
+  friend VoxelBits operator|(VoxelBits a, VoxelBits const& b) { return a |= b; }
+
+  /// The voxels with a set one behind one of their faces.
+  VoxelBits touching() const {
+    VoxelBits result(m_isFlat);
+    // Along z, a flat grid looks at the neighbours along y once more.
+    std::size_t const layer = m_isFlat ? 1 : WIDTH;
+    for (std::size_t i = layer; i < m_rows.size() - layer; ++i) {
+      result.m_rows[i] = m_rows[i] << 1 | m_rows[i] >> 1 | m_rows[i - 1] | m_rows[i + 1] |
+                         m_rows[i - layer] | m_rows[i + layer];
+    }
+    return result;
+  }
+  /// The set voxels and all around them, over edges and corners, too.
+  VoxelBits widened() const {
+    VoxelBits alongX = *this;
+    for (std::uint64_t& row : alongX.m_rows) row |= row << 1 | row >> 1;
+    VoxelBits alongY = alongX.withRowsBeside(1);
+    return m_isFlat ? alongY : alongY.withRowsBeside(WIDTH);
+  }
+  /// The voxels from which a set one lies in the direction, each step of which is -1, 0 or 1.
+  VoxelBits behind(Vec3<int> const& direction) const {
+    VoxelBits result(m_isFlat);
+    int const offset = direction.z * WIDTH + direction.y;
+    std::size_t const first = offset < 0 ? static_cast<std::size_t>(-offset) : 0;
+    std::size_t const last = m_rows.size() - static_cast<std::size_t>(offset > 0 ? offset : 0);
+    for (std::size_t i = first; i < last; ++i) {
+      std::uint64_t const row = m_rows[i + static_cast<std::size_t>(offset)];
+      result.m_rows[i] = direction.x > 0 ? row >> 1 : direction.x < 0 ? row << 1 : row;
+    }
+    return result;
+  }
+
+  /// The block without its rim.
+  BlockRows block() const {
+    BlockRows rows{};
+    for (int z = 0; z < (m_isFlat ? 1 : 32); ++z) {
+      for (int y = 0; y < 32; ++y) {
+        rows[static_cast<std::size_t>(z * 32 + y)] =
+            static_cast<std::uint32_t>(m_rows[index(y, z)] >> RIM);
+      }
+    }
+    return rows;
+  }
+
+  void add(Vec3<int> const& voxel) {
+    m_rows[index(voxel.y, voxel.z)] |= std::uint64_t(1) << (voxel.x + RIM);
+  }
+
+  /// The word of a row; bit RIM + x is voxel x.
+  std::uint64_t row(int y, int z) const { return m_rows[index(y, z)]; }
+
+  /// Adds what a neighbouring block gives to the rim, or the block itself.
+  template <typename Row>
+  void addPart(Vec3<int> const& step, Row const& rowOfBlock) {
+    if (step.x == 0) {
+      addRows(step, [&](std::size_t i) { return std::uint64_t(rowOfBlock(i)) << RIM; });
+    } else if (step.x < 0) {
+      addRows(step, [&](std::size_t i) { return std::uint64_t(rowOfBlock(i)) >> (32 - RIM); });
+    } else {
+      constexpr std::uint64_t IN_RIM = (std::uint64_t(1) << RIM) - 1;
+      addRows(step, [&](std::size_t i) { return (rowOfBlock(i) & IN_RIM) << (32 + RIM); });
+    }
+  }
+
+ private:
+  static constexpr std::size_t index(int y, int z) {
+    return static_cast<std::size_t>((z + RIM) * WIDTH + y + RIM);
+  }
+
+  VoxelBits withRowsBeside(std::size_t distance) const {
+    VoxelBits result(m_isFlat);
+    for (std::size_t i = distance; i < m_rows.size() - distance; ++i) {
+      result.m_rows[i] = m_rows[i - distance] | m_rows[i] | m_rows[i + distance];
+    }
+    return result;
+  }
+
+  template <typename Row>
+  void addRows(Vec3<int> const& step, Row const& placedRow) {
+    auto const first = [](int s) { return s < 0 ? 32 - RIM : 0; };
+    auto const end = [](int s) { return s > 0 ? RIM : 32; };
+    int const endZ = m_isFlat ? 1 : end(step.z);
+    for (int z = first(step.z); z < endZ; ++z) {
+      for (int y = first(step.y); y < end(step.y); ++y) {
+        m_rows[index(y + 32 * step.y, z + 32 * step.z)] |=
+            placedRow(static_cast<std::size_t>(z * 32 + y));
+      }
+    }
+  }
+
+  bool m_isFlat;
+  std::array<std::uint64_t, WIDTH * WIDTH> m_rows{};
+};
+
+/// A bit for each voxel of the domain. Only blocks with voxels take memory.
+class VoxelRows {
+ public:
+  explicit VoxelRows(DomainBlocks const& blocks) : m_rows(blocks.size()) {}
+  VoxelRows(DomainBlocks const& blocks, VoxelLists const& voxels) : VoxelRows(blocks) {
+    for (auto const& [key, addresses] : voxels) {
+      if (addresses.empty()) continue;
+      auto rows = std::make_unique<BlockRows>();
+      for (short const address : addresses) {
+        (*rows)[static_cast<std::size_t>(address >> 5)] |= std::uint32_t(1) << (address & 31);
+      }
+      m_rows[blocks.find(key)] = std::move(rows);
+    }
+  }
+
+  /// Null when the block has none.
+  BlockRows const* of(unsigned int block) const { return m_rows[block].get(); }
+  /// Threads may do this for different blocks.
+  void set(unsigned int block, BlockRows const& rows) {
+    bool const isEmpty = rows == BlockRows{};
+    m_rows[block] = isEmpty ? nullptr : std::make_unique<BlockRows>(rows);
+  }
+  /// The blocks with voxels, in ascending order.
+  std::vector<unsigned int> blocks() const {
+    std::vector<unsigned int> found;
+    for (unsigned int block = 0; block < m_rows.size(); ++block) {
+      if (m_rows[block]) found.push_back(block);
+    }
+    return found;
+  }
+
+  template <int RIM>
+  VoxelBits<RIM> around(DomainBlocks const& blocks, unsigned int block) const {
+    VoxelBits<RIM> bits(blocks.isFlat());
+    blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {
+      BlockRows const* const rows = of(neighbor);
+      if (rows) bits.addPart(step, [rows](std::size_t row) { return (*rows)[row]; });
+    });
+    return bits;
+  }
+
+ private:
+  std::vector<std::unique_ptr<BlockRows>> m_rows;
+};
+
+/// The states of a block and of a rim around it. Beyond the domain all is outer void.
+template <int RIM>
+class StatesAround {
+ public:
+  /// The block and those around it must be plain.
+  StatesAround(DomainBlocks const& blocks, unsigned int block)
+      : m_low(blocks.isFlat()), m_high(blocks.isFlat()), m_inside(blocks.isFlat()) {
+    blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {
+      addBlock(*blocks[neighbor].statesField(), step);
+      m_inside.addPart(step, [](std::size_t) { return ~std::uint32_t(0); });
+    });
+  }
+
+  VoxelBits<RIM> is(VoxelShrinkWrap::State state) const {
+    switch (state) {
+      case VoxelShrinkWrap::OUTER_VOID:
+        return ~(m_low | m_high);
+      case VoxelShrinkWrap::INNER_VOID:
+        return m_low & ~m_high;
+      case VoxelShrinkWrap::GEOMETRY:
+        return m_high & ~m_low;
+      default:
+        return m_low & m_high;
+    }
+  }
+  VoxelBits<RIM> const& isInDomain() const { return m_inside; }
+
+ private:
+  void addBlock(VoxelBlock4StatesField const& field, Vec3<int> const& step) {
+    if (field.isHomogeneous()) {
+      unsigned char const state = field.state(0);
+      auto const all = [](std::size_t) { return ~std::uint32_t(0); };
+      if (state & 1) m_low.addPart(step, all);
+      if (state & 2) m_high.addPart(step, all);
+      return;
+    }
+    unsigned char const* const states = field.stateData();
+    auto const word = [states](std::size_t row) {
+      std::uint64_t value;
+      std::memcpy(&value, states + 8 * row, 8);
+      return value;
+    };
+    m_low.addPart(step, [&](std::size_t row) { return evenBits(word(row)); });
+    m_high.addPart(step, [&](std::size_t row) { return evenBits(word(row) >> 1); });
+  }
+
+  VoxelBits<RIM> m_low, m_high, m_inside;
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,67 @@
+// Growth by one voxel: of the geometry into any void, and of the wrap into the inner void.
+
+#include "shapekernel/shrinkwrap/layer_record.h"
+#include "shapekernel/shrinkwrap/voxel_rules.h"
+#include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
+
+namespace pxg::geometry {
+
+void VoxelShrinkWrap::dilateGeometry(VoxelLists& grown, VoxelLists* fromOuterVoid,
+                                     VoxelLists* fromInnerVoid) {
+  DomainBlocks const blocks(*this);
+  std::vector<unsigned int> growing = blocks.aroundStates(1 << GEOMETRY);
+  std::erase_if(growing, [&](unsigned int block) {
+    return blocks[block].numVoxelsOfState(GEOMETRY) == VoxelBlock::numVoxels();
+  });
+  struct Lists {
+    std::vector<short> grown, fromOuterVoid, fromInnerVoid;
+  };
+  std::vector<Lists> lists(growing.size());
+  changeVoxels<1>(
+      blocks, growing, [&](StatesAround<1> const& states, std::size_t i, VoxelChanges& changes) {
+        auto const geometry = states.is(GEOMETRY);
+        auto const reached = geometry.touching() & ~geometry;
+        changes.set(reached, GEOMETRY);
+        lists[i].grown = addressesOf(reached.block());
+        if (fromOuterVoid) {
+          lists[i].fromOuterVoid = addressesOf((reached & states.is(OUTER_VOID)).block());
+        }
+        if (fromInnerVoid) {
+          lists[i].fromInnerVoid = addressesOf((reached & states.is(INNER_VOID)).block());
+        }
+      });
+
+  auto const move = [&](VoxelLists* into, std::vector<short> Lists::*list) {
+    if (!into) return;
+    into->clear();
+    for (std::size_t i = 0; i < growing.size(); ++i) {
+      std::vector<short>& voxels = lists[i].*list;
+      if (!voxels.empty()) into->emplace(blocks.key(growing[i]), std::move(voxels));
+    }
+  };
+  move(&grown, &Lists::grown);
+  move(fromOuterVoid, &Lists::fromOuterVoid);
+  move(fromInnerVoid, &Lists::fromInnerVoid);
+  reportProgress(blocks.size());
+}
+
+void VoxelShrinkWrap::doDilationStep(bool storeLayer) {
+  dilateGeometry(m_dilationFront, nullptr, nullptr);
+  LayerRecord& record = m_compressedLayers.emplace_back();
+  if (!storeLayer) return;
+  compressLayer(record, m_dilationFront);
+  storeCompressedLayer(record);
+}
+
+void VoxelShrinkWrap::dilateOuterWrap(bool awayFromGeometry) {
+  DomainBlocks const blocks(*this);
+  changeVoxels<1>(blocks, blocks.aroundStates(1 << WRAP),
+                  [=](StatesAround<1> const& states, std::size_t, VoxelChanges& changes) {
+                    auto reached = states.is(INNER_VOID) & states.is(WRAP).widened();
+                    if (awayFromGeometry) reached &= ~states.is(GEOMETRY).touching();
+                    changes.set(reached, WRAP);
+                  });
+  reportProgress(2 * blocks.size());
+}
+
+}  // namespace pxg::geometry

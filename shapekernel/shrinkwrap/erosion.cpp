@@ -1,0 +1,114 @@
+// Thinning of the wrap voxel by voxel, where that neither joins voids nor splits them.
+//
+// Voxels that stand between two voids stay, and hold the wrap beside them for a round: taken away
+// all at once, voxels that could go one by one might open a hole.
+
+#include "shapekernel/shrinkwrap/void_regions.h"
+#include "shapekernel/shrinkwrap/voxel_rules.h"
+#include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Bits = VoxelBits<2>;
+
+/// The voxels that one of the others holds: those beside a face that is exposed.
+Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
+  std::array<Bits, 3> const atVoid = [&] {
+    auto const along = [&](int axis) {
+      Vec3<int> const step = Vec3<int>::axis(axis + 1);
+      return isFlat && axis == 2 ? Bits(isFlat) : outerVoid.behind(step) | outerVoid.behind(-step);
+    };
+    return std::array{along(0), along(1), along(2)};
+  }();
+  Bits held(isFlat);
+  for (int axis = 0; axis < (isFlat ? 2 : 3); ++axis) {
+    auto const next = static_cast<std::size_t>(axis + 1) % 3;
+    Bits const exposedBeside = holding & (atVoid[next] | atVoid[(next + 1) % 3]);
+    Vec3<int> const step = Vec3<int>::axis(axis + 1);
+    held |= exposedBeside.behind(step) | exposedBeside.behind(-step);
+  }
+  return held;
+}
+
+BlockRows without(BlockRows a, BlockRows const& b) {
+  for (std::size_t i = 0; i < a.size(); ++i) a[i] &= ~b[i];
+  return a;
+}
+
+}  // namespace
+
+bool VoxelShrinkWrap::erodeLayers() {
+  bool eroded = false;
+  for (auto const& layer : m_erosionLayers) eroded |= erodeLayer(layer.get());
+  return eroded;
+}
+
+bool VoxelShrinkWrap::erodeLayer(VoxelRows* layer) {
+  DomainBlocks const blocks(*this);
+  for (bool eroded = false;; eroded = true) {
+    std::vector<unsigned int> const visited =
+        layer ? layer->blocks() : blocks.withStates(1 << WRAP);
+    VoxelRows removable(blocks), splitting(blocks);
+    blocks.forEachAround(visited, [&](std::size_t i) {
+      StatesAround<2> const states(blocks, visited[i]);
+      Bits const outer = states.is(OUTER_VOID), wrap = states.is(WRAP);
+      Bits const held = (states.is(INNER_VOID) | states.is(GEOMETRY)).touching();
+      BlockRows tested = (wrap & outer.touching() & ~held).block();
+      if (layer) tested = common(tested, *layer->of(visited[i]));
+      BlockRows removed{}, splits{};
+      forEachVoxel(tested, [&](Vec3<int> const& voxel) {
+        bool const splitsVoid =
+            numVoidRegionsInTwoRings(cubeAround(outer, voxel, blocks.isFlat()),
+                                     cubeAround(wrap, voxel, blocks.isFlat())) > 1;
+        addVoxel(splitsVoid ? splits : removed, voxel);
+      });
+      removable.set(visited[i], removed);
+      splitting.set(visited[i], splits);
+    });
+
+    std::vector<unsigned int> const changing = removable.blocks();
+    std::uint64_t numRemovable = 0;
+    for (unsigned int const block : changing) {
+      for (std::uint32_t const row : *removable.of(block)) {
+        numRemovable += static_cast<unsigned int>(std::popcount(row));
+      }
+    }
+    std::uint64_t const numEroded = changeVoxels<2>(
+        blocks, changing, [&](StatesAround<2> const& states, std::size_t i, VoxelChanges& changes) {
+          Bits const held = heldBy(splitting.around<2>(blocks, changing[i]), states.is(OUTER_VOID),
+                                   blocks.isFlat());
+          changes.set(without(*removable.of(changing[i]), held.block()), OUTER_VOID);
+        });
+    if (layer) {
+      for (unsigned int const block : changing) {
+        layer->set(block, without(*layer->of(block), *removable.of(block)));
+      }
+    }
+    if (numEroded == 0) return eroded;
+    if (layer && numEroded == numRemovable) return true;
+  }
+}
+
+/// One block after the other, so that each voxel sees those that went before.
+void VoxelShrinkWrap::erodeWrapImmediately() {
+  DomainBlocks const blocks(*this);
+  for (unsigned int const block : blocks.withStates(1 << WRAP)) {
+    DomainBlocks::Pins const pins(blocks, std::span(&block, 1), true);
+    StatesAround<2> const states(blocks, block);
+    Bits const held = (states.is(INNER_VOID) | states.is(GEOMETRY)).touching();
+    Bits outer = states.is(OUTER_VOID);
+    BlockRows eroded{};
+    forEachVoxel((states.is(WRAP) & ~held).block(), [&](Vec3<int> const& voxel) {
+      if (numVoidRegionsInOneRing(cubeAround(outer, voxel, blocks.isFlat())) != 1) return;
+      outer.add(voxel);
+      addVoxel(eroded, voxel);
+    });
+    VoxelChanges changes;
+    changes.set(eroded, OUTER_VOID);
+    if (!changes.isEmpty()) changes.apply(*blocks[block].statesField());
+  }
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,189 @@
+// The triangles that hosts add, kept packed until a run marks the voxels that they touch.
+//
+// Many threads mark voxels of the same blocks: they set bits of their own, without locks, and the
+// blocks take these over at the end.
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstring>
+#include <iostream>
+
+#include "shapekernel/foundation/timer.h"
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/serialization/block_compressor.h"
+#include "shapekernel/shrinkwrap/block_rows.h"
+#include "shapekernel/shrinkwrap/triangle_voxels.h"
+#include "shapekernel/shrinkwrap/voxel_rules.h"
+#include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Triangle = VoxelShrinkWrap::Triangle;
+static_assert(sizeof(Triangle) == 36);
+
+template <typename T>
+void* resizeVector(void* vector, unsigned long long size) {
+  auto& list = *static_cast<std::vector<T>*>(vector);
+  list.resize(size / sizeof(T));
+  return list.data();
+}
+
+bool isFinite(Vec3<float> const& p) {
+  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
+}
+
+/// Bits for voxels that threads set at the same time, for the blocks that need them.
+class VoxelMarks {
+ public:
+  explicit VoxelMarks(DomainBlocks const& blocks) : m_blocks(blocks), m_rows(blocks.size()) {}
+  ~VoxelMarks() {
+    for (std::atomic<Rows*> const& rows : m_rows) delete rows.load();
+  }
+  VoxelMarks(VoxelMarks const&) = delete;
+  VoxelMarks& operator=(VoxelMarks const&) = delete;
+
+  void mark(Vec3<int> const& p) {
+    Rows& rows = rowsOf(m_blocks.find(Vec3<int>(p.x >> 5, p.y >> 5, p.z >> 5)));
+    auto& row = rows[static_cast<std::size_t>((p.z & 31) << 5 | (p.y & 31))];
+    std::uint32_t const bit = std::uint32_t(1) << (p.x & 31);
+    if (!(row.load(std::memory_order_relaxed) & bit)) row.fetch_or(bit, std::memory_order_relaxed);
+  }
+
+  /// Marked voxels become geometry.
+  void apply() const {
+    std::vector<unsigned int> marked;
+    for (unsigned int block = 0; block < m_rows.size(); ++block) {
+      if (m_rows[block].load()) marked.push_back(block);
+    }
+    m_blocks.forEach(marked, [&](std::size_t i) {
+      BlockRows voxels;
+      std::copy_n(m_rows[marked[i]].load()->begin(), voxels.size(), voxels.begin());
+      VoxelChanges changes;
+      changes.set(voxels, VoxelShrinkWrap::GEOMETRY);
+      changes.apply(*m_blocks[marked[i]].statesField());
+    });
+  }
+
+ private:
+  using Rows = std::array<std::atomic<std::uint32_t>, 1024>;
+
+  Rows& rowsOf(unsigned int block) {
+    Rows* rows = m_rows[block].load(std::memory_order_acquire);
+    if (rows) return *rows;
+    auto fresh = std::make_unique<Rows>();
+    return m_rows[block].compare_exchange_strong(rows, fresh.get()) ? *fresh.release() : *rows;
+  }
+
+  DomainBlocks const& m_blocks;
+  std::vector<std::atomic<Rows*>> m_rows;
+};
+
+}  // namespace
+
+void VoxelShrinkWrap::addMesh(std::shared_ptr<RawMesh> const& mesh, int compressionMethod) {
+  if (!mesh) return;
+  bool const hasSecondary = !m_ignoreTriangleFeatures && mesh->hasTriangleFeatureArray();
+  std::vector<Triangle> primary, secondary;
+  IRawMesh const& triangles = *mesh;
+  for (auto t = triangles.triangleStart(); !t.stop(); ++t) {
+    if (!triangles.validPointId((*t)[0]) || !triangles.validPointId((*t)[1]) ||
+        !triangles.validPointId((*t)[2])) {
+      continue;
+    }
+    bool const isSecondary = hasSecondary && triangles.checkTriangleFeature(t.index(), 1);
+    (isSecondary ? secondary : primary)
+        .push_back({triangles.point((*t)[0]), triangles.point((*t)[1]), triangles.point((*t)[2])});
+  }
+  addSTLTriangles(primary, true, compressionMethod);
+  addSTLTriangles(secondary, false, compressionMethod);
+}
+
+void VoxelShrinkWrap::addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary,
+                              int compressionMethod) {
+  if (!mesh) return;
+  std::vector<Triangle> soup;
+  soup.reserve(mesh->numTriangles());
+  IRawMesh const& triangles = *mesh;
+  for (auto t = triangles.triangleStart(); !t.stop(); ++t) {
+    if (triangles.validPointId((*t)[0]) && triangles.validPointId((*t)[1]) &&
+        triangles.validPointId((*t)[2])) {
+      soup.push_back(
+          {triangles.point((*t)[0]), triangles.point((*t)[1]), triangles.point((*t)[2])});
+    }
+  }
+  addSTLTriangles(soup, primary, compressionMethod);
+}
+
+void VoxelShrinkWrap::addSTLTriangles(std::vector<Triangle> const& triangles, bool primary,
+                                      int compressionMethod) {
+  for (Triangle const& triangle : triangles) {
+    for (Vec3<float> const& corner : triangle) {
+      if (isFinite(corner)) m_inputBox.extend(corner);
+    }
+  }
+  if (triangles.empty()) return;
+  if (compressionMethod < 0 || compressionMethod > compression::LZMA) {
+    compressionMethod = compression::STORED;
+  }
+  std::vector<unsigned char> pack;
+  unsigned long long const rawSize = triangles.size() * sizeof(Triangle);
+  compression::compress(compressionMethod, &pack, resizeVector<unsigned char>, triangles.data(),
+                        rawSize, nullptr, nullptr, 0x80000000);
+  if (m_verboseLevel >= 1) {
+    float const percent = static_cast<float>(pack.size()) / static_cast<float>(rawSize) * 100;
+    log::printMsg(std::cout, ZYLString("compressed STL tris: %1 bytes -> %2 bytes (%3%)")
+                                 .arg(rawSize)
+                                 .arg(static_cast<unsigned long long>(pack.size()))
+                                 .arg(static_cast<double>(percent)));
+  }
+  (primary ? m_primaryTrianglePacks : m_secondaryTrianglePacks).push_back(std::move(pack));
+  (primary ? m_numPrimaryTriangles : m_numSecondaryTriangles) += triangles.size();
+}
+
+unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
+  Timer const timer;
+  DomainBlocks const blocks(*this);
+  VoxelMarks marks(blocks);
+  auto const markTriangle = [&](Triangle triangle, std::vector<Vec3<int>>& voxels) {
+    for (Vec3<float>& corner : triangle) {
+      corner = (corner - m_gridOrigin) / m_actualVoxelSize;
+      if (!isFinite(corner)) return;
+    }
+    voxels.clear();
+    collectTouchedVoxels(triangle, m_voxelDomain, voxels);
+    for (Vec3<int> const& voxel : voxels) marks.mark(voxel);
+  };
+
+  unsigned long long numTriangles = 0;
+  auto const markPack = [&](std::vector<unsigned char> const& pack) {
+    std::vector<Triangle> triangles;
+    if (!compression::uncompress(&triangles, resizeVector<Triangle>, pack.data())) return;
+    numTriangles += triangles.size();
+    runRanges(*m_threadPool, triangles.size(), 2048, [&](std::size_t first, std::size_t last) {
+      std::vector<Vec3<int>> voxels;
+      for (std::size_t i = first; i < last; ++i) markTriangle(triangles[i], voxels);
+    });
+    reportProgress(triangles.size() >> 16);
+  };
+  for (auto const& pack : m_primaryTrianglePacks) markPack(pack);
+  if (!m_seedPoints.empty() && m_passState < FINAL_PASS) {
+    for (auto const& pack : m_secondaryTrianglePacks) markPack(pack);
+  }
+  marks.apply();
+
+  unsigned long long const numVoxels = numVoxelsOfState(GEOMETRY);
+  if (m_verboseLevel >= 2) {
+    log::printMsg(std::cout, ZYLString("  time for import mesh: %1 s").arg(timer.current()));
+  }
+  if (m_verboseLevel >= 1) {
+    log::printMsg(std::cout, ZYLString("  number of geo-voxels: %1 from %2 input triangles")
+                                 .arg(numVoxels)
+                                 .arg(numTriangles));
+  }
+  return numVoxels;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,428 @@
+// The stages of a run, and how it goes on after a stop.
+//
+// The number of the last finished stage stands in the object and in its stored form, together with
+// the steps that are left of a stage under way. A run that was cancelled thus ends like one that
+// was not.
+
+#include <algorithm>
+#include <cmath>
+#include <iostream>
+#include <sstream>
+
+#include "shapekernel/foundation/platform.h"
+#include "shapekernel/foundation/progress_reporter.h"
+#include "shapekernel/foundation/timer.h"
+#include "shapekernel/shrinkwrap/domain_blocks.h"
+#include "shapekernel/shrinkwrap/layer_record.h"
+#include "shapekernel/shrinkwrap/voxel_rules.h"
+#include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+template <typename... Values>
+std::string joined(Values const&... values) {
+  std::ostringstream text;
+  (text << ... << values);
+  return text.str();
+}
+
+/// The voxel that holds a place, or one that no domain has.
+Vec3<int> voxelAt(Vec3<float> const& place) {
+  Vec3<int> voxel;
+  for (int i = 0; i < 3; ++i) {
+    if (!(std::abs(place[i]) < 2147483648.f)) return {-1, -1, -1};
+    voxel[i] = static_cast<int>(place[i]);
+  }
+  return voxel;
+}
+
+void sortAndUnify(VoxelLists& lists) {
+  for (auto& [key, voxels] : lists) {
+    std::sort(voxels.begin(), voxels.end());
+    voxels.erase(std::unique(voxels.begin(), voxels.end()), voxels.end());
+  }
+}
+
+}  // namespace
+
+int VoxelShrinkWrap::run(VoxelShrinkWrapConfig const& config) {
+  return initialize(m_inputBox, config, false) ? continueRun() : FAILED;
+}
+
+int VoxelShrinkWrap::run2D(VoxelShrinkWrapConfig const& config) {
+  return initialize(m_inputBox, config, true) ? continueRun() : FAILED;
+}
+
+int VoxelShrinkWrap::continueRun() {
+  if (m_passState == FINISHED) return 0;
+  if (m_passState == 0) return FAILED;
+  Timer const timer;
+  m_threadPool->reset();
+  if (m_compressionLevel > 1) {
+    for (auto const& [key, block] : m_voxelBlocks) block->removeBlockUsage();
+  }
+  setupProgressReporter();
+
+  int result = 0;
+  if (!m_seedPoints.empty() && m_passState < FINAL_PASS) {
+    result = doFirstPass();
+    if (result != 0) return result;
+    tell(1, "time for 1. pass of voxel-shrink-wrap: %1 s", timer.current());
+    prepareFinalPass();
+  }
+  result = doShrinkWrapPass(m_releaseInputTriangles);
+  if (result == CANCELLED || result == UNREADABLE) return result == CANCELLED ? result : FAILED;
+
+  setStates(m_keepAsGeometryVoxels, GEOMETRY);
+  setStates(m_temporaryGeometryVoxels, OUTER_VOID);
+  m_temporaryGeometryVoxels.clear();
+  m_seedPoints.clear();
+  unpackBlocks();
+  m_passState = FINISHED;
+  m_compressionLevel = 1;
+  ThreadPoolBase::resetThreadLocalStorage(m_threadPool.get());
+  tell(1, "time for complete voxel-shrink-wrap: %1 s", timer.current());
+  return result;
+}
+
+/// For good, so that results can be read without pins.
+void VoxelShrinkWrap::unpackBlocks() {
+  std::vector<VoxelBlock*> blocks;
+  blocks.reserve(m_voxelBlocks.size());
+  for (auto const& [key, block] : m_voxelBlocks) blocks.push_back(block);
+  runAll(*m_threadPool, blocks.size(), 64,
+         [&](std::size_t i) { blocks[i]->addBlockUsageIfNeeded(m_4statesLayer); });
+}
+
+/// Wraps all from outside, with so many steps that nothing but the inner voids stays open.
+int VoxelShrinkWrap::doFirstPass() {
+  if (getShrinkWrapPassState() == SET_UP) {
+    m_ignoreTriangleFeatures = true;
+    m_numDilations = m_numContractions = m_numFirstPassSteps;
+    m_penetrationDepthWithRetraction = m_finalPenetrationDepth = 0;
+    if (m_doubleFirstPassVoxelSize) {
+      m_actualVoxelSize *= 2;
+      m_numDilations = m_numContractions = m_numFirstPassSteps / 2;
+    }
+  }
+  int const result = doShrinkWrapPass(false);
+  return result == UNREADABLE ? FAILED : result;
+}
+
+/// The wrap of the first pass closes the space around the seeds.
+void VoxelShrinkWrap::prepareFinalPass() {
+  int const scale = m_doubleFirstPassVoxelSize ? 2 : 1;
+  m_actualVoxelSize /= static_cast<float>(scale);
+  m_seedVoxels.clear();
+  for (Vec3<float> const& seed : m_seedPoints) {
+    m_seedVoxels.push_back(voxelAt((seed - m_gridOrigin) / m_actualVoxelSize));
+  }
+  m_numDilations = m_configuredNumDilations;
+  m_numContractions = m_configuredNumContractions;
+  m_penetrationDepthWithRetraction = m_configuredPenetrationDepthWithRetraction;
+  m_finalPenetrationDepth = m_configuredFinalPenetrationDepth;
+  m_ignoreTriangleFeatures = m_savedIgnoreTriangleFeatures;
+
+  for (auto const& [key, block] : m_voxelBlocks) stateField(*block).makeHomogeneous(OUTER_VOID);
+  for (auto const& [key, voxels] : m_wrapVoxels) {
+    for (short const address : voxels) {
+      Vec3<int> coarse = voxelBlockOffset(key);
+      addBlockVoxel(coarse, address);
+      for (int i = 0; i < scale * scale * scale; ++i) {
+        Vec3<int> const voxel = coarse * scale + Vec3<int>(i & 1, i >> 1 & 1, i >> 2);
+        if (!contains(voxel)) continue;
+        long long fineKey = 0;
+        short const fineAddress = blockVoxelAddressAndBlockIndex(fineKey, voxel);
+        m_temporaryGeometryVoxels[fineKey].push_back(fineAddress);
+      }
+    }
+  }
+  m_wrapVoxels.clear();
+  setStates(m_temporaryGeometryVoxels, GEOMETRY);
+  m_passState = FINAL_PASS;
+}
+
+int VoxelShrinkWrap::doShrinkWrapPass(bool releaseTriangles) {
+  int const numKept = std::max(m_numDilations - m_numContractions, 0);
+  bool const isFirstOfTwo = !m_seedPoints.empty() && m_passState < FINAL_PASS;
+  m_wrapVoxels.clear();
+  tell(1, "# dilation steps: %1", m_numDilations + 1);
+  tell(1, "# contraction steps: %1", m_numContractions);
+  tell(1, "=> # dilations to keep: %1", numKept);
+  tell(1, "# penetration steps: %1 %2", m_penetrationDepthWithRetraction, m_finalPenetrationDepth);
+  tell(1, "gap size for blocking penetration: %1", m_blockingGapSizeForPenetrationWithRetraction);
+
+  if (getShrinkWrapPassState() < VOXELIZED) {
+    tell(1, "voxelize geometry");
+    unsigned long long const numVoxels = voxelizeGeometry();
+    if (releaseTriangles) {
+      m_primaryTrianglePacks = {};
+      m_secondaryTrianglePacks = {};
+    }
+    setAlgorithmState(VOXELIZED);
+    if (numVoxels == 0) return 0;
+  }
+
+  Timer timer;
+  if (getShrinkWrapPassState() < DILATED) {
+    if (!dilate(numKept)) return CANCELLED;
+    setAlgorithmState(DILATED);
+    realignMemory();
+  }
+  int result = 0;
+  if (getShrinkWrapPassState() < SETS_REMOVED) {
+    tell(1, "remove inner voxelsets");
+    result = removeInnerVoxelSets();
+    setAlgorithmState(SETS_REMOVED);
+    realignMemory();
+    tellMemory("finished dilation steps (total: ", timer.current(), " s)");
+    timer.start();
+  }
+  if (result == 0) {
+    result = shrink(isFirstOfTwo);
+    if (result != 0) return result;
+  }
+  return finishPass(result == NO_VOXEL_SETS ? 0 : result);
+}
+
+bool VoxelShrinkWrap::dilate(int numKept) {
+  tell(1, "do dilation steps");
+  while (static_cast<int>(m_compressedLayers.size()) <= m_numDilations) {
+    Timer const timer;
+    auto const step = static_cast<int>(m_compressedLayers.size());
+    doDilationStep(numKept <= step && step < m_numDilations);
+    if (m_threadPool->checkCancel()) return false;
+    tellMemory("  finished dilation step ", step, "/", m_numDilations, " (", timer.current(),
+               " s)");
+  }
+  m_compressedLayers.erase(m_compressedLayers.begin(),
+                           std::next(m_compressedLayers.begin(), numKept));
+  m_compressedLayers.pop_back();
+  return true;
+}
+
+/// From the outermost layer back to the geometry, and on into the voids that are wide enough.
+int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
+  Timer timer;
+  if (getShrinkWrapPassState() < VOID_CLEANED) {
+    tell(1, "make clean voids");
+    makeCleanVoid();
+    double const floodTime = timer.current();
+    keepOuterWrap();
+    tell(1, "finished making clean voids ([%1 %2] s)", floodTime, timer.current() - floodTime);
+    m_globalWorkingSets[2].clear();
+    setAlgorithmState(VOID_CLEANED);
+  }
+  if (getShrinkWrapPassState() < CONTRACTED) {
+    if (int const result = contract(); result != 0) return result;
+    setAlgorithmState(CONTRACTED);
+    realignMemory();
+  }
+  if (getShrinkWrapPassState() < SKINNY) {
+    tellMemory("finished contraction steps (total: ", timer.current(), " s)");
+    thinOut();
+    setAlgorithmState(SKINNY);
+  }
+  if (m_retractNonConvexRegions && getShrinkWrapPassState() < CORNERS_FILLED) {
+    tell(1, "Start retraction of non-convex wrap at interior void");
+    timer.start();
+    sortAndUnify(m_globalWorkingSets[2]);
+    while (retractNonConvexWrap() > 0) {
+    }
+    tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
+    setAlgorithmState(CORNERS_FILLED);
+  }
+  if (getShrinkWrapPassState() < OUTER_WRAP_KEPT) {
+    m_globalWorkingSets[2].clear();
+    keepOuterWrap();
+    setAlgorithmState(OUTER_WRAP_KEPT);
+  }
+  if (!isFirstOfTwo && m_configuredPenetrationDepthWithRetraction > 0 &&
+      getShrinkWrapPassState() < RETRACTED && !penetrateAndRetract()) {
+    return CANCELLED;
+  }
+  bool const penetrates = !isFirstOfTwo && m_configuredFinalPenetrationDepth > 0;
+  if (getShrinkWrapPassState() < FINALLY_PENETRATED) {
+    if (penetrates) {
+      tell(1, "do final penetration steps");
+      if (!penetrate(m_finalPenetrationDepth, m_configuredFinalPenetrationDepth, "final ")) {
+        return CANCELLED;
+      }
+      m_finalPenetrationDepth = m_configuredFinalPenetrationDepth;
+    }
+    setAlgorithmState(FINALLY_PENETRATED);
+  }
+  if (penetrates && getShrinkWrapPassState() < FINALLY_SKINNY) {
+    thinOut();
+    setAlgorithmState(FINALLY_SKINNY);
+  }
+  tell(1, "number of wrap-voxels: %1", numVoxelsOfState(WRAP));
+  return 0;
+}
+
+int VoxelShrinkWrap::contract() {
+  tell(1, "do contraction steps");
+  if (m_useErosion && m_erosionLayers.empty()) {
+    DomainBlocks const blocks(*this);
+    m_erosionLayers.push_back(std::make_shared<VoxelRows>(blocks, voxelsOfState(WRAP)));
+  }
+  while (!m_compressedLayers.empty()) {
+    Timer const timer;
+    if (!addCompressedLayerToWrap()) return UNREADABLE;
+    double const layerTime = timer.current();
+    dilateOuterWrap(true);
+    double const dilationTime = timer.current() - layerTime;
+    if (m_useErosion) {
+      erodeLayers();
+      erodeLayer(nullptr);
+    } else {
+      removeWrapVoxelsAtVoid(true);
+    }
+    removeWrapVoxelsAtVoid(false);
+    double const total = timer.current();
+    tellMemory("  finished contraction step ", m_compressedLayers.size(), " (", total, " [",
+               layerTime, " ", dilationTime, " ", total - layerTime - dilationTime, "] s)");
+    if (m_threadPool->checkCancel()) return CANCELLED;
+  }
+  m_erosionLayers.clear();
+  dilateOuterWrap(false);
+  retractPenetration();
+  return 0;
+}
+
+void VoxelShrinkWrap::thinOut() {
+  Timer const timer;
+  makeSkinnyWrap(false);
+  tellMemory("finished skinny wrap (", timer.current(), " s)");
+}
+
+bool VoxelShrinkWrap::penetrateAndRetract() {
+  int const configured = m_configuredPenetrationDepthWithRetraction;
+  int& stepsLeft = m_penetrationDepthWithRetraction;
+  if (getShrinkWrapPassState() < PENETRATED) {
+    tell(1, "blocking penetration for gaps < %1 voxels",
+         m_blockingGapSizeForPenetrationWithRetraction);
+    if (!penetrate(stepsLeft, configured, "")) return false;
+    setAlgorithmState(PENETRATED);
+  }
+  if (getShrinkWrapPassState() < PENETRATED_SKINNY) {
+    thinOut();
+    stepsLeft = 2 * configured;
+    setAlgorithmState(PENETRATED_SKINNY);
+  }
+  Timer const timer;
+  while (stepsLeft > 0) {
+    Timer const stepTimer;
+    bool const changed = retractPenetration();
+    tellMemory("finished retraction step ", 2 * configured - stepsLeft,
+               " (total: ", stepTimer.current(), " s)");
+    stepsLeft = changed ? stepsLeft - 1 : 0;
+    if (changed && m_threadPool->checkCancel()) return false;
+  }
+  if (m_verboseLevel >= 1) {
+    printMemoryUsage(joined("finished retraction (", timer.current(), " s)").c_str());
+  }
+  setStates(m_globalWorkingSets[2], INNER_VOID);
+  m_globalWorkingSets[2].clear();
+  m_lockedWrapVoxels.clear();
+  stepsLeft = configured;
+  setAlgorithmState(RETRACTED);
+  return true;
+}
+
+/// Until no step is left, or one moves nothing. The steps that are taken back later lock the wrap
+/// and are kept out of gaps.
+bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) {
+  bool const isTakenBack = &stepsLeft == &m_penetrationDepthWithRetraction;
+  Timer const timer;
+  while (stepsLeft > 0) {
+    Timer const stepTimer;
+    if (isTakenBack && m_blockingGapSizeForPenetrationWithRetraction > 0) blockGaps();
+    if (isTakenBack && stepsLeft == numSteps) {
+      tell(1, "lock wrap voxels at step %1", 0);
+      lockWrapVoxelsForRetractPenetration();
+    }
+    unsigned long long const numReached = penetrateWrap();
+    if (m_useErosion) erodeLayer(nullptr);
+    tellMemory("  finished ", kind, "penetration step ", numSteps - stepsLeft, "/", numSteps, " (",
+               stepTimer.current(), " s)");
+    stepsLeft = numReached > 0 ? stepsLeft - 1 : 0;
+    if (numReached > 0 && m_threadPool->checkCancel()) return false;
+  }
+  tellMemory("finished ", kind, "penetration steps (total: ", timer.current(), " s)");
+  return true;
+}
+
+int VoxelShrinkWrap::finishPass(int result) {
+  Timer timer;
+  if (!m_seedVoxels.empty() && getShrinkWrapPassState() < FINAL_VOID_CLEANED) {
+    tell(1, "make clean voids");
+    makeCleanVoid();
+    tell(1, "time for making 2. pass final clean void: %1 s", timer.current());
+    setAlgorithmState(FINAL_VOID_CLEANED);
+    timer.start();
+  }
+  makeSkinnyWrap(true);
+  m_wrapVoxels = voxelsOfState(WRAP);
+  tell(1, "sorting %1 wrap-voxels (%2 s)", numWrapVoxels(), timer.current());
+  if (m_progressReporter) {
+    m_progressReporter->setStep(static_cast<unsigned int>(m_numProgressSteps) - 1);
+  }
+  freeBlockThreadData();
+  return result;
+}
+
+VoxelLists VoxelShrinkWrap::voxelsOfState(State state) const {
+  DomainBlocks const blocks(*this);
+  std::vector<unsigned int> const list = blocks.withStates(1u << state);
+  std::vector<std::vector<short>> found(list.size());
+  blocks.forEach(list, [&](std::size_t i) {
+    found[i] = addressesOf(rowsOfStates(*blocks[list[i]].statesField(), 1u << state));
+  });
+  VoxelLists voxels;
+  for (std::size_t i = 0; i < list.size(); ++i) {
+    if (!found[i].empty()) voxels.emplace(blocks.key(list[i]), std::move(found[i]));
+  }
+  return voxels;
+}
+
+void VoxelShrinkWrap::setStates(VoxelLists const& voxels, State state) {
+  DomainBlocks const blocks(*this);
+  VoxelRows const rows(blocks, voxels);
+  std::vector<unsigned int> const list = rows.blocks();
+  std::vector<VoxelChanges> changes(list.size());
+  for (std::size_t i = 0; i < list.size(); ++i) changes[i].set(*rows.of(list[i]), state);
+  applyChanges(blocks, list, changes);
+}
+
+void VoxelShrinkWrap::realignMemory() {
+  if (m_compressionLevel < 2) return;
+  auto const compact = [](VoxelLists& lists) {
+    std::erase_if(lists, [](auto const& entry) { return entry.second.empty(); });
+    for (auto& [key, voxels] : lists) voxels.shrink_to_fit();
+    lists.rehash(0);
+  };
+  compact(m_dilationFront);
+  compact(m_temporaryGeometryVoxels);
+  for (VoxelLists& set : m_globalWorkingSets) compact(set);
+  m_blockThreadData.rehash(0);
+  ThreadPoolBase::resetThreadLocalStorage(m_threadPool.get());
+  platform::returnFreedMemory();
+}
+
+template <typename... Values>
+void VoxelShrinkWrap::tell(int verbosity, char const* text, Values const&... values) const {
+  if (m_verboseLevel < verbosity) return;
+  ZYLString message(text);
+  ((message = message.arg(values)), ...);
+  log::printMsg(std::cout, message);
+}
+
+template <typename... Values>
+void VoxelShrinkWrap::tellMemory(Values const&... values) {
+  if (m_verboseLevel >= 2) printMemoryUsage(joined(values...).c_str());
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,38 @@
+// What counts as one place in the parameter plane of a surface.
+
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "shapekernel/brep/face_surface.h"
+#include "shapekernel/tessellation/tessellator_config.h"
+
+namespace pxg::geometry {
+
+/// What the distance within which points merge in space amounts to in the parameter plane.
+inline double domainTolerance(Face::Surface const& surface, TessellatorConfig const& config) {
+  return std::min(1e-5,
+                  surface.domainEpsilon(surface.boundingBox2D(), config.mergePointsEpsilon()));
+}
+
+/// The nearest multiple of a step; halves go away from zero.
+inline double snapped(double x, double step) { return std::round(x / step) * step; }
+
+inline Vec2<double> snapped(Vec2<double> const& uv, double step) {
+  return {snapped(uv.x, step), snapped(uv.y, step)};
+}
+
+/// The place at which to evaluate a surface for one on the raster. The ends of the domain lie a
+/// little beside the raster, and a collapsed side is one point only at its very end.
+inline Vec2<double> withExactEnds(Face::Surface const& surface, Vec2<double> uv, double tolerance) {
+  Vec2<double> const ends[] = {surface.domainRangeU(), surface.domainRangeV()};
+  for (int axis : {0, 1}) {
+    for (double const end : {ends[axis].x, ends[axis].y}) {
+      if (std::abs(uv[axis] - end) <= tolerance) uv[axis] = end;
+    }
+  }
+  return uv;
+}
+
+}  // namespace pxg::geometry

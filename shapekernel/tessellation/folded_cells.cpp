@@ -1,0 +1,108 @@
+// The way out when the triangles of a cell fold in space: the pieces of the polygons in it are
+// triangulated where they lie on the surface, and their corners are taken back to the domain.
+
+#include <algorithm>
+#include <list>
+
+#include "shapekernel/spatial/polygon_triangulators.h"
+#include "shapekernel/tessellation/domain_tolerance.h"
+#include "shapekernel/tessellation/face_domain.h"
+#include "shapekernel/tessellation/polygon_clipper.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Point = Vec3<double>;
+
+// Lengths in space, whatever the unit.
+constexpr double RASTER = 0.01;
+constexpr double SAME_POINT = 0.001;
+
+/// The points of one cell in space, and the domain points that they stand for. A cell has few.
+struct CellPoints {
+  Array<Point> points;
+  Array<unsigned int> domainPoints;
+
+  unsigned int nearest(Point const& p, double distance) const {
+    unsigned int nearest = NO_ID;
+    double least = distance * distance;
+    for (unsigned int i = 0; i < points.size(); ++i) {
+      double const sqrDist = (points[i] - p).squaredLength();
+      if (sqrDist < least) least = sqrDist, nearest = i;
+    }
+    return nearest;
+  }
+  unsigned int add(Point const& p, unsigned int domainPoint) {
+    points.push_back(p);
+    domainPoints.push_back(domainPoint);
+    return static_cast<unsigned int>(points.size()) - 1;
+  }
+};
+
+}  // namespace
+
+bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned int>>& triangles,
+                                       int j, int i, int, int) const {
+  Vec2<double> const low(data.linesU[j], data.linesV[i]);
+  Vec2<double> const high(data.linesU[j + 1], data.linesV[i + 1]);
+  double const box[4] = {low.x, low.y, high.x, high.y};
+
+  CellPoints cell;
+  std::list<GluTriangulator::PolyLine> lines;
+  for (FaceTessData::DomainPolygon const& polygon : data.loopPolygons) {
+    if (polygon.size() == 0) continue;
+    BoxClipper clipper;
+    clipper.epsilon = data.domainEpsilon;
+    BoxClipper::Piece& whole = clipper.pieces.emplace_back();
+    for (std::size_t k = 0; k + 1 < polygon.size(); ++k) {
+      if (whole.empty() || polygon[k] != whole.back().point) whole.push_back({polygon[k]});
+    }
+    clipper.clipToBox(box);
+    for (BoxClipper::Piece const& piece : clipper.pieces) {
+      if (piece.empty()) continue;
+      GluTriangulator::PolyLine& line = lines.emplace_back(&cell.points);
+      for (ClipPoint const& corner : piece) {
+        unsigned int const domainPoint = data.domainPointAt(corner.point);
+        Point p = data.point(domainPoint);
+        for (int axis : {0, 1, 2}) p[axis] = snapped(p[axis], RASTER);
+        unsigned int id = cell.nearest(p, SAME_POINT);
+        if (id == NO_ID) id = cell.add(p, domainPoint);
+        // The raster is too coarse for this cell: a corner would be missing next door.
+        if (cell.domainPoints[id] != domainPoint) return false;
+        if (line.size() == 0 || line.indices().back() != id) line.pushBack(id);
+      }
+      if (line.indices().front() != line.indices().back()) line.pushBack(line.indices().front());
+    }
+  }
+
+  Array<GluTriangulator::PolyLine*> linePointers;
+  for (GluTriangulator::PolyLine& line : lines) linePointers.push_back(&line);
+  Polygon3DTessellator triangulator(linePointers);
+  triangulator.startTessellation();
+  std::vector<bool> isUsed(cell.points.size());
+  Array<unsigned int> corners;
+  for (Point const& p : triangulator.meshPoints()) {
+    unsigned int id = cell.nearest(p, 0.5 * SAME_POINT);
+    if (id == NO_ID) {
+      // Where lines cross, the triangulator makes a point.
+      Vec2<double> uv;
+      Point foot;
+      data.surface.findParameter(uv, foot, p, SAME_POINT, SAME_POINT, false, low.x, high.x, low.y,
+                                 high.y, false);
+      id = cell.add(p, data.domainPointAt(uv));
+    }
+    if (id < isUsed.size()) isUsed[id] = true;
+    corners.push_back(cell.domainPoints[id]);
+  }
+  if (corners.size() < 3 || !std::ranges::all_of(isUsed, [](bool is) { return is; })) return false;
+  Array<Vec3<unsigned int>> ofCell;
+  for (std::size_t k = 0; k + 2 < corners.size(); k += 3) {
+    ofCell.push_back({corners[k], corners[k + 1], corners[k + 2]});
+  }
+  if (checkForFoldedTriangles(data, ofCell)) return false;
+  triangles.insert(triangles.end(), ofCell.begin(), ofCell.end());
+  return true;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,89 @@
+// Carries the triangles of a face from the parameter plane to its mesh.
+
+#include <cmath>
+#include <limits>
+
+#include "shapekernel/tessellation/domain_tolerance.h"
+#include "shapekernel/tessellation/face_domain.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+// Point features of face meshes.
+constexpr unsigned int TRIM_CORNER = 1;
+constexpr unsigned int ON_GRID = 2;
+
+/// So close to the upper end of a closed direction a point lies on the seam.
+constexpr double SEAM_WIDTH = 0.005;
+
+}  // namespace
+
+void BodyTessellator::liftTriangles(FaceTessData& data,
+                                    Array<Vec3<unsigned int>> const& triangles) const {
+  RawMesh& mesh = *data.mesh;
+  Surface const& surface = data.surface;
+  auto const texUnit = static_cast<unsigned int>(m_textureUnitForNurbsUVs);
+  bool const isClosedU = surface.isClosedU(data.config.pointEpsilon());
+  bool const isClosedV = surface.isClosedV(data.config.pointEpsilon());
+  double const endU = surface.domainRangeU().y, endV = surface.domainRangeV().y;
+  // The points there keep texture coordinates of their own.
+  auto const isOnSeam = [&](Vec2<double> const& uv) {
+    return m_nurbsUVs && ((isClosedU && std::abs(endU - uv.x) <= SEAM_WIDTH) ||
+                          (isClosedV && std::abs(endV - uv.y) <= SEAM_WIDTH));
+  };
+
+  auto const distance = static_cast<float>(data.config.mergePointsEpsilon());
+  NearestIndex<Vec3<float>> places(distance);
+  mesh.createPointFeatures();
+  auto const makePoint = [&](unsigned int domainPoint) {
+    Vec2<double> const uv = data.domainPoints[domainPoint];
+    FaceTessData::PointSource const& source = data.domainPointSources[domainPoint];
+    Vec3<double> point, normal;
+    surface.evalNormal(point, normal, withExactEnds(surface, uv, data.domainEpsilon));
+    if (source.sample) point = source.sample->point();
+    Vec3<float> const place(point);
+    bool const onSeam = isOnSeam(uv);
+    if (!onSeam) {
+      unsigned int const there = places.nearest(place);
+      if (there != NO_ID) return there;
+    }
+    unsigned int const id = mesh.addPoint(place);
+    mesh.setNormal(id, Vec3<float>(normal));
+    bool const isOnGrid =
+        source.isOnGrid || (source.sample && source.sample->isSegOnDomainBoundary());
+    unsigned int const features = (source.isEndSample ? TRIM_CORNER : 0) | (isOnGrid ? ON_GRID : 0);
+    mesh.addPointFeature(id, features);
+    if (m_nurbsUVs) mesh.setTexCoord(id, Vec2<float>(uv), texUnit);
+    if (!onSeam) {
+      places.insert(place, id);
+    } else if (features) {
+      places.forEachAround(place, [&](Vec3<float> const& other, unsigned int otherId) {
+        if (squaredDistance(other, place) < double(distance) * distance) {
+          mesh.addPointFeature(otherId, features);
+        }
+        return true;
+      });
+    }
+    return id;
+  };
+
+  std::vector<unsigned int> meshPoints(data.domainPoints.size(), NO_ID);
+  for (Vec3<unsigned int> const& triangle : triangles) {
+    Vec3<unsigned int> corners;
+    for (int k = 0; k < 3; ++k) {
+      unsigned int& id = meshPoints[triangle[k]];
+      if (id == NO_ID) id = makePoint(triangle[k]);
+      corners[k] = id;
+    }
+    if (corners.x != corners.y && corners.y != corners.z && corners.z != corners.x) {
+      mesh.addTriangle(corners);
+    }
+  }
+  mesh.mergePoints(static_cast<float>(m_config.mergePointsEpsilon()), 1, /*compact*/ false,
+                   /*removeDegeneratedTriangles*/ false, std::numeric_limits<float>::epsilon(),
+                   /*texCoordSet*/ NO_ID, /*keepNonCoincidentPoints*/ false,
+                   /*keepUnusedPoints*/ false, {});
+}
+
+}  // namespace pxg::geometry

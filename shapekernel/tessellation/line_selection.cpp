@@ -1,0 +1,472 @@
+// Which of the fine parameters become samples: the fewest whose chords stay close enough to all
+// lines of a row, and are neither too long nor turn too far.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <optional>
+#include <span>
+
+#include "shapekernel/tessellation/surface_rows.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Line = BodyTessellator::SurfaceTessData;
+using Element = BodyTessellator::SurfaceArrayTessData;
+using Row = std::list<Element>;
+
+template <typename RowT, typename Visit>
+void forEachLine(RowT& row, Visit visit) {
+  for (auto& element : row) {
+    for (auto& line : element.tessData) visit(line);
+  }
+}
+
+template <typename Test>
+bool allLines(Row const& row, Test test) {
+  return std::ranges::all_of(
+      row, [&](Element const& element) { return std::ranges::all_of(element.tessData, test); });
+}
+
+/// Tests the fine samples of an arc against its chord.
+class Chord {
+ public:
+  Chord(TessellatorConfig const& config, Line const& line, int first, int last, double maxSqrDist)
+      : m_line(line),
+        m_start(line.points[first]),
+        m_direction(line.points[last] - m_start),
+        m_sqrLength(m_direction.squaredLength()),
+        m_maxSqrDist(maxSqrDist),
+        m_minCos(config.maxNormalAngleCos()) {
+    if (line.normals.empty()) return;
+    for (int k = first; k <= last; ++k) {
+      if (!line.validNormals[k]) continue;
+      m_normal = line.normals[k];
+      return;
+    }
+  }
+
+  /// To the line through the ends of the chord.
+  bool isClose(int k) const {
+    Vec3<double> offset = m_line.points[k] - m_start;
+    if (m_sqrLength > std::numeric_limits<double>::epsilon()) {
+      offset -= m_direction * (offset.dot(m_direction) / m_sqrLength);
+    }
+    return !(offset.squaredLength() > m_maxSqrDist);
+  }
+  bool turnsLittle(int k) const {
+    return m_line.normals.empty() || !m_line.validNormals[k] ||
+           !(m_normal.dot(m_line.normals[k]) < m_minCos);
+  }
+
+ private:
+  Line const& m_line;
+  Vec3<double> m_start, m_direction, m_normal;
+  double m_sqrLength, m_maxSqrDist, m_minCos;
+};
+
+/// Whether the curvature changes evenly from one end of an arc to the other.
+class CurvatureChange {
+ public:
+  CurvatureChange(Line const& line, int first, int last, double least)
+      : m_line(line), m_first(first), m_last(last), m_least(least) {
+    int a = first, b = last;
+    while (a < last && line.curvatures[a] < 0) ++a;
+    while (b > first && line.curvatures[b] < 0) --b;
+    m_start = line.curvatures[a];
+    m_end = line.curvatures[b];
+    m_spread = std::sqrt(1 / std::max(0.5 * (m_start + m_end), least));
+  }
+
+  bool isEven(int k) const {
+    double const curvature = m_line.curvatures[k];
+    if (curvature < 0) return true;
+    double const share = double(k - m_first) / (m_last - m_first);
+    double const expected = (1 - share) * m_start + share * m_end;
+    return !(expected > m_least &&
+             (curvature > (1 + m_spread) * expected || curvature < (1 - m_spread) * expected));
+  }
+
+ private:
+  Line const& m_line;
+  int m_first, m_last;
+  double m_least, m_start, m_end, m_spread;
+};
+
+/// Mean, least and largest curvature of a line between two fine samples; the mean is below 0 where
+/// there is none.
+struct CurvatureRange {
+  double mean = -1, least = std::numeric_limits<double>::max(), most = -1;
+
+  CurvatureRange(Line const& line, int first, int last) {
+    double sum = 0;
+    int count = 0;
+    for (int i = first; i < last; ++i) {
+      double const c = line.curvatures[i];
+      if (!(c >= 0)) continue;
+      sum += c;
+      ++count;
+      least = std::min(least, c);
+      most = std::max(most, c);
+    }
+    if (count) mean = sum / count;
+  }
+};
+
+/// Where lines cross knots of their surfaces: fine indices that are candidates for breaks.
+Array<int> knotCrossings(Row const& row, int count) {
+  struct Pointer {
+    std::span<double const> knots;
+    std::size_t next = 1;
+    Array<double> const* params;
+  };
+  std::vector<Pointer> pointers;
+  for (Element const& e : row) {
+    pointers.push_back({e.alongV ? e.surface->knotsV() : e.surface->knotsU(), 1, &e.params});
+  }
+  Array<int> crossings = {0};
+  for (int i = 1; i + 1 < count; ++i) {
+    bool isCrossed = false;
+    for (Pointer& p : pointers) {
+      double const knot = p.knots[p.next];
+      if (!((*p.params)[i - 1] < knot && knot <= (*p.params)[i])) continue;
+      isCrossed = true;
+      if (p.next + 1 < p.knots.size()) ++p.next;
+    }
+    if (isCrossed && i > crossings.back() + 2) crossings.push_back(i);
+  }
+  crossings.push_back(count);
+  return crossings;
+}
+
+/// Whether two mean curvatures are too far apart for one rhythm of samples. Small ones don't count.
+bool differ(double a, double b, double least) {
+  auto const isOutside = [&](double c, double other) {
+    double const spread = std::sqrt(1 / std::max(c, least));
+    return c > least && (other < (1 - spread) * c || other > (1 + spread) * c);
+  };
+  return a >= 0 && b >= 0 && (isOutside(a, b) || isOutside(b, a));
+}
+
+/// The row is divided where its curvature changes at a knot: fine indices from 0 to the count.
+Array<int> findBreaks(Row const& row, int count, double leastCurvature) {
+  if (!(leastCurvature > std::numeric_limits<double>::epsilon())) return {0, count};
+  Array<int> const candidates = knotCrossings(row, count);
+  Array<int> breaks = {0};
+  for (std::size_t i = 1; i + 1 < candidates.size(); ++i) {
+    bool const isEven = allLines(row, [&](Line const& line) {
+      CurvatureRange const before(line, candidates[i - 1], candidates[i]);
+      CurvatureRange const after(line, candidates[i], candidates[i + 1]);
+      return !differ(before.mean, after.mean, leastCurvature);
+    });
+    if (!isEven) breaks.push_back(candidates[i]);
+  }
+  breaks.push_back(count);
+  return breaks;
+}
+
+/// How an arc between two fine samples bends.
+struct ArcShape {
+  bool isFlat = true;     // one chord is close enough
+  bool isUniform = true;  // the curvature hardly changes
+};
+
+ArcShape shapeOf(Row const& row, int first, int last, double maxDist) {
+  ArcShape shape;
+  forEachLine(row, [&](Line const& line) {
+    CurvatureRange const c(line, first, last);
+    if (c.mean < 0) return;
+    if (c.most > 1.1 * c.mean || c.least < 0.1 * c.mean) shape.isUniform = false;
+    // The sagitta of a circular arc. From half a turn on, the chord says nothing about it.
+    double const angle = c.mean * line.length;
+    double const chord = (line.points[last] - line.points[first]).length();
+    double const sagitta = angle < std::numbers::pi
+                               ? 0.5 * std::tan(angle / 4) * chord
+                               : (1 - std::cos(std::min(angle / 2, std::numbers::pi))) / c.mean;
+    if (sagitta > maxDist) shape.isFlat = false;
+  });
+  return shape;
+}
+
+/// Writes the chosen parameters of every element, in ascending order.
+void select(Row& row, std::span<int const> indices) {
+  for (Element& e : row) {
+    e.selectedParams.clear();
+    for (int const i : indices) e.selectedParams.push_back(e.params[i]);
+    if (e.selectedParams.back() < e.selectedParams.front()) std::ranges::reverse(e.selectedParams);
+  }
+}
+
+}  // namespace
+
+bool BodyTessellator::testArc(TessellatorConfig const& config, int first, int last,
+                              SurfaceTessData const& fine, double maxSqrDist, int step) const {
+  bool const limitsDistance = config.maxDist() < TessellatorConfig::UNLIMITED;
+  if (!limitsDistance && fine.normals.empty()) return true;
+  Chord const chord(config, fine, first, last, maxSqrDist);
+  double const leastCurvature = m_config.minConsideredCurvature();
+  std::optional<CurvatureChange> curvature;
+  if (!fine.curvatures.empty() && leastCurvature > std::numeric_limits<double>::epsilon()) {
+    curvature.emplace(fine, first, last, leastCurvature);
+  }
+  auto const passes = [&](int k) {
+    return (!limitsDistance || chord.isClose(k)) && chord.turnsLittle(k) &&
+           (!curvature || curvature->isEven(k));
+  };
+  // A bulge in the middle fails first.
+  int const middle = (first + last) / 2;
+  for (int k = middle; k < last; k += step) {
+    if (!passes(k)) return false;
+  }
+  for (int k = middle - 1; k > first; k -= step) {
+    if (!passes(k)) return false;
+  }
+  return true;
+}
+
+bool BodyTessellator::testRemainingArc(TessellatorConfig const& config, int first, int from,
+                                       int last, SurfaceTessData const& fine, double maxSqrDist,
+                                       int step) const {
+  Chord const chord(config, fine, first, last, maxSqrDist);
+  for (int k = from; k < last; k += step) {
+    if (!chord.isClose(k) || !chord.turnsLittle(k)) return false;
+  }
+  return true;
+}
+
+int BodyTessellator::adaptIsolineArc(TessellatorConfig const& config, int start, int end,
+                                     Array<SurfaceTessData> const& rows, int stride) const {
+  double const maxSqrDist = config.maxDist() * config.maxDist();
+  int low = start + 1, high = end + 1;
+  for (int middle = (low + high) / 2; middle != low; middle = (low + high) / 2) {
+    bool const passes = std::ranges::all_of(rows, [&](SurfaceTessData const& line) {
+      return testArc(config, start, middle, line, maxSqrDist, stride);
+    });
+    (passes ? low : high) = middle;
+  }
+  return low;
+}
+
+void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
+                                                 TessellatorConfig const& config,
+                                                 bool splitAtBreaks) const {
+  int const count = static_cast<int>(chain.front().params.size());
+  int const stride = std::max(1, config.adaptiveResolution());
+  TessellatorConfig relaxed;
+  relaxed.setMaxDist(1.1 * config.maxDist());
+  relaxed.setMaxNormalAngle(config.maxNormalAngle() + 1);
+
+  /// How far a chord from a sample may reach on all surfaces.
+  auto const reachFrom = [&](int start, int end, int step) {
+    int reach = end;
+    for (Element const& element : chain) {
+      reach = std::min(reach, adaptIsolineArc(config, start, end, element.tessData, step));
+    }
+    return reach;
+  };
+  /// The farthest sample up to the wished one. One that is nearly as far is not worth a shorter
+  /// step when the rest of the arc hardly misses.
+  auto const accept = [&](int last, int wished, int end) {
+    int const reached = std::min(end, reachFrom(last, wished, stride) + 1);
+    if (reached >= wished) return wished;
+    bool const isNearly = reached > last + 9 * (wished - last) / 10;
+    bool const isClose = isNearly && allLines(chain, [&](Line const& line) {
+                           return testRemainingArc(relaxed, last, reached, wished, line,
+                                                   relaxed.maxDist() * relaxed.maxDist(), stride);
+                         });
+    return isClose ? wished : reached;
+  };
+
+  Array<int> const breaks = splitAtBreaks
+                                ? findBreaks(chain, count, m_config.minConsideredCurvature())
+                                : Array<int>{0, count};
+  Array<int> indices = {0};
+  for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
+    int const first = breaks[b], end = breaks[b + 1] - 1;
+    double longest = 0;
+    forEachLine(chain, [&](Line& line) {
+      line.length = 0;
+      for (int i = first; i < end; ++i) line.length += line.distances[i];
+      line.sinceSample = 0;
+      longest = std::max(longest, line.length);
+    });
+
+    double steps = std::ceil(longest / (config.maxLength() + 0.01));
+    bool isFlat = false;
+    if (splitAtBreaks) {
+      ArcShape const shape = shapeOf(chain, first, end, config.maxDist());
+      isFlat = shape.isFlat;
+      if (shape.isUniform && !isFlat) {
+        int arcs = 0;
+        for (int i = first; i < end; i = reachFrom(i, end, 10)) ++arcs;
+        steps = std::max<double>(steps, arcs);
+      }
+    }
+    double const step = longest / steps;
+
+    // Steps of equal length, shortened where a chord would miss. While none is, the length is
+    // counted from the same sample on, so that rounding doesn't add up.
+    int last = first;
+    double factor = 1;
+    while (last < end && longest > 0) {
+      double target = 0;
+      forEachLine(chain, [&](Line& line) {
+        line.stepLength = 0;
+        double const wholeSteps = std::max(1.0, std::floor(line.length / step + 0.5));
+        line.targetStep = std::min(line.length / wholeSteps, step);
+        target = std::max(target, line.targetStep);
+      });
+      int wished = last;
+      // The last step ends at the end, however the lengths were rounded.
+      double const reach = target * factor * (1 + 1e-9);
+      auto const fits = [&](Line const& line) {
+        return !(line.sinceSample + line.distances[wished] > reach);
+      };
+      auto const walk = [&] {
+        forEachLine(chain, [&](Line& line) {
+          line.sinceSample += line.distances[wished];
+          line.stepLength += line.distances[wished];
+        });
+        ++wished;
+      };
+      while (wished < end && allLines(chain, fits)) walk();
+      if (wished == last) {
+        int const reached = reachFrom(last, end, stride);
+        if (reached == end) break;
+        while (wished < reached) walk();
+      }
+
+      int const accepted = isFlat ? wished : accept(last, wished, end);
+      double remaining = 0;
+      forEachLine(chain, [&](Line& line) {
+        for (int i = accepted; i < wished; ++i) line.stepLength -= line.distances[i];
+        line.length -= line.stepLength;
+        remaining = std::max(remaining, line.length);
+      });
+      if (accepted != wished) {
+        forEachLine(chain, [](Line& line) { line.sinceSample = 0; });
+        steps = std::ceil(remaining / step);
+        factor = 1;
+      } else if (steps > factor) {
+        ++factor;
+      }
+      if (accepted < end) indices.push_back(accepted);
+      last = accepted;
+    }
+    if (end > indices.back()) indices.push_back(end);
+  }
+  select(chain, indices);
+}
+
+void BodyTessellator::getArcLengthSamplesFromFineSampling(
+    std::list<SurfaceArrayTessData>& chain) const {
+  double const maxLength = m_config.maxLengthOfArcLengthSamples();
+  if (std::ranges::all_of(chain, [](auto const& e) { return e.surface->isSimplePlane(); })) {
+    for (Element& element : chain) getLengthParametrizationOfSimplePlane(element, maxLength);
+    return;
+  }
+  int const end = static_cast<int>(chain.front().params.size()) - 1;
+  Array<int> indices = {0};
+  while (indices.back() < end) {
+    int i = indices.back();
+    forEachLine(chain, [](Line& line) { line.stepLength = 0; });
+    auto const fits = [&](Line const& line) {
+      return !(line.stepLength + line.distances[i] > maxLength);
+    };
+    while (i < end && allLines(chain, fits)) {
+      forEachLine(chain, [&](Line& line) { line.stepLength += line.distances[i]; });
+      ++i;
+    }
+    indices.push_back(std::max(i, indices.back() + 1));
+  }
+  select(chain, indices);
+}
+
+namespace {
+
+/// Evens out the last chord: as long as it is much shorter than the one before, chords give up a
+/// fine sample each, from the back on, where that keeps them close enough.
+class Relaxation {
+ public:
+  Relaxation(Array<int>& indices, std::vector<Line const*> lines)
+      : m_indices(indices), m_lines(std::move(lines)), m_count(static_cast<int>(indices.size())) {}
+
+  template <typename TestArc>
+  void run(TestArc const& testArc) {
+    if (m_count < 3) return;
+    double longest = 0;
+    for (Line const* line : m_lines) {
+      double const length = chordLength(*line, m_count - 2);
+      if (length > longest) longest = length, m_reference = line;
+    }
+    if (!m_reference) return;
+    double before = chordLength(*m_reference, m_count - 3);
+    double last = longest;
+    for (bool isChanged = true; isChanged;) {
+      isChanged = false;
+      before *= 0.9;
+      if (!(before > last)) return;
+      int anchor = 0;
+      do {
+        anchor = shiftBehind(anchor, isChanged, testArc);
+        before = chordLength(*m_reference, m_count - 3);
+        last = chordLength(*m_reference, m_count - 2);
+      } while (anchor < m_count - 2 && 0.9 * before > last);
+    }
+  }
+
+ private:
+  double chordLength(Line const& line, int chord) const {
+    double length = 0;
+    for (int k = m_indices[chord]; k < m_indices[chord + 1]; ++k) length += line.distances[k];
+    return length;
+  }
+
+  /// Returns the new anchor: the sample that can't move, or the next one when all could.
+  template <typename TestArc>
+  int shiftBehind(int anchor, bool& isChanged, TestArc const& testArc) {
+    for (int k = m_count - 2; k > anchor; --k) {
+      int const start = std::max(m_indices[k - 1] - 1, m_indices[anchor]);
+      for (Line const* line : m_lines) {
+        if (!testArc(start, m_indices[k] - 1, *line)) return k;
+      }
+      if (m_indices[k] == m_indices[k - 1]) return anchor;
+      --m_indices[k];
+      isChanged = true;
+    }
+    return anchor + 1;
+  }
+
+  Array<int>& m_indices;
+  std::vector<Line const*> m_lines;
+  int m_count;
+  Line const* m_reference = nullptr;
+};
+
+}  // namespace
+
+void BodyTessellator::relaxSamples(TessellatorConfig const& config, Array<int>& indices,
+                                   Array<SurfaceTessData> const& fines) const {
+  std::vector<Line const*> lines;
+  for (Line const& line : fines) lines.push_back(&line);
+  relaxSamples(config, indices, std::move(lines));
+}
+
+void BodyTessellator::relaxSamples(TessellatorConfig const& config, Array<int>& indices,
+                                   std::list<SurfaceArrayTessData>& groups) const {
+  std::vector<Line const*> lines;
+  forEachLine(groups, [&](Line const& line) { lines.push_back(&line); });
+  relaxSamples(config, indices, std::move(lines));
+}
+
+void BodyTessellator::relaxSamples(TessellatorConfig const& config, Array<int>& indices,
+                                   std::vector<SurfaceTessData const*> lines) const {
+  Relaxation(indices, std::move(lines)).run([&](int first, int last, Line const& line) {
+    return testArc(config, first, last, line, config.maxDist() * config.maxDist(), 1);
+  });
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,244 @@
+// Moves the boundaries of the face meshes onto the points that trim segments share.
+//
+// Each face has evaluated its own surface there, so its boundary lies a little beside that of its
+// neighbour. Boundary points that are near to no shared point go, and shared points that no
+// boundary point stands for are inserted into the boundary.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <set>
+
+#include "shapekernel/mesh/nearest_index.h"
+#include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/domain_tolerance.h"
+#include "shapekernel/tessellation/global_mesh.h"
+#include "shapekernel/tessellation/stage_runner.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// The boundary of one face mesh. Where a closed surface meets itself, points inside the mesh with
+/// different surface parameters count as well.
+class FaceBoundary {
+ public:
+  FaceBoundary(RawMesh& mesh, SeamPoints const& seams, float distance)
+      : m_mesh(mesh), m_seams(seams), m_distance(distance), m_match(numPointSlots(), NO_ID) {}
+
+  void findSeamPoints(unsigned int texUnit, double tolerance) {
+    if (!m_mesh.hasExplicitTexCoordIndices(texUnit)) return;
+    m_isSeam.resize(numPointSlots());
+    auto const sqrTolerance = static_cast<float>(tolerance * tolerance);
+    m_mesh.points()->forEachUsed([&](unsigned int p) {
+      auto const edges = m_mesh.backRefs(p);
+      if (edges.empty() || m_mesh.boundaryPoint(p)) return;
+      Vec2<float> const first = m_mesh.edgeStartTexCoord(edges[0], texUnit);
+      m_isSeam[p] = std::ranges::any_of(edges, [&](unsigned int e) {
+        return (m_mesh.edgeStartTexCoord(e, texUnit) - first).squaredLength() > sqrTolerance;
+      });
+    });
+  }
+
+  void moveOntoSeams() {
+    m_mesh.points()->forEachUsed([&](unsigned int p) {
+      if (!m_mesh.boundaryPoint(p) && !isSeam(p)) return;
+      m_match[p] = m_seams.nearest(m_mesh.point(p), m_distance);
+      if (m_match[p] != NO_ID) m_mesh.setPoint(p, m_seams.places()[m_match[p]]);
+    });
+  }
+
+  /// Points of the boundary that have moved onto the same shared point become one: two cells of the
+  /// grid can see the end of the line between them in different places.
+  void mergeDoublePoints(float mergeDistance) {
+    std::vector<std::pair<unsigned int, unsigned int>> matched;
+    for (unsigned int p = 0; p < m_match.size(); ++p) {
+      if (m_match[p] != NO_ID) matched.push_back({m_match[p], p});
+    }
+    std::ranges::sort(matched);
+    std::set<unsigned int> doubles;
+    for (std::size_t i = 1; i < matched.size(); ++i) {
+      if (matched[i - 1].first != matched[i].first) continue;
+      doubles.insert({matched[i - 1].second, matched[i].second});
+    }
+    if (doubles.empty()) return;
+    m_mesh.mergePointsCandidates(doubles, mergeDistance, 1, /*compact*/ false,
+                                 /*removeDegeneratedTriangles*/ true,
+                                 std::numeric_limits<float>::epsilon(), /*texCoordSet*/ NO_ID,
+                                 /*keepNonCoincidentPoints*/ false, /*keepUnusedPoints*/ false, {});
+    m_mesh.buildNeighborInfo(false, false);
+  }
+
+  /// Collapses points without a match into the nearer of their neighbours on the boundary, and
+  /// removes triangles that have collapsed.
+  void removeUnmatchedPoints() {
+    struct Edges {
+      unsigned int in = NO_ID, out = NO_ID;
+    };
+    std::map<unsigned int, Edges> unmatched;
+    std::set<unsigned int> collapsed;
+    forEachBoundaryEdge([&](unsigned int e) {
+      unsigned int const a = m_mesh.edgeStart(e), b = m_mesh.edgeEnd(e);
+      if (m_match[a] == NO_ID) unmatched[a].out = e;
+      if (m_match[b] == NO_ID) unmatched[b].in = e;
+      if (m_match[a] != NO_ID && m_match[a] == m_match[b]) collapsed.insert(edge::triangle(e));
+    });
+    auto const sqrLength = [&](unsigned int e) {
+      return (m_mesh.edgeEndPoint(e) - m_mesh.edgeStartPoint(e)).squaredLength();
+    };
+    for (auto const& [point, edges] : unmatched) {
+      bool const isIn = edges.out == NO_ID || (edges.in != NO_ID && m_mesh.edgeValid(edges.in) &&
+                                               m_mesh.edgeValid(edges.out) &&
+                                               sqrLength(edges.in) <= sqrLength(edges.out));
+      unsigned int const e = isIn ? edges.in : edges.out;
+      if (!m_mesh.edgeValid(e)) continue;
+      m_mesh.edgeCollapse(e, isIn ? 0.f : 1.f);
+      collapsed.erase(edge::triangle(e));
+    }
+    for (unsigned int const t : collapsed) {
+      if (m_mesh.triangleValid(t)) m_mesh.removeTriangle(t);
+    }
+  }
+
+  /// Splits boundary edges at samples that lie on them.
+  void insertMissingSamples(int face, float maxDistance) {
+    // The boundary edge that starts at each shared point.
+    std::unordered_map<unsigned int, unsigned int> edgeFrom;
+    forEachBoundaryEdge([&](unsigned int e) {
+      if (m_match[m_mesh.edgeStart(e)] != NO_ID) edgeFrom[m_match[m_mesh.edgeStart(e)]] = e;
+    });
+    m_seams.forEachSegmentOfFace(face, [&](auto const*, std::span<unsigned int const> samples) {
+      for (std::size_t i = 1; i < samples.size(); ++i) {
+        auto const from = edgeFrom.find(samples[i - 1]);
+        if (from == edgeFrom.end() || edgeFrom.contains(samples[i])) continue;
+        unsigned int const e = from->second;
+        Vec3<float> const place = m_seams.places()[samples[i]];
+        Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
+        float t;
+        if (!(sqrDistToSegment(place, a, b, t) < maxDistance * maxDistance)) continue;
+        if (!(t > 0 && t < 1)) continue;
+        unsigned int const end = m_mesh.edgeEnd(e);
+        unsigned int const point = m_mesh.splitEdge(e, place, t);
+        if (point == NO_ID) continue;
+        m_match.resize(numPointSlots(), NO_ID);
+        m_match[point] = samples[i];
+        unsigned int const rest = m_mesh.findEdge(point, end);
+        if (rest == NO_ID) continue;
+        edgeFrom[samples[i]] = rest;
+        // The split gives the edge behind the rest to another triangle, too.
+        unsigned int const next = edge::next(rest);
+        if (m_mesh.boundaryEdge(next) && m_match[end] != NO_ID) edgeFrom[m_match[end]] = next;
+      }
+    });
+  }
+
+ private:
+  std::size_t numPointSlots() const { return m_mesh.points()->numSlots(); }
+  bool isSeam(unsigned int p) const { return p < m_isSeam.size() && m_isSeam[p]; }
+
+  template <typename Visit>
+  void forEachBoundaryEdge(Visit visit) const {
+    m_mesh.triangles()->forEachUsed([&](unsigned int t) {
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+        bool const isOnSeam = isSeam(m_mesh.edgeStart(e)) && isSeam(m_mesh.edgeEnd(e));
+        if (isOnSeam || m_mesh.boundaryEdge(e)) visit(e);
+      }
+    });
+  }
+
+  RawMesh& m_mesh;
+  SeamPoints const& m_seams;
+  float m_distance;
+  std::vector<unsigned int> m_match;  // the shared point of each boundary point
+  std::vector<bool> m_isSeam;
+};
+
+/// How far the image of a sample on its own surface lies from the point that it shares, squared.
+double sqrErrorOfSharedPoints(Face const& face) {
+  double most = 0;
+  forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
+    for (Face::TrimLoopSegmentSample const& sample : segment.sampleSlot(0)) {
+      Vec3<double> own;
+      face.surface()->eval(own, sample.point2D());
+      most = std::max(most, (own - sample.point()).squaredLength());
+    }
+  });
+  return most;
+}
+
+}  // namespace
+
+SeamPoints::SeamPoints(Body const& body, float mergeDistance) {
+  NearestIndex<Vec3<float>> index(mergeDistance);
+  for (int i = 0; i < body.numFaces(); ++i) {
+    m_firstSegments.push_back(m_segments.size());
+    forEachSegment(*body.face(i), [&](Face::TrimLoopSegment const& segment) {
+      m_segments.push_back(&segment);
+      m_firstSamples.push_back(m_samples.size());
+      for (Face::TrimLoopSegmentSample const& sample : segment.sampleSlot(0)) {
+        Vec3<float> const place(sample.point());
+        unsigned int id = index.nearest(place);
+        if (id == NO_ID) {
+          id = static_cast<unsigned int>(m_places.size());
+          m_places.push_back(place);
+          index.insert(place, id);
+        }
+        m_samples.push_back(id);
+      }
+    });
+  }
+  m_firstSegments.push_back(m_segments.size());
+  m_firstSamples.push_back(m_samples.size());
+
+  std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> points;
+  for (unsigned int i = 0; i < m_places.size(); ++i)
+    points.push_back({{m_places[i], m_places[i]}, i});
+  m_bvh.build(points, 0);
+}
+
+unsigned int SeamPoints::nearest(Vec3<float> const& place, float distance) const {
+  unsigned int nearest = NO_ID;
+  float least = distance * distance;
+  m_bvh.visitNearest(place, least, [&](unsigned int i, unsigned int, float& bound) {
+    float const sqrDist = (m_places[i] - place).squaredLength();
+    bool const isTie = sqrDist == least && nearest != NO_ID;
+    if (!(sqrDist < least) && !(isTie && i < nearest)) return;
+    nearest = i;
+    bound = least = sqrDist;
+  });
+  return nearest;
+}
+
+double BodyTessellator::maxErrorOfSharedPoints() const {
+  double most = 0;
+  for (int i = 0; i < m_body->numFaces(); ++i) {
+    most = std::max(most, sqrErrorOfSharedPoints(*m_body->face(i)));
+  }
+  return std::sqrt(most);
+}
+
+void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
+                                                        StageRunner& stage) const {
+  auto const mergeDistance = static_cast<float>(m_config.mergePointsEpsilon());
+  float const distance =
+      std::max(1.01f * static_cast<float>(maxErrorOfSharedPoints()), 10 * mergeDistance);
+  stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
+    if (!m_faceMeshes[i] || m_faceMeshes[i]->numPoints() == 0) return;
+    RawMesh& mesh = *m_faceMeshes[i];
+    mesh.buildNeighborInfo(false, false);
+    mesh.doUpdateNeighborInfo(true);
+    int const face = static_cast<int>(i);
+    FaceBoundary boundary(mesh, seams, distance);
+    if (m_nurbsUVs) {
+      boundary.findSeamPoints(static_cast<unsigned int>(m_textureUnitForNurbsUVs),
+                              domainTolerance(*m_body->face(face)->surface(), m_config));
+    }
+    boundary.moveOntoSeams();
+    boundary.mergeDoublePoints(mergeDistance);
+    boundary.removeUnmatchedPoints();
+    boundary.insertMissingSamples(face, static_cast<float>(m_config.maxDist()));
+    mesh.doUpdateNeighborInfo(false);
+  });
+}
+
+}  // namespace pxg::geometry

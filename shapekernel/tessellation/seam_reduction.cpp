@@ -1,0 +1,192 @@
+// The end of a run: the face meshes are joined, points that the seams between them don't need are
+// taken out, and the faces lose the same points.
+
+#include <algorithm>
+#include <numbers>
+
+#include "shapekernel/reduction/reducer.h"
+#include "shapekernel/tessellation/global_mesh.h"
+#include "shapekernel/tessellation/stage_runner.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Removes the marks on open borders, which would keep points from going there.
+void clearBorderFeatures(RawMesh& mesh) {
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      if (mesh.boundaryEdge(e) && mesh.edgeFeature(e) != 0) mesh.setEdgeFeature(e, 0);
+    }
+  });
+}
+
+}  // namespace
+
+bool BodyTessellator::seamReductionProgressCB(ReduceData::ProgressData* data) {
+  if (!data || !data->reporter) return true;
+  if (data->total != data->lastTotal) {
+    data->reporter->setRange(data->total);
+    data->lastTotal = data->total;
+  }
+  data->reporter->setStep(data->current);
+  return !data->reporter->checkUserCancel();
+}
+
+bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const {
+  auto const announce = [&](char const* message) {
+    if (!m_reporter) return;
+    m_reporter->setMessage(message);
+    m_reporter->setAllowUserCancel(false);
+  };
+  announce("Building global mesh");
+  if (m_reporter) {
+    m_reporter->setRange(1);
+    m_reporter->setStep(0);
+  }
+  m_globalMesh = std::make_shared<RawMesh>(0);
+  GlobalMeshLinks const links = createGlobalMesh(*m_globalMesh, stage);
+
+  if (m_config.applySeamReduction() && !m_onlyGridFaces && m_globalMesh->numTriangles() > 0) {
+    GlobalPointInfo const pointInfos(links.points, m_globalMesh->maxPointId() + 1);
+    pinSeamEnds(pointInfos);
+    announce("Prepare seam reduction");
+    Array<RemovalData> removals;
+    bool const isDone = reduceSeams(removals, static_cast<unsigned int>(links.numBoundaryPoints));
+    m_globalMesh->doUpdateNeighborInfo(false);
+    m_globalMesh->points()->forEachUsed(
+        [&](unsigned int p) { m_globalMesh->setPointPinned(p, false); });
+    if (!isDone) return false;
+    reduceFaceMeshes(removals, pointInfos, stage);
+  }
+  listSegmentEdges(links.seams);
+  if (m_nurbsUVs) addTexCoordsToGlobalMesh(links);
+  return true;
+}
+
+void BodyTessellator::pinSeamEnds(GlobalPointInfo const& pointInfos) const {
+  clearBorderFeatures(*m_globalMesh);
+  m_globalMesh->points()->forEachUsed([&](unsigned int p) {
+    std::size_t const numFacePoints = pointInfos.facePoints(p).size();
+    bool const isSeamEnd = m_globalMesh->boundaryPoint(p) ? numFacePoints == 2 : numFacePoints > 2;
+    if (isSeamEnd) m_globalMesh->setPointPinned(p, true);
+  });
+}
+
+bool BodyTessellator::reduceSeams(Array<RemovalData>& removals,
+                                  unsigned int numBoundaryPoints) const {
+  double maxDist = m_config.maxDist(), maxLength = m_config.maxLength();
+  for (TessellatorConfig const& config : m_faceConfigs) {
+    maxDist = std::min(maxDist, config.maxDist());
+    maxLength = std::min(maxLength, config.maxLength());
+  }
+  ReduceData::ProgressData progress;
+  progress.total = numBoundaryPoints;
+  progress.reporter = m_reporter;
+
+  ReduceData data;
+  data.setMaxDistance(static_cast<float>(0.5 * m_config.maxDist()));
+  data.setMaxEdgeLength(static_cast<float>(std::min(maxLength * m_config.seamReductionFactor2(),
+                                                    maxDist * m_config.seamReductionFactor1())));
+  data.setMaxNormalDeviation(
+      static_cast<float>(m_config.maxNormalAngle() * std::numbers::pi / 180));
+  data.setMaxDihedralAngle(static_cast<float>(std::numbers::pi / 6));
+  data.setFeatureAngle(0);
+  data.allowBoundaryVertexRemoval(true);
+  data.allowRegularVertexRemoval(false);
+  data.allowBoundaryEdgeCollapse(true);
+  data.allowFeatureEdgeCollapse(true);
+  data.allowRegularEdgeCollapse(false);
+  data.allowBoundaryVertexMoveToRegular(false);
+  data.setProgressCallback(seamReductionProgressCB, &progress);
+
+  Reducer reducer({m_globalMesh.get()}, {nullptr}, data);
+  Array<Array<unsigned int>> featureEdges;
+  if (!reducer.prepareReduction(featureEdges)) return false;
+  if (m_reporter) m_reporter->setMessage("Reducing seams");
+  bool const isDone = reducer.reduce(removals);
+  reducer.cleanUpReduction();
+  return isDone;
+}
+
+void BodyTessellator::reduceFaceMeshes(Array<RemovalData> const& removals,
+                                       GlobalPointInfo const& pointInfos,
+                                       StageRunner& stage) const {
+  struct Collapse {
+    unsigned int from, to;
+  };
+  std::vector<std::vector<Collapse>> collapses(m_faceMeshes.size());
+  for (RemovalData const& removal : removals) {
+    for (auto const& [face, from] : pointInfos.facePoints(removal.removedPoint)) {
+      for (auto const& [otherFace, to] : pointInfos.facePoints(removal.targetPoint)) {
+        if (face == otherFace) collapses[face].push_back({from, to});
+      }
+    }
+  }
+  stage.runSilently(collapses.size(), [&](std::size_t f) {
+    if (collapses[f].empty()) return;
+    RawMesh& mesh = *m_faceMeshes[f];
+    mesh.buildNeighborInfo(false, false);
+    mesh.doUpdateNeighborInfo(true);
+    for (auto const& [from, to] : collapses[f]) {
+      unsigned int e = mesh.findEdge(from, to);
+      if (e != NO_ID) {
+        mesh.edgeCollapse(e, 1);
+      } else if ((e = mesh.findEdge(to, from)) != NO_ID) {
+        mesh.edgeCollapse(e, 0);
+      }
+    }
+    mesh.doUpdateNeighborInfo(false);
+  });
+}
+
+void BodyTessellator::listSegmentEdges(SeamPoints const& seams) const {
+  RawMesh const& mesh = *m_globalMesh;
+  Array<unsigned int> found;
+  for (int f = 0; f < m_body->numFaces(); ++f) {
+    seams.forEachSegmentOfFace(
+        f, [&](TrimLoopSegment const* segment, std::span<unsigned int const> samples) {
+          if (samples.empty()) return;
+          std::vector<unsigned int> left;
+          std::ranges::copy_if(samples, std::back_inserter(left),
+                               [&](unsigned int p) { return !mesh.unusedPoint(p); });
+          std::vector<unsigned int>& edges = m_segmentGlobalEdges[segment];
+          // The face may run along the segment or against it.
+          for (int pass = 0; pass < 2 && edges.empty(); ++pass) {
+            for (std::size_t i = 1; i < left.size(); ++i) {
+              found.clear();
+              mesh.findEdges(found, left[i - 1], left[i]);
+              std::ranges::copy_if(found, std::back_inserter(edges), [&](unsigned int e) {
+                return mesh.getTriangleFaceIdx(edge::triangle(e)) == static_cast<unsigned int>(f);
+              });
+            }
+            std::ranges::reverse(left);
+          }
+        });
+  }
+}
+
+void BodyTessellator::addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const {
+  auto const set = static_cast<unsigned int>(m_textureUnitForNurbsUVs);
+  m_globalMesh->createTexCoordIndices(set);
+  for (std::size_t f = 0; f < m_faceMeshes.size(); ++f) {
+    if (!m_faceMeshes[f] || !m_faceMeshes[f]->hasTexCoords(set)) continue;
+    RawMesh const& mesh = *m_faceMeshes[f];
+    std::vector<unsigned int> globalIds(mesh.maxTexCoordId(set) + 1, NO_ID);
+    auto const globalIdOf = [&](unsigned int id) {
+      if (globalIds[id] == NO_ID) {
+        globalIds[id] = m_globalMesh->addTexCoord(mesh.texCoord(id, set), set);
+      }
+      return globalIds[id];
+    };
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      unsigned int const global = t < links.triangles[f].size() ? links.triangles[f][t] : NO_ID;
+      if (global == NO_ID || !m_globalMesh->triangleValid(global)) return;
+      Vec3<unsigned int> const& ids = mesh.triangleTexCoordIndices(t, set);
+      m_globalMesh->setTexCoordIndices(global, globalIdOf(ids.x), globalIdOf(ids.y),
+                                       globalIdOf(ids.z), set, false);
+    });
+  }
+}
+
+}  // namespace pxg::geometry

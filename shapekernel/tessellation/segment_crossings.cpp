@@ -1,0 +1,165 @@
+// Samples of trim segments where these cross the sample lines of their surface and the UV cuts of
+// their face.
+
+#include <algorithm>
+#include <cmath>
+
+#include "shapekernel/tessellation/body_tessellator.h"
+#include "shapekernel/tessellation/domain_tolerance.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Sample = Face::TrimLoopSegmentSample;
+
+/// A crossing as close as this to a sample moves the sample instead of adding one, unless the mesh
+/// is to be so fine that this would show.
+constexpr double NEAR_SAMPLE = 0.01;
+
+bool isFinite(Vec3<double> const& p) {
+  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
+}
+
+/// The lines that an arc from one coordinate to another may cross, in ascending order. A line at
+/// the start counts as crossed, one at the end doesn't.
+std::span<double const> linesBetween(Array<double> const& lines, double from, double to) {
+  auto const first =
+      from < to ? std::ranges::lower_bound(lines, from) : std::ranges::upper_bound(lines, to);
+  auto const last =
+      from < to ? std::ranges::lower_bound(lines, to) : std::ranges::upper_bound(lines, from);
+  return first < last ? std::span(first, last) : std::span<double const>();
+}
+
+bool isBetween(double line, double from, double to) {
+  return (from >= line && line > to) || (from <= line && line < to);
+}
+
+/// The nearest line within the tolerance of a coordinate moves it, and so does the next one then.
+void snapToLines(double& coordinate, Array<double> const& lines, double tolerance) {
+  auto line = std::ranges::lower_bound(lines, coordinate - tolerance);
+  for (; line != lines.end() && !(*line > coordinate + tolerance); ++line) {
+    if (std::abs(*line - coordinate) <= tolerance) coordinate = *line;
+  }
+}
+
+}  // namespace
+
+void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
+                                             Array<double> const& isoValues, int const& direction,
+                                             TrimLoopSegment const* segment,
+                                             double const& eps) const {
+  int const d = direction;
+  Surface const& surface = *segment->surface();
+  double const near = std::min(NEAR_SAMPLE, 0.1 * m_config.maxDist());
+  for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
+    std::span<double const> const lines =
+        linesBetween(isoValues, samples[i].point2D()[d], samples[i + 1].point2D()[d]);
+    for (double const line : lines) {
+      // Each crossing that was found shortens what is left.
+      Sample &a = samples[i], &b = samples[i + 1];
+      double const from = a.point2D()[d], to = b.point2D()[d];
+      if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
+
+      double const share = (line - from) / (to - from);
+      double const guessedT = (1 - share) * a.t() + share * b.t();
+      Vec2<double> guess = a.point2D() + (b.point2D() - a.point2D()) * share;
+      guess[d] = line;
+      double t = guessedT;
+      Vec2<double> uv;
+      segment->findParameterOrd(t, uv, guess, d, eps, eps, true);
+      for (double const tolerance : {eps, 0.01 * eps}) {
+        if (std::abs(line - uv[d]) <= eps) break;
+        segment->findParameterOrd(t, uv, guess, d, tolerance, tolerance, false);
+      }
+      if (!(a.t() < t && t < b.t())) {
+        t = guessedT;
+        uv = guess;
+      }
+      uv[d] = line;
+      Vec3<double> point;
+      surface.eval(point, withExactEnds(surface, uv, eps));
+      if (!isFinite(point)) continue;
+
+      // The ends of the segment stay in their corners: only a line through the corner takes them.
+      auto const isNear = [&](Sample const& sample, bool isEnd) {
+        return (sample.point() - point).squaredLength() < near * near &&
+               (!isEnd || std::abs(line - sample.point2D()[d]) <= eps);
+      };
+      bool const isNearA = isNear(a, i == 0);
+      bool const isNearB = isNear(b, i + 2 == samples.size());
+      if (!isNearA && !isNearB) {
+        Sample crossing(t, uv, point);
+        crossing.setOnIsoline(true);
+        crossing.setMandatory(true);
+        samples.insert(samples.begin() + static_cast<std::ptrdiff_t>(i) + 1, crossing);
+        continue;
+      }
+      bool const isBoth = isNearA && isNearB;
+      bool const takesA = isBoth ? std::abs(line - from) < std::abs(line - to) : isNearA;
+      Sample& moved = takesA ? a : b;
+      moved.setSample(isBoth ? moved.t() : t, uv, point, false);
+      moved.setOnIsoline(true);
+      moved.setMandatory(true);
+    }
+  }
+}
+
+void BodyTessellator::removeSamplesOnSurfaceIsoValues(SegmentSamples& samples,
+                                                      Array<double> const& isoValues,
+                                                      int const& direction, TrimLoopSegment const*,
+                                                      double const& eps) const {
+  int const d = direction;
+  auto const isOnLine = [&](double coordinate) {
+    auto const line = std::ranges::lower_bound(isoValues, coordinate - eps);
+    return line != isoValues.end() && *line <= coordinate + eps;
+  };
+  if (samples.size() < 3) return;
+  std::size_t kept = 1;
+  for (std::size_t i = 1; i + 1 < samples.size(); ++i) {
+    double const coordinate = samples[i].point2D()[d];
+    bool const runsAlong = std::abs(coordinate - samples[kept - 1].point2D()[d]) <= eps &&
+                           std::abs(samples[i + 1].point2D()[d] - coordinate) <= eps;
+    bool const isNeeded = samples[i].mandatory() || !samples[i].isOnIsoline();
+    if (runsAlong && !isNeeded && isOnLine(coordinate)) continue;
+    if (kept != i) samples[kept] = samples[i];
+    ++kept;
+  }
+  samples[kept] = samples.back();
+  samples.resize(kept + 1);
+}
+
+void BodyTessellator::adaptSegmentSamplesToSurfaceIsovalues(TrimLoopSegment const* segment,
+                                                            TessellatorConfig const& config) const {
+  Surface const& surface = *segment->surface();
+  double const tolerance = domainTolerance(surface, config);
+  for (Sample& sample : segment->sampleSlot(0)) {
+    Vec2<double> uv = sample.point2D();
+    snapToLines(uv.x, surface.sampleSlotU(0), tolerance);
+    snapToLines(uv.y, surface.sampleSlotV(0), tolerance);
+    sample.setPoint2D(uv);
+  }
+}
+
+void BodyTessellator::insertUvCutSegmentIntersections(TrimLoopSegment const* segment,
+                                                      double eps) const {
+  auto const found = m_uvCutIntersections.find(segment);
+  if (found == m_uvCutIntersections.end()) return;
+  SegmentSamples& samples = segment->sampleSlot(0);
+  for (double const t : found->second) {
+    auto const next = std::ranges::upper_bound(samples, t, {}, &Sample::t);
+    if (next == samples.begin() || next == samples.end() || std::prev(next)->t() == t) continue;
+    Vec2<double> uv;
+    segment->eval(uv, t);
+    if (!((uv - std::prev(next)->point2D()).length() > eps)) continue;
+    if (!((uv - next->point2D()).length() > eps)) continue;
+    Vec3<double> point;
+    segment->surface()->eval(point, uv);
+    if (!isFinite(point)) continue;
+    Sample crossing(t, uv, point);
+    crossing.setMandatory(true);
+    samples.insert(next, crossing);
+  }
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,192 @@
+// How densely a trim segment is sampled: coarsely at first, by the shape of its image on the
+// surface; then finer between samples that are there.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "shapekernel/tessellation/domain_tolerance.h"
+#include "shapekernel/tessellation/surface_rows.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Sample = Face::TrimLoopSegmentSample;
+
+/// The image of a trim segment on its surface.
+struct Image {
+  Face::TrimLoopSegment const& segment;
+  Face::Surface const& surface = *segment.surface();
+
+  Sample sampleAt(double t) const {
+    Vec2<double> uv;
+    Vec3<double> point;
+    segment.eval(uv, t);
+    surface.eval(point, uv);
+    return {t, uv, point};
+  }
+  /// Without normals, the normal stays as it is.
+  void pointAndNormal(Vec3<double>& point, Vec3<double>& normal, double t, bool withNormals) const {
+    Vec2<double> uv;
+    segment.eval(uv, t);
+    withNormals ? surface.evalNormal(point, normal, uv) : surface.eval(point, uv);
+  }
+};
+
+bool isFinite(Vec3<double> const& p) {
+  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
+}
+
+/// Divides the way from the first to the last parameter where the normal has turned by the limit.
+/// The last parameter itself is not looked at.
+FineBreaks findBreaks(Image const& image, Array<double> const& params, double angleLimit) {
+  FineBreaks breaks;
+  breaks.params = {params.front()};
+  Vec3<double> reference, last;
+  double length = 0, angle = 0;
+  bool hasTurned = false;
+  for (std::size_t i = 0; i + 1 < params.size(); ++i) {
+    Vec3<double> point, normal;
+    image.pointAndNormal(point, normal, params[i], std::isfinite(angleLimit));
+    if (i == 0) {
+      reference = normal;
+    } else {
+      length += (point - last).length();
+      angle = std::max(angle, std::acos(std::clamp(normal.dot(reference), -1.0, 1.0)));
+    }
+    last = point;
+    hasTurned = angle > angleLimit;
+    if (!hasTurned) continue;
+    breaks.add(params[i], length, angle);
+    length = angle = 0;
+    reference = normal;
+  }
+  if (!hasTurned) breaks.add(params.back(), length, angle);
+  return breaks;
+}
+
+}  // namespace
+
+bool BodyTessellator::getCoarseSegmentParametrization(Array<double>& params,
+                                                      TrimLoopSegment const* segment,
+                                                      bool insertIsoValues, double isoTolerance,
+                                                      TessellatorConfig const& config,
+                                                      bool onDomainBoundary) const {
+  Image const image{*segment};
+  if (onDomainBoundary) {
+    params = {segment->knots().front(), segment->knots().back()};
+  } else {
+    image.surface.curveParametrization(params, *segment, config.maxDist());
+  }
+  SegmentSamples& samples = segment->sampleSlot(0);
+  for (std::size_t i = 0; i < params.size(); ++i) {
+    Sample const sample = image.sampleAt(params[i]);
+    if (!isFinite(sample.point())) continue;
+    bool const isLast = i + 1 == params.size();
+    if (isLast || samples.empty() ||
+        (sample.point() - samples.back().point()).squaredLength() > config.sqrPointEpsilon()) {
+      samples.push_back(sample);
+    }
+  }
+  if (insertIsoValues) {
+    insertSurfaceIsoValues(samples, image.surface.sampleSlotU(0), 0, segment, isoTolerance);
+    insertSurfaceIsoValues(samples, image.surface.sampleSlotV(0), 1, segment, isoTolerance);
+  }
+  return true;
+}
+
+void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
+                                                        TrimLoopSegment const* segment,
+                                                        TessellatorConfig const& config) const {
+  Image const image{*segment};
+  bool const withNormals = limitsNormals(config) && !image.surface.isPlanar();
+  if (image.surface.isSimplePlane()) {
+    BoundingBox<Vec2<double>> const& box = segment->boundingBox2D();
+    double const tolerance =
+        std::min(1e-5, image.surface.domainEpsilon(box, config.mergePointsEpsilon()));
+    if (std::min(box.max.x - box.min.x, box.max.y - box.min.y) <= tolerance) return;
+  }
+  double const angleLimit = withNormals ? config.maxNormalAngle() * std::numbers::pi / 180
+                                        : std::numeric_limits<double>::infinity();
+  double density = config.adaptiveResolution();
+  if (config.maxDist() < TessellatorConfig::UNLIMITED) density /= config.maxDist();
+  density = std::max(density, 1.0);
+  if (config.maxLength() < 1) density /= config.maxLength();
+
+  SegmentSamples& samples = segment->sampleSlot(0);
+  if (samples.size() < 2) return;
+  std::list<SurfaceArrayTessData> chain(1);
+  chain.front().tessData.resize(1);
+  SurfaceTessData& line = chain.front().tessData.front();
+  SegmentSamples refined = {samples.front()};
+  for (std::size_t j = 0; j + 1 < samples.size(); ++j) {
+    double const start = samples[j].t(), end = samples[j + 1].t();
+    image.surface.curveParametrization(params, *segment, start, end, config.maxDist());
+    if (params.size() > 2) {
+      FineBreaks const breaks = findBreaks(image, params, angleLimit);
+      params = {start};
+      appendFineParameters(params, breaks, {density, angleLimit}, false);
+      params.push_back(end);
+    }
+
+    std::size_t const count = params.size();
+    line.points.resize(count);
+    line.distances.resize(count - 1);
+    if (withNormals) {
+      line.normals.resize(count);
+      line.validNormals = BitField(count);
+    }
+    for (std::size_t i = 0; i < count; ++i) {
+      Vec3<double> normal;
+      image.pointAndNormal(line.points[i], normal, params[i], withNormals);
+      if (i > 0) line.distances[i - 1] = (line.points[i] - line.points[i - 1]).length();
+      if (!withNormals) continue;
+      line.normals[i] = normal;
+      if (normal.squaredLength() > 0.5) line.validNormals.set(i);
+    }
+    chain.front().params = params;
+    getSamplesFromFineSampling(chain, config, false);
+    Array<double> const& selected = chain.front().selectedParams;
+    for (std::size_t i = 1; i + 1 < selected.size(); ++i) {
+      Sample const sample = image.sampleAt(selected[i]);
+      if (isFinite(sample.point())) refined.push_back(sample);
+    }
+    refined.push_back(samples[j + 1]);
+  }
+  samples = std::move(refined);
+}
+
+void BodyTessellator::getSegmentParametrization(Array<double>& params,
+                                                TrimLoopSegment const* segment,
+                                                TessellatorConfig const& config) const {
+  Image const image{*segment};
+  SegmentSamples& samples = segment->sampleSlot(0);
+  if (samples.size() < 2) return;
+  double const maxSqrDist = config.maxDist() * config.maxDist();
+  SegmentSamples refined = {samples.front()};
+  for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
+    image.surface.curveParametrization(params, *segment, samples[i].t(), samples[i + 1].t(),
+                                       config.maxDist());
+    Vec3<double> const end = samples[i + 1].point();
+    Vec3<double> start = samples[i].point();
+    for (std::size_t k = 1; k + 1 < params.size(); ++k) {
+      Sample const sample = image.sampleAt(params[k]);
+      Vec3<double> const chord = end - start;
+      Vec3<double> offset = sample.point() - start;
+      double const sqrLength = chord.squaredLength();
+      if (sqrLength > std::numeric_limits<double>::epsilon()) {
+        offset -= chord * (offset.dot(chord) / sqrLength);
+      }
+      if (!(offset.squaredLength() > maxSqrDist)) continue;
+      if (!((sample.point() - start).squaredLength() > config.sqrPointEpsilon())) continue;
+      refined.push_back(sample);
+      start = sample.point();
+    }
+    refined.push_back(samples[i + 1]);
+  }
+  samples = std::move(refined);
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,370 @@
+// Samples trim segments so that both sides of an edge carry the same points.
+//
+// A segment and its neighbour are sampled together. Each gets the places that matter to itself:
+// where it crosses the lines of its surface, and where it bends. Then each takes over the places of
+// the other by projecting them, and what remains without a partner goes.
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "shapekernel/spatial/primitive_bvh.h"
+#include "shapekernel/tessellation/body_tessellator.h"
+#include "shapekernel/tessellation/domain_tolerance.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Sample = Face::TrimLoopSegmentSample;
+using Samples = BodyTessellator::SegmentSamples;
+using Segment = Face::TrimLoopSegment;
+
+bool isSound(Samples const& samples) {
+  if (samples.size() < 2) return false;
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    Vec3<double> const p = samples[i].point();
+    if (!std::isfinite(p.x + p.y + p.z) || !std::isfinite(samples[i].t())) return false;
+    if (i > 0 && !(samples[i - 1].t() < samples[i].t())) return false;
+  }
+  return true;
+}
+
+bool isSampleable(Segment const& segment) {
+  return !segment.isEmpty() && segment.surface() && !segment.surface()->isEmpty();
+}
+
+/// The ends of a segment in space, and about how long it is between them.
+struct Course {
+  Vec3<double> start, end;
+  double length = 0;
+
+  explicit Course(Segment const& segment) {
+    constexpr int NUM_CHORDS = 8;
+    Vec2<double> const range = segment.domainRange();
+    Vec3<double> last;
+    for (int i = 0; i <= NUM_CHORDS; ++i) {
+      Vec2<double> uv;
+      Vec3<double> point;
+      segment.eval(uv, range.x + (range.y - range.x) * i / NUM_CHORDS);
+      segment.surface()->eval(point, uv);
+      if (i == 0) {
+        start = point;
+      } else {
+        length += (point - last).length();
+      }
+      last = point;
+    }
+    end = last;
+  }
+};
+
+/// Projects points that follow each other along a segment.
+class Projection {
+ public:
+  Projection(Segment const& segment, TessellatorConfig const& config)
+      : m_segment(segment), m_config(config) {}
+
+  Sample operator()(Vec3<double> const& target) {
+    // The place before is close by. If that leads astray, the whole segment is searched.
+    Sample const near = m_hasStarted ? find(target, true) : find(target, false);
+    double const farthest = std::max(m_config.pointEpsilon(), m_config.maxDist());
+    if (!m_hasStarted || (near.point() - target).squaredLength() <= farthest * farthest) {
+      m_hasStarted = true;
+      return near;
+    }
+    Sample const found = find(target, false);
+    return (found.point() - target).squaredLength() < (near.point() - target).squaredLength()
+               ? found
+               : near;
+  }
+
+ private:
+  Sample find(Vec3<double> const& target, bool startGiven) {
+    Vec2<double> uv;
+    Vec3<double> foot;
+    double t = m_t;
+    // Closer than points have to be to merge: the search ends within its tolerance.
+    m_segment.surface()->findParameter(t, uv, foot, target, m_segment,
+                                       0.1 * m_config.mergePointsEpsilon(), m_config.maxDist(),
+                                       startGiven);
+    m_t = t;
+    return {t, uv, foot};
+  }
+
+  Segment const& m_segment;
+  TessellatorConfig const& m_config;
+  double m_t = 0;
+  bool m_hasStarted = false;
+};
+
+/// Finds the sample nearest to a place, the first of equally near ones.
+class NearestSample {
+ public:
+  explicit NearestSample(Samples const& samples) : m_samples(samples) {
+    std::vector<IndexedPrimitiveBVH<Vec3<double>>::BuildPrimitive> points;
+    for (unsigned int i = 0; i < samples.size(); ++i) {
+      points.push_back({{samples[i].point(), samples[i].point()}, i});
+    }
+    m_bvh.build(points, 0);
+  }
+
+  unsigned int operator()(Vec3<double> const& place) const {
+    unsigned int nearest = 0;
+    double least = std::numeric_limits<double>::infinity();
+    m_bvh.visitNearest(place, least, [&](unsigned int i, unsigned int, double& bound) {
+      double const sqrDist = (m_samples[i].point() - place).squaredLength();
+      if (sqrDist > least || (sqrDist == least && i > nearest)) return;
+      nearest = i;
+      bound = least = sqrDist;
+    });
+    return nearest;
+  }
+
+ private:
+  Samples const& m_samples;
+  IndexedPrimitiveBVH<Vec3<double>> m_bvh;
+};
+
+/// Drops the samples that are not the nearest one to any sample of the other segment.
+void keepNearest(Samples& samples, Samples const& others, bool reverse, double tolerance) {
+  NearestSample const nearestTo(samples);
+  auto const last = static_cast<unsigned int>(samples.size()) - 1;
+  std::vector<bool> isKept(samples.size());
+  for (std::size_t i = 0; i < others.size(); ++i) {
+    unsigned int nearest = nearestTo(others[i].point());
+    bool const isClose =
+        (others[i].point() - samples[nearest].point()).squaredLength() <= tolerance * tolerance;
+    // Where a segment closes, its two ends lie in one place.
+    if (isClose && i == 0) nearest = reverse ? last : 0;
+    if (isClose && i > 0 && i + 1 == others.size()) nearest = reverse ? 0 : last;
+    isKept[nearest] = true;
+  }
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    if (isKept[i] && kept++ != i) samples[kept - 1] = samples[i];
+  }
+  samples.resize(kept);
+}
+
+}  // namespace
+
+/// One of the two segments that are sampled together.
+struct BodyTessellator::SampledSegment {
+  TrimLoopSegment const* segment;
+  TessellatorConfig const& config;
+  Surface const& surface = *segment->surface();
+  double tolerance = domainTolerance(surface, config);
+  bool isOnBoundary = segment->face()->isOnDomainBoundary(segment, config.pointEpsilon());
+
+  SegmentSamples& samples() const { return segment->sampleSlot(0); }
+};
+
+Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* segment) const {
+  TrimLoopSegment const* const neighbor = segment->neighbor();
+  if (!neighbor || neighbor == segment || neighbor->neighbor() != segment) return nullptr;
+  if (!isSampleable(*segment) || !isSampleable(*neighbor)) return nullptr;
+  for (TrimLoopSegment const* const side : {segment, neighbor}) {
+    unsigned int const face = m_body->faceIdx(side->face());
+    if (face >= m_faceConfigs.size() || !usesNeighbors(m_faceConfigs[face])) return nullptr;
+  }
+  Course const a(*segment), b(*neighbor);
+  bool const isOpposite = segment->hasNeighborSameOrientation();
+  double const tolerance = 0.1 * std::min(a.length, b.length);
+  auto const isNear = [&](Vec3<double> const& p, Vec3<double> const& q) {
+    return (p - q).squaredLength() <= tolerance * tolerance;
+  };
+  bool const meet =
+      isNear(a.start, isOpposite ? b.end : b.start) && isNear(a.end, isOpposite ? b.start : b.end);
+  return meet ? neighbor : nullptr;
+}
+
+void BodyTessellator::tessellateSegment(TrimLoopSegment const* segment,
+                                        TessellatorConfig const& config,
+                                        TessellatorConfig const* neighborConfig) const {
+  if (!isSampleable(*segment)) return;
+  TrimLoopSegment const* const partner = neighborConfig ? partnerOf(segment) : nullptr;
+  SegmentSamples& samples = segment->sampleSlot(0);
+  if (!partner) {
+    if (!isSound(samples)) sampleAlone({segment, config});
+    return;
+  }
+  // Samples of a former run or a stored body are used if they fit each other.
+  SegmentSamples& others = partner->sampleSlot(0);
+  if (isSound(samples) && isSound(others) && samples.size() == others.size()) return;
+  SampledSegment const one{segment, config}, other{partner, *neighborConfig};
+  if (sampleTogether(one, other)) return;
+  sampleAlone(one);
+  sampleAlone(other);
+}
+
+void BodyTessellator::sampleCoarsely(SampledSegment const& s) const {
+  Array<double> scratch;
+  s.samples().clear();
+  getCoarseSegmentParametrization(scratch, s.segment, true, s.tolerance, s.config, s.isOnBoundary);
+  if (s.samples().empty()) return;
+  s.samples().front().setMandatory(true);
+  s.samples().back().setMandatory(true);
+  removeUnnecessarySegmentSamples(s.samples());
+  insertUvCutSegmentIntersections(s.segment, s.tolerance);
+}
+
+void BodyTessellator::refineSamples(SampledSegment const& s) const {
+  Array<double> scratch;
+  if (!s.isOnBoundary) getAdaptiveSegmentParametrization(scratch, s.segment, s.config);
+  removeSamplesOnSurfaceIsoValues(s.samples(), s.surface.sampleSlotU(0), 0, s.segment, s.tolerance);
+  removeSamplesOnSurfaceIsoValues(s.samples(), s.surface.sampleSlotV(0), 1, s.segment, s.tolerance);
+}
+
+void BodyTessellator::finishSamples(SampledSegment const& s) const {
+  s.samples().front().setEndSample(true);
+  s.samples().back().setEndSample(true);
+}
+
+void BodyTessellator::sampleAlone(SampledSegment const& s) const {
+  sampleCoarsely(s);
+  refineSamples(s);
+  if (s.samples().size() < 2) return s.samples().fullClear();
+  for (Sample& sample : s.samples()) {
+    if (s.isOnBoundary) sample.setSegOnDomainBoundary(true);
+  }
+  adaptSegmentSamplesToSurfaceIsovalues(s.segment, s.config);
+  finishSamples(s);
+}
+
+bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment const& other) const {
+  // All places go over to the other segment, only its own ones come back.
+  auto const exchange = [&] {
+    insertSamplesFromNeighborSegment(other.segment, one.segment, other.isOnBoundary, true,
+                                     other.tolerance, other.config);
+  };
+  auto const takeBack = [&] {
+    insertSamplesFromNeighborSegment(one.segment, other.segment, one.isOnBoundary, false,
+                                     one.tolerance, one.config);
+  };
+  sampleCoarsely(one);
+  sampleCoarsely(other);
+  if (one.samples().size() < 2 || other.samples().size() < 2) return false;
+  exchange();
+  takeBack();
+  refineSamples(one);
+  if (one.isOnBoundary) {
+    for (Sample& sample : one.samples()) sample.setSegOnDomainBoundary(true);
+  }
+  exchange();
+  refineSamples(other);
+  takeBack();
+
+  bool const isOpposite = one.segment->hasNeighborSameOrientation();
+  if (one.samples().size() != other.samples().size()) {
+    removeSingleNeighborSamples(one.samples(), other.samples(), isOpposite, one.config);
+  }
+  std::size_t const count = one.samples().size();
+  if (count < 2 || other.samples().size() < 2) return false;
+  // Both are snapped alike, or else they may part again.
+  adaptSegmentSamplesToSurfaceIsovalues(one.segment, one.config);
+  adaptSegmentSamplesToSurfaceIsovalues(other.segment, one.config);
+  finishSamples(one);
+  finishSamples(other);
+  for (std::size_t i = 0; i < count; ++i) {
+    Sample& a = one.samples()[i];
+    Sample& b = other.samples()[isOpposite ? count - 1 - i : i];
+    if ((one.isOnBoundary ? a : b).isSegOnDomainBoundary()) {
+      (one.isOnBoundary ? b : a).setSegOnDomainBoundary(true);
+    }
+  }
+  return true;
+}
+
+void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* segment,
+                                                       TrimLoopSegment const* neighbor,
+                                                       bool segmentOnDomainBoundary, bool takeAll,
+                                                       double eps,
+                                                       TessellatorConfig const& config) const {
+  SegmentSamples& samples = segment->sampleSlot(0);
+  if (samples.size() < 2) return;
+  Projection project(*segment, config);
+  SegmentSamples all = samples;
+  for (Sample const& other : neighbor->sampleSlot(0)) {
+    if (!takeAll && other.isFromNeighbor()) continue;
+    Sample taken = project(other.point());
+    taken.setMandatory(takeAll || other.mandatory());
+    taken.setFromNeighbor(takeAll);
+    all.push_back(taken);
+  }
+  std::stable_sort(all.begin(), all.end());
+
+  // Of samples in one place, one is left. Those on a line of the surface come first, then those
+  // that have to stay.
+  double const merge = config.mergePointsEpsilon();
+  auto const isSamePlace = [&](Sample const& a, Sample const& b) {
+    if ((a.point2D() - b.point2D()).squaredLength() <= eps * eps) return true;
+    bool const isLineFromBoundary =
+        segmentOnDomainBoundary &&
+        ((a.isOnIsoline() && b.isFromNeighbor()) || (b.isOnIsoline() && a.isFromNeighbor()));
+    double const tolerance = isLineFromBoundary ? 10 * merge : merge;
+    return (a.point() - b.point()).squaredLength() <= tolerance * tolerance;
+  };
+  auto const rank = [](Sample const& s) { return s.isOnIsoline() ? 2 : s.mandatory() ? 1 : 0; };
+  samples.clear();
+  for (std::size_t i = 0; i < all.size();) {
+    Sample left = all[i];
+    bool onIsoline = false, mandatory = false, onBoundary = false, fromNeighbor = false;
+    auto const noteFlags = [&](Sample const& s) {
+      onIsoline |= s.isOnIsoline();
+      mandatory |= s.mandatory();
+      onBoundary |= s.isSegOnDomainBoundary();
+      fromNeighbor |= s.isFromNeighbor();
+    };
+    noteFlags(left);
+    for (++i; i < all.size() && isSamePlace(left, all[i]); ++i) {
+      noteFlags(all[i]);
+      if (rank(all[i]) > rank(left)) left = all[i];
+    }
+    left.setOnIsoline(onIsoline);
+    left.setMandatory(mandatory);
+    left.setSegOnDomainBoundary(onBoundary);
+    left.setFromNeighbor(fromNeighbor);
+    samples.push_back(left);
+  }
+}
+
+void BodyTessellator::insertFoundSegmentSample(SegmentSamples& samples,
+                                               SegmentSamples::iterator& hint, Sample const& sample,
+                                               bool const& reverse) const {
+  auto const isBetween = [&](auto before) {
+    return before->t() < sample.t() && sample.t() < std::next(before)->t();
+  };
+  if (!reverse) {
+    auto before = hint;
+    while (std::next(before) != samples.end() && !isBetween(before)) ++before;
+    hint = std::prev(samples.insert(std::next(before), sample));
+  } else {
+    auto after = hint;
+    while (std::prev(after) != samples.begin() && !isBetween(std::prev(after))) --after;
+    hint = std::next(samples.insert(after, sample));
+  }
+}
+
+void BodyTessellator::removeUnnecessarySegmentSamples(SegmentSamples& samples) const {
+  std::erase_if(samples, [](Sample const& sample) { return !sample.mandatory(); });
+}
+
+void BodyTessellator::removeSingleNeighborSamples(SegmentSamples& a, SegmentSamples& b,
+                                                  bool reverse,
+                                                  TessellatorConfig const& config) const {
+  if (a.size() < 2 || b.size() < 2) {
+    a.clear();
+    b.clear();
+    return;
+  }
+  // Each round but the first makes b smaller.
+  do {
+    keepNearest(b, a, reverse, config.pointEpsilon());
+    keepNearest(a, b, reverse, config.pointEpsilon());
+  } while (a.size() != b.size());
+}
+
+}  // namespace pxg::geometry

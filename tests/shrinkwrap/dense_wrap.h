@@ -1,0 +1,398 @@
+#pragma once
+
+#include <algorithm>
+#include <numeric>
+#include <vector>
+
+#include "shapekernel/shrinkwrap/domain_blocks.h"
+#include "tests/shrinkwrap/open_wrap.h"
+
+namespace pxg::geometry {
+
+/// The same wrap on a plain array of bytes, voxel by voxel and without haste.
+class DenseWrap {
+ public:
+  static constexpr int OUTER = 1, INNER = 2, GEOMETRY = 4, WRAP = 8;  // sets of states
+
+  explicit DenseWrap(VoxelShrinkWrap const& wrap)
+      : m_size(wrap.size()), m_isFlat(!wrap.isRealVolume()) {
+    DomainBlocks const blocks(wrap);
+    std::vector<unsigned int> all(blocks.size());
+    std::iota(all.begin(), all.end(), 0);
+    DomainBlocks::Pins const pins(blocks, all, false);
+    forEach([&](Vec3<int> const& p) { m_states.push_back(wrap.state(p, true)); });
+  }
+
+  bool operator==(DenseWrap const& other) const { return m_states == other.m_states; }
+  std::size_t numDifferences(DenseWrap const& other) const {
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < m_states.size(); ++i) count += m_states[i] != other.m_states[i];
+    return count;
+  }
+
+  template <typename Visit>
+  void forEach(Visit const& visit) const {
+    for (int z = 0; z < m_size.z; ++z) {
+      for (int y = 0; y < m_size.y; ++y) {
+        for (int x = 0; x < m_size.x; ++x) visit(Vec3<int>(x, y, z));
+      }
+    }
+  }
+
+  bool contains(Vec3<int> const& p) const {
+    return BoundingBox<Vec3<int>>({}, m_size - Vec3<int>(1, 1, 1)).contains(p);
+  }
+  bool is(Vec3<int> const& p, int states) const {
+    return states >> (contains(p) ? m_states[place(p)] : 0) & 1;
+  }
+
+  /// Whether a neighbour is in one of the states, behind a face or anywhere around.
+  bool touches(Vec3<int> const& p, int states) const {
+    return anyNeighbor(p, true, [&](Vec3<int> const& q) { return is(q, states); });
+  }
+  bool touchesWithin(Vec3<int> const& p, int states, bool faces) const {
+    return anyNeighbor(p, faces, [&](Vec3<int> const& q) { return contains(q) && is(q, states); });
+  }
+  template <typename Test>
+  bool anyNeighbor(Vec3<int> const& p, bool faces, Test const& test) const {
+    for (Vec3<int> const& d : VoxelGridPositions::m_neighMask) {
+      int const axes = std::abs(d.x) + std::abs(d.y) + std::abs(d.z);
+      if ((faces && axes > 1) || (m_isFlat && d.z != 0)) continue;
+      if (test(p + d)) return true;
+    }
+    return false;
+  }
+
+  /// All voxels that pass the test take the state, at once.
+  using Voxels = std::vector<Vec3<int>>;
+  template <typename Test>
+  Voxels change(int state, Test const& test) {
+    Voxels changed;
+    forEach([&](Vec3<int> const& p) {
+      if (test(p)) changed.push_back(p);
+    });
+    set(changed, state);
+    return changed;
+  }
+  void set(Voxels const& voxels, int state) {
+    for (auto const& p : voxels) m_states[place(p)] = static_cast<unsigned char>(state);
+  }
+
+  Voxels dilate() {
+    return change(2, [&](auto const& p) { return !is(p, GEOMETRY) && touches(p, GEOMETRY); });
+  }
+
+  void makeCleanVoid(Voxels seeds) {
+    change(1, [&](auto const& p) { return is(p, OUTER); });
+    if (seeds.empty()) seeds.push_back({});
+    while (!seeds.empty()) {
+      Vec3<int> const p = seeds.back();
+      seeds.pop_back();
+      if (!contains(p) || !is(p, INNER)) continue;
+      set({p}, 0);
+      anyNeighbor(p, true, [&](auto const& q) { return seeds.push_back(q), false; });
+    }
+  }
+  void keepOuterWrap() {
+    change(1, [&](auto const& p) { return is(p, WRAP) && !touches(p, OUTER); });
+  }
+
+  struct Settings {
+    int dilations, contractions, penetration, finalPenetration, gap;
+    bool fillsCorners, erodes;
+    Voxels seeds;
+  };
+
+  /// From voxels of geometry to the wrap.
+  void run(Settings const& settings) {
+    m_settings = settings;
+    std::vector<Voxels> layers;
+    for (int i = 0; i <= settings.dilations; ++i) layers.push_back(dilate());
+    set(layers.back(), 3);
+    layers.pop_back();
+    layers.erase(layers.begin(), layers.begin() + settings.dilations - settings.contractions);
+    makeCleanVoid(settings.seeds);
+    keepOuterWrap();
+
+    Voxels blocking;
+    std::vector<Voxels> joined = {voxels(WRAP)};
+    for (; !layers.empty(); layers.pop_back()) {
+      joined.push_back(moveOnto(layers.back(), blocking));
+      dilateWrap(true);
+      if (settings.erodes) {
+        for (Voxels& layer : joined) erode(&layer);
+        erode(nullptr);
+      } else {
+        removeAtVoid(OUTER);
+      }
+      removeAtVoid(INNER);
+    }
+    dilateWrap(false);
+    retract({});
+    thinOut();
+    while (settings.fillsCorners && fillCorners(blocking)) {
+    }
+    keepOuterWrap();
+    if (settings.penetration > 0) {
+      Voxels locked, gaps;
+      for (int i = 0; i < settings.penetration; ++i) {
+        if (settings.gap > 0) {
+          auto const narrow = change(2, [&](auto const& p) { return isInGap(p); });
+          gaps.insert(gaps.end(), narrow.begin(), narrow.end());
+        }
+        if (i == 0) locked = voxelsWhere([&](auto const& p) { return isWrapAt(p, INNER); });
+        if (!penetrate()) break;
+      }
+      thinOut();
+      for (int i = 0; i < 2 * settings.penetration && retract(locked); ++i) {
+      }
+      set(gaps, 1);
+    }
+    if (settings.finalPenetration > 0) {
+      for (int i = 0; i < settings.finalPenetration && penetrate(); ++i) {
+      }
+      thinOut();
+    }
+    if (!settings.seeds.empty()) makeCleanVoid(settings.seeds);
+    erodeOneByOne();
+    removeAtVoid(INNER);
+  }
+
+  template <typename Test>
+  Voxels voxelsWhere(Test const& test) const {
+    Voxels found;
+    forEach([&](Vec3<int> const& p) {
+      if (test(p)) found.push_back(p);
+    });
+    return found;
+  }
+  Voxels voxels(int states) const {
+    return voxelsWhere([&](auto const& p) { return is(p, states); });
+  }
+
+ private:
+  bool isWrapAt(Vec3<int> const& p, int states) const { return is(p, WRAP) && touches(p, states); }
+
+  /// One step of the contraction; the result has joined the wrap.
+  Voxels moveOnto(Voxels const& layer, Voxels& blocking) {
+    Voxels joining, left, givingWay;
+    for (auto const& v : layer) {
+      bool isReached = false;
+      anyNeighbor(v, true, [&](auto const& a) {
+        Vec3<int> const behind = a + a - v;
+        if (is(a, WRAP) && contains(behind) && is(behind, OUTER) && !touches(behind, INNER) &&
+            !touches(a, INNER)) {
+          isReached = true;
+          if (!m_settings.erodes) givingWay.push_back(a);
+        }
+        return false;
+      });
+      (isReached ? joining : left).push_back(v);
+    }
+    set(joining, 3);
+    set(left, 1);
+    std::erase_if(givingWay, [&](auto const& a) { return touches(a, INNER); });
+    set(givingWay, 0);
+    for (auto const& v : joining) {
+      if (isWrapAt(v, INNER)) blocking.push_back(v);
+    }
+    return joining;
+  }
+
+  void dilateWrap(bool awayFromGeometry) {
+    change(3, [&](auto const& p) {
+      return is(p, INNER) && touchesWithin(p, WRAP, false) &&
+             !(awayFromGeometry && touches(p, GEOMETRY));
+    });
+  }
+
+  bool removeAtVoid(int removing) {
+    int const holding = (OUTER | INNER | GEOMETRY) & ~removing;
+    return !change(removing == OUTER ? 0 : 1, [&](auto const& p) {
+              return is(p, WRAP) && touchesWithin(p, removing, false) &&
+                     !touchesWithin(p, holding, true);
+            }).empty();
+  }
+
+  void thinOut() {
+    if (m_settings.erodes) {
+      while (erode(nullptr)) {
+      }
+    } else {
+      change(0, [&](auto const& p) { return is(p, WRAP) && !touches(p, INNER | GEOMETRY); });
+      change(1, [&](auto const& p) {
+        return is(p, WRAP) && !touchesWithin(p, OUTER | GEOMETRY, true);
+      });
+    }
+    removeAtVoid(INNER);
+  }
+
+  bool fillCorners(Voxels const& blocking) {
+    auto filled = voxelsWhere([&](auto const& p) {
+      return is(p, OUTER) && anyNeighbor(p, false, [&](auto const& q) {
+               Vec3<int> const d = q - p;
+               if (!d.x || !d.y || (!d.z && !m_isFlat) || !is(q, INNER)) return false;
+               return is(p + Vec3<int>(d.x, 0, 0), WRAP) && is(p + Vec3<int>(0, d.y, 0), WRAP) &&
+                      (m_isFlat || is(p + Vec3<int>(0, 0, d.z), WRAP));
+             });
+    });
+    std::erase_if(filled, [&](auto const& p) {
+      return std::find(blocking.begin(), blocking.end(), p) != blocking.end();
+    });
+    set(filled, 3);
+    return removeAtVoid(INNER);
+  }
+
+  bool penetrate() {
+    Voxels released;
+    if (m_settings.erodes) {
+      released = voxelsWhere([&](auto const& p) {
+        int const count = is(p, WRAP) ? numVoids(p, OUTER | INNER, GEOMETRY, true) : 0;
+        return (count == 1 || count == 2) && touches(p, INNER);
+      });
+    }
+    auto const reached = change(3, [&](auto const& p) { return is(p, INNER) && touches(p, WRAP); });
+    set(released, 0);
+    if (m_settings.erodes) erode(nullptr);
+    return !reached.empty();
+  }
+
+  bool retract(Voxels const& locked) {
+    auto leaving = voxelsWhere([&](auto const& p) { return isWrapAt(p, INNER); });
+    std::erase_if(leaving, [&](auto const& p) {
+      return std::find(locked.begin(), locked.end(), p) != locked.end();
+    });
+    Voxels joining;
+    for (auto const& p : leaving) {
+      anyNeighbor(p, true, [&](auto const& q) {
+        if (contains(q) && is(q, OUTER)) joining.push_back(q);
+        return false;
+      });
+    }
+    set(leaving, 1);
+    set(joining, 3);
+    return !leaving.empty();
+  }
+
+  /// Whether a step from the wrap to the voxel leads through a place with no free square around.
+  bool isInGap(Vec3<int> const& b) const {
+    int const g = m_settings.gap;
+    return is(b, INNER) && anyNeighbor(b, true, [&](auto const& a) {
+             if (!is(a, WRAP)) return false;
+             std::array<Vec3<int>, 2> across;
+             int count = 0;
+             for (int axis = 0; axis < (m_isFlat ? 2 : 3); ++axis) {
+               if ((b - a)[axis] == 0) across[count++] = Vec3<int>::axis(axis + 1);
+             }
+             auto const isFree = [&](int i, int j) {
+               Vec3<int> const q = across[0] * i + across[1] * j;
+               return !is(a + q, GEOMETRY) && !is(b + q, GEOMETRY);
+             };
+             auto const isSquareFree = [&](int i, int j) {
+               for (int k = 0; k < (m_isFlat ? g : g * g); ++k) {
+                 if (!isFree(i + k % g, j + k / g)) return false;
+               }
+               return true;
+             };
+             for (int i = 1 - g; i <= 0; ++i) {
+               for (int j = m_isFlat ? 0 : 1 - g; j <= 0; ++j) {
+                 if (isSquareFree(i, j)) return false;
+               }
+             }
+             return true;
+           });
+  }
+
+  /// The regions of void that touch the voxel, within the box of all that touches it; none when one
+  /// of the stopping states does, or no outer void.
+  int numVoids(Vec3<int> const& p, int voids, int stopping, bool twoRings) const {
+    if (touches(p, stopping) || !touches(p, OUTER)) return 0;
+    Voxels starts;
+    BoundingBox<Vec3<int>> box;
+    auto const start = [&](auto const& q) {
+      if (is(q, voids)) {
+        starts.push_back(q);
+        box.extend(q);
+      }
+      return false;
+    };
+    anyNeighbor(p, true, start);
+    anyNeighbor(p, true, [&](auto const& q) {
+      if (twoRings && is(q, WRAP)) {
+        box.extend(q);
+        anyNeighbor(q, true, start);
+      }
+      return false;
+    });
+    int count = 0;
+    Voxels seen;
+    for (auto const& first : starts) {
+      Voxels next = {first};
+      bool isNew = false;
+      while (!next.empty()) {
+        Vec3<int> const q = next.back();
+        next.pop_back();
+        if (!box.contains(q) || !is(q, voids)) continue;
+        if (std::find(seen.begin(), seen.end(), q) != seen.end()) continue;
+        seen.push_back(q);
+        isNew = true;
+        anyNeighbor(q, true, [&](auto const& r) { return next.push_back(r), false; });
+      }
+      count += isNew;
+    }
+    return count;
+  }
+
+  bool erode(Voxels* layer) {
+    for (bool eroded = false;; eroded = true) {
+      Voxels removable, held;
+      for (auto const& v : layer ? *layer : voxels(WRAP)) {
+        int const count = is(v, WRAP) ? numVoids(v, OUTER, INNER | GEOMETRY, true) : 0;
+        if (count == 1) removable.push_back(v);
+        if (count < 2) continue;
+        anyNeighbor(v, true, [&](auto const& exposed) {
+          if (!is(exposed, OUTER)) return false;
+          return anyNeighbor(v, true, [&](auto const& beside) {
+            if ((beside - v).dot(exposed - v) == 0) held.push_back(beside);
+            return false;
+          });
+        });
+      }
+      Voxels gone;
+      for (auto const& v : removable) {
+        if (std::find(held.begin(), held.end(), v) == held.end()) gone.push_back(v);
+      }
+      set(gone, 0);
+      if (layer) {
+        std::erase_if(*layer, [&](auto const& v) {
+          return std::find(removable.begin(), removable.end(), v) != removable.end();
+        });
+      }
+      if (gone.empty()) return eroded;
+      if (layer && gone.size() == removable.size()) return true;
+    }
+  }
+
+  /// In the order of blocks, and of the voxels in each.
+  void erodeOneByOne() {
+    auto wrap = voxels(WRAP);
+    std::stable_sort(wrap.begin(), wrap.end(), [](auto const& a, auto const& b) {
+      return VoxelGridPositions::voxelBlockIndexOfVoxelPos(a) <
+             VoxelGridPositions::voxelBlockIndexOfVoxelPos(b);
+    });
+    for (auto const& v : wrap) {
+      if (numVoids(v, OUTER, INNER | GEOMETRY, false) == 1) set({v}, 0);
+    }
+  }
+
+  std::size_t place(Vec3<int> const& p) const {
+    return static_cast<std::size_t>((p.z * m_size.y + p.y) * m_size.x + p.x);
+  }
+
+  Vec3<int> m_size;
+  bool m_isFlat;
+  std::vector<unsigned char> m_states;
+  Settings m_settings{};
+};
+
+}  // namespace pxg::geometry

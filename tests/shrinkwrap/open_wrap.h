@@ -1,0 +1,77 @@
+#pragma once
+
+#include <random>
+#include <vector>
+
+#include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
+
+namespace pxg::geometry {
+
+/// A shrink-wrap whose steps can be taken one by one.
+class OpenWrap : public VoxelShrinkWrap {
+ public:
+  using VoxelShrinkWrap::VoxelShrinkWrap;
+
+  using VoxelShrinkWrap::blockThreadData;
+  using VoxelShrinkWrap::BlockThreadData;
+  using VoxelShrinkWrap::dilateGeometry;
+  using VoxelShrinkWrap::freeUnusedBlockThreadData;
+  using VoxelShrinkWrap::initialize;
+  using VoxelShrinkWrap::keepOuterWrap;
+  using VoxelShrinkWrap::makeCleanVoid;
+  using VoxelShrinkWrap::packBlockVoxelLists;
+  using VoxelShrinkWrap::transferGlobalWorkingSets;
+  using VoxelShrinkWrap::unpackBlockVoxelLists;
+  using VoxelShrinkWrap::voxelizeGeometry;
+
+  /// Lets blocks be packed while no step looks at them.
+  void releaseBlocks() {
+    for (auto it = voxelBlockStart(); it != voxelBlockEnd(); ++it) it->second->removeBlockUsage();
+  }
+
+  using VoxelShrinkWrap::m_configuredNumContractions;
+  using VoxelShrinkWrap::m_configuredNumDilations;
+  using VoxelShrinkWrap::m_globalWorkingSets;
+  using VoxelShrinkWrap::m_gridOrigin;
+  using VoxelShrinkWrap::m_inputBox;
+  using VoxelShrinkWrap::m_seedVoxels;
+};
+
+using Soup = std::vector<VoxelShrinkWrap::Triangle>;
+
+/// The surface of a box, outward.
+inline Soup boxSoup(Vec3<float> const& min, Vec3<float> const& max) {
+  Soup soup;
+  auto const corner = [&](int i) {
+    return Vec3<float>(i & 1 ? max.x : min.x, i & 2 ? max.y : min.y, i & 4 ? max.z : min.z);
+  };
+  for (auto const& [a, b, c, d] : {std::array{0, 2, 3, 1},
+                                   {4, 5, 7, 6},
+                                   {0, 1, 5, 4},
+                                   {2, 6, 7, 3},
+                                   {0, 4, 6, 2},
+                                   {1, 3, 7, 5}}) {
+    soup.push_back({corner(a), corner(b), corner(c)});
+    soup.push_back({corner(a), corner(c), corner(d)});
+  }
+  return soup;
+}
+
+/// Triangles of about the given size, anywhere in a cube.
+inline Soup randomSoup(unsigned int seed, int count, float cube, float size) {
+  std::mt19937 random(seed);
+  auto const point = [&](float range) {
+    std::uniform_real_distribution<float> number(0, range);
+    float const x = number(random), y = number(random), z = number(random);
+    return Vec3<float>(x, y, z);
+  };
+  Soup soup;
+  for (; count > 0; --count) {
+    Vec3<float> const place = point(cube);
+    Vec3<float> const a = point(size), b = point(size), c = point(size);
+    soup.push_back({place + a, place + b, place + c});
+  }
+  return soup;
+}
+
+}  // namespace pxg::geometry

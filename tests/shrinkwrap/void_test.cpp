@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "tests/shrinkwrap/dense_wrap.h"
+
+namespace pxg::geometry {
+namespace {
+
+/// Blocks full of voids of all sizes between walls that leak here and there, and empty blocks.
+void fillWithVoids(OpenWrap& wrap, unsigned int seed) {
+  std::mt19937 random(seed);
+  DenseWrap(wrap).forEach([&](Vec3<int> const& p) {
+    if (p.x >= 64) return;
+    bool const isWall = p.x % 9 == 4 || p.y % 7 == 5 || p.z % 11 == 7;
+    unsigned int const dice = random() % 40;
+    if (isWall && dice > 0) wrap.setState(p, dice % 2 ? 2 : 3, 0);
+    if (!isWall && dice < 12) wrap.setState(p, dice % 4, 0);
+  });
+}
+
+struct VoidCase {
+  Vec3<float> extent;
+  bool isFlat;
+  std::vector<Vec3<int>> seeds;
+};
+
+TEST(OuterVoid, IsWhatTheSeedsReachThroughFaces) {
+  VoidCase const cases[] = {
+      {{70, 40, 40}, false, {}},
+      {{70, 40, 40}, false, {{1, 1, 1}, {70, 3, 3}, {-5, 2, 2}, {2000000000, 0, 0}}},
+      {{70, 40, 1}, true, {}},
+      {{70, 40, 1}, true, {{40, 40, 0}, {20, 21, 0}}},
+  };
+  for (int const level : {1, 2}) {
+    for (auto const& [extent, isFlat, seeds] : cases) {
+      OpenWrap wrap(3, nullptr);
+      ASSERT_TRUE(wrap.initialize({{}, extent}, {}, isFlat));
+      fillWithVoids(wrap, 5);
+      wrap.setCompressionLevel(level);
+      if (level > 1) wrap.releaseBlocks();
+      wrap.m_seedVoxels = seeds;
+      DenseWrap expected(wrap);
+
+      wrap.makeCleanVoid();
+      expected.makeCleanVoid(seeds);
+      EXPECT_EQ(expected.numDifferences(DenseWrap(wrap)), 0u);
+      wrap.keepOuterWrap();
+      expected.keepOuterWrap();
+      EXPECT_EQ(expected.numDifferences(DenseWrap(wrap)), 0u);
+    }
+  }
+}
+
+TEST(Dilation, GrowsGeometryThroughFacesAndTellsTheFormerVoids) {
+  for (bool const isFlat : {false, true}) {
+    OpenWrap wrap(3, nullptr);
+    ASSERT_TRUE(wrap.initialize({{}, {70, 40, isFlat ? 1.f : 20.f}}, {}, isFlat));
+    fillWithVoids(wrap, 9);
+    DenseWrap expected(wrap);
+    for (int step = 0; step < 3; ++step) {
+      DenseWrap const before = expected;
+      auto const front = expected.dilate();
+      VoxelLists grown, outer, inner;
+      wrap.dilateGeometry(grown, &outer, &inner);
+      EXPECT_EQ(expected.numDifferences(DenseWrap(wrap)), 0u);
+
+      VoxelLists expectedGrown, expectedOuter, expectedInner;
+      for (auto const& p : front) {
+        long long key = 0;
+        short const address = wrap.blockVoxelAddressAndBlockIndex(key, p);
+        expectedGrown[key].push_back(address);
+        if (before.is(p, DenseWrap::OUTER)) expectedOuter[key].push_back(address);
+        if (before.is(p, DenseWrap::INNER)) expectedInner[key].push_back(address);
+      }
+      EXPECT_EQ(grown, expectedGrown);
+      EXPECT_EQ(outer, expectedOuter);
+      EXPECT_EQ(inner, expectedInner);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace pxg::geometry
