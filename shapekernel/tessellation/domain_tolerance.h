@@ -23,4 +23,16 @@ inline Vec2<double> snapped(Vec2<double> const& uv, double step) {
   return {snapped(uv.x, step), snapped(uv.y, step)};
 }
 
+/// The place at which to evaluate a surface for one on the raster. The ends of the domain lie a
+/// little beside the raster, and a collapsed side is one point only at its very end.
+inline Vec2<double> withExactEnds(Face::Surface const& surface, Vec2<double> uv, double tolerance) {
+  Vec2<double> const ends[] = {surface.domainRangeU(), surface.domainRangeV()};
+  for (int axis : {0, 1}) {
+    for (double const end : {ends[axis].x, ends[axis].y}) {
+      if (std::abs(uv[axis] - end) <= tolerance) uv[axis] = end;
+    }
+  }
+  return uv;
+}
+
 }  // namespace pxg::geometry

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/tessellation/cell_diagonal.h"
 #include "shapekernel/tessellation/face_domain.h"
 
 namespace pxg::geometry {
@@ -89,8 +90,7 @@ void BodyTessellator::addQuad(FaceTessData& data, Array<Vec3<unsigned int>>& tri
   auto const& p = data.clipPointIndices;
   double const sqrDiagonal02 = (data.point(p[2]) - data.point(p[0])).squaredLength();
   double const sqrDiagonal13 = (data.point(p[3]) - data.point(p[1])).squaredLength();
-  // Equal ones would be decided by rounding.
-  bool const prefers02 = 1.1 * sqrDiagonal13 > sqrDiagonal02;
+  bool const prefers02 = takesRisingDiagonal(sqrDiagonal02, sqrDiagonal13);
   Vec4<unsigned int> const quad(p[0], p[1], p[2], p[3]);
   if (data.config.adaptIndividualQuads()) {
     addQuads(triangles, {quad}, prefers02 ? 1 : -1);

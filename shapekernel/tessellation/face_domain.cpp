@@ -116,7 +116,7 @@ unsigned int BodyTessellator::FaceTessData::domainPointAt(Uv const& uv) {
   return id;
 }
 
-Vec3<double> const& BodyTessellator::FaceTessData::point(unsigned int id) {
+Vec3<double> BodyTessellator::FaceTessData::point(unsigned int id) {
   if (id >= m_points.size()) {
     m_points.resize(domainPoints.size());
     m_hasPoint.resize(domainPoints.size());
@@ -126,7 +126,7 @@ Vec3<double> const& BodyTessellator::FaceTessData::point(unsigned int id) {
     if (domainPointSources[id].sample) {
       m_points[id] = domainPointSources[id].sample->point();
     } else {
-      surface.eval(m_points[id], domainPoints[id]);
+      surface.eval(m_points[id], withExactEnds(surface, domainPoints[id], domainEpsilon));
     }
   }
   return m_points[id];

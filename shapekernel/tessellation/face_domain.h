@@ -44,7 +44,7 @@ class BodyTessellator::FaceTessData {
   /// The domain point at a place; makes one there, moved onto the raster of the tolerance.
   unsigned int domainPointAt(Uv const& uv);
   /// Its place in space: where the trim segments agreed, or else on the surface.
-  Vec3<double> const& point(unsigned int domainPoint);
+  Vec3<double> point(unsigned int domainPoint);
   /// Whether a place lies inside the first loop and in no other.
   bool isInside(Uv const& uv) const;
   /// The edges of loops and UV cuts that meet a cell, in their order.

@@ -68,6 +68,8 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
         for (int axis : {0, 1, 2}) p[axis] = snapped(p[axis], RASTER);
         unsigned int id = cell.nearest(p, SAME_POINT);
         if (id == NO_ID) id = cell.add(p, domainPoint);
+        // The raster is too coarse for this cell: a corner would be missing next door.
+        if (cell.domainPoints[id] != domainPoint) return false;
         if (line.size() == 0 || line.indices().back() != id) line.pushBack(id);
       }
       if (line.indices().front() != line.indices().back()) line.pushBack(line.indices().front());

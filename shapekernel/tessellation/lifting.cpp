@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/face_domain.h"
 
 namespace pxg::geometry {
@@ -39,7 +40,7 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     Vec2<double> const uv = data.domainPoints[domainPoint];
     FaceTessData::PointSource const& source = data.domainPointSources[domainPoint];
     Vec3<double> point, normal;
-    surface.evalNormal(point, normal, uv);
+    surface.evalNormal(point, normal, withExactEnds(surface, uv, data.domainEpsilon));
     if (source.sample) point = source.sample->point();
     Vec3<float> const place(point);
     bool const onSeam = isOnSeam(uv);

@@ -320,8 +320,10 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
         target = std::max(target, line.targetStep);
       });
       int wished = last;
+      // The last step ends at the end, however the lengths were rounded.
+      double const reach = target * factor * (1 + 1e-9);
       auto const fits = [&](Line const& line) {
-        return !(line.sinceSample + line.distances[wished] > target * factor);
+        return !(line.sinceSample + line.distances[wished] > reach);
       };
       auto const walk = [&] {
         forEachLine(chain, [&](Line& line) {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <set>
 
 #include "shapekernel/mesh/nearest_index.h"
@@ -47,6 +48,27 @@ class FaceBoundary {
     });
   }
 
+  /// Points of the boundary that have moved onto the same shared point become one: two cells of the
+  /// grid can see the end of the line between them in different places.
+  void mergeDoublePoints(float mergeDistance) {
+    std::vector<std::pair<unsigned int, unsigned int>> matched;
+    for (unsigned int p = 0; p < m_match.size(); ++p) {
+      if (m_match[p] != NO_ID) matched.push_back({m_match[p], p});
+    }
+    std::ranges::sort(matched);
+    std::set<unsigned int> doubles;
+    for (std::size_t i = 1; i < matched.size(); ++i) {
+      if (matched[i - 1].first != matched[i].first) continue;
+      doubles.insert({matched[i - 1].second, matched[i].second});
+    }
+    if (doubles.empty()) return;
+    m_mesh.mergePointsCandidates(doubles, mergeDistance, 1, /*compact*/ false,
+                                 /*removeDegeneratedTriangles*/ true,
+                                 std::numeric_limits<float>::epsilon(), /*texCoordSet*/ NO_ID,
+                                 /*keepNonCoincidentPoints*/ false, /*keepUnusedPoints*/ false, {});
+    m_mesh.buildNeighborInfo(false, false);
+  }
+
   /// Collapses points without a match into the nearer of their neighbours on the boundary, and
   /// removes triangles that have collapsed.
   void removeUnmatchedPoints() {
@@ -79,7 +101,7 @@ class FaceBoundary {
   }
 
   /// Splits boundary edges at samples that lie on them.
-  void insertMissingSamples(int face, float mergeDistance, float maxDistance) {
+  void insertMissingSamples(int face, float maxDistance) {
     // The boundary edge that starts at each shared point.
     std::unordered_map<unsigned int, unsigned int> edgeFrom;
     forEachBoundaryEdge([&](unsigned int e) {
@@ -88,11 +110,10 @@ class FaceBoundary {
     m_seams.forEachSegmentOfFace(face, [&](auto const*, std::span<unsigned int const> samples) {
       for (std::size_t i = 1; i < samples.size(); ++i) {
         auto const from = edgeFrom.find(samples[i - 1]);
-        if (from == edgeFrom.end()) continue;
+        if (from == edgeFrom.end() || edgeFrom.contains(samples[i])) continue;
         unsigned int const e = from->second;
         Vec3<float> const place = m_seams.places()[samples[i]];
         Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
-        if ((place - b).squaredLength() <= mergeDistance * mergeDistance) continue;
         float t;
         if (!(sqrDistToSegment(place, a, b, t) < maxDistance * maxDistance)) continue;
         if (!(t > 0 && t < 1)) continue;
@@ -213,8 +234,9 @@ void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
                               domainTolerance(*m_body->face(face)->surface(), m_config));
     }
     boundary.moveOntoSeams();
+    boundary.mergeDoublePoints(mergeDistance);
     boundary.removeUnmatchedPoints();
-    boundary.insertMissingSamples(face, mergeDistance, static_cast<float>(m_config.maxDist()));
+    boundary.insertMissingSamples(face, static_cast<float>(m_config.maxDist()));
     mesh.doUpdateNeighborInfo(false);
   });
 }

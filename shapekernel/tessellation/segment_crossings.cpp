@@ -13,7 +13,8 @@ namespace {
 
 using Sample = Face::TrimLoopSegmentSample;
 
-/// A crossing as close as this to a sample moves the sample instead of adding one.
+/// A crossing as close as this to a sample moves the sample instead of adding one, unless the mesh
+/// is to be so fine that this would show.
 constexpr double NEAR_SAMPLE = 0.01;
 
 bool isFinite(Vec3<double> const& p) {
@@ -50,6 +51,7 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
                                              double const& eps) const {
   int const d = direction;
   Surface const& surface = *segment->surface();
+  double const near = std::min(NEAR_SAMPLE, 0.1 * m_config.maxDist());
   for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
     std::span<double const> const lines =
         linesBetween(isoValues, samples[i].point2D()[d], samples[i + 1].point2D()[d]);
@@ -76,12 +78,16 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       }
       uv[d] = line;
       Vec3<double> point;
-      surface.eval(point, uv);
+      surface.eval(point, withExactEnds(surface, uv, eps));
       if (!isFinite(point)) continue;
 
-      constexpr double SQR_NEAR = NEAR_SAMPLE * NEAR_SAMPLE;
-      bool const isNearA = (a.point() - point).squaredLength() < SQR_NEAR;
-      bool const isNearB = (b.point() - point).squaredLength() < SQR_NEAR;
+      // The ends of the segment stay in their corners: only a line through the corner takes them.
+      auto const isNear = [&](Sample const& sample, bool isEnd) {
+        return (sample.point() - point).squaredLength() < near * near &&
+               (!isEnd || std::abs(line - sample.point2D()[d]) <= eps);
+      };
+      bool const isNearA = isNear(a, i == 0);
+      bool const isNearB = isNear(b, i + 2 == samples.size());
       if (!isNearA && !isNearB) {
         Sample crossing(t, uv, point);
         crossing.setOnIsoline(true);

@@ -11,6 +11,7 @@
 
 #include "shapekernel/brep/side.h"
 #include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/cell_diagonal.h"
 #include "shapekernel/tessellation/stage_runner.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
@@ -48,8 +49,8 @@ struct WorstCell {
   double longestSide = 0;
 };
 
-/// Measures the two diagonals of each cell, on the surface, against the triangles that the cell may
-/// be split into. Rows of cells are numbered along v; a cell beyond the limit may end the search.
+/// Measures the two diagonals of each cell, on the surface, against the triangles that the cell is
+/// split into. Rows of cells are numbered along v; a cell beyond the limit may end the search.
 /// Cells thinner than the tolerance say nothing.
 WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_t endRow,
                         double tolerance, double sqrLimit, bool stopBeyondLimit) {
@@ -78,6 +79,9 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
       double const height = std::max((c - a).length(), (d - b).length());
       if (!(width > tolerance && height > tolerance)) continue;
 
+      bool const risingDiagonal =
+          takesRisingDiagonal((d - a).squaredLength(), (c - b).squaredLength());
+
       int const steps =
           std::min(2 * stepsU[i] + 2 * stepsV, 64);  // even, so that the middle counts
       double sqrDist = 0;
@@ -87,9 +91,11 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
         double const along = share * (v[j] - v[j - 1]);
         for (double const y : {v[j - 1] + along, v[j] - along}) {
           Vec3<double> const p = pointAt(x, y);
-          sqrDist = std::max(
-              sqrDist, std::min({sqrDistToTriangle(p, a, b, c), sqrDistToTriangle(p, c, b, d),
-                                 sqrDistToTriangle(p, a, b, d), sqrDistToTriangle(p, a, d, c)}));
+          double const toSplit = risingDiagonal ? std::min(sqrDistToTriangle(p, a, b, d),
+                                                           sqrDistToTriangle(p, a, d, c))
+                                                : std::min(sqrDistToTriangle(p, a, b, c),
+                                                           sqrDistToTriangle(p, c, b, d));
+          sqrDist = std::max(sqrDist, toSplit);
         }
       }
       if (!(sqrDist > worst.sqrDist)) continue;
@@ -175,7 +181,11 @@ class BodyTessellator::SurfaceSampling {
       if (marks[i]) rows.push_back({&surfaceOf(i), alongV, &m_configs[bucketOf[i]->front()]});
     }
     return m_tessellator.sampleRows(m_stage, rows, m_mode, [&](SurfaceArrayTessData const& data) {
+      // Finer limits need finer parameters to choose from.
       if (data.params.size() < MOST_FINE_PARAMETERS / 2) return;
+      Surface const& surface = *data.surface;
+      auto const& lines = data.alongV ? surface.sampleSlotV(0) : surface.sampleSlotU(0);
+      if (2 * lines.size() < data.params.size()) return;
       m_atLimit[m_body.faceIdx(data.surface)] = true;
     });
   }

@@ -117,6 +117,9 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   fitSampleLinesToFaces();
   if (!sampleSegments(pool)) return false;
   if (usesNeighbors(m_config)) akkumulateSharedPoints();
+  for (int i = 0; i < m_body->numFaces(); ++i) {
+    m_body->face(i)->computeHasDefaultTrimmingLoop(m_faceConfigs[i].maxDist());
+  }
   WidenedLines const widened(*m_body, m_faceConfigs);
   return tessellateIntoMultipleMeshes(pool);
 }
@@ -194,7 +197,6 @@ bool BodyTessellator::tessellateIntoMultipleMeshes(ThreadPool* pool) const {
   };
   std::vector<std::pair<double, int>> faces;
   for (int i = 0; i < m_body->numFaces(); ++i) {
-    m_body->face(i)->computeHasDefaultTrimmingLoop(m_faceConfigs[i].maxDist());
     if (m_faceMeshes[i]) faces.push_back({-costOf(i), i});
   }
   std::ranges::sort(faces);
