@@ -384,6 +384,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   SharedPlaces findSharedPlaces(Vec3<unsigned int> const& corners) const;
 
   // stencil_gathering.cpp
+  void leaveStencilList(unsigned int p, unsigned int v);
   unsigned int findOuterPoint(unsigned int e, unsigned int corner, unsigned int level);
 
   // adaptive_subdivision.cpp
