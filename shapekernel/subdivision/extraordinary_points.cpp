@@ -221,8 +221,10 @@ unsigned int Sqrt3Mesh::takeRingPoint(RingPlace const& place) {
   return p;
 }
 
-/// Gives back what a triangle took. The rings that initSubdivision made stay.
-void Sqrt3Mesh::leaveRing(unsigned int t) {
+/// Gives back the point that a triangle took. The rings that initSubdivision made stay.
+void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
+  removePointFromStencilBackRefs(point);
+  setStencilSize(point, NO_STENCIL);
   RingPlace const place = findRingPlace(t);
   if (place.group == NO_ID || place.ring >= m_groups[place.group].size()) return;
   std::vector<ExtraStencil>& rings = m_groups[place.group];

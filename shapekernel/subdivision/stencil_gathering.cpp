@@ -152,8 +152,7 @@ void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsig
       o2 = splitAhead(x);
     }
     if (o2 != NO_ID) return;
-    unsigned int const t = edge::triangle(x);
-    isAhead ? subdivide(t) : subdivide(t, triangleLevel(t));
+    subdivide(edge::triangle(x), levelAt(x));
     x = across(side);
   }
   if (o2 != NO_ID || !edge::isEdge(x)) return;
