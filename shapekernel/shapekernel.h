@@ -45,6 +45,7 @@
 #include <shapekernel/reduction/mesh_curvature.h>
 #include <shapekernel/reduction/mesh_macro_topology.h>
 #include <shapekernel/reduction/reducer.h>
+#include <shapekernel/sdf/signed_distance_field.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
 #include <shapekernel/shrinkwrap/voxel_shrink_wrap.h>
