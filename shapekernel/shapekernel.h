@@ -14,6 +14,7 @@
 #include <shapekernel/curves/nurbs_curve.h>
 #include <shapekernel/exchange/body_chunk.h>
 #include <shapekernel/exchange/interchange.h>
+#include <shapekernel/exchange/tarsk_io.h>
 #include <shapekernel/exchange/wire_set_chunk.h>
 #include <shapekernel/foundation/aligned_memory.h>
 #include <shapekernel/foundation/array.h>

@@ -49,8 +49,15 @@ inline void addVoxel(BlockRows& rows, Vec3<int> const& voxel) {
   rows[static_cast<std::size_t>(32 * voxel.z + voxel.y)] |= std::uint32_t(1) << voxel.x;
 }
 
+/// Those in both.
 inline BlockRows common(BlockRows a, BlockRows const& b) {
   for (std::size_t i = 0; i < a.size(); ++i) a[i] &= b[i];
+  return a;
+}
+
+/// Those in the first only.
+inline BlockRows without(BlockRows a, BlockRows const& b) {
+  for (std::size_t i = 0; i < a.size(); ++i) a[i] &= ~b[i];
   return a;
 }
 

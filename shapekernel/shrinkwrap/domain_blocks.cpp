@@ -9,7 +9,7 @@ DomainBlocks::DomainBlocks(VoxelShrinkWrap const& wrap)
       m_isFlat(!wrap.isRealVolume()),
       m_packsBlocks(wrap.getCompressionLevel() > 1) {
   BoundingBox<Vec3<int>> const& domain = wrap.voxelDomain();
-  if (domain.isEmpty()) return;
+  if (domain.isEmpty() || wrap.numVoxelBlocks() == 0) return;
   m_size = wrap.voxelBlockSize();
   m_blocks.reserve(static_cast<std::size_t>(m_size.x) * m_size.y * m_size.z);
   Vec3<int> p;

@@ -32,11 +32,6 @@ Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   return held;
 }
 
-BlockRows without(BlockRows a, BlockRows const& b) {
-  for (std::size_t i = 0; i < a.size(); ++i) a[i] &= ~b[i];
-  return a;
-}
-
 }  // namespace
 
 bool VoxelShrinkWrap::erodeLayers() {

@@ -229,8 +229,7 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     tell(1, "Start retraction of non-convex wrap at interior void");
     timer.start();
     sortAndUnify(m_globalWorkingSets[2]);
-    while (retractNonConvexWrap() > 0) {
-    }
+    retractNonConvexWrap();
     tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
     setAlgorithmState(CORNERS_FILLED);
   }

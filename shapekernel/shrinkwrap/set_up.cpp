@@ -16,7 +16,7 @@ namespace pxg::geometry {
 namespace {
 
 /// Beyond what an axis can have, so that what doesn't fit still counts as too long.
-constexpr int MAX_STEPS = 1 << 24;
+constexpr int MAX_STEPS = (1 << 21) - 1;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
 /// The voxels that a length takes; none for what is no length.

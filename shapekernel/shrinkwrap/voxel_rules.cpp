@@ -48,7 +48,8 @@ void VoxelChanges::apply(VoxelBlock4StatesField& field) const {
 }
 
 std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
-                           std::vector<VoxelChanges> const& changes) {
+                           std::vector<VoxelChanges> const& changes,
+                           std::vector<unsigned int>* changedBlocks) {
   std::vector<unsigned int> changed;
   std::vector<VoxelChanges const*> ofChanged;
   std::uint64_t numVoxels = 0;
@@ -60,6 +61,7 @@ std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int>
   }
   blocks.forEach(changed,
                  [&](std::size_t i) { ofChanged[i]->apply(*blocks[changed[i]].statesField()); });
+  if (changedBlocks) changedBlocks->insert(changedBlocks->end(), changed.begin(), changed.end());
   return numVoxels;
 }
 
