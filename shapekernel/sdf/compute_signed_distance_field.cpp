@@ -36,7 +36,7 @@ int ComputeSignedDistanceField::run(std::shared_ptr<SemiSparseVoxelGrid> grid,
   if (config.sizesInPercent) {
     m_offset *= m_inputBox.isEmpty() ? 0 : (m_inputBox.max - m_inputBox.min).length() / 100;
   }
-  if (!initialize(m_inputBox, band, false)) return -1;
+  if (!std::isfinite(m_offset) || !initialize(m_inputBox, band, false)) return -1;
 
   printMemoryUsage("mem before computing distance field:");
   m_signedDistanceField->setVoxelSize(actualVoxelSize());
@@ -98,9 +98,7 @@ void ComputeSignedDistanceField::growBand() {
   if (m_offset != 0) {
     // Through faces, the way to a corner of a cube is longer by the root of 3.
     double const voxels = std::abs(m_offset) / actualVoxelSize() + 1.0;
-    double const longest = m_numFirstPassSteps + 2.0 * numSteps;
-    numSteps = std::max(numSteps, 2 + static_cast<int>(std::ceil(std::numbers::sqrt3 *
-                                                                 std::min(voxels, longest))));
+    numSteps = std::max(numSteps, 2 + static_cast<int>(std::ceil(std::numbers::sqrt3 * voxels)));
   }
   for (int i = 0; i < numSteps; ++i) {
     if (m_signFromRegions) {
@@ -120,9 +118,8 @@ void ComputeSignedDistanceField::restoreRegions() {
   setRegions(m_positiveRegionLayers, WRAP);
   setRegions(m_negativeRegionLayers, INNER_VOID);
   if (m_compressionLevel < 2) return;
-  runAll(*m_threadPool, blocks.size(), 1, [&](std::size_t i) {
-    blocks[static_cast<unsigned int>(i)].removeBlockUsage();
-  });
+  runAll(*m_threadPool, blocks.size(), 1,
+         [&](std::size_t i) { blocks[static_cast<unsigned int>(i)].removeBlockUsage(); });
 }
 
 /// Takes the lists.

@@ -14,8 +14,21 @@ namespace {
 /// A triangle has no area when twice that is no more than this part of its longest edge's square.
 constexpr float FLAT = 0x1p-23f;
 
-/// Distances that differ by no more than rounding are looked at one by one.
-constexpr float SLACK = 1 + 1e-5f;
+/// Up to which squared distance others may be as near but for rounding, which grows with the
+/// distance and with the coordinates.
+class RoundedBound {
+ public:
+  explicit RoundedBound(Vec3<float> const& place)
+      : m_rounding(0x1p-22f * std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)})) {
+  }
+  float operator()(float squaredDistance) const {
+    float const reach = std::sqrt(squaredDistance) * (1 + 5e-6f) + m_rounding;
+    return reach * reach;
+  }
+
+ private:
+  float m_rounding;
+};
 
 /// An edge between two corners, and the parts that it and they are.
 struct Side {
@@ -135,6 +148,7 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
 NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit,
                                            std::span<unsigned int const> guesses) const {
   Hit hit;
+  RoundedBound const boundOf(place);
   float nearest = squaredLimit;
   for (unsigned int const guess : guesses) {
     if (guess != NO_ID && measure(hit, place, m_triangles[guess], nearest)) {
@@ -147,13 +161,13 @@ NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squar
     Hit hit;
   };
   SmallArray<Near, 16> near;
-  m_hierarchy.visitNearest(place, nearest * SLACK,
+  m_hierarchy.visitNearest(place, boundOf(nearest),
                            [&](unsigned int triangle, unsigned int leaf, float& bound) {
                              if (!measure(hit, place, m_triangles[triangle], bound)) return;
                              if (!(hit.squaredDistance <= bound)) return;
                              hit.triangle = triangle;
                              near.push_back({leaf, hit});
-                             bound = std::min(bound, hit.squaredDistance * SLACK);
+                             bound = std::min(bound, boundOf(hit.squaredDistance));
                            });
   std::sort(near.begin(), near.end(), [](Near const& a, Near const& b) { return a.leaf > b.leaf; });
 
