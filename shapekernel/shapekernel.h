@@ -61,6 +61,7 @@
 #include <shapekernel/spatial/polygon_triangulators.h>
 #include <shapekernel/spatial/primitive_bvh.h>
 #include <shapekernel/spatial/rasterization.h>
+#include <shapekernel/subdivision/sqrt3_mesh.h>
 #include <shapekernel/surfaces/nurbs_surface.h>
 #include <shapekernel/tessellation/body_tessellator.h>
 #include <shapekernel/tessellation/delaunay_mesh.h>
