@@ -265,6 +265,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // input_triangles.cpp
 
+  /// The triangles that have been packed together; none when they don't unpack.
+  static std::vector<Triangle> uncompressTriangles(std::vector<unsigned char> const& pack);
   /// Makes geometry of all voxels that the triangles touch, and counts the geometry.
   unsigned long long voxelizeGeometry();
 

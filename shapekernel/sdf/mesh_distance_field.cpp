@@ -1,0 +1,123 @@
+#include "shapekernel/sdf/mesh_distance_field.h"
+
+#include <cmath>
+
+#include "shapekernel/foundation/timer.h"
+#include "shapekernel/mesh/nearest_index.h"
+#include "shapekernel/sdf/distance_blocks.h"
+#include "shapekernel/sdf/nearest_triangle.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr float UNLIMITED = std::numeric_limits<float>::max();
+
+struct DistanceToMesh {
+  static constexpr bool MEASURES_ALL = false;
+  /// From the centre of a block to its corners, in voxels.
+  static constexpr float BLOCK_RADIUS = 27.72f;
+
+  NearestTriangle const& nearest;
+  float voxelSize;
+  float limit;
+  /// What the surface is moved outward by.
+  float offset;
+  bool signFromRegions;
+
+  bool isFar(Vec3<float> const& center, unsigned int& guess) const {
+    auto const hit = nearest.find(center, UNLIMITED);
+    guess = hit.triangle;
+    return hit && hit.distance() > limit + BLOCK_RADIUS * voxelSize;
+  }
+
+  float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
+                   std::span<unsigned int const> guesses, unsigned int& found) const {
+    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), guesses);
+    if (!hit) return std::numeric_limits<float>::quiet_NaN();
+    found = hit.triangle;
+    if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
+      return nearest.signedDistance(place, hit) - offset;
+    }
+    return (state == VoxelShrinkWrap::INNER_VOID ? -hit.distance() : hit.distance()) - offset;
+  }
+};
+
+}  // namespace
+
+void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
+  Timer const timer;
+  m_mesh = std::make_shared<RawMesh>(0);
+  m_mesh->createTriangles();
+  NearestIndex<Vec3<float>> points(std::min(0.001f, actualVoxelSize() / 100));
+  auto const pointAt = [&](Vec3<float> const& corner) {
+    unsigned int id = points.nearest(corner);
+    if (id == NO_ID) {
+      id = m_mesh->addPoint(corner);
+      points.insert(corner, id);
+    }
+    return id;
+  };
+  for (auto const& pack : m_primaryTrianglePacks) {
+    for (auto const& [a, b, c] : uncompressTriangles(pack)) {
+      // Zero times what is not finite is no number.
+      if ((a + b + c) * 0 != Vec3<float>()) continue;
+      unsigned int const first = pointAt(a), second = pointAt(b), third = pointAt(c);
+      m_mesh->addTriangle(first, second, third);
+    }
+  }
+  m_mesh->buildNeighborInfo(false, false);
+  tell("Time for creating mesh: ", timer.current(), "s");
+}
+
+void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
+    BoundingBox<Vec3<int>> const& domain) {
+  createMesh();
+  Timer const total;
+  Timer stage;
+  RawMeshBVH hierarchy(m_mesh);
+  hierarchy.build(2);
+  tell("time for building bvh: ", stage.current(), "s");
+  Vec3<float> const extent = m_mesh->boundingBox().max - m_mesh->boundingBox().min;
+  tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
+  tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
+
+  stage.start();
+  NearestTriangle const nearest(m_mesh, hierarchy, *m_threadPool);
+  tell("time for computing triangle data: ", stage.current(), "s");
+  float limit = UNLIMITED;
+  if (numDilations() > 0) {
+    // A little more than the diagonal of a voxel for each step.
+    limit = static_cast<float>(double(actualVoxelSize()) * 1.7320508075688772 *
+                               1.00499999523162841796875) *
+            static_cast<float>(numDilations());
+  }
+  tell("limit: ", limit);
+
+  if (numDilations() >= 0) {
+    stage.start();
+    voxelizeGeometry();
+    tell("time for voxelization: ", stage.current(), "s");
+    if (m_signFromRegions) {
+      stage.start();
+      makeCleanVoid();
+      tell("time for flood-fill: ", stage.current(), " s");
+    }
+  }
+  stage.start();
+  if (numDilations() >= 0) growBand();
+  tell("time for ", numDilations() + 1, " offset-dilations: ", stage.current(), "s");
+  if (m_signFromRegions) {
+    stage.start();
+    restoreRegions();
+    tell("time for setting positive/negative regions: ", stage.current(), " s");
+  }
+
+  stage.start();
+  computeBlocks(domain, DistanceToMesh{nearest, actualVoxelSize(), limit,
+                                       m_useFixSdfComp20250625 ? m_offset : 0, m_signFromRegions});
+  tell("\ntime for computing sdf: ", stage.current(), "s");
+  tell("total time for computing distance field: ", total.current(), "s");
+}
+
+}  // namespace pxg::geometry
