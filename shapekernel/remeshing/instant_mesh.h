@@ -31,6 +31,7 @@
 
 #include "shapekernel/foundation/export.h"
 #include "shapekernel/foundation/vector.h"
+#include "shapekernel/foundation/zyl_string.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/remeshing/point_lists.h"
 #include "shapekernel/remeshing/working_frame.h"
@@ -63,8 +64,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
     std::vector<Vec3<double>> points;
     std::vector<Vec3<double>> normals;
     std::vector<double> areas;
-    std::vector<unsigned int> coarseIndex;        // of each vertex of the finer level, its own here
-    std::vector<Vec2<unsigned int>> mergePairs;   // what each vertex of the coarser level is made of
+    std::vector<unsigned int> coarseIndex;       // of each vertex of the finer level, its own here
+    std::vector<Vec2<unsigned int>> mergePairs;  // what each vertex of the coarser level is made of
     std::vector<Vec3<double>> fieldOrientations;  // a direction that stands for its turns, too
     std::vector<Vec3<double>> fieldPositions;     // a point of the lattice
     // Empty without constraints; a weight of 0 is none.
@@ -248,7 +249,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// Whether there is an input, and an edge length with which the result stays below a size that
   /// can be made.
   bool canRun() const;
-  bool isVerbose(int level) const { return m_verboseLevel >= level; }
+  /// Prints a line when the messages of this level are wanted.
+  void say(int level, ZYLString const& text) const;
   HierarchyLevel const& finestLevel() const;
   /// A power of two brings edge lengths below 1 to 1 at least, since some tolerances are fixed.
   WorkingFrame workingFrame() const;
@@ -348,7 +350,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   int m_numLevelIterationsOrient = 6;
   int m_numLevelIterationsPos = 6;
   int m_optimizationType = 1;
-  std::vector<SplitPoint> m_splitPoints;  // by triangle
+  std::vector<SplitPoint> m_splitPoints;                    // by triangle
   std::list<std::vector<unsigned int>> m_constraintChains;  // half-edges from corner to corner
   std::vector<unsigned int> m_splitPointIds;                // in the working mesh
   std::shared_ptr<RawMesh> m_resultMesh;                    // the working mesh while run works
