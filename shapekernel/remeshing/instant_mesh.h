@@ -297,6 +297,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   // triangle_splitting.cpp
   void splitTriangles();
+  /// Makes split points of the points on borders and feature lines where one is remembered.
+  void keepFeaturePoints();
   /// The projection of p onto the plane of a triangle.
   static Vec3<float> projectSplitPoint(Vec3<float>& barycentric, Vec3<float> const& p,
                                        Vec3<float> const& a, Vec3<float> const& b,
@@ -368,8 +370,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   std::vector<Vec3<float>> m_featurePoints;
 
  private:
-  struct SplitLocation;
-  struct CollapseRun;
+  class TriangleSplitter;
+  class EdgeCollapser;
 
   // The edge length and type for which the constraints of the coarser levels were made.
   double m_constraintEdgeLength = 0;
