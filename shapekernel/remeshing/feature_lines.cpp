@@ -10,13 +10,12 @@
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/remeshing/field_symmetry.h"
 #include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-constexpr unsigned int FEATURE = 2;
 
 double radians(float degrees) { return degrees * 3.1415927f / 180; }
 

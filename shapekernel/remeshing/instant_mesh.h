@@ -321,8 +321,10 @@ class SHAPEKERNEL_EXPORT InstantMesh {
                             PathRecursionStack<TargetEdgePath>& pathStack,
                             PathRecursionStack<VisitedPIds>& visitedStack, unsigned int edge,
                             float maxLength);
-  /// For each point beside split points the best paths through it, the shortest first edge first.
-  std::vector<std::vector<TargetEdgePath>> collectTargetPaths(float maxLength);
+  using TargetPathLists = std::vector<std::vector<TargetEdgePath>>;
+  /// For each point beside split points the best paths through it; points that lie nearest to the
+  /// start of their best path come first.
+  TargetPathLists collectTargetPaths(float maxLength);
 
   // edge_flipping.cpp
   void maximizeAngles();

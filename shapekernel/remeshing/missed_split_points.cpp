@@ -4,13 +4,12 @@
 
 #include "shapekernel/mesh/raw_mesh_bvh.h"
 #include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-constexpr unsigned int SPLIT_POINT = 1;
 
 struct Nearest {
   unsigned int triangle = NO_ID;

@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/kd_searcher.h"
 #include "shapekernel/spatial/point_distances.h"
 
@@ -17,7 +18,6 @@ namespace pxg::geometry {
 
 namespace {
 
-constexpr unsigned int SPLIT_POINT = 1, FEATURE = 2;
 constexpr auto FEATURE_EDGE = IRawMesh::FeatureFlag(FEATURE);
 
 bool isInside(Vec3<float> const& weights) {
@@ -149,6 +149,7 @@ class InstantMesh::TriangleSplitter {
     p = Vec3<float>(to);
     at.triangle = chosen / 3;
     at.edge = chosen;
+    if (at.point != NO_ID) return;
     // Never a second point where the edge ends.
     double const tolerance = m.m_pointSnapTolerance;
     for (unsigned int const end : {m_mesh.edgeStart(chosen), m_mesh.edgeEnd(chosen)}) {
