@@ -26,6 +26,8 @@ class PointLists {
     if (chain.first != NO_ID) appendChain(owner, chain);
   }
 
+  void clear(unsigned int owner) { m_ends[owner] = {}; }
+
   /// The ids may be given to others meanwhile.
   template <typename F>
   void forEach(unsigned int owner, F&& f) const {
@@ -35,7 +37,8 @@ class PointLists {
       id = next;
     }
   }
-  std::size_t numOwners() const { return m_ends.size(); }
+  unsigned int numOwners() const { return static_cast<unsigned int>(m_ends.size()); }
+  std::size_t numIds() const { return m_next.size(); }
 
  private:
   struct Ends {

@@ -265,10 +265,11 @@ Vec3<unsigned int> InstantMesh::getSplitData(Vec3<float>& p, unsigned int triang
   }
   for (int c = 0; c < 3; ++c) {
     unsigned int const ends[] = {ids[c], ids[(c + 1) % 3]};
-    Vec3<float> const &a = mesh.point(ends[0]), &b = mesh.point(ends[1]);
-    float place, weight;
-    if (!(std::sqrt(sqrDistToSegment(p, a, b, place, weight)) < m_edgeSnapTolerance)) continue;
-    p = a * weight + b * (1 - weight);
+    Vec3<double> const a(mesh.point(ends[0])), b(mesh.point(ends[1]));
+    double place, weight;
+    double const sqrDist = sqrDistToSegment(Vec3<double>(p), a, b, place, weight);
+    if (!(std::sqrt(sqrDist) < m_edgeSnapTolerance)) continue;
+    p = Vec3<float>(a * weight + b * (1 - weight));
     for (unsigned int const end : ends) {
       if (isAt(end)) return {triangle, NO_ID, end};
     }
