@@ -50,6 +50,7 @@
 #include <shapekernel/sdf/edge_graph_distance_field.h>
 #include <shapekernel/sdf/mesh_distance_field.h>
 #include <shapekernel/sdf/signed_distance_field.h>
+#include <shapekernel/remeshing/instant_mesh.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
 #include <shapekernel/shrinkwrap/voxel_shrink_wrap.h>

@@ -15,6 +15,26 @@ namespace pxg::geometry {
 
 namespace {
 
+/// The edge that becomes a border when the triangle of an edge shrinks away, and the features of
+/// the border that it takes the place of.
+struct NewBorder {
+  unsigned int edge = NO_ID, features = 0;
+
+  NewBorder(RawMesh const& mesh, unsigned int collapsed) {
+    if (!edge::isEdge(collapsed) || !mesh.hasEdgeFeatures()) return;
+    unsigned int const sides[] = {edge::next(collapsed), edge::prev(collapsed)};
+    for (int i = 0; i < 2; ++i) {
+      if (mesh.neighbor(sides[i]) != NEIGHBOR_BOUNDARY) continue;
+      if (!edge::isEdge(mesh.neighbor(sides[1 - i]))) return;
+      edge = mesh.neighbor(sides[1 - i]);
+      features = mesh.edgeFeature(sides[i]);
+    }
+  }
+  void mark(RawMesh& mesh) const {
+    if (features != 0 && mesh.edgeValid(edge)) mesh.addEdgeFeature(edge, features);
+  }
+};
+
 constexpr float NO_LIMIT = std::numeric_limits<float>::max();
 
 /// Modes of the test, see checkForValidEdgeCollapse.
@@ -124,7 +144,10 @@ bool InstantMesh::checkForValidEdgeCollapse(unsigned int edge, bool keepEnd, int
 void InstantMesh::doEdgeCollapse(unsigned int edge, bool keepStart) {
   unsigned int const start = m_resultMesh->edgeStart(edge), end = m_resultMesh->edgeEnd(edge);
   unsigned int const kept = keepStart ? start : end, removed = keepStart ? end : start;
+  NewBorder const borders[] = {{*m_resultMesh, edge},
+                               {*m_resultMesh, m_resultMesh->neighbor(edge)}};
   m_resultMesh->edgeCollapse(edge, keepStart ? 0.0f : 1.0f);
+  for (NewBorder const& border : borders) border.mark(*m_resultMesh);
   m_associatedPoints.take(kept, removed);
   if (removed < m_level0ToInput.size()) m_associatedPoints.append(kept, m_level0ToInput[removed]);
 }
