@@ -15,15 +15,20 @@ struct DistanceToBars {
 
   NearestBar const& nearest;
 
-  bool isFar(Vec3<float> const& center, unsigned int& guess) const {
-    guess = nearest.find(center).bar;
-    return guess == NO_ID;
+  struct Neighborhood {
+    unsigned int bar;
+  };
+
+  bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
+    neighborhood.bar = nearest.find(center).bar;
+    return neighborhood.bar != NO_ID;
   }
+  void prepare(Neighborhood&, Vec3<float> const&, float) const {}
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State,
-                   std::span<unsigned int const> guesses, unsigned int& found) const {
-    auto const hit = nearest.find(place, guesses);
-    found = hit.bar;
-    return hit.bar == NO_ID ? std::numeric_limits<float>::quiet_NaN() : hit.distance;
+                   Neighborhood& neighborhood) const {
+    auto const hit = nearest.find(place, neighborhood.bar);
+    neighborhood.bar = hit.bar;
+    return hit.distance;
   }
 };
 

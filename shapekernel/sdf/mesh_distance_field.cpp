@@ -25,17 +25,20 @@ struct DistanceToMesh {
   float offset;
   bool signFromRegions;
 
-  bool isFar(Vec3<float> const& center, unsigned int& guess) const {
-    auto const hit = nearest.find(center, UNLIMITED);
-    guess = hit.triangle;
-    return hit && hit.distance() > limit + BLOCK_RADIUS * voxelSize;
-  }
+  using Neighborhood = NearestTriangle::Neighborhood;
 
+  bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
+    auto const hit = nearest.find(center, UNLIMITED);
+    neighborhood.guess = hit.triangle;
+    return hit && hit.distance() <= limit + BLOCK_RADIUS * voxelSize;
+  }
+  void prepare(Neighborhood& neighborhood, Vec3<float> const& center, float radius) const {
+    nearest.prepare(neighborhood, center, radius);
+  }
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
-                   std::span<unsigned int const> guesses, unsigned int& found) const {
-    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), guesses);
+                   Neighborhood& neighborhood) const {
+    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), neighborhood);
     if (!hit) return std::numeric_limits<float>::quiet_NaN();
-    found = hit.triangle;
     if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
       return nearest.signedDistance(place, hit) - offset;
     }
@@ -75,16 +78,11 @@ void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
   createMesh();
   Timer const total;
   Timer stage;
-  RawMeshBVH hierarchy(m_mesh);
-  hierarchy.build(2);
+  NearestTriangle const nearest(m_mesh, *m_threadPool);
   tell("time for building bvh: ", stage.current(), "s");
   Vec3<float> const extent = m_mesh->boundingBox().max - m_mesh->boundingBox().min;
   tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
   tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
-
-  stage.start();
-  NearestTriangle const nearest(m_mesh, hierarchy, *m_threadPool);
-  tell("time for computing triangle data: ", stage.current(), "s");
   float limit = UNLIMITED;
   if (numDilations() > 0) {
     // A little more than the diagonal of a voxel for each step.

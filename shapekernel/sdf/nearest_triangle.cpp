@@ -47,9 +47,8 @@ NearestTriangle::Part cornerPart(unsigned int corner) {
 
 float NearestTriangle::Hit::distance() const { return std::sqrt(squaredDistance); }
 
-NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, RawMeshBVH const& hierarchy,
-                                 ThreadPoolBase& pool)
-    : m_mesh(std::move(mesh)), m_hierarchy(hierarchy) {
+NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, ThreadPoolBase& pool)
+    : m_mesh(std::move(mesh)) {
   constexpr std::size_t AT_ONCE = 8192;
   auto const corners = m_mesh->triangles()->slots();
   auto const points = m_mesh->points()->slots();
@@ -60,6 +59,14 @@ NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, RawMeshBVH
       m_triangles[i] = prepared({points[ids.x], points[ids.y], points[ids.z]});
     }
   });
+  std::vector<WideBVH::BuildPrimitive> boxes;
+  boxes.reserve(m_triangles.size());
+  m_mesh->triangles()->forEachUsed([&](unsigned int t) {
+    WideBVH::BuildPrimitive& primitive = boxes.emplace_back();
+    for (Vec3<float> const& corner : m_triangles[t].corners) primitive.box.extend(corner);
+    primitive.index = t;
+  });
+  m_hierarchy.build(boxes, /*method: by surface*/ 2, pool);
   m_normalsOfPoints.resize(points.size());
   runAll(pool, m_normalsOfPoints.size(), AT_ONCE, [&](std::size_t i) {
     auto const point = static_cast<unsigned int>(i);
@@ -145,15 +152,14 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
   return true;
 }
 
-NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit,
-                                           std::span<unsigned int const> guesses) const {
-  Hit hit;
+template <typename Source>
+NearestTriangle::Hit NearestTriangle::findAmong(Source const& source, Vec3<float> const& place,
+                                                float squaredLimit, unsigned int guess) const {
   RoundedBound const boundOf(place);
   float nearest = squaredLimit;
-  for (unsigned int const guess : guesses) {
-    if (guess != NO_ID && measure(hit, place, m_triangles[guess], nearest)) {
-      nearest = std::min(nearest, hit.squaredDistance);
-    }
+  Hit hit;
+  if (guess != NO_ID && measure(hit, place, m_triangles[guess], nearest)) {
+    nearest = std::min(nearest, hit.squaredDistance);
   }
 
   struct Near {
@@ -161,14 +167,14 @@ NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squar
     Hit hit;
   };
   SmallArray<Near, 16> near;
-  m_hierarchy.visitNearest(place, boundOf(nearest),
-                           [&](unsigned int triangle, unsigned int leaf, float& bound) {
-                             if (!measure(hit, place, m_triangles[triangle], bound)) return;
-                             if (!(hit.squaredDistance <= bound)) return;
-                             hit.triangle = triangle;
-                             near.push_back({leaf, hit});
-                             bound = std::min(bound, boundOf(hit.squaredDistance));
-                           });
+  source.visitNearest(place, boundOf(nearest),
+                      [&](unsigned int triangle, unsigned int leaf, float& bound) {
+                        if (!measure(hit, place, m_triangles[triangle], bound)) return;
+                        if (!(hit.squaredDistance <= bound)) return;
+                        hit.triangle = triangle;
+                        near.push_back({leaf, hit});
+                        bound = std::min(bound, boundOf(hit.squaredDistance));
+                      });
   std::sort(near.begin(), near.end(), [](Near const& a, Near const& b) { return a.leaf > b.leaf; });
 
   hit = {};
@@ -180,6 +186,29 @@ NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squar
       hit = other.hit;
     }
   }
+  return hit;
+}
+
+NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit) const {
+  return findAmong(m_hierarchy, place, squaredLimit, NO_ID);
+}
+
+void NearestTriangle::prepare(Neighborhood& neighborhood, Vec3<float> const& center,
+                              float radius) const {
+  Hit hit;
+  measure(hit, center, m_triangles[neighborhood.guess], std::numeric_limits<float>::infinity());
+  // From anywhere in the ball, the guess is no farther than from its centre and the radius.
+  float const reach = std::sqrt(RoundedBound(center)(hit.squaredDistance)) + 2.001f * radius;
+  neighborhood.m_isComplete = neighborhood.m_surroundings.collect(m_hierarchy, center, reach);
+}
+
+NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit,
+                                           Neighborhood& neighborhood) const {
+  Hit const hit =
+      neighborhood.m_isComplete
+          ? findAmong(neighborhood.m_surroundings, place, squaredLimit, neighborhood.guess)
+          : findAmong(m_hierarchy, place, squaredLimit, neighborhood.guess);
+  if (hit) neighborhood.guess = hit.triangle;
   return hit;
 }
 

@@ -1,0 +1,75 @@
+#include "shapekernel/spatial/wide_bvh.h"
+
+#include <limits>
+
+namespace pxg::geometry {
+
+void WideBVH::build(std::vector<BuildPrimitive>& primitives, int method, ThreadPoolBase& pool) {
+  IndexedPrimitiveBVH::build(primitives, method, pool);
+  m_nodes.clear();
+  m_nodes.reserve(primitives.size() / 2 + 1);
+  m_root = fold(0);
+  nodes = {};
+}
+
+WideBVH::Child WideBVH::fold(unsigned int top) {
+  if (nodes[top].box.isEmpty()) return {};
+  if (nodes[top].isLeaf()) return {nodes[top].left, top};
+
+  std::array<unsigned int, WIDTH> below;
+  std::size_t numBelow = 0;
+  for (unsigned int const child : {nodes[top].left, nodes[top].right}) {
+    if (nodes[child].isLeaf()) {
+      below[numBelow++] = child;
+    } else {
+      below[numBelow++] = nodes[child].left;
+      below[numBelow++] = nodes[child].right;
+    }
+  }
+  WideNode folded;
+  for (std::size_t i = 0; i < WIDTH; ++i) {
+    for (std::size_t axis = 0; axis < 3; ++axis) {
+      bool const isThere = i < numBelow;
+      constexpr float FAR = std::numeric_limits<float>::infinity();
+      folded.min[axis][i] = isThere ? nodes[below[i]].box.min[axis] : FAR;
+      folded.max[axis][i] = isThere ? nodes[below[i]].box.max[axis] : -FAR;
+    }
+  }
+  auto const index = static_cast<unsigned int>(m_nodes.size());
+  m_nodes.push_back(folded);
+  for (std::size_t i = 0; i < numBelow; ++i) {
+    Child const child = fold(below[i]);
+    m_nodes[index].children[i] = child;
+  }
+  return {index, INNER};
+}
+
+bool WideBVH::Surroundings::collect(WideBVH const& hierarchy, math::Vec3<float> const& place,
+                                    float reach) {
+  m_size = 0;
+  if (hierarchy.m_root.leaf != INNER) return false;
+  std::array<unsigned int, MAX_WAITING> waiting;
+  waiting[0] = hierarchy.m_root.index;
+  for (std::size_t numWaiting = 1; numWaiting > 0;) {
+    WideNode const& node = hierarchy.m_nodes[waiting[--numWaiting]];
+    Lanes const distances = node.squaredDistances(place);
+    for (std::size_t i = 0; i < WIDTH; ++i) {
+      Child const child = node.children[i];
+      if (!(distances[i] <= reach * reach) || child.leaf == NONE) continue;
+      if (child.leaf == INNER) {
+        waiting[numWaiting++] = child.index;
+        continue;
+      }
+      if (m_size == CAPACITY) return false;
+      Boxes& boxes = m_boxes[m_size / WIDTH];
+      for (std::size_t axis = 0; axis < 3; ++axis) {
+        boxes.min[axis][m_size % WIDTH] = node.min[axis][i];
+        boxes.max[axis][m_size % WIDTH] = node.max[axis][i];
+      }
+      m_leaves[m_size++] = child;
+    }
+  }
+  return true;
+}
+
+}  // namespace pxg::geometry
