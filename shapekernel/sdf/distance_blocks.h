@@ -3,10 +3,12 @@
 // A measure tells how far places are from a shape:
 //
 //   static constexpr bool MEASURES_ALL   whether voxels of outer void get a distance, too
-//   Neighborhood                         what it remembers from one place to the next
+//   Neighborhood                         what it remembers from one place to the next; its member
+//                                        nearest stands for the part of the shape found last
 //   bool begin(neighborhood, center)     for a block; false when all of it can be left out
-//   void prepare(neighborhood, center, radius)
-//                                        for a few voxels that lie within the radius
+//   void prepare(neighborhood, box, guesses)
+//                                        for a few places in the box; guesses are what has been
+//                                        nearest around it
 //   float operator()(place, state, neighborhood)
 //                                        the distance, no number when nothing is near
 
@@ -61,9 +63,13 @@ void ComputeSignedDistanceField::computeBlocks(BoundingBox<Vec3<int>> const& dom
     blocks[block].statesField()->getStates(states);
     std::fill_n(values, VoxelBlock::numVoxels(), std::numeric_limits<float>::quiet_NaN());
     bool hasDistances = false;
-    // Cells of eight voxels, of which some are wanted.
+    // Cells of eight voxels, of which some are wanted. What was nearest to the cells below is
+    // replaced row by row.
+    std::array<unsigned int, 256> nearest;
+    nearest.fill(neighborhood.nearest);
     for (int cell = 0; cell < 4096; ++cell) {
       Vec3<int> const corner(cell % 16 * 2, cell / 16 % 16 * 2, cell / 256 * 2);
+      auto const column = static_cast<std::size_t>(cell % 256);
       bool isPrepared = false;
       for (int i = 0; i < 8; ++i) {
         Vec3<int> const p = corner + Vec3<int>(i & 1, i >> 1 & 1, i >> 2);
@@ -72,15 +78,18 @@ void ComputeSignedDistanceField::computeBlocks(BoundingBox<Vec3<int>> const& dom
         if (!Measure::MEASURES_ALL && state == OUTER_VOID) continue;
         if (!domain.contains(offset + p)) continue;
         if (!isPrepared) {
-          Vec3<float> const low = placeOf(offset + corner);
-          Vec3<float> const high = placeOf(offset + corner + Vec3<int>(1, 1, 1));
-          measure.prepare(neighborhood, (low + high) * 0.5f, (high - low).length() * 0.5f);
+          std::array<unsigned int, 3> const guesses = {neighborhood.nearest, nearest[column],
+                                                       nearest[column < 16 ? column : column - 16]};
+          measure.prepare(neighborhood,
+                          {placeOf(offset + corner), placeOf(offset + corner + Vec3<int>(1, 1, 1))},
+                          guesses);
           isPrepared = true;
         }
         float const distance = measure(placeOf(offset + p), state, neighborhood);
         values[32 * row + static_cast<std::size_t>(p.x)] = distance;
         hasDistances |= distance == distance;
       }
+      if (isPrepared) nearest[column] = neighborhood.nearest;
     }
     return hasDistances;
   };

@@ -16,18 +16,19 @@ struct DistanceToBars {
   NearestBar const& nearest;
 
   struct Neighborhood {
-    unsigned int bar;
+    unsigned int nearest;
   };
 
   bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
-    neighborhood.bar = nearest.find(center).bar;
-    return neighborhood.bar != NO_ID;
+    neighborhood.nearest = nearest.find(center).bar;
+    return neighborhood.nearest != NO_ID;
   }
-  void prepare(Neighborhood&, Vec3<float> const&, float) const {}
+  void prepare(Neighborhood&, BoundingBox<Vec3<float>> const&,
+               std::span<unsigned int const>) const {}
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State,
                    Neighborhood& neighborhood) const {
-    auto const hit = nearest.find(place, neighborhood.bar);
-    neighborhood.bar = hit.bar;
+    auto const hit = nearest.find(place, neighborhood.nearest);
+    neighborhood.nearest = hit.bar;
     return hit.distance;
   }
 };

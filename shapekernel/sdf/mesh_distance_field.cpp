@@ -29,11 +29,12 @@ struct DistanceToMesh {
 
   bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
     auto const hit = nearest.find(center, UNLIMITED);
-    neighborhood.guess = hit.triangle;
+    neighborhood.nearest = hit.triangle;
     return hit && hit.distance() <= limit + BLOCK_RADIUS * voxelSize;
   }
-  void prepare(Neighborhood& neighborhood, Vec3<float> const& center, float radius) const {
-    nearest.prepare(neighborhood, center, radius);
+  void prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+               std::span<unsigned int const> guesses) const {
+    nearest.prepare(neighborhood, box, guesses);
   }
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
                    Neighborhood& neighborhood) const {

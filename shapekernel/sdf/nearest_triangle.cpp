@@ -139,10 +139,19 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
     return true;
   }
 
-  // The place lies beyond the sides whose opposite corners have negative weights.
+  // The place lies beyond the sides whose opposite corners have negative weights, and the triangle
+  // on the other side of their lines.
   std::size_t const side = u <= v && u <= w ? 1 : v <= u && v <= w ? 2 : 0;
-  measureSide(hit, place, triangle, side);
   float const weights[] = {w, u, v};
+  float const length = triangle.squaredLengths[side];
+  float const beyond = weights[side] * triangle.doubleArea;
+  // Rounding grows with the distance to the corner.
+  constexpr float FOR_ROUNDING = 1.01f, FAR = 1e4f;
+  if (beyond * beyond > FOR_ROUNDING * (bound - squaredPlaneDistance) * length &&
+      fromCorner.squaredLength() < FAR * bound) {
+    return false;
+  }
+  measureSide(hit, place, triangle, side);
   for (std::size_t other = 0; other < 3; ++other) {
     if (other == side || !(weights[other] < 0)) continue;
     Hit there = hit;
@@ -193,22 +202,30 @@ NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squar
   return findAmong(m_hierarchy, place, squaredLimit, NO_ID);
 }
 
-void NearestTriangle::prepare(Neighborhood& neighborhood, Vec3<float> const& center,
-                              float radius) const {
-  Hit hit;
-  measure(hit, center, m_triangles[neighborhood.guess], std::numeric_limits<float>::infinity());
-  // From anywhere in the ball, the guess is no farther than from its centre and the radius.
-  float const reach = std::sqrt(RoundedBound(center)(hit.squaredDistance)) + 2.001f * radius;
-  neighborhood.m_isComplete = neighborhood.m_surroundings.collect(m_hierarchy, center, reach);
+void NearestTriangle::prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+                              std::span<unsigned int const> guesses) const {
+  Vec3<float> const center = (box.min + box.max) * 0.5f;
+  float nearest = std::numeric_limits<float>::infinity();
+  for (unsigned int const guess : guesses) {
+    Hit hit;
+    if (!measure(hit, center, m_triangles[guess], nearest)) continue;
+    if (!(hit.squaredDistance < nearest)) continue;
+    nearest = hit.squaredDistance;
+    neighborhood.nearest = guess;
+  }
+  // From no place in the box is the guess farther than this.
+  float const reach =
+      std::sqrt(RoundedBound(center)(nearest)) + (box.max - center).length() * 1.001f;
+  neighborhood.m_isComplete = neighborhood.m_surroundings.collect(m_hierarchy, box, reach);
 }
 
 NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit,
                                            Neighborhood& neighborhood) const {
   Hit const hit =
       neighborhood.m_isComplete
-          ? findAmong(neighborhood.m_surroundings, place, squaredLimit, neighborhood.guess)
-          : findAmong(m_hierarchy, place, squaredLimit, neighborhood.guess);
-  if (hit) neighborhood.guess = hit.triangle;
+          ? findAmong(neighborhood.m_surroundings, place, squaredLimit, neighborhood.nearest)
+          : findAmong(m_hierarchy, place, squaredLimit, neighborhood.nearest);
+  if (hit) neighborhood.nearest = hit.triangle;
   return hit;
 }
 

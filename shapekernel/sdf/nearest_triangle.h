@@ -8,6 +8,7 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "shapekernel/foundation/thread_pool.h"
@@ -40,8 +41,8 @@ class NearestTriangle {
   /// Makes searches short for places that lie close together.
   class Neighborhood {
    public:
-    /// A triangle that is likely to be near, or NO_ID; each search leaves what it has found.
-    unsigned int guess = NO_ID;
+    /// The triangle that the last search has found.
+    unsigned int nearest = NO_ID;
 
    private:
     friend class NearestTriangle;
@@ -49,8 +50,9 @@ class NearestTriangle {
     bool m_isComplete = false;
   };
 
-  /// Gets ready for places no farther than the radius from the centre. Needs a guess.
-  void prepare(Neighborhood& neighborhood, Vec3<float> const& center, float radius) const;
+  /// Gets ready for places in the box, given triangles that are likely to be near.
+  void prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+               std::span<unsigned int const> guesses) const;
 
   // What is nearer than the limit; an empty hit when nothing is. Any thread may ask.
   Hit find(Vec3<float> const& place, float squaredLimit) const;
@@ -75,7 +77,7 @@ class NearestTriangle {
   static Triangle prepared(std::array<Vec3<float>, 3> const& corners);
   static void measureSide(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
                           std::size_t side);
-  /// False when the plane alone is beyond the bound.
+  /// False when the triangle is found to be beyond the bound.
   static bool measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle, float bound);
   /// Of the triangles around a point, each weighed with its angle there.
   Vec3<float> normalOfPoint(unsigned int point) const;

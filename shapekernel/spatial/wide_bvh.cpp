@@ -44,30 +44,39 @@ WideBVH::Child WideBVH::fold(unsigned int top) {
   return {index, INNER};
 }
 
-bool WideBVH::Surroundings::collect(WideBVH const& hierarchy, math::Vec3<float> const& place,
-                                    float reach) {
+bool WideBVH::Surroundings::collect(WideBVH const& hierarchy,
+                                    BoundingBox<math::Vec3<float>> const& box, float reach) {
   m_size = 0;
   if (hierarchy.m_root.leaf != INNER) return false;
+  // Nodes that wait, and children that are leaves, as they are found; without a branch.
   std::array<unsigned int, MAX_WAITING> waiting;
+  std::array<unsigned int, CAPACITY + WIDTH> found;
+  unsigned int numFound = 0;
   waiting[0] = hierarchy.m_root.index;
   for (std::size_t numWaiting = 1; numWaiting > 0;) {
-    WideNode const& node = hierarchy.m_nodes[waiting[--numWaiting]];
-    Lanes const distances = node.squaredDistances(place);
-    for (std::size_t i = 0; i < WIDTH; ++i) {
+    unsigned int const index = waiting[--numWaiting];
+    WideNode const& node = hierarchy.m_nodes[index];
+    Lanes const distances = node.squaredDistances(box);
+    for (unsigned int i = 0; i < WIDTH; ++i) {
       Child const child = node.children[i];
-      if (!(distances[i] <= reach * reach) || child.leaf == NONE) continue;
-      if (child.leaf == INNER) {
-        waiting[numWaiting++] = child.index;
-        continue;
-      }
-      if (m_size == CAPACITY) return false;
-      Boxes& boxes = m_boxes[m_size / WIDTH];
-      for (std::size_t axis = 0; axis < 3; ++axis) {
-        boxes.min[axis][m_size % WIDTH] = node.min[axis][i];
-        boxes.max[axis][m_size % WIDTH] = node.max[axis][i];
-      }
-      m_leaves[m_size++] = child;
+      bool const isNear = distances[i] <= reach * reach;
+      waiting[numWaiting] = child.index;
+      numWaiting += isNear & (child.leaf == INNER);
+      found[numFound] = WIDTH * index + i;
+      numFound += isNear & (child.leaf < NONE);
     }
+    if (numFound > CAPACITY) return false;
+  }
+
+  for (; m_size < numFound; ++m_size) {
+    WideNode const& node = hierarchy.m_nodes[found[m_size] / WIDTH];
+    unsigned int const from = found[m_size] % WIDTH, to = m_size % WIDTH;
+    Boxes& boxes = m_boxes[m_size / WIDTH];
+    for (std::size_t axis = 0; axis < 3; ++axis) {
+      boxes.min[axis][to] = node.min[axis][from];
+      boxes.max[axis][to] = node.max[axis][from];
+    }
+    m_leaves[m_size] = node.children[from];
   }
   return true;
 }

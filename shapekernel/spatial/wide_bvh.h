@@ -45,9 +45,12 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
     std::array<Lanes, 3> min, max;
 
     Lanes squaredDistances(math::Vec3<float> const& place) const {
+      return squaredDistances({place, place});
+    }
+    Lanes squaredDistances(BoundingBox<math::Vec3<float>> const& box) const {
       Lanes sum{};
       for (std::size_t axis = 0; axis < 3; ++axis) {
-        Lanes const below = min[axis] - place[axis], above = place[axis] - max[axis];
+        Lanes const below = min[axis] - box.max[axis], above = box.min[axis] - max[axis];
         Lanes const outside = below > above ? below : above;
         Lanes const distance = outside > Lanes{} ? outside : Lanes{};
         sum += distance * distance;
@@ -65,28 +68,36 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   Child m_root;
 };
 
-/// The primitives around a place, for many searches that begin near it. These take no way down the
-/// hierarchy.
+/// The primitives around a small box, for many searches from places in it. These take no way down
+/// the hierarchy.
 class WideBVH::Surroundings {
  public:
   /// Takes those within the reach. False when there are so many that a search is better off
   /// without.
-  bool collect(WideBVH const& hierarchy, math::Vec3<float> const& place, float reach);
+  bool collect(WideBVH const& hierarchy, BoundingBox<math::Vec3<float>> const& box, float reach);
 
   /// See WideBVH.
   template <typename Visit>
   void visitNearest(math::Vec3<float> const& place, float squaredBound, Visit&& visit) const {
-    for (unsigned int first = 0; first < m_size; first += WIDTH) {
-      Lanes const distances = m_boxes[first / WIDTH].squaredDistances(place);
-      for (unsigned int i = 0; i < WIDTH; ++i) {
-        if (distances[i] > squaredBound || first + i >= m_size) continue;
-        visit(m_leaves[first + i].index, m_leaves[first + i].leaf, squaredBound);
-      }
+    // First all that are near, without a branch.
+    std::array<Lanes, CAPACITY / WIDTH> distances;
+    std::array<unsigned int, CAPACITY + 1> near;
+    unsigned int numNear = 0;
+    for (unsigned int i = 0; i < m_size; ++i) {
+      Lanes& ofGroup = distances[i / WIDTH];
+      if (i % WIDTH == 0) ofGroup = m_boxes[i / WIDTH].squaredDistances(place);
+      near[numNear] = i;
+      numNear += ofGroup[i % WIDTH] <= squaredBound;
+    }
+    for (unsigned int n = 0; n < numNear; ++n) {
+      unsigned int const i = near[n];
+      if (distances[i / WIDTH][i % WIDTH] > squaredBound) continue;
+      visit(m_leaves[i].index, m_leaves[i].leaf, squaredBound);
     }
   }
 
  private:
-  static constexpr unsigned int CAPACITY = 128;
+  static constexpr unsigned int CAPACITY = 192;
 
   std::array<Boxes, CAPACITY / WIDTH> m_boxes;
   std::array<Child, CAPACITY> m_leaves;

@@ -77,9 +77,11 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
       EXPECT_FALSE(search.nearest.find(place, hit.squaredDistance)) << "only what is nearer";
 
       // From wherever the last search has left off, with few triangles around or with many.
-      if (neighborhood.guess == NO_ID) neighborhood.guess = 0;
+      if (i == 0) neighborhood.nearest = 0;
       float const radius = unit * static_cast<float>(i % 5);
-      search.nearest.prepare(neighborhood, place + Vec3<float>(radius, 0, 0), radius);
+      unsigned int const guesses[] = {neighborhood.nearest, 7};
+      search.nearest.prepare(neighborhood, {place, place + Vec3<float>(radius, radius, radius)},
+                             guesses);
       auto const sameHit = search.nearest.find(place, UNLIMITED, neighborhood);
       EXPECT_EQ(sameHit.triangle, hit.triangle);
       EXPECT_EQ(sameHit.squaredDistance, hit.squaredDistance);
