@@ -62,8 +62,18 @@ void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
     }
     return id;
   };
+  points.reserve(m_numPrimaryTriangles / 2);  // as many as a closed mesh has
+  m_mesh->reserveTriangles(static_cast<unsigned int>(m_numPrimaryTriangles));
   for (auto const& pack : m_primaryTrianglePacks) {
-    for (auto const& [a, b, c] : uncompressTriangles(pack)) {
+    std::vector<Triangle> const triangles = uncompressTriangles(pack);
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+      constexpr std::size_t AHEAD = 4;
+      if (i + AHEAD < triangles.size()) {
+        for (Vec3<float> const& corner : triangles[i + AHEAD]) {
+          __builtin_prefetch(points.memoryAround(corner));
+        }
+      }
+      auto const& [a, b, c] = triangles[i];
       // Zero times what is not finite is no number.
       if ((a + b + c) * 0 != Vec3<float>()) continue;
       unsigned int const first = pointAt(a), second = pointAt(b), third = pointAt(c);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapekernel/foundation/large_vector.h"
 #include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/spatial/point_distances.h"
@@ -52,6 +53,7 @@ NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, ThreadPool
   constexpr std::size_t AT_ONCE = 8192;
   auto const corners = m_mesh->triangles()->slots();
   auto const points = m_mesh->points()->slots();
+  reserveLarge(m_triangles, corners.size());
   m_triangles.resize(corners.size());
   runAll(pool, m_triangles.size(), AT_ONCE, [&](std::size_t i) {
     Vec3<unsigned int> const& ids = corners[i];
@@ -60,7 +62,7 @@ NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, ThreadPool
     }
   });
   std::vector<WideBVH::BuildPrimitive> boxes;
-  boxes.reserve(m_triangles.size());
+  reserveLarge(boxes, m_triangles.size());
   m_mesh->triangles()->forEachUsed([&](unsigned int t) {
     WideBVH::BuildPrimitive& primitive = boxes.emplace_back();
     for (Vec3<float> const& corner : m_triangles[t].corners) primitive.box.extend(corner);

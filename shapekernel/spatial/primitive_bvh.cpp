@@ -3,6 +3,7 @@
 #include <array>
 #include <bit>
 
+#include "shapekernel/foundation/large_vector.h"
 #include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/small_array.h"
 
@@ -112,8 +113,9 @@ void visitPrimitives(Nodes const& nodes, unsigned int node, BoundingSphere<V> co
 
 template <typename T>
 void IndexedPrimitiveBVH<T>::build(std::vector<BuildPrimitive>& primitives, int method) {
-  nodes.assign(1, {});
-  nodes.reserve(2 * primitives.size() + 1);
+  nodes = {};
+  reserveLarge(nodes, 2 * primitives.size() + 1);
+  nodes.emplace_back();
   buildRec(primitives, primitives.begin(), primitives.end(), 0, method);
 }
 
@@ -121,7 +123,9 @@ template <typename T>
 void IndexedPrimitiveBVH<T>::build(std::vector<BuildPrimitive>& primitives, int method,
                                    ThreadPoolBase& pool) {
   constexpr std::ptrdiff_t LARGE = 16384;
-  nodes.assign(1, {});
+  nodes = {};
+  reserveLarge(nodes, 2 * primitives.size() + 1);
+  nodes.emplace_back();
   std::vector<Range> large = {wholeBelow(0, primitives.begin(), primitives.end())}, small;
   std::vector<unsigned int> parents;
   while (!large.empty()) {

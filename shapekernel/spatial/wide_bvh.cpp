@@ -2,12 +2,14 @@
 
 #include <limits>
 
+#include "shapekernel/foundation/large_vector.h"
+
 namespace pxg::geometry {
 
 void WideBVH::build(std::vector<BuildPrimitive>& primitives, int method, ThreadPoolBase& pool) {
   IndexedPrimitiveBVH::build(primitives, method, pool);
-  m_nodes.clear();
-  m_nodes.reserve(primitives.size() / 2 + 1);
+  m_nodes = {};
+  reserveLarge(m_nodes, primitives.size() / 2 + 1);
   m_root = fold(0);
   nodes = {};
 }
