@@ -3,9 +3,9 @@
 
 #include <benchmark/benchmark.h>
 
-#include <array>
 #include <chrono>
-#include <cmath>
+#include <memory>
+#include <vector>
 
 #include "benchmarks/compare.h"
 #include "shapekernel/foundation/platform.h"
@@ -57,12 +57,10 @@ Result compute(std::shared_ptr<ThreadPoolBase> const& pool) {
   Result result;
   result.computation = std::make_unique<ComputeSignedDistanceFieldOfTriangleMesh>(pool, nullptr);
   result.computation->addSTLTriangles(ball(), true, 0);
-  if (std::getenv("VERBOSE")) result.computation->setVerboseLevel(2);
   result.field = std::make_shared<SignedDistanceField>(Vec3<float>(), 1.f, pool, nullptr);
   auto const start = std::chrono::steady_clock::now();
   result.computation->run(result.field, ComputeSignedDistanceFieldConfig());
-  result.seconds =
-      std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  result.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   return result;
 }
 
@@ -83,5 +81,32 @@ void computing(benchmark::State& state) {
 }
 BENCHMARK(computing)->ArgName("threads")->Arg(8)->Arg(1)->UseManualTime()->Iterations(1)->Unit(
     benchmark::kMillisecond);
+
+void smoothing(benchmark::State& state) {
+  Result const result = compute(poolOf(8));
+  for (auto _ : state) result.computation->smoothResult(1);
+}
+BENCHMARK(smoothing)->UseRealTime()->Iterations(1)->Unit(benchmark::kMillisecond);
+
+void storing(benchmark::State& state) {
+  std::size_t const size = measureStoring(state, *compute(poolOf(8)).field);
+  state.counters["MB"] = static_cast<double>(size >> 20);
+}
+BENCHMARK(storing)->UseManualTime()->Iterations(2)->Unit(benchmark::kMillisecond);
+
+void reading(benchmark::State& state) {
+  auto const pool = poolOf(8);
+  serialization::OutputBuffer out;
+  compute(pool).field->serialize(out, false);
+  std::string const bytes = out.data();
+  compare(
+      state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
+      [&] {
+        serialization::InputBuffer in(bytes);
+        SignedDistanceField back({}, 1, pool, nullptr);
+        if (!back.deserialize(in, {})) state.SkipWithError("not read back");
+      });
+}
+BENCHMARK(reading)->UseManualTime()->Iterations(2)->Unit(benchmark::kMillisecond);
 
 }  // namespace
