@@ -94,7 +94,9 @@ bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
     if (vertexLevel(apex(e)) == level) return subdivideBoundary(e, 1);
     // One of three pieces of a boundary edge: it waits for a flip at one of its other sides.
     for (unsigned int const side : {across(edge::next(e)), across(edge::prev(e))}) {
-      if (edge::isEdge(side) && levelAt(side) < level) return subdivide(edge::triangle(side));
+      if (edge::isEdge(side) && levelAt(side) < level) {
+        return subdivide(edge::triangle(side), levelAt(side));
+      }
     }
     return true;
   }
@@ -109,8 +111,8 @@ bool Sqrt3Mesh::subdivideBoundary(unsigned int e, int check) {
       unsigned int const n = across(side);
       if (!edge::isEdge(n) || levelAt(n) > level) continue;
       unsigned int const outer = side == next ? edge::next(n) : edge::prev(n);
-      bool const isDone =
-          isBoundary(outer) ? subdivideBoundary(outer, 0) : subdivide(edge::triangle(n));
+      bool const isDone = isBoundary(outer) ? subdivideBoundary(outer, 0)
+                                            : subdivide(edge::triangle(n), levelAt(n));
       if (!isDone) return false;
     }
   }
