@@ -88,7 +88,7 @@ class Openings {
 void VoxelShrinkWrap::blockGaps() {
   DomainBlocks const blocks(*this);
   Openings const openings(blocks, m_blockingGapSizeForPenetrationWithRetraction);
-  std::vector<unsigned int> const visited = blocks.aroundStates(1 << WRAP);
+  std::vector<unsigned int> const visited = blocks.withStates(1 << INNER_VOID, 1 << WRAP);
   VoxelRows blocked(blocks);
   changeVoxels<1>(
       blocks, visited, [&](StatesAround<1> const& states, std::size_t i, VoxelChanges& changes) {

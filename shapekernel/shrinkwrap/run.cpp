@@ -83,6 +83,9 @@ int VoxelShrinkWrap::continueRun() {
   m_passState = FINISHED;
   m_compressionLevel = 1;
   ThreadPoolBase::resetThreadLocalStorage(m_threadPool.get());
+  if (m_progressReporter) {
+    m_progressReporter->setStep(static_cast<unsigned int>(m_numProgressSteps) - 1);
+  }
   tell(1, "time for complete voxel-shrink-wrap: %1 s", timer.current());
   return result;
 }
@@ -366,9 +369,6 @@ int VoxelShrinkWrap::finishPass(int result) {
   makeSkinnyWrap(true);
   m_wrapVoxels = voxelsOfState(WRAP);
   tell(1, "sorting %1 wrap-voxels (%2 s)", numWrapVoxels(), timer.current());
-  if (m_progressReporter) {
-    m_progressReporter->setStep(static_cast<unsigned int>(m_numProgressSteps) - 1);
-  }
   freeBlockThreadData();
   return result;
 }

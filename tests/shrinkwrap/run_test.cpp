@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "shapekernel/foundation/progress_reporter.h"
 #include "tests/shrinkwrap/dense_wrap.h"
 #include "tests/shrinkwrap/run_cases.h"
 
@@ -107,6 +108,37 @@ TEST(ShrinkWrapRun, TellsWhatCannotBeWrapped) {
     wrap.addSTLTriangles(room(), true, 1);
     EXPECT_EQ(wrap.run({.seedPoints = {{5, 9, 8}, seed}}), -1);
     EXPECT_TRUE(wrap.getWrapVoxels().empty());
+  }
+}
+
+class Progress : public pxgVrnProgressReporter {
+ public:
+  void setRange(unsigned int steps) override { range = steps; }
+  void setMessage(ZYLString const&) override {}
+  void setStep(unsigned int step) override {
+    EXPECT_GE(step, last);
+    EXPECT_LT(step, range);
+    last = step;
+  }
+  bool checkUserCancel() override { return last > cancelAt; }
+
+  unsigned int range = 0, last = 0, cancelAt = ~0u;
+};
+
+TEST(ShrinkWrapRun, TellsItsProgressAndCanBeCancelled) {
+  for (bool const isInterior : {false, true}) {
+    Progress progress;
+    VoxelShrinkWrap wrap(1, progress.vrnReporter());
+    wrap.addSTLTriangles(room(), true, 1);
+    VoxelShrinkWrapConfig config{.holeSize = 3, .finalPenetrationDepth = 2};
+    if (isInterior) config.seedPoints = {{5, 9, 8}};
+    progress.cancelAt = 60;
+    EXPECT_EQ(wrap.run(config), 1);
+    EXPECT_GT(progress.last, 60u);
+    progress.cancelAt = ~0u;
+    progress.last = 0;
+    EXPECT_EQ(wrap.continueRun(), 0);
+    EXPECT_EQ(progress.last, progress.range - 1);
   }
 }
 
