@@ -44,13 +44,13 @@ void fillCorners(DomainBlocks const& blocks, VoxelRows const& blocking, Blocks c
 unsigned long long VoxelShrinkWrap::retractNonConvexWrap() {
   DomainBlocks const blocks(*this);
   VoxelRows const blocking(blocks, m_globalWorkingSets[2]);
-  Blocks visited = blocks.aroundStates(1 << WRAP);
+  Blocks visited = blocks.withStates(1 << OUTER_VOID, 1 << WRAP);
   Blocks changed;
   unsigned long long total = 0;
   for (bool isFirst = true;; isFirst = false) {
     Timer const timer;
     fillCorners(blocks, blocking, visited, changed);
-    if (!isFirst) visited = blocks.withNeighbors(changed);
+    visited = isFirst ? blocks.withStates(1 << WRAP) : blocks.withNeighbors(changed);
     Blocks thinned;
     unsigned long long const numRemoved = removeWrapVoxelsAtVoid(false, blocks, visited, &thinned);
     if (m_verboseLevel >= 2) {

@@ -7,6 +7,7 @@ namespace pxg::geometry {
 
 unsigned long long VoxelShrinkWrap::removeWrapVoxelsAtVoid(bool atOuterVoid) {
   DomainBlocks const blocks(*this);
+  reportProgress(blocks.size());
   return removeWrapVoxelsAtVoid(atOuterVoid, blocks, blocks.withStates(1 << WRAP), nullptr);
 }
 
@@ -15,7 +16,7 @@ unsigned long long VoxelShrinkWrap::removeWrapVoxelsAtVoid(
     std::vector<unsigned int>* changedBlocks) {
   State const removing = atOuterVoid ? OUTER_VOID : INNER_VOID;
   State const holding = atOuterVoid ? INNER_VOID : OUTER_VOID;
-  auto const numRemoved = changeVoxels<1>(
+  return changeVoxels<1>(
       blocks, visited,
       [=](StatesAround<1> const& states, std::size_t, VoxelChanges& changes) {
         // What lies beyond the domain neither holds nor removes.
@@ -25,8 +26,6 @@ unsigned long long VoxelShrinkWrap::removeWrapVoxelsAtVoid(
         changes.set(states.is(WRAP) & isAtVoid & ~held, removing);
       },
       changedBlocks);
-  reportProgress(blocks.size());
-  return numRemoved;
 }
 
 void VoxelShrinkWrap::makeSkinnyWrap(bool immediate) {

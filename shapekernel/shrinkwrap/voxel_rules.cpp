@@ -1,8 +1,5 @@
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 
-#include <algorithm>
-#include <bit>
-
 namespace pxg::geometry {
 
 namespace {
@@ -27,18 +24,16 @@ void VoxelChanges::set(BlockRows const& voxels, VoxelShrinkWrap::State state) {
 }
 
 unsigned int VoxelChanges::numVoxels() const {
-  int count = 0;
-  for (Change const& change : m_changes) {
-    for (std::uint32_t const row : change.voxels) count += std::popcount(row);
-  }
-  return static_cast<unsigned int>(count);
+  unsigned int count = 0;
+  for (Change const& change : m_changes) count += countVoxels(change.voxels);
+  return count;
 }
 
 void VoxelChanges::apply(VoxelBlock4StatesField& field) const {
   VoxelBlock4StatesField::Words words;
   field.getStates(words);
   for (auto const& [state, voxels] : m_changes) {
-    std::uint64_t const filled = state * 0x5555555555555555;
+    std::uint64_t const filled = state * std::uint64_t(0x5555555555555555);
     for (std::size_t i = 0; i < words.size(); ++i) {
       std::uint64_t const changed = doubledBits(voxels[i]);
       words[i] = (words[i] & ~changed) | (filled & changed);

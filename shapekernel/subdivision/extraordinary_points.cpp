@@ -104,6 +104,7 @@ void Sqrt3Mesh::createExtraStencil(unsigned int v, unsigned int group, unsigned 
     forEachListOfRingPoint(before, i,
                            [&](unsigned int p) { addPointToStencilBackRefs(p, ring[i]); });
   }
+  ring.sortPlaces();
 }
 
 unsigned int Sqrt3Mesh::updateExtraStencil(unsigned int v, unsigned int group, unsigned int h) {
@@ -141,6 +142,7 @@ void Sqrt3Mesh::createFirstRings() {
       neighbors[i] = end(e);
       e = across(edge::prev(e));
     }
+    neighbors.sortPlaces();
     ExtraStencil ring;
     ring.init(neighbors.size());
     std::vector<Vec3<float>> const points = computeRing(v, neighbors);
@@ -149,6 +151,7 @@ void Sqrt3Mesh::createFirstRings() {
     m_groups[g].push_back(std::move(ring));
   }
   mergeSharedRingPoints();
+  for (std::vector<ExtraStencil>& rings : m_groups) rings[1].sortPlaces();
 }
 
 /// Where the first rings have the point that splits a triangle of the start: one place for each
@@ -171,7 +174,7 @@ void Sqrt3Mesh::mergeSharedRingPoints() {
     if (places.size() < 2) return;
     Vec3<float> sum;
     for (auto const& [group, position] : places) {
-      unsigned int const p = m_groups[group][1][position];
+      unsigned int const p = std::as_const(m_groups)[group][1][position];
       sum += (*m_positions)[p];
       removePoint(p);
     }
@@ -204,7 +207,7 @@ unsigned int Sqrt3Mesh::takeRingPoint(RingPlace const& place) {
     createExtraStencil(place.vertex, place.group, place.ring);
   }
   rings[place.ring].addRef();
-  unsigned int const p = rings[place.ring][place.position];
+  unsigned int const p = std::as_const(rings)[place.ring][place.position];
   if (stencilSize(p) != NO_STENCIL) return p;
 
   ExtraStencil const& before = rings[place.ring - 1];
@@ -218,8 +221,10 @@ unsigned int Sqrt3Mesh::takeRingPoint(RingPlace const& place) {
   return p;
 }
 
-/// Gives back what a triangle took. The rings that initSubdivision made stay.
-void Sqrt3Mesh::leaveRing(unsigned int t) {
+/// Gives back the point that a triangle took. The rings that initSubdivision made stay.
+void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
+  removePointFromStencilBackRefs(point);
+  setStencilSize(point, NO_STENCIL);
   RingPlace const place = findRingPlace(t);
   if (place.group == NO_ID || place.ring >= m_groups[place.group].size()) return;
   std::vector<ExtraStencil>& rings = m_groups[place.group];
@@ -227,9 +232,8 @@ void Sqrt3Mesh::leaveRing(unsigned int t) {
   while (rings.size() > 2 && !rings.back().isUsed()) {
     ExtraStencil const& ring = rings.back();
     for (unsigned int i = ring.size(); i-- > 0;) {
-      forEachListOfRingPoint(rings[rings.size() - 2], i, [&](unsigned int p) {
-        m_stencilBackRefs->removeLocalValue(p, ring[i]);
-      });
+      forEachListOfRingPoint(rings[rings.size() - 2], i,
+                             [&](unsigned int p) { leaveStencilList(p, ring[i]); });
       dropSplitPoint(ring[i]);
     }
     rings.pop_back();

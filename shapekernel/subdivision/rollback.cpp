@@ -166,7 +166,7 @@ void Sqrt3Mesh::restoreBoundaryTriangle(unsigned int e, unsigned int level) {
   unsigned int const v = start(edge::prev(b)), beside = across(edge::prev(b));
 
   removeSplitPoint(t1);
-  for (unsigned int const s : {s1, s2}) m_stencilBackRefs->removeLocalValue(stencilPoint(s, 0), s);
+  for (unsigned int const s : {s2, s1}) leaveStencilList(stencilPoint(s, 0), s);
   removeVerticesFromLinkLevel(s1, s2);
   dropTriangle(t1);
   dropTriangle(t2);

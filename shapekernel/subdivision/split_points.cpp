@@ -120,13 +120,8 @@ void Sqrt3Mesh::dropSplitPoint(unsigned int p) {
 void Sqrt3Mesh::removeSplitPoint(unsigned int t) {
   Vec2<unsigned int> const points = (*m_splitVertices)[t];
   if (points.x == NO_ID) return;
-  if (stencilSize(points.x) == RING) {
-    leaveRing(t);
-    clearSplitVertices(t);
-    return;
-  }
   clearSplitVertices(t);
-  dropSplitPoint(points.x);
+  stencilSize(points.x) == RING ? leaveRing(t, points.x) : dropSplitPoint(points.x);
   if (points.y != NO_ID) dropSplitPoint(points.y);
 }
 

@@ -49,7 +49,7 @@ struct Sqrt3Mesh::OwnArray {
 };
 
 std::array<Sqrt3Mesh::OwnArray, 8> const& Sqrt3Mesh::ownArrays() {
-  using enum ComponentType;
+  using enum ArrayMemBase::ComponentType;
   ArrayID const &points = ID_POINTS, &triangles = ID_TRIANGLES;
   static std::array<OwnArray, 8> const rows = {{
       {ID_VERTEX_LEVELS, TYPE_UINT, 1, ZERO, points, nullptr},

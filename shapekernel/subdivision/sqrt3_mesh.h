@@ -134,7 +134,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// refinements included, and the result is false: at an edge where more than two triangles meet,
   /// or two that are not turned alike.
   bool subdivide();
-  /// Refines a triangle, and first the coarser ones beside it.
+  /// Refines a triangle, and first the coarser ones beside it. When that fails, what was refined
+  /// until then can be taken back.
   bool subdivide(unsigned int t);
 
   // rollback.cpp
@@ -378,12 +379,13 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   std::vector<Vec3<float>> computeRing(unsigned int v, ExtraStencil const& before) const;
   RingPlace findRingPlace(unsigned int t) const;
   unsigned int takeRingPoint(RingPlace const& place);
-  void leaveRing(unsigned int t);
+  void leaveRing(unsigned int t, unsigned int point);
   template <typename F>
   void forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const;
   SharedPlaces findSharedPlaces(Vec3<unsigned int> const& corners) const;
 
   // stencil_gathering.cpp
+  void leaveStencilList(unsigned int p, unsigned int v);
   unsigned int findOuterPoint(unsigned int e, unsigned int corner, unsigned int level);
 
   // adaptive_subdivision.cpp

@@ -33,9 +33,12 @@ bool Sqrt3Mesh::regStencilValid(unsigned int const& v) const {
 }
 
 void Sqrt3Mesh::addPointToStencilBackRefs(unsigned int p, unsigned int v) {
-  // A regular point gets so many with each step around it.
-  constexpr unsigned int USUAL_SIZE = 24;
-  if (m_stencilBackRefs->size(p) == 0) m_stencilBackRefs->reserve(p, USUAL_SIZE);
+  // Each step around a regular point adds so many.
+  constexpr unsigned int USUAL_GROWTH = 24;
+  unsigned int const size = m_stencilBackRefs->size(p);
+  if (size == m_stencilBackRefs->capacity(p)) {
+    m_stencilBackRefs->reserve(p, size + std::max(size / 2, USUAL_GROWTH));
+  }
   m_stencilBackRefs->addLocalValue(p, v);
 }
 
@@ -43,7 +46,17 @@ void Sqrt3Mesh::removePointFromStencilBackRefs(unsigned int v) {
   if (stencilSize(v) == EXTRAORDINARY) return;
   for (unsigned int i = 0; i < stencilSize(v); ++i) {
     unsigned int const p = stencilPoint(v, i);
-    if (m_stencilBackRefs->valid(p)) m_stencilBackRefs->removeLocalValue(p, v);
+    if (m_stencilBackRefs->valid(p)) leaveStencilList(p, v);
+  }
+}
+
+void Sqrt3Mesh::leaveStencilList(unsigned int p, unsigned int v) {
+  EdgeList const list = stencilBackRefs(p);
+  // What is undone first came last.
+  if (!list.empty() && list.back() == v) {
+    m_stencilBackRefs->setSize(p, list.size() - 1);
+  } else {
+    m_stencilBackRefs->removeLocalValue(p, v);
   }
 }
 
@@ -139,8 +152,7 @@ void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsig
       o2 = splitAhead(x);
     }
     if (o2 != NO_ID) return;
-    unsigned int const t = edge::triangle(x);
-    isAhead ? subdivide(t) : subdivide(t, triangleLevel(t));
+    subdivide(edge::triangle(x), levelAt(x));
     x = across(side);
   }
   if (o2 != NO_ID || !edge::isEdge(x)) return;

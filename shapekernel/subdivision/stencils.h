@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "shapekernel/foundation/export.h"
@@ -57,20 +58,38 @@ class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
 class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
  public:
   /// Ids that are added are 0xFFFFFFFF.
-  void init(unsigned int n) { m_points.resize(n, NO_ID); }
-  unsigned int& operator[](unsigned int i) override { return m_points[i]; }
+  void init(unsigned int n) {
+    m_points.resize(n, NO_ID);
+    m_places.clear();
+  }
+  unsigned int& operator[](unsigned int i) override {
+    m_places.clear();
+    return m_points[i];
+  }
   unsigned int const& operator[](unsigned int i) const override { return m_points[i]; }
   // Not for an empty ring.
-  unsigned int& operator()(unsigned int i, unsigned int j) { return m_points[(i + j) % size()]; }
+  unsigned int& operator()(unsigned int i, unsigned int j) { return (*this)[(i + j) % size()]; }
   unsigned int const& operator()(unsigned int i, unsigned int j) const {
     return m_points[(i + j) % size()];
   }
   bool regular() const override { return false; }
   unsigned int numPoints() const override { return size(); }
   unsigned int size() const { return static_cast<unsigned int>(m_points.size()); }
+  /// The first place of the point.
   unsigned int offset(unsigned int point) const {
+    if (!m_places.empty()) {
+      auto const found = std::ranges::lower_bound(m_places, std::pair(point, 0u));
+      return found == m_places.end() || found->first != point ? NO_ID : found->second;
+    }
     auto const found = std::ranges::find(m_points, point);
     return found == m_points.end() ? NO_ID : static_cast<unsigned int>(found - m_points.begin());
+  }
+  /// Makes offset quick in a large ring, until someone gets a point to write to.
+  void sortPlaces() {
+    if (size() <= 64) return;
+    m_places.clear();
+    for (unsigned int i = 0; i < size(); ++i) m_places.emplace_back(m_points[i], i);
+    std::ranges::sort(m_places);
   }
   bool valid() const { return std::ranges::find(m_points, NO_ID) == m_points.end(); }
 
@@ -81,6 +100,7 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
 
  private:
   std::vector<unsigned int> m_points;
+  std::vector<std::pair<unsigned int, unsigned int>> m_places;  // of each point, by its id
   unsigned int m_numRefs = 0;
 };
 

@@ -50,6 +50,7 @@ std::vector<std::vector<unsigned int>> Sqrt3Mesh::generateSubmeshes(unsigned int
   using Key = TriangleHierarchyKey;
   std::vector<std::vector<unsigned int>> parts;
   if (!m_corners || !m_triangleLists.levels) return parts;
+  TriangleHierarchy::Lookup const hierarchy(m_hierarchy);
   BitField isPlaced(m_corners->numSlots());
   std::priority_queue<Key, std::vector<Key>, std::greater<>> open;  // the lowest first
   m_corners->forEachUsed([&](unsigned int t) {
@@ -57,7 +58,7 @@ std::vector<std::vector<unsigned int>> Sqrt3Mesh::generateSubmeshes(unsigned int
     Key ancestor(t, triangleLevel(t));
     unsigned int const stop = ancestor.level > depth ? ancestor.level - depth : 0;
     while (ancestor.level > stop) {
-      Key const parent = m_hierarchy[ancestor].parent;
+      Key const parent = hierarchy[ancestor].parent;
       if (parent.triangle == NO_ID) break;
       ancestor = parent;
     }
@@ -65,7 +66,7 @@ std::vector<std::vector<unsigned int>> Sqrt3Mesh::generateSubmeshes(unsigned int
     for (open.push(ancestor); !open.empty();) {
       Key const key = open.top();
       open.pop();
-      TriangleHierarchyItem const item = m_hierarchy[key];
+      TriangleHierarchyItem const item = hierarchy[key];
       for (unsigned int i = 0; i < item.numChildren; ++i) open.push(item.children[i]);
       if (item.numChildren != 0 || isPlaced[key.triangle]) continue;
       part.push_back(key.triangle);

@@ -2,7 +2,8 @@
 //
 // Ids stay with a triangle while it is refined, so an entry is named by the id and the level. As
 // refinement adds levels to a triangle and undoing takes the highest away, the entries of each id
-// are a stack whose top is the triangle as it now is.
+// are a stack whose top is the triangle as it now is. There are many, so each knows its parent
+// only; whoever asks for children has them sorted out first.
 
 #pragma once
 
@@ -33,11 +34,41 @@ class TriangleHierarchy {
   using Key = TriangleHierarchyKey;
   using Item = TriangleHierarchyItem;
 
-  void clear() {
-    m_nodes.clear();
-    m_tops.clear();
-    m_firstFree = NO_ID;
-  }
+  /// Finds parents and children. Good until an entry comes or goes.
+  class Lookup {
+   public:
+    explicit Lookup(TriangleHierarchy const& hierarchy)
+        : m_hierarchy(hierarchy),
+          m_firstChildren(hierarchy.m_nodes.size(), NO_ID),
+          m_siblings(hierarchy.m_nodes.size(), NO_ID) {
+      std::vector<Node> const& nodes = hierarchy.m_nodes;
+      for (unsigned int i = 0; i < nodes.size(); ++i) {
+        if (nodes[i].parent == NO_ID) continue;
+        m_siblings[i] = m_firstChildren[nodes[i].parent];
+        m_firstChildren[nodes[i].parent] = i;
+      }
+    }
+
+    /// A key without an entry is a leaf without a parent.
+    Item operator[](Key const& key) const {
+      Item item;
+      unsigned int const node = m_hierarchy.find(key);
+      if (node == NO_ID) return item;
+      std::vector<Node> const& nodes = m_hierarchy.m_nodes;
+      if (nodes[node].parent != NO_ID) item.parent = nodes[nodes[node].parent].key;
+      for (unsigned int c = m_firstChildren[node]; c != NO_ID; c = m_siblings[c]) {
+        item.children[item.numChildren++] = nodes[c].key;
+      }
+      return item;
+    }
+
+   private:
+    TriangleHierarchy const& m_hierarchy;
+    std::vector<unsigned int> m_firstChildren;
+    std::vector<unsigned int> m_siblings;
+  };
+
+  void clear() { *this = {}; }
 
   /// The level must be above all that the triangle has. A parent must be there before its children,
   /// of which it has three at most.
@@ -51,36 +82,18 @@ class TriangleHierarchy {
       m_firstFree = m_nodes[node].below;
     }
     if (key.triangle >= m_tops.size()) m_tops.resize(key.triangle + std::size_t(1), NO_ID);
-    m_nodes[node] = {key, parentNode, m_tops[key.triangle], NO_ID, NO_ID};
+    m_nodes[node] = {key, parentNode, m_tops[key.triangle]};
     m_tops[key.triangle] = node;
-    if (parentNode == NO_ID) return;
-    m_nodes[node].sibling = m_nodes[parentNode].firstChild;
-    m_nodes[parentNode].firstChild = node;
   }
 
-  /// Removes the highest entry of a triangle, if that is the one; its parent then has no children,
-  /// for they come and go together.
+  /// Removes the highest entry of a triangle, if that is the one. Children go before their parent.
   void remove(Key const& key) {
     if (key.triangle >= m_tops.size()) return;
     unsigned int const node = m_tops[key.triangle];
     if (node == NO_ID || m_nodes[node].key != key) return;
-    Node& removed = m_nodes[node];
-    if (removed.parent != NO_ID) m_nodes[removed.parent].firstChild = NO_ID;
-    m_tops[key.triangle] = removed.below;
-    removed.below = m_firstFree;
+    m_tops[key.triangle] = m_nodes[node].below;
+    m_nodes[node] = {{}, NO_ID, m_firstFree};
     m_firstFree = node;
-  }
-
-  /// A key without an entry is a leaf without a parent.
-  Item operator[](Key const& key) const {
-    Item item;
-    unsigned int const node = find(key);
-    if (node == NO_ID) return item;
-    if (m_nodes[node].parent != NO_ID) item.parent = m_nodes[m_nodes[node].parent].key;
-    for (unsigned int c = m_nodes[node].firstChild; c != NO_ID; c = m_nodes[c].sibling) {
-      item.children[item.numChildren++] = m_nodes[c].key;
-    }
-    return item;
   }
 
  private:
@@ -88,8 +101,6 @@ class TriangleHierarchy {
     Key key;
     unsigned int parent = NO_ID;
     unsigned int below = NO_ID;  // of the same triangle; the next free node when it is free
-    unsigned int firstChild = NO_ID;
-    unsigned int sibling = NO_ID;
   };
 
   unsigned int find(Key const& key) const {

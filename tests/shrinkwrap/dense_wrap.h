@@ -93,14 +93,17 @@ class DenseWrap {
   }
 
   void makeCleanVoid(Voxels seeds) {
-    change(1, [&](auto const& p) { return is(p, OUTER); });
+    std::replace(m_states.begin(), m_states.end(), 0, 1);
     if (seeds.empty()) seeds.push_back({});
+    std::erase_if(seeds, [&](auto const& seed) { return !contains(seed) || !is(seed, INNER); });
     while (!seeds.empty()) {
       Vec3<int> const p = seeds.back();
       seeds.pop_back();
-      if (!contains(p) || !is(p, INNER)) continue;
-      set({p}, 0);
-      anyNeighbor(p, true, [&](auto const& q) { return seeds.push_back(q), false; });
+      m_states[place(p)] = 0;
+      anyNeighbor(p, true, [&](auto const& q) {
+        if (m_states[place(q)] == 1) seeds.push_back(q);
+        return false;
+      });
     }
   }
   void keepOuterWrap() {

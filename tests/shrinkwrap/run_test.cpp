@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 
+#include "shapekernel/foundation/progress_reporter.h"
 #include "tests/shrinkwrap/dense_wrap.h"
 #include "tests/shrinkwrap/run_cases.h"
 
@@ -101,12 +103,62 @@ TEST(ShrinkWrapRun, TellsWhatCannotBeWrapped) {
   noSize.addSTLTriangles(room(), true, 1);
   EXPECT_EQ(noSize.run({.voxelSize = 0, .minVoxelSize = 0}), -1);
 
+  VoxelShrinkWrap tooLarge(1, nullptr);
+  tooLarge.addSTLTriangles(boxSoup({}, {2e6f, 2e6f, 2e6f}), true, 1);
+  EXPECT_EQ(tooLarge.run({.maxNumVoxels = std::numeric_limits<long long>::max()}), -1);
+
   // In the door frame, far outside, and nowhere.
   for (Vec3<float> const& seed : {Vec3<float>(10, 0, 8), {1e9f, 5, 5}, {std::nanf(""), 5, 5}}) {
     VoxelShrinkWrap wrap(1, nullptr);
     wrap.addSTLTriangles(room(), true, 1);
     EXPECT_EQ(wrap.run({.seedPoints = {{5, 9, 8}, seed}}), -1);
     EXPECT_TRUE(wrap.getWrapVoxels().empty());
+  }
+}
+
+class Progress : public pxgVrnProgressReporter {
+ public:
+  void setRange(unsigned int steps) override { range = steps; }
+  void setMessage(ZYLString const&) override {}
+  void setStep(unsigned int step) override {
+    EXPECT_GE(step, last);
+    EXPECT_LT(step, range);
+    last = step;
+  }
+  bool checkUserCancel() override { return last > cancelAt; }
+
+  unsigned int range = 0, last = 0, cancelAt = ~0u;
+};
+
+TEST(ShrinkWrapRun, TellsItsProgressAndCanBeCancelled) {
+  for (bool const isInterior : {false, true}) {
+    Progress progress;
+    VoxelShrinkWrap wrap(1, progress.vrnReporter());
+    wrap.addSTLTriangles(room(), true, 1);
+    VoxelShrinkWrapConfig config{.holeSize = 3, .finalPenetrationDepth = 2};
+    if (isInterior) config.seedPoints = {{5, 9, 8}};
+    progress.cancelAt = 60;
+    EXPECT_EQ(wrap.run(config), 1);
+    EXPECT_GT(progress.last, 60u);
+    progress.cancelAt = ~0u;
+    progress.last = 0;
+    EXPECT_EQ(wrap.continueRun(), 0);
+    EXPECT_EQ(progress.last, progress.range - 1);
+  }
+}
+
+TEST(ShrinkWrapRun, CopesWithSizesFarAboveTheInput) {
+  float const large = 1e9f;
+  VoxelShrinkWrapConfig const configs[] = {
+      {.holeSize = large},
+      {.holeSize = 8, .blockingGapSize = large, .penetrationDepth = large},
+      {.finalPenetrationDepth = large},
+  };
+  for (auto const& config : configs) {
+    VoxelShrinkWrap wrap(1, nullptr);
+    wrap.addSTLTriangles(boxSoup({}, {6, 5, 4}), true, 1);
+    EXPECT_EQ(wrap.run(config), 0);
+    EXPECT_GT(wrap.numWrapVoxels(), 100u);
   }
 }
 

@@ -33,26 +33,30 @@ bool isSound(Sqrt3Mesh const& mesh) {
   return isSound;
 }
 
-TEST(Undo, AnySequenceOfRefinementsAndUndosLeadsBackToTheStart) {
+TEST(Undo, EachStepBackGivesTheMeshThatWasThere) {
   std::minstd_rand random(1);
   Sqrt3Mesh const starts[] = {octahedron(),
                               torus(5, 4),
                               meshOf(latticePoints(3), latticeTriangles(3)),
                               meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}),
                               fan(3, true),
-                              fan(9, true),
+                              fan(70, true),
                               fan(5, false)};
-  for (int run = 0; run < 140; ++run) {
-    Sqrt3Mesh const& start = starts[run % std::size(starts)];
+  for (int run = 0; run < 70; ++run) {
     SCOPED_TRACE(run);
+    Sqrt3Mesh const& start = starts[run % std::size(starts)];
     Sqrt3Mesh mesh = start;
-    for (int step = 0; step < 12; ++step) {
+    std::vector<std::string> states;
+    for (int step = 0; step < 16; ++step) {
       unsigned int const choice = random() % 8;
-      if (choice == 0 && mesh.numTriangles() < 300) {
+      if (choice == 0 && states.empty() && mesh.numTriangles() < 100) {
         ASSERT_TRUE(mesh.subdivide());
-      } else if (choice < 3 && mesh.hasSqrt3SubdivisionRollbackData()) {
+      } else if (choice < 3 && !states.empty()) {
         ASSERT_TRUE(mesh.rollbackSqrt3Subdivision());
+        ASSERT_EQ(stateOf(mesh), states.back());
+        states.pop_back();
       } else {
+        states.push_back(stateOf(mesh));
         ASSERT_TRUE(mesh.subdivide(randomTriangle(mesh, random)));
       }
       ASSERT_TRUE(isSound(mesh));
