@@ -137,9 +137,13 @@ VrnUuid SDFVoxelGridHierarchy::serialize(serialization::OutputBuffer& out, bool 
     return {};
   }
   unsigned int crc = 0;
-  writeWithCrc(crc, out.streamBuffer(), m_serializeVersion);
-  bool const written = out.streamBuffer().good();
+  bool const written = serialize(crc, out.streamBuffer());
   return out.closeChunk(crc, compress) && written ? m_sdfHierarchyChunkId : VrnUuid();
+}
+
+bool SDFVoxelGridHierarchy::serialize(unsigned int& crc, std::ostream& out) const {
+  writeWithCrc(crc, out, m_serializeVersion);
+  return out.good();
 }
 
 bool SDFVoxelGridHierarchy::deserialize(serialization::InputBuffer& in, VrnUuid id) {
@@ -151,13 +155,16 @@ bool SDFVoxelGridHierarchy::deserialize(serialization::InputBuffer& in, VrnUuid 
   }
   unsigned int crc = 0;
   if (!in.openChunk(CHUNK_TYPE_SDF_VOXELGRID_HIERARCHY, id) ||
-      readValue(crc, in.streamBuffer(), ~m_serializeVersion) != m_serializeVersion ||
-      !in.closeChunk(crc)) {
+      !deserialize(crc, in.streamBuffer()) || !in.closeChunk(crc)) {
     clear();
     return false;
   }
   m_sdfHierarchyChunkId = id;
   return true;
+}
+
+bool SDFVoxelGridHierarchy::deserialize(unsigned int& crc, std::istream& in) {
+  return readValue(crc, in, ~m_serializeVersion) == m_serializeVersion;
 }
 
 }  // namespace pxg::geometry

@@ -46,6 +46,9 @@ class SHAPEKERNEL_EXPORT SDFVoxelGridHierarchy : public VoxelGridHierarchy {
   /// field's own chunk.
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
   bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
+  // The payload of the hierarchy's own chunk alone, which is its version.
+  bool serialize(unsigned int& crc, std::ostream& out) const;
+  bool deserialize(unsigned int& crc, std::istream& in);
 
  private:
   void markUsedLeaves(VoxelBlock& block);

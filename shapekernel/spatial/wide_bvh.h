@@ -41,7 +41,7 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
     unsigned int leaf = NONE;
   };
   using Lanes = float __attribute__((vector_size(WIDTH * sizeof(float))));
-  struct alignas(64) Boxes {
+  struct Boxes {
     std::array<Lanes, 3> min, max;
 
     Lanes squaredDistances(math::Vec3<float> const& place) const {
@@ -58,9 +58,11 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
       return sum;
     }
   };
-  struct WideNode : Boxes {
+  /// Two cache lines.
+  struct alignas(64) WideNode : Boxes {
     std::array<Child, WIDTH> children;
   };
+  static_assert(sizeof(WideNode) == 128);
 
   Child fold(unsigned int node);
 
