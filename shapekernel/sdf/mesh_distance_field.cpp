@@ -89,11 +89,15 @@ void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
   createMesh();
   Timer const total;
   Timer stage;
-  NearestTriangle const nearest(m_mesh, *m_threadPool);
+  WideBVH hierarchy = NearestTriangle::hierarchyOf(*m_mesh, *m_threadPool);
   tell("time for building bvh: ", stage.current(), "s");
   Vec3<float> const extent = m_mesh->boundingBox().max - m_mesh->boundingBox().min;
   tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
   tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
+  stage.start();
+  NearestTriangle const nearest(m_mesh, std::move(hierarchy), *m_threadPool);
+  tell("time for computing triangle data: ", stage.current(), "s");
+
   float limit = UNLIMITED;
   if (numDilations() > 0) {
     // A little more than the diagonal of a voxel for each step.

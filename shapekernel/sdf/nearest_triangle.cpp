@@ -48,8 +48,24 @@ NearestTriangle::Part cornerPart(unsigned int corner) {
 
 float NearestTriangle::Hit::distance() const { return std::sqrt(squaredDistance); }
 
-NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, ThreadPoolBase& pool)
-    : m_mesh(std::move(mesh)) {
+WideBVH NearestTriangle::hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool) {
+  auto const corners = mesh.triangles()->slots();
+  auto const points = mesh.points()->slots();
+  std::vector<WideBVH::BuildPrimitive> boxes;
+  reserveLarge(boxes, corners.size());
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    WideBVH::BuildPrimitive& primitive = boxes.emplace_back();
+    for (std::size_t i = 0; i < 3; ++i) primitive.box.extend(points[corners[t][i]]);
+    primitive.index = t;
+  });
+  WideBVH hierarchy;
+  hierarchy.build(boxes, /*method: by surface*/ 2, pool);
+  return hierarchy;
+}
+
+NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, WideBVH hierarchy,
+                                 ThreadPoolBase& pool)
+    : m_mesh(std::move(mesh)), m_hierarchy(std::move(hierarchy)) {
   constexpr std::size_t AT_ONCE = 8192;
   auto const corners = m_mesh->triangles()->slots();
   auto const points = m_mesh->points()->slots();
@@ -61,14 +77,6 @@ NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, ThreadPool
       m_triangles[i] = prepared({points[ids.x], points[ids.y], points[ids.z]});
     }
   });
-  std::vector<WideBVH::BuildPrimitive> boxes;
-  reserveLarge(boxes, m_triangles.size());
-  m_mesh->triangles()->forEachUsed([&](unsigned int t) {
-    WideBVH::BuildPrimitive& primitive = boxes.emplace_back();
-    for (Vec3<float> const& corner : m_triangles[t].corners) primitive.box.extend(corner);
-    primitive.index = t;
-  });
-  m_hierarchy.build(boxes, /*method: by surface*/ 2, pool);
   m_normalsOfPoints.resize(points.size());
   runAll(pool, m_normalsOfPoints.size(), AT_ONCE, [&](std::size_t i) {
     auto const point = static_cast<unsigned int>(i);

@@ -1,8 +1,9 @@
 // How far a place is from a mesh, and on which side of it.
 //
-// A box hierarchy is searched from the nearer halves on, within what a first guess leaves: places
-// come in rows, and what is nearest to one is near to the next. Of triangles that are equally near,
-// as around an edge or a corner, the last leaf of the hierarchy wins; it decides the side.
+// A box hierarchy is searched within what a first guess leaves: what is nearest to one place is
+// near to the next. Places that lie close together share the triangles around them, and go down the
+// hierarchy once. Of triangles that are equally near, as around an edge or a corner, the last leaf
+// of the hierarchy wins; it decides the side.
 
 #pragma once
 
@@ -35,8 +36,9 @@ class NearestTriangle {
     float distance() const;
   };
 
+  static WideBVH hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool);
   /// The mesh must know its neighbours, and stay as it is.
-  NearestTriangle(std::shared_ptr<RawMesh const> mesh, ThreadPoolBase& pool);
+  NearestTriangle(std::shared_ptr<RawMesh const> mesh, WideBVH hierarchy, ThreadPoolBase& pool);
 
   /// Makes searches short for places that lie close together.
   class Neighborhood {

@@ -40,7 +40,9 @@ struct Search {
   NearestTriangle nearest;
 
   explicit Search(std::vector<Corners> const& triangles)
-      : mesh(weldedMesh(triangles)), pool(1, 250, nullptr), nearest(mesh, pool) {}
+      : mesh(weldedMesh(triangles)),
+        pool(1, 250, nullptr),
+        nearest(mesh, NearestTriangle::hierarchyOf(*mesh, pool), pool) {}
 
   float signedDistance(Vec3<float> const& p) const {
     return nearest.signedDistance(p, nearest.find(p, UNLIMITED));
