@@ -276,6 +276,7 @@ void VoxelShrinkWrap::clear() {
   SemiSparseVoxelGrid::clear();
   m_wrapVoxels.clear();
   m_compressedLayers.clear();
+  m_erosionLayers.clear();
   m_dilationFront.clear();
   for (VoxelLists& set : m_globalWorkingSets) set.clear();
   freeBlockThreadData();
