@@ -25,17 +25,21 @@ struct DistanceToMesh {
   float offset;
   bool signFromRegions;
 
-  bool isFar(Vec3<float> const& center, unsigned int& guess) const {
-    auto const hit = nearest.find(center, UNLIMITED);
-    guess = hit.triangle;
-    return hit && hit.distance() > limit + BLOCK_RADIUS * voxelSize;
-  }
+  using Neighborhood = NearestTriangle::Neighborhood;
 
+  bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
+    auto const hit = nearest.find(center, UNLIMITED);
+    neighborhood.nearest = hit.triangle;
+    return hit && hit.distance() <= limit + BLOCK_RADIUS * voxelSize;
+  }
+  void prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+               std::span<unsigned int const> guesses) const {
+    nearest.prepare(neighborhood, box, guesses);
+  }
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
-                   std::span<unsigned int const> guesses, unsigned int& found) const {
-    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), guesses);
+                   Neighborhood& neighborhood) const {
+    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), neighborhood);
     if (!hit) return std::numeric_limits<float>::quiet_NaN();
-    found = hit.triangle;
     if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
       return nearest.signedDistance(place, hit) - offset;
     }
@@ -58,8 +62,18 @@ void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
     }
     return id;
   };
+  points.reserve(m_numPrimaryTriangles / 2);  // as many as a closed mesh has
+  m_mesh->reserveTriangles(static_cast<unsigned int>(m_numPrimaryTriangles));
   for (auto const& pack : m_primaryTrianglePacks) {
-    for (auto const& [a, b, c] : uncompressTriangles(pack)) {
+    std::vector<Triangle> const triangles = uncompressTriangles(pack);
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+      constexpr std::size_t AHEAD = 4;
+      if (i + AHEAD < triangles.size()) {
+        for (Vec3<float> const& corner : triangles[i + AHEAD]) {
+          __builtin_prefetch(points.memoryAround(corner));
+        }
+      }
+      auto const& [a, b, c] = triangles[i];
       // Zero times what is not finite is no number.
       if ((a + b + c) * 0 != Vec3<float>()) continue;
       unsigned int const first = pointAt(a), second = pointAt(b), third = pointAt(c);
@@ -75,16 +89,11 @@ void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
   createMesh();
   Timer const total;
   Timer stage;
-  RawMeshBVH hierarchy(m_mesh);
-  hierarchy.build(2);
+  NearestTriangle const nearest(m_mesh, *m_threadPool);
   tell("time for building bvh: ", stage.current(), "s");
   Vec3<float> const extent = m_mesh->boundingBox().max - m_mesh->boundingBox().min;
   tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
   tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
-
-  stage.start();
-  NearestTriangle const nearest(m_mesh, hierarchy, *m_threadPool);
-  tell("time for computing triangle data: ", stage.current(), "s");
   float limit = UNLIMITED;
   if (numDilations() > 0) {
     // A little more than the diagonal of a voxel for each step.

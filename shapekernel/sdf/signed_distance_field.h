@@ -116,7 +116,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
 
   // Filling blocks. This makes blocks: nobody else may use the field meanwhile.
 
-  /// Sets a voxel of the temporary layer. A block that exists must have one.
+  /// Sets a voxel of the temporary layer, unless it lies beyond the grid. A block that exists must
+  /// have one.
   void setTempSignedDistance(Vec3<int> const& voxel, float value);
   /// Moves the temporary layer, if there is one, to the final one. False when there is no block.
   bool makeFinalSignedDistance(long long key, bool releaseUsage);
