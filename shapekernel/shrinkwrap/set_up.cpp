@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <iostream>
+#include <limits>
+#include <new>
 #include <sstream>
+#include <stdexcept>
 
 #include "shapekernel/foundation/platform.h"
 #include "shapekernel/foundation/progress_reporter.h"
@@ -200,11 +203,12 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   return true;
 }
 
-/// False when there is no memory for so many.
+/// False when they are too many to be numbered, or for the memory.
 bool VoxelShrinkWrap::makeBlocks() try {
   Vec3<int> const count = voxelBlockSize();
-  m_voxelBlocks.reserve(static_cast<std::size_t>(count.x) * static_cast<std::size_t>(count.y) *
-                        static_cast<std::size_t>(count.z));
+  Vec3<unsigned long long> const n(count);
+  if (n.x * n.y * n.z > std::numeric_limits<int>::max()) return false;
+  m_voxelBlocks.reserve(n.x * n.y * n.z);
   for (int z = 0; z < count.z; ++z) {
     for (int y = 0; y < count.y; ++y) {
       for (int x = 0; x < count.x; ++x) {
@@ -217,9 +221,6 @@ bool VoxelShrinkWrap::makeBlocks() try {
   }
   return true;
 } catch (std::bad_alloc const&) {
-  SemiSparseVoxelGrid::clear();
-  return false;
-} catch (std::length_error const&) {
   SemiSparseVoxelGrid::clear();
   return false;
 }
@@ -275,6 +276,7 @@ void VoxelShrinkWrap::clear() {
   SemiSparseVoxelGrid::clear();
   m_wrapVoxels.clear();
   m_compressedLayers.clear();
+  m_erosionLayers.clear();
   m_dilationFront.clear();
   for (VoxelLists& set : m_globalWorkingSets) set.clear();
   freeBlockThreadData();

@@ -116,7 +116,6 @@ void VoxelShrinkWrap::forgetEverything() {
   m_inputBox = {};
   m_keepAsGeometryVoxels.clear();
   m_temporaryGeometryVoxels.clear();
-  m_erosionLayers.clear();
   m_actualVoxelSize = 1;
   m_passState = 0;
 }
