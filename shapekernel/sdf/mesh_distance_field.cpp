@@ -54,7 +54,13 @@ void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
   m_mesh = std::make_shared<RawMesh>(0);
   m_mesh->createTriangles();
   NearestIndex<Vec3<float>> points(std::min(0.001f, actualVoxelSize() / 100));
+  // Triangles mostly share corners with the last one.
+  Triangle last;
+  std::array<unsigned int, 3> lastIds = {NO_ID, NO_ID, NO_ID};
   auto const pointAt = [&](Vec3<float> const& corner) {
+    for (std::size_t i = 0; i < 3; ++i) {
+      if (lastIds[i] != NO_ID && last[i] == corner) return lastIds[i];
+    }
     unsigned int id = points.nearest(corner);
     if (id == NO_ID) {
       id = m_mesh->addPoint(corner);
@@ -76,8 +82,13 @@ void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
       auto const& [a, b, c] = triangles[i];
       // Zero times what is not finite is no number.
       if ((a + b + c) * 0 != Vec3<float>()) continue;
-      unsigned int const first = pointAt(a), second = pointAt(b), third = pointAt(c);
-      m_mesh->addTriangle(first, second, third);
+      std::array<unsigned int, 3> const ids = {pointAt(a), pointAt(b), pointAt(c)};
+      m_mesh->addTriangle(ids[0], ids[1], ids[2]);
+      last = triangles[i];
+      for (std::size_t k = 0; k < 3; ++k) {
+        // Where a corner has met another place, a later one may be nearer.
+        lastIds[k] = m_mesh->points()->data()[ids[k]] == last[k] ? ids[k] : NO_ID;
+      }
     }
   }
   m_mesh->buildNeighborInfo(false, false);
