@@ -49,6 +49,7 @@
 #include <shapekernel/sdf/compute_signed_distance_field.h>
 #include <shapekernel/sdf/edge_graph_distance_field.h>
 #include <shapekernel/sdf/mesh_distance_field.h>
+#include <shapekernel/sdf/sdf_hierarchy.h>
 #include <shapekernel/sdf/signed_distance_field.h>
 #include <shapekernel/remeshing/instant_mesh.h>
 #include <shapekernel/serialization/block_compressor.h>

@@ -3,12 +3,14 @@
 // A measure tells how far places are from a shape:
 //
 //   static constexpr bool MEASURES_ALL   whether voxels of outer void get a distance, too
-//   bool isFar(center, guess)            whether all of the block around the place can be left out,
-//                                        and what is nearest to it
-//   float operator()(place, state, guesses, found)
+//   Neighborhood                         what it remembers from one place to the next; its member
+//                                        nearest stands for the part of the shape found last
+//   bool begin(neighborhood, center)     for a block; false when all of it can be left out
+//   void prepare(neighborhood, box, guesses)
+//                                        for a few places in the box; guesses are what has been
+//                                        nearest around it
+//   float operator()(place, state, neighborhood)
 //                                        the distance, no number when nothing is near
-//
-// Voxels start their search from what was nearest to their neighbours.
 
 #pragma once
 
@@ -39,8 +41,14 @@ void ComputeSignedDistanceField::computeBlocks(BoundingBox<Vec3<int>> const& dom
       blocks.withStates(1 << INNER_VOID | 1 << GEOMETRY | 1 << WRAP);
   tell("# blocks to visit: ", visited.size());
 
-  struct Row {
-    std::array<unsigned int, 32> nearest;
+  auto const placeOf = [&](Vec3<int> const& voxel) {
+    Vec3<float> place;
+    if (m_sampleAtVoxelCenter) {
+      getVoxelCenter(place, voxel);
+    } else {
+      getVoxelMinCorner(place, voxel);
+    }
+    return place;
   };
   /// Whether any voxel has a distance.
   auto const measureBlock = [&](unsigned int block, float* values) {
@@ -48,45 +56,40 @@ void ComputeSignedDistanceField::computeBlocks(BoundingBox<Vec3<int>> const& dom
     Vec3<float> first, last;
     getVoxelCenter(first, offset);
     getVoxelCenter(last, offset + Vec3<int>(31, 31, 31));
-    unsigned int guess = NO_ID;
-    if (measure.isFar((first + last) * 0.5f, guess)) return false;
+    typename Measure::Neighborhood neighborhood;
+    if (!measure.begin(neighborhood, (first + last) * 0.5f)) return false;
 
     VoxelBlock4StatesField::Words states;
     blocks[block].statesField()->getStates(states);
-    Vec3<int> begin, end;
-    for (int i = 0; i < 3; ++i) {
-      begin[i] = std::max(domain.min[i], offset[i]) - offset[i];
-      end[i] = std::min(domain.max[i], offset[i] + 31) - offset[i] + 1;
-    }
     std::fill_n(values, VoxelBlock::numVoxels(), std::numeric_limits<float>::quiet_NaN());
-    // What was nearest in the layer below, row by row replaced by this layer's.
-    std::array<std::array<unsigned int, 32>, 32> nearest;
-    for (auto& row : nearest) row.fill(guess);
     bool hasDistances = false;
-    Vec3<int> p;
-    for (p.z = begin.z; p.z < end.z; ++p.z) {
-      for (p.y = begin.y; p.y < end.y; ++p.y) {
+    // Cells of eight voxels, of which some are wanted. What was nearest to the cells below is
+    // replaced row by row.
+    std::array<unsigned int, 256> nearest;
+    nearest.fill(neighborhood.nearest);
+    for (int cell = 0; cell < 4096; ++cell) {
+      Vec3<int> const corner(cell % 16 * 2, cell / 16 % 16 * 2, cell / 256 * 2);
+      auto const column = static_cast<std::size_t>(cell % 256);
+      bool isPrepared = false;
+      for (int i = 0; i < 8; ++i) {
+        Vec3<int> const p = corner + Vec3<int>(i & 1, i >> 1 & 1, i >> 2);
         auto const row = static_cast<std::size_t>(32 * p.z + p.y);
-        auto& nearestInRow = nearest[static_cast<std::size_t>(p.y)];
-        auto const& nearestInLastRow = nearest[static_cast<std::size_t>(std::max(p.y - 1, 0))];
-        if (!Measure::MEASURES_ALL && states[row] == 0) continue;
-        for (p.x = begin.x; p.x < end.x; ++p.x) {
-          auto const state = static_cast<State>(states[row] >> 2 * p.x & 3);
-          if (!Measure::MEASURES_ALL && state == OUTER_VOID) continue;
-          Vec3<float> place;
-          if (m_sampleAtVoxelCenter) {
-            getVoxelCenter(place, offset + p);
-          } else {
-            getVoxelMinCorner(place, offset + p);
-          }
-          auto const x = static_cast<std::size_t>(p.x);
-          std::array<unsigned int, 3> const guesses = {guess, nearestInRow[x], nearestInLastRow[x]};
-          float const distance = measure(place, state, guesses, guess);
-          nearestInRow[x] = guess;
-          values[32 * row + x] = distance;
-          hasDistances |= distance == distance;
+        auto const state = static_cast<State>(states[row] >> 2 * p.x & 3);
+        if (!Measure::MEASURES_ALL && state == OUTER_VOID) continue;
+        if (!domain.contains(offset + p)) continue;
+        if (!isPrepared) {
+          std::array<unsigned int, 3> const guesses = {neighborhood.nearest, nearest[column],
+                                                       nearest[column < 16 ? column : column - 16]};
+          measure.prepare(neighborhood,
+                          {placeOf(offset + corner), placeOf(offset + corner + Vec3<int>(1, 1, 1))},
+                          guesses);
+          isPrepared = true;
         }
+        float const distance = measure(placeOf(offset + p), state, neighborhood);
+        values[32 * row + static_cast<std::size_t>(p.x)] = distance;
+        hasDistances |= distance == distance;
       }
+      if (isPrepared) nearest[column] = neighborhood.nearest;
     }
     return hasDistances;
   };

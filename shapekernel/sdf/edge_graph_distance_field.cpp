@@ -15,15 +15,21 @@ struct DistanceToBars {
 
   NearestBar const& nearest;
 
-  bool isFar(Vec3<float> const& center, unsigned int& guess) const {
-    guess = nearest.find(center).bar;
-    return guess == NO_ID;
+  struct Neighborhood {
+    unsigned int nearest;
+  };
+
+  bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
+    neighborhood.nearest = nearest.find(center).bar;
+    return neighborhood.nearest != NO_ID;
   }
+  void prepare(Neighborhood&, BoundingBox<Vec3<float>> const&,
+               std::span<unsigned int const>) const {}
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State,
-                   std::span<unsigned int const> guesses, unsigned int& found) const {
-    auto const hit = nearest.find(place, guesses);
-    found = hit.bar;
-    return hit.bar == NO_ID ? std::numeric_limits<float>::quiet_NaN() : hit.distance;
+                   Neighborhood& neighborhood) const {
+    auto const hit = nearest.find(place, neighborhood.nearest);
+    neighborhood.nearest = hit.bar;
+    return hit.distance;
   }
 };
 

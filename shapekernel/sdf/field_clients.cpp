@@ -15,6 +15,7 @@ SignedDistanceField::BlocksToCompressKey::BlocksToCompressKey(std::thread::id co
 }
 
 void SignedDistanceField::addClient(BlocksToCompressKey const& client) const {
+  if (client.value == 0) return;
   std::scoped_lock const lock(m_blocksToCompressMutex);
   m_blocksToCompress[client];
 }

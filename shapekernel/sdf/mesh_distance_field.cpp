@@ -25,17 +25,21 @@ struct DistanceToMesh {
   float offset;
   bool signFromRegions;
 
-  bool isFar(Vec3<float> const& center, unsigned int& guess) const {
-    auto const hit = nearest.find(center, UNLIMITED);
-    guess = hit.triangle;
-    return hit && hit.distance() > limit + BLOCK_RADIUS * voxelSize;
-  }
+  using Neighborhood = NearestTriangle::Neighborhood;
 
+  bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
+    auto const hit = nearest.find(center, UNLIMITED);
+    neighborhood.nearest = hit.triangle;
+    return hit && hit.distance() <= limit + BLOCK_RADIUS * voxelSize;
+  }
+  void prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+               std::span<unsigned int const> guesses) const {
+    nearest.prepare(neighborhood, box, guesses);
+  }
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
-                   std::span<unsigned int const> guesses, unsigned int& found) const {
-    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), guesses);
+                   Neighborhood& neighborhood) const {
+    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), neighborhood);
     if (!hit) return std::numeric_limits<float>::quiet_NaN();
-    found = hit.triangle;
     if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
       return nearest.signedDistance(place, hit) - offset;
     }
@@ -50,7 +54,13 @@ void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
   m_mesh = std::make_shared<RawMesh>(0);
   m_mesh->createTriangles();
   NearestIndex<Vec3<float>> points(std::min(0.001f, actualVoxelSize() / 100));
+  // Triangles mostly share corners with the last one.
+  Triangle last;
+  std::array<unsigned int, 3> lastIds = {NO_ID, NO_ID, NO_ID};
   auto const pointAt = [&](Vec3<float> const& corner) {
+    for (std::size_t i = 0; i < 3; ++i) {
+      if (lastIds[i] != NO_ID && last[i] == corner) return lastIds[i];
+    }
     unsigned int id = points.nearest(corner);
     if (id == NO_ID) {
       id = m_mesh->addPoint(corner);
@@ -58,12 +68,27 @@ void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
     }
     return id;
   };
+  points.reserve(m_numPrimaryTriangles / 2);  // as many as a closed mesh has
+  m_mesh->reserveTriangles(static_cast<unsigned int>(m_numPrimaryTriangles));
   for (auto const& pack : m_primaryTrianglePacks) {
-    for (auto const& [a, b, c] : uncompressTriangles(pack)) {
+    std::vector<Triangle> const triangles = uncompressTriangles(pack);
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+      constexpr std::size_t AHEAD = 4;
+      if (i + AHEAD < triangles.size()) {
+        for (Vec3<float> const& corner : triangles[i + AHEAD]) {
+          __builtin_prefetch(points.memoryAround(corner));
+        }
+      }
+      auto const& [a, b, c] = triangles[i];
       // Zero times what is not finite is no number.
       if ((a + b + c) * 0 != Vec3<float>()) continue;
-      unsigned int const first = pointAt(a), second = pointAt(b), third = pointAt(c);
-      m_mesh->addTriangle(first, second, third);
+      std::array<unsigned int, 3> const ids = {pointAt(a), pointAt(b), pointAt(c)};
+      m_mesh->addTriangle(ids[0], ids[1], ids[2]);
+      last = triangles[i];
+      for (std::size_t k = 0; k < 3; ++k) {
+        // Where a corner has met another place, a later one may be nearer.
+        lastIds[k] = m_mesh->points()->data()[ids[k]] == last[k] ? ids[k] : NO_ID;
+      }
     }
   }
   m_mesh->buildNeighborInfo(false, false);
@@ -75,16 +100,15 @@ void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
   createMesh();
   Timer const total;
   Timer stage;
-  RawMeshBVH hierarchy(m_mesh);
-  hierarchy.build(2);
+  WideBVH hierarchy = NearestTriangle::hierarchyOf(*m_mesh, *m_threadPool);
   tell("time for building bvh: ", stage.current(), "s");
   Vec3<float> const extent = m_mesh->boundingBox().max - m_mesh->boundingBox().min;
   tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
   tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
-
   stage.start();
-  NearestTriangle const nearest(m_mesh, hierarchy, *m_threadPool);
+  NearestTriangle const nearest(m_mesh, std::move(hierarchy), *m_threadPool);
   tell("time for computing triangle data: ", stage.current(), "s");
+
   float limit = UNLIMITED;
   if (numDilations() > 0) {
     // A little more than the diagonal of a voxel for each step.

@@ -66,16 +66,13 @@ float NearestBar::signedDistance(Vec3<float> const& place, Prepared const& prepa
   return (toAxis - ((1 - t) * bar.startRadius + t * bar.endRadius)) * cosSlope;
 }
 
-NearestBar::Hit NearestBar::find(Vec3<float> const& place,
-                                 std::span<unsigned int const> guesses) const {
+NearestBar::Hit NearestBar::find(Vec3<float> const& place, unsigned int guess) const {
   Hit nearest;
   auto const measure = [&](unsigned int bar) {
     float const distance = signedDistance(place, m_bars[bar]);
     if (distance < nearest.distance) nearest = {bar, distance};
   };
-  for (unsigned int const guess : guesses) {
-    if (guess < m_bars.size()) measure(guess);
-  }
+  if (guess < m_bars.size()) measure(guess);
   for (Group const& group : m_groups) {
     // Nothing of a bar is nearer than its box, but for the slope.
     auto const squaredBound = [&] {

@@ -33,9 +33,9 @@ class NearestBar {
   /// Without cones, every bar has the radius of its start. What is not finite is left out.
   NearestBar(std::span<Bar const> bars, bool areCones);
 
-  /// An empty hit when there is no bar. Bars that are likely to be near make the search short. Any
+  /// An empty hit when there is no bar. A bar that is likely to be near makes the search short. Any
   /// thread may ask.
-  Hit find(Vec3<float> const& place, std::span<unsigned int const> guesses = {}) const;
+  Hit find(Vec3<float> const& place, unsigned int guess = 0) const;
 
  private:
   struct Prepared {

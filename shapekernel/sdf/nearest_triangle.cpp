@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapekernel/foundation/large_vector.h"
 #include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/spatial/point_distances.h"
@@ -47,12 +48,28 @@ NearestTriangle::Part cornerPart(unsigned int corner) {
 
 float NearestTriangle::Hit::distance() const { return std::sqrt(squaredDistance); }
 
-NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, RawMeshBVH const& hierarchy,
+WideBVH NearestTriangle::hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool) {
+  auto const corners = mesh.triangles()->slots();
+  auto const points = mesh.points()->slots();
+  std::vector<WideBVH::BuildPrimitive> boxes;
+  reserveLarge(boxes, corners.size());
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    WideBVH::BuildPrimitive& primitive = boxes.emplace_back();
+    for (std::size_t i = 0; i < 3; ++i) primitive.box.extend(points[corners[t][i]]);
+    primitive.index = t;
+  });
+  WideBVH hierarchy;
+  hierarchy.build(boxes, /*method: by surface*/ 2, pool);
+  return hierarchy;
+}
+
+NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, WideBVH hierarchy,
                                  ThreadPoolBase& pool)
-    : m_mesh(std::move(mesh)), m_hierarchy(hierarchy) {
+    : m_mesh(std::move(mesh)), m_hierarchy(std::move(hierarchy)) {
   constexpr std::size_t AT_ONCE = 8192;
   auto const corners = m_mesh->triangles()->slots();
   auto const points = m_mesh->points()->slots();
+  reserveLarge(m_triangles, corners.size());
   m_triangles.resize(corners.size());
   runAll(pool, m_triangles.size(), AT_ONCE, [&](std::size_t i) {
     Vec3<unsigned int> const& ids = corners[i];
@@ -132,10 +149,19 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
     return true;
   }
 
-  // The place lies beyond the sides whose opposite corners have negative weights.
+  // The place lies beyond the sides whose opposite corners have negative weights, and the triangle
+  // on the other side of their lines.
   std::size_t const side = u <= v && u <= w ? 1 : v <= u && v <= w ? 2 : 0;
-  measureSide(hit, place, triangle, side);
   float const weights[] = {w, u, v};
+  float const length = triangle.squaredLengths[side];
+  float const beyond = weights[side] * triangle.doubleArea;
+  // Rounding grows with the distance to the corner.
+  constexpr float FOR_ROUNDING = 1.01f, FAR = 1e4f;
+  if (beyond * beyond > FOR_ROUNDING * (bound - squaredPlaneDistance) * length &&
+      fromCorner.squaredLength() < FAR * bound) {
+    return false;
+  }
+  measureSide(hit, place, triangle, side);
   for (std::size_t other = 0; other < 3; ++other) {
     if (other == side || !(weights[other] < 0)) continue;
     Hit there = hit;
@@ -145,15 +171,14 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
   return true;
 }
 
-NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit,
-                                           std::span<unsigned int const> guesses) const {
-  Hit hit;
+template <typename Source>
+NearestTriangle::Hit NearestTriangle::findAmong(Source const& source, Vec3<float> const& place,
+                                                float squaredLimit, unsigned int guess) const {
   RoundedBound const boundOf(place);
   float nearest = squaredLimit;
-  for (unsigned int const guess : guesses) {
-    if (guess != NO_ID && measure(hit, place, m_triangles[guess], nearest)) {
-      nearest = std::min(nearest, hit.squaredDistance);
-    }
+  Hit hit;
+  if (guess != NO_ID && measure(hit, place, m_triangles[guess], nearest)) {
+    nearest = std::min(nearest, hit.squaredDistance);
   }
 
   struct Near {
@@ -161,14 +186,14 @@ NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squar
     Hit hit;
   };
   SmallArray<Near, 16> near;
-  m_hierarchy.visitNearest(place, boundOf(nearest),
-                           [&](unsigned int triangle, unsigned int leaf, float& bound) {
-                             if (!measure(hit, place, m_triangles[triangle], bound)) return;
-                             if (!(hit.squaredDistance <= bound)) return;
-                             hit.triangle = triangle;
-                             near.push_back({leaf, hit});
-                             bound = std::min(bound, boundOf(hit.squaredDistance));
-                           });
+  source.visitNearest(place, boundOf(nearest),
+                      [&](unsigned int triangle, unsigned int leaf, float& bound) {
+                        if (!measure(hit, place, m_triangles[triangle], bound)) return;
+                        if (!(hit.squaredDistance <= bound)) return;
+                        hit.triangle = triangle;
+                        near.push_back({leaf, hit});
+                        bound = std::min(bound, boundOf(hit.squaredDistance));
+                      });
   std::sort(near.begin(), near.end(), [](Near const& a, Near const& b) { return a.leaf > b.leaf; });
 
   hit = {};
@@ -180,6 +205,37 @@ NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squar
       hit = other.hit;
     }
   }
+  return hit;
+}
+
+NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit) const {
+  return findAmong(m_hierarchy, place, squaredLimit, NO_ID);
+}
+
+void NearestTriangle::prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+                              std::span<unsigned int const> guesses) const {
+  Vec3<float> const center = (box.min + box.max) * 0.5f;
+  float nearest = std::numeric_limits<float>::infinity();
+  for (unsigned int const guess : guesses) {
+    Hit hit;
+    if (!measure(hit, center, m_triangles[guess], nearest)) continue;
+    if (!(hit.squaredDistance < nearest)) continue;
+    nearest = hit.squaredDistance;
+    neighborhood.nearest = guess;
+  }
+  // From no place in the box is the guess farther than this.
+  float const reach =
+      std::sqrt(RoundedBound(center)(nearest)) + (box.max - center).length() * 1.001f;
+  neighborhood.m_isComplete = neighborhood.m_surroundings.collect(m_hierarchy, box, reach);
+}
+
+NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit,
+                                           Neighborhood& neighborhood) const {
+  Hit const hit =
+      neighborhood.m_isComplete
+          ? findAmong(neighborhood.m_surroundings, place, squaredLimit, neighborhood.nearest)
+          : findAmong(m_hierarchy, place, squaredLimit, neighborhood.nearest);
+  if (hit) neighborhood.nearest = hit.triangle;
   return hit;
 }
 

@@ -100,6 +100,7 @@ float SignedDistanceField::setSignedDistance(Vec3<int> const& voxel, float value
 }
 
 void SignedDistanceField::setTempSignedDistance(Vec3<int> const& voxel, float value) {
+  if (!isValidVoxel(voxel)) return;
   long long key = 0;
   short const address = blockVoxelAddressAndBlockIndex(key, voxel);
   if (!hasVoxelBlock(key)) {

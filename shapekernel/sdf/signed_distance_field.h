@@ -116,7 +116,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
 
   // Filling blocks. This makes blocks: nobody else may use the field meanwhile.
 
-  /// Sets a voxel of the temporary layer. A block that exists must have one.
+  /// Sets a voxel of the temporary layer, unless it lies beyond the grid. A block that exists must
+  /// have one.
   void setTempSignedDistance(Vec3<int> const& voxel, float value);
   /// Moves the temporary layer, if there is one, to the final one. False when there is no block.
   bool makeFinalSignedDistance(long long key, bool releaseUsage);
@@ -138,14 +139,13 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// See SemiSparseVoxelGrid, whose chunk is stored beside the field's.
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
   bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
+  // The payload of the field's own chunk alone.
+  bool serialize(unsigned int& crc, std::ostream& out) const;
+  bool deserialize(unsigned int& crc, std::istream& in);
   void clear() override;
   unsigned long long sizeInMemory() const override;
 
  protected:
-  // The payload of the field's own chunk alone.
-  bool serialize(unsigned int& crc, std::ostream& out) const;
-  bool deserialize(unsigned int& crc, std::istream& in);
-
   float signedDistance(Vec3<int> const& voxel, BlocksToCompressKey const& client) const;
   float signedDistance(long long key, short address, BlocksToCompressKey const& client) const;
   float setSignedDistance(Vec3<int> const& voxel, float value, BlocksToCompressKey const& client);

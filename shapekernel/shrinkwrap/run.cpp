@@ -58,6 +58,11 @@ int VoxelShrinkWrap::run2D(VoxelShrinkWrapConfig const& config) {
 int VoxelShrinkWrap::continueRun() {
   if (m_passState == FINISHED) return 0;
   if (m_passState == 0) return FAILED;
+  if (m_voxelBlocks.empty()) {
+    // After clear, nothing is left to be wrapped.
+    m_passState = FINISHED;
+    return 0;
+  }
   Timer const timer;
   m_threadPool->reset();
   if (m_compressionLevel > 1) {

@@ -92,9 +92,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
     return m_blockingGapSizeForPenetrationWithRetraction;
   }
 
-  // Voxels and their states. Places without a check must lie in blocks that exist.
+  // voxel_access.cpp
+
+  // Places without a check must lie in blocks that exist.
   BoundingBox<Vec3<int>> const& voxelDomain() const { return m_voxelDomain; }
-  Vec3<int> size() const { return m_voxelDomain.max - m_voxelDomain.min + Vec3<int>(1, 1, 1); }
+  /// 0 along each axis while there is no domain.
+  Vec3<int> size() const;
   Vec3<int> voxelBlockSize() const;
   unsigned long long numVoxels() const;
   bool contains(Vec3<int> const& p) const { return m_voxelDomain.contains(p); }

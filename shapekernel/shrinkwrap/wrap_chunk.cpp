@@ -116,7 +116,6 @@ void VoxelShrinkWrap::forgetEverything() {
   m_inputBox = {};
   m_keepAsGeometryVoxels.clear();
   m_temporaryGeometryVoxels.clear();
-  m_erosionLayers.clear();
   m_actualVoxelSize = 1;
   m_passState = 0;
 }
@@ -316,8 +315,7 @@ bool VoxelShrinkWrap::hasSoundSettings() const {
   int const stage = getShrinkWrapPassState();
   if (m_passState != FINISHED && (m_passState < 0 || m_passState > (FINAL_PASS | 15))) return false;
   if (m_passState != FINISHED && stage > FINAL_VOID_CLEANED) return false;
-  if (m_voxelDomain.isEmpty()) return m_passState == 0 || m_passState == FINISHED;
-
+  if (m_voxelDomain.isEmpty()) return true;
   Vec3<int> const extent = size();
   int const longest = std::max({extent.x, extent.y, extent.z});
   // The distance fields have no dilation at all.

@@ -77,19 +77,14 @@ bool Sqrt3Mesh::splitInThree(unsigned int t, unsigned int level) {
   return true;
 }
 
+/// For a triangle that waits for its flip: gives it what it waits for.
 bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
   for (unsigned int k = 0; k < 3; ++k) {
     unsigned int const e = 3 * t + k;
     unsigned int const n = across(e);
     if (edge::isEdge(n)) {
-      if (levelAt(n) >= level) continue;
-      // Beyond a boundary the neighbour can be two levels behind.
-      for (unsigned int steps = 0; steps < 2; ++steps) {
-        unsigned int const coarser = across(e);
-        if (triangleLevel(t) != level || !edge::isEdge(coarser) || levelAt(coarser) >= level) break;
-        if (!subdivide(edge::triangle(coarser), levelAt(coarser))) return false;
-      }
-      return true;
+      if (levelAt(n) < level) return subdivide(edge::triangle(n), levelAt(n));
+      continue;
     }
     if (vertexLevel(apex(e)) == level) return subdivideBoundary(e, 1);
     // One of three pieces of a boundary edge: it waits for a flip at one of its other sides.

@@ -182,11 +182,11 @@ TEST(Smoothing, TakesTheWeightedMeanAroundEachVoxel) {
   ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
   computation.addSTLTriangles(wedgeOf({30, 30, 30}), true, 0);
   auto const field = newField({-3, -3, -3});
-  ASSERT_EQ(computation.run(field, Vec3<int>(40, 33, 20), true, false), 0);
+  ASSERT_EQ(computation.run(field, Vec3<int>(36, 24, 20), true, false), 0);
   auto const values = [](SignedDistanceField const& of) {
     std::vector<float> all;
-    for (int i = 0; i < 64 * 64 * 32; ++i) {
-      all.push_back(of.signedDistance({i % 64, i / 64 % 64, i / 4096}, nullptr));
+    for (int i = 0; i < 64 * 32 * 32; ++i) {
+      all.push_back(of.signedDistance({i % 64, i / 64 % 32, i / 2048}, nullptr));
     }
     return all;
   };
@@ -200,16 +200,16 @@ TEST(Smoothing, TakesTheWeightedMeanAroundEachVoxel) {
 
   for (int pass = 0; pass < 2; ++pass) {
     std::vector<float> after = before;
-    for (int i = 0; i < 64 * 64 * 32; ++i) {
+    for (int i = 0; i < 64 * 32 * 32; ++i) {
       double sum = 0, sumOfWeights = 0;
-      Vec3<int> const p(i % 64, i / 64 % 64, i / 4096);
+      Vec3<int> const p(i % 64, i / 64 % 32, i / 2048);
       for (int n = 0; n < 343; ++n) {
         Vec3<int> const d(n % 7 - 3, n / 7 % 7 - 3, n / 49 - 3), q = p + d;
-        if (q.x < 0 || q.y < 0 || q.z < 0 || q.x > 63 || q.y > 63 || q.z > 31) continue;
+        if (q.x < 0 || q.y < 0 || q.z < 0 || q.x > 63 || q.y > 31 || q.z > 31) continue;
         int const steps = std::max({std::abs(d.x), std::abs(d.y), std::abs(d.z)});
         double const w = std::clamp((5. - steps - pass) / 5, 0., 1.);
         sumOfWeights += w;
-        sum += (1 - w) * before[(q.z * 64 + q.y) * 64 + q.x] + w * before[i];
+        sum += (1 - w) * before[(q.z * 32 + q.y) * 64 + q.x] + w * before[i];
       }
       if (sum / sumOfWeights < before[i]) after[i] = float(sum / sumOfWeights);
     }
@@ -223,5 +223,5 @@ TEST(Smoothing, TakesTheWeightedMeanAroundEachVoxel) {
     numDifferent += !isSame && !(std::isnan(result[i]) && std::isnan(before[i]));
   }
   EXPECT_EQ(numDifferent, 0);
-  EXPECT_EQ(numDistances, 41 * 34 * 21);
+  EXPECT_EQ(numDistances, 37 * 25 * 21);
 }

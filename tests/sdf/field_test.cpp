@@ -24,8 +24,6 @@ struct Field : SignedDistanceField {
     setCompressionLevel(level);
     setCompressionMethodOfScalarField(1);
   }
-  using SignedDistanceField::deserialize;
-  using SignedDistanceField::serialize;
 
   static long long key(int x, int y, int z) { return voxelBlockIndexOfVoxelBlockPos(x, y, z); }
 
@@ -211,7 +209,7 @@ TEST(StoredDistanceField, HasAFixedFormAndNoOther) {
   std::string const payload("\0\0\0\0\0\0\x80\x3f\0\0\0\x40\0\0\x40\x40\0\0\x80\x3f", 20);
   std::stringstream stream;
   unsigned int crc = 0;
-  static_cast<Field const&>(field).serialize(crc, stream);
+  EXPECT_TRUE(field.serialize(crc, stream));
   EXPECT_EQ(stream.str(), payload);
   VrnUuid const id = VrnUuid::createRandom();
   EXPECT_TRUE(write(id, payload, true));

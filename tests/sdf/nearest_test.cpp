@@ -36,15 +36,13 @@ double distanceToTriangle(Point const& p, std::array<Point, 3> const& t) {
 /// A search with all that it needs.
 struct Search {
   std::shared_ptr<RawMesh> mesh;
-  RawMeshBVH hierarchy;
   ThreadPoolDebug pool;
   NearestTriangle nearest;
 
   explicit Search(std::vector<Corners> const& triangles)
       : mesh(weldedMesh(triangles)),
-        hierarchy(mesh),
         pool(1, 250, nullptr),
-        nearest(mesh, (hierarchy.build(2), hierarchy), pool) {}
+        nearest(mesh, NearestTriangle::hierarchyOf(*mesh, pool), pool) {}
 
   float signedDistance(Vec3<float> const& p) const {
     return nearest.signedDistance(p, nearest.find(p, UNLIMITED));
@@ -67,7 +65,7 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
       soup.push_back({at, at + somewhere(size), at + somewhere(size)});
     }
     Search const search(soup);
-    unsigned int guess = NO_ID;
+    NearestTriangle::Neighborhood neighborhood;
     for (int i = 0; i < 500; ++i) {
       Vec3<float> const place = somewhere(15 * unit);
       double expected = UNLIMITED;
@@ -75,13 +73,20 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
         expected = std::min(
             expected, distanceToTriangle(Point(place), {Point(t[0]), Point(t[1]), Point(t[2])}));
       }
-      auto const hit = search.nearest.find(place, UNLIMITED, {&guess, 1});
+      auto const hit = search.nearest.find(place, UNLIMITED);
       ASSERT_TRUE(hit);
       EXPECT_NEAR(hit.distance(), expected, 1e-4 * unit);
-      EXPECT_EQ(search.nearest.find(place, UNLIMITED).triangle, hit.triangle);
-      float const limit = hit.squaredDistance;
-      EXPECT_FALSE(search.nearest.find(place, limit)) << "only what is nearer than the limit";
-      guess = hit.triangle;
+      EXPECT_FALSE(search.nearest.find(place, hit.squaredDistance)) << "only what is nearer";
+
+      // From wherever the last search has left off, with few triangles around or with many.
+      if (i == 0) neighborhood.nearest = 0;
+      float const radius = unit * static_cast<float>(i % 5);
+      unsigned int const guesses[] = {neighborhood.nearest, 7};
+      search.nearest.prepare(neighborhood, {place, place + Vec3<float>(radius, radius, radius)},
+                             guesses);
+      auto const sameHit = search.nearest.find(place, UNLIMITED, neighborhood);
+      EXPECT_EQ(sameHit.triangle, hit.triangle);
+      EXPECT_EQ(sameHit.squaredDistance, hit.squaredDistance);
     }
   }
 }
@@ -142,7 +147,7 @@ TEST(NearestBar, IsTheNearestOfAll) {
         if (t > 0 && t < 1) distance *= length / std::hypot(length, growth);
         if (distance < expected) expected = distance;
       }
-      auto const hit = nearest.find(p, {&guess, 1});
+      auto const hit = nearest.find(p, guess);
       EXPECT_NEAR(hit.distance, expected, 1e-4);
       guess = hit.bar;
     }

@@ -64,6 +64,15 @@ TEST(CancelledRun, EndsLikeOneThatWasNot) {
   }
 }
 
+TEST(CancelledRun, HasNothingLeftAfterClear) {
+  OpenWrap wrap(std::make_shared<StoppingPool>(7), nullptr);
+  ASSERT_EQ(run(wrap, runCases()[0]), 1);
+  wrap.clear();
+  EXPECT_EQ(storedAndRead(wrap)->numVoxelBlocks(), 0);
+  EXPECT_EQ(wrap.continueRun(), 0);
+  EXPECT_TRUE(wrap.getWrapVoxels().empty());
+}
+
 class LayerFolder : public testing::Test {
  protected:
   LayerFolder() { std::filesystem::create_directories(folder); }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 
 #include "shapekernel/foundation/progress_reporter.h"
 #include "tests/shrinkwrap/dense_wrap.h"
@@ -102,6 +103,10 @@ TEST(ShrinkWrapRun, TellsWhatCannotBeWrapped) {
   noSize.addSTLTriangles(room(), true, 1);
   EXPECT_EQ(noSize.run({.voxelSize = 0, .minVoxelSize = 0}), -1);
 
+  VoxelShrinkWrap tooLarge(1, nullptr);
+  tooLarge.addSTLTriangles(boxSoup({}, {2e6f, 2e6f, 2e6f}), true, 1);
+  EXPECT_EQ(tooLarge.run({.maxNumVoxels = std::numeric_limits<long long>::max()}), -1);
+
   // In the door frame, far outside, and nowhere.
   for (Vec3<float> const& seed : {Vec3<float>(10, 0, 8), {1e9f, 5, 5}, {std::nanf(""), 5, 5}}) {
     VoxelShrinkWrap wrap(1, nullptr);
@@ -139,6 +144,21 @@ TEST(ShrinkWrapRun, TellsItsProgressAndCanBeCancelled) {
     progress.last = 0;
     EXPECT_EQ(wrap.continueRun(), 0);
     EXPECT_EQ(progress.last, progress.range - 1);
+  }
+}
+
+TEST(ShrinkWrapRun, CopesWithSizesFarAboveTheInput) {
+  float const large = 1e9f;
+  VoxelShrinkWrapConfig const configs[] = {
+      {.holeSize = large},
+      {.holeSize = 8, .blockingGapSize = large, .penetrationDepth = large},
+      {.finalPenetrationDepth = large},
+  };
+  for (auto const& config : configs) {
+    VoxelShrinkWrap wrap(1, nullptr);
+    wrap.addSTLTriangles(boxSoup({}, {6, 5, 4}), true, 1);
+    EXPECT_EQ(wrap.run(config), 0);
+    EXPECT_GT(wrap.numWrapVoxels(), 100u);
   }
 }
 

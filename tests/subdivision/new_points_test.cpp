@@ -57,6 +57,38 @@ TEST(NewPoints, FollowACubicWhereverTheMeshIsRefined) {
   EXPECT_LT(distanceFromCubic(some, isInside), 2e-5);
 }
 
+/// The corners of all triangles, sorted.
+std::vector<std::array<float, 3>> cornersOf(Sqrt3Mesh const& mesh) {
+  std::vector<std::array<float, 3>> corners;
+  mesh.points()->forEachUsed([&](unsigned int p) {
+    Vec3<float> const& at = mesh.point(p);
+    if (!mesh.backRefs(p).empty()) corners.push_back({at.x, at.y, at.z});
+  });
+  std::ranges::sort(corners);
+  return corners;
+}
+
+TEST(NewPoints, AreTheSameInWhateverOrderTrianglesAreRefined) {
+  constexpr unsigned int LEVEL = 4;
+  std::minstd_rand random(1);
+  std::vector<Vec3<float>> points = latticePoints(4);
+  for (Vec3<float>& p : points) p.z = p.x * p.x - p.x * p.y;
+  for (Sqrt3Mesh const& start : {octahedron(), torus(5, 4), fan(3, true), fan(9, true),
+                                 fan(5, false), meshOf(points, latticeTriangles(4))}) {
+    Sqrt3Mesh all = start, single = start;
+    ASSERT_TRUE(all.subdivide() && all.subdivide());
+    for (;;) {
+      std::vector<unsigned int> coarse;
+      single.triangles()->forEachUsed([&](unsigned int t) {
+        if (single.triangleLevel(t) < LEVEL) coarse.push_back(t);
+      });
+      if (coarse.empty()) break;
+      ASSERT_TRUE(single.subdivide(coarse[random() % coarse.size()]));
+    }
+    EXPECT_EQ(cornersOf(single), cornersOf(all));
+  }
+}
+
 TEST(NewPoints, FollowASaddleAroundAnExtraordinaryVertex) {
   for (unsigned int const valence : {4u, 5u, 7u, 12u, 64u, 65u, 200u}) {
     Sqrt3Mesh mesh = fan(valence, true);

@@ -38,6 +38,27 @@ TEST(Sqrt3Mesh, RefinesOnlyWhatATriangleNeeds) {
   EXPECT_TRUE(mesh.consistencyCheck());
 }
 
+TEST(Sqrt3Mesh, TellsWhatIsWrongWithItsLevels) {
+  struct Mesh : Sqrt3Mesh {
+    using Sqrt3Mesh::changeTriangleLinkLevel;
+  };
+  Mesh mesh;
+  static_cast<Sqrt3Mesh&>(mesh) = octahedron();
+  EXPECT_TRUE(mesh.consistencyCheck());
+  mesh.changeTriangleLinkLevel(0, 4);
+  EXPECT_EQ(mesh.numTriangleLevels(), 5u);
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(mesh.consistencyCheck());
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "check failed: level difference is too high: level(0)=4 and level(4)=0)\n");
+  mesh.changeTriangleLinkLevel(0, 0);
+  EXPECT_EQ(mesh.numTriangleLevels(), 1u);
+  EXPECT_TRUE(mesh.consistencyCheck());
+  mesh.addPoint(1, 1, 1);
+  EXPECT_EQ(mesh.numOrphanedPoints(), 1u);
+  EXPECT_FALSE(mesh.consistencyCheck());
+}
+
 TEST(Sqrt3Mesh, GroupsTrianglesByWhereTheyComeFrom) {
   Sqrt3Mesh mesh = octahedron();
   std::vector<std::vector<unsigned int>> const single = {{0}, {1}, {2}, {3}, {4}, {5}, {6}, {7}};

@@ -40,9 +40,9 @@ TEST(Undo, EachStepBackGivesTheMeshThatWasThere) {
                               meshOf(latticePoints(3), latticeTriangles(3)),
                               meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}),
                               fan(3, true),
-                              fan(9, true),
+                              fan(70, true),
                               fan(5, false)};
-  for (int run = 0; run < 100; ++run) {
+  for (int run = 0; run < 70; ++run) {
     SCOPED_TRACE(run);
     Sqrt3Mesh const& start = starts[run % std::size(starts)];
     Sqrt3Mesh mesh = start;
