@@ -25,7 +25,7 @@ TEST(BodyTessellator, AnyNumberOfThreadsGivesTheSameMesh) {
       face.setDefaultTrimmingLoop(true);
     }
     TessellatorConfig config;
-    config.setMaxDist(0.3);
+    config.setMaxDist(0.6);
     config.setMaxNormalAngle(15);
     std::string expected;
     for (int const numThreads : {1, 2, 7}) {

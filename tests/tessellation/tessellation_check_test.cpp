@@ -78,15 +78,15 @@ TEST(CheckBodyTessellation, ThreadsDontChangeTheResultAndNothingToMeasureGivesNo
   body.face(10)->setDefaultTrimmingLoop(true);
   Tessellation meshes = tessellate(body);
   int const all = Check::FACE_TO_MESH | Check::MESH_TO_FACE | Check::BOUNDARY;
-  Check::Result const one = check(body, meshes, 0.01, all);
-  Check::Result const many = check(body, meshes, 0.01, all, 3, /*multithreaded*/ true);
+  Check::Result const one = check(body, meshes, 0.01, all, 8);
+  Check::Result const many = check(body, meshes, 0.01, all, 8, /*multithreaded*/ true);
   EXPECT_EQ(one.numSamples, many.numSamples);
   EXPECT_EQ(one.numSamplesAboveLimit, many.numSamplesAboveLimit);
   EXPECT_EQ(one.maxSample.distance, many.maxSample.distance);
   EXPECT_EQ(one.meanDistanceAboveLimit, many.meanDistanceAboveLimit);
 
   for (auto& mesh : meshes.faces) mesh.reset();
-  Check::Result const none = check(body, meshes, 0.01, all);
+  Check::Result const none = check(body, meshes, 0.01, all, 8);
   EXPECT_EQ(none.numSamples, 0u);
   EXPECT_EQ(none.maxSample.distance, -1);
 }
