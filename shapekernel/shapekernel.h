@@ -14,6 +14,7 @@
 #include <shapekernel/curves/nurbs_curve.h>
 #include <shapekernel/exchange/body_chunk.h>
 #include <shapekernel/exchange/interchange.h>
+#include <shapekernel/exchange/tarsk_io.h>
 #include <shapekernel/exchange/wire_set_chunk.h>
 #include <shapekernel/foundation/aligned_memory.h>
 #include <shapekernel/foundation/array.h>
@@ -45,6 +46,12 @@
 #include <shapekernel/reduction/mesh_curvature.h>
 #include <shapekernel/reduction/mesh_macro_topology.h>
 #include <shapekernel/reduction/reducer.h>
+#include <shapekernel/sdf/compute_signed_distance_field.h>
+#include <shapekernel/sdf/edge_graph_distance_field.h>
+#include <shapekernel/sdf/mesh_distance_field.h>
+#include <shapekernel/sdf/sdf_hierarchy.h>
+#include <shapekernel/sdf/signed_distance_field.h>
+#include <shapekernel/remeshing/instant_mesh.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
 #include <shapekernel/shrinkwrap/voxel_shrink_wrap.h>
@@ -56,6 +63,7 @@
 #include <shapekernel/spatial/polygon_triangulators.h>
 #include <shapekernel/spatial/primitive_bvh.h>
 #include <shapekernel/spatial/rasterization.h>
+#include <shapekernel/subdivision/sqrt3_mesh.h>
 #include <shapekernel/surfaces/nurbs_surface.h>
 #include <shapekernel/tessellation/body_tessellator.h>
 #include <shapekernel/tessellation/delaunay_mesh.h>

@@ -34,9 +34,12 @@ Body::~Body() { clear(true); }
 Body::Face* Body::createFace(unsigned int index) {
   SmartPtr<Face> const face = new Face;
   adopt(*face);
-  std::size_t const place = std::min<std::size_t>(index, m_faces.size());
+  unsigned int const place = std::min(index, static_cast<unsigned int>(m_faces.size()));
+  // Made before the list changes: should memory end, the two still agree.
+  decltype(m_face2IdxMap) entry{{face.get(), place}};
   m_faces.insert(m_faces.begin() + place, face);
-  updateFaceIdxMap(place);
+  if (place + 1 < m_faces.size()) shiftIndices(place, 1);
+  m_face2IdxMap.merge(entry);
   return face.get();
 }
 
@@ -57,6 +60,12 @@ void Body::buildFaceIdxMap() {
 void Body::updateFaceIdxMap(std::size_t first) {
   for (std::size_t i = first; i < m_faces.size(); ++i) {
     m_face2IdxMap[m_faces[i].get()] = static_cast<unsigned int>(i);
+  }
+}
+
+void Body::shiftIndices(unsigned int first, int step) {
+  for (auto& [face, index] : m_face2IdxMap) {
+    if (index >= first) index += step;
   }
 }
 

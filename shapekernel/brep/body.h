@@ -213,6 +213,8 @@ class SHAPEKERNEL_EXPORT Body {
   void buildFaceIdxMap();
   /// For the faces from an index on.
   void updateFaceIdxMap(std::size_t first);
+  /// In the map: those from the first on, when a single face has come or gone there.
+  void shiftIndices(unsigned int first, int step);
   void computeBoundingBox(double tolerance) const;
   /// Before an edit of surfaces: each face that shares one with another face gets its own.
   void unshareSurfaces();

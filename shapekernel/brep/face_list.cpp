@@ -34,7 +34,7 @@ void Body::deleteFace(unsigned int index) {
   SmartPtr<Face> const face = m_faces[index];
   m_faces.erase(m_faces.begin() + index);
   m_face2IdxMap.erase(face.get());
-  updateFaceIdxMap(index);
+  if (index < m_faces.size()) shiftIndices(index, -1);
   release({&face, 1});
 }
 

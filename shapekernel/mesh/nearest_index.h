@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
@@ -7,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "shapekernel/foundation/large_vector.h"
 #include "shapekernel/mesh/edge.h"
 
 namespace pxg::geometry {
@@ -37,6 +39,14 @@ class NearestIndex {
     m_cellsPerUnit = 1 / (4 * m_distance);
     m_squaredDistance =
         m_distance < UNLIMITED ? m_distance * m_distance : std::numeric_limits<double>::infinity();
+  }
+
+  /// For an index that is still empty: what so many places take, so that it needn't grow.
+  void reserve(std::size_t count) {
+    std::size_t const numSlots = std::bit_ceil(std::max<std::size_t>(2 * count, 64));
+    m_slots = {};
+    reserveLarge(m_slots, numSlots);
+    m_slots.resize(numSlots);
   }
 
   /// The id of the nearest place, the lowest of several; NO_ID when none is close, as for places

@@ -6,8 +6,10 @@
 
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -20,12 +22,24 @@ namespace pxg::geometry {
 /// A bit for each voxel of a block; bit x of row 32 z + y.
 using BlockRows = std::array<std::uint32_t, 1024>;
 
+/// How many bits are set.
+inline unsigned int countVoxels(BlockRows const& rows) {
+  // Written out, because it is then done for several rows at a time.
+  std::uint32_t count = 0;
+  for (std::uint32_t row : rows) {
+    row -= row >> 1 & 0x55555555;
+    row = (row & 0x33333333) + (row >> 2 & 0x33333333);
+    row = (row + (row >> 4)) & 0x0F0F0F0F;
+    row += row >> 8;
+    count += (row + (row >> 16)) & 63;
+  }
+  return count;
+}
+
 /// The addresses of the voxels whose bits are set, in ascending order.
 inline std::vector<short> addressesOf(BlockRows const& rows) {
-  std::size_t count = 0;
-  for (std::uint32_t const row : rows) count += static_cast<std::size_t>(std::popcount(row));
   std::vector<short> addresses;
-  addresses.reserve(count);
+  addresses.reserve(countVoxels(rows));
   for (std::size_t i = 0; i < rows.size(); ++i) {
     for (std::uint32_t row = rows[i]; row; row &= row - 1) {
       addresses.push_back(
@@ -49,8 +63,15 @@ inline void addVoxel(BlockRows& rows, Vec3<int> const& voxel) {
   rows[static_cast<std::size_t>(32 * voxel.z + voxel.y)] |= std::uint32_t(1) << voxel.x;
 }
 
+/// Those in both.
 inline BlockRows common(BlockRows a, BlockRows const& b) {
   for (std::size_t i = 0; i < a.size(); ++i) a[i] &= b[i];
+  return a;
+}
+
+/// Those in the first only.
+inline BlockRows without(BlockRows a, BlockRows const& b) {
+  for (std::size_t i = 0; i < a.size(); ++i) a[i] &= ~b[i];
   return a;
 }
 
@@ -87,7 +108,7 @@ class VoxelBits {
   static constexpr int WIDTH = 32 + 2 * RIM;
 
   /// In a flat grid, voxels have no neighbours along z.
-  explicit VoxelBits(bool isFlat) : m_isFlat(isFlat) {}
+  explicit VoxelBits(bool isFlat) : m_isFlat(isFlat) { m_rows.fill(0); }
 
   VoxelBits& operator&=(VoxelBits const& b) {
     for (std::size_t i = 0; i < m_rows.size(); ++i) m_rows[i] &= b.m_rows[i];
@@ -98,42 +119,43 @@ class VoxelBits {
     return *this;
   }
   VoxelBits operator~() const {
-    VoxelBits result = *this;
-    for (std::uint64_t& row : result.m_rows) row = ~row;
-    return result;
+    return made(m_isFlat, [this](std::size_t i) { return ~m_rows[i]; });
   }
-  friend VoxelBits operator&(VoxelBits a, VoxelBits const& b) { return a &= b; }
-  friend VoxelBits operator|(VoxelBits a, VoxelBits const& b) { return a |= b; }
+  friend VoxelBits operator&(VoxelBits const& a, VoxelBits const& b) {
+    return made(a.m_isFlat, [&](std::size_t i) { return a.m_rows[i] & b.m_rows[i]; });
+  }
+  friend VoxelBits operator|(VoxelBits const& a, VoxelBits const& b) {
+    return made(a.m_isFlat, [&](std::size_t i) { return a.m_rows[i] | b.m_rows[i]; });
+  }
 
   /// The voxels with a set one behind one of their faces.
   VoxelBits touching() const {
-    VoxelBits result(m_isFlat);
     // Along z, a flat grid looks at the neighbours along y once more.
     std::size_t const layer = m_isFlat ? 1 : WIDTH;
-    for (std::size_t i = layer; i < m_rows.size() - layer; ++i) {
-      result.m_rows[i] = m_rows[i] << 1 | m_rows[i] >> 1 | m_rows[i - 1] | m_rows[i + 1] |
-                         m_rows[i - layer] | m_rows[i + layer];
-    }
-    return result;
+    return madeWithin(m_isFlat, layer, [&](std::size_t i) {
+      return m_rows[i] << 1 | m_rows[i] >> 1 | m_rows[i - 1] | m_rows[i + 1] | m_rows[i - layer] |
+             m_rows[i + layer];
+    });
   }
   /// The set voxels and all around them, over edges and corners, too.
   VoxelBits widened() const {
-    VoxelBits alongX = *this;
-    for (std::uint64_t& row : alongX.m_rows) row |= row << 1 | row >> 1;
-    VoxelBits alongY = alongX.withRowsBeside(1);
+    VoxelBits const alongX = made(
+        m_isFlat, [this](std::size_t i) { return m_rows[i] | m_rows[i] << 1 | m_rows[i] >> 1; });
+    VoxelBits const alongY = alongX.withRowsBeside(1);
     return m_isFlat ? alongY : alongY.withRowsBeside(WIDTH);
   }
   /// The voxels from which a set one lies in the direction, each step of which is -1, 0 or 1.
   VoxelBits behind(Vec3<int> const& direction) const {
-    VoxelBits result(m_isFlat);
     int const offset = direction.z * WIDTH + direction.y;
-    std::size_t const first = offset < 0 ? static_cast<std::size_t>(-offset) : 0;
-    std::size_t const last = m_rows.size() - static_cast<std::size_t>(offset > 0 ? offset : 0);
-    for (std::size_t i = first; i < last; ++i) {
-      std::uint64_t const row = m_rows[i + static_cast<std::size_t>(offset)];
-      result.m_rows[i] = direction.x > 0 ? row >> 1 : direction.x < 0 ? row << 1 : row;
+    auto const row = [&](std::size_t i) { return m_rows[i + static_cast<std::size_t>(offset)]; };
+    auto const margin = static_cast<std::size_t>(std::abs(offset));
+    if (direction.x > 0) {
+      return madeWithin(m_isFlat, margin, [&](std::size_t i) { return row(i) >> 1; });
     }
-    return result;
+    if (direction.x < 0) {
+      return madeWithin(m_isFlat, margin, [&](std::size_t i) { return row(i) << 1; });
+    }
+    return madeWithin(m_isFlat, margin, row);
   }
 
   /// The block without its rim.
@@ -173,12 +195,27 @@ class VoxelBits {
     return static_cast<std::size_t>((z + RIM) * WIDTH + y + RIM);
   }
 
-  VoxelBits withRowsBeside(std::size_t distance) const {
-    VoxelBits result(m_isFlat);
-    for (std::size_t i = distance; i < m_rows.size() - distance; ++i) {
-      result.m_rows[i] = m_rows[i - distance] | m_rows[i] | m_rows[i + distance];
-    }
+  struct Unset {};
+  VoxelBits(bool isFlat, Unset) : m_isFlat(isFlat) {}
+
+  template <typename Row>
+  static VoxelBits made(bool isFlat, Row const& row) {
+    return madeWithin(isFlat, 0, row);
+  }
+  /// So many of the first and the last rows stay empty.
+  template <typename Row>
+  static VoxelBits madeWithin(bool isFlat, std::size_t margin, Row const& row) {
+    VoxelBits result(isFlat, Unset());
+    std::fill_n(result.m_rows.begin(), margin, 0);
+    for (std::size_t i = margin; i < result.m_rows.size() - margin; ++i) result.m_rows[i] = row(i);
+    std::fill_n(result.m_rows.end() - static_cast<std::ptrdiff_t>(margin), margin, 0);
     return result;
+  }
+
+  VoxelBits withRowsBeside(std::size_t distance) const {
+    return madeWithin(m_isFlat, distance, [&](std::size_t i) {
+      return m_rows[i - distance] | m_rows[i] | m_rows[i + distance];
+    });
   }
 
   template <typename Row>
@@ -195,7 +232,7 @@ class VoxelBits {
   }
 
   bool m_isFlat;
-  std::array<std::uint64_t, WIDTH * WIDTH> m_rows{};
+  std::array<std::uint64_t, WIDTH * WIDTH> m_rows;
 };
 
 /// A bit for each voxel of the domain. Only blocks with voxels take memory.

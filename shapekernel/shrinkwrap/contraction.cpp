@@ -18,7 +18,10 @@ bool VoxelShrinkWrap::addCompressedLayerToWrap() {
 
   DomainBlocks const blocks(*this);
   VoxelRows const layer(blocks, voxels);
-  std::vector<unsigned int> const visited = blocks.withNeighbors(layer.blocks());
+  std::vector<unsigned int> visited = blocks.withNeighbors(layer.blocks());
+  std::erase_if(visited, [&](unsigned int block) {
+    return !layer.of(block) && !blocks.hasStates(block, 1 << WRAP);
+  });
   VoxelRows joining(blocks), givingWay(blocks);
   changeVoxels<3>(
       blocks, visited, [&](StatesAround<3> const& states, std::size_t i, VoxelChanges& changes) {

@@ -9,10 +9,8 @@ namespace pxg::geometry {
 void VoxelShrinkWrap::dilateGeometry(VoxelLists& grown, VoxelLists* fromOuterVoid,
                                      VoxelLists* fromInnerVoid) {
   DomainBlocks const blocks(*this);
-  std::vector<unsigned int> growing = blocks.aroundStates(1 << GEOMETRY);
-  std::erase_if(growing, [&](unsigned int block) {
-    return blocks[block].numVoxelsOfState(GEOMETRY) == VoxelBlock::numVoxels();
-  });
+  constexpr unsigned int NO_GEOMETRY = 1 << OUTER_VOID | 1 << INNER_VOID | 1 << WRAP;
+  std::vector<unsigned int> const growing = blocks.withStates(NO_GEOMETRY, 1 << GEOMETRY);
   struct Lists {
     std::vector<short> grown, fromOuterVoid, fromInnerVoid;
   };
@@ -55,7 +53,7 @@ void VoxelShrinkWrap::doDilationStep(bool storeLayer) {
 
 void VoxelShrinkWrap::dilateOuterWrap(bool awayFromGeometry) {
   DomainBlocks const blocks(*this);
-  changeVoxels<1>(blocks, blocks.aroundStates(1 << WRAP),
+  changeVoxels<1>(blocks, blocks.withStates(1 << INNER_VOID, 1 << WRAP),
                   [=](StatesAround<1> const& states, std::size_t, VoxelChanges& changes) {
                     auto reached = states.is(INNER_VOID) & states.is(WRAP).widened();
                     if (awayFromGeometry) reached &= ~states.is(GEOMETRY).touching();

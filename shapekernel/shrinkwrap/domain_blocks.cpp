@@ -9,7 +9,7 @@ DomainBlocks::DomainBlocks(VoxelShrinkWrap const& wrap)
       m_isFlat(!wrap.isRealVolume()),
       m_packsBlocks(wrap.getCompressionLevel() > 1) {
   BoundingBox<Vec3<int>> const& domain = wrap.voxelDomain();
-  if (domain.isEmpty()) return;
+  if (domain.isEmpty() || wrap.numVoxelBlocks() == 0) return;
   m_size = wrap.voxelBlockSize();
   m_blocks.reserve(static_cast<std::size_t>(m_size.x) * m_size.y * m_size.z);
   Vec3<int> p;
@@ -24,21 +24,25 @@ DomainBlocks::DomainBlocks(VoxelShrinkWrap const& wrap)
   }
 }
 
+bool DomainBlocks::hasStates(unsigned int block, unsigned int states) const {
+  for (unsigned char state = 0; state < 4; ++state) {
+    if (states >> state & 1 && m_blocks[block]->numVoxelsOfState(state) > 0) return true;
+  }
+  return false;
+}
+
 std::vector<unsigned int> DomainBlocks::withStates(unsigned int states) const {
   std::vector<unsigned int> found;
   for (unsigned int block = 0; block < size(); ++block) {
-    for (unsigned char state = 0; state < 4; ++state) {
-      if (states >> state & 1 && m_blocks[block]->numVoxelsOfState(state) > 0) {
-        found.push_back(block);
-        break;
-      }
-    }
+    if (hasStates(block, states)) found.push_back(block);
   }
   return found;
 }
 
-std::vector<unsigned int> DomainBlocks::aroundStates(unsigned int states) const {
-  return withNeighbors(withStates(states));
+std::vector<unsigned int> DomainBlocks::withStates(unsigned int states, unsigned int near) const {
+  std::vector<unsigned int> found = withNeighbors(withStates(near));
+  std::erase_if(found, [&](unsigned int block) { return !hasStates(block, states); });
+  return found;
 }
 
 std::vector<unsigned int> DomainBlocks::withNeighbors(

@@ -55,10 +55,13 @@ class DomainBlocks {
     }
   }
 
-  /// The blocks that have voxels in one of the states (a bit for each), in ascending order.
+  // Lists of blocks are in ascending order; sets of states have a bit for each.
+
+  bool hasStates(unsigned int block, unsigned int states) const;
   std::vector<unsigned int> withStates(unsigned int states) const;
-  /// These and all blocks around them.
-  std::vector<unsigned int> aroundStates(unsigned int states) const;
+  /// Of these blocks, those that have voxels in one of the near states, in them or around.
+  std::vector<unsigned int> withStates(unsigned int states, unsigned int near) const;
+  /// The blocks and all around them.
   std::vector<unsigned int> withNeighbors(std::vector<unsigned int> const& blocks) const;
 
   /// Calls job(i) on the pool for each place in the list, with the listed block pinned, and waits.

@@ -32,11 +32,6 @@ Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   return held;
 }
 
-BlockRows without(BlockRows a, BlockRows const& b) {
-  for (std::size_t i = 0; i < a.size(); ++i) a[i] &= ~b[i];
-  return a;
-}
-
 }  // namespace
 
 bool VoxelShrinkWrap::erodeLayers() {
@@ -70,11 +65,7 @@ bool VoxelShrinkWrap::erodeLayer(VoxelRows* layer) {
 
     std::vector<unsigned int> const changing = removable.blocks();
     std::uint64_t numRemovable = 0;
-    for (unsigned int const block : changing) {
-      for (std::uint32_t const row : *removable.of(block)) {
-        numRemovable += static_cast<unsigned int>(std::popcount(row));
-      }
-    }
+    for (unsigned int const block : changing) numRemovable += countVoxels(*removable.of(block));
     std::uint64_t const numEroded = changeVoxels<2>(
         blocks, changing, [&](StatesAround<2> const& states, std::size_t i, VoxelChanges& changes) {
           Bits const held = heldBy(splitting.around<2>(blocks, changing[i]), states.is(OUTER_VOID),

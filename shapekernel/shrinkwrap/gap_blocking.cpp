@@ -15,7 +15,9 @@ namespace {
 
 class Openings {
  public:
-  Openings(DomainBlocks const& blocks, int gapSize) : m_blocks(blocks), m_gapSize(gapSize) {
+  /// No geometry lies beyond the domain, so that larger gaps than it are all alike.
+  Openings(DomainBlocks const& blocks, Vec3<int> const& size, int gapSize)
+      : m_blocks(blocks), m_gapSize(std::min(gapSize, std::max({size.x, size.y, size.z}) + 2)) {
     std::vector<unsigned int> const list = blocks.withStates(1 << VoxelShrinkWrap::GEOMETRY);
     m_geometry.resize(blocks.size());
     blocks.forEach(list, [&](std::size_t i) {
@@ -87,8 +89,8 @@ class Openings {
 
 void VoxelShrinkWrap::blockGaps() {
   DomainBlocks const blocks(*this);
-  Openings const openings(blocks, m_blockingGapSizeForPenetrationWithRetraction);
-  std::vector<unsigned int> const visited = blocks.aroundStates(1 << WRAP);
+  Openings const openings(blocks, size(), m_blockingGapSizeForPenetrationWithRetraction);
+  std::vector<unsigned int> const visited = blocks.withStates(1 << INNER_VOID, 1 << WRAP);
   VoxelRows blocked(blocks);
   changeVoxels<1>(
       blocks, visited, [&](StatesAround<1> const& states, std::size_t i, VoxelChanges& changes) {

@@ -143,6 +143,12 @@ void VoxelShrinkWrap::addSTLTriangles(std::vector<Triangle> const& triangles, bo
   (primary ? m_numPrimaryTriangles : m_numSecondaryTriangles) += triangles.size();
 }
 
+std::vector<Triangle> VoxelShrinkWrap::uncompressTriangles(std::vector<unsigned char> const& pack) {
+  std::vector<Triangle> triangles;
+  if (!compression::uncompress(&triangles, resizeVector<Triangle>, pack.data())) triangles.clear();
+  return triangles;
+}
+
 unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
   Timer const timer;
   DomainBlocks const blocks(*this);
@@ -159,10 +165,11 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
 
   unsigned long long numTriangles = 0;
   auto const markPack = [&](std::vector<unsigned char> const& pack) {
-    std::vector<Triangle> triangles;
-    if (!compression::uncompress(&triangles, resizeVector<Triangle>, pack.data())) return;
+    std::vector<Triangle> const triangles = uncompressTriangles(pack);
     numTriangles += triangles.size();
-    runRanges(*m_threadPool, triangles.size(), 2048, [&](std::size_t first, std::size_t last) {
+    // A few triangles may well be large ones.
+    std::size_t const atOnce = std::clamp<std::size_t>(triangles.size() / 64, 1, 2048);
+    runRanges(*m_threadPool, triangles.size(), atOnce, [&](std::size_t first, std::size_t last) {
       std::vector<Vec3<int>> voxels;
       for (std::size_t i = first; i < last; ++i) markTriangle(triangles[i], voxels);
     });

@@ -170,11 +170,22 @@ LayerRecord::FileResult LayerRecord::moveToFile(std::string const& folder,
   return DONE;
 }
 
-bool LayerRecord::readFile() {
+bool LayerRecord::copyTo(LayerRecord& other) const {
+  if (m_file.empty()) {
+    other.m_table = m_table;
+    other.m_chunks = m_chunks;
+    return true;
+  }
   std::ifstream in(m_file, std::ios::binary);
   unsigned int unused = 0;
-  if (!in || !deserialize(unused, in)) return false;
-  in.close();
+  return in && other.deserialize(unused, in);
+}
+
+bool LayerRecord::readFile() {
+  LayerRecord content;
+  if (!copyTo(content)) return false;
+  m_table.swap(content.m_table);
+  m_chunks.swap(content.m_chunks);
   removeFile();
   return true;
 }

@@ -35,6 +35,9 @@ class LayerRecord {
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
+  /// The content as it is, also when it lies in the file; false when that can't be read.
+  bool copyTo(LayerRecord& other) const;
+
   // The content moves to a new file, and back. When that fails, it stays where it is.
   enum FileResult { DONE, NOT_CREATED, NOT_WRITTEN };
   /// When the name is taken, the file gets one like it.

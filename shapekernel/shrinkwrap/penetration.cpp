@@ -34,7 +34,7 @@ unsigned long long VoxelShrinkWrap::penetrateWrap() {
         });
     return rows;
   };
-  changeVoxels<2>(blocks, blocks.aroundStates(1 << WRAP),
+  changeVoxels<2>(blocks, blocks.withStates(1 << INNER_VOID | 1 << WRAP, 1 << WRAP),
                   [&](StatesAround<2> const& states, std::size_t, VoxelChanges& changes) {
                     changes.set(states.is(INNER_VOID) & states.is(WRAP).touching(), WRAP);
                     numReached += changes.numVoxels();
@@ -47,7 +47,8 @@ unsigned long long VoxelShrinkWrap::penetrateWrap() {
 bool VoxelShrinkWrap::retractPenetration() {
   DomainBlocks const blocks(*this);
   VoxelRows const locked(blocks, m_lockedWrapVoxels);
-  std::vector<unsigned int> const visited = blocks.aroundStates(1 << WRAP);
+  std::vector<unsigned int> const visited =
+      blocks.withStates(1 << OUTER_VOID | 1 << WRAP, 1 << WRAP);
   auto const numChanged = changeVoxels<2>(
       blocks, visited, [&](StatesAround<2> const& states, std::size_t i, VoxelChanges& changes) {
         auto const leaving = states.is(WRAP) & states.is(INNER_VOID).touching() &

@@ -58,6 +58,11 @@ int VoxelShrinkWrap::run2D(VoxelShrinkWrapConfig const& config) {
 int VoxelShrinkWrap::continueRun() {
   if (m_passState == FINISHED) return 0;
   if (m_passState == 0) return FAILED;
+  if (m_voxelBlocks.empty()) {
+    // After clear, nothing is left to be wrapped.
+    m_passState = FINISHED;
+    return 0;
+  }
   Timer const timer;
   m_threadPool->reset();
   if (m_compressionLevel > 1) {
@@ -83,6 +88,9 @@ int VoxelShrinkWrap::continueRun() {
   m_passState = FINISHED;
   m_compressionLevel = 1;
   ThreadPoolBase::resetThreadLocalStorage(m_threadPool.get());
+  if (m_progressReporter) {
+    m_progressReporter->setStep(static_cast<unsigned int>(m_numProgressSteps) - 1);
+  }
   tell(1, "time for complete voxel-shrink-wrap: %1 s", timer.current());
   return result;
 }
@@ -229,8 +237,7 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     tell(1, "Start retraction of non-convex wrap at interior void");
     timer.start();
     sortAndUnify(m_globalWorkingSets[2]);
-    while (retractNonConvexWrap() > 0) {
-    }
+    retractNonConvexWrap();
     tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
     setAlgorithmState(CORNERS_FILLED);
   }
@@ -367,9 +374,6 @@ int VoxelShrinkWrap::finishPass(int result) {
   makeSkinnyWrap(true);
   m_wrapVoxels = voxelsOfState(WRAP);
   tell(1, "sorting %1 wrap-voxels (%2 s)", numWrapVoxels(), timer.current());
-  if (m_progressReporter) {
-    m_progressReporter->setStep(static_cast<unsigned int>(m_numProgressSteps) - 1);
-  }
   freeBlockThreadData();
   return result;
 }

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <iostream>
+#include <limits>
+#include <new>
 #include <sstream>
+#include <stdexcept>
 
 #include "shapekernel/foundation/platform.h"
 #include "shapekernel/foundation/progress_reporter.h"
@@ -16,7 +19,7 @@ namespace pxg::geometry {
 namespace {
 
 /// Beyond what an axis can have, so that what doesn't fit still counts as too long.
-constexpr int MAX_STEPS = 1 << 24;
+constexpr int MAX_STEPS = (1 << 21) - 1;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
 /// The voxels that a length takes; none for what is no length.
@@ -200,9 +203,12 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   return true;
 }
 
-bool VoxelShrinkWrap::makeBlocks() {
+/// False when they are too many to be numbered, or for the memory.
+bool VoxelShrinkWrap::makeBlocks() try {
   Vec3<int> const count = voxelBlockSize();
-  m_voxelBlocks.reserve(static_cast<std::size_t>(count.x) * count.y * count.z);
+  Vec3<unsigned long long> const n(count);
+  if (n.x * n.y * n.z > std::numeric_limits<int>::max()) return false;
+  m_voxelBlocks.reserve(n.x * n.y * n.z);
   for (int z = 0; z < count.z; ++z) {
     for (int y = 0; y < count.y; ++y) {
       for (int x = 0; x < count.x; ++x) {
@@ -214,6 +220,9 @@ bool VoxelShrinkWrap::makeBlocks() {
     }
   }
   return true;
+} catch (std::bad_alloc const&) {
+  SemiSparseVoxelGrid::clear();
+  return false;
 }
 
 void VoxelShrinkWrap::printConfig(VoxelShrinkWrapConfig const& config, float scale) const {
@@ -267,6 +276,7 @@ void VoxelShrinkWrap::clear() {
   SemiSparseVoxelGrid::clear();
   m_wrapVoxels.clear();
   m_compressedLayers.clear();
+  m_erosionLayers.clear();
   m_dilationFront.clear();
   for (VoxelLists& set : m_globalWorkingSets) set.clear();
   freeBlockThreadData();
@@ -349,83 +359,6 @@ void VoxelShrinkWrap::reportProgress(unsigned long long steps) {
   if (!m_progressReporter) return;
   for (; steps > 0; --steps) m_threadPool->increaseProgressBar();
   m_threadPool->updateDataInMainThread();
-}
-
-Vec3<int> VoxelShrinkWrap::voxelBlockSize() const {
-  Vec3<int> size = m_voxelDomain.max - m_voxelDomain.min;
-  for (int i = 0; i < 3; ++i) size[i] = (size[i] >> 5) + 1;
-  return size;
-}
-
-unsigned long long VoxelShrinkWrap::numVoxels() const {
-  Vec3<unsigned long long> const n(size());
-  return n.x * n.y * n.z;
-}
-
-unsigned long long VoxelShrinkWrap::numVoxelsOfState(unsigned char state) const {
-  unsigned long long count = 0;
-  for (auto const& [key, block] : m_voxelBlocks) {
-    if (contains(key)) count += stateField(*block).numVoxelsOfState(state);
-  }
-  return count;
-}
-
-unsigned long long VoxelShrinkWrap::numWrapVoxels() const {
-  unsigned long long count = 0;
-  for (auto const& [key, voxels] : m_wrapVoxels) count += voxels.size();
-  return count;
-}
-
-unsigned char VoxelShrinkWrap::state(Vec3<int> const& p, bool noCheck) const {
-  if (!noCheck && !contains(p)) return m_outsideState;
-  long long key = 0;
-  short const address = blockVoxelAddressAndBlockIndex(key, p);
-  VoxelBlock const& block = voxelBlock(key);
-  VoxelBlock4StatesField const& field = stateField(block);
-  if (m_compressionLevel < 2 && !field.isCompressed()) return field.state(address);
-  bool const pinned = block.addBlockUsageIfNeeded(m_4statesLayer);
-  unsigned char const state = field.state(address);
-  if (pinned) block.removeBlockUsage();
-  return state;
-}
-
-unsigned char VoxelShrinkWrap::state(long long voxelAddress) const {
-  return voxelAddress < 0 ? m_outsideState : state(voxelBlockPos(voxelAddress), true);
-}
-
-bool VoxelShrinkWrap::setState(Vec3<int> const& p, unsigned char state, unsigned char keep) {
-  long long key = 0;
-  short const address = blockVoxelAddressAndBlockIndex(key, p);
-  VoxelBlock& block = voxelBlock(key);
-  bool const pinned = block.addBlockUsageIfNeeded(m_4statesLayer);
-  bool const changed = stateField(block).setState(address, state, keep);
-  if (pinned) block.removeBlockUsage();
-  return changed;
-}
-
-namespace {
-
-template <std::size_t N, std::size_t M>
-void listInDomain(std::array<long long, N>& list, Vec3<int> const& p,
-                  std::array<Vec3<int>, M> const& offsets, BoundingBox<Vec3<int>> const& domain) {
-  voxel_offsets::listNeighbors(
-      list, p, offsets, [](Vec3<int> const& q) { return VoxelGridPositions::voxelAddress(q); },
-      [&](Vec3<int> const& q) { return domain.contains(q); });
-}
-
-}  // namespace
-
-void VoxelShrinkWrap::getFaceNeighbors(std::array<long long, 6>& list, Vec3<int> const& p) const {
-  listInDomain(list, p, m_faceNeighMask, m_voxelDomain);
-}
-void VoxelShrinkWrap::getFaceNeighbors2D(std::array<long long, 4>& list, Vec3<int> const& p) const {
-  listInDomain(list, p, m_faceNeighMask, m_voxelDomain);
-}
-void VoxelShrinkWrap::getNeighbors(std::array<long long, 26>& list, Vec3<int> const& p) const {
-  listInDomain(list, p, m_neighMask, m_voxelDomain);
-}
-void VoxelShrinkWrap::getNeighbors2D(std::array<long long, 8>& list, Vec3<int> const& p) const {
-  listInDomain(list, p, m_neighMask, m_voxelDomain);
 }
 
 }  // namespace pxg::geometry

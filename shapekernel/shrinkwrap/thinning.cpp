@@ -6,20 +6,26 @@
 namespace pxg::geometry {
 
 unsigned long long VoxelShrinkWrap::removeWrapVoxelsAtVoid(bool atOuterVoid) {
+  DomainBlocks const blocks(*this);
+  reportProgress(blocks.size());
+  return removeWrapVoxelsAtVoid(atOuterVoid, blocks, blocks.withStates(1 << WRAP), nullptr);
+}
+
+unsigned long long VoxelShrinkWrap::removeWrapVoxelsAtVoid(
+    bool atOuterVoid, DomainBlocks const& blocks, std::vector<unsigned int> const& visited,
+    std::vector<unsigned int>* changedBlocks) {
   State const removing = atOuterVoid ? OUTER_VOID : INNER_VOID;
   State const holding = atOuterVoid ? INNER_VOID : OUTER_VOID;
-  DomainBlocks const blocks(*this);
-  auto const numRemoved = changeVoxels<1>(
-      blocks, blocks.withStates(1 << WRAP),
+  return changeVoxels<1>(
+      blocks, visited,
       [=](StatesAround<1> const& states, std::size_t, VoxelChanges& changes) {
         // What lies beyond the domain neither holds nor removes.
         auto const held =
             ((states.is(holding) & states.isInDomain()) | states.is(GEOMETRY)).touching();
         auto const isAtVoid = (states.is(removing) & states.isInDomain()).widened();
         changes.set(states.is(WRAP) & isAtVoid & ~held, removing);
-      });
-  reportProgress(blocks.size());
-  return numRemoved;
+      },
+      changedBlocks);
 }
 
 void VoxelShrinkWrap::makeSkinnyWrap(bool immediate) {

@@ -1,8 +1,5 @@
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 
-#include <algorithm>
-#include <bit>
-
 namespace pxg::geometry {
 
 namespace {
@@ -27,18 +24,16 @@ void VoxelChanges::set(BlockRows const& voxels, VoxelShrinkWrap::State state) {
 }
 
 unsigned int VoxelChanges::numVoxels() const {
-  int count = 0;
-  for (Change const& change : m_changes) {
-    for (std::uint32_t const row : change.voxels) count += std::popcount(row);
-  }
-  return static_cast<unsigned int>(count);
+  unsigned int count = 0;
+  for (Change const& change : m_changes) count += countVoxels(change.voxels);
+  return count;
 }
 
 void VoxelChanges::apply(VoxelBlock4StatesField& field) const {
   VoxelBlock4StatesField::Words words;
   field.getStates(words);
   for (auto const& [state, voxels] : m_changes) {
-    std::uint64_t const filled = state * 0x5555555555555555;
+    std::uint64_t const filled = state * std::uint64_t(0x5555555555555555);
     for (std::size_t i = 0; i < words.size(); ++i) {
       std::uint64_t const changed = doubledBits(voxels[i]);
       words[i] = (words[i] & ~changed) | (filled & changed);
@@ -48,7 +43,8 @@ void VoxelChanges::apply(VoxelBlock4StatesField& field) const {
 }
 
 std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
-                           std::vector<VoxelChanges> const& changes) {
+                           std::vector<VoxelChanges> const& changes,
+                           std::vector<unsigned int>* changedBlocks) {
   std::vector<unsigned int> changed;
   std::vector<VoxelChanges const*> ofChanged;
   std::uint64_t numVoxels = 0;
@@ -60,6 +56,7 @@ std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int>
   }
   blocks.forEach(changed,
                  [&](std::size_t i) { ofChanged[i]->apply(*blocks[changed[i]].statesField()); });
+  if (changedBlocks) changedBlocks->insert(changedBlocks->end(), changed.begin(), changed.end());
   return numVoxels;
 }
 

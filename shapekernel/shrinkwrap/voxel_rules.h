@@ -36,9 +36,11 @@ class VoxelChanges {
   std::vector<Change> m_changes;
 };
 
-/// Changes each listed block; the result is the number of voxels that were set.
+/// Changes each listed block; the result is the number of voxels that were set. The blocks that
+/// have some are appended to those that changed.
 std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
-                           std::vector<VoxelChanges> const& changes);
+                           std::vector<VoxelChanges> const& changes,
+                           std::vector<unsigned int>* changedBlocks = nullptr);
 
 /// Appends to the lists the voxels that find(states, i) gives, as rows, for each listed block.
 template <int RIM, typename Find>
@@ -59,11 +61,11 @@ void collectVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& 
 /// changes the blocks.
 template <int RIM, typename Rule>
 std::uint64_t changeVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
-                           Rule const& rule) {
+                           Rule const& rule, std::vector<unsigned int>* changedBlocks = nullptr) {
   std::vector<VoxelChanges> changes(list.size());
   blocks.forEachAround(
       list, [&](std::size_t i) { rule(StatesAround<RIM>(blocks, list[i]), i, changes[i]); });
-  return applyChanges(blocks, list, changes);
+  return applyChanges(blocks, list, changes, changedBlocks);
 }
 
 }  // namespace pxg::geometry

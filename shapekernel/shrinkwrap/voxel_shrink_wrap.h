@@ -25,6 +25,7 @@
 
 namespace pxg::geometry {
 
+class DomainBlocks;
 class LayerRecord;
 class VoxelRows;
 
@@ -91,9 +92,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
     return m_blockingGapSizeForPenetrationWithRetraction;
   }
 
-  // Voxels and their states. Places without a check must lie in blocks that exist.
+  // voxel_access.cpp
+
+  // Places without a check must lie in blocks that exist.
   BoundingBox<Vec3<int>> const& voxelDomain() const { return m_voxelDomain; }
-  Vec3<int> size() const { return m_voxelDomain.max - m_voxelDomain.min + Vec3<int>(1, 1, 1); }
+  /// 0 along each axis while there is no domain.
+  Vec3<int> size() const;
   Vec3<int> voxelBlockSize() const;
   unsigned long long numVoxels() const;
   bool contains(Vec3<int> const& p) const { return m_voxelDomain.contains(p); }
@@ -156,6 +160,22 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // wrap_meshes.cpp
 
+  // Faces of voxels, added to the mesh, which is then repaired as a whole. A face gets four
+  // triangles when it is split, else two. The clip box is relative to the domain, from 0 to 1.
+
+  /// The wrap towards the outer void, or all its faces.
+  void getWrapMesh(RawMesh& mesh, bool split, bool allFaces) const;
+  void getWrapMesh(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
+                   bool allFaces) const;
+  /// The wrap towards the inner void, or all its faces.
+  void getFilledGeometry(RawMesh& mesh, bool split, bool allFaces) const;
+  void getFilledGeometry(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
+                         bool allFaces) const;
+  /// The voxels in the state towards all others, or all their faces.
+  void getVoxelMesh(RawMesh& mesh, unsigned char state, bool split, bool allFaces) const;
+  void getVoxelMesh(RawMesh& mesh, unsigned char state, BoundingBox<Vec3<float>> const& clip,
+                    bool split, bool allFaces) const;
+
   unsigned char getVoxelState(Vec3<float> const& position) const;
   /// False when the voxel lies outside the domain.
   bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
@@ -163,6 +183,17 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void getVoxelCenter(Vec3<float>& center, Vec3<int> const& voxel) const;
   void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
+
+  // wrap_chunk.cpp
+
+  // Stored are the blocks, the results, and all that a run needs to go on. Layers in files are
+  // read.
+
+  /// The identifier of the chunk, null on failure.
+  VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
+  /// Replaces everything; on false, the object is as if it had never been set up. A null identifier
+  /// stands for the first shrink-wrap.
+  bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
 
   // work_records.cpp
 
@@ -237,6 +268,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // input_triangles.cpp
 
+  /// The triangles that have been packed together; none when they don't unpack.
+  static std::vector<Triangle> uncompressTriangles(std::vector<unsigned char> const& pack);
   /// Makes geometry of all voxels that the triangles touch, and counts the geometry.
   unsigned long long voxelizeGeometry();
 
@@ -282,7 +315,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // corner_filling.cpp, penetration.cpp, gap_blocking.cpp
 
-  /// To be repeated until no wrap is removed.
+  /// Until nothing is left to draw back; the result is the number of voxels that the wrap has lost.
   unsigned long long retractNonConvexWrap();
   void lockWrapVoxelsForRetractPenetration();
   /// The number of voxels that have joined the wrap.
@@ -295,6 +328,18 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   int doShrinkWrapPass(bool releaseTriangles);
   /// Gives back what the last stages needed.
   void realignMemory();
+
+  // wrap_meshes.cpp
+
+  /// The faces of the voxels towards neighbours in a state whose bit is set in the mask.
+  void getVoxelSetMesh(RawMesh& mesh, SmartAllocVector<long long> const& voxels, int mask,
+                       bool split, BoundingBox<Vec3<float>> const& clip) const;
+
+  // wrap_chunk.cpp
+
+  // The payload of the chunk alone.
+  bool serialize(unsigned int& crc, std::ostream& out) const;
+  bool deserialize(unsigned int& crc, std::istream& in);
 
   // layer_files.cpp
 
@@ -401,12 +446,27 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   int shrink(bool isFirstOfTwo);
   int contract();
   void thinOut();
+  unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid, DomainBlocks const& blocks,
+                                            std::vector<unsigned int> const& visited,
+                                            std::vector<unsigned int>* changedBlocks);
   bool penetrateAndRetract();
   bool penetrate(int& stepsLeft, int numSteps, char const* kind);
   int finishPass(int result);
   unsigned long long numOuterVoxelSets();
   VoxelLists voxelsOfState(State state) const;
+  SmartAllocVector<long long> globalAddresses(VoxelLists const& lists) const;
   void setStates(VoxelLists const& voxels, State state);
+  bool writeLists(unsigned int& crc, std::ostream& out, VoxelLists const& lists) const;
+  bool readLists(unsigned int& crc, std::istream& in, VoxelLists& lists) const;
+  bool writeLayers(unsigned int& crc, std::ostream& out) const;
+  bool readLayers(unsigned int& crc, std::istream& in);
+  bool writeRecords(unsigned int& crc, std::ostream& out) const;
+  bool readRecords(unsigned int& crc, std::istream& in);
+  bool writeLockedVoxels(unsigned int& crc, std::ostream& out) const;
+  bool readLockedVoxels(unsigned int& crc, std::istream& in);
+  bool hasSoundDomain() const;
+  bool hasSoundSettings() const;
+  void forgetEverything();
   template <typename... Values>
   void tell(int verbosity, char const* text, Values const&... values) const;
   template <typename... Values>

@@ -1,8 +1,123 @@
+// What hosts take from a wrap: its voxels as meshes, and answers for points in space.
+
+#include <algorithm>
 #include <cmath>
 
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/mesh/raw_mesh_utils.h"
+#include "shapekernel/shrinkwrap/domain_blocks.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
+#include "shapekernel/shrinkwrap/voxel_surface.h"
 
 namespace pxg::geometry {
+
+namespace {
+
+constexpr int ALL_FACES = 15;
+
+BoundingBox<Vec3<float>> const WHOLE({0, 0, 0}, {1, 1, 1});
+
+/// As far as a whole number goes that no domain reaches.
+int toInt(double value) { return static_cast<int>(std::clamp(value, -1e9, 1e9)); }
+
+}  // namespace
+
+void VoxelShrinkWrap::getWrapMesh(RawMesh& mesh, bool split, bool allFaces) const {
+  getWrapMesh(mesh, WHOLE, split, allFaces);
+}
+
+void VoxelShrinkWrap::getWrapMesh(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
+                                  bool allFaces) const {
+  auto const voxels =
+      m_wrapVoxels.empty() ? globalAddresses(voxelsOfState(WRAP)) : globalAddresses(m_wrapVoxels);
+  getVoxelSetMesh(mesh, voxels, allFaces ? ALL_FACES : 1 << OUTER_VOID, split, clip);
+}
+
+void VoxelShrinkWrap::getFilledGeometry(RawMesh& mesh, bool split, bool allFaces) const {
+  getFilledGeometry(mesh, WHOLE, split, allFaces);
+}
+
+void VoxelShrinkWrap::getFilledGeometry(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip,
+                                        bool split, bool allFaces) const {
+  getVoxelSetMesh(mesh, globalAddresses(m_wrapVoxels), allFaces ? ALL_FACES : 1 << INNER_VOID,
+                  split, clip);
+}
+
+void VoxelShrinkWrap::getVoxelMesh(RawMesh& mesh, unsigned char state, bool split,
+                                   bool allFaces) const {
+  getVoxelMesh(mesh, state, WHOLE, split, allFaces);
+}
+
+void VoxelShrinkWrap::getVoxelMesh(RawMesh& mesh, unsigned char state,
+                                   BoundingBox<Vec3<float>> const& clip, bool split,
+                                   bool allFaces) const {
+  if (state > WRAP) return;
+  getVoxelSetMesh(mesh, globalAddresses(voxelsOfState(static_cast<State>(state))),
+                  allFaces ? ALL_FACES : ALL_FACES & ~(1 << state), split, clip);
+}
+
+SmartAllocVector<long long> VoxelShrinkWrap::globalAddresses(VoxelLists const& lists) const {
+  SmartAllocVector<long long> addresses;
+  for (auto const& [key, voxels] : lists) {
+    for (short const address : voxels) {
+      Vec3<int> voxel = voxelBlockOffset(key);
+      addBlockVoxel(voxel, address);
+      // Blocks of a flat grid are deeper than its domain.
+      if (contains(voxel)) addresses.push_back(voxelAddress(voxel));
+    }
+  }
+  return addresses;
+}
+
+void VoxelShrinkWrap::getVoxelSetMesh(RawMesh& mesh, SmartAllocVector<long long> const& voxels,
+                                      int mask, bool split,
+                                      BoundingBox<Vec3<float>> const& clip) const {
+  BoundingBox<Vec3<int>> range;
+  for (int i = 0; i < 3; ++i) {
+    auto const along = [&](float place) {
+      return (1 - place) * static_cast<float>(m_voxelDomain.min[i]) +
+             place * static_cast<float>(m_voxelDomain.max[i]);
+    };
+    range.min[i] = toInt(std::floor(along(clip.min[i])));
+    range.max[i] = toInt(std::ceil(along(clip.max[i])));
+  }
+  if (!isRealVolume()) range.max.z = 1;
+
+  DomainBlocks const blocks(*this);
+  std::vector<unsigned int> touched;
+  for (long long const address : voxels) {
+    Vec3<int> const p = voxelBlockPos(address);
+    unsigned int const block = blocks.find(Vec3<int>(p.x >> 5, p.y >> 5, p.z >> 5));
+    if (touched.empty() || touched.back() != block) touched.push_back(block);
+  }
+  DomainBlocks::Pins const pins(blocks, touched, true);
+  auto const stateOf = [&](Vec3<int> const& p) {
+    unsigned int const block = blocks.find(Vec3<int>(p.x >> 5, p.y >> 5, p.z >> 5));
+    if (block == DomainBlocks::NONE) return m_outsideState;
+    return blocks[block].state(InBlockPositions::voxelAddress(
+        static_cast<short>(p.x & 31), static_cast<short>(p.y & 31), static_cast<short>(p.z & 31)));
+  };
+
+  std::vector<FacesOfVoxel> faces;
+  for (long long const address : voxels) {
+    Vec3<int> const voxel = voxelBlockPos(address);
+    if (!range.contains(voxel) || !range.contains(voxel + Vec3<int>(1, 1, 1))) continue;
+    unsigned int wanted = 0;
+    for (unsigned int f = 0; f < 6; ++f) {
+      bool const leavesLayer = !isRealVolume() && VOXEL_FACES[f].z != 0;
+      int const state = leavesLayer ? m_outsideState : stateOf(voxel + VOXEL_FACES[f]);
+      if (mask >> state & 1) wanted |= 1u << f;
+    }
+    if (wanted) faces.push_back({voxel, static_cast<unsigned char>(wanted)});
+  }
+
+  mesh.createTriangles();
+  mesh.reservePoints(static_cast<unsigned int>(voxels.size()));
+  mesh.reserveTriangles(static_cast<unsigned int>(voxels.size()));
+  mesh.createNormalIndices();
+  addVoxelSurface(mesh, faces, size(), m_actualVoxelSize, m_gridOrigin, split);
+  RawMeshUtils::resolveSimpleNonManifolds(mesh);
+}
 
 unsigned char VoxelShrinkWrap::getVoxelState(Vec3<float> const& position) const {
   Vec3<int> voxel;
@@ -12,9 +127,7 @@ unsigned char VoxelShrinkWrap::getVoxelState(Vec3<float> const& position) const 
 bool VoxelShrinkWrap::getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const {
   Vec3<float> const place = (position - m_gridOrigin) / m_actualVoxelSize;
   for (int i = 0; i < 3; ++i) {
-    // Far beyond any grid, and still a number.
-    float const limit = 1 << 30;
-    voxel[i] = std::isnan(place[i]) ? -1 : static_cast<int>(std::clamp(place[i], -limit, limit));
+    voxel[i] = std::isnan(place[i]) ? -1 : toInt(place[i]);
   }
   return contains(voxel);
 }

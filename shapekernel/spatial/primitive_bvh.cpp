@@ -3,6 +3,8 @@
 #include <array>
 #include <bit>
 
+#include "shapekernel/foundation/large_vector.h"
+#include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/small_array.h"
 
 namespace pxg::geometry {
@@ -111,23 +113,74 @@ void visitPrimitives(Nodes const& nodes, unsigned int node, BoundingSphere<V> co
 
 template <typename T>
 void IndexedPrimitiveBVH<T>::build(std::vector<BuildPrimitive>& primitives, int method) {
-  nodes.clear();
-  nodes.reserve(2 * primitives.size() + 1);
+  nodes = {};
+  reserveLarge(nodes, 2 * primitives.size() + 1);
   nodes.emplace_back();
   buildRec(primitives, primitives.begin(), primitives.end(), 0, method);
 }
 
 template <typename T>
-void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>&, Iterator begin, Iterator end,
-                                      int node, int method) {
-  // Boxes that share a corner and grow evenly, as those of a fan do, would be split off one by one.
-  int const balancedDepth = std::bit_width(static_cast<std::size_t>(end - begin));
-  buildBelow(static_cast<unsigned int>(node), begin, end, method, 2 * balancedDepth + 32);
+void IndexedPrimitiveBVH<T>::build(std::vector<BuildPrimitive>& primitives, int method,
+                                   ThreadPoolBase& pool) {
+  constexpr std::ptrdiff_t LARGE = 16384;
+  nodes = {};
+  reserveLarge(nodes, 2 * primitives.size() + 1);
+  nodes.emplace_back();
+  std::vector<Range> large = {wholeBelow(0, primitives.begin(), primitives.end())}, small;
+  std::vector<unsigned int> parents;
+  while (!large.empty()) {
+    std::vector<Halves> halves(large.size());
+    runAll(pool, large.size(), 1, [&](std::size_t i) { halves[i] = split(large[i], method); });
+    std::vector<Range> next;
+    for (std::size_t i = 0; i < large.size(); ++i) {
+      if (nodes[large[i].node].isLeaf()) continue;
+      parents.push_back(large[i].node);
+      for (Range const& half : halves[i]) {
+        (half.end - half.begin > LARGE ? next : small).push_back(half);
+      }
+    }
+    large.swap(next);
+  }
+  runAll(pool, small.size(), 1, [&](std::size_t i) { buildBelow(small[i], method); });
+  for (auto parent = parents.rbegin(); parent != parents.rend(); ++parent) uniteChildren(*parent);
 }
 
 template <typename T>
-void IndexedPrimitiveBVH<T>::buildBelow(unsigned int node, Iterator begin, Iterator end, int method,
-                                        int depthLeft) {
+void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>&, Iterator begin, Iterator end,
+                                      int node, int method) {
+  buildBelow(wholeBelow(static_cast<unsigned int>(node), begin, end), method);
+}
+
+/// Makes room for all nodes: as many inner ones as leaves, but for one.
+template <typename T>
+auto IndexedPrimitiveBVH<T>::wholeBelow(unsigned int node, Iterator begin, Iterator end) -> Range {
+  auto const count = static_cast<std::size_t>(end - begin);
+  auto const firstBelow = static_cast<unsigned int>(nodes.size());
+  if (count > 1) nodes.resize(nodes.size() + 2 * count - 2);
+  // Boxes that share a corner and grow evenly, as those of a fan do, would be split off one by one.
+  int const balancedDepth = std::bit_width(count);
+  return {begin, end, node, firstBelow, 2 * balancedDepth + 32};
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::buildBelow(Range const& range, int method) {
+  Halves const halves = split(range, method);
+  if (nodes[range.node].isLeaf()) return;
+  buildBelow(halves[0], method);
+  buildBelow(halves[1], method);
+  uniteChildren(range.node);
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::uniteChildren(unsigned int node) {
+  nodes[node].box = nodes[nodes[node].left].box;
+  nodes[node].box.extend(nodes[nodes[node].right].box);
+}
+
+/// Gives the node its children, or its primitive when it stays a leaf.
+template <typename T>
+auto IndexedPrimitiveBVH<T>::split(Range const& range, int method) -> Halves {
+  auto const [begin, end, node, firstBelow, depthLeft] = range;
   Iterator split = end;
   if (end - begin > 1) {
     split = depthLeft <= 0 ? splitEqualCount(begin, end)
@@ -138,17 +191,14 @@ void IndexedPrimitiveBVH<T>::buildBelow(unsigned int node, Iterator begin, Itera
   if (split == begin || split == end) {
     nodes[node].box = unionBox(begin, end);
     if (begin != end) nodes[node].left = begin->index;
-    return;
+    return {};
   }
-  auto const addChild = [&](Iterator first, Iterator last) {
-    auto const child = static_cast<unsigned int>(nodes.size());
-    nodes.emplace_back();
-    buildBelow(child, first, last, method, depthLeft - 1);
-    nodes[node].box.extend(nodes[child].box);
-    return child;
-  };
-  nodes[node].left = addChild(begin, split);
-  nodes[node].right = addChild(split, end);
+  unsigned int const left = firstBelow;
+  unsigned int const right = left + 2 * static_cast<unsigned int>(split - begin) - 1;
+  nodes[node].left = left;
+  nodes[node].right = right;
+  return {Range{begin, split, left, left + 1, depthLeft - 1},
+          Range{split, end, right, right + 1, depthLeft - 1}};
 }
 
 template <typename T>

@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include <array>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/export.h"
 #include "shapekernel/foundation/small_array.h"
+#include "shapekernel/foundation/thread_pool.h"
 
 namespace pxg::math {
 
@@ -59,6 +61,8 @@ class IndexedPrimitiveBVH {
   /// Method 1 splits at the centre, 2 by the surface-area heuristic, any other into halves of equal
   /// count. The primitives, at most 2^30, are left in the order of the leaves.
   void build(std::vector<BuildPrimitive>& primitives, int method);
+  /// The same by many threads.
+  void build(std::vector<BuildPrimitive>& primitives, int method, ThreadPoolBase& pool);
 
   BoundingBox<T> boundingBox() const { return empty() ? BoundingBox<T>() : nodes[0].box; }
   /// True until the first build, even one over no primitives.
@@ -106,7 +110,18 @@ class IndexedPrimitiveBVH {
   std::vector<Node> nodes;
 
  private:
-  void buildBelow(unsigned int node, Iterator begin, Iterator end, int method, int depthLeft);
+  /// Primitives, the node over them, and where the nodes below it will stand.
+  struct Range {
+    Iterator begin, end;
+    unsigned int node, firstBelow;
+    int depthLeft;
+  };
+  using Halves = std::array<Range, 2>;
+
+  Range wholeBelow(unsigned int node, Iterator begin, Iterator end);
+  Halves split(Range const& range, int method);
+  void buildBelow(Range const& range, int method);
+  void uniteChildren(unsigned int node);
 };
 
 template <typename T>

@@ -35,6 +35,7 @@ bool SemiSparseVoxelGrid::initialize(bool twoD) {
 }
 
 void SemiSparseVoxelGrid::clear() {
+  forgetBlocks(-1);
   for (auto const& [key, block] : m_voxelBlocks) delete block;
   m_voxelBlocks.clear();
 }
@@ -112,6 +113,7 @@ VoxelBlock* SemiSparseVoxelGrid::voxelBlockPtr(long long key, VrnUuid const& cla
 
 bool SemiSparseVoxelGrid::removeVoxelBlock(VoxelBlockIterator& it) {
   if (it == m_voxelBlocks.end()) return false;
+  forgetBlocks(it->first);
   VoxelBlock* const block = it->second;
   std::unordered_set<unsigned int> layers;
   block->getFieldLayers(layers);

@@ -154,6 +154,8 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   virtual unsigned long long sizeInMemory() const;
   /// Removes all blocks.
   virtual void clear();
+  /// For derived classes that remember blocks: this one is about to go, or all for a key of -1.
+  virtual void forgetBlocks(long long) {}
   /// Moves all blocks by so many blocks. None may leave the grid.
   void shiftBlocks(Vec3<int> const& delta);
 

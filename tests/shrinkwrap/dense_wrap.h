@@ -20,7 +20,16 @@ class DenseWrap {
     std::vector<unsigned int> all(blocks.size());
     std::iota(all.begin(), all.end(), 0);
     DomainBlocks::Pins const pins(blocks, all, false);
-    forEach([&](Vec3<int> const& p) { m_states.push_back(wrap.state(p, true)); });
+    Vec3<int> const padded = m_size + Vec3<int>(2, 2, 2);
+    m_states.resize(static_cast<std::size_t>(padded.x * padded.y * padded.z), BEYOND);
+    forEach([&](Vec3<int> const& p) { m_states[place(p)] = wrap.state(p, true); });
+    for (Vec3<int> const& d : VoxelGridPositions::m_neighMask) {
+      if (m_isFlat && d.z != 0) continue;
+      int const axes = std::abs(d.x) + std::abs(d.y) + std::abs(d.z);
+      int const offset = static_cast<int>(place(d)) - static_cast<int>(place({}));
+      m_around.push_back(offset);
+      if (axes == 1) m_faces.push_back(offset);
+    }
   }
 
   bool operator==(DenseWrap const& other) const { return m_states == other.m_states; }
@@ -46,12 +55,13 @@ class DenseWrap {
     return states >> (contains(p) ? m_states[place(p)] : 0) & 1;
   }
 
-  /// Whether a neighbour is in one of the states, behind a face or anywhere around.
+  /// Whether a neighbour behind a face is in one of the states.
   bool touches(Vec3<int> const& p, int states) const {
-    return anyNeighbor(p, true, [&](Vec3<int> const& q) { return is(q, states); });
+    return anyOf(m_faces, p, states | (states & OUTER) << BEYOND);
   }
+  /// The same without what lies beyond the domain, and maybe all around.
   bool touchesWithin(Vec3<int> const& p, int states, bool faces) const {
-    return anyNeighbor(p, faces, [&](Vec3<int> const& q) { return contains(q) && is(q, states); });
+    return anyOf(faces ? m_faces : m_around, p, states);
   }
   template <typename Test>
   bool anyNeighbor(Vec3<int> const& p, bool faces, Test const& test) const {
@@ -83,14 +93,17 @@ class DenseWrap {
   }
 
   void makeCleanVoid(Voxels seeds) {
-    change(1, [&](auto const& p) { return is(p, OUTER); });
+    std::replace(m_states.begin(), m_states.end(), 0, 1);
     if (seeds.empty()) seeds.push_back({});
+    std::erase_if(seeds, [&](auto const& seed) { return !contains(seed) || !is(seed, INNER); });
     while (!seeds.empty()) {
       Vec3<int> const p = seeds.back();
       seeds.pop_back();
-      if (!contains(p) || !is(p, INNER)) continue;
-      set({p}, 0);
-      anyNeighbor(p, true, [&](auto const& q) { return seeds.push_back(q), false; });
+      m_states[place(p)] = 0;
+      anyNeighbor(p, true, [&](auto const& q) {
+        if (m_states[place(q)] == 1) seeds.push_back(q);
+        return false;
+      });
     }
   }
   void keepOuterWrap() {
@@ -171,6 +184,23 @@ class DenseWrap {
   }
 
  private:
+  /// The state of a layer of voxels around the domain, which count as outer void.
+  static constexpr int BEYOND = 4;
+
+  bool anyOf(std::vector<int> const& offsets, Vec3<int> const& p, int states) const {
+    unsigned char const* const state = &m_states[place(p)];
+    return std::any_of(offsets.begin(), offsets.end(),
+                       [&](int offset) { return states >> state[offset] & 1; });
+  }
+
+  void remove(Voxels const& voxels, Voxels& from) const {
+    std::vector<bool> isRemoved(m_states.size());
+    for (auto const& p : voxels) {
+      if (contains(p)) isRemoved[place(p)] = true;
+    }
+    std::erase_if(from, [&](auto const& p) { return isRemoved[place(p)]; });
+  }
+
   bool isWrapAt(Vec3<int> const& p, int states) const { return is(p, WRAP) && touches(p, states); }
 
   /// One step of the contraction; the result has joined the wrap.
@@ -229,16 +259,14 @@ class DenseWrap {
 
   bool fillCorners(Voxels const& blocking) {
     auto filled = voxelsWhere([&](auto const& p) {
-      return is(p, OUTER) && anyNeighbor(p, false, [&](auto const& q) {
+      return is(p, OUTER) && touches(p, WRAP) && anyNeighbor(p, false, [&](auto const& q) {
                Vec3<int> const d = q - p;
                if (!d.x || !d.y || (!d.z && !m_isFlat) || !is(q, INNER)) return false;
                return is(p + Vec3<int>(d.x, 0, 0), WRAP) && is(p + Vec3<int>(0, d.y, 0), WRAP) &&
                       (m_isFlat || is(p + Vec3<int>(0, 0, d.z), WRAP));
              });
     });
-    std::erase_if(filled, [&](auto const& p) {
-      return std::find(blocking.begin(), blocking.end(), p) != blocking.end();
-    });
+    remove(blocking, filled);
     set(filled, 3);
     return removeAtVoid(INNER);
   }
@@ -259,9 +287,7 @@ class DenseWrap {
 
   bool retract(Voxels const& locked) {
     auto leaving = voxelsWhere([&](auto const& p) { return isWrapAt(p, INNER); });
-    std::erase_if(leaving, [&](auto const& p) {
-      return std::find(locked.begin(), locked.end(), p) != locked.end();
-    });
+    remove(locked, leaving);
     Voxels joining;
     for (auto const& p : leaving) {
       anyNeighbor(p, true, [&](auto const& q) {
@@ -358,16 +384,10 @@ class DenseWrap {
           });
         });
       }
-      Voxels gone;
-      for (auto const& v : removable) {
-        if (std::find(held.begin(), held.end(), v) == held.end()) gone.push_back(v);
-      }
+      Voxels gone = removable;
+      remove(held, gone);
       set(gone, 0);
-      if (layer) {
-        std::erase_if(*layer, [&](auto const& v) {
-          return std::find(removable.begin(), removable.end(), v) != removable.end();
-        });
-      }
+      if (layer) remove(removable, *layer);
       if (gone.empty()) return eroded;
       if (layer && gone.size() == removable.size()) return true;
     }
@@ -386,11 +406,13 @@ class DenseWrap {
   }
 
   std::size_t place(Vec3<int> const& p) const {
-    return static_cast<std::size_t>((p.z * m_size.y + p.y) * m_size.x + p.x);
+    return static_cast<std::size_t>(((p.z + 1) * (m_size.y + 2) + p.y + 1) * (m_size.x + 2) + p.x +
+                                    1);
   }
 
   Vec3<int> m_size;
   bool m_isFlat;
+  std::vector<int> m_faces, m_around;  // steps to neighbours
   std::vector<unsigned char> m_states;
   Settings m_settings{};
 };

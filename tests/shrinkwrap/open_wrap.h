@@ -29,11 +29,11 @@ class OpenWrap : public VoxelShrinkWrap {
     for (auto it = voxelBlockStart(); it != voxelBlockEnd(); ++it) it->second->removeBlockUsage();
   }
 
-  using VoxelShrinkWrap::m_configuredNumContractions;
-  using VoxelShrinkWrap::m_configuredNumDilations;
+  using VoxelShrinkWrap::m_actualVoxelSize;
   using VoxelShrinkWrap::m_globalWorkingSets;
   using VoxelShrinkWrap::m_gridOrigin;
   using VoxelShrinkWrap::m_inputBox;
+  using VoxelShrinkWrap::m_numFirstPassSteps;
   using VoxelShrinkWrap::m_seedVoxels;
 };
 

@@ -1,61 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <limits>
+
+#include "shapekernel/foundation/progress_reporter.h"
 #include "tests/shrinkwrap/dense_wrap.h"
+#include "tests/shrinkwrap/run_cases.h"
 
 namespace pxg::geometry {
 namespace {
-
-struct RunCase {
-  char const* name;
-  Soup soup;
-  VoxelShrinkWrapConfig config;
-  bool isFlat = false;
-};
-
-Soup joined(Soup a, Soup const& b) {
-  a.insert(a.end(), b.begin(), b.end());
-  return a;
-}
-
-/// A box without its lid, which has a smaller box in it.
-Soup openBox() {
-  Soup soup = boxSoup({}, {24, 20, 18});
-  soup.erase(soup.begin() + 2, soup.begin() + 4);
-  return joined(soup, boxSoup({8, 7, 6}, {14, 12, 11}));
-}
-
-Soup flattened(Soup soup) {
-  for (auto& triangle : soup) {
-    for (auto& corner : triangle) corner.z = 0.3f;
-  }
-  return soup;
-}
-
-std::vector<RunCase> runCases() {
-  Soup const scattered = randomSoup(3, 40, 20, 8);
-  Soup const filledBox = joined(openBox(), randomSoup(5, 60, 18, 6));
-  return {
-      {"an open box", openBox(), {.holeSize = 4}},
-      {"scattered triangles with an offset", scattered, {.holeSize = 6, .offset = 3}},
-      {"corners that stay", scattered, {.holeSize = 5, .retractNonConvexRegions = 0}},
-      {"inner voids", filledBox, {.holeSize = 9, .penetrationDepth = 6}},
-      {"gaps", filledBox, {.holeSize = 9, .blockingGapSize = 3, .penetrationDepth = 6}},
-      {"voids that stay open", filledBox, {.holeSize = 7, .finalPenetrationDepth = 5}},
-      {"erosion",
-       filledBox,
-       {.holeSize = 7, .penetrationDepth = 5, .finalPenetrationDepth = 2, .useErosion = 1}},
-      {"a flat grid",
-       flattened(filledBox),
-       {.holeSize = 4, .blockingGapSize = 3, .penetrationDepth = 4},
-       true},
-      {"erosion of a flat grid", flattened(scattered), {.holeSize = 5, .useErosion = 1}, true},
-  };
-}
-
-int run(OpenWrap& wrap, RunCase const& c) {
-  wrap.addSTLTriangles(c.soup, true, 1);
-  return c.isFlat ? wrap.run2D(c.config) : wrap.run(c.config);
-}
 
 DenseWrap denseRun(RunCase const& c) {
   OpenWrap wrap(1, nullptr);
@@ -92,6 +45,134 @@ TEST(ShrinkWrapRun, FollowsTheRulesVoxelByVoxel) {
       EXPECT_TRUE(found.voxelsWhere(isHole).empty());
     }
   }
+}
+
+/// A room with a door, and something in it that is wrapped as well.
+Soup room() {
+  Soup soup = boxSoup({}, {20, 18, 16});
+  soup.erase(soup.begin() + 2);
+  return joined(soup, boxSoup({12, 3, 3}, {15, 7, 8}));
+}
+
+TEST(ShrinkWrapRun, WrapsTheSpaceAroundSeedsFromWithin) {
+  VoxelShrinkWrapConfig const config{.holeSize = 3, .seedPoints = {{5, 9, 8}}};
+  OpenWrap wrap(2, nullptr);
+  wrap.addSTLTriangles(room(), true, 1);
+  wrap.addSTLTriangles(boxSoup({2, 2, 2}, {4, 4, 4}), false, 1);
+  ASSERT_EQ(wrap.run(config), 0);
+
+  // The first pass has voxels twice as large and closes all that it can.
+  OpenWrap outside(1, nullptr), inside(1, nullptr);
+  for (OpenWrap* const other : {&outside, &inside}) {
+    other->addSTLTriangles(room(), true, 1);
+    ASSERT_TRUE(other->initialize(other->m_inputBox, config, false));
+  }
+  outside.addSTLTriangles(boxSoup({2, 2, 2}, {4, 4, 4}), false, 1);
+  outside.m_actualVoxelSize *= 2;
+  outside.voxelizeGeometry();
+  DenseWrap first(outside);
+  int const steps = outside.m_numFirstPassSteps / 2;
+  first.run({steps, steps, 0, 0, 0, true, false, {}});
+
+  inside.voxelizeGeometry();
+  DenseWrap expected(inside);
+  DenseWrap::Voxels closing;
+  for (auto const& p : first.voxels(DenseWrap::WRAP)) {
+    for (int i = 0; i < 8; ++i) closing.push_back(p * 2 + Vec3<int>(i & 1, i >> 1 & 1, i >> 2));
+  }
+  expected.set(closing, 2);
+  Vec3<float> const seed = config.seedPoints[0] - inside.m_gridOrigin;
+  expected.run({inside.numDilations(),
+                inside.numContractions(),
+                inside.penetrationDepthWithRetraction(),
+                0,
+                0,
+                true,
+                false,
+                {Vec3<int>(seed)}});
+  expected.set(closing, 0);
+  EXPECT_FALSE(expected.voxels(DenseWrap::WRAP).empty());
+  EXPECT_EQ(expected.numDifferences(DenseWrap(wrap)), 0u);
+}
+
+TEST(ShrinkWrapRun, TellsWhatCannotBeWrapped) {
+  VoxelShrinkWrap nothing(1, nullptr), noSize(1, nullptr);
+  EXPECT_EQ(nothing.continueRun(), -1) << "before it is set up";
+  EXPECT_EQ(nothing.run({}), 0);
+  EXPECT_TRUE(nothing.getWrapVoxels().empty());
+  noSize.addSTLTriangles(room(), true, 1);
+  EXPECT_EQ(noSize.run({.voxelSize = 0, .minVoxelSize = 0}), -1);
+
+  VoxelShrinkWrap tooLarge(1, nullptr);
+  tooLarge.addSTLTriangles(boxSoup({}, {2e6f, 2e6f, 2e6f}), true, 1);
+  EXPECT_EQ(tooLarge.run({.maxNumVoxels = std::numeric_limits<long long>::max()}), -1);
+
+  // In the door frame, far outside, and nowhere.
+  for (Vec3<float> const& seed : {Vec3<float>(10, 0, 8), {1e9f, 5, 5}, {std::nanf(""), 5, 5}}) {
+    VoxelShrinkWrap wrap(1, nullptr);
+    wrap.addSTLTriangles(room(), true, 1);
+    EXPECT_EQ(wrap.run({.seedPoints = {{5, 9, 8}, seed}}), -1);
+    EXPECT_TRUE(wrap.getWrapVoxels().empty());
+  }
+}
+
+class Progress : public pxgVrnProgressReporter {
+ public:
+  void setRange(unsigned int steps) override { range = steps; }
+  void setMessage(ZYLString const&) override {}
+  void setStep(unsigned int step) override {
+    EXPECT_GE(step, last);
+    EXPECT_LT(step, range);
+    last = step;
+  }
+  bool checkUserCancel() override { return last > cancelAt; }
+
+  unsigned int range = 0, last = 0, cancelAt = ~0u;
+};
+
+TEST(ShrinkWrapRun, TellsItsProgressAndCanBeCancelled) {
+  for (bool const isInterior : {false, true}) {
+    Progress progress;
+    VoxelShrinkWrap wrap(1, progress.vrnReporter());
+    wrap.addSTLTriangles(room(), true, 1);
+    VoxelShrinkWrapConfig config{.holeSize = 3, .finalPenetrationDepth = 2};
+    if (isInterior) config.seedPoints = {{5, 9, 8}};
+    progress.cancelAt = 60;
+    EXPECT_EQ(wrap.run(config), 1);
+    EXPECT_GT(progress.last, 60u);
+    progress.cancelAt = ~0u;
+    progress.last = 0;
+    EXPECT_EQ(wrap.continueRun(), 0);
+    EXPECT_EQ(progress.last, progress.range - 1);
+  }
+}
+
+TEST(ShrinkWrapRun, CopesWithSizesFarAboveTheInput) {
+  float const large = 1e9f;
+  VoxelShrinkWrapConfig const configs[] = {
+      {.holeSize = large},
+      {.holeSize = 8, .blockingGapSize = large, .penetrationDepth = large},
+      {.finalPenetrationDepth = large},
+  };
+  for (auto const& config : configs) {
+    VoxelShrinkWrap wrap(1, nullptr);
+    wrap.addSTLTriangles(boxSoup({}, {6, 5, 4}), true, 1);
+    EXPECT_EQ(wrap.run(config), 0);
+    EXPECT_GT(wrap.numWrapVoxels(), 100u);
+  }
+}
+
+TEST(ShrinkWrapRun, EndsWithBlocksThatCanBePackedAndRead) {
+  VoxelShrinkWrap wrap(1, nullptr);
+  wrap.addSTLTriangles(room(), true, 1);
+  ASSERT_EQ(wrap.run({}), 0);
+  DenseWrap const plain(wrap);
+  EXPECT_EQ(wrap.run({.voxelSize = 5}), 0) << "a second run keeps the wrap";
+  wrap.setCompressionLevel(2);
+  Vec3<int> const voxel = plain.voxels(DenseWrap::WRAP)[5];
+  EXPECT_TRUE(wrap.stateField(wrap.voxelBlockIndexOfVoxelPos(voxel)).isCompressed());
+  EXPECT_EQ(wrap.state(voxel, true), 3);
+  EXPECT_EQ(plain.numDifferences(DenseWrap(wrap)), 0u);
 }
 
 }  // namespace

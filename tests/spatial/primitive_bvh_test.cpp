@@ -125,6 +125,22 @@ TYPED_TEST(BvhOf, TheNearestBoxIsFoundFromAnywhere) {
   EXPECT_LT(visits, 200 * 60);
 }
 
+TEST(PrimitiveBvh, IsTheSameWhenManyThreadsBuildIt) {
+  ThreadPool pool(4, 250, nullptr);
+  auto const boxes = randomBoxes<Vec3<float>>(40000);
+  for (int const method : {0, 2}) {
+    Hierarchy<Vec3<float>> alone, together;
+    auto ordered = boxes, orderedTogether = boxes;
+    alone.build(ordered, method);
+    together.build(orderedTogether, method, pool);
+    ASSERT_EQ(alone.nodes.size(), together.nodes.size());
+    for (std::size_t i = 0; i < alone.nodes.size(); ++i) {
+      auto const &a = alone.nodes[i], &b = together.nodes[i];
+      ASSERT_TRUE(a.box == b.box && a.left == b.left && a.right == b.right) << i;
+    }
+  }
+}
+
 TEST(PrimitiveBvh, TheFilterSeesEachPrimitiveNearTheSphereOnce) {
   auto boxes = randomBoxes<Vec3<float>>(100);
   Hierarchy<Vec3<float>> bvh;

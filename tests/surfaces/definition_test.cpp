@@ -158,3 +158,14 @@ TEST(SurfaceDefinition, PrintsItsPointsAndKnots) {
             "row 0: [[2 0 0 2] [1 0 0 1]]\nrow 1: [[0 1 0 1] [1 1 0 1]]\n"
             "u: (0|2  1|2)\nv: (0|2  1|2)\n");
 }
+
+TEST(SurfaceDefinition, ASurfaceIsEmptyAndOfUseAfterItsContentsWentElsewhere) {
+  NURBSSurface ball = makeBall(1);
+  ball.enableEvaluation(NURBSSurface::EVAL_BEZIER);
+  NURBSSurface const taken = std::move(ball);
+  EXPECT_TRUE(taken.isBezierEvalEnabled());
+  EXPECT_TRUE(ball.isEmpty());
+  EXPECT_FALSE(ball.isBezierEvalEnabled());
+  ball = taken;
+  EXPECT_TRUE(ball.isEqual(taken, 0));
+}

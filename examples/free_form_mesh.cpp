@@ -1,0 +1,69 @@
+// From a CAD system's free-form patches to one closed mesh in a file. The six patches of a pebble know
+// nothing of each other: the library finds that they share twelve edges.
+
+#include <shapekernel/shapekernel.h>
+
+#include <cmath>
+#include <iostream>
+
+using namespace pxg::geometry;
+
+namespace {
+
+/// Interchange records free the arrays that they are handed.
+template <typename T>
+T* handOver(std::vector<T> const& values) {
+  auto* const array = static_cast<T*>(::operator new(values.size() * sizeof(T)));
+  std::copy(values.begin(), values.end(), array);
+  return array;
+}
+
+/// One side of a cube, drawn onto an ellipsoid: a bicubic patch.
+VRNFace* patch(int axis, int side) {
+  std::vector<double> points;
+  for (int i = 0; i < 16; ++i) {
+    double c[3];
+    c[axis] = side;
+    c[(axis + 1) % 3] = side * (i % 4 * 2 - 3) / 3.0;
+    c[(axis + 2) % 3] = (i / 4 * 2 - 3) / 3.0;
+    double const r = std::hypot(c[0], c[1], c[2]);
+    points.insert(points.end(), {30 * c[0] / r, 20 * c[1] / r, 15 * c[2] / r, 1});
+  }
+  auto* const surface = new VRNSurface{};
+  surface->degreeU = surface->degreeV = 3;
+  surface->numControlPointsU = surface->numControlPointsV = 4;
+  surface->controlPoints = handOver(points);
+  surface->numKnotsU = surface->numKnotsV = 2;
+  surface->knotsU = surface->knotsV = handOver<double>({0, 1});
+  surface->multiplicitiesU = surface->multiplicitiesV = handOver<int>({4, 4});
+  auto* const face = new VRNFace{};
+  face->surface = surface;
+  return face;
+}
+
+}  // namespace
+
+int main() {
+  std::vector<VRNFace*> patches;
+  for (int axis : {0, 1, 2}) patches.insert(patches.end(), {patch(axis, 1), patch(axis, -1)});
+  VRNFaceList list{6, handOver(patches)};
+  Body body;
+  TarskIO::createDefault(&body, nullptr, /*keepOrientation*/ false, /*removeDuplicates*/ false,
+                         /*trimSurfaces*/ false, /*neighborTolerance*/ 0.01)
+      ->convertToBody(&list, {}, nullptr);
+  TarskIO::deleteVRNFaceList(&list);
+
+  Array<std::shared_ptr<RawMesh>> faceMeshes;
+  for (int i = 0; i < body.numFaces(); ++i) faceMeshes.push_back(std::make_shared<RawMesh>(0));
+  std::map<unsigned int, TessellatorConfig> perFace;
+  BodyTessellator tessellator(faceMeshes, TessellatorConfig(), body, perFace,
+                              /*multithreaded*/ true, /*nurbsUVs*/ false, nullptr);
+  auto const mesh = tessellator.getGlobalMesh(nullptr);
+  if (!mesh) return 1;
+  std::cout << body.numFaces() << " faces, " << (body.isClosed() ? "closed" : "open") << ", "
+            << mesh->numTriangles() << " triangles\n";
+
+  serialization::OutputBuffer file;
+  mesh->serialize(file, /*compress*/ true);
+  return file.writeToFile("pebble.mesh") ? 0 : 1;
+}

@@ -1,0 +1,114 @@
+// Conversions of many bodies and curve sets, one after the other or one for each job of a pool.
+
+#include "shapekernel/exchange/tarsk_io.h"
+#include "shapekernel/foundation/progress_reporter.h"
+#include "shapekernel/foundation/thread_pool.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+void countStep(ProgressReporter* reporter) {
+  if (reporter) reporter->incStep();
+}
+
+/// Schedules a job for each record, waits for all, and then calls back in the order of the list.
+template <typename Info, typename Schedule>
+void runOnPool(std::vector<std::shared_ptr<Info>> const& infos, ProgressReporter* reporter,
+               Schedule const& schedule) {
+  auto const isUsable = [](std::shared_ptr<Info> const& info) { return info && info->converter; };
+  {
+    ThreadPool pool(ThreadPoolBase::numSystemCPUs(true), 250, reporter);
+    for (auto const& info : infos) {
+      if (isUsable(info)) schedule(*info, pool);
+    }
+    pool.wait();
+  }
+  for (auto const& info : infos) {
+    if (!isUsable(info)) continue;
+    info->callback();
+    countStep(reporter);
+  }
+}
+
+}  // namespace
+
+bool TarskIO::convertToBody(std::shared_ptr<VrnBodyInfo> info, ProgressReporter* reporter) {
+  if (!info || !info->converter) return false;
+  bool const isCancelled =
+      info->converter->convertToBody(info->faceList, info->shellIds, &info->transforms);
+  countStep(reporter);
+  if (isCancelled) return false;
+  info->callback();
+  countStep(reporter);
+  return true;
+}
+
+void TarskIO::convertToBodies(std::vector<std::shared_ptr<VrnBodyInfo>> const& infos,
+                              bool multiThreaded, ProgressReporter* reporter) {
+  if (multiThreaded) return convertToBodiesMT(infos, reporter);
+  for (auto const& info : infos) convertToBody(info, reporter);
+}
+
+void TarskIO::convertToBodiesMT(std::vector<std::shared_ptr<VrnBodyInfo>> const& infos,
+                                ProgressReporter* reporter) {
+  runOnPool(infos, reporter, [](VrnBodyInfo& info, ThreadPool& pool) {
+    pool.schedule([converter = info.converter, faces = info.faceList, shellIds = info.shellIds,
+                   transforms = &info.transforms,
+                   &pool] { converter->convertToBodyThread(faces, shellIds, transforms, &pool); });
+  });
+}
+
+void TarskIO::convertToBodyThread(VRNFaceList const* faces,
+                                  std::map<VRNFace*, unsigned int> shellIds,
+                                  std::map<VRNFace*, math::Mat4<double>>* transforms,
+                                  ThreadPool* pool) {
+  convertToBody(faces, shellIds, transforms);
+  pool->increaseProgressBar();
+}
+
+void TarskIO::convertCurveSet(VRNCurveList const* curves,
+                              std::map<VRNCurve3D*, unsigned int> const& groupIds) {
+  if (!m_wireSet || !curves || !curves->curves) return;
+  for (int i = 0; i < curves->numCurves; ++i) {
+    VRNCurve3D* const curve = curves->curves[i];
+    if (!curve) continue;
+    WireSet::Wire* const wire = m_wireSet->createWire();
+    auto const group = groupIds.find(curve);
+    wire->setGroupId(group != groupIds.end() ? group->second : 0);
+    convertCurve3D(wire, curve);
+    // A wire that can't stay is the last one, so no other one moves.
+    bool const isEmpty = wire->isEmpty();
+    if (isEmpty) m_wireSet->deleteWire(wire);
+    curve->wireIndex = isEmpty ? 0xFFFFFFFF : m_wireSet->numWires() - 1;
+  }
+}
+
+void TarskIO::convertCurveSetThread(VRNCurveList const* curves,
+                                    std::map<VRNCurve3D*, unsigned int> groupIds,
+                                    ThreadPool* pool) {
+  convertCurveSet(curves, groupIds);
+  pool->increaseProgressBar();
+}
+
+void TarskIO::convertCurveSets(std::vector<std::shared_ptr<VrnWireSetInfo>> const& infos,
+                               bool multiThreaded, ProgressReporter* reporter) {
+  if (multiThreaded) return convertCurveSetsMT(infos, reporter);
+  for (auto const& info : infos) {
+    if (!info || !info->converter) continue;
+    info->converter->convertCurveSet(info->curveList, info->groupIds);
+    countStep(reporter);
+    info->callback();
+    countStep(reporter);
+  }
+}
+
+void TarskIO::convertCurveSetsMT(std::vector<std::shared_ptr<VrnWireSetInfo>> const& infos,
+                                 ProgressReporter* reporter) {
+  runOnPool(infos, reporter, [](VrnWireSetInfo& info, ThreadPool& pool) {
+    pool.schedule([converter = info.converter, curves = info.curveList, groupIds = info.groupIds,
+                   &pool] { converter->convertCurveSetThread(curves, groupIds, &pool); });
+  });
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,129 @@
+// Cuts each quad of the result into four and each single triangle into three, so that only quads
+// are left.
+
+#include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Builds the finer mesh. Each point and each edge of the coarse one has a point in it.
+class QuadRefinement {
+ public:
+  explicit QuadRefinement(RawMesh const& coarse) : m_coarse(coarse), m_fine(*m_result) {
+    m_fine.createTriangles();
+    m_fine.createNormals();
+    m_fine.createEdgeFeatures();
+    m_fine.reservePoints(coarse.numPoints() + 2 * coarse.numTriangles());
+    m_points.assign(coarse.maxPointId() + 1, NO_ID);
+    coarse.points()->forEachUsed(
+        [&](unsigned int p) { m_points[p] = add(coarse.point(p), coarse.normal(p)); });
+    m_middles.assign(coarse.maxEdgeId() + 1, NO_ID);
+    coarse.triangles()->forEachUsed([&](unsigned int t) {
+      for (unsigned int h = 3 * t; h < 3 * t + 3; ++h) {
+        unsigned int const n = coarse.neighbor(h);
+        if (h > n) continue;
+        m_middles[h] = add(coarse.edgeMidPoint(h),
+                           (coarse.edgeStartNormal(h) + coarse.edgeEndNormal(h)).normalized(0));
+        if (edge::isEdge(n)) m_middles[n] = m_middles[h];
+      }
+    });
+  }
+
+  /// The quad at an edge from a to b, with d and c beside it:
+  ///
+  ///   d - db - b       Its centre z is the middle of the edge. The diagonals of the small quads
+  ///   |   |    |       at a and b lie on the edge, the others cut off the corners d and c.
+  ///   ad - z - bc
+  ///   |   |    |
+  ///   a - ca - c
+  void addQuad(unsigned int e) {
+    unsigned int const o = m_coarse.neighbor(e);
+    unsigned int const toD = edge::next(o), fromD = edge::prev(o), toC = edge::next(e),
+                       fromC = edge::prev(e);
+    unsigned int const a = start(e), b = start(toC), c = start(fromC), d = start(fromD);
+    unsigned int const ad = m_middles[toD], db = m_middles[fromD], bc = m_middles[toC],
+                       ca = m_middles[fromC], z = m_middles[e];
+    unsigned int const atE = word(e), atO = word(o), atAD = word(toD), atDB = word(fromD),
+                       atBC = word(toC), atCA = word(fromC);
+    addTriangle({a, z, ca}, {atE, 0, atCA});
+    addTriangle({z, a, ad}, {atO, atAD, 0});
+    addTriangle({ad, db, z}, {QUAD_DIAGONAL, 0, 0});
+    addTriangle({db, ad, d}, {QUAD_DIAGONAL, atAD, atDB});
+    addTriangle({ca, bc, c}, {QUAD_DIAGONAL, atBC, atCA});
+    addTriangle({bc, ca, z}, {QUAD_DIAGONAL, 0, 0});
+    addTriangle({z, b, bc}, {atE, atBC, 0});
+    addTriangle({b, z, db}, {atO, 0, atDB});
+  }
+
+  void addSingle(unsigned int t) {
+    unsigned int const z = add(m_coarse.triangleCenter(t), m_coarse.triangleNormal(t, true));
+    for (unsigned int k = 0; k < 3; ++k) {
+      unsigned int const next = 3 * t + k, before = edge::prev(next), p = start(next);
+      addTriangle({p, z, m_middles[before]}, {QUAD_DIAGONAL, 0, word(before)});
+      addTriangle({z, p, m_middles[next]}, {QUAD_DIAGONAL, word(next), 0});
+    }
+  }
+
+  std::shared_ptr<RawMesh> finish() {
+    m_fine.buildNeighborInfo(false, false);
+    return m_result;
+  }
+
+ private:
+  unsigned int start(unsigned int e) const { return m_points[m_coarse.edgeStart(e)]; }
+  unsigned int word(unsigned int e) const { return m_coarse.edgeFeature(e); }
+  unsigned int add(Vec3<float> const& place, Vec3<float> const& normal) {
+    unsigned int const p = m_fine.addPoint(place);
+    m_fine.setNormal(p, normal);
+    return p;
+  }
+  void addTriangle(Vec3<unsigned int> const& corners, Vec3<unsigned int> const& words) {
+    unsigned int const t = m_fine.addTriangle(corners);
+    for (unsigned int c = 0; c < 3; ++c) {
+      if (words[c] != 0) m_fine.setEdgeFeature(3 * t + c, words[c]);
+    }
+  }
+
+  RawMesh const& m_coarse;
+  std::shared_ptr<RawMesh> m_result = std::make_shared<RawMesh>(0);
+  RawMesh& m_fine;
+  std::vector<unsigned int> m_points;
+  std::vector<unsigned int> m_middles;  // by half-edge
+};
+
+}  // namespace
+
+void InstantMesh::makePureQuadMesh() {
+  if (!m_resultMesh || !m_resultMesh->hasTriangles() || m_resultMesh->numTriangles() == 0) return;
+  RawMesh& mesh = *m_resultMesh;
+  mesh.buildNeighborInfo(false, false);
+  mesh.createEdgeFeatures();
+  if (!mesh.hasNormals()) mesh.generateNormals(180, false);
+
+  WorkingMesh const view(mesh);
+  BitField isTaken(view.numEdges / 3);
+  std::vector<unsigned int> diagonals, singles;
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    if (isTaken[t]) return;
+    isTaken.set(t);
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      unsigned int const o = view.neighbor(e);
+      if (!(view.features[e] & QUAD_DIAGONAL) || !edge::isEdge(o) || isTaken[o / 3]) continue;
+      isTaken.set(o / 3);
+      diagonals.push_back(e);
+      return;
+    }
+    singles.push_back(t);
+  });
+  if (singles.empty()) return;
+
+  QuadRefinement refinement(mesh);
+  for (unsigned int const e : diagonals) refinement.addQuad(e);
+  for (unsigned int const t : singles) refinement.addSingle(t);
+  m_resultMesh = refinement.finish();
+}
+
+}  // namespace pxg::geometry

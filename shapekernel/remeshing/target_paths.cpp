@@ -1,0 +1,134 @@
+// Finds ways of a few edges from split points over other points to further split points.
+//
+// The first of the other points is the one that the split point would take in. Of the ways through
+// such a point the best few are kept.
+
+#include <algorithm>
+
+#include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Sorts from the top down. The orders of paths are none in the strict sense, since lengths that
+/// differ little count as equal, so what comes out depends on how it is sorted.
+template <typename T, typename Before>
+void mergeSort(std::span<T> items, Before const& before) {
+  if (items.size() < 2) return;
+  std::size_t const half = items.size() / 2;
+  mergeSort(items.first(half), before);
+  mergeSort(items.subspan(half), before);
+  std::vector<T> const first(items.begin(), items.begin() + static_cast<std::ptrdiff_t>(half));
+  std::size_t i = 0, j = half;
+  for (T& place : items) {
+    if (i == first.size()) return;
+    place = j < items.size() && before(items[j], first[i]) ? items[j++] : first[i++];
+  }
+}
+
+}  // namespace
+
+void InstantMesh::processTargetPathRec(std::list<TargetEdgePath>& paths,
+                                       PathRecursionStack<TargetEdgePath>& pathStack,
+                                       PathRecursionStack<VisitedPIds>& visitedStack,
+                                       unsigned int edge, float maxLength) {
+  RawMesh const& mesh = *m_resultMesh;
+  TargetEdgePath& path = pathStack.top();
+  path.pointIds[path.numPoints++] = mesh.edgeStart(edge);
+  path.length += mesh.edgeVector(edge).length();
+  if (path.length > 4 * maxLength) return;
+
+  auto const sqrDistance = [&](unsigned int a, unsigned int b) {
+    return (mesh.point(a) - mesh.point(b)).squaredLength();
+  };
+  unsigned int const end = mesh.edgeEnd(edge);
+  if (mesh.checkPointFeature(end, SPLIT_POINT)) {
+    if (path.numPoints < 2) return;
+    path.pointIds[path.numPoints] = end;
+    path.sqrEndDistance = sqrDistance(end, path.pointIds[0]);
+    if (!(std::sqrt(path.sqrEndDistance) < maxLength)) return;
+    path.sqrFirstEdgeLength = sqrDistance(path.pointIds[1], path.pointIds[0]);
+    paths.push_back(path);
+    return;
+  }
+  if (path.numPoints >= 5) return;
+  for (unsigned int const r : mesh.backRefs(end)) {
+    unsigned int const q = mesh.edgeEnd(r);
+    std::vector<unsigned int> const& visited = visitedStack.top().ids;
+    if (std::ranges::find(visited, q) != visited.end()) continue;
+    pathStack.push();
+    visitedStack.push();
+    std::vector<unsigned int>& ids = visitedStack.top().ids;
+    ids.insert(std::ranges::lower_bound(ids, q), q);
+    processTargetPathRec(paths, pathStack, visitedStack, r, maxLength);
+    pathStack.pop();
+    visitedStack.pop();
+  }
+}
+
+InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength) {
+  RawMesh const& mesh = *m_resultMesh;
+  auto const tolerance = static_cast<float>(m_targetEdgeLength * workingFrame().scale);
+  auto const byEndDistance = [&](TargetEdgePath const& a, TargetEdgePath const& b) {
+    float const distanceA = std::sqrt(a.sqrEndDistance), distanceB = std::sqrt(b.sqrEndDistance);
+    if (std::abs(distanceA - distanceB) > tolerance) return distanceA < distanceB;
+    if (std::abs(a.length - b.length) > tolerance) return a.length < b.length;
+    return a.numPoints < b.numPoints;
+  };
+  auto const byFirstEdge = [&](TargetEdgePath const& a, TargetEdgePath const& b) {
+    if (byEndDistance(a, b)) return true;
+    return !byEndDistance(b, a) && a.sqrFirstEdgeLength < b.sqrFirstEdgeLength;
+  };
+  auto const joinSame = [](TargetEdgePath const& a, TargetEdgePath const& b) {
+    unsigned int const a0 = a.pointIds[0], a1 = a.pointIds[a.numPoints];
+    unsigned int const b0 = b.pointIds[0], b1 = b.pointIds[b.numPoints];
+    return (a0 == b0 && a1 == b1) || (a0 == b1 && a1 == b0);
+  };
+
+  struct Entry {
+    unsigned int point;
+    std::vector<TargetEdgePath> paths;
+  };
+  std::vector<Entry> entries;
+  std::vector<unsigned int> entryOf(mesh.maxPointId() + 1, NO_ID);
+  PathRecursionStack<TargetEdgePath> pathStack;
+  PathRecursionStack<VisitedPIds> visitedStack;
+  std::list<TargetEdgePath> found;
+  std::vector<TargetEdgePath> sorted;
+  for (unsigned int const p : m_splitPointIds) {
+    found.clear();
+    for (unsigned int const r : mesh.backRefs(p)) {
+      if (mesh.checkPointFeature(mesh.edgeEnd(r), SPLIT_POINT)) continue;
+      visitedStack.top().ids.assign(1, p);
+      pathStack.top() = {};
+      processTargetPathRec(found, pathStack, visitedStack, r, maxLength);
+    }
+    if (found.empty()) continue;
+    sorted.assign(found.begin(), found.end());
+    mergeSort(std::span(sorted), byEndDistance);
+    sorted.erase(std::unique(sorted.begin(), sorted.end(), joinSame), sorted.end());
+    for (TargetEdgePath const& path : sorted) {
+      unsigned int& entry = entryOf[path.pointIds[1]];
+      if (entry == NO_ID) {
+        entry = static_cast<unsigned int>(entries.size());
+        entries.push_back({path.pointIds[1], {}});
+      }
+      std::vector<TargetEdgePath>& paths = entries[entry].paths;
+      paths.push_back(path);
+      mergeSort(std::span(paths), byFirstEdge);
+      if (paths.size() > m_maxPathsPerPoint) paths.resize(m_maxPathsPerPoint);
+    }
+  }
+
+  std::ranges::sort(entries, {}, &Entry::point);
+  std::erase_if(entries, [](Entry const& entry) { return entry.paths.empty(); });
+  std::ranges::stable_sort(
+      entries, {}, [](Entry const& entry) { return entry.paths.front().sqrFirstEdgeLength; });
+  TargetPathLists lists;
+  for (Entry& entry : entries) lists.push_back(std::move(entry.paths));
+  return lists;
+}
+
+}  // namespace pxg::geometry

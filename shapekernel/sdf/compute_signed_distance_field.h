@@ -1,0 +1,87 @@
+// What the computations of distance fields share.
+//
+// The computation is a shrink-wrap's grid: its voxels say where a distance is wanted. A derived
+// class measures, block by block, and puts the distances into the host's field. The host hands it
+// shapes, calls run once and may then have the result smoothed.
+
+#pragma once
+
+#include <list>
+#include <memory>
+
+#include "shapekernel/sdf/signed_distance_field.h"
+#include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
+
+namespace pxg::geometry {
+
+/// The offset moves the surface outward, inward when negative.
+struct ComputeSignedDistanceFieldConfig : VoxelShrinkWrapConfig {
+  /// Distances are those of the voxels' centres, or else of their lowest corners.
+  unsigned char sampleAtVoxelCenter = 1;
+  /// Inside is what can't be reached from outside, or else what lies behind the surface.
+  unsigned char signFromRegions = 0;
+  /// On each side of the surface; 2 at the least.
+  int bandWidthInVoxels = 4;
+};
+
+class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
+ public:
+  // See VoxelShrinkWrap.
+  ComputeSignedDistanceField(int threads, ProgressReporter* reporter);
+  ComputeSignedDistanceField(std::shared_ptr<ThreadPoolBase> pool, ProgressReporter* reporter);
+  ~ComputeSignedDistanceField() override;
+
+  // The grid must be a SignedDistanceField. The result is 0, or -1 when it isn't or when there can
+  // be no voxels of the size.
+
+  /// Fills a band around the surface. The field takes its place and its voxel size from here.
+  int run(std::shared_ptr<SemiSparseVoxelGrid> grid,
+          ComputeSignedDistanceFieldConfig const& config);
+  /// Fills a box of voxels, and one voxel more along each axis. It lies where the field says.
+  int run(std::shared_ptr<SemiSparseVoxelGrid> grid, Vec3<int> const& size,
+          bool sampleAtVoxelCenter, bool signFromRegions);
+
+  /// The field that has been filled or, after smoothing, the smoothed one.
+  std::shared_ptr<SemiSparseVoxelGrid> signedDistanceField() { return m_signedDistanceField; }
+  /// Whether distances to meshes are those to the surface that the offset has moved, as they are by
+  /// default.
+  void enableFIX_SSVG_SDF_COMP_2025_06_25(bool on) { m_useFixSdfComp20250625 = on; }
+
+  // smoothing.cpp
+
+  /// Each pass puts a new field in place of the last, whose blocks it removes.
+  int smoothResult(int numPasses);
+
+ protected:
+  /// Fills the field within the box.
+  virtual void computeDistanceFields(BoundingBox<Vec3<int>> const& domain) = 0;
+
+  /// Grows the geometry by one voxel through faces, and records which void the voxels were. What
+  /// has grown before makes no difference to the first step.
+  void doDilationStepForVoidRegions(bool first);
+  /// Marks as geometry the voxels that get a distance.
+  void growBand();
+  /// What the band took from the outer void becomes wrap, what it took from the inner one becomes
+  /// inner void again, and all beyond it outer void.
+  void restoreRegions();
+
+  /// Measures all voxels of the blocks that have other than outer void; see distance_blocks.h.
+  template <typename Measure>
+  void computeBlocks(BoundingBox<Vec3<int>> const& domain, Measure const& measure);
+  /// For the host who wants to know every step.
+  template <typename... Values>
+  void tell(Values const&... values) const;
+
+  /// For each step of the band, what it took from the outer and the inner void.
+  std::list<VoxelLists> m_positiveRegionLayers, m_negativeRegionLayers;
+  std::shared_ptr<SignedDistanceField> m_signedDistanceField;
+  bool m_sampleAtVoxelCenter = false;
+  bool m_signFromRegions = true;
+  float m_offset = 0;
+  bool m_useFixSdfComp20250625 = true;
+
+ private:
+  void setRegions(std::list<VoxelLists>& layers, State state);
+};
+
+}  // namespace pxg::geometry

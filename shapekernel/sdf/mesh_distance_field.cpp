@@ -1,0 +1,147 @@
+#include "shapekernel/sdf/mesh_distance_field.h"
+
+#include <cmath>
+
+#include "shapekernel/foundation/timer.h"
+#include "shapekernel/mesh/nearest_index.h"
+#include "shapekernel/sdf/distance_blocks.h"
+#include "shapekernel/sdf/nearest_triangle.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr float UNLIMITED = std::numeric_limits<float>::max();
+
+struct DistanceToMesh {
+  static constexpr bool MEASURES_ALL = false;
+  /// From the centre of a block to its corners, in voxels.
+  static constexpr float BLOCK_RADIUS = 27.72f;
+
+  NearestTriangle const& nearest;
+  float voxelSize;
+  float limit;
+  /// What the surface is moved outward by.
+  float offset;
+  bool signFromRegions;
+
+  using Neighborhood = NearestTriangle::Neighborhood;
+
+  bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
+    auto const hit = nearest.find(center, UNLIMITED);
+    neighborhood.nearest = hit.triangle;
+    return hit && hit.distance() <= limit + BLOCK_RADIUS * voxelSize;
+  }
+  void prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+               std::span<unsigned int const> guesses) const {
+    nearest.prepare(neighborhood, box, guesses);
+  }
+  float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
+                   Neighborhood& neighborhood) const {
+    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), neighborhood);
+    if (!hit) return std::numeric_limits<float>::quiet_NaN();
+    if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
+      return nearest.signedDistance(place, hit) - offset;
+    }
+    return (state == VoxelShrinkWrap::INNER_VOID ? -hit.distance() : hit.distance()) - offset;
+  }
+};
+
+}  // namespace
+
+void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
+  Timer const timer;
+  m_mesh = std::make_shared<RawMesh>(0);
+  m_mesh->createTriangles();
+  NearestIndex<Vec3<float>> points(std::min(0.001f, actualVoxelSize() / 100));
+  // Triangles mostly share corners with the last one.
+  Triangle last;
+  std::array<unsigned int, 3> lastIds = {NO_ID, NO_ID, NO_ID};
+  auto const pointAt = [&](Vec3<float> const& corner) {
+    for (std::size_t i = 0; i < 3; ++i) {
+      if (lastIds[i] != NO_ID && last[i] == corner) return lastIds[i];
+    }
+    unsigned int id = points.nearest(corner);
+    if (id == NO_ID) {
+      id = m_mesh->addPoint(corner);
+      points.insert(corner, id);
+    }
+    return id;
+  };
+  points.reserve(m_numPrimaryTriangles / 2);  // as many as a closed mesh has
+  m_mesh->reserveTriangles(static_cast<unsigned int>(m_numPrimaryTriangles));
+  for (auto const& pack : m_primaryTrianglePacks) {
+    std::vector<Triangle> const triangles = uncompressTriangles(pack);
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+      constexpr std::size_t AHEAD = 4;
+      if (i + AHEAD < triangles.size()) {
+        for (Vec3<float> const& corner : triangles[i + AHEAD]) {
+          __builtin_prefetch(points.memoryAround(corner));
+        }
+      }
+      auto const& [a, b, c] = triangles[i];
+      // Zero times what is not finite is no number.
+      if ((a + b + c) * 0 != Vec3<float>()) continue;
+      std::array<unsigned int, 3> const ids = {pointAt(a), pointAt(b), pointAt(c)};
+      m_mesh->addTriangle(ids[0], ids[1], ids[2]);
+      last = triangles[i];
+      for (std::size_t k = 0; k < 3; ++k) {
+        // Where a corner has met another place, a later one may be nearer.
+        lastIds[k] = m_mesh->points()->data()[ids[k]] == last[k] ? ids[k] : NO_ID;
+      }
+    }
+  }
+  m_mesh->buildNeighborInfo(false, false);
+  tell("Time for creating mesh: ", timer.current(), "s");
+}
+
+void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
+    BoundingBox<Vec3<int>> const& domain) {
+  createMesh();
+  Timer const total;
+  Timer stage;
+  WideBVH hierarchy = NearestTriangle::hierarchyOf(*m_mesh, *m_threadPool);
+  tell("time for building bvh: ", stage.current(), "s");
+  Vec3<float> const extent = m_mesh->boundingBox().max - m_mesh->boundingBox().min;
+  tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
+  tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
+  stage.start();
+  NearestTriangle const nearest(m_mesh, std::move(hierarchy), *m_threadPool);
+  tell("time for computing triangle data: ", stage.current(), "s");
+
+  float limit = UNLIMITED;
+  if (numDilations() > 0) {
+    // A little more than the diagonal of a voxel for each step.
+    limit = static_cast<float>(double(actualVoxelSize()) * 1.7320508075688772 *
+                               1.00499999523162841796875) *
+            static_cast<float>(numDilations());
+  }
+  tell("limit: ", limit);
+
+  if (numDilations() >= 0) {
+    stage.start();
+    voxelizeGeometry();
+    tell("time for voxelization: ", stage.current(), "s");
+    if (m_signFromRegions) {
+      stage.start();
+      makeCleanVoid();
+      tell("time for flood-fill: ", stage.current(), " s");
+    }
+  }
+  stage.start();
+  if (numDilations() >= 0) growBand();
+  tell("time for ", numDilations() + 1, " offset-dilations: ", stage.current(), "s");
+  if (m_signFromRegions) {
+    stage.start();
+    restoreRegions();
+    tell("time for setting positive/negative regions: ", stage.current(), " s");
+  }
+
+  stage.start();
+  computeBlocks(domain, DistanceToMesh{nearest, actualVoxelSize(), limit,
+                                       m_useFixSdfComp20250625 ? m_offset : 0, m_signFromRegions});
+  tell("\ntime for computing sdf: ", stage.current(), "s");
+  tell("total time for computing distance field: ", total.current(), "s");
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,269 @@
+#include "shapekernel/sdf/nearest_triangle.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "shapekernel/foundation/large_vector.h"
+#include "shapekernel/foundation/pool_ranges.h"
+#include "shapekernel/foundation/small_array.h"
+#include "shapekernel/spatial/point_distances.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// A triangle has no area when twice that is no more than this part of its longest edge's square.
+constexpr float FLAT = 0x1p-23f;
+
+/// Up to which squared distance others may be as near but for rounding, which grows with the
+/// distance and with the coordinates.
+class RoundedBound {
+ public:
+  explicit RoundedBound(Vec3<float> const& place)
+      : m_rounding(0x1p-22f * std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)})) {
+  }
+  float operator()(float squaredDistance) const {
+    float const reach = std::sqrt(squaredDistance) * (1 + 5e-6f) + m_rounding;
+    return reach * reach;
+  }
+
+ private:
+  float m_rounding;
+};
+
+/// An edge between two corners, and the parts that it and they are.
+struct Side {
+  unsigned char from, to;
+  NearestTriangle::Part edge;
+};
+constexpr std::array<Side, 3> SIDES = {{{1, 0, NearestTriangle::EDGE_0},
+                                        {2, 1, NearestTriangle::EDGE_1},
+                                        {2, 0, NearestTriangle::EDGE_2}}};
+
+NearestTriangle::Part cornerPart(unsigned int corner) {
+  return static_cast<NearestTriangle::Part>(NearestTriangle::CORNER_0 + corner);
+}
+
+}  // namespace
+
+float NearestTriangle::Hit::distance() const { return std::sqrt(squaredDistance); }
+
+WideBVH NearestTriangle::hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool) {
+  auto const corners = mesh.triangles()->slots();
+  auto const points = mesh.points()->slots();
+  std::vector<WideBVH::BuildPrimitive> boxes;
+  reserveLarge(boxes, corners.size());
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    WideBVH::BuildPrimitive& primitive = boxes.emplace_back();
+    for (std::size_t i = 0; i < 3; ++i) primitive.box.extend(points[corners[t][i]]);
+    primitive.index = t;
+  });
+  WideBVH hierarchy;
+  hierarchy.build(boxes, /*method: by surface*/ 2, pool);
+  return hierarchy;
+}
+
+NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, WideBVH hierarchy,
+                                 ThreadPoolBase& pool)
+    : m_mesh(std::move(mesh)), m_hierarchy(std::move(hierarchy)) {
+  constexpr std::size_t AT_ONCE = 8192;
+  auto const corners = m_mesh->triangles()->slots();
+  auto const points = m_mesh->points()->slots();
+  reserveLarge(m_triangles, corners.size());
+  m_triangles.resize(corners.size());
+  runAll(pool, m_triangles.size(), AT_ONCE, [&](std::size_t i) {
+    Vec3<unsigned int> const& ids = corners[i];
+    if (m_mesh->triangleValid(static_cast<unsigned int>(i))) {
+      m_triangles[i] = prepared({points[ids.x], points[ids.y], points[ids.z]});
+    }
+  });
+  m_normalsOfPoints.resize(points.size());
+  runAll(pool, m_normalsOfPoints.size(), AT_ONCE, [&](std::size_t i) {
+    auto const point = static_cast<unsigned int>(i);
+    if (m_mesh->validPointId(point)) m_normalsOfPoints[i] = normalOfPoint(point);
+  });
+}
+
+NearestTriangle::Triangle NearestTriangle::prepared(std::array<Vec3<float>, 3> const& corners) {
+  Triangle triangle{corners, {}, 0, {}};
+  for (std::size_t i = 0; i < 3; ++i) {
+    triangle.squaredLengths[i] = (corners[SIDES[i].to] - corners[SIDES[i].from]).squaredLength();
+  }
+  Vec3<float> const normal = (corners[0] - corners[2]).cross(corners[1] - corners[2]);
+  float const doubleArea = normal.length();
+  auto const& lengths = triangle.squaredLengths;
+  if (doubleArea > FLAT * std::max({lengths[0], lengths[1], lengths[2]})) {
+    triangle.doubleArea = doubleArea;
+    triangle.normal = normal / doubleArea;
+  }
+  return triangle;
+}
+
+Vec3<float> NearestTriangle::normalOfPoint(unsigned int point) const {
+  Vec3<double> sum;
+  for (unsigned int const corner : m_mesh->backRefs(point)) {
+    Triangle const& triangle = m_triangles[edge::triangle(corner)];
+    if (triangle.doubleArea == 0) continue;
+    Vec3<double> const here(triangle.corners[corner % 3]);
+    Vec3<double> const next(triangle.corners[(corner + 1) % 3]);
+    Vec3<double> const previous(triangle.corners[(corner + 2) % 3]);
+    sum += Vec3<double>(triangle.normal) * math::angleBetween(next - here, previous - here);
+  }
+  return Vec3<float>(sum);
+}
+
+void NearestTriangle::measureSide(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
+                                  std::size_t side) {
+  auto const [from, to, edge] = SIDES[side];
+  Vec3<float> const &start = triangle.corners[from], &end = triangle.corners[to];
+  Vec3<float> const along = end - start;
+  float const length = triangle.squaredLengths[side];
+  float const t = length > 0 ? along.dot(place - start) / length : 0;
+  hit.part = t <= 0 ? cornerPart(from) : t >= 1 ? cornerPart(to) : edge;
+  hit.toSurface = (t <= 0 ? start : t >= 1 ? end : start + along * t) - place;
+  hit.squaredDistance = hit.toSurface.squaredLength();
+}
+
+bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
+                              float bound) {
+  Vec3<float> const fromCorner = place - triangle.corners[2];
+  hit.planeDistance = triangle.normal.dot(fromCorner);
+  float const squaredPlaneDistance = hit.planeDistance * hit.planeDistance;
+  if (squaredPlaneDistance > bound) return false;
+
+  if (triangle.doubleArea == 0) {
+    // The longest side covers the others.
+    auto const& lengths = triangle.squaredLengths;
+    std::size_t const longest = lengths[2] > lengths[0] ? 2 : 0;
+    measureSide(hit, place, triangle, lengths[1] > lengths[longest] ? 1 : longest);
+    return true;
+  }
+  Vec3<float> const across = fromCorner.cross(triangle.normal);
+  float const u = across.dot(triangle.corners[1] - triangle.corners[2]) / -triangle.doubleArea;
+  float const v = across.dot(triangle.corners[0] - triangle.corners[2]) / triangle.doubleArea;
+  float const w = 1 - u - v;
+  if (u >= 0 && v >= 0 && w >= 0) {
+    hit.part = FACE;
+    hit.squaredDistance = squaredPlaneDistance;
+    hit.toSurface = triangle.normal * -hit.planeDistance;
+    return true;
+  }
+
+  // The place lies beyond the sides whose opposite corners have negative weights, and the triangle
+  // on the other side of their lines.
+  std::size_t const side = u <= v && u <= w ? 1 : v <= u && v <= w ? 2 : 0;
+  float const weights[] = {w, u, v};
+  float const length = triangle.squaredLengths[side];
+  float const beyond = weights[side] * triangle.doubleArea;
+  // Rounding grows with the distance to the corner.
+  constexpr float FOR_ROUNDING = 1.01f, FAR = 1e4f;
+  if (beyond * beyond > FOR_ROUNDING * (bound - squaredPlaneDistance) * length &&
+      fromCorner.squaredLength() < FAR * bound) {
+    return false;
+  }
+  measureSide(hit, place, triangle, side);
+  for (std::size_t other = 0; other < 3; ++other) {
+    if (other == side || !(weights[other] < 0)) continue;
+    Hit there = hit;
+    measureSide(there, place, triangle, other);
+    if (there.squaredDistance < hit.squaredDistance) hit = there;
+  }
+  return true;
+}
+
+template <typename Source>
+NearestTriangle::Hit NearestTriangle::findAmong(Source const& source, Vec3<float> const& place,
+                                                float squaredLimit, unsigned int guess) const {
+  RoundedBound const boundOf(place);
+  float nearest = squaredLimit;
+  Hit hit;
+  if (guess != NO_ID && measure(hit, place, m_triangles[guess], nearest)) {
+    nearest = std::min(nearest, hit.squaredDistance);
+  }
+
+  struct Near {
+    unsigned int leaf;
+    Hit hit;
+  };
+  SmallArray<Near, 16> near;
+  source.visitNearest(place, boundOf(nearest),
+                      [&](unsigned int triangle, unsigned int leaf, float& bound) {
+                        if (!measure(hit, place, m_triangles[triangle], bound)) return;
+                        if (!(hit.squaredDistance <= bound)) return;
+                        hit.triangle = triangle;
+                        near.push_back({leaf, hit});
+                        bound = std::min(bound, boundOf(hit.squaredDistance));
+                      });
+  std::sort(near.begin(), near.end(), [](Near const& a, Near const& b) { return a.leaf > b.leaf; });
+
+  hit = {};
+  hit.squaredDistance = squaredLimit;
+  for (Near const& other : near) {
+    float const squaredPlaneDistance = other.hit.planeDistance * other.hit.planeDistance;
+    if (!(squaredPlaneDistance > hit.squaredDistance) &&
+        other.hit.squaredDistance < hit.squaredDistance) {
+      hit = other.hit;
+    }
+  }
+  return hit;
+}
+
+NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit) const {
+  return findAmong(m_hierarchy, place, squaredLimit, NO_ID);
+}
+
+void NearestTriangle::prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+                              std::span<unsigned int const> guesses) const {
+  Vec3<float> const center = (box.min + box.max) * 0.5f;
+  float nearest = std::numeric_limits<float>::infinity();
+  for (unsigned int const guess : guesses) {
+    Hit hit;
+    if (!measure(hit, center, m_triangles[guess], nearest)) continue;
+    if (!(hit.squaredDistance < nearest)) continue;
+    nearest = hit.squaredDistance;
+    neighborhood.nearest = guess;
+  }
+  // From no place in the box is the guess farther than this.
+  float const reach =
+      std::sqrt(RoundedBound(center)(nearest)) + (box.max - center).length() * 1.001f;
+  neighborhood.m_isComplete = neighborhood.m_surroundings.collect(m_hierarchy, box, reach);
+}
+
+NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit,
+                                           Neighborhood& neighborhood) const {
+  Hit const hit =
+      neighborhood.m_isComplete
+          ? findAmong(neighborhood.m_surroundings, place, squaredLimit, neighborhood.nearest)
+          : findAmong(m_hierarchy, place, squaredLimit, neighborhood.nearest);
+  if (hit) neighborhood.nearest = hit.triangle;
+  return hit;
+}
+
+float NearestTriangle::signedDistance(Vec3<float> const& place, Hit const& hit) const {
+  float const distance = hit.toSurface.length();
+  return isInside(place, hit) ? -distance : distance;
+}
+
+bool NearestTriangle::isInside(Vec3<float> const& place, Hit const& hit) const {
+  bool const isBehind = hit.planeDistance < 0;
+  if (hit.part == FACE) return isBehind;
+  if (hit.part >= CORNER_0) {
+    auto const corner = static_cast<std::size_t>(hit.part - CORNER_0);
+    Vec3<float> const& normal = m_normalsOfPoints[m_mesh->triangle(hit.triangle)[corner]];
+    return normal == Vec3<float>() ? isBehind : normal.dot(hit.toSurface) > 0;
+  }
+  unsigned int const edge = 3 * hit.triangle + static_cast<unsigned int>(hit.part - EDGE_0);
+  unsigned int const neighbor = m_mesh->neighbor(edge);
+  if (!edge::isEdge(neighbor)) return isBehind;
+  // Where the neighbour is nearest at another place, it is the rounding that has put this one on
+  // the edge.
+  Triangle const& beyond = m_triangles[edge::triangle(neighbor)];
+  Hit other;
+  measure(other, place, beyond, std::numeric_limits<float>::infinity());
+  if (other.toSurface.dot(hit.toSurface) < 0) {
+    return isBehind && other.squaredDistance <= hit.squaredDistance;
+  }
+  return (m_triangles[hit.triangle].normal + beyond.normal).dot(hit.toSurface) >= 0;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,94 @@
+// How far a place is from a mesh, and on which side of it.
+//
+// A box hierarchy is searched within what a first guess leaves: what is nearest to one place is
+// near to the next. Places that lie close together share the triangles around them, and go down the
+// hierarchy once. Of triangles that are equally near, as around an edge or a corner, the last leaf
+// of the hierarchy wins; it decides the side.
+
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "shapekernel/foundation/thread_pool.h"
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/spatial/wide_bvh.h"
+
+namespace pxg::geometry {
+
+class NearestTriangle {
+ public:
+  /// The part of a triangle that is nearest. Edge i runs from corner i to the next.
+  enum Part : unsigned char { FACE, EDGE_0, EDGE_1, EDGE_2, CORNER_0, CORNER_1, CORNER_2 };
+
+  struct Hit {
+    unsigned int triangle = NO_ID;
+    Part part = FACE;
+    float squaredDistance = 0;
+    /// To the triangle's plane, negative behind it.
+    float planeDistance = 0;
+    /// From the place to the surface.
+    Vec3<float> toSurface;
+
+    explicit operator bool() const { return triangle != NO_ID; }
+    float distance() const;
+  };
+
+  static WideBVH hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool);
+  /// The mesh must know its neighbours, and stay as it is.
+  NearestTriangle(std::shared_ptr<RawMesh const> mesh, WideBVH hierarchy, ThreadPoolBase& pool);
+
+  /// Makes searches short for places that lie close together.
+  class Neighborhood {
+   public:
+    /// The triangle that the last search has found.
+    unsigned int nearest = NO_ID;
+
+   private:
+    friend class NearestTriangle;
+    WideBVH::Surroundings m_surroundings;
+    bool m_isComplete = false;
+  };
+
+  /// Gets ready for places in the box, given triangles that are likely to be near.
+  void prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
+               std::span<unsigned int const> guesses) const;
+
+  // What is nearer than the limit; an empty hit when nothing is. Any thread may ask.
+  Hit find(Vec3<float> const& place, float squaredLimit) const;
+  Hit find(Vec3<float> const& place, float squaredLimit, Neighborhood& neighborhood) const;
+
+  /// The distance to what has been found, negative inside.
+  float signedDistance(Vec3<float> const& place, Hit const& hit) const;
+
+ private:
+  /// What a measurement reads, in one cache line.
+  struct alignas(64) Triangle {
+    std::array<Vec3<float>, 3> corners;
+    Vec3<float> normal;  // zero without an area
+    float doubleArea = 0;
+    std::array<float, 3> squaredLengths{};
+  };
+
+  /// Among the triangles that the source shows.
+  template <typename Source>
+  Hit findAmong(Source const& source, Vec3<float> const& place, float squaredLimit,
+                unsigned int guess) const;
+  static Triangle prepared(std::array<Vec3<float>, 3> const& corners);
+  static void measureSide(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
+                          std::size_t side);
+  /// False when the triangle is found to be beyond the bound.
+  static bool measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle, float bound);
+  /// Of the triangles around a point, each weighed with its angle there.
+  Vec3<float> normalOfPoint(unsigned int point) const;
+  bool isInside(Vec3<float> const& place, Hit const& hit) const;
+
+  std::shared_ptr<RawMesh const> m_mesh;
+  WideBVH m_hierarchy;
+  std::vector<Triangle> m_triangles;
+  std::vector<Vec3<float>> m_normalsOfPoints;
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,217 @@
+// Smoothing: each distance becomes a weighted mean of those around it, and never grows.
+//
+// A block is copied with a rim of its neighbours, so that all its rows are summed up alike, a lane
+// for each voxel. The blocks of the last field are given back as soon as nobody needs them any
+// more.
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <iostream>
+#include <limits>
+
+#include "shapekernel/foundation/timer.h"
+#include "shapekernel/sdf/compute_signed_distance_field.h"
+#include "shapekernel/shrinkwrap/domain_blocks.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Values = SignedDistanceField::HalfFloatField;
+
+constexpr int RADIUS = 3;
+constexpr int WIDTH = 32 + 2 * RADIUS;
+constexpr float NO_DISTANCE = std::numeric_limits<float>::quiet_NaN();
+
+using Lanes = std::array<float, 32>;
+/// The share of a voxel's own distance in each neighbour's term, by the number of steps between
+/// them.
+using Weights = std::array<float, RADIUS + 1>;
+
+Weights weightsOf(int pass, int numPasses) {
+  Weights weights;
+  for (int steps = 0; steps <= RADIUS; ++steps) {
+    float const weight = static_cast<float>(RADIUS - steps - pass + numPasses) /
+                         static_cast<float>(RADIUS + numPasses);
+    weights[static_cast<std::size_t>(steps)] = std::clamp(weight, 0.f, 1.f);
+  }
+  return weights;
+}
+
+std::size_t stepsBetween(int dx, int dy, int dz) {
+  return static_cast<std::size_t>(std::max({std::abs(dx), std::abs(dy), std::abs(dz)}));
+}
+
+/// A block's distances and those around it. Beyond the domain, there are no voxels.
+class DistancesAround {
+ public:
+  DistancesAround() : m_values(WIDTH * WIDTH * WIDTH, NO_DISTANCE) {}
+
+  /// Copies what a neighbour gives to the rim, or the block itself.
+  void addPart(Vec3<int> const& step, Values const* source) {
+    Vec3<int> begin, end, p;
+    for (int i = 0; i < 3; ++i) {
+      begin[i] = step[i] < 0 ? 32 - RADIUS : 0;
+      end[i] = step[i] > 0 ? RADIUS : 32;
+      m_begin[i] = std::min(m_begin[i], step[i] * RADIUS);
+      m_end[i] = std::max(m_end[i], 32 + step[i] * RADIUS);
+    }
+    if (!source) return;
+    for (p.z = begin.z; p.z < end.z; ++p.z) {
+      for (p.y = begin.y; p.y < end.y; ++p.y) {
+        for (p.x = begin.x; p.x < end.x; ++p.x) {
+          m_values[index(p + step * 32)] =
+              source->getValue(static_cast<short>((p.z << 5 | p.y) << 5 | p.x));
+        }
+      }
+    }
+  }
+
+  void smooth(float* smoothed, Weights const& weights) const {
+    Lanes sumOfWeights{};
+    Vec3<int> begin, end;  // of the neighbours, as steps; of x, only the lanes differ
+    for (int z = 0; z < 32; ++z) {
+      for (int y = 0; y < 32; ++y, smoothed += 32) {
+        float const* const own = &m_values[index({0, y, z})];
+        std::copy_n(own, 32, smoothed);
+        if (std::all_of(own, own + 32, [](float distance) { return distance != distance; })) {
+          continue;
+        }
+        Vec3<int> const first(0, std::max(m_begin.y - y, -RADIUS),
+                              std::max(m_begin.z - z, -RADIUS));
+        Vec3<int> const last(0, std::min(m_end.y - y - 1, RADIUS),
+                             std::min(m_end.z - z - 1, RADIUS));
+        if (!(first == begin && last == end)) {
+          begin = first;
+          end = last;
+          sumOfWeights = {};
+          forEachNeighbor(begin, end, [&](int dx, int dy, int dz, int firstLane, int lastLane) {
+            float const weight = weights[stepsBetween(dx, dy, dz)];
+            for (int x = firstLane; x < lastLane; ++x) sumOfWeights[std::size_t(x)] += weight;
+          });
+        }
+        Lanes const sum = sumAround(own, begin, end, weights);
+        for (std::size_t x = 0; x < 32; ++x) {
+          float const mean = sum[x] / sumOfWeights[x];
+          if (mean < own[x]) smoothed[x] = mean;
+        }
+      }
+    }
+  }
+
+ private:
+  static std::size_t index(Vec3<int> const& p) {
+    return static_cast<std::size_t>(((p.z + RADIUS) * WIDTH + p.y + RADIUS) * WIDTH + p.x + RADIUS);
+  }
+
+  /// In the order of their places, with the lanes that have this neighbour.
+  template <typename Visit>
+  void forEachNeighbor(Vec3<int> const& begin, Vec3<int> const& end, Visit const& visit) const {
+    for (int dz = begin.z; dz <= end.z; ++dz) {
+      for (int dy = begin.y; dy <= end.y; ++dy) {
+        for (int dx = -RADIUS; dx <= RADIUS; ++dx) {
+          visit(dx, dy, dz, std::max(m_begin.x - dx, 0), std::min(m_end.x - dx, 32));
+        }
+      }
+    }
+  }
+
+  Lanes sumAround(float const* own, Vec3<int> const& begin, Vec3<int> const& end,
+                  Weights const& weights) const {
+    std::array<Lanes, RADIUS + 1> ownShares;
+    for (std::size_t steps = 0; steps <= RADIUS; ++steps) {
+      for (std::size_t x = 0; x < 32; ++x) ownShares[steps][x] = weights[steps] * own[x];
+    }
+    Lanes sum{};
+    forEachNeighbor(begin, end, [&](int dx, int dy, int dz, int firstLane, int lastLane) {
+      std::size_t const steps = stepsBetween(dx, dy, dz);
+      float const share = 1 - weights[steps];
+      float const* const ownShare = ownShares[steps].data();
+      float const* const neighbor = own + (dz * WIDTH + dy) * WIDTH + dx;
+      auto const add = [&](int from, int to) {
+        for (int x = from; x < to; ++x) sum[std::size_t(x)] += share * neighbor[x] + ownShare[x];
+      };
+      if (firstLane == 0 && lastLane == 32) {
+        add(0, 32);
+      } else {
+        add(firstLane, lastLane);
+      }
+    });
+    return sum;
+  }
+
+  std::vector<float> m_values;
+  /// The voxels that there are, relative to the block.
+  Vec3<int> m_begin, m_end{32, 32, 32};
+};
+
+}  // namespace
+
+int ComputeSignedDistanceField::smoothResult(int numPasses) {
+  if (!m_signedDistanceField) return 0;
+  DomainBlocks const blocks(*this);
+  for (int pass = 0; pass < numPasses; ++pass) {
+    Timer const timer;
+    SignedDistanceField& source = *m_signedDistanceField;
+    auto const smoothed = std::make_shared<SignedDistanceField>(
+        source.gridOffset(), source.voxelSize(), source.threadPool(), nullptr);
+    Weights const weights = weightsOf(pass, numPasses);
+
+    struct Source {
+      VoxelBlock const* block = nullptr;
+      Values const* values = nullptr;
+      std::atomic<int> numReaders = 0;
+    };
+    std::vector<Source> sources(blocks.size());
+    std::vector<unsigned int> filled;
+    for (unsigned int i = 0; i < blocks.size(); ++i) {
+      if (!source.hasVoxelBlock(blocks.key(i))) continue;
+      sources[i].block = &source.voxelBlock(blocks.key(i));
+      sources[i].values =
+          static_cast<Values const*>(sources[i].block->fieldPtr(source.getFloatFieldLayerId()));
+      if (sources[i].values) filled.push_back(i);
+    }
+    for (unsigned int const i : filled) {
+      blocks.visitAround(i, [&](unsigned int n, Vec3<int> const&) { ++sources[n].numReaders; });
+    }
+
+    auto const smoothBlock = [&](std::size_t number) {
+      unsigned int const i = filled[number];
+      DistancesAround distances;
+      blocks.visitAround(i, [&](unsigned int n, Vec3<int> const& step) {
+        // The pin stays until the values go.
+        if (sources[n].values) sources[n].block->addBlockUsage();
+        distances.addPart(step, sources[n].values);
+      });
+      std::vector<float> values(VoxelBlock::numVoxels());
+      distances.smooth(values.data(), weights);
+      VoxelBlock* target = nullptr;
+      {
+        std::scoped_lock const lock(m_mutex);
+        target = smoothed->voxelBlockPtr(blocks.key(i), VoxelBlock::m_voxelBlockClassId);
+      }
+      smoothed->makeFinalSignedDistance(*target, values.data(), false, false);
+      blocks.visitAround(i, [&](unsigned int n, Vec3<int> const&) {
+        if (--sources[n].numReaders == 0 && sources[n].values) sources[n].values->freeFloatData();
+      });
+    };
+    auto const removeFreedBlocks = [&] {
+      for (unsigned int const i : filled) {
+        if (sources[i].numReaders == 0) source.removeVoxelBlock(blocks.key(i));
+      }
+    };
+    try {
+      runAll(*m_threadPool, filled.size(), 1, smoothBlock);
+    } catch (...) {
+      removeFreedBlocks();
+      throw;
+    }
+    removeFreedBlocks();
+    m_signedDistanceField = smoothed;
+    std::cout << "smoothing took " << timer.current() << "s" << std::endl;
+  }
+  return 0;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,210 @@
+// Where voxels touch along an edge or in a corner only, the surfaces on both sides meet there
+// without hanging together. The faces around each corner are therefore joined across the edges
+// between them, and each group gets a point of its own.
+//
+// Corners are numbered by bits: a block of corners knows which it has and how many lie in the rows
+// before, so that the number of a corner is found without a search.
+
+#include "shapekernel/shrinkwrap/voxel_surface.h"
+
+#include <array>
+#include <unordered_map>
+
+#include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/shrinkwrap/block_rows.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// The corners of a voxel; bit i is its place along axis i.
+constexpr std::array<std::array<unsigned int, 4>, 6> QUADS = {
+    {{0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}, {2, 3, 1, 0}, {4, 5, 7, 6}}};
+constexpr std::array<unsigned int, 6> AXES = {1, 0, 1, 0, 2, 2};
+
+Vec3<int> cornerOf(Vec3<int> const& voxel, unsigned int corner) {
+  return voxel + Vec3<int>(corner & 1, corner >> 1 & 1, corner >> 2);
+}
+
+class CornerNumbers {
+ public:
+  explicit CornerNumbers(Vec3<int> const& size)
+      : m_size((size.x >> 5) + 1, (size.y >> 5) + 1, (size.z >> 5) + 1),
+        m_blocks(static_cast<std::size_t>(m_size.x) * m_size.y * m_size.z) {}
+
+  void add(Vec3<int> const& corner) {
+    std::unique_ptr<Block>& block = m_blocks[blockOf(corner)];
+    if (!block) block = std::make_unique<Block>();
+    addVoxel(block->corners, {corner.x & 31, corner.y & 31, corner.z & 31});
+  }
+  /// To be called once, when all are there; the result is their number.
+  unsigned int number() {
+    unsigned int count = 0;
+    for (auto const& block : m_blocks) {
+      if (!block) continue;
+      for (std::size_t i = 0; i < block->corners.size(); ++i) {
+        block->before[i] = count;
+        count += static_cast<unsigned int>(std::popcount(block->corners[i]));
+      }
+    }
+    return count;
+  }
+  unsigned int operator[](Vec3<int> const& corner) const {
+    Block const& block = *m_blocks[blockOf(corner)];
+    auto const row = static_cast<std::size_t>((corner.z & 31) << 5 | (corner.y & 31));
+    std::uint32_t const lower = (std::uint32_t(1) << (corner.x & 31)) - 1;
+    return block.before[row] + static_cast<unsigned int>(std::popcount(block.corners[row] & lower));
+  }
+  /// Calls visit for each corner, in the order of their numbers.
+  template <typename Visit>
+  void forEach(Visit const& visit) const {
+    for (std::size_t i = 0; i < m_blocks.size(); ++i) {
+      if (!m_blocks[i]) continue;
+      auto const place = static_cast<int>(i);
+      Vec3<int> const offset =
+          Vec3<int>(place % m_size.x, place / m_size.x % m_size.y, place / m_size.x / m_size.y) *
+          32;
+      forEachVoxel(m_blocks[i]->corners, [&](Vec3<int> const& p) { visit(offset + p); });
+    }
+  }
+
+ private:
+  struct Block {
+    BlockRows corners{};
+    std::array<unsigned int, 1024> before{};
+  };
+
+  std::size_t blockOf(Vec3<int> const& corner) const {
+    return static_cast<std::size_t>(((corner.z >> 5) * m_size.y + (corner.y >> 5)) * m_size.x +
+                                    (corner.x >> 5));
+  }
+
+  Vec3<int> m_size;
+  std::vector<std::unique_ptr<Block>> m_blocks;
+};
+
+// Around a corner lie eight voxels; bit i tells on which side along axis i. Each has three faces
+// there, which are numbered 3 voxel + axis.
+
+constexpr unsigned int faceAtCorner(unsigned int corner, unsigned int axis) {
+  return 3 * (~corner & 7) + axis;
+}
+
+struct Groups {
+  std::array<unsigned char, 24> ofFace;
+  unsigned char count = 0;
+};
+
+Groups groupFaces(std::uint32_t faces) {
+  std::array<unsigned char, 24> group;
+  for (unsigned char i = 0; i < 24; ++i) group[i] = i;
+  auto const exists = [&](unsigned int voxel, unsigned int axis) {
+    return faces >> (3 * voxel + axis) & 1;
+  };
+  for (unsigned int voxel = 0; voxel < 8; ++voxel) {
+    for (unsigned int axis = 0; axis < 3; ++axis) {
+      if (!exists(voxel, axis)) continue;
+      for (unsigned int across = 0; across < 3; ++across) {
+        if (across == axis) continue;
+        // The surface goes on along the same voxel, straight on, or up the next one.
+        unsigned int const beside = voxel ^ 1u << across, ahead = beside ^ 1u << axis;
+        unsigned int next = 24;
+        if (exists(voxel, across)) {
+          next = 3 * voxel + across;
+        } else if (exists(beside, axis)) {
+          next = 3 * beside + axis;
+        } else if (exists(ahead, across)) {
+          next = 3 * ahead + across;
+        } else {
+          continue;
+        }
+        unsigned char const kept = group[3 * voxel + axis], joined = group[next];
+        std::replace(group.begin(), group.end(), joined, kept);
+      }
+    }
+  }
+  Groups result;
+  for (unsigned char i = 0; i < 24; ++i) {
+    if (!(faces >> i & 1)) continue;
+    auto const first = std::find(group.begin(), group.begin() + i, group[i]) - group.begin();
+    bool const isKnown = first < i && faces >> first & 1;
+    result.ofFace[i] = isKnown ? result.ofFace[static_cast<std::size_t>(first)] : result.count++;
+  }
+  return result;
+}
+
+/// The few ways in which faces meet in a mesh, each worked out once.
+class KnownGroups {
+ public:
+  Groups const& operator[](std::uint32_t faces) {
+    auto const [known, isNew] = m_groups.try_emplace(faces);
+    if (isNew) known->second = groupFaces(faces);
+    return known->second;
+  }
+
+ private:
+  std::unordered_map<std::uint32_t, Groups> m_groups;
+};
+
+}  // namespace
+
+void addVoxelSurface(RawMesh& mesh, std::vector<FacesOfVoxel> const& voxels, Vec3<int> const& size,
+                     float voxelSize, Vec3<float> const& origin, bool split) {
+  std::array<unsigned int, 6> normals;
+  for (std::size_t f = 0; f < 6; ++f) normals[f] = mesh.addNormal(Vec3<float>(VOXEL_FACES[f]));
+
+  auto const forEachFace = [&](auto const& visit) {
+    for (auto const& [voxel, faces] : voxels) {
+      for (std::size_t f = 0; f < 6; ++f) {
+        if (faces >> f & 1) visit(voxel, f);
+      }
+    }
+  };
+  CornerNumbers corners(size + Vec3<int>(1, 1, 1));
+  forEachFace([&](Vec3<int> const& voxel, std::size_t f) {
+    for (unsigned int const corner : QUADS[f]) corners.add(cornerOf(voxel, corner));
+  });
+  struct Corner {
+    std::uint32_t faces = 0;
+    unsigned int firstPoint = 0;
+  };
+  std::vector<Corner> atCorner(corners.number());
+  forEachFace([&](Vec3<int> const& voxel, std::size_t f) {
+    for (unsigned int const corner : QUADS[f]) {
+      atCorner[corners[cornerOf(voxel, corner)]].faces |= 1u << faceAtCorner(corner, AXES[f]);
+    }
+  });
+
+  KnownGroups groups;
+  auto corner = atCorner.begin();
+  corners.forEach([&](Vec3<int> const& place) {
+    Vec3<float> const position = Vec3<float>(place) * voxelSize + origin;
+    for (unsigned char i = 0; i < groups[corner->faces].count; ++i) {
+      unsigned int const point = mesh.addPoint(position);
+      if (i == 0) corner->firstPoint = point;
+    }
+    ++corner;
+  });
+
+  forEachFace([&](Vec3<int> const& voxel, std::size_t f) {
+    std::array<unsigned int, 4> points;
+    for (std::size_t i = 0; i < 4; ++i) {
+      unsigned int const c = QUADS[f][i];
+      Corner const& found = atCorner[corners[cornerOf(voxel, c)]];
+      points[i] = found.firstPoint + groups[found.faces].ofFace[faceAtCorner(c, AXES[f])];
+    }
+    auto const add = [&](unsigned int a, unsigned int b, unsigned int c) {
+      mesh.setNormalIndices(mesh.addTriangle(a, b, c), normals[f], normals[f], normals[f]);
+    };
+    if (split) {
+      unsigned int const center =
+          mesh.addPoint((mesh.point(points[0]) + mesh.point(points[2])) * 0.5f);
+      for (std::size_t i = 0; i < 4; ++i) add(points[i], points[(i + 1) % 4], center);
+    } else {
+      add(points[0], points[1], points[2]);
+      add(points[0], points[2], points[3]);
+    }
+  });
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,276 @@
+// New points around a vertex at which other than six triangles meet.
+//
+// Such a vertex keeps rings of points: its neighbours, and around each ring the next one, half a
+// step closer. The triangles beside the vertex take the points that split them from these rings. A
+// ring is made when the first of them asks, and given back when the last one does.
+
+#include <cmath>
+#include <numbers>
+
+#include "shapekernel/subdivision/sqrt3_mesh.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// Around more points, sums over the whole ring give each new point; up to here weights are faster.
+constexpr unsigned int MAX_TABLE_VALENCE = 64;
+
+double shrinkage(unsigned int valence) { return 2 * std::cos(std::numbers::pi / valence) / 3; }
+
+/// Of point i of a ring for the new point between points 0 and 1.
+double ringWeight(unsigned int valence, unsigned int i) {
+  // Three points are not enough for the general rule.
+  if (valence == 3) return i == 2 ? -5.0 / 27 : 4.0 / 27;
+  double const a = shrinkage(valence);
+  double const angle = (2.0 * i - 1) * std::numbers::pi / valence;
+  return (2 * a * std::cos(angle) + a * a + 2 * a * a * std::cos(2 * angle)) / valence;
+}
+
+double centerWeight(unsigned int valence) { return 1 - shrinkage(valence) * shrinkage(valence); }
+
+}  // namespace
+
+void Sqrt3Mesh::computeExtraOrdinaryWeights(int n) {
+  int const end = std::min(n, static_cast<int>(MAX_TABLE_VALENCE)) + 1;
+  int const begin = std::max(static_cast<int>(m_weights.size()), 3);
+  if (end <= begin) return;
+  m_weights.resize(end);
+  for (int valence = begin; valence < end; ++valence) {
+    std::vector<float>& row = m_weights[valence];
+    for (int i = 0; i < valence; ++i) row.push_back(static_cast<float>(ringWeight(valence, i)));
+    row.push_back(static_cast<float>(centerWeight(valence)));
+  }
+}
+
+Vec3<float> Sqrt3Mesh::computeExtraStencilPoint(unsigned int v, unsigned int group, unsigned int c,
+                                                unsigned int h) {
+  ExtraStencil const& ring = m_groups[group][h];
+  return computeRing(v, ring)[ring.offset(c)];
+}
+
+/// The ring around a ring: point i lies between points i and i + 1 of that.
+std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil const& before) const {
+  unsigned int const n = before.size();
+  Vec3<float> const center = (*m_positions)[v];
+  std::vector<Vec3<float>> points(n);
+  if (n <= MAX_TABLE_VALENCE) {
+    std::vector<float> const& weights = m_weights[n];
+    for (unsigned int i = 0; i < n; ++i) {
+      Vec3<float> sum = center * weights[n];
+      for (unsigned int k = 0; k < n; ++k) sum += (*m_positions)[before(i, k)] * weights[k];
+      points[i] = sum;
+    }
+    return points;
+  }
+
+  // The weights are a constant and two cosines: so are the new points.
+  double const step = 2 * std::numbers::pi / n;
+  Vec3<double> sum, cos1, sin1, cos2, sin2;
+  for (unsigned int i = 0; i < n; ++i) {
+    Vec3<double> const p((*m_positions)[before[i]]);
+    sum += p;
+    cos1 += p * std::cos(i * step);
+    sin1 += p * std::sin(i * step);
+    cos2 += p * std::cos(2 * i * step);
+    sin2 += p * std::sin(2 * i * step);
+  }
+  double const a = shrinkage(n);
+  for (unsigned int i = 0; i < n; ++i) {
+    double const angle = (i + 0.5) * step;
+    Vec3<double> const ringPart =
+        sum * (a * a) + (cos1 * std::cos(angle) + sin1 * std::sin(angle)) * (2 * a) +
+        (cos2 * std::cos(2 * angle) + sin2 * std::sin(2 * angle)) * (2 * a * a);
+    points[i] = Vec3<float>(Vec3<double>(center) * centerWeight(n) + ringPart / double(n));
+  }
+  return points;
+}
+
+/// Calls f with the points in whose lists a new point stands: all of the ring before. In a large
+/// ring that would take a square number of entries, and the two next to it do.
+template <typename F>
+void Sqrt3Mesh::forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const {
+  unsigned int const count = before.size() > MAX_TABLE_VALENCE ? 2 : before.size();
+  for (unsigned int k = 0; k < count; ++k) f(before(i, k));
+}
+
+void Sqrt3Mesh::createExtraStencil(unsigned int v, unsigned int group, unsigned int h) {
+  ExtraStencil const& before = m_groups[group][h - 1];
+  ExtraStencil& ring = m_groups[group][h];
+  std::vector<Vec3<float>> const points = computeRing(v, before);
+  ring.init(before.size());
+  for (unsigned int i = 0; i < ring.size(); ++i) {
+    ring[i] = addPoint(points[i]);
+    forEachListOfRingPoint(before, i,
+                           [&](unsigned int p) { addPointToStencilBackRefs(p, ring[i]); });
+  }
+  ring.sortPlaces();
+}
+
+unsigned int Sqrt3Mesh::updateExtraStencil(unsigned int v, unsigned int group, unsigned int h) {
+  ExtraStencil const& ring = m_groups[group][h];
+  std::vector<Vec3<float>> const points = computeRing(v, m_groups[group][h - 1]);
+  unsigned int count = 0;
+  for (unsigned int i = 0; i < ring.size(); ++i) {
+    if (!edgesFrom(ring[i]).empty()) continue;
+    setPoint(ring[i], points[i]);
+    ++count;
+  }
+  return count;
+}
+
+/// Finds the extraordinary vertices, their neighbours and the first ring that splits triangles.
+void Sqrt3Mesh::createFirstRings() {
+  unsigned int highestValence = 0;
+  m_edgeLists->forEachUsed([&](unsigned int p) {
+    unsigned int const valence = m_edgeLists->size(p);
+    if (valence < 3 || valence == 6 || !regularPoint(p)) return;
+    highestValence = std::max(highestValence, valence);
+    setStencilSize(p, EXTRAORDINARY);
+    stencilPoint(p, 1) = static_cast<unsigned int>(m_groupVertices.size());
+    m_groupVertices.push_back(p);
+  });
+  computeExtraOrdinaryWeights(static_cast<int>(highestValence));
+
+  m_groups.resize(m_groupVertices.size());
+  for (unsigned int g = 0; g < m_groups.size(); ++g) {
+    unsigned int const v = m_groupVertices[g];
+    ExtraStencil neighbors;
+    neighbors.init(m_edgeLists->size(v));
+    unsigned int e = edgesFrom(v)[0];
+    for (unsigned int i = 0; i < neighbors.size(); ++i) {
+      neighbors[i] = end(e);
+      e = across(edge::prev(e));
+    }
+    neighbors.sortPlaces();
+    ExtraStencil ring;
+    ring.init(neighbors.size());
+    std::vector<Vec3<float>> const points = computeRing(v, neighbors);
+    for (unsigned int i = 0; i < ring.size(); ++i) ring[i] = addPoint(points[i]);
+    m_groups[g].push_back(std::move(neighbors));
+    m_groups[g].push_back(std::move(ring));
+  }
+  mergeSharedRingPoints();
+  for (std::vector<ExtraStencil>& rings : m_groups) rings[1].sortPlaces();
+}
+
+/// Where the first rings have the point that splits a triangle of the start: one place for each
+/// extraordinary corner.
+Sqrt3Mesh::SharedPlaces Sqrt3Mesh::findSharedPlaces(Vec3<unsigned int> const& corners) const {
+  SharedPlaces places;
+  for (unsigned int k = 0; k < 3; ++k) {
+    unsigned int const group = extraStencilIndex(corners[k]);
+    if (group == NO_ID) continue;
+    places.push_back({group, m_groups[group][0].offset(corners[(k + 1) % 3])});
+  }
+  return places;
+}
+
+/// A triangle with several extraordinary corners gets one point, in the middle of theirs.
+void Sqrt3Mesh::mergeSharedRingPoints() {
+  if (m_groups.empty()) return;
+  m_corners->forEachUsed([&](unsigned int t) {
+    SharedPlaces const places = findSharedPlaces((*m_corners)[t]);
+    if (places.size() < 2) return;
+    Vec3<float> sum;
+    for (auto const& [group, position] : places) {
+      unsigned int const p = std::as_const(m_groups)[group][1][position];
+      sum += (*m_positions)[p];
+      removePoint(p);
+    }
+    unsigned int const shared = addPoint(sum / static_cast<float>(places.size()));
+    for (auto const& [group, position] : places) m_groups[group][1][position] = shared;
+  });
+}
+
+/// Where the point that splits a triangle of an even level stands; without a group when no corner
+/// is extraordinary.
+Sqrt3Mesh::RingPlace Sqrt3Mesh::findRingPlace(unsigned int t) const {
+  if (m_groups.empty()) return {};
+  Vec3<unsigned int> const& corners = (*m_corners)[t];
+  for (unsigned int k = 0; k < 3; ++k) {
+    unsigned int const group = extraStencilIndex(corners[k]);
+    if (group == NO_ID) continue;
+    unsigned int const before = triangleLevel(t) / 2;
+    if (before >= m_groups[group].size()) return {};
+    unsigned int const position = m_groups[group][before].offset(corners[(k + 1) % 3]);
+    if (position == NO_ID) return {};
+    return {corners[k], group, before + 1, position};
+  }
+  return {};
+}
+
+unsigned int Sqrt3Mesh::takeRingPoint(RingPlace const& place) {
+  std::vector<ExtraStencil>& rings = m_groups[place.group];
+  if (rings.size() == place.ring) {
+    rings.emplace_back();
+    createExtraStencil(place.vertex, place.group, place.ring);
+  }
+  rings[place.ring].addRef();
+  unsigned int const p = std::as_const(rings)[place.ring][place.position];
+  if (stencilSize(p) != NO_STENCIL) return p;
+
+  ExtraStencil const& before = rings[place.ring - 1];
+  unsigned int const record[] = {place.vertex, before(place.position, 0),
+                                 before(place.position, 1)};
+  setStencilSize(p, RING);
+  for (unsigned int i = 0; i < RING; ++i) {
+    stencilPoint(p, i) = record[i];
+    addPointToStencilBackRefs(record[i], p);
+  }
+  return p;
+}
+
+/// Gives back the point that a triangle took. The rings that initSubdivision made stay.
+void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
+  removePointFromStencilBackRefs(point);
+  setStencilSize(point, NO_STENCIL);
+  RingPlace const place = findRingPlace(t);
+  if (place.group == NO_ID || place.ring >= m_groups[place.group].size()) return;
+  std::vector<ExtraStencil>& rings = m_groups[place.group];
+  rings[place.ring].removeRef();
+  while (rings.size() > 2 && !rings.back().isUsed()) {
+    ExtraStencil const& ring = rings.back();
+    for (unsigned int i = ring.size(); i-- > 0;) {
+      forEachListOfRingPoint(rings[rings.size() - 2], i,
+                             [&](unsigned int p) { leaveStencilList(p, ring[i]); });
+      dropSplitPoint(ring[i]);
+    }
+    rings.pop_back();
+  }
+}
+
+unsigned int Sqrt3Mesh::recomputeIrregularSplitPoints() {
+  std::vector<std::vector<Vec3<float>>> points(m_groups.size());
+  for (unsigned int g = 0; g < m_groups.size(); ++g) {
+    points[g] = computeRing(m_groupVertices[g], m_groups[g][0]);
+  }
+  for (unsigned int g = 0; g < m_groups.size(); ++g) {
+    ExtraStencil const& neighbors = m_groups[g][0];
+    for (unsigned int i = 0; i < neighbors.size(); ++i) {
+      SharedPlaces const places =
+          findSharedPlaces({m_groupVertices[g], neighbors(i, 0), neighbors(i, 1)});
+      if (places.size() < 2) continue;
+      Vec3<float> sum;
+      for (auto const& [group, position] : places) sum += points[group][position];
+      sum /= static_cast<float>(places.size());
+      for (auto const& [group, position] : places) points[group][position] = sum;
+    }
+  }
+
+  unsigned int count = 0;
+  for (unsigned int g = 0; g < m_groups.size(); ++g) {
+    ExtraStencil const& ring = m_groups[g][1];
+    for (unsigned int i = 0; i < ring.size(); ++i) {
+      if (!edgesFrom(ring[i]).empty()) continue;
+      setPoint(ring[i], points[g][i]);
+      ++count;
+    }
+    for (unsigned int h = 2; h < m_groups[g].size(); ++h) {
+      count += updateExtraStencil(m_groupVertices[g], g, h);
+    }
+  }
+  return count;
+}
+
+}  // namespace pxg::geometry

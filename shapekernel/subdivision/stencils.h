@@ -1,0 +1,107 @@
+// The points that a new point is computed from.
+
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "shapekernel/foundation/export.h"
+#include "shapekernel/mesh/edge.h"
+
+namespace pxg::geometry {
+
+class SHAPEKERNEL_EXPORT Stencil {
+ public:
+  virtual ~Stencil() = default;
+  virtual unsigned int& operator[](unsigned int i) = 0;
+  virtual unsigned int const& operator[](unsigned int i) const = 0;
+  virtual bool regular() const = 0;
+  virtual unsigned int numPoints() const = 0;
+};
+
+/// The points around a triangle. 4k is corner k; 4k + 2 is the opposite corner of the triangle
+/// beyond edge k, and the points before and after it lie one triangle further, first the one at the
+/// side of corner k.
+class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
+ public:
+  static constexpr unsigned int SIZE = 12;
+
+  /// Leaves the ids unset.
+  RegularStencil() {}
+
+  void init() { m_points.fill(NO_ID); }
+  unsigned int& operator[](unsigned int i) override { return m_points[i]; }
+  unsigned int const& operator[](unsigned int i) const override { return m_points[i]; }
+  unsigned int& operator()(unsigned int i, unsigned int j) { return m_points[(i + j) % SIZE]; }
+  unsigned int const& operator()(unsigned int i, unsigned int j) const {
+    return m_points[(i + j) % SIZE];
+  }
+  bool regular() const override { return true; }
+  unsigned int numPoints() const override { return SIZE; }
+  /// The place of a corner; others are not found.
+  unsigned int offset(unsigned int point) const {
+    for (unsigned int i = 0; i < SIZE; i += 4) {
+      if (m_points[i] == point) return i;
+    }
+    return NO_ID;
+  }
+  bool valid() const { return std::ranges::find(m_points, NO_ID) == m_points.end(); }
+
+ private:
+  std::array<unsigned int, SIZE> m_points;
+};
+
+/// A ring of points around an extraordinary vertex. Counts the triangles that have taken their
+/// split point from it.
+class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
+ public:
+  /// Ids that are added are 0xFFFFFFFF.
+  void init(unsigned int n) {
+    m_points.resize(n, NO_ID);
+    m_places.clear();
+  }
+  unsigned int& operator[](unsigned int i) override {
+    m_places.clear();
+    return m_points[i];
+  }
+  unsigned int const& operator[](unsigned int i) const override { return m_points[i]; }
+  // Not for an empty ring.
+  unsigned int& operator()(unsigned int i, unsigned int j) { return (*this)[(i + j) % size()]; }
+  unsigned int const& operator()(unsigned int i, unsigned int j) const {
+    return m_points[(i + j) % size()];
+  }
+  bool regular() const override { return false; }
+  unsigned int numPoints() const override { return size(); }
+  unsigned int size() const { return static_cast<unsigned int>(m_points.size()); }
+  /// The first place of the point.
+  unsigned int offset(unsigned int point) const {
+    if (!m_places.empty()) {
+      auto const found = std::ranges::lower_bound(m_places, std::pair(point, 0u));
+      return found == m_places.end() || found->first != point ? NO_ID : found->second;
+    }
+    auto const found = std::ranges::find(m_points, point);
+    return found == m_points.end() ? NO_ID : static_cast<unsigned int>(found - m_points.begin());
+  }
+  /// Makes offset quick in a large ring, until someone gets a point to write to.
+  void sortPlaces() {
+    if (size() <= 64) return;
+    m_places.clear();
+    for (unsigned int i = 0; i < size(); ++i) m_places.emplace_back(m_points[i], i);
+    std::ranges::sort(m_places);
+  }
+  bool valid() const { return std::ranges::find(m_points, NO_ID) == m_points.end(); }
+
+  void addRef() { ++m_numRefs; }
+  /// True when nobody is left.
+  bool removeRef() { return --m_numRefs == 0; }
+  bool isUsed() const { return m_numRefs != 0; }
+
+ private:
+  std::vector<unsigned int> m_points;
+  std::vector<std::pair<unsigned int, unsigned int>> m_places;  // of each point, by its id
+  unsigned int m_numRefs = 0;
+};
+
+}  // namespace pxg::geometry

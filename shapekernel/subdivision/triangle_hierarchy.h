@@ -1,0 +1,117 @@
+// Which triangle came from which.
+//
+// Ids stay with a triangle while it is refined, so an entry is named by the id and the level. As
+// refinement adds levels to a triangle and undoing takes the highest away, the entries of each id
+// are a stack whose top is the triangle as it now is. There are many, so each knows its parent
+// only; whoever asks for children has them sorted out first.
+
+#pragma once
+
+#include <compare>
+#include <vector>
+
+#include "shapekernel/mesh/edge.h"
+
+namespace pxg::geometry {
+
+struct TriangleHierarchyKey {
+  TriangleHierarchyKey() = default;
+  TriangleHierarchyKey(unsigned int t, unsigned int l) : triangle(t), level(l) {}
+  auto operator<=>(TriangleHierarchyKey const&) const = default;
+
+  unsigned int triangle = NO_ID;
+  unsigned int level = NO_ID;
+};
+
+struct TriangleHierarchyItem {
+  TriangleHierarchyKey parent;
+  unsigned int numChildren = 0;
+  TriangleHierarchyKey children[3];
+};
+
+class TriangleHierarchy {
+ public:
+  using Key = TriangleHierarchyKey;
+  using Item = TriangleHierarchyItem;
+
+  /// Finds parents and children. Good until an entry comes or goes.
+  class Lookup {
+   public:
+    explicit Lookup(TriangleHierarchy const& hierarchy)
+        : m_hierarchy(hierarchy),
+          m_firstChildren(hierarchy.m_nodes.size(), NO_ID),
+          m_siblings(hierarchy.m_nodes.size(), NO_ID) {
+      std::vector<Node> const& nodes = hierarchy.m_nodes;
+      for (unsigned int i = 0; i < nodes.size(); ++i) {
+        if (nodes[i].parent == NO_ID) continue;
+        m_siblings[i] = m_firstChildren[nodes[i].parent];
+        m_firstChildren[nodes[i].parent] = i;
+      }
+    }
+
+    /// A key without an entry is a leaf without a parent.
+    Item operator[](Key const& key) const {
+      Item item;
+      unsigned int const node = m_hierarchy.find(key);
+      if (node == NO_ID) return item;
+      std::vector<Node> const& nodes = m_hierarchy.m_nodes;
+      if (nodes[node].parent != NO_ID) item.parent = nodes[nodes[node].parent].key;
+      for (unsigned int c = m_firstChildren[node]; c != NO_ID; c = m_siblings[c]) {
+        item.children[item.numChildren++] = nodes[c].key;
+      }
+      return item;
+    }
+
+   private:
+    TriangleHierarchy const& m_hierarchy;
+    std::vector<unsigned int> m_firstChildren;
+    std::vector<unsigned int> m_siblings;
+  };
+
+  void clear() { *this = {}; }
+
+  /// The level must be above all that the triangle has. A parent must be there before its children,
+  /// of which it has three at most.
+  void add(Key const& key, Key const& parent) {
+    unsigned int const parentNode = find(parent);
+    unsigned int node = m_firstFree;
+    if (node == NO_ID) {
+      node = static_cast<unsigned int>(m_nodes.size());
+      m_nodes.emplace_back();
+    } else {
+      m_firstFree = m_nodes[node].below;
+    }
+    if (key.triangle >= m_tops.size()) m_tops.resize(key.triangle + std::size_t(1), NO_ID);
+    m_nodes[node] = {key, parentNode, m_tops[key.triangle]};
+    m_tops[key.triangle] = node;
+  }
+
+  /// Removes the highest entry of a triangle, if that is the one. Children go before their parent.
+  void remove(Key const& key) {
+    if (key.triangle >= m_tops.size()) return;
+    unsigned int const node = m_tops[key.triangle];
+    if (node == NO_ID || m_nodes[node].key != key) return;
+    m_tops[key.triangle] = m_nodes[node].below;
+    m_nodes[node] = {{}, NO_ID, m_firstFree};
+    m_firstFree = node;
+  }
+
+ private:
+  struct Node {
+    Key key;
+    unsigned int parent = NO_ID;
+    unsigned int below = NO_ID;  // of the same triangle; the next free node when it is free
+  };
+
+  unsigned int find(Key const& key) const {
+    unsigned int node = key.triangle < m_tops.size() ? m_tops[key.triangle] : NO_ID;
+    while (node != NO_ID && m_nodes[node].key.level > key.level) node = m_nodes[node].below;
+    return node != NO_ID && m_nodes[node].key == key ? node : NO_ID;
+  }
+
+  std::vector<Node> m_nodes;
+  std::vector<unsigned int> m_tops;  // of each triangle
+  unsigned int m_firstFree = NO_ID;
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,227 @@
+// Whole computations: which voxels get a distance, and whether it is right.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+#include "shapekernel/sdf/edge_graph_distance_field.h"
+#include "shapekernel/sdf/mesh_distance_field.h"
+#include "tests/sdf/solids.h"
+
+namespace {
+
+std::shared_ptr<ThreadPoolBase> pool() {
+  static auto const shared = std::make_shared<ThreadPool>(4, 250, nullptr);
+  return shared;
+}
+
+std::shared_ptr<SignedDistanceField> newField(Vec3<float> const& offset = {}, float size = 1) {
+  return std::make_shared<SignedDistanceField>(offset, size, pool(), nullptr);
+}
+
+struct Config : ComputeSignedDistanceFieldConfig {
+  explicit Config(float size) {
+    voxelSize = size;
+    minVoxelSize = 0;
+    holeSize = 0;
+  }
+};
+
+std::shared_ptr<SignedDistanceField> fieldOf(std::vector<Corners> const& triangles,
+                                             Config const& config, int level = 1) {
+  ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
+  computation.setCompressionLevel(level);
+  computation.addSTLTriangles(triangles, true, 0);
+  auto field = newField();
+  field->setCompressionLevel(level);
+  field->setCompressionMethodOfScalarField(level > 1);
+  EXPECT_EQ(computation.run(field, config), 0);
+  return field;
+}
+
+/// Calls visit(centre, distance) for all voxels of the blocks around the origin that have one.
+template <typename Visit>
+int visitVoxels(SignedDistanceField const& field, Visit const& visit) {
+  int count = 0;
+  for (auto voxel = field.validVoxelStart(); !voxel.stop(); ++voxel, ++count) {
+    Vec3<float> center;
+    field.getVoxelCenter(center, *voxel);
+    visit(center, field.signedDistance(*voxel, std::this_thread::get_id()));
+  }
+  return count;
+}
+
+/// How many of the voxels within so many voxels of a sphere around the origin have no distance.
+int numMissing(SignedDistanceField const& field, float radius, float width) {
+  int missing = 0;
+  Vec3<int> low, high, p;
+  float const reach = radius + 2 * field.voxelSize();
+  field.getVoxelPos(low, Vec3<float>(-reach, -reach, -reach));
+  field.getVoxelPos(high, Vec3<float>(reach, reach, reach));
+  for (p.z = low.z; p.z <= high.z; ++p.z) {
+    for (p.y = low.y; p.y <= high.y; ++p.y) {
+      for (p.x = low.x; p.x <= high.x; ++p.x) {
+        Vec3<float> center;
+        field.getVoxelCenter(center, p);
+        bool const isNear = std::abs(center.length() - radius) < width * field.voxelSize();
+        missing += isNear && std::isnan(field.signedDistance(p, nullptr));
+      }
+    }
+  }
+  return missing;
+}
+
+}  // namespace
+
+TEST(MeshDistance, IsThatToTheSurfaceInABandAroundIt) {
+  // In metres or in millimetres, packed or not, with the sign from here or from there.
+  for (float const unit : {0.001f, 1.f}) {
+    for (int const level : {1, 3}) {
+      for (bool const signFromRegions : {false, true}) {
+        Config config(unit);
+        config.signFromRegions = signFromRegions;
+        auto const field = fieldOf(sphereOf(20 * unit, 60), config, level);
+        EXPECT_EQ(field->hasCompressedFields(), level > 1);
+        int const count = visitVoxels(*field, [&](Vec3<float> const& center, float distance) {
+          EXPECT_NEAR(distance, center.length() - 20 * unit, 0.06 * unit);
+        });
+        EXPECT_GT(count, 4 * 3.14 * 20 * 20 * 4);
+        EXPECT_EQ(numMissing(*field, 20 * unit, 2), 0);
+      }
+    }
+  }
+}
+
+TEST(MeshDistance, IsThereAllAroundTheSurfaceThatAnOffsetHasMoved) {
+  for (float const offset : {12.f, -9.f}) {
+    Config config(1);
+    config.offset = offset;
+    auto const field = fieldOf(sphereOf(20, 60), config);
+    EXPECT_EQ(numMissing(*field, 20 + offset, 1), 0);
+    visitVoxels(*field, [&](Vec3<float> const& center, float distance) {
+      EXPECT_NEAR(distance, center.length() - 20 - offset, 0.06);
+    });
+  }
+  Config config(100);  // of the diagonal, which is that of the box and half a voxel on each side
+  auto const triangles = sphereOf(20, 30);
+  config.sizesInPercent = 1;
+  config.voxelSize = 2;
+  config.offset = 10;
+  float const percent = std::sqrt(3.f) * 42 / 100;
+  auto const field = fieldOf(triangles, config);
+  EXPECT_NEAR(field->voxelSize(), 2 * percent, 0.01);
+  visitVoxels(*field, [&](Vec3<float> const& center, float distance) {
+    EXPECT_NEAR(distance, center.length() - 20 - 10 * percent, 0.2);
+  });
+}
+
+TEST(MeshDistance, FillsABoxThatTheFieldPlaces) {
+  ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
+  computation.addSTLTriangles(sphereOf(10, 40), true, 0);
+  auto const field = newField({-20, -20, -20}, 2);
+  ASSERT_EQ(computation.run(field, Vec3<int>(20, 10, 0), false, false), 0);
+  int count = 0;
+  for (auto voxel = field->validVoxelStart(); !voxel.stop(); ++voxel, ++count) {
+    Vec3<float> corner;
+    field->getVoxelMinCorner(corner, *voxel);
+    EXPECT_NEAR(field->signedDistance(*voxel, nullptr), corner.length() - 10, 0.1);
+  }
+  EXPECT_EQ(count, 21 * 11 * 1);
+}
+
+TEST(MeshDistance, IsMissingWithoutAFieldOrASurface) {
+  Config config(1);
+  ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
+  EXPECT_EQ(computation.run(nullptr, config), -1);
+  EXPECT_EQ(computation.run(std::make_shared<SemiSparseVoxelGrid>(pool(), nullptr), config), -1);
+  EXPECT_EQ(fieldOf({}, config)->numVoxelBlocks(), 0);
+
+  constexpr float NO_NUMBER = std::numeric_limits<float>::quiet_NaN();
+  config.voxelSize = NO_NUMBER;
+  EXPECT_EQ(computation.run(newField(), config), -1);
+  config.voxelSize = 1;
+  config.offset = NO_NUMBER;
+  EXPECT_EQ(computation.run(newField(), config), -1);
+  EXPECT_EQ(computation.run(newField({}, 0), Vec3<int>(1, 1, 1), true, true), -1);
+  EXPECT_EQ(computation.run(newField(), Vec3<int>(-1, 1, 1), true, true), -1);
+
+  // One triangle that is no number, one that is a point, and one that is none of these.
+  auto const field = fieldOf({{{{NO_NUMBER, 0, 0}, {1, 0, 0}, {0, 1, 0}}},
+                              {{{9, 9, 9}, {9, 9, 9}, {9, 9, 9}}},
+                              {{{0, 0, 0}, {3, 0, 0}, {0, 3, 0}}}},
+                             Config(1));
+  Vec3<int> voxel;
+  field->getVoxelPos(voxel, {9, 9, 10});
+  Vec3<float> center;
+  field->getVoxelCenter(center, voxel);
+  EXPECT_NEAR(std::abs(field->signedDistance(voxel, nullptr)),
+              (center - Vec3<float>(9, 9, 9)).length(), 0.01);
+}
+
+TEST(BarDistance, IsThatToTheNearestBar) {
+  for (float const unit : {0.001f, 1.f}) {
+    ComputeSignedDistanceFieldOfSolidEdgeGraph computation(pool(), nullptr);
+    auto const at = [=](float x, float y, float z) { return Vec3<float>(x, y, z) * unit; };
+    computation.addInputEdge(at(5, 5, 5), 2 * unit, at(5, 5, 25), 2 * unit);
+    computation.addInputEdge(at(20, 20, 20), 3 * unit, at(20, 20, 20), 1 * unit);
+    auto const field = newField({}, unit);
+    ASSERT_EQ(computation.run(field, Vec3<int>(30, 30, 30), true, false), 0);
+    int const count = visitVoxels(*field, [&](Vec3<float> const& center, float distance) {
+      Vec3<float> const p = center / unit;
+      Vec3<float> const onAxis(5, 5, std::clamp(p.z, 5.f, 25.f));
+      float const expected =
+          std::min((p - onAxis).length() - 2, (p - Vec3<float>(20, 20, 20)).length() - 3);
+      EXPECT_NEAR(distance, expected * unit, 0.02 * unit);
+    });
+    EXPECT_EQ(count, 31 * 31 * 31);
+  }
+}
+
+TEST(Smoothing, TakesTheWeightedMeanAroundEachVoxel) {
+  ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
+  computation.addSTLTriangles(wedgeOf({30, 30, 30}), true, 0);
+  auto const field = newField({-3, -3, -3});
+  ASSERT_EQ(computation.run(field, Vec3<int>(36, 24, 20), true, false), 0);
+  auto const values = [](SignedDistanceField const& of) {
+    std::vector<float> all;
+    for (int i = 0; i < 64 * 32 * 32; ++i) {
+      all.push_back(of.signedDistance({i % 64, i / 64 % 32, i / 2048}, nullptr));
+    }
+    return all;
+  };
+  std::vector<float> before = values(*field);
+  computation.smoothResult(0);
+  EXPECT_EQ(computation.signedDistanceField(), field);
+  computation.smoothResult(2);
+  auto const smoothed =
+      std::dynamic_pointer_cast<SignedDistanceField>(computation.signedDistanceField());
+  EXPECT_EQ(field->numVoxelBlocks(), 0);
+
+  for (int pass = 0; pass < 2; ++pass) {
+    std::vector<float> after = before;
+    for (int i = 0; i < 64 * 32 * 32; ++i) {
+      double sum = 0, sumOfWeights = 0;
+      Vec3<int> const p(i % 64, i / 64 % 32, i / 2048);
+      for (int n = 0; n < 343; ++n) {
+        Vec3<int> const d(n % 7 - 3, n / 7 % 7 - 3, n / 49 - 3), q = p + d;
+        if (q.x < 0 || q.y < 0 || q.z < 0 || q.x > 63 || q.y > 31 || q.z > 31) continue;
+        int const steps = std::max({std::abs(d.x), std::abs(d.y), std::abs(d.z)});
+        double const w = std::clamp((5. - steps - pass) / 5, 0., 1.);
+        sumOfWeights += w;
+        sum += (1 - w) * before[(q.z * 32 + q.y) * 64 + q.x] + w * before[i];
+      }
+      if (sum / sumOfWeights < before[i]) after[i] = float(sum / sumOfWeights);
+    }
+    before.swap(after);
+  }
+  std::vector<float> const result = values(*smoothed);
+  int numDifferent = 0, numDistances = 0;
+  for (std::size_t i = 0; i < result.size(); ++i) {
+    numDistances += result[i] == result[i];
+    bool const isSame = std::abs(result[i] - before[i]) <= 0.002 * std::abs(before[i]) + 0.05;
+    numDifferent += !isSame && !(std::isnan(result[i]) && std::isnan(before[i]));
+  }
+  EXPECT_EQ(numDifferent, 0);
+  EXPECT_EQ(numDistances, 37 * 25 * 21);
+}
