@@ -32,7 +32,13 @@ class SmallestBall {
 
   explicit SmallestBall(std::vector<Vector>& points) : m_points(points) {}
 
-  double excess(Vector const& p) const { return (p - m_center).squaredLength() - m_sqrRadius; }
+  /// Above 0 outside the ball. Points on it are not outside, whatever rounding says: taken for the
+  /// farthest, one of them would undo the ball.
+  double excess(Vector const& p) const {
+    constexpr double ROUNDING = 1e-12;
+    double const e = (p - m_center).squaredLength() - m_sqrRadius;
+    return e > ROUNDING * m_sqrRadius ? e : 0;
+  }
 
   void solve() {
     for (double before = m_sqrRadius;; before = m_sqrRadius) {
@@ -84,8 +90,9 @@ class SmallestBall {
         next.v -= m_supports[i].v * (2 / m_supports[i].z * m_supports[i].v.dot(whole));
       }
       next.z = 2 * next.v.squaredLength();
-      // Nearly in the plane of the others.
-      if (!(next.z >= 4.930380657631324e-32 * m_sqrRadius) || next.z == 0) return false;
+      // In the plane of the others, or so near that rounding decides where it lies.
+      constexpr double FLAT = 1e-24;
+      if (!(next.z > FLAT * m_sqrRadius) || next.z == 0) return false;
       double const e = (p - last.center).squaredLength() - last.sqrRadius, f = e / next.z;
       next.center = last.center + next.v * f;
       next.sqrRadius = last.sqrRadius + e * f / 2;
