@@ -72,6 +72,12 @@ class ArrayContainer::Reader {
  public:
   Reader(ArrayContainer& container, unsigned int& crc, std::istream& in)
       : m_container(container), m_crc(crc), m_in(in) {}
+  Reader(Reader const&) = delete;
+  Reader& operator=(Reader const&) = delete;
+  /// What came to be of relations when something failed, or an exception passes, is not to be used.
+  ~Reader() {
+    if (!m_isAccepted) m_container.forgetRelations();
+  }
 
   bool read() {
     if (value(NONE) != m_serializeVersion || !readArrays(m_container.m_arrays) ||
@@ -79,13 +85,18 @@ class ArrayContainer::Reader {
         !readTable(m_container.m_indexGroups)) {
       return false;
     }
-    pointToIndexedArrays();
-    forgetDissolvedGroups();
+    relateArrays();
     borrowFreeLists();
     return connectionsAreSound();
   }
+  void accept() { m_isAccepted = true; }
 
  private:
+  struct StoredArray {
+    RawDataArrayBase* array = nullptr;
+    RawDataArrayBase::Head head;
+  };
+
   template <typename T = unsigned int>
   T value(T preset = T()) {
     return readValue(m_crc, m_in, preset);
@@ -116,16 +127,19 @@ class ArrayContainer::Reader {
       Raw& array = *found->second;
       m_container.disconnect(array);
       array.deindex();
-      m_read[id] = &array;
-      if (!readRecord(array)) return false;
+      StoredArray& stored = m_read[id];
+      stored.array = &array;
+      if (!readRecord(array, stored.head)) return false;
     }
     return m_in.good();
   }
 
-  bool readRecord(RawDataArray& array) { return array.deserialize(m_crc, m_in); }
-  bool readRecord(RawMultiDataArray& array) {
+  bool readRecord(RawDataArray& array, RawDataArrayBase::Head& head) {
+    return array.deserialize(m_crc, m_in, head);
+  }
+  bool readRecord(RawMultiDataArray& array, RawDataArrayBase::Head& head) {
     unsigned int version = NONE;
-    if (!array.readRecord(m_crc, m_in, version)) return false;
+    if (!array.readRecord(m_crc, m_in, version, head)) return false;
     if (version < 2) m_withoutFreeLists.push_back(&array);
     return true;
   }
@@ -144,30 +158,32 @@ class ArrayContainer::Reader {
         if (!member.deserialize(m_crc, m_in)) return false;
         auto const found = m_read.find(member);
         // One listed twice would still be listed after it has been deleted.
-        if (found != m_read.end() && !std::ranges::count(table[id], found->second)) {
-          table.append(id, found->second);
-        }
+        if (found == m_read.end()) continue;
+        RawDataArrayBase* const array = found->second.array;
+        if (!std::ranges::count(table[id], array)) table.append(id, array);
       }
     }
     for (unsigned int const filler : fillers) table.deleteArray(filler);
     return m_in.good();
   }
 
-  void pointToIndexedArrays() {
+  /// Only arrays listed in an index group point to others. Those that had left the connection of
+  /// their group's target may name a group that is gone.
+  void relateArrays() {
     Table const& groups = m_container.m_indexGroups;
+    for (auto& [id, stored] : m_read) {
+      RawDataArrayBase& array = *stored.array;
+      array.m_connectionId = stored.head.connectionId;
+      array.m_indexGroupId =
+          groups.valid(stored.head.indexGroupId) ? stored.head.indexGroupId : NONE;
+      array.m_indexedArrayId = std::move(stored.head.indexedArrayId);
+    }
     groups.forEachUsed([&](unsigned int group) {
       for (RawDataArrayBase* const array : groups[group]) {
         auto const target = m_read.find(array->m_indexedArrayId);
-        if (target != m_read.end()) array->m_indexedArray = target->second;
+        if (target != m_read.end()) array->m_indexedArray = target->second.array;
       }
     });
-  }
-
-  /// Files name such groups in arrays that had left the connection of the target before.
-  void forgetDissolvedGroups() {
-    for (RawDataArrayBase* const array : m_container.allArrays()) {
-      if (!m_container.m_indexGroups.valid(array->m_indexGroupId)) array->m_indexGroupId = NONE;
-    }
   }
 
   /// The first versions of multi arrays did not store which ids are reused when.
@@ -188,39 +204,38 @@ class ArrayContainer::Reader {
     Table const& connections = m_container.m_connections;
     std::size_t numConnected = 0, numListed = 0;
     connections.forEachUsed([&](unsigned int id) { numListed += connections[id].size(); });
-    for (RawDataArrayBase* const array : m_container.allArrays()) {
-      if (!array->isConnected()) continue;
+    bool areSound = true;
+    m_container.forEachArray([&](RawDataArrayBase& array) {
+      if (!array.isConnected()) return;
       ++numConnected;
-      if (!connections.valid(array->m_connectionId)) return false;
-      std::span<RawDataArrayBase* const> const members = connections[array->m_connectionId];
-      if (std::find(members.begin(), members.end(), array) == members.end()) return false;
-      if (!haveSameSlots(*array, *members.front())) return false;
-    }
-    return numConnected == numListed;
+      if (connections.valid(array.m_connectionId)) {
+        std::span<RawDataArrayBase* const> const members = connections[array.m_connectionId];
+        areSound = areSound && std::ranges::count(members, &array) &&
+                   haveSameSlots(array, *members.front());
+      } else {
+        areSound = false;
+      }
+    });
+    return areSound && numConnected == numListed;
   }
 
   ArrayContainer& m_container;
   unsigned int& m_crc;
   std::istream& m_in;
-  std::map<ArrayID, RawDataArrayBase*> m_read;
+  std::map<ArrayID, StoredArray> m_read;
   std::vector<RawMultiDataArray*> m_withoutFreeLists;
+  bool m_isAccepted = false;
 };
 
 bool ArrayContainer::deserialize(serialization::InputBuffer& in, VrnUuid id) {
   if (id.isNull()) id = in.firstChunkOfType(CHUNK_TYPE_ARRAYCONTAINER);
   if (!in.openChunk(CHUNK_TYPE_ARRAYCONTAINER, id)) return false;
   unsigned int crc = 0;
-  if (Reader(*this, crc, in.streamBuffer()).read() && in.closeChunk(crc)) {
-    m_uuid = id;
-    return true;
-  }
-  m_connections.clear();
-  m_indexGroups.clear();
-  for (RawDataArrayBase* const array : allArrays()) {
-    array->m_connectionId = array->m_indexGroupId = NONE;
-    array->m_indexedArray = nullptr;
-  }
-  return false;
+  Reader reader(*this, crc, in.streamBuffer());
+  if (!reader.read() || !in.closeChunk(crc)) return false;
+  reader.accept();
+  m_uuid = id;
+  return true;
 }
 
 }  // namespace pxg::geometry

@@ -37,13 +37,8 @@ std::unique_ptr<Raw> ArrayContainer::makeArray(ArrayMemBase const& format,
 
 ArrayContainer::ArrayContainer() : m_uuid(VrnUuid::createRandom()) {}
 
-ArrayContainer::ArrayContainer(ArrayContainer const& other) { *this = other; }
-
-ArrayContainer::~ArrayContainer() = default;
-
-ArrayContainer const& ArrayContainer::operator=(ArrayContainer const& other) {
-  if (this == &other) return *this;
-  clear();
+ArrayContainer::ArrayContainer(ArrayContainer const& other)
+    : m_connections(other.m_connections), m_indexGroups(other.m_indexGroups) {
   std::map<RawDataArrayBase const*, RawDataArrayBase*> copies;
   for (auto const& [id, array] : other.m_arrays) {
     auto copy = makeArray<DataArray, RawDataArray>(*array, *array);
@@ -58,13 +53,20 @@ ArrayContainer const& ArrayContainer::operator=(ArrayContainer const& other) {
   for (auto const& [array, copy] : copies) {
     if (array->m_indexedArray) copy->m_indexedArray = copies.at(array->m_indexedArray);
   }
-  m_connections = other.m_connections;
-  m_indexGroups = other.m_indexGroups;
   for (Table* const table : {&m_connections, &m_indexGroups}) {
     table->forEachUsed([&](unsigned int id) {
       for (RawDataArrayBase*& array : (*table)[id]) array = copies.at(array);
     });
   }
+}
+
+ArrayContainer::~ArrayContainer() = default;
+
+ArrayContainer const& ArrayContainer::operator=(ArrayContainer const& other) {
+  if (this == &other) return *this;
+  ArrayContainer copy(other);
+  clear();
+  swapArrays(copy);
   return *this;
 }
 
@@ -76,12 +78,13 @@ void ArrayContainer::clear() {
 }
 
 void ArrayContainer::swapArrays(ArrayContainer& other) {
-  std::swap(m_connections, other.m_connections);
-  std::swap(m_indexGroups, other.m_indexGroups);
+  m_connections.swap(other.m_connections);
+  m_indexGroups.swap(other.m_indexGroups);
   m_arrays.swap(other.m_arrays);
   m_multiArrays.swap(other.m_multiArrays);
-  for (RawDataArrayBase* const array : allArrays()) array->m_container = this;
-  for (RawDataArrayBase* const array : other.allArrays()) array->m_container = &other;
+  for (ArrayContainer* const container : {this, &other}) {
+    container->forEachArray([&](RawDataArrayBase& array) { array.m_container = container; });
+  }
 }
 
 ArrayID ArrayContainer::findUnusedId() const {

@@ -50,7 +50,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   /// Writes the persistent arrays as a chunk and returns its identifier, null on failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
   /// Reads the chunk, with a null identifier the first one of a container. When that fails, the
-  /// arrays read so far stay, each whole or empty, and no array is related to another.
+  /// arrays read so far stay, each whole or empty, and no array is related to another. Writes a line
+  /// on the standard output for each multi array.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
   VrnUuid const& uuid() const { return m_uuid; }
@@ -139,7 +140,9 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   std::span<RawDataArrayBase* const> arraysConnectedWith(RawDataArrayBase const& array) const {
     return m_connections[array.connectionId()];
   }
-  // These do the same to every array of a connection, the first two except to one.
+  // These do the same to every array of a connection, the first three except to one.
+  /// Makes sure that the next element can be added without memory, so that no array gets it alone.
+  void makeRoomInConnected(unsigned int connection, ArrayID const& except);
   void addDefaultToConnected(unsigned int connection, ArrayID const& except);
   void duplicateInConnected(unsigned int connection, ArrayID const& except, unsigned int id);
   void removeFromConnected(unsigned int connection, unsigned int id);
@@ -162,14 +165,19 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   ArrayID insertMultiArray(ArrayMemBase const& format, ArrayID const& id);
   template <typename Arrays>
   bool deleteFrom(Arrays& arrays, ArrayID const& id);
-  std::vector<RawDataArrayBase*> allArrays() const;
 
+  template <typename F>
+  void forEachArray(F f) const {
+    for (auto const& entry : m_arrays) f(*entry.second);
+    for (auto const& entry : m_multiArrays) f(*entry.second);
+  }
   template <typename F>
   void forEachConnected(unsigned int connection, F f) const;
   void compactWithOthers(RawDataArrayBase& array) const;
   bool release(RawDataArrayBase& array);
   void leaveIndexGroups(RawDataArrayBase& array);
   void updateIndexGroupIds();
+  void forgetRelations();
 
   bool serialize(unsigned int& crc, std::ostream& out) const;
   class Reader;

@@ -1,6 +1,5 @@
 #include "shapekernel/arrays/array_mem.h"
 
-#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <iostream>
@@ -14,8 +13,8 @@ ArrayMem::ArrayMem(ArrayMem const& other) : ArrayMemBase(other) { *this = other;
 
 ArrayMem const& ArrayMem::operator=(ArrayMem const& other) {
   if (this == &other) return *this;
-  ArrayMemBase::operator=(other);
   m_buffer.resize(other.dataSize());
+  ArrayMemBase::operator=(other);
   m_size = other.m_size;
   if (m_size) std::memcpy(data(), other.data(), dataSize());
   return *this;
@@ -25,16 +24,19 @@ void ArrayMem::reserve(unsigned int n) {
   if (n > capacity()) m_buffer.resize(offset(n));
 }
 
+void ArrayMem::makeRoomForOne() {
+  if (m_size == Slots::NONE) throw std::length_error("An array has run out of ids");
+  m_buffer.grow(dataSize() + elementSize());
+}
+
 void ArrayMem::pushBack(void const* element) {
   if (dataSize() + elementSize() > m_buffer.size()) {
-    if (m_size == Slots::NONE) throw std::length_error("An array has run out of ids");
     std::byte const* const begin = m_buffer.data();
     auto const* const source = static_cast<std::byte const*>(element);
     bool const own =
         std::less_equal<>()(begin, source) && std::less<>()(source, begin + dataSize());
     std::size_t const place = own ? static_cast<std::size_t>(source - begin) : 0;
-    unsigned int const doubled = m_size > Slots::NONE / 2 ? Slots::NONE : 2 * m_size;
-    reserve(std::max(doubled, 1u));
+    makeRoomForOne();
     if (own) element = m_buffer.data() + place;
   }
   std::memcpy((*this)[m_size], element, elementSize());
@@ -84,7 +86,7 @@ bool ArrayMem::deserialize(unsigned int& crc, std::istream& in) {
   readWithCrc(crc, in, version);
   if (version != m_serializeVersion) return false;
   readWithCrc(crc, in, bytes);
-  if (!in.good() || bytes != m_buffer.size()) return false;
+  if (!in.good() || bytes != offset(capacity())) return false;
   readWithCrc(crc, in, std::span<std::byte>(m_buffer.data(), bytes));
   unsigned long long used = 0;
   readWithCrc(crc, in, used);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <iosfwd>
 
 #include "shapekernel/arrays/element_format.h"
@@ -26,10 +27,13 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
 
   /// Makes room for exactly n elements; never gives room back.
   void reserve(unsigned int n);
+  /// Makes sure that the next element can be added without memory.
+  void makeRoomForOne();
   /// The element may lie in this memory.
   void pushBack(void const* element);
   void popBack() { --m_size; }
-  /// Size and room are exactly n afterwards; new elements are not set to anything.
+  /// Size and room are exactly n afterwards; new elements are not set to anything. Doesn't fail
+  /// when n is no more than the size.
   void resize(unsigned int n);
   /// Keeps the room.
   void clear() { m_size = 0; }
@@ -38,7 +42,8 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
 
   unsigned int size() const { return m_size; }
   unsigned int capacity() const {
-    return elementSize() ? static_cast<unsigned int>(m_buffer.size() / elementSize()) : 0;
+    std::size_t const n = elementSize() ? m_buffer.size() / elementSize() : 0;
+    return static_cast<unsigned int>(std::min<std::size_t>(n, Slots::NONE));
   }
   /// Bytes in use.
   std::size_t dataSize() const { return offset(m_size); }

@@ -27,16 +27,16 @@ void RawDataArrayBase::serializeHead(unsigned int& crc, std::ostream& out,
 }
 
 bool RawDataArrayBase::deserializeHead(unsigned int& crc, std::istream& in,
-                                       ArrayMemBase const& format) {
+                                       ArrayMemBase const& format, Head& head) const {
   ArrayID id;
   if (!id.deserialize(crc, in) || id != m_id) return false;
   bool const hasDefault = readValue<unsigned char>(crc, in) != 0;
   if (hasDefault && format.elementSize() > bytesLeft(in)) return false;
-  if (hasDefault || !m_defaultValue.empty()) setDefaultValue(nullptr, format.elementSize());
-  if (hasDefault) readWithCrc(crc, in, std::span<std::byte>(m_defaultValue));
-  readWithCrc(crc, in, m_connectionId);
-  readWithCrc(crc, in, m_indexGroupId);
-  return m_indexedArrayId.deserialize(crc, in) && readValue<ArrayType>(crc, in) == m_arrayType &&
+  if (hasDefault || !m_defaultValue.empty()) head.defaultValue.resize(format.elementSize());
+  if (hasDefault) readWithCrc(crc, in, std::span<std::byte>(head.defaultValue));
+  readWithCrc(crc, in, head.connectionId);
+  readWithCrc(crc, in, head.indexGroupId);
+  return head.indexedArrayId.deserialize(crc, in) && readValue<ArrayType>(crc, in) == m_arrayType &&
          readValue<ArrayMemBase::ComponentType>(crc, in) == format.componentType() &&
          readValue<unsigned int>(crc, in) == format.componentSize() &&
          readValue<unsigned int>(crc, in) == format.elementSize() && in.good();
@@ -51,9 +51,9 @@ bool RawDataArray::serialize(unsigned int& crc, std::ostream& out) const {
   return m_valid.serialize(crc, out) && m_memory.serialize(crc, out, this);
 }
 
-bool RawDataArray::deserialize(unsigned int& crc, std::istream& in) {
+bool RawDataArray::deserialize(unsigned int& crc, std::istream& in, Head& head) {
   doClear();
-  if (readValue(crc, in, NONE) != m_serializeVersion || !deserializeHead(crc, in, *this)) {
+  if (readValue(crc, in, NONE) != m_serializeVersion || !deserializeHead(crc, in, *this, head)) {
     return false;
   }
   auto const numUsed = readValue<unsigned int>(crc, in);
@@ -66,6 +66,7 @@ bool RawDataArray::deserialize(unsigned int& crc, std::istream& in) {
   if (m_memory.deserialize(crc, in) && m_memory.size() == valid.size() &&
       restoreValidBits(std::move(valid)) && m_numUsed == numUsed &&
       restoreFreeList(firstFree, [&](unsigned int id) { return nextFree(id); })) {
+    m_defaultValue.swap(head.defaultValue);
     return true;
   }
   doClear();
@@ -120,20 +121,20 @@ void RawMultiDataArray::writeLists(unsigned int& crc, std::ostream& out) const {
 bool RawMultiDataArray::deserialize(unsigned int& crc, std::istream& in, unsigned int& version) {
   disconnect();
   deindex();
-  unsigned int const group = m_indexGroupId;
-  bool const good = readRecord(crc, in, version);
-  m_connectionId = NONE;
-  m_indexGroupId = group;
-  return good;
+  Head head;
+  return readRecord(crc, in, version, head);
 }
 
-bool RawMultiDataArray::readRecord(unsigned int& crc, std::istream& in, unsigned int& version) {
+bool RawMultiDataArray::readRecord(unsigned int& crc, std::istream& in, unsigned int& version,
+                                   Head& head) {
   doClear();
   version = readValue(crc, in, NONE);
-  if (version > m_serializeVersion || !deserializeHead(crc, in, *this)) return false;
-  if (readLists(crc, in, version)) return true;
-  doClear();
-  return false;
+  if (version > m_serializeVersion || !deserializeHead(crc, in, *this, head)) return false;
+  RawMultiDataArray lists(*this);
+  if (!lists.readLists(crc, in, version)) return false;
+  Memory::swap(lists);
+  m_defaultValue.swap(head.defaultValue);
+  return true;
 }
 
 bool RawMultiDataArray::readLists(unsigned int& crc, std::istream& in, unsigned int version) {
@@ -141,20 +142,21 @@ bool RawMultiDataArray::readLists(unsigned int& crc, std::istream& in, unsigned 
   if (!bits.deserialize(crc, in)) return false;
 
   auto const usedSize = readValue<unsigned long long>(crc, in);
-  if (usedSize > bytesLeft(in)) return false;
+  if (usedSize > bytesLeft(in) || usedSize % elementSize() != 0) return false;
   m_buffer.resize(usedSize);
   readWithCrc(crc, in, std::span<std::byte>(m_buffer.data(), usedSize));
-  // The room that the writer had for lists and records are only numbers.
+  // The room that the writer had for lists is only a number.
   auto const bufferSize = readValue<unsigned long long>(crc, in);
   m_usedSize = usedSize;
   m_bufferSize = std::max(usedSize, bufferSize);
 
   auto const numRecords = readValue<unsigned int>(crc, in);
-  readValue<unsigned int>(crc, in);
+  auto const capacity = readValue<unsigned int>(crc, in);
   if (numRecords != bits.size() || numRecords > bytesLeft(in) / sizeof(LocalInfo)) return false;
   std::cout << "stored version: " << version << std::endl;
   if (version == 2 || !restoreValidBits(std::move(bits))) return false;
 
+  if (capacity / 2 <= numRecords) m_infos.reserve(capacity);
   m_infos.resize(numRecords);
   std::span<LocalInfo> const infos = m_infos;
   if (version < 2) {

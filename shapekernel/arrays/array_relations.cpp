@@ -2,6 +2,9 @@
 //
 // What indexes into what is told by the arrays' own pointers. The table of index groups and the
 // group ids are kept beside them because files hold both.
+//
+// What needs memory comes before what changes arrays: one that failed half-way would have other
+// elements than those connected to it.
 
 #include <algorithm>
 
@@ -19,13 +22,6 @@ bool haveSameElements(RawDataArrayBase const& a, RawDataArrayBase const& b) {
 
 }  // namespace
 
-std::vector<RawDataArrayBase*> ArrayContainer::allArrays() const {
-  std::vector<RawDataArrayBase*> all;
-  for (auto const& [id, array] : m_arrays) all.push_back(array.get());
-  for (auto const& [id, array] : m_multiArrays) all.push_back(array.get());
-  return all;
-}
-
 template <typename F>
 void ArrayContainer::forEachConnected(unsigned int connection, F f) const {
   for (RawDataArrayBase* const array : m_connections[connection]) visitArray(*array, f);
@@ -36,15 +32,16 @@ unsigned int ArrayContainer::connect(RawDataArrayBase& a, RawDataArrayBase& b) {
   if (a.isConnected()) {
     if (haveSameElements(a, b)) return a.m_connectionId;
     m_connections.remove(a.m_connectionId, &a);
+    a.m_connectionId = NONE;
   }
-  if (!b.isConnected()) {
-    b.m_connectionId = m_connections.createArray(2);
-    m_connections.append(b.m_connectionId, &b);
-  }
-  a.m_connectionId = b.m_connectionId;
-  m_connections.append(a.m_connectionId, &a);
   visitArray(a, [&](auto& to) { visitArray(b, [&](auto const& from) { to.conform(from); }); });
-  return a.m_connectionId;
+  if (!b.isConnected()) {
+    unsigned int const connection = m_connections.createArray(2);
+    m_connections.append(connection, &b);
+    b.m_connectionId = connection;
+  }
+  m_connections.append(b.m_connectionId, &a);
+  return a.m_connectionId = b.m_connectionId;
 }
 
 void ArrayContainer::disconnect(RawDataArrayBase& array) {
@@ -58,6 +55,12 @@ void ArrayContainer::disconnect(RawDataArrayBase& array) {
     m_connections.deleteArray(connection);
   }
   updateIndexGroupIds();
+}
+
+void ArrayContainer::makeRoomInConnected(unsigned int connection, ArrayID const& except) {
+  forEachConnected(connection, [&](auto& array) {
+    if (array.id() != except) array.makeRoomForOne();
+  });
 }
 
 void ArrayContainer::addDefaultToConnected(unsigned int connection, ArrayID const& except) {
@@ -96,38 +99,37 @@ void ArrayContainer::compactWithOthers(RawDataArrayBase& array) const {
   Slots const& slots = visitArray(array, [](auto& a) -> Slots const& { return a; });
   if (slots.isCompact()) return;
   std::vector<SlotMove> const moves = compactingMoves(slots);
-  auto const compact = [&](auto& a) { a.doCompact(moves); };
+  Renumbering const newIds(moves);
+  auto const compact = [&](auto& a) { a.doCompact(moves, newIds); };
   if (array.isConnected()) {
     forEachConnected(array.m_connectionId, compact);
   } else {
     visitArray(array, compact);
   }
   if (moves.empty()) return;
-  Renumbering const newIds(moves);
-  for (RawDataArrayBase* const other : allArrays()) {
-    if (other->isIndexing() && haveSameElements(*other->m_indexedArray, array)) {
-      visitArray(*other, [&](auto& a) { a.adjustIndices(newIds); });
+  forEachArray([&](auto& other) {
+    if (other.isIndexing() && haveSameElements(*other.m_indexedArray, array)) {
+      other.adjustIndices(newIds);
     }
-  }
+  });
 }
 
 void ArrayContainer::compact() const {
-  for (RawDataArrayBase* const array : allArrays()) compactWithOthers(*array);
+  forEachArray([&](RawDataArrayBase& array) { compactWithOthers(array); });
 }
 
 bool ArrayContainer::isCompact() const {
-  std::vector<RawDataArrayBase*> const all = allArrays();
-  return std::all_of(all.begin(), all.end(), [](RawDataArrayBase* array) {
-    return visitArray(*array, [](auto const& a) { return a.isCompact(); });
-  });
+  bool result = true;
+  forEachArray([&](auto const& array) { result = result && array.isCompact(); });
+  return result;
 }
 
 unsigned int ArrayContainer::addToIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target) {
   if (!target.isIndexed()) {
     unsigned int const group = m_indexGroups.createArray(1);
-    for (RawDataArrayBase* const array : allArrays()) {
-      if (haveSameElements(*array, target)) array->m_indexGroupId = group;
-    }
+    forEachArray([&](RawDataArrayBase& array) {
+      if (haveSameElements(array, target)) array.m_indexGroupId = group;
+    });
   }
   std::span<RawDataArrayBase* const> const listed = m_indexGroups[target.m_indexGroupId];
   if (std::find(listed.begin(), listed.end(), &indexing) == listed.end()) {
@@ -155,25 +157,36 @@ void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
 /// Arrays keep their group as long as one of its members points to them or to an array connected to
 /// them. Those that lose it take another such group, if there is one.
 void ArrayContainer::updateIndexGroupIds() {
-  for (RawDataArrayBase* const array : allArrays()) {
-    if (!array->isIndexed()) continue;
+  forEachArray([&](RawDataArrayBase& array) {
+    if (!array.isIndexed()) return;
     unsigned int found = NONE;
     m_indexGroups.forEachUsed([&](unsigned int group) {
       bool const pointsHere =
           std::ranges::any_of(m_indexGroups[group], [&](RawDataArrayBase const* member) {
-            return member->isIndexing() && haveSameElements(*member->m_indexedArray, *array);
+            return member->isIndexing() && haveSameElements(*member->m_indexedArray, array);
           });
-      if (pointsHere && (found == NONE || group == array->m_indexGroupId)) found = group;
+      if (pointsHere && (found == NONE || group == array.m_indexGroupId)) found = group;
     });
-    array->m_indexGroupId = found;
-  }
+    array.m_indexGroupId = found;
+  });
+}
+
+void ArrayContainer::forgetRelations() {
+  m_connections.clear();
+  m_indexGroups.clear();
+  forEachArray([](RawDataArrayBase& array) {
+    array.m_connectionId = array.m_indexGroupId = NONE;
+    array.m_indexedArray = nullptr;
+  });
 }
 
 /// Takes an array out of all relations, as it must be before it is deleted. False, with nothing
 /// changed, when others index into it and no connected array is left for them.
 bool ArrayContainer::release(RawDataArrayBase& array) {
-  std::vector<RawDataArrayBase*> followers = allArrays();
-  std::erase_if(followers, [&](auto const* other) { return other->m_indexedArray != &array; });
+  std::vector<RawDataArrayBase*> followers;
+  forEachArray([&](RawDataArrayBase& other) {
+    if (other.m_indexedArray == &array) followers.push_back(&other);
+  });
   if (!followers.empty() && !array.isConnected()) return false;
   disconnect(array);
   leaveIndexGroups(array);

@@ -8,19 +8,19 @@ namespace pxg::geometry {
 
 BlockArrayMem::BlockArrayMem(BlockArrayMem const& other)
     : ArrayMemBase(other), m_blockSize(other.m_blockSize) {
-  *this = other;
-}
-
-BlockArrayMem& BlockArrayMem::operator=(BlockArrayMem const& other) {
-  if (this == &other) return *this;
-  clear();
-  ArrayMemBase::operator=(other);
-  m_blockSize = other.m_blockSize;
   resize(other.m_size);
   std::size_t const blockBytes = std::size_t(m_blockSize) * elementSize();
   for (std::size_t i = 0; i < m_blocks.size(); ++i) {
     std::memcpy(m_blocks[i].get(), other.m_blocks[i].get(), blockBytes);
   }
+}
+
+BlockArrayMem& BlockArrayMem::operator=(BlockArrayMem const& other) {
+  BlockArrayMem copy(other);
+  ArrayMemBase::operator=(other);
+  m_blocks.swap(copy.m_blocks);
+  m_size = copy.m_size;
+  m_blockSize = copy.m_blockSize;
   return *this;
 }
 

@@ -5,6 +5,7 @@
 #include <iostream>
 
 #include "shapekernel/arrays/array_container.h"
+#include "shapekernel/foundation/small_array.h"
 
 namespace pxg::geometry {
 
@@ -47,9 +48,11 @@ void RawDataArrayBase::disconnect() {
 
 unsigned int RawDataArrayBase::indexInto(RawDataArrayBase& target) {
   if (isIndexing() || !isBeside(target)) return Slots::NONE;
+  ArrayID targetId = target.m_id;
+  unsigned int const group = m_container->addToIndexGroup(*this, target);
   m_indexedArray = &target;
-  m_indexedArrayId = target.m_id;
-  return m_container->addToIndexGroup(*this, target);
+  m_indexedArrayId = std::move(targetId);
+  return group;
 }
 
 void RawDataArrayBase::deindex() {
@@ -80,12 +83,18 @@ RawDataArray::RawDataArray(ArrayContainer& container, ArrayID const& id, ArrayMe
 }
 
 unsigned int RawDataArray::add(void const* element) {
-  unsigned int const id = Memory::add(element);
-  if (isConnected()) m_container->addDefaultToConnected(m_connectionId, m_id);
+  if (!isConnected()) return Memory::add(element);
+  // It may lie in an array that moves to make room.
+  auto const* const first = static_cast<std::byte const*>(element);
+  SmallArray<std::byte, 64> const copy(first, first + elementSize());
+  m_container->makeRoomInConnected(m_connectionId, m_id);
+  unsigned int const id = Memory::add(copy.data());
+  m_container->addDefaultToConnected(m_connectionId, m_id);
   return id;
 }
 
 unsigned int RawDataArray::duplicate(unsigned int id) {
+  if (isConnected()) m_container->makeRoomInConnected(m_connectionId, m_id);
   unsigned int const copy = Memory::duplicate(id);
   if (isConnected()) m_container->duplicateInConnected(m_connectionId, m_id, id);
   return copy;
@@ -134,6 +143,7 @@ RawMultiDataArray::RawMultiDataArray(ArrayContainer& container, ArrayID const& i
     : RawDataArrayBase(container, id, ArrayType::RAW_MULTI_DATA_ARRAY), Memory(format) {}
 
 unsigned int RawMultiDataArray::createArray(unsigned int capacity) {
+  if (isConnected()) m_container->makeRoomInConnected(m_connectionId, m_id);
   unsigned int const id = Memory::createArray(capacity);
   if (isConnected()) m_container->addDefaultToConnected(m_connectionId, m_id);
   return id;

@@ -77,10 +77,17 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
     return m_container && m_container == other.m_container;
   }
 
-  // What the records of all arrays begin with in a file. The ids of relations are taken as they
-  // stand.
+  /// What the records of all arrays begin with in a file, as it stands there.
+  struct Head {
+    std::vector<std::byte> defaultValue;
+    unsigned int connectionId = Slots::NONE;
+    unsigned int indexGroupId = Slots::NONE;
+    ArrayID indexedArrayId;
+  };
   void serializeHead(unsigned int& crc, std::ostream& out, ArrayMemBase const& format) const;
-  bool deserializeHead(unsigned int& crc, std::istream& in, ArrayMemBase const& format);
+  /// False when it isn't that of an array with this name and format.
+  bool deserializeHead(unsigned int& crc, std::istream& in, ArrayMemBase const& format,
+                       Head& head) const;
 
   ArrayID m_id;
   std::vector<std::byte> m_defaultValue;
@@ -125,13 +132,14 @@ class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseAr
       : RawDataArrayBase(container, other), Memory(other) {}
 
   // These leave connected arrays alone.
+  void makeRoomForOne() { Memory::makeRoomForOne(); }
   void addDefault() { Memory::add(defaultValue()); }
   void doDuplicate(unsigned int id) { Memory::duplicate(id); }
   void doRemove(unsigned int id) { Memory::remove(id); }
   void doReserve(unsigned int n) { Memory::reserve(n); }
   void doClear() { Memory::clear(); }
   void doCompact() { Memory::compact(); }
-  void doCompact(std::vector<SlotMove> const& moves) { Memory::compact(moves); }
+  void doCompact(std::vector<SlotMove> const& moves, Renumbering const&) { Memory::compact(moves); }
   template <typename Other>
   void conform(Other const& other) {
     Memory::conform(other, defaultValue());
@@ -144,7 +152,7 @@ class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseAr
 
  private:
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  bool deserialize(unsigned int& crc, std::istream& in);
+  bool deserialize(unsigned int& crc, std::istream& in, Head& head);
 };
 
 /// A list for each element.
@@ -176,13 +184,16 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
       : RawDataArrayBase(container, other), Memory(other) {}
 
   // These leave connected arrays alone.
+  void makeRoomForOne() { Memory::makeRoomForOne(); }
   void addDefault() { Memory::createArray(0); }
   void doDuplicate(unsigned int) { addDefault(); }
   void doRemove(unsigned int id) { Memory::deleteArray(id); }
   void doReserve(unsigned int n) { Memory::reserve(n); }
   void doClear() { Memory::clear(); }
   void doCompact() { Memory::compact(); }
-  void doCompact(std::vector<SlotMove> const& moves) { Memory::compact(moves); }
+  void doCompact(std::vector<SlotMove> const& moves, Renumbering const& newIds) {
+    Memory::compact(moves, newIds);
+  }
   using Memory::conform;
 
   // What this array holds of the elements of another when these have moved.
@@ -192,7 +203,7 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
 
  private:
   void writeLists(unsigned int& crc, std::ostream& out) const;
-  bool readRecord(unsigned int& crc, std::istream& in, unsigned int& version);
+  bool readRecord(unsigned int& crc, std::istream& in, unsigned int& version, Head& head);
   bool readLists(unsigned int& crc, std::istream& in, unsigned int version);
   bool listsAreInPlace();
   void linkFreeLists();

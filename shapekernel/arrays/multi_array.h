@@ -1,6 +1,6 @@
 #pragma once
 
-#include <bit>
+#include <algorithm>
 #include <iostream>
 #include <span>
 
@@ -11,9 +11,6 @@ namespace pxg::geometry {
 /// Lists of pointers that keep the order in which they are filled.
 template <typename T>
 class MultiArray : private MultiArrayMem {
-  using Value = unsigned long long;
-  static_assert(sizeof(T) == sizeof(Value));
-
  public:
   MultiArray() : MultiArrayMem(sizeof(T), 1) { setSortLocalArrays(false); }
 
@@ -34,9 +31,19 @@ class MultiArray : private MultiArrayMem {
   std::span<T const> operator[](unsigned int id) const {
     return {static_cast<T const*>((*this)(id, 0)), this->size(id)};
   }
-  void append(unsigned int id, T value) { addLocalValue(id, std::bit_cast<Value>(value)); }
+  void append(unsigned int id, T value) {
+    extend(id);
+    (*this)[id].back() = value;
+  }
   /// The last value of the list takes the place of the removed one.
-  void remove(unsigned int id, T value) { removeLocalValue(id, std::bit_cast<Value>(value)); }
+  void remove(unsigned int id, T value) {
+    std::span<T> const list = (*this)[id];
+    auto const found = std::find(list.begin(), list.end(), value);
+    if (found == list.end()) return;
+    *found = list.back();
+    this->setSize(id, this->size(id) - 1);
+  }
+  void swap(MultiArray& other) { MultiArrayMem::swap(other); }
 
   void dprint() const {
     dprintRecords();

@@ -11,15 +11,17 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Calls f with the values of a list and with the value in their type.
-template <typename F>
-auto withValues(MultiArrayMem::RawConstLocalArray const& list, unsigned long long value, F f) {
-  void* const first = const_cast<void*>(list[0]);
+/// Calls f with the values of a list, which may be const, and with the value in their type.
+template <typename Memory, typename F>
+auto withValues(RawLocalArrayView<Memory> const& list, unsigned long long value, F f) {
+  auto const valuesAs = [&]<typename T>(T) {
+    using Value = std::conditional_t<std::is_const_v<Memory>, T const, T>;
+    return std::span(static_cast<Value*>(list[0]), list.size());
+  };
   if (list.elementSize() == sizeof(unsigned int)) {
-    return f(std::span(static_cast<unsigned int*>(first), list.size()),
-             static_cast<unsigned int>(value));
+    return f(valuesAs(0u), static_cast<unsigned int>(value));
   }
-  return f(std::span(static_cast<unsigned long long*>(first), list.size()), value);
+  return f(valuesAs(0ull), value);
 }
 
 /// What caller-given sizes say of a list; there may be fewer than lists.
@@ -34,24 +36,49 @@ std::size_t powerOfTwo(std::size_t bytes) {
 
 }  // namespace
 
-MultiArrayMem::MultiArrayMem(MultiArrayMem const& other) : ArrayMemBase(other) { *this = other; }
+MultiArrayMem::MultiArrayMem(MultiArrayMem const& other)
+    : ArrayMemBase(other),
+      Slots(other),
+      m_infos(other.m_infos),
+      m_last(other.m_last),
+      m_usedSize(other.m_usedSize),
+      m_bufferSize(other.m_usedSize),
+      m_leftSize(other.m_leftSize),
+      m_sortLocalArrays(other.m_sortLocalArrays) {
+  m_buffer.resize(m_usedSize);
+  if (m_usedSize) std::memcpy(m_buffer.data(), other.m_buffer.data(), m_usedSize);
+}
 
 MultiArrayMem& MultiArrayMem::operator=(MultiArrayMem const& other) {
-  if (this == &other) return *this;
-  ArrayMemBase::operator=(other);
-  m_buffer.resize(other.m_usedSize);
-  if (other.m_usedSize) std::memcpy(m_buffer.data(), other.m_buffer.data(), other.m_usedSize);
-  m_usedSize = m_bufferSize = other.m_usedSize;
-  Slots::operator=(other);
-  m_infos = other.m_infos;
-  m_last = other.m_last;
-  m_sortLocalArrays = other.m_sortLocalArrays;
+  MultiArrayMem copy(other);
+  swap(copy);
   return *this;
 }
 
+void MultiArrayMem::swap(MultiArrayMem& other) {
+  std::swap<ArrayMemBase>(*this, other);
+  swapSlots(other);
+  m_infos.swap(other.m_infos);
+  std::swap(m_last, other.m_last);
+  std::swap(m_buffer, other.m_buffer);
+  std::swap(m_usedSize, other.m_usedSize);
+  std::swap(m_bufferSize, other.m_bufferSize);
+  std::swap(m_leftSize, other.m_leftSize);
+  std::swap(m_sortLocalArrays, other.m_sortLocalArrays);
+}
+
+void MultiArrayMem::makeRoomForOne() {
+  if (!isCompact()) return;
+  geometry::makeRoomForOne(m_infos);
+  m_valid.makeRoomForOne();
+}
+
 unsigned int MultiArrayMem::createArray(unsigned int capacity) {
+  makeRoomForOne();
+  std::size_t const bytes = std::size_t(capacity) * elementSize();
+  reuseLeftRoom(bytes);
   std::size_t const place = m_usedSize;
-  reallocData(place + std::size_t(capacity) * elementSize());
+  reallocData(place + bytes);
   unsigned int id = m_firstFree;
   if (isCompact()) {
     id = numSlots();
@@ -81,21 +108,29 @@ void MultiArrayMem::putLast(unsigned int id, std::size_t place) {
 }
 
 void MultiArrayMem::removeFromManagementInfo(unsigned int id, LocalInfo& info) {
+  m_leftSize += room(info);
   if (info.prev != NONE) m_infos[info.prev].next = info.next;
   if (info.next != NONE) m_infos[info.next].prev = info.prev;
   if (m_last == id) m_last = info.prev;
 }
 
 void MultiArrayMem::reallocData(unsigned long long bytes) {
-  if (bytes > m_buffer.size()) {
-    m_buffer.resize(std::max<std::size_t>(bytes, m_buffer.size() + m_buffer.size() / 2));
-  }
+  m_buffer.grow(bytes);
   m_bufferSize = std::max<std::size_t>(m_bufferSize, bytes);
   m_usedSize = bytes;
 }
 
+/// Lays the lists out anew where the buffer would have to grow by so many bytes although most of it
+/// is empty. Less than the records take isn't worth the walk over them.
+void MultiArrayMem::reuseLeftRoom(std::size_t bytes) {
+  std::size_t const enough = std::max(m_buffer.size() / 2, m_infos.size() * sizeof(LocalInfo));
+  if (m_usedSize + bytes <= m_buffer.size() || m_leftSize <= enough) return;
+  layOut(m_buffer.size(), [&](unsigned int id) { return size(id); });
+}
+
 void MultiArrayMem::reallocLocal(LocalInfo& info, unsigned long long capacity) {
   unsigned int const id = getArrayId(info);
+  reuseLeftRoom(capacity * elementSize());
   if (id == m_last) {
     reallocData(m_usedSize + (capacity - info.size) * elementSize());
     return;
@@ -110,7 +145,7 @@ void MultiArrayMem::reallocLocal(LocalInfo& info, unsigned long long capacity) {
 
 void MultiArrayMem::freeData() {
   m_buffer = ByteBuffer();
-  m_usedSize = m_bufferSize = 0;
+  m_usedSize = m_bufferSize = m_leftSize = 0;
 }
 
 void MultiArrayMem::reserve(unsigned int n) {
@@ -130,16 +165,17 @@ void MultiArrayMem::clear() {
 }
 
 void MultiArrayMem::compact() {
-  if (!isCompact()) compact(compactingMoves(*this));
+  if (isCompact()) return;
+  std::vector<SlotMove> const moves = compactingMoves(*this);
+  compact(moves, Renumbering(moves));
 }
 
-void MultiArrayMem::compact(std::vector<SlotMove> const& moves) {
+void MultiArrayMem::compact(std::vector<SlotMove> const& moves, Renumbering const& newIds) {
   for (SlotMove const& move : moves) {
     std::copy_n(m_infos.begin() + move.oldStart, move.count, m_infos.begin() + move.newStart);
   }
   m_infos.resize(m_numUsed);
   makeCompact(m_numUsed);
-  Renumbering const newIds(moves);
   for (LocalInfo& info : m_infos) {
     info.prev = newIds(info.prev);
     info.next = newIds(info.next);
@@ -149,10 +185,12 @@ void MultiArrayMem::compact(std::vector<SlotMove> const& moves) {
 
 template <typename Other>
 void MultiArrayMem::conformTo(Other const& other) {
+  BitField validBits = other.validBits();
+  unsigned int const n = other.numSlots();
+  if (n > m_infos.size()) m_infos.resize(n);
   forEachUsed([&](unsigned int id) {
     if (!other.valid(id)) removeFromManagementInfo(id, m_infos[id]);
   });
-  unsigned int const n = other.numSlots();
   m_infos.resize(n);
   for (unsigned int id = 0; id < n; ++id) {
     if (!other.valid(id)) {
@@ -163,7 +201,7 @@ void MultiArrayMem::conformTo(Other const& other) {
       putLast(id, m_usedSize);
     }
   }
-  Slots::operator=(other);
+  takeSlots(other, std::move(validBits));
 }
 
 void MultiArrayMem::conform(MultiArrayMem const& other) { conformTo(other); }
@@ -188,6 +226,7 @@ bool MultiArrayMem::layOut(std::size_t bufferSize, Room numElements) {
   m_buffer = std::move(buffer);
   m_bufferSize = bufferSize;
   m_usedSize = place;
+  m_leftSize = 0;
   return true;
 }
 
@@ -197,7 +236,8 @@ void MultiArrayMem::defrag(unsigned int minCapacity, unsigned int extra, bool fo
   forEachUsed([&](unsigned int id) { need += room(id); });
   need *= elementSize();
   bool const keepSize = !forcePowerOfTwo && need <= m_bufferSize;
-  layOut(keepSize ? m_bufferSize : powerOfTwo(need), room);
+  std::size_t const limit = powerOfTwo(need);
+  layOut(keepSize ? std::min(m_bufferSize, limit) : limit, room);
 }
 
 void MultiArrayMem::globalReserve(unsigned int n, Array<int> const& capacities) {
@@ -214,6 +254,7 @@ void MultiArrayMem::globalResizeNoCopy(unsigned int n, Array<int> const& sizes) 
   std::size_t const bytes = std::max<std::size_t>(n, need) * elementSize();
   m_buffer.resize(bytes);
   m_usedSize = m_bufferSize = bytes;
+  m_leftSize = 0;
   m_last = NONE;
   std::size_t place = 0;
   forEachUsed([&](unsigned int id) {
@@ -241,12 +282,16 @@ void MultiArrayMem::sortLocalArray(unsigned int id) {
   });
 }
 
-void MultiArrayMem::addLocalValue(unsigned int id, unsigned long long value) {
+void MultiArrayMem::extend(unsigned int id) {
   LocalInfo& info = m_infos[id];
   if ((info.size + 1) * elementSize() > room(info)) {
     reallocLocal(info, std::max(2 * info.size, 1ull));
   }
   ++info.size;
+}
+
+void MultiArrayMem::addLocalValue(unsigned int id, unsigned long long value) {
+  extend(id);
   withValues(getArray(id), value, [&](auto list, auto v) {
     auto place = list.end() - 1;
     if (m_sortLocalArrays && list.size() > 1 && place[-1] > v) {

@@ -13,9 +13,9 @@ namespace pxg::geometry {
 /// that start there. Ids are not checked.
 ///
 /// A list has the room up to the start of the next list in the buffer. One that outgrows its room
-/// moves to the end of the buffer and leaves the room to the list before it; defrag and
-/// globalReserve lay all lists out anew. To build all lists at once, count, call
-/// globalResizeNoCopy, and fill them in place.
+/// moves to the end of the buffer and leaves the room to the list before it. When most of the
+/// buffer has been left like that, it doesn't grow: all lists are laid out anew, without spare
+/// room. To build all lists at once, count, call globalResizeNoCopy, and fill them in place.
 class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
  public:
   template <typename T>
@@ -83,8 +83,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   void compact();
   /// Lays the lists out in the order of their ids, each with room for minCapacity elements, and
   /// leaves room for more behind them. The buffer becomes a power of two above what that needs; it
-  /// keeps its size instead if that will do and no power of two is asked for. Without the memory
-  /// for it nothing changes.
+  /// keeps its size instead if that will do, is smaller, and no power of two is asked for. Without
+  /// the memory for it nothing changes.
   void defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo);
   /// Lays the lists out in the order of their ids in a buffer of n elements, list id with room for
   /// capacities[id]. Does nothing while n is no more than the room for records.
@@ -129,10 +129,15 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   unsigned int getArrayId(LocalInfo const& info) const {
     return static_cast<unsigned int>(&info - m_infos.data());
   }
+  /// Makes sure that the next list without room can be created without memory.
+  void makeRoomForOne();
+  void swap(MultiArrayMem& other);
   /// Bytes of the buffer that were given to lists.
   unsigned long long dataSize() const { return m_usedSize; }
   /// Sets that number.
   void reallocData(unsigned long long bytes);
+  /// Makes a list one element longer, which is not set to anything.
+  void extend(unsigned int id);
   /// Gives a list more room than it has.
   void reallocLocal(LocalInfo& info, unsigned long long capacity);
   void removeFromManagementInfo(unsigned int id, LocalInfo& info);
@@ -142,8 +147,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   /// sides stay; new ones are empty.
   void conform(MultiArrayMem const& other);
   void conform(SparseArrayMem<ArrayMem> const& other);
-  /// The moves are those of a memory with the same slots.
-  void compact(std::vector<SlotMove> const& moves);
+  /// The moves are those of a memory with the same slots, the new ids follow from them.
+  void compact(std::vector<SlotMove> const& moves, Renumbering const& newIds);
   /// Sorts the values of a list, if these are what its elements are.
   void sortLocalArray(unsigned int id);
   void dprintRecords() const;
@@ -154,6 +159,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   // What the buffer counts as, in use and in all. The memory behind it may be smaller or larger.
   std::size_t m_usedSize = 0;
   std::size_t m_bufferSize = 0;
+  // What lists have left since all were laid out. Those before them may use some of it again.
+  std::size_t m_leftSize = 0;
   bool m_sortLocalArrays = true;
 
  private:
@@ -162,6 +169,7 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
     return (info.next == NONE ? m_usedSize : m_infos[info.next].data) - info.data;
   }
   void putLast(unsigned int id, std::size_t place);
+  void reuseLeftRoom(std::size_t bytes);
   template <typename Room>
   bool layOut(std::size_t bufferSize, Room numElements);
   template <typename Other>

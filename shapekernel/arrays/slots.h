@@ -54,7 +54,7 @@ class SHAPEKERNEL_EXPORT Slots {
  protected:
   Slots() = default;
   Slots(Slots const&) = default;
-  Slots& operator=(Slots const&) = default;
+  Slots& operator=(Slots const&) = delete;
   ~Slots() = default;
 
   static unsigned int link(void const* freeSlot) { return loadUnaligned<unsigned int>(freeSlot); }
@@ -77,6 +77,19 @@ class SHAPEKERNEL_EXPORT Slots {
     }
     m_firstFree = firstFree;
     return id == NONE;
+  }
+
+  /// Takes over the slots of another memory. The caller has copied their valid bits before it
+  /// changed anything, for that can fail.
+  void takeSlots(Slots const& other, BitField validBits) {
+    m_valid = std::move(validBits);
+    m_firstFree = other.m_firstFree;
+    m_numUsed = other.m_numUsed;
+  }
+  void swapSlots(Slots& other) {
+    std::swap(m_valid, other.m_valid);
+    std::swap(m_firstFree, other.m_firstFree);
+    std::swap(m_numUsed, other.m_numUsed);
   }
 
   void appendSlot() {

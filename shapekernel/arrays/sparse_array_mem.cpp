@@ -19,12 +19,17 @@ bool SparseArrayMem<MemT>::serialize(
 template <typename MemT>
 bool SparseArrayMem<MemT>::deserialize(unsigned int& crc,
                                        std::istream& in) requires std::same_as<MemT, ArrayMem> {
-  clearSlots();
+  clear();
   unsigned int version = 0xFFFFFFFF, firstFree = 0, numUsed = 0;
-  BitField valid;
   readWithCrc(crc, in, version);
-  bool good = version == m_serializeVersion && m_memory.deserialize(crc, in) &&
-              valid.deserialize(crc, in) && valid.size() == m_memory.size();
+  bool good = version == m_serializeVersion && m_memory.deserialize(crc, in);
+  BitField valid;
+  try {
+    good = good && valid.deserialize(crc, in) && valid.size() == m_memory.size();
+  } catch (...) {
+    clear();
+    throw;
+  }
   if (good) {
     readWithCrc(crc, in, firstFree);
     readWithCrc(crc, in, numUsed);

@@ -31,11 +31,20 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
       : SparseArrayMem(ArrayMemBase(type, numComponents), blockSize) {}
   SparseArrayMem(unsigned int componentSize, unsigned int numComponents, unsigned int blockSize)
       : SparseArrayMem(ArrayMemBase(componentSize, numComponents), blockSize) {}
+  SparseArrayMem(SparseArrayMem const&) = default;
+  SparseArrayMem& operator=(SparseArrayMem const& other) {
+    BitField validBits = other.m_valid;
+    m_memory = other.m_memory;
+    ArrayMemBase::operator=(other);
+    takeSlots(other, std::move(validBits));
+    return *this;
+  }
 
   /// Stores a copy, which may be one of an element of this memory, in the slot freed last or else
   /// in a new one. Returns its id.
   unsigned int add(void const* element) {
     if (isCompact()) {
+      m_valid.makeRoomForOne();
       m_memory.pushBack(element);
       appendSlot();
       return numSlots() - 1;
@@ -88,10 +97,18 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
   SHAPEKERNEL_EXPORT void dprint() const;
 
  protected:
+  /// Makes sure that the next element can be added without memory.
+  void makeRoomForOne() requires std::same_as<MemT, ArrayMem> {
+    if (!isCompact()) return;
+    m_valid.makeRoomForOne();
+    m_memory.makeRoomForOne();
+  }
+
   /// Takes the slots of another memory: the same ids, holes and free list. Elements in use on both
   /// sides stay; new ones get the default value, or are not set when there is none.
   template <typename Other>
   void conform(Other const& other, void const* defaultValue) {
+    BitField validBits = other.validBits();
     unsigned int const n = other.numSlots();
     m_memory.resize(n);
     for (unsigned int id = 0; id < n; ++id) {
@@ -101,7 +118,7 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
         std::memcpy(m_memory[id], defaultValue, elementSize());
       }
     }
-    Slots::operator=(other);
+    takeSlots(other, std::move(validBits));
   }
 
   /// The moves are those of a memory with the same slots.

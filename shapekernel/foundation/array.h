@@ -7,6 +7,12 @@
 
 namespace pxg::geometry {
 
+/// Makes sure that the next element can be added without memory. Grows as push_back would.
+template <typename T, typename Alloc>
+void makeRoomForOne(std::vector<T, Alloc>& values) {
+  if (values.size() == values.capacity()) values.reserve(values.empty() ? 1 : 2 * values.size());
+}
+
 /// The library's dynamic array: a std::vector with a few operations of its own.
 template <typename T, typename Alloc = std::allocator<T>>
 class Array : public std::vector<T, Alloc> {

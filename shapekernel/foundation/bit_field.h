@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "shapekernel/foundation/array.h"
 #include "shapekernel/foundation/export.h"
 
 namespace pxg::geometry {
@@ -99,6 +100,10 @@ class SHAPEKERNEL_EXPORT BitField {
   void pushBack(bool value) {
     if (m_size % 64 == 0) m_words.push_back(0);
     (*this)[m_size++] = value;
+  }
+  /// Makes sure that the next bit can be added without memory.
+  void makeRoomForOne() {
+    if (m_size % 64 == 0) geometry::makeRoomForOne(m_words);
   }
   void popBack();
   void resize(unsigned long long n);

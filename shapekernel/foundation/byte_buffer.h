@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdlib>
 #include <new>
@@ -38,8 +39,14 @@ class ByteBuffer {
     m_size = size;
     return true;
   }
+  /// Can only fail when it grows: what the system doesn't take back stays.
   void resize(std::size_t size) {
-    if (!tryResize(size)) throw std::bad_alloc();
+    if (!tryResize(size) && size > m_size) throw std::bad_alloc();
+  }
+  /// Makes room for at least so many bytes. Doubles the room, so that many small steps cost little;
+  /// where there is no memory for that, a little more than needed must do.
+  void grow(std::size_t size) {
+    if (size > m_size && !tryResize(std::max(size, 2 * m_size))) resize(size + size / 16);
   }
 
  private:

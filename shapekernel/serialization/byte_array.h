@@ -1,8 +1,6 @@
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
-#include <new>
 #include <utility>
 
 #include "shapekernel/foundation/byte_buffer.h"
@@ -33,10 +31,7 @@ class ByteArray {
   unsigned char const* end() const { return data() + m_size; }
 
   void resize(std::size_t size) {
-    // Where there is no room for twice the bytes, a little more must do.
-    if (size > m_buffer.size() && !m_buffer.tryResize(std::max(size, 2 * m_buffer.size()))) {
-      m_buffer.resize(size + size / 16);
-    }
+    m_buffer.grow(size);
     m_size = size;
   }
 

@@ -11,6 +11,9 @@
 //
 // and reads itself back with the same calls on an InputBuffer and readWithCrc. These two functions
 // stand in foundation/value_stream.h.
+//
+// Large compressed payloads are packed and unpacked by a thread pool of their own. Like every pool,
+// it writes two lines on the standard output and sets the calling thread to normal priority.
 
 #pragma once
 
@@ -92,7 +95,7 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
  public:
   /// Reads a container file.
   explicit InputBuffer(char const* path);
-  /// Reads the bytes of a container file.
+  /// Reads the bytes of a container file. A path is no content: hand over path.c_str().
   explicit InputBuffer(std::string const& bytes);
   /// Takes the writer's content without a copy and resets the writer.
   explicit InputBuffer(OutputBuffer& writer);

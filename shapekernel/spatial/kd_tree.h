@@ -4,10 +4,14 @@
 // append it to the array, insert its index. Each inner node halves its cell at a coordinate; the
 // leaves hold short lists of indices. They keep the coordinates beside the indices, which saves a
 // query the way to the array, so the coordinates of inserted elements may not change.
+//
+// Points that come in order, as samples of a curve do, leave nothing but the newest leaf to split
+// and would make a chain of the tree. Where it gets so deep, a part of it is built anew.
 
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <cstdio>
 #include <memory>
@@ -76,9 +80,11 @@ class KdTreeBase {
   /// True when every element below the cursor lies in the cell of its leaf.
   virtual bool checkSubtree(NodeCursor const& c) const = 0;
 
-  unsigned int numNodes() const { return static_cast<unsigned int>(m_nodes.size()); }
-  unsigned int numLeaves() const { return static_cast<unsigned int>(m_leafLists.size()); }
-  /// The depth of the deepest leaf; the root has depth 0.
+  unsigned int numNodes() const { return 2 * numLeaves() - 1; }
+  unsigned int numLeaves() const {
+    return static_cast<unsigned int>(m_leafLists.size() - m_unusedLists.size());
+  }
+  /// The depth of the deepest leaf that there has been; the root has depth 0.
   unsigned int maxDepth() const { return m_maxDepth; }
 
  protected:
@@ -94,6 +100,8 @@ class KdTreeBase {
     std::uint32_t link;  // the lower child or a leaf's list; in the low two bits the axis, or LEAF
   };
   static constexpr unsigned int LEAF = 3;
+  /// A method of its own for subtrees that are built anew.
+  static constexpr int SPLIT_EVENLY = -2;
   /// The link leaves no room for a fourth axis.
   static constexpr int SPLIT_AXES = std::min(DIMENSION, 3);
 
@@ -143,7 +151,7 @@ class KdTreeBase {
       m_box.extend(point);
     }
     auto const spare = std::make_unique_for_overwrite<Entry[]>(m_entries.size());
-    subdivide(NodeCursor(this, true), m_entries, spare.get(),
+    subdivide(m_splitMethod, NodeCursor(this, true), m_entries, spare.get(),
               [&](LeafList& list, std::span<Entry const> leaf) {
                 list.first = static_cast<std::uint32_t>(leaf.data() - m_entries.data());
                 list.size = list.capacity = static_cast<std::uint32_t>(leaf.size());
@@ -166,13 +174,10 @@ class KdTreeBase {
     std::span<Entry const> const old = entries(list);
     std::vector<Entry> all(old.begin(), old.end());
     all.push_back(entry);
-    std::vector<Entry> spare(all.size());
     Box const& rootBox = hint && hint->leaf == node ? hint->rootBox : m_box;
-    subdivide(NodeCursor(this, point, rootBox), all, spare.data(),
-              [&](LeafList& leafList, std::span<Entry const> leaf) {
-                leafList.size = 0;
-                for (Entry const& e : leaf) append(leafList, e);
-              });
+    NodeCursor const leaf(this, point, rootBox);
+    splitIntoLists(m_splitMethod, leaf, all);
+    if (leaf.depth > 4 * std::bit_width(numLeaves()) + 32) rebalance(point);
   }
 
   Box m_box;
@@ -185,23 +190,92 @@ class KdTreeBase {
 
   /// Turns a leaf into an inner node with two leaves: the lower one takes over its list.
   void makeInnerNode(std::uint32_t node, Scalar value, unsigned int axis) {
-    auto const lower = static_cast<std::uint32_t>(m_nodes.size());
-    auto const newList = static_cast<std::uint32_t>(m_leafLists.size());
-    m_nodes.push_back(m_nodes[node]);
-    m_nodes.push_back({0, newList << 2 | LEAF});
-    m_leafLists.push_back({});
+    if (m_unusedLists.empty()) {
+      m_nodes.resize(m_nodes.size() + 2);
+      m_unusedChildren.push_back(static_cast<std::uint32_t>(m_nodes.size() - 2));
+      m_leafLists.push_back({});
+      m_unusedLists.push_back(static_cast<std::uint32_t>(m_leafLists.size() - 1));
+    }
+    std::uint32_t const lower = m_unusedChildren.back(), newList = m_unusedLists.back();
+    m_unusedChildren.pop_back();
+    m_unusedLists.pop_back();
+    m_nodes[lower] = m_nodes[node];
+    m_nodes[lower + 1] = {0, newList << 2 | LEAF};
     m_nodes[node] = {value, lower << 2 | axis};
+  }
+
+  /// Builds the lowest subtree anew that holds the point and is much deeper than its number of
+  /// leaves calls for.
+  void rebalance(Point const& point) {
+    std::vector<NodeCursor> path = {NodeCursor(this, true)};
+    while (!isLeaf(path.back().node)) {
+      path.push_back(path.back().child(!isBelow(path.back().node, point)));
+    }
+    unsigned int numLeaves = 1;
+    for (unsigned int height = 0; path.size() > 1 && height <= 3 * std::bit_width(numLeaves) + 24;
+         ++height) {
+      std::uint32_t const last = path.back().node;
+      path.pop_back();
+      std::uint32_t const lower = child(path.back().node, false);
+      visitLeavesBelow(lower == last ? lower + 1 : lower, [&](std::uint32_t) { ++numLeaves; });
+    }
+
+    std::uint32_t const top = path.back().node;
+    std::vector<Entry> all;
+    std::vector<std::uint32_t> lists, children;
+    visitLeavesBelow(
+        top,
+        [&](std::uint32_t leaf) {
+          std::span<Entry const> const its = leafEntries(leaf);
+          all.insert(all.end(), its.begin(), its.end());
+          lists.push_back(listNumber(leaf));
+        },
+        [&](std::uint32_t node) { children.push_back(child(node, false)); });
+    m_unusedChildren.reserve(m_unusedChildren.size() + children.size());
+    m_unusedLists.insert(m_unusedLists.end(), lists.begin() + 1, lists.end());
+    m_unusedChildren.insert(m_unusedChildren.end(), children.begin(), children.end());
+    m_nodes[top] = {0, lists.front() << 2 | LEAF};
+    splitIntoLists(SPLIT_EVENLY, path.back(), all);
+  }
+
+  /// Goes up through the leaves; visitInner gets the nodes above them, each before its children.
+  template <typename VisitLeaf, typename VisitInner = void (*)(std::uint32_t)>
+  void visitLeavesBelow(
+      std::uint32_t node, VisitLeaf const& visitLeaf,
+      VisitInner const& visitInner = [](std::uint32_t) {}) const {
+    std::vector<std::uint32_t> waiting = {node};
+    while (!waiting.empty()) {
+      node = waiting.back();
+      waiting.pop_back();
+      if (isLeaf(node)) {
+        visitLeaf(node);
+      } else {
+        visitInner(node);
+        waiting.push_back(child(node, true));
+        waiting.push_back(child(node, false));
+      }
+    }
+  }
+
+  /// Splits a leaf that is to hold these entries and copies them into the lists.
+  void splitIntoLists(int method, NodeCursor const& c, std::vector<Entry>& entries) {
+    std::vector<Entry> spare(entries.size());
+    subdivide(method, c, entries, spare.data(), [&](LeafList& list, std::span<Entry const> leaf) {
+      list.size = 0;
+      for (Entry const& e : leaf) append(list, e);
+    });
   }
 
   /// Splits the leaf while the entries are too many for one, and stores each part in its list. The
   /// spare room is as large as the entries.
   template <typename Store>
-  void subdivide(NodeCursor const& c, std::span<Entry> entries, Entry* spare, Store const& store) {
+  void subdivide(int method, NodeCursor const& c, std::span<Entry> entries, Entry* spare,
+                 Store const& store) {
     bool const tooMany = entries.size() > m_maxLeafSize && splits();
-    if (std::size_t const numLower = tooMany ? splitLeaf(c, entries, spare) : 0) {
+    if (std::size_t const numLower = tooMany ? splitLeaf(method, c, entries, spare) : 0) {
       m_maxDepth = std::max(m_maxDepth, c.depth + 1);
-      subdivide(c.child(false), entries.first(numLower), spare, store);
-      subdivide(c.child(true), entries.subspan(numLower), spare, store);
+      subdivide(method, c.child(false), entries.first(numLower), spare, store);
+      subdivide(method, c.child(true), entries.subspan(numLower), spare, store);
       return;
     }
     LeafList& list = m_leafLists[listNumber(c.node)];
@@ -212,9 +286,9 @@ class KdTreeBase {
   }
 
   /// Splits the longest axis of the cell. Where that can't separate the points, as in flat sets far
-  /// from all others, the midpoint method tries the next longest. Returns how many entries, now in
-  /// front, went to the lower side; 0 when the leaf stays.
-  std::size_t splitLeaf(NodeCursor const& c, std::span<Entry> entries, Entry* spare) {
+  /// from all others, the next longest is tried, except by the median. Returns how many entries,
+  /// now in front, went to the lower side; 0 when the leaf stays.
+  std::size_t splitLeaf(int method, NodeCursor const& c, std::span<Entry> entries, Entry* spare) {
     Point const extent = c.box.max - c.box.min;
     unsigned int tried = 0;
     for (int attempt = 0; attempt < SPLIT_AXES; ++attempt) {
@@ -225,14 +299,15 @@ class KdTreeBase {
       if (attempt == 0 && extent[axis] == 0) return 0;
       tried |= 1u << axis;
 
-      Scalar const value =
-          m_splitMethod == SPLIT_MIDPOINT ? midpoint(entries, axis) : median(entries, axis, spare);
+      Scalar const value = method == SPLIT_MIDPOINT ? midpoint(entries, axis)
+                           : method == SPLIT_MEDIAN ? median(entries, axis, spare)
+                                                    : evenSplit(entries, axis, spare);
       std::size_t const numLower = partition(entries, axis, value, spare);
       if (numLower > 0 && numLower < entries.size()) {
         makeInnerNode(c.node, value, axis);
         return numLower;
       }
-      if (m_splitMethod != SPLIT_MIDPOINT) break;
+      if (method == SPLIT_MEDIAN) break;
     }
     return 0;
   }
@@ -256,13 +331,27 @@ class KdTreeBase {
   static Scalar median(std::span<Entry const> entries, int axis, Entry* spare) {
     std::copy(entries.begin(), entries.end(), spare);
     Entry* const middle = spare + entries.size() / 2;
-    // What is not a number comes last.
     std::nth_element(spare, middle, spare + entries.size(), [&](Entry const& a, Entry const& b) {
-      Scalar const x = a.coordinates[axis], y = b.coordinates[axis];
-      return x < y || (y != y && x == x);
+      return isBefore(a.coordinates[axis], b.coordinates[axis]);
     });
     return middle->coordinates[axis];
   }
+
+  /// The median, or the next lower value where nothing lies above it: so any two places part, and
+  /// after a few splits neither side has much more than half.
+  static Scalar evenSplit(std::span<Entry const> entries, int axis, Entry* spare) {
+    Scalar const middle = median(entries, axis, spare);
+    Entry const* lower = nullptr;
+    for (Entry const& entry : entries) {
+      Scalar const x = entry.coordinates[axis];
+      if (isBefore(middle, x)) return middle;
+      if (isBefore(x, middle) && (!lower || isBefore(lower->coordinates[axis], x))) lower = &entry;
+    }
+    return lower ? lower->coordinates[axis] : middle;
+  }
+
+  /// What is not a number comes last.
+  static bool isBefore(Scalar x, Scalar y) { return x < y || (y != y && x == x); }
 
   /// Moves the entries up to the value to the front and keeps the order on both sides.
   static std::size_t partition(std::span<Entry> entries, int axis, Scalar value, Entry* spare) {
@@ -314,6 +403,9 @@ class KdTreeBase {
   std::vector<Node> m_nodes;
   std::vector<LeafList> m_leafLists;
   std::vector<Entry> m_entries;
+  // What was left when a subtree was built anew: as many pairs of nodes as lists.
+  std::vector<std::uint32_t> m_unusedChildren;
+  std::vector<std::uint32_t> m_unusedLists;
   int m_splitMethod;
   unsigned int m_maxLeafSize;
   unsigned int m_maxDepth = 0;

@@ -220,7 +220,7 @@ double BodyTessellator::maxErrorOfSharedPoints() const {
 void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
                                                         StageRunner& stage) const {
   auto const mergeDistance = static_cast<float>(m_config.mergePointsEpsilon());
-  float const distance =
+  float const sharedDistance =
       std::max(1.01f * static_cast<float>(maxErrorOfSharedPoints()), 10 * mergeDistance);
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
     if (!m_faceMeshes[i] || m_faceMeshes[i]->numPoints() == 0) return;
@@ -228,7 +228,12 @@ void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
     mesh.buildNeighborInfo(false, false);
     mesh.doUpdateNeighborInfo(true);
     int const face = static_cast<int>(i);
-    FaceBoundary boundary(mesh, seams, distance);
+    // Far from the origin, rounding alone moves points apart.
+    float farthest = 0;
+    mesh.points()->forEachUsed(
+        [&](unsigned int p) { farthest = std::max(farthest, mesh.point(p).length()); });
+    float const rounding = 2 * std::numeric_limits<float>::epsilon() * farthest;
+    FaceBoundary boundary(mesh, seams, std::max(sharedDistance, rounding));
     if (m_nurbsUVs) {
       boundary.findSeamPoints(static_cast<unsigned int>(m_textureUnitForNurbsUVs),
                               domainTolerance(*m_body->face(face)->surface(), m_config));

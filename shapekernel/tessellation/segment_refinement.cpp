@@ -126,8 +126,13 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
     image.surface.curveParametrization(params, *segment, start, end, config.maxDist());
     if (params.size() > 2) {
       FineBreaks const breaks = findBreaks(image, params, angleLimit);
+      double const numChords = std::max(static_cast<double>(params.size() - 1),
+                                        breaks.lengths.front() / config.maxLength());
+      double const mostSteps =
+          withNormals ? MOST_FINE_PARAMETERS
+                      : std::min<double>(STEPS_FOR_A_CHORD * numChords, MOST_FINE_PARAMETERS);
       params = {start};
-      appendFineParameters(params, breaks, {density, angleLimit}, false);
+      appendFineParameters(params, breaks, {mostSteps, density, angleLimit}, false);
       params.push_back(end);
     }
 

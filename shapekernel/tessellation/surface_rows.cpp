@@ -147,6 +147,30 @@ class BreakSearch {
   FineBreaks m_breaks;
 };
 
+/// Steps that suit the tolerance are far more than chords need where a surface bends little: drops
+/// what is beyond that, one knot interval after the other. length is that of the surface, shortest
+/// that of the steps that may be asked for.
+void dropNeedless(Array<double>& params, Sampled const& s, double length, double tolerance,
+                  double shortest) {
+  auto const numSteps = static_cast<double>(params.size() - 1);
+  double const mostByLength = shortest / STEPS_FOR_A_CHORD * numSteps / length;
+  std::span<double const> const knots = s.knots();
+  double const last = params.back();
+  std::size_t kept = 0, first = 0;
+  for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
+    std::size_t end = first;
+    while (end < params.size() && (params[end] < knots[i + 1] || i + 2 == knots.size())) ++end;
+    double const numChords = s.numSamplesForInterval(static_cast<int>(i), tolerance);
+    double const mostByChords = static_cast<double>(end - first) / (STEPS_FOR_A_CHORD * numChords);
+    auto const step =
+        static_cast<std::size_t>(std::clamp(std::min(mostByLength, mostByChords), 1.0, numSteps));
+    for (std::size_t k = first; k < end; k += step) params[kept++] = params[k];
+    first = end;
+  }
+  params.resize(kept);
+  if (params.back() != last) params.push_back(last);
+}
+
 /// The line on a surface that a side of its domain maps to, prepared for projections.
 class SideLine {
  public:
@@ -247,7 +271,7 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
     counts.push_back(count);
     total += count;
   }
-  double const share = std::min(1.0, static_cast<double>(MOST_FINE_PARAMETERS) / total);
+  double const share = std::min(1.0, density.most / total);
   for (std::size_t i = 0; i < numIntervals; ++i) {
     int const count = std::max(1, static_cast<int>(counts[i] * share));
     double const step = (breaks.params[i + 1] - breaks.params[i]) / count;
@@ -340,7 +364,12 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   density = 2 * std::max(density, 1.0);
   if (config.maxLength() < 1) density /= config.maxLength();
   data.params = {breaks.params.front()};
-  appendFineParameters(data.params, breaks, {density, angleLimit}, true);
+  appendFineParameters(data.params, breaks,
+                       {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit}, true);
+  if (!std::isfinite(angleLimit)) {
+    double const shortest = std::min(config.maxLength(), m_config.maxLengthOfArcLengthSamples());
+    dropNeedless(data.params, s, breaks.lengths.front(), config.maxDist(), shortest);
+  }
 }
 
 void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& chain,

@@ -51,6 +51,9 @@ struct RowRequest {
   TessellatorConfig const* config;
 };
 
+/// Chords are chosen to a fraction of their length: that many steps for each are fine enough.
+inline constexpr int STEPS_FOR_A_CHORD = 48;
+
 /// No more than this many fine parameters for a surface: tolerances from outside may ask for any
 /// number.
 inline constexpr std::size_t MOST_FINE_PARAMETERS = 65536;
@@ -69,6 +72,7 @@ struct FineBreaks {
 
 /// How finely the intervals are divided.
 struct FineDensity {
+  double most;         // steps in all
   double perLength;   // steps for each unit of length
   double angleLimit;  // in radians; only looked at where angles are above 0
 };

@@ -107,30 +107,6 @@ std::string smallContainer(U32 version) {
   return f.bytes();
 }
 
-/// Does to every array what its owner might, and stores and copies the container.
-void use(ArrayContainer& container) {
-  for (ArrayID const& id : {STATES, POINTS, TRIANGLES, NUMBERS, NEIGHBORS}) {
-    if (!container.existsRawDataArray(id)) continue;
-    RawDataArray& array = container.getArray(id);
-    std::vector<std::byte> const element(array.elementSize());
-    array.add(element.data());
-    array.duplicate(array.currentMaxId());
-    array.remove(array.currentMaxId());
-  }
-  if (container.existsRawMultiDataArray(EDGES)) {
-    RawMultiDataArray& lists = container.getMultiArray(EDGES);
-    lists.createArray(1);
-    lists.forEachUsed([&](unsigned int id) {
-      if (lists.elementSize() == 4) lists.addLocalValue(id, 3);
-    });
-  }
-  ArrayContainer const copy = container;
-  copy.compact();
-  OutputBuffer out;
-  EXPECT_FALSE(container.serialize(out, false).isNull());
-  container.compact();
-}
-
 }  // namespace
 
 TEST(StoredContainer, ComesBackWithIdsHolesAndRelations) {
@@ -152,6 +128,10 @@ TEST(StoredContainer, ComesBackWithIdsHolesAndRelations) {
     back.compact();
     expectStrip(back, 20);
   }
+  ArrayContainer const grown = strip(20);
+  ArrayContainer back;
+  ASSERT_TRUE(restore(back, payload(grown)));
+  EXPECT_TRUE(payload(back) == payload(grown)) << "the room for more lists may have been lost";
 }
 
 TEST(StoredContainer, IsReadInEveryVersion) {
@@ -252,6 +232,30 @@ TEST(DamagedContainer, LeavesArraysThatWork) {
       }
     }
   }
+}
+
+TEST(DamagedContainer, CantAskForRoomThatItDoesntFill) {
+  std::string bytes = smallContainer(3);
+  std::string const room = Fields()(U32(8), U32(0), U32(0), U64(32)).bytes();
+  bytes.replace(bytes.find(room), room.size(),
+                Fields()(U32(8), U32(0), U32(0), U64(1) << 42).bytes());
+  ArrayContainer container;
+  ASSERT_TRUE(restore(container, bytes));
+  RawMultiDataArray& lists = container.getMultiArray(EDGES);
+  lists.defrag(0, 0, false);
+  std::size_t used, wasted;
+  lists.wastedMemory(used, wasted);
+  EXPECT_EQ(used + wasted, 16u);
+}
+
+TEST(DamagedContainer, IsRefusedWhenItsListsEndInTheMiddleOfAnElement) {
+  std::string bytes = smallContainer(3);
+  std::string const size = Fields()(U64(24), U32(9)).bytes();
+  std::size_t const place = bytes.find(size);
+  bytes.replace(place, size.size(), Fields()(U64(25), U32(9)).bytes());
+  bytes.insert(place + 8 + 24, 1, '\0');
+  ArrayContainer container;
+  EXPECT_FALSE(restore(container, bytes));
 }
 
 TEST(DamagedContainer, MayListAnArrayTwiceInAnIndexGroup) {

@@ -109,6 +109,23 @@ TEST(Lists, AreLaidOutAnewInTheOrderOfTheirIds) {
   EXPECT_EQ(memory(0, 2), memory(1, 0));
 }
 
+TEST(Lists, TakeNoMoreRoomWhenTheyAreDeletedAndFilledAgain) {
+  MultiArrayMem memory = listsOf(std::vector<unsigned int>(500, 6));
+  for (unsigned int i = 0; i < 100000; ++i) {
+    unsigned int const id = i * 7919 % 500;
+    memory.deleteArray(id);
+    ASSERT_EQ(memory.createArray(0), id);
+    for (unsigned int k = 0; k < 6; ++k) memory.addLocalValue(id, 10 * id + k);
+  }
+  for (unsigned int id = 0; id < 500; ++id) {
+    EXPECT_EQ(list(memory, id), list(listsOf(std::vector<unsigned int>(id + 1, 6)), id));
+  }
+  std::size_t used, wasted;
+  memory.wastedMemory(used, wasted);
+  EXPECT_EQ(used, 500u * 6 * 4);
+  EXPECT_LT(wasted, 10 * used);
+}
+
 TEST(Lists, StayInPlaceWhenTheirIdsAreCompacted) {
   MultiArrayMem memory = listsOf({1, 2, 3, 4, 5});
   void const* const place = memory(4, 0);

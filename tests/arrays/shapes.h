@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "shapekernel/arrays/array_container.h"
+#include "shapekernel/serialization/container.h"
 
 namespace pxg::geometry {
 
@@ -91,6 +92,30 @@ inline void expectStrip(ArrayContainer const& container, unsigned int numTriangl
     for (unsigned int const edge : edges[p]) EXPECT_EQ(triangles.components()[edge], p);
   });
   EXPECT_EQ(numEdges, 3u * numTriangles);
+}
+
+/// Does to every array what its owner might, and stores and copies the container.
+inline void use(ArrayContainer& container) {
+  for (ArrayID const& id : {STATES, POINTS, TRIANGLES, NUMBERS, NEIGHBORS}) {
+    if (!container.existsRawDataArray(id)) continue;
+    RawDataArray& array = container.getArray(id);
+    std::vector<std::byte> const element(array.elementSize());
+    array.add(element.data());
+    array.duplicate(array.currentMaxId());
+    array.remove(array.currentMaxId());
+  }
+  if (container.existsRawMultiDataArray(EDGES)) {
+    RawMultiDataArray& lists = container.getMultiArray(EDGES);
+    lists.createArray(1);
+    lists.forEachUsed([&](unsigned int id) {
+      if (lists.elementSize() == 4) lists.addLocalValue(id, 3);
+    });
+  }
+  ArrayContainer const copy = container;
+  copy.compact();
+  serialization::OutputBuffer out;
+  EXPECT_FALSE(container.serialize(out, false).isNull());
+  container.compact();
 }
 
 }  // namespace pxg::geometry

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "shapekernel/foundation/array.h"
@@ -171,6 +172,39 @@ TEST(KdTree, AnInfiniteCoordinateDoesntMakeTheTreeDeep) {
     for (int i = 0; i < 4096; ++i) points.push_back({static_cast<float>(i), 0, 0});
     KdTreeDSAndSearcher<Vec3<float>, Points> const tree(32, &points, true);
     EXPECT_LT(tree.maxDepth(), 12u);
+  }
+}
+
+TEST(KdTree, StaysShallowWhenPointsComeInOrder) {
+  std::mt19937 random(9);
+  struct Case {
+    char const* name;
+    std::function<Vec3<float>(int)> point;
+  };
+  Case const cases[] = {
+      {"line", [](int i) { return Vec3<float>(float(i), 0, 0); }},
+      {"row of squares",
+       [](int i) { return Vec3<float>(float(i / 4), float(i / 2 % 2), float(i % 2)); }},
+      {"towards an end", [](int i) { return Vec3<float>(std::ldexp(1.0f, 50 - i % 100), 1, 0); }},
+      {"line of clusters",
+       [&](int i) { return Vec3<float>(float(i / 40), float(random() % 5) * 0.1f, 0); }},
+  };
+  for (Case const& c : cases) {
+    Points points;
+    KdTreeDSAndSearcher<Vec3<float>, Points> tree(1, &points, false);
+    for (int i = 0; i < 4000; ++i) {
+      points.push_back(c.point(i));
+      tree.insert(i);
+    }
+    EXPECT_TRUE(isSound(tree)) << c.name;
+    EXPECT_LT(tree.maxDepth(), 4 * 12 + 40u) << c.name;
+    std::vector<std::uint32_t> all;
+    std::vector<float> distances;
+    tree.kNearest({}, all, distances, NONE, FAR);
+    std::sort(all.begin(), all.end());
+    ASSERT_EQ(all.size(), points.size()) << c.name;
+    for (std::uint32_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i], i);
+    for (Vec3<float> const& p : points) EXPECT_EQ(points[tree.nearest(p, FAR)], p);
   }
 }
 

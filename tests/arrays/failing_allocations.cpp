@@ -1,0 +1,33 @@
+// The library takes memory by operator new and by reallocate. This program has its own of both.
+
+#include "tests/arrays/failing_allocations.h"
+
+#include <cstdlib>
+
+#include "shapekernel/foundation/platform.h"
+#include "shapekernel/foundation/reallocate.h"
+
+int pxg::geometry::allocationsLeft = -1;
+
+namespace {
+
+bool isToFail() {
+  using pxg::geometry::allocationsLeft;
+  return allocationsLeft >= 0 && allocationsLeft-- == 0;
+}
+
+}  // namespace
+
+void* operator new(std::size_t size) {
+  void* const memory = isToFail() ? nullptr : std::malloc(size ? size : 1);
+  if (!memory) throw std::bad_alloc();
+  return memory;
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+void* pxg::geometry::reallocate(void* memory, std::size_t size) {
+  void* const grown = isToFail() ? nullptr : std::realloc(memory, size);
+  if (grown && size >= std::size_t(4) << 20) platform::preferLargePages(grown, size);
+  return grown;
+}
