@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <numbers>
+#include <string>
 
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "tests/brep/shapes.h"
@@ -189,15 +190,36 @@ struct Tessellation {
   std::shared_ptr<RawMesh> global;
 };
 
-inline Tessellation tessellate(Body const& body, TessellatorConfig const& config = {},
-                               int numThreads = 1, bool nurbsUVs = false) {
+inline Tessellation withEmptyMeshes(Body const& body) {
   Tessellation result;
   for (int i = 0; i < body.numFaces(); ++i) result.faces.push_back(std::make_shared<RawMesh>(0));
+  return result;
+}
+
+inline Tessellation tessellate(Body const& body, TessellatorConfig const& config = {},
+                               int numThreads = 1, bool nurbsUVs = false) {
+  Tessellation result = withEmptyMeshes(body);
   BodyTessellator::FaceConfigMap faceConfigs;
   BodyTessellator tessellator(result.faces, config, body, faceConfigs, numThreads != 1, numThreads,
                               nurbsUVs, nullptr);
   result.global = tessellator.getGlobalMesh(nullptr);
   return result;
+}
+
+/// Points and triangles of all meshes, bit by bit.
+inline std::string fingerprint(Tessellation const& result) {
+  std::string bytes;
+  auto const append = [&](auto const& value) {
+    bytes.append(reinterpret_cast<char const*>(&value), sizeof(value));
+  };
+  auto const appendMesh = [&](RawMesh const& mesh) {
+    mesh.points()->forEachUsed([&](unsigned int p) { append(mesh.point(p)); });
+    mesh.triangles()->forEachUsed([&](unsigned int t) { append(mesh.triangle(t)); });
+  };
+  for (auto const& mesh : result.faces) appendMesh(*mesh);
+  if (result.global) appendMesh(*result.global);
+  return std::to_string(bytes.size()) + " bytes, hash " +
+         std::to_string(std::hash<std::string>()(bytes));
 }
 
 /// Worked out from the triangles alone.

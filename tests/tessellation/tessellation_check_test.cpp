@@ -1,3 +1,5 @@
+// How the checker measures meshes against their body.
+
 #include "shapekernel/tessellation/tessellation_check.h"
 
 #include <gtest/gtest.h>
@@ -9,35 +11,84 @@ namespace {
 
 using Check = CheckFaceTessellation;
 
-TEST(CheckBodyTessellation, MeasuresHowFarAMeshLiesFromItsFace) {
-  Body body = makeBox();
-  linkAll(body);
-  TessellatorConfig const config;
-  Tessellation const result = tessellate(body, config);
-  auto const check = [&](double sampleDistance, int flags) {
-    return CheckBodyTessellation(body, result.faces, config, {})
-        .check(1e-4, sampleDistance, flags, 4, true);
-  };
-  constexpr int ALL = Check::BOUNDARY | Check::MESH_TO_FACE | Check::FACE_TO_MESH;
-  Check::Result const exact = check(1, ALL);
-  EXPECT_GT(exact.numSamples, 2200u);  // the area
-  EXPECT_EQ(exact.numSamplesAboveLimit, 0u);
-  EXPECT_LT(exact.maxSample.distance, 1e-4);
-  EXPECT_EQ(check(0, ALL).numSamples, 0u);
+Check::Result check(Body const& body, Tessellation const& meshes, double limit, int flags,
+                    int sampleDistance = 3, bool multithreaded = false) {
+  TessellatorConfig config;
+  config.setMaxDist(limit);
+  return CheckBodyTessellation(body, meshes.faces, config, {})
+      .check(0.001, sampleDistance, flags, 3, multithreaded);
+}
 
-  // The upper x side moves out by half a unit.
-  RawMesh& moved = *result.faces[1];
-  for (unsigned int p = 0; p < moved.numPoints(); ++p) {
-    moved.setPoint(p, moved.point(p) + Vec3<float>(0.5f, 0, 0));
+TEST(CheckBodyTessellation, MeasuresTheSagittaOfChordsFromBothSides) {
+  Body body = makeCylinder(50, 100);
+  linkAll(body);
+  TessellatorConfig config;
+  config.setMaxDist(1);
+  Tessellation const meshes = tessellate(body, config);
+  auto const numChords = meshes.faces[0]->numTriangles() / 2;
+  double const sagitta = 50 * (1 - std::cos(std::numbers::pi / numChords));
+  for (int const flags :
+       {Check::FACE_TO_MESH, Check::MESH_TO_FACE, Check::FACE_TO_MESH | Check::BOUNDARY}) {
+    SCOPED_TRACE(flags);
+    Check::Result const within = check(body, meshes, 1.01, flags);
+    EXPECT_GT(within.numSamples, 3000u);
+    EXPECT_EQ(within.numSamplesAboveLimit, 0u);
+    EXPECT_NEAR(within.maxSample.distance, sagitta, 0.05 * sagitta);
+
+    Check::Result const above = check(body, meshes, 0.5 * sagitta, flags);
+    EXPECT_GT(above.numSamplesAboveLimit, 0u);
+    EXPECT_GT(above.meanDistanceAboveLimit, 0.5 * sagitta);
+    ASSERT_GE(above.worstSamples.size(), 3u);
+    EXPECT_EQ(above.worstSamples[0].distance, above.maxSample.distance);
+    EXPECT_GE(above.worstSamples[0].distance, above.worstSamples[2].distance);
   }
-  for (int const flags : {Check::MESH_TO_FACE, Check::FACE_TO_MESH}) {
-    Check::Result const off = check(1, flags);
-    EXPECT_NEAR(off.maxSample.distance, 0.5, 1e-4);
-    EXPECT_NEAR(off.meanDistanceAboveLimit, 0.5, 1e-4);
-    EXPECT_EQ(off.maxSample.faceIndex, 1u);
-    EXPECT_NEAR(off.maxSample.meshPoint.x - off.maxSample.facePoint.x, 0.5, 1e-4);
-    EXPECT_EQ(off.worstSamples.size(), 4u);
-  }
+}
+
+TEST(CheckBodyTessellation, SeesAMissingPartHoweverLargeItIs) {
+  Body body = makeBox({100, 100, 100});
+  linkAll(body);
+  TessellatorConfig config;
+  config.setMaxLength(10);
+  Tessellation const meshes = tessellate(body, config);
+  RawMesh& lower = *meshes.faces[4];
+  std::vector<unsigned int> removed;
+  lower.triangles()->forEachUsed([&](unsigned int t) {
+    bool isFar = false;
+    for (unsigned int k = 0; k < 3; ++k) isFar |= lower.point(lower.triangle(t)[k]).x > 40.5f;
+    if (isFar) removed.push_back(t);
+  });
+  for (unsigned int const t : removed) lower.removeTriangle(t);
+  float edge = 0;
+  lower.triangles()->forEachUsed([&](unsigned int t) {
+    for (unsigned int k = 0; k < 3; ++k) edge = std::max(edge, lower.point(lower.triangle(t)[k]).x);
+  });
+  ASSERT_LT(edge, 41);
+  Check::Result const result = check(body, meshes, 0.1, Check::FACE_TO_MESH);
+  EXPECT_NEAR(result.maxSample.distance, 100 - edge, 3);
+  EXPECT_EQ(result.maxSample.faceIndex, 4u);
+  EXPECT_EQ(result.maxSample.type, 9u);
+  // Seen from the mesh, nothing is wrong.
+  EXPECT_EQ(check(body, meshes, 0.1, Check::MESH_TO_FACE).numSamplesAboveLimit, 0u);
+}
+
+TEST(CheckBodyTessellation, ThreadsDontChangeTheResultAndNothingToMeasureGivesNone) {
+  Body body = makePlateWithHoles(2, 15);
+  linkAll(body);
+  body.createFace(0xFFFFFFFF)->setSurface(body.face(6)->surface());
+  body.face(10)->setDefaultTrimmingLoop(true);
+  Tessellation meshes = tessellate(body);
+  int const all = Check::FACE_TO_MESH | Check::MESH_TO_FACE | Check::BOUNDARY;
+  Check::Result const one = check(body, meshes, 0.01, all, 8);
+  Check::Result const many = check(body, meshes, 0.01, all, 8, /*multithreaded*/ true);
+  EXPECT_EQ(one.numSamples, many.numSamples);
+  EXPECT_EQ(one.numSamplesAboveLimit, many.numSamplesAboveLimit);
+  EXPECT_EQ(one.maxSample.distance, many.maxSample.distance);
+  EXPECT_EQ(one.meanDistanceAboveLimit, many.meanDistanceAboveLimit);
+
+  for (auto& mesh : meshes.faces) mesh.reset();
+  Check::Result const none = check(body, meshes, 0.01, all, 8);
+  EXPECT_EQ(none.numSamples, 0u);
+  EXPECT_EQ(none.maxSample.distance, -1);
 }
 
 }  // namespace
