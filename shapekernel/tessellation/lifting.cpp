@@ -43,6 +43,7 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     surface.evalNormal(point, normal, withExactEnds(surface, uv, data.domainEpsilon));
     if (source.sample) point = source.sample->point();
     Vec3<float> const place(point);
+    if (!std::isfinite(place.x) || !std::isfinite(place.y) || !std::isfinite(place.z)) return NO_ID;
     bool const onSeam = isOnSeam(uv);
     if (!onSeam) {
       unsigned int const there = places.nearest(place);
@@ -76,6 +77,7 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
       if (id == NO_ID) id = makePoint(triangle[k]);
       corners[k] = id;
     }
+    if (corners.x == NO_ID || corners.y == NO_ID || corners.z == NO_ID) continue;
     if (corners.x != corners.y && corners.y != corners.z && corners.z != corners.x) {
       mesh.addTriangle(corners);
     }

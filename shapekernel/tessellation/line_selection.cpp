@@ -170,11 +170,13 @@ Array<int> findBreaks(Row const& row, int count, double leastCurvature) {
 
 /// How an arc between two fine samples bends.
 struct ArcShape {
-  bool isFlat = true;     // one chord is close enough
+  bool isFlat = true;     // one chord is close enough, and the normal hardly turns
   bool isUniform = true;  // the curvature hardly changes
 };
 
-ArcShape shapeOf(Row const& row, int first, int last, double maxDist) {
+ArcShape shapeOf(Row const& row, int first, int last, TessellatorConfig const& config) {
+  double const maxAngle = limitsNormals(config) ? config.maxNormalAngle() * std::numbers::pi / 180
+                                                : std::numeric_limits<double>::infinity();
   ArcShape shape;
   forEachLine(row, [&](Line const& line) {
     CurvatureRange const c(line, first, last);
@@ -186,7 +188,7 @@ ArcShape shapeOf(Row const& row, int first, int last, double maxDist) {
     double const sagitta = angle < std::numbers::pi
                                ? 0.5 * std::tan(angle / 4) * chord
                                : (1 - std::cos(std::min(angle / 2, std::numbers::pi))) / c.mean;
-    if (sagitta > maxDist) shape.isFlat = false;
+    if (sagitta > config.maxDist() || angle > maxAngle) shape.isFlat = false;
   });
   return shape;
 }
@@ -297,7 +299,7 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
     double steps = std::ceil(longest / (config.maxLength() + 0.01));
     bool isFlat = false;
     if (splitAtBreaks) {
-      ArcShape const shape = shapeOf(chain, first, end, config.maxDist());
+      ArcShape const shape = shapeOf(chain, first, end, config);
       isFlat = shape.isFlat;
       if (shape.isUniform && !isFlat) {
         int arcs = 0;

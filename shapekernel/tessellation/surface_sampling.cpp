@@ -91,10 +91,10 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
         double const along = share * (v[j] - v[j - 1]);
         for (double const y : {v[j - 1] + along, v[j] - along}) {
           Vec3<double> const p = pointAt(x, y);
-          double const toSplit = risingDiagonal ? std::min(sqrDistToTriangle(p, a, b, d),
-                                                           sqrDistToTriangle(p, a, d, c))
-                                                : std::min(sqrDistToTriangle(p, a, b, c),
-                                                           sqrDistToTriangle(p, c, b, d));
+          double const toSplit =
+              risingDiagonal
+                  ? std::min(sqrDistToTriangle(p, a, b, d), sqrDistToTriangle(p, a, d, c))
+                  : std::min(sqrDistToTriangle(p, a, b, c), sqrDistToTriangle(p, c, b, d));
           sqrDist = std::max(sqrDist, toSplit);
         }
       }

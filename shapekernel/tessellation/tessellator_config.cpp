@@ -48,6 +48,14 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   sound.setMaxLengthOfArcLengthSamples(length(config.maxLengthOfArcLengthSamples()));
   sound.setMaxNormalAngle(angle(config.maxNormalAngle()));
   sound.setMaxTangentNormalAngle(angle(config.maxTangentNormalAngle()));
+  // Without any limit, what is closed would vanish.
+  if (sound.maxDist() >= TessellatorConfig::UNLIMITED) {
+    sound.setMaxNormalAngle(std::min(sound.maxNormalAngle(), 90.0));
+  }
+  double const merge = config.mergePointsEpsilon();
+  if (!(merge > 0 && std::isfinite(merge))) {
+    sound.setMergePointsEpsilon(TessellatorConfig().mergePointsEpsilon());
+  }
   sound.setAdaptiveResolution(std::max(config.adaptiveResolution(), 1));
   return sound;
 }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <numbers>
+#include <string>
 
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "tests/brep/shapes.h"
@@ -29,7 +30,8 @@ inline NURBSSurface makeCorrugatedSheet(int numWaves, double height) {
   Array<Vec3<double>> points;
   for (int j = 0; j < 2; ++j) {
     for (int i = 0; i < n; ++i) {
-      points.push_back({100.0 * i / (n - 1), 100.0 * j, height * std::sin(i * std::numbers::pi / 2)});
+      points.push_back(
+          {100.0 * i / (n - 1), 100.0 * j, height * std::sin(i * std::numbers::pi / 2)});
     }
   }
   Array<double> knots;
@@ -51,8 +53,8 @@ inline Body makePlateWithHoles(int count, double radius) {
       for (int const side : {4, 5}) {
         // The lower face runs along y first.
         Body::Face& face = *body.face(side);
-        Vec2<double> const uv = side == 4 ? Vec2<double>(center.y, center.x)
-                                          : Vec2<double>(center.x, center.y);
+        Vec2<double> const uv =
+            side == 4 ? Vec2<double>(center.y, center.x) : Vec2<double>(center.x, center.y);
         face.createTrimmingLoop()->createSegment()->copy(
             Face::DomainCurve::createCircle(uv, {radius, 0}, {0, -radius}, 0, 1));
       }
@@ -64,20 +66,160 @@ inline Body makePlateWithHoles(int count, double radius) {
   return body;
 }
 
+/// A wavy potato of six bicubic patches, one over each side of a cube. Their sides have the same
+/// control points; the parameters of neighbours are turned against each other.
+inline Body makePotato(double radius) {
+  constexpr int N = 7;
+  auto const place = [&](Vec3<double> const& onCube) {
+    Vec3<double> const p = onCube / onCube.length();
+    return p * radius *
+           (1 + 0.1 * std::sin(3 * p.x + 1) * std::sin(4 * p.y) + 0.1 * std::sin(5 * p.z + 2));
+  };
+  Body body;
+  for (int axis : {0, 1, 2}) {
+    for (int const side : {-1, 1}) {
+      Array<Vec3<double>> points;
+      for (int j = 0; j < N; ++j) {
+        for (int i = 0; i < N; ++i) {
+          Vec3<double> p;
+          p[axis] = side;
+          p[(axis + 1) % 3] = side * (2.0 * i / (N - 1) - 1);
+          p[(axis + 2) % 3] = 2.0 * j / (N - 1) - 1;
+          points.push_back(place(p));
+        }
+      }
+      Array<double> const knots = {0, 1, 2, 3, 4};
+      Array<int> const multiplicities = {4, 1, 1, 1, 4};
+      addFace(body,
+              NURBSSurface(3, 3, points, {}, knots, multiplicities, knots, multiplicities, 0));
+    }
+  }
+  return body;
+}
+
+/// A cylinder of radius 30 and height 100 with a hole of radius 10 across. The wall and the hole
+/// have their common edges as splines of their own, through 17 and 24 places: they miss each other
+/// by some thousandths.
+inline Body makeDrilledCylinder() {
+  constexpr double R = 30, HOLE = 10, HEIGHT = 100;
+  using Curve = Face::DomainCurve;
+  using Uv = Vec2<double>;
+  // The edge at the side of positive or negative x, as the angle on the wall of the hole tells.
+  auto const edgePoint = [](double side, double angle) {
+    double const y = HOLE * std::sin(angle), z = -HOLE * std::cos(angle);
+    return Vec3<double>(side * std::sqrt(R * R - y * y), y, z + HEIGHT / 2);
+  };
+  /// Cubic pieces through the places of points in a domain. After the last one, the spline goes on
+  /// as at the start, shifted by a period.
+  auto const spline = [](NURBSSurface const& surface, Array<Vec3<double>> const& points,
+                         Uv period) {
+    Array<Uv> uvs;
+    for (Vec3<double> const& point : points) {
+      Uv uv;
+      Vec3<double> foot;
+      Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+      surface.findParameter(uv, foot, point, 1e-10, 0.01, false, u.x, u.y, v.x, v.y, false);
+      // The seam is two places.
+      if (uvs.empty() && period.x != 0) uv.x = u.x;
+      uvs.push_back(uv);
+    }
+    int const count = static_cast<int>(uvs.size());
+    auto const at = [&](int i) {
+      return i < 0 ? uvs[i + count] - period : i < count ? uvs[i] : uvs[i - count] + period;
+    };
+    Array<Uv> bezier = {uvs[0]};
+    for (int i = 0; i < count; ++i) {
+      bezier.push_back(at(i) + (at(i + 1) - at(i - 1)) / 6.0);
+      bezier.push_back(at(i + 1) - (at(i + 2) - at(i)) / 6.0);
+      bezier.push_back(at(i + 1));
+    }
+    return Curve::createBezierSpline(3, bezier, 0, 1);
+  };
+
+  Body body;
+  Body::Face& wall =
+      addFace(body, NURBSSurface::createCone({}, {0, 1, 0}, {-1, 0, 0}, R, R, 0, 0, HEIGHT));
+  for (double const side : {-1.0, 1.0}) {
+    Array<Vec3<double>> points;
+    for (int i = 0; i < 17; ++i)
+      points.push_back(edgePoint(side, -side * 2 * std::numbers::pi * i / 17));
+    wall.createTrimmingLoop()->createSegment()->copy(spline(*wall.surface(), points, {}));
+    Body::Face& lid = *body.createFace(0xFFFFFFFF);
+    lid.surface()->copy(NURBSSurface::createPlane({0, 0, side > 0 ? HEIGHT : 0}, {1, 0, 0},
+                                                  {0, side, 0}, -2 * R, 2 * R, -2 * R, 2 * R));
+    lid.createTrimmingLoop()->createSegment()->copy(Curve::createCircle({}, {0, R}, {-R, 0}, 0, 1));
+  }
+  Body::Face& hole = *body.createFace(0xFFFFFFFF);
+  hole.surface()->copy(
+      NURBSSurface::createCone({-40, 0, HEIGHT / 2}, {0, 0, -1}, {0, 1, 0}, HOLE, HOLE, 0, 0, 80));
+  double const turn = hole.surface()->domainRangeU().y - hole.surface()->domainRangeU().x;
+  Curve edges[2];
+  for (int const k : {0, 1}) {
+    Array<Vec3<double>> points;
+    for (int i = 0; i < 24; ++i)
+      points.push_back(edgePoint(2 * k - 1, 2 * std::numbers::pi * i / 24));
+    edges[k] = spline(*hole.surface(), points, {turn, 0});
+  }
+  Uv const corners[] = {edges[0].point(0), edges[0].point(edges[0].numPoints() - 1),
+                        edges[1].point(edges[1].numPoints() - 1), edges[1].point(0)};
+  edges[1].swapDirection();
+  Face::TrimLoop& loop = *hole.createTrimmingLoop();
+  loop.createSegment()->copy(edges[0]);
+  loop.createSegment()->copy(Curve::createLine(corners[1], corners[2], 0, 1));
+  loop.createSegment()->copy(edges[1]);
+  loop.createSegment()->copy(Curve::createLine(corners[3], corners[0], 0, 1));
+  hole.changeOrientation(true);
+  return body;
+}
+
+/// Moves and scales all surfaces.
+inline void place(Body& body, double scale, Vec3<double> const& offset) {
+  for (int f = 0; f < body.numFaces(); ++f) {
+    NURBSSurface& surface = *body.face(f)->surface();
+    NURBSSurface::CompoundEdit const edit(surface);
+    for (int j = 0; j < surface.numPointsV(); ++j) {
+      for (int i = 0; i < surface.numPointsU(); ++i) {
+        surface.setPoint(i, j, surface.point(i, j) * scale + offset, surface.pointWeight(i, j));
+      }
+    }
+  }
+}
+
 struct Tessellation {
   BodyTessellator::FaceMeshes faces;
   std::shared_ptr<RawMesh> global;
 };
 
-inline Tessellation tessellate(Body const& body, TessellatorConfig const& config = {},
-                               int numThreads = 1, bool nurbsUVs = false) {
+inline Tessellation withEmptyMeshes(Body const& body) {
   Tessellation result;
   for (int i = 0; i < body.numFaces(); ++i) result.faces.push_back(std::make_shared<RawMesh>(0));
+  return result;
+}
+
+inline Tessellation tessellate(Body const& body, TessellatorConfig const& config = {},
+                               int numThreads = 1, bool nurbsUVs = false) {
+  Tessellation result = withEmptyMeshes(body);
   BodyTessellator::FaceConfigMap faceConfigs;
   BodyTessellator tessellator(result.faces, config, body, faceConfigs, numThreads != 1, numThreads,
                               nurbsUVs, nullptr);
   result.global = tessellator.getGlobalMesh(nullptr);
   return result;
+}
+
+/// Points and triangles of all meshes, bit by bit.
+inline std::string fingerprint(Tessellation const& result) {
+  std::string bytes;
+  auto const append = [&](auto const& value) {
+    bytes.append(reinterpret_cast<char const*>(&value), sizeof(value));
+  };
+  auto const appendMesh = [&](RawMesh const& mesh) {
+    mesh.points()->forEachUsed([&](unsigned int p) { append(mesh.point(p)); });
+    mesh.triangles()->forEachUsed([&](unsigned int t) { append(mesh.triangle(t)); });
+  };
+  for (auto const& mesh : result.faces) appendMesh(*mesh);
+  if (result.global) appendMesh(*result.global);
+  return std::to_string(bytes.size()) + " bytes, hash " +
+         std::to_string(std::hash<std::string>()(bytes));
 }
 
 /// Worked out from the triangles alone.

@@ -89,13 +89,17 @@ TEST(TessellatorConfig, GivesSamplingSoundLimitsWhateverItHolds) {
     config.setMaxLength(value);
     config.setMaxNormalAngle(value);
     config.setAdaptiveResolution(0);
+    config.setMergePointsEpsilon(value);
     TessellatorConfig const sound = soundLimits(config);
     EXPECT_EQ(sound.maxDist(), UNLIMITED);
     EXPECT_EQ(sound.maxLength(), UNLIMITED);
-    EXPECT_EQ(sound.maxNormalAngle(), 180);
-    EXPECT_EQ(sound.maxNormalAngleCos(), -1);
+    EXPECT_EQ(sound.maxNormalAngle(), 90);
+    EXPECT_EQ(sound.mergePointsEpsilon(), TessellatorConfig().mergePointsEpsilon());
     EXPECT_EQ(sound.adaptiveResolution(), 1);
   }
+  TessellatorConfig wide;
+  wide.setMaxNormalAngle(NO_NUMBER);
+  EXPECT_EQ(soundLimits(wide).maxNormalAngle(), 180);
   TessellatorConfig fine;
   fine.setMaxDist(1e-3);
   fine.setMaxNormalAngle(15);

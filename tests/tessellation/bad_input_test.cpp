@@ -1,0 +1,107 @@
+// Bodies that are damaged: what can be meshed is meshed.
+
+#include <gtest/gtest.h>
+
+#include <limits>
+
+#include "tests/tessellation/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+constexpr double NO_NUMBER = std::numeric_limits<double>::quiet_NaN();
+using Curve = Face::DomainCurve;
+
+TEST(BodyTessellator, AFaceThatCantBeMeshedIsLeftOutAndTheOthersStay) {
+  auto const square = [](Body& body) -> Body::Face& {
+    Body::Face& face = *body.createFace(0xFFFFFFFF);
+    face.surface()->copy(makeRectangle({50, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+    return face;
+  };
+  struct {
+    char const* name;
+    std::function<void(Body&)> addFace;
+  } const cases[] = {
+      {"no surface", [](Body& body) { body.createFace(0xFFFFFFFF); }},
+      {"no loop", [&](Body& body) { square(body); }},
+      {"a loop without segments", [&](Body& body) { square(body).createTrimmingLoop(); }},
+      {"an empty segment", [&](Body& body) { square(body).createTrimmingLoop()->createSegment(); }},
+      {"a point that is no number",
+       [&](Body& body) {
+         Body::Face& face = square(body);
+         face.surface()->setPoint(0, 0, {NO_NUMBER, 0, 0}, 1);
+         face.setDefaultTrimmingLoop(true);
+       }},
+      {"a loop that is no number",
+       [&](Body& body) {
+         addLoop(square(body), {{0, 0}, {NO_NUMBER, 5}, {5, 5}});
+       }},
+      {"a loop far away",
+       [&](Body& body) {
+         addRectangle(square(body), {1e15, 0}, {1e15 + 8, 5});
+       }},
+      {"a periodic surface with a loop far away",
+       [&](Body& body) {
+         Body::Face& face = *body.createFace(0xFFFFFFFF);
+         face.surface()->copy(makeCylinderWall(5, 10));
+         face.surface()->setPeriodicU(true);
+         addRectangle(face, {1e300, 1}, {2e300, 5});
+       }},
+      {"a surface in one point",
+       [&](Body& body) {
+         Body::Face& face = *body.createFace(0xFFFFFFFF);
+         Array<Vec3<double>> const points(4, {50, 1, 2});
+         face.surface()->copy(NURBSSurface(1, 1, points, {}, {0, 1}, {2, 2}, {0, 1}, {2, 2}, 0));
+         face.setDefaultTrimmingLoop(true);
+       }},
+  };
+  for (auto const& [name, addFace] : cases) {
+    SCOPED_TRACE(name);
+    Body body = makeCylinder();
+    linkAll(body);
+    double const volume = MeshFacts(*tessellate(body).global).volume;
+    body.clearSamples(3);
+    addFace(body);
+    Tessellation const result = tessellate(body, {}, 1, /*nurbsUVs*/ true);
+    EXPECT_EQ(result.faces[3]->numTriangles(), 0u);
+    EXPECT_EQ(MeshFacts(*result.global).numOpenEdges, 0u);
+    EXPECT_EQ(MeshFacts(*result.global).volume, volume);
+  }
+}
+
+TEST(BodyTessellator, LinksThatNoLongerFitDontCount) {
+  auto const segment = [](Body& body, int face, int index) {
+    return body.face(face)->trimmingLoop(0)->segment(index);
+  };
+  Body other = makeBox();
+  struct {
+    char const* name;
+    std::function<void(Body&)> damage;
+  } const cases[] = {
+      {"links between edges that don't meet",
+       [&](Body& body) {
+         segment(body, 0, 0)->setNeighbor(segment(body, 1, 2), true);
+         segment(body, 2, 0)->setNeighbor(segment(body, 2, 1), false);
+       }},
+      {"a link into another body",
+       [&](Body& body) { segment(body, 0, 0)->setNeighbor(segment(other, 1, 1)); }},
+      {"a face that has moved away",
+       [](Body& body) {
+         NURBSSurface const moved = makeRectangle({500, 0, 0}, {0, 0, 30}, {0, 20, 0});
+         body.face(0)->surface()->copy(moved);
+       }},
+  };
+  for (auto const& [name, damage] : cases) {
+    SCOPED_TRACE(name);
+    Body body = makeBox();
+    linkAll(body);
+    damage(body);
+    TessellatorConfig config;
+    config.setMaxLength(5);
+    MeshFacts const facts(*tessellate(body, config).global);
+    EXPECT_NEAR(facts.area, 2 * (200 + 300 + 600), 0.01);
+  }
+}
+
+}  // namespace
+}  // namespace pxg::geometry

@@ -1,0 +1,62 @@
+// A run that the host cancels, at any stage.
+
+#include <gtest/gtest.h>
+
+#include "tests/tessellation/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+/// Cancels at a question.
+class Canceller : public ProgressReporter {
+ public:
+  explicit Canceller(int atQuestion) : m_left(atQuestion) {}
+  int numOpenReports() const { return m_numOpenReports; }
+  bool hasCancelled() const { return m_left <= 0; }
+
+  void beginReport(ZYLString const&) override { ++m_numOpenReports; }
+  void endReport() override { --m_numOpenReports; }
+  void setRange(unsigned int) override {}
+  void setMessage(ZYLString const&) override {}
+  void setUnits(ZYLString const&) override {}
+  void setStep(unsigned int) override {}
+  void incStep() override {}
+  void incSteps(unsigned int) override {}
+  bool checkUserCancel() override { return --m_left <= 0; }
+  void setAllowUserCancel(bool) override {}
+  bool isUserCancelAllowed() const override { return true; }
+  void beginBusy() override {}
+  void endBusy() override {}
+
+ private:
+  int m_left;
+  int m_numOpenReports = 0;
+};
+
+TEST(BodyTessellator, ARunAfterACancelGivesTheMeshOfAnUntouchedBody) {
+  Body body = makePlateWithHoles(2, 20);
+  linkAll(body);
+  std::string const expected = fingerprint(tessellate(body));
+  int numCancelled = 0;
+  for (int question = 1; question < 10000; question += 1 + question / 4) {
+    SCOPED_TRACE(question);
+    body.clearSamples(3);
+    Tessellation result = withEmptyMeshes(body);
+    BodyTessellator::FaceConfigMap faceConfigs;
+    Canceller reporter(question);
+    BodyTessellator tessellator(result.faces, {}, body, faceConfigs, false, false, &reporter);
+    bool const isDone = tessellator.tessellate(nullptr);
+    EXPECT_EQ(reporter.numOpenReports(), 0);
+    EXPECT_EQ(isDone, !reporter.hasCancelled());
+    if (isDone) break;
+    ++numCancelled;
+
+    BodyTessellator again(result.faces, {}, body, faceConfigs, false, false, nullptr);
+    result.global = again.getGlobalMesh(nullptr);
+    EXPECT_EQ(fingerprint(result), expected);
+  }
+  EXPECT_GT(numCancelled, 5);
+}
+
+}  // namespace
+}  // namespace pxg::geometry

@@ -1,0 +1,41 @@
+// Runs on several threads.
+
+#include <gtest/gtest.h>
+
+#include "tests/tessellation/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+TEST(BodyTessellator, AnyNumberOfThreadsGivesTheSameMesh) {
+  struct {
+    char const* name;
+    Body body;
+  } cases[] = {{"plate", makePlateWithHoles(3, 10)},
+               {"ring in patches", makeRing(4, 3)},
+               {"potato", makePotato(50)},
+               {"drilled cylinder", makeDrilledCylinder()}};
+  for (auto& [name, body] : cases) {
+    SCOPED_TRACE(name);
+    linkAll(body);
+    // Faces that share a surface are sampled and triangulated at the same time.
+    for (int const copy : {0, 1}) {
+      Body::Face& face = *body.createFace(0xFFFFFFFF);
+      face.setSurface(body.face(copy)->surface());
+      face.setDefaultTrimmingLoop(true);
+    }
+    TessellatorConfig config;
+    config.setMaxDist(0.6);
+    config.setMaxNormalAngle(15);
+    std::string expected;
+    for (int const numThreads : {1, 2, 7}) {
+      body.clearSamples(3);
+      std::string const found = fingerprint(tessellate(body, config, numThreads, true));
+      if (expected.empty()) expected = found;
+      EXPECT_EQ(found, expected) << numThreads << " threads";
+    }
+  }
+}
+
+}  // namespace
+}  // namespace pxg::geometry
