@@ -39,7 +39,7 @@ class Chord {
         m_start(line.points[first]),
         m_direction(line.points[last] - m_start),
         m_sqrLength(m_direction.squaredLength()),
-        m_maxSqrDist(maxSqrDist),
+        m_maxSqrDist(std::max(maxSqrDist, sqrRounding(m_start))),
         m_minCos(config.maxNormalAngleCos()) {
     if (line.normals.empty()) return;
     for (int k = first; k <= last; ++k) {
@@ -63,6 +63,12 @@ class Chord {
   }
 
  private:
+  /// Meshes have float coordinates: nothing is closer than their last bit.
+  static double sqrRounding(Vec3<double> const& place) {
+    constexpr double BIT = std::numeric_limits<float>::epsilon();
+    return BIT * BIT * place.squaredLength();
+  }
+
   Line const& m_line;
   Vec3<double> m_start, m_direction, m_normal;
   double m_sqrLength, m_maxSqrDist, m_minCos;
