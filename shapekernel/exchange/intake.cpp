@@ -48,6 +48,14 @@ bool isFinite(V const& point) {
   return true;
 }
 
+/// Meshes and samples store floats. False also for what is no number.
+bool fitsFloats(Vec3<double> const& point) {
+  for (int k = 0; k < 3; ++k) {
+    if (!(std::abs(point[k]) <= std::numeric_limits<float>::max())) return false;
+  }
+  return true;
+}
+
 struct Knots {
   Array<double> values;
   Array<int> multiplicities;
@@ -142,8 +150,7 @@ bool TarskIO::checkForReasonableSurfaceControlPoints(Vec4<double> const* points,
   Array<double> alongU, alongV;
   for (std::size_t j = 0; j < numV; ++j) {
     for (std::size_t i = 0; i < numU; ++i) {
-      // What is no number has no place among the others.
-      if (!isFinite(at(i, j))) return false;
+      if (!fitsFloats(at(i, j))) return false;
       if (i > 0) alongU.push_back((at(i, j) - at(i - 1, j)).length());
       if (j > 0) alongV.push_back((at(i, j) - at(i, j - 1)).length());
     }

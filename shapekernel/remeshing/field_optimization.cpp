@@ -48,7 +48,7 @@ void sweepOrientations(Level& level) {
       sum = normalized(ontoPlane(a * weight + b * j->weight, n));
       weight += j->weight;
     }
-    if (double const c = weightAt(level.orientationConstraintWeights, i)) {
+    if (double const c = weightAt(level.orientationConstraintWeights, i); c != 0) {
       Vec3<double> const& asked = level.orientationConstraints[i];
       auto const [a, b] = symmetry::matchOrientations<N>(sum, n, asked, n);
       sum = b == Vec3<double>() ? asked : a * (1 - c) + b * c;
@@ -83,7 +83,7 @@ void sweepPositions(Level& level, double s, double inverse) {
       if (weight > EPSILON) sum /= weight;
       sum = ontoPlane(sum, p, n);
     }
-    if (double const c = weightAt(level.positionConstraintWeights, i)) {
+    if (double const c = weightAt(level.positionConstraintWeights, i); c != 0) {
       // Towards the line of the constraint, not along it.
       Vec3<double> const& line = level.orientationConstraints[i];
       Vec3<double> const e = level.positionConstraints[i] - sum;
@@ -190,7 +190,7 @@ void InstantMesh::propagateOrientationFields() {
        fine = coarse++) {
     std::vector<Vec3<double>> const &q = fine->fieldOrientations, &normals = fine->normals;
     for (std::size_t k = 0; k < coarse->points.size(); ++k) {
-      auto const [f0, f1] = std::pair(fine->mergePairs[k].x, fine->mergePairs[k].y);
+      unsigned int const f0 = fine->mergePairs[k].x, f1 = fine->mergePairs[k].y;
       Vec3<double> sum = q[f0];
       if (f1 != NO_ID) {
         symmetry::withOrientationSymmetry(m_optimizationType, [&](auto n) {

@@ -2,23 +2,60 @@
 
 #include <sstream>
 
-#include "shapekernel/mesh/raw_mesh_bvh.h"
 #include "shapekernel/remeshing/instant_mesh.h"
 #include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/spatial/primitive_bvh.h"
 
 namespace pxg::geometry {
 
 namespace {
+
+/// A hierarchy that knows the leaf of each triangle, so that it can follow very many splits.
+class TriangleBVH : public IndexedPrimitiveBVH<Vec3<float>> {
+ public:
+  explicit TriangleBVH(RawMesh const& mesh) : m_mesh(mesh), m_leaves(mesh.maxTriangleId() + 1) {
+    std::vector<BuildPrimitive> triangles;
+    triangles.reserve(mesh.numTriangles());
+    mesh.triangles()->forEachUsed([&](unsigned int t) { triangles.push_back({boxOf(t), t}); });
+    build(triangles, 0);
+    for (unsigned int n = 0; n < nodes.size(); ++n) {
+      if (nodes[n].isLeaf() && nodes[n].left < m_leaves.size()) m_leaves[nodes[n].left] = n;
+    }
+  }
+
+  /// A part of the triangle has become a new one.
+  void split(unsigned int triangle, unsigned int added) {
+    unsigned int const leaf = m_leaves[triangle], first = static_cast<unsigned int>(nodes.size());
+    nodes.push_back({boxOf(triangle), triangle});
+    nodes.push_back({boxOf(added), added});
+    nodes[leaf].left = first;
+    nodes[leaf].right = first + 1;
+    m_leaves.resize(std::max<std::size_t>(m_leaves.size(), added + 1));
+    m_leaves[triangle] = first;
+    m_leaves[added] = first + 1;
+  }
+
+ private:
+  BoundingBox<Vec3<float>> boxOf(unsigned int triangle) const {
+    BoundingBox<Vec3<float>> box;
+    for (int c = 0; c < 3; ++c) box.extend(m_mesh.point(m_mesh.triangle(triangle)[c]));
+    return box;
+  }
+
+  RawMesh const& m_mesh;
+  std::vector<unsigned int> m_leaves;  // by triangle
+};
 
 struct Nearest {
   unsigned int triangle = NO_ID;
   Vec3<double> place;
 };
 
-/// Of equally near triangles the first.
-Nearest nearestTriangle(RawMesh const& mesh, RawMeshBVH const& bvh, Vec3<float> const& place,
+/// The nearest triangle, or one on which the place lies.
+Nearest nearestTriangle(RawMesh const& mesh, TriangleBVH const& bvh, Vec3<float> const& place,
                         float radius) {
+  constexpr double ON_IT = 1e-12;
   Nearest best;
   Vec3<double> const p(place);
   double smallest = std::numeric_limits<double>::max();
@@ -31,7 +68,8 @@ Nearest nearestTriangle(RawMesh const& mesh, RawMeshBVH const& bvh, Vec3<float> 
     if (!(distance < smallest || (distance == smallest && t < best.triangle))) return;
     smallest = distance;
     best = {t, a * weights.x + b * weights.y + c * weights.z};
-    squaredBound = std::min(squaredBound, static_cast<float>(distance));
+    // On the triangle: there is no need to look at all others whose boxes hold the place.
+    squaredBound = distance < ON_IT ? -1 : std::min(squaredBound, static_cast<float>(distance));
   });
   return best;
 }
@@ -41,8 +79,7 @@ Nearest nearestTriangle(RawMesh const& mesh, RawMeshBVH const& bvh, Vec3<float> 
 void InstantMesh::insertMissedSplitPoints() {
   if (m_missedSplitPoints.empty()) return;
   RawMesh& mesh = *m_resultMesh;
-  RawMeshBVH bvh(m_resultMesh);
-  bvh.build(0);
+  TriangleBVH bvh(mesh);
   WorkingFrame const frame = workingFrame();
   auto const radius = static_cast<float>(m_targetEdgeLength * frame.scale);
   double const sqrCorner = double(m_pointSnapTolerance) * m_pointSnapTolerance;
@@ -98,13 +135,12 @@ void InstantMesh::insertMissedSplitPoints() {
            << "  dist: " << static_cast<float>((to - from).length() / frame.scale);
       say(3, ZYLString(text.str()));
     }
-    if (pieces.z == NO_ID) {
-      bvh.replaceSplitTriangle(pieces.x, pieces.y);
-    } else if (pieces.w != NO_ID) {
-      bvh.replaceSplitTriangle(pieces.x, pieces.y);
-      bvh.replaceSplitTriangle(pieces.z, pieces.w);
-    } else {
-      bvh.replaceSplitTriangle(pieces.x, pieces.y, pieces.z);
+    // Three pieces of one triangle, or two of each beside the edge.
+    bvh.split(pieces.x, pieces.y);
+    if (pieces.w != NO_ID) {
+      bvh.split(pieces.z, pieces.w);
+    } else if (pieces.z != NO_ID) {
+      bvh.split(pieces.x, pieces.z);
     }
   }
   m_missedSplitPoints = std::move(stillMissed);

@@ -40,12 +40,23 @@ void InstantMesh::preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length)
     });
   }
 
+  // A longer edge that is still there can't be split, and beside it halving would go on for ever.
+  auto const isBesideLongerOne = [&](unsigned int e) {
+    for (unsigned int const side : {e, mesh->neighbor(e)}) {
+      if (!edge::isEdge(side)) continue;
+      for (unsigned int const h : {edge::next(side), edge::prev(side)}) {
+        if (sqrLengthOf(h) > sqrLengthOf(e)) return true;
+      }
+    }
+    return false;
+  };
+
   std::size_t numSplits = 0;
   while (!edges.empty()) {
     auto const [sqrLength, e] = edges.top();
     edges.pop();
     // Another edge by now, or split already.
-    if (sqrLengthOf(e) != sqrLength) continue;
+    if (sqrLengthOf(e) != sqrLength || isBesideLongerOne(e)) continue;
     Vec3<float> const a = mesh->edgeStartPoint(e), b = mesh->edgeEndPoint(e);
     Vec3<float> const middle = 0.5f * (a + b);
     // Far from the origin there may be no point between the ends.

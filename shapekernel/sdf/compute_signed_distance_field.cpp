@@ -68,17 +68,8 @@ int ComputeSignedDistanceField::run(std::shared_ptr<SemiSparseVoxelGrid> grid,
   }
   SemiSparseVoxelGrid::initialize(false);
   m_voxelDomain = {{}, numBlocks * 32 - Vec3<int>(1, 1, 1)};
-  Vec3<int> p;
-  for (p.z = 0; p.z < numBlocks.z; ++p.z) {
-    for (p.y = 0; p.y < numBlocks.y; ++p.y) {
-      for (p.x = 0; p.x < numBlocks.x; ++p.x) {
-        VoxelBlock* const block =
-            voxelBlockPtr(voxelAddress(p), VoxelBlock4States::m_voxelBlock4statesId);
-        if (!block) return -1;
-        stateField(*block).makeHomogeneous(GEOMETRY);
-      }
-    }
-  }
+  if (!makeBlocks()) return -1;
+  for (auto const& [key, block] : m_voxelBlocks) stateField(*block).makeHomogeneous(GEOMETRY);
   computeDistanceFields({{}, size});
   return 0;
 }

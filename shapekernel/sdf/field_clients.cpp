@@ -2,12 +2,41 @@
 //
 // A pin is taken first and noted second, so that a noted block is plain. Other threads can take the
 // same client's pin at the same time: who finds it noted gives his own back.
+//
+// Below compression level 2 blocks stay plain once they are. Then only those are pinned that have
+// been packed before, and none is released.
+//
+// Whether a block is plain is asked under its lock, as others may be unpacking it. Voxels are
+// mostly read block by block, so each thread remembers the block that it has asked last, and asks
+// again only when blocks have been released since.
 
+#include <atomic>
 #include <cstring>
 
 #include "shapekernel/sdf/signed_distance_field.h"
 
 namespace pxg::geometry {
+
+namespace {
+
+struct PlainBlock {
+  unsigned long long pinState = 0;
+  unsigned long long client = 0;
+  long long key = -1;
+  bool packs = false;
+
+  bool operator==(PlainBlock const&) const = default;
+};
+
+thread_local PlainBlock lastPlainBlock;
+
+}  // namespace
+
+/// No two fields ever have the same number, nor one field twice.
+unsigned long long SignedDistanceField::newPinState() {
+  static std::atomic<unsigned long long> last = 0;
+  return ++last;
+}
 
 SignedDistanceField::BlocksToCompressKey::BlocksToCompressKey(std::thread::id const& thread) {
   static_assert(sizeof(thread) <= sizeof(value));
@@ -26,6 +55,7 @@ void SignedDistanceField::removeClient(BlocksToCompressKey const& client) const 
     std::scoped_lock const lock(m_blocksToCompressMutex);
     auto const known = m_blocksToCompress.find(client);
     if (known == m_blocksToCompress.end()) return;
+    m_pinState = newPinState();
     blocks.swap(known->second);
     m_blocksToCompress.erase(known);
     m_blocksToCompress[this].merge(blocks);
@@ -39,7 +69,8 @@ void SignedDistanceField::releaseBlocks(BlocksToCompressKey const& client) const
   {
     std::scoped_lock const lock(m_blocksToCompressMutex);
     auto const known = m_blocksToCompress.find(client);
-    if (known == m_blocksToCompress.end()) return;
+    if (known == m_blocksToCompress.end() || known->second.empty()) return;
+    m_pinState = newPinState();
     blocks.swap(known->second);
   }
   release(blocks);
@@ -53,6 +84,10 @@ void SignedDistanceField::release(std::set<long long> const& blocks) const {
 }
 
 void SignedDistanceField::updateCompression() const {
+  if (m_compressionLevel >= 2) releaseAllBlocks();
+}
+
+void SignedDistanceField::releaseAllBlocks() const {
   std::vector<BlocksToCompressKey> clients;
   {
     std::scoped_lock const lock(m_blocksToCompressMutex);
@@ -63,6 +98,7 @@ void SignedDistanceField::updateCompression() const {
 
 void SignedDistanceField::forgetBlocks(long long key) {
   std::scoped_lock const lock(m_blocksToCompressMutex);
+  m_pinState = newPinState();
   for (auto& [client, blocks] : m_blocksToCompress) {
     if (key < 0) {
       blocks.clear();
@@ -92,7 +128,7 @@ Field& SignedDistanceField::plainField(long long key, VoxelBlock const& block, u
                                        BlocksToCompressKey const& client) const {
   VoxelBlockField& field = block.m_fields.at(layer);
   // Fields are packed in spite of a pin when the host has released their block more often than it
-  // should, and without one when the compression level has been lowered.
+  // should.
   if (field.isCompressed() && block.addBlockUsageIfNeeded(layer)) notePin(key, client);
   return static_cast<Field&>(field);
 }
@@ -102,9 +138,15 @@ template SignedDistanceField::FloatField& SignedDistanceField::plainField(
 
 SignedDistanceField::HalfFloatField& SignedDistanceField::use(
     long long key, VoxelBlock const& block, BlocksToCompressKey const& client) const {
-  if (m_compressionLevel >= 2 && client.value != 0 && !hasPinned(key, client)) {
-    block.addBlockUsage();
-    if (!notePin(key, client)) block.removeBlockUsage();
+  bool const packs = m_compressionLevel >= 2;
+  PlainBlock const asked{m_pinState, client.value, key, packs};
+  if (asked != lastPlainBlock) {
+    if (packs && !hasPinned(key, client)) {
+      block.addBlockUsage();
+      if (!notePin(key, client)) block.removeBlockUsage();
+    }
+    if (block.addBlockUsageIfNeeded(m_floatFieldLayerId)) notePin(key, client);
+    lastPlainBlock = asked;
   }
   return plainField<HalfFloatField>(key, block, m_floatFieldLayerId, client);
 }

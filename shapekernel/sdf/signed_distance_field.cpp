@@ -121,7 +121,10 @@ bool SignedDistanceField::makeFinalSignedDistance(long long key, bool releaseUsa
       static_cast<HalfFloatField*>(voxelBlockFieldPtr(block, m_signedDistanceHalfFloatField));
   if (final) *final = values;
   removeVoxelBlockField(block, m_signedDistanceFloatFieldId);
-  if (releaseUsage) block.removeBlockUsage();
+  if (releaseUsage) {
+    m_pinState = newPinState();
+    block.removeBlockUsage();
+  }
   return true;
 }
 
@@ -138,6 +141,7 @@ bool SignedDistanceField::makeFinalSignedDistance(VoxelBlock& block, float* valu
   if (!final) return false;
   final->setFloatData(values);
   if (releaseUsage) {
+    m_pinState = newPinState();
     block.removeBlockUsage();
     if (markReadOnly) block.markFieldReadOnly(m_floatFieldLayerId, true);
   }
@@ -181,7 +185,7 @@ void SignedDistanceField::recenterBlocks() {
   for (int i = 0; i < 3; ++i) {
     shift[i] = std::min((cube - size[i]) / 2, VoxelBlockOrdMax - blocks.max[i]);
   }
-  updateCompression();  // clients know blocks by their place
+  releaseAllBlocks();  // clients know blocks by their place
   m_gridOffset -= Vec3<float>(shift * 32) * m_voxelSize;
   shiftBlocks(shift);
 }

@@ -11,6 +11,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <compare>
 #include <map>
 #include <set>
@@ -86,9 +87,12 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   // What the client still pins passes to the field's own client.
   void unregisterMultithreadedClient(std::thread::id const& thread) const { removeClient(thread); }
   void unregisterMultithreadedClient(void* address) const { removeClient(address); }
-  // Releases what the client has pinned. The field's address releases what unregistered ones have.
-  void updateCompression(std::thread::id thread) const { releaseBlocks(thread); }
-  void updateCompression(void* address) const { releaseBlocks(address); }
+  // Releases what the client has pinned, from compression level 2 on. The field's address releases
+  // what unregistered ones have.
+  void updateCompression(std::thread::id thread) const {
+    updateCompression(BlocksToCompressKey(thread));
+  }
+  void updateCompression(void* address) const { updateCompression(BlocksToCompressKey(address)); }
   /// Of all clients, while no other thread uses the field.
   void updateCompression() const;
   bool hasCompressedFields() const;
@@ -146,6 +150,9 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   unsigned long long sizeInMemory() const override;
 
  protected:
+  void updateCompression(BlocksToCompressKey const& client) const {
+    if (m_compressionLevel >= 2) releaseBlocks(client);
+  }
   float signedDistance(Vec3<int> const& voxel, BlocksToCompressKey const& client) const;
   float signedDistance(long long key, short address, BlocksToCompressKey const& client) const;
   float setSignedDistance(Vec3<int> const& voxel, float value, BlocksToCompressKey const& client);
@@ -156,9 +163,11 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
  private:
   void registerFactories();
 
+  static unsigned long long newPinState();
   void addClient(BlocksToCompressKey const& client) const;
   void removeClient(BlocksToCompressKey const& client) const;
   void releaseBlocks(BlocksToCompressKey const& client) const;
+  void releaseAllBlocks() const;
   void release(std::set<long long> const& blocks) const;
   /// The blocks of the client or, when it isn't registered, of the field's own.
   std::set<long long>& blocksOf(BlocksToCompressKey const& client) const;
@@ -178,6 +187,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// The blocks that each client has pinned.
   mutable std::map<BlocksToCompressKey, std::set<long long>> m_blocksToCompress;
   mutable std::mutex m_blocksToCompressMutex;
+  /// Changes whenever pins end.
+  mutable std::atomic<unsigned long long> m_pinState = newPinState();
   unsigned int m_tempFloatFieldLayerId = NO_FIELD_LAYER;
   unsigned int m_floatFieldLayerId = NO_FIELD_LAYER;
   VrnUuid m_sdfChunkId = VrnUuid::createRandom();

@@ -235,6 +235,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool initialize(BoundingBox<Vec3<float>> const& box, float voxelSize, float offset,
                   float holeSize, float blockingGapSize, float penetrationDepth,
                   float finalPenetrationDepth, long long maxNumVoxels, bool twoD);
+  /// The blocks of the domain, all outer void. False when they are too many.
+  bool makeBlocks();
   void setupProgressReporter();
   /// Counts steps as done and asks the reporter for a cancel.
   void reportProgress(unsigned long long steps);
@@ -437,7 +439,6 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   class FourStatesFactory;
 
   void registerFactories();
-  bool makeBlocks();
   void unpackBlocks();
   bool isBlockOfDomain(long long key) const { return key >= 0 && contains(key); }
   int doFirstPass();

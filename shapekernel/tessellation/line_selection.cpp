@@ -39,7 +39,7 @@ class Chord {
         m_start(line.points[first]),
         m_direction(line.points[last] - m_start),
         m_sqrLength(m_direction.squaredLength()),
-        m_maxSqrDist(maxSqrDist),
+        m_maxSqrDist(std::max(maxSqrDist, sqrRounding(m_start))),
         m_minCos(config.maxNormalAngleCos()) {
     if (line.normals.empty()) return;
     for (int k = first; k <= last; ++k) {
@@ -63,6 +63,12 @@ class Chord {
   }
 
  private:
+  /// Meshes have float coordinates: nothing is closer than their last bit.
+  static double sqrRounding(Vec3<double> const& place) {
+    constexpr double BIT = std::numeric_limits<float>::epsilon();
+    return BIT * BIT * place.squaredLength();
+  }
+
   Line const& m_line;
   Vec3<double> m_start, m_direction, m_normal;
   double m_sqrLength, m_maxSqrDist, m_minCos;
@@ -285,14 +291,19 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
   Array<int> const breaks = splitAtBreaks
                                 ? findBreaks(chain, count, m_config.minConsideredCurvature())
                                 : Array<int>{0, count};
+  forEachLine(chain, [](Line& line) {
+    line.walked = {0};
+    line.walked.reserve(line.distances.size() + 1);
+    for (double const distance : line.distances) {
+      line.walked.push_back(line.walked.back() + distance);
+    }
+  });
   Array<int> indices = {0};
   for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
     int const first = breaks[b], end = breaks[b + 1] - 1;
     double longest = 0;
     forEachLine(chain, [&](Line& line) {
-      line.length = 0;
-      for (int i = first; i < end; ++i) line.length += line.distances[i];
-      line.sinceSample = 0;
+      line.length = line.walked[end] - line.walked[first];
       longest = std::max(longest, line.length);
     });
 
@@ -311,45 +322,37 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
 
     // Steps of equal length, shortened where a chord would miss. While none is, the length is
     // counted from the same sample on, so that rounding doesn't add up.
-    int last = first;
+    int last = first, countedFrom = first;
     double factor = 1;
     while (last < end && longest > 0) {
       double target = 0;
       forEachLine(chain, [&](Line& line) {
-        line.stepLength = 0;
         double const wholeSteps = std::max(1.0, std::floor(line.length / step + 0.5));
         line.targetStep = std::min(line.length / wholeSteps, step);
         target = std::max(target, line.targetStep);
       });
-      int wished = last;
       // The last step ends at the end, however the lengths were rounded.
       double const reach = target * factor * (1 + 1e-9);
-      auto const fits = [&](Line const& line) {
-        return !(line.sinceSample + line.distances[wished] > reach);
-      };
-      auto const walk = [&] {
-        forEachLine(chain, [&](Line& line) {
-          line.sinceSample += line.distances[wished];
-          line.stepLength += line.distances[wished];
-        });
-        ++wished;
-      };
-      while (wished < end && allLines(chain, fits)) walk();
+      int wished = end;
+      forEachLine(chain, [&](Line const& line) {
+        auto const next = line.walked.begin() + last + 1;
+        auto const beyond =
+            std::upper_bound(next, line.walked.begin() + end + 1, line.walked[countedFrom] + reach);
+        wished = std::min(wished, last + static_cast<int>(beyond - next));
+      });
       if (wished == last) {
-        int const reached = reachFrom(last, end, stride);
-        if (reached == end) break;
-        while (wished < reached) walk();
+        wished = reachFrom(last, end, stride);
+        if (wished == end) break;
       }
 
       int const accepted = isFlat ? wished : accept(last, wished, end);
       double remaining = 0;
       forEachLine(chain, [&](Line& line) {
-        for (int i = accepted; i < wished; ++i) line.stepLength -= line.distances[i];
-        line.length -= line.stepLength;
+        line.length = line.walked[end] - line.walked[accepted];
         remaining = std::max(remaining, line.length);
       });
       if (accepted != wished) {
-        forEachLine(chain, [](Line& line) { line.sinceSample = 0; });
+        countedFrom = accepted;
         steps = std::ceil(remaining / step);
         factor = 1;
       } else if (steps > factor) {

@@ -23,11 +23,11 @@ struct BodyTessellator::SurfaceTessData {
   Array<double> curvatures;  // along the sampling direction, below 0 where there is none
   double length = 0;         // of all distances
 
-  // For the selection of samples: what is left to walk, the step that fits into it, the way since
-  // the last sample and since steps were last counted.
+  // For the selection of samples: the way from the first point to each, the step that fits into
+  // what is left to walk, and the way since the last sample.
+  Array<double> walked;
   double targetStep = 0;
   double stepLength = 0;
-  double sinceSample = 0;
 };
 
 /// One surface of a row.

@@ -79,6 +79,7 @@ TEST(BodyConversion, WhatCantBeUsedIsLeftOutFaceByFace) {
       spoil([](VRNFace& f) { std::fill_n(f.surface->controlPoints, 16, NaN); }),
       nullptr,
       spoil([](VRNFace& f) { f.surface->controlPoints[3] = 0; }),
+      spoil([](VRNFace& f) { f.surface->controlPoints[0] = 1e300; }),
       spoil([](VRNFace& f) { f.surface->degreeU = 0; }),
       moreKnotsThanPoints,
       spoil([](VRNFace& f) { f.surface->knotsU[2] = -5; }),
@@ -90,11 +91,12 @@ TEST(BodyConversion, WhatCantBeUsedIsLeftOutFaceByFace) {
   Body body;
   EXPECT_FALSE(defaultConverter(body)->convertToBody(&records, {}, nullptr));
   EXPECT_EQ(body.numFaces(), 1);
-  for (int i = 0; i < 7; ++i) {
+  int const last = records.numFaces - 1;
+  for (int i = 0; i < last; ++i) {
     if (!records.faces[i]) continue;
     EXPECT_EQ(records.faces[i]->faceIndex, NO_FACE) << i;
   }
-  EXPECT_EQ(records.faces[7]->faceIndex, 0u);
+  EXPECT_EQ(records.faces[last]->faceIndex, 0u);
 }
 
 TEST(BodyConversion, SinglePointsAreRepaired) {

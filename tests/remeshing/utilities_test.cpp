@@ -40,6 +40,11 @@ TEST(RemeshingUtilities, LongEdgesAreHalvedUntilNoneIsLonger) {
   far.points()->forEachUsed(
       [&](unsigned int p) { far.setPoint(p, far.point(p) + Vec3<float>(1e8f, 0, 0)); });
   InstantMesh::preSubdivideInput(prepared(far), 4);
+  // More than two triangles at an edge: that one stays long.
+  auto const fin = prepared(meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}},
+                                   {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}}));
+  InstantMesh::preSubdivideInput(fin, 0.1f);
+  EXPECT_LT(fin->numTriangles(), 100u);
 }
 
 TEST(RemeshingUtilities, QuadsAndSingleTrianglesBecomeQuadsOnly) {

@@ -145,6 +145,7 @@ TEST(MeshDistance, IsMissingWithoutAFieldOrASurface) {
   EXPECT_EQ(computation.run(newField(), config), -1);
   EXPECT_EQ(computation.run(newField({}, 0), Vec3<int>(1, 1, 1), true, true), -1);
   EXPECT_EQ(computation.run(newField(), Vec3<int>(-1, 1, 1), true, true), -1);
+  EXPECT_EQ(computation.run(newField(), Vec3<int>(100000, 100000, 100000), true, true), -1);
 
   // One triangle that is no number, one that is a point, and one that is none of these.
   auto const field = fieldOf({{{{NO_NUMBER, 0, 0}, {1, 0, 0}, {0, 1, 0}}},

@@ -161,6 +161,29 @@ TEST(DistanceField, ServesManyThreadsThatAreNoClients) {
   for (int i = 0; i < 8; ++i) EXPECT_EQ(field.voxelBlock(Field::key(i, 0, 0)).blockUsage(), 0);
 }
 
+TEST(DistanceField, LetsThreadsReadBlocksThatWerePackedBeforeItsLevelWasLowered) {
+  Field field(2);
+  for (int i = 0; i < 8; ++i) field.fill(i, 0, 0, float(i));
+  field.setCompressionLevel(1);
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 4; ++t) {
+    threads.emplace_back([&] {
+      std::thread::id const client = std::this_thread::get_id();
+      field.registerMultithreadedClient(client);
+      for (int i = 0; i < 2000; ++i) {
+        EXPECT_EQ(field.signedDistance({32 * (i % 8) + 1, 0, 0}, client), i % 8);
+        field.updateCompression(client);
+      }
+      field.unregisterMultithreadedClient(client);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_FALSE(field.hasCompressedFields()) << "nothing is packed below level 2";
+  field.setCompressionLevel(2);
+  field.updateCompression();
+  for (int i = 0; i < 8; ++i) EXPECT_EQ(field.voxelBlock(Field::key(i, 0, 0)).blockUsage(), 0);
+}
+
 TEST(DistanceField, MovesIntoTheMiddleOfACube) {
   Field field(2);
   for (int i = 0; i < 3; ++i) field.fill(i, 0, 0, float(i));

@@ -69,6 +69,14 @@ TEST(BodyTessellator, AFaceThatCantBeMeshedIsLeftOutAndTheOthersStay) {
   }
 }
 
+/// Chords of a face as large as this can't come as close as asked.
+TEST(BodyTessellator, ACornerFarOutDoesntHoldTheOthersUp) {
+  Body body = makeBox();
+  linkAll(body);
+  body.face(2)->surface()->setPoint(0, 0, {1e18, 0, 1e18}, 1);
+  for (auto const& mesh : tessellate(body).faces) EXPECT_GT(mesh->numTriangles(), 0u);
+}
+
 TEST(BodyTessellator, LinksThatNoLongerFitDontCount) {
   auto const segment = [](Body& body, int face, int index) {
     return body.face(face)->trimmingLoop(0)->segment(index);
