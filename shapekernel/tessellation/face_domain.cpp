@@ -298,8 +298,14 @@ void BodyTessellator::addSurfaceParamsToDomainPts(FaceTessData& data) const {
 void BodyTessellator::addSegmentSampleToPolygon(FaceTessData& data,
                                                 Face::TrimLoopSegmentSample& sample, bool onIsoline,
                                                 int const& polygonIndex, bool loopPolygon) const {
-  Vec2<double> const uv = snapped(sample.point2D(), data.domainEpsilon);
+  Vec2<double> uv = snapped(sample.point2D(), data.domainEpsilon);
   if (!std::isfinite(uv.x) || !std::isfinite(uv.y)) return;
+  // One step of the raster beside a line, a corner would be one with the place where its edge
+  // crosses the line: the polygon would end short of the border of the cell.
+  double const lineU = data.linesU[nearestLine(data.linesU, uv.x)];
+  double const lineV = data.linesV[nearestLine(data.linesV, uv.y)];
+  if (std::abs(lineU - uv.x) < 1.5 * data.domainEpsilon) uv.x = lineU;
+  if (std::abs(lineV - uv.y) < 1.5 * data.domainEpsilon) uv.y = lineV;
   unsigned int const id = data.domainPointAt(uv);
   FaceTessData::PointSource& source = data.domainPointSources[id];
   source.sample = &sample;

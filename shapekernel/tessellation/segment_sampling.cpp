@@ -172,7 +172,9 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
   }
   Course const a(*segment), b(*neighbor);
   bool const isOpposite = segment->hasNeighborSameOrientation();
-  double const tolerance = 0.1 * std::min(a.length, b.length);
+  // Short segments may miss each other by more of their length, if the mesh doesn't show it.
+  double const length = std::min(a.length, b.length);
+  double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
   auto const isNear = [&](Vec3<double> const& p, Vec3<double> const& q) {
     return (p - q).squaredLength() <= tolerance * tolerance;
   };
