@@ -8,6 +8,8 @@
 #include <cmath>
 #include <limits>
 #include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "shapekernel/mesh/nearest_index.h"
 #include "shapekernel/spatial/point_distances.h"
@@ -107,10 +109,16 @@ class FaceBoundary {
     forEachBoundaryEdge([&](unsigned int e) {
       if (m_match[m_mesh.edgeStart(e)] != NO_ID) edgeFrom[m_match[m_mesh.edgeStart(e)]] = e;
     });
-    m_seams.forEachSegmentOfFace(face, [&](auto const*, std::span<unsigned int const> samples) {
+    std::unordered_set<unsigned int> found(m_match.begin(), m_match.end());
+    using Segment = Face::TrimLoopSegment;
+    m_seams.forEachSegmentOfFace(face, [&](Segment const* segment,
+                                           std::span<unsigned int const> samples) {
+      // Where the face meets itself, its mesh is closed unless it keeps a seam for coordinates.
+      bool const isOwnSeam = segment->neighbor() && segment->neighbor()->face() == segment->face();
+      if (isOwnSeam && m_isSeam.empty()) return;
       for (std::size_t i = 1; i < samples.size(); ++i) {
         auto const from = edgeFrom.find(samples[i - 1]);
-        if (from == edgeFrom.end() || edgeFrom.contains(samples[i])) continue;
+        if (from == edgeFrom.end() || found.contains(samples[i])) continue;
         unsigned int const e = from->second;
         Vec3<float> const place = m_seams.places()[samples[i]];
         Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
@@ -122,6 +130,7 @@ class FaceBoundary {
         if (point == NO_ID) continue;
         m_match.resize(numPointSlots(), NO_ID);
         m_match[point] = samples[i];
+        found.insert(samples[i]);
         unsigned int const rest = m_mesh.findEdge(point, end);
         if (rest == NO_ID) continue;
         edgeFrom[samples[i]] = rest;

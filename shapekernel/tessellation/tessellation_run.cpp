@@ -36,8 +36,10 @@ Box domainOf(Face const& face) {
   return box;
 }
 
-/// Repeats the lines of a periodic direction in whole periods until they reach from low to high.
-void addPeriods(Array<double>& lines, double period, double low, double high, double margin) {
+/// Repeats the lines of a periodic direction in whole periods until they reach from low to high, on
+/// the raster of the tolerance.
+void addPeriods(Array<double>& lines, double period, double low, double high, double margin,
+                double tolerance) {
   if (!(period > 0) || !std::isfinite(period)) return;
   auto const periodsOver = [&](double gap) {
     return gap > margin ? std::ceil((gap - margin) / period) : 0;
@@ -48,9 +50,10 @@ void addPeriods(Array<double>& lines, double period, double low, double high, do
   Array<double> all;
   for (double k = -before; k <= after; ++k) {
     // The last line of a period is the first one of the next.
-    for (std::size_t i = 0; i + 1 < lines.size(); ++i) all.push_back(lines[i] + k * period);
+    for (std::size_t i = 0; i + 1 < lines.size(); ++i)
+      all.push_back(snapped(lines[i] + k * period, tolerance));
   }
-  all.push_back(lines.back() + after * period);
+  all.push_back(snapped(lines.back() + after * period, tolerance));
   lines = std::move(all);
 }
 
@@ -140,8 +143,13 @@ void BodyTessellator::fitSampleLinesToFaces() const {
     double const margin =
         4 * surface.domainEpsilon(surface.boundingBox2D(), m_config.mergePointsEpsilon());
     auto const [u, v] = sampleLines(surface);
-    if (surface.isPeriodicU()) addPeriods(*u, surface.periodU(), box.min.x, box.max.x, margin);
-    if (surface.isPeriodicV()) addPeriods(*v, surface.periodV(), box.min.y, box.max.y, margin);
+    double const raster = domainTolerance(surface, m_config);
+    if (surface.isPeriodicU()) {
+      addPeriods(*u, surface.periodU(), box.min.x, box.max.x, margin, raster);
+    }
+    if (surface.isPeriodicV()) {
+      addPeriods(*v, surface.periodV(), box.min.y, box.max.y, margin, raster);
+    }
     m_faceDomainBoxes[i].extend({{u->front(), v->front()}, {u->back(), v->back()}});
   }
 }

@@ -47,7 +47,7 @@ TEST(BodyTessellator, TellsTheGlobalEdgesAlongEachSegmentOnTheSideOfItsFace) {
 TEST(BodyTessellator, DrawsTheBoundaryOfAFaceAndMarksWhereItIsOpen) {
   Body body = makeCylinder(5, 10);
   linkAll(body);
-  body.deleteFace(2);  // the upper lid
+  body.deleteFace(2u);  // the upper lid
   TessellatorConfig config;
   config.setMaxDist(0.01);
   Tessellation const result = tessellate(body, config);

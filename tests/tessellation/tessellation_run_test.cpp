@@ -100,6 +100,28 @@ TEST(BodyTessellator, BodiesCloseWhereverTheyAreAndHoweverTheirFacesStand) {
   }
 }
 
+TEST(BodyTessellator, FacesOfAPeriodicSurfaceMayLieAcrossItsSeamAndBeyond) {
+  // The wall of a cylinder in two halves, each on the whole surface.
+  for (double const start : {0.1, 0.9, -0.3, 5.2}) {
+    SCOPED_TRACE(start);
+    Body body = makeCylinder(20, 30);
+    NURBSSurface const wall = *body.face(0)->surface();
+    Vec2<double> const u = wall.domainRangeU(), v = wall.domainRangeV();
+    body.deleteFace(0u);
+    for (double const turn : {start, start + 0.5}) {
+      Body::Face& face = *body.createFace(0xFFFFFFFF);
+      face.surface()->copy(wall);
+      face.surface()->setPeriodicU(true);
+      double const first = u.x + turn * (u.y - u.x);
+      addRectangle(face, {first, v.x}, {first + 0.5 * (u.y - u.x), v.y});
+    }
+    linkAll(body);
+    MeshFacts const facts(*tessellate(body).global);
+    EXPECT_EQ(facts.numOpenEdges, 0u);
+    EXPECT_NEAR(facts.volume / (pi * 400 * 30), 1, 0.02);
+  }
+}
+
 TEST(BodyTessellator, TheAngleLimitCountsWhereTheDistanceAllowsAnything) {
   Body body = makeCylinder();
   linkAll(body);
