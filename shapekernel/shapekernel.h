@@ -46,12 +46,12 @@
 #include <shapekernel/reduction/mesh_curvature.h>
 #include <shapekernel/reduction/mesh_macro_topology.h>
 #include <shapekernel/reduction/reducer.h>
+#include <shapekernel/remeshing/instant_mesh.h>
 #include <shapekernel/sdf/compute_signed_distance_field.h>
 #include <shapekernel/sdf/edge_graph_distance_field.h>
 #include <shapekernel/sdf/mesh_distance_field.h>
 #include <shapekernel/sdf/sdf_hierarchy.h>
 #include <shapekernel/sdf/signed_distance_field.h>
-#include <shapekernel/remeshing/instant_mesh.h>
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
 #include <shapekernel/shrinkwrap/voxel_shrink_wrap.h>
