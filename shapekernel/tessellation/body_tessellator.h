@@ -65,6 +65,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// named by the index of the face; the run adds entries for faces that continue them. With
   /// nurbsUVs, the parameters of the surfaces become texture coordinates. Multithreaded, a run has
   /// a pool of its own, with a thread for each of the machine. Body, map and reporter are borrowed.
+  /// Trim segments keep the samples of an earlier run: before one with other settings, call
+  /// Body::clearSamples(3).
   BodyTessellator(FaceMeshes const& faceMeshes, TessellatorConfig const& config, Body const& body,
                   FaceConfigMap& faceConfigs, bool multithreaded, bool nurbsUVs,
                   ProgressReporter* reporter);
