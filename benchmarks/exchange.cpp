@@ -1,10 +1,12 @@
 // Storing and reading a body of 20,000 faces, in one chunk and in many, beside packing and
-// unpacking the same bytes.
+// unpacking the same bytes. Then taking over 64 bodies with as many faces together on a pool,
+// beside one thread.
 
 #include "benchmarks/compare.h"
 #include "shapekernel/exchange/body_chunk.h"
 #include "shapekernel/exchange/stored_block.h"
 #include "tests/brep/shapes.h"
+#include "tests/exchange/records.h"
 
 using namespace pxg::geometry;
 
@@ -55,6 +57,34 @@ void readBody(benchmark::State& state) {
       });
 }
 
+void convertBodies(benchmark::State& state) {
+  constexpr int NUM_BODIES = 64, NUM_PEBBLES = 64;
+  std::vector<std::unique_ptr<FaceRecords>> records;
+  for (int i = 0; i < NUM_BODIES; ++i) {
+    std::vector<VRNFace*> patches;
+    for (int k = 0; k < NUM_PEBBLES; ++k) {
+      std::ranges::copy(makePebble({100.0 * k, 100.0 * i, 0}), std::back_inserter(patches));
+    }
+    records.push_back(std::make_unique<FaceRecords>(patches));
+  }
+  auto const convert = [&](bool multiThreaded) {
+    std::vector<Body> bodies(NUM_BODIES);
+    std::vector<std::shared_ptr<TarskIO::VrnBodyInfo>> infos;
+    for (int i = 0; i < NUM_BODIES; ++i) {
+      infos.push_back(std::make_shared<TarskIO::VrnBodyInfo>());
+      infos.back()->converter =
+          TarskIO::createDefault(&bodies[i], nullptr, false, false, false, 0.01);
+      infos.back()->faceList = records[i].get();
+    }
+    TarskIO::convertToBodies(infos, multiThreaded, nullptr);
+    for (Body const& body : bodies) {
+      if (body.numFaces() != 6 * NUM_PEBBLES) state.SkipWithError("faces are missing");
+    }
+  };
+  compare(
+      state, "times_one_thread", [&] { convert(false); }, [&] { convert(true); });
+}
+
 BENCHMARK(storeBody)
     ->ArgName("multi_chunk")
     ->Arg(0)
@@ -67,5 +97,6 @@ BENCHMARK(readBody)
     ->Arg(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
+BENCHMARK(convertBodies)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -12,6 +12,13 @@ void countStep(ProgressReporter* reporter) {
   if (reporter) reporter->incStep();
 }
 
+/// Calls back where the host wants that.
+template <typename Info>
+void finish(Info const& info, ProgressReporter* reporter) {
+  if (info.callback) info.callback();
+  countStep(reporter);
+}
+
 /// Schedules a job for each record, waits for all, and then calls back in the order of the list.
 template <typename Info, typename Schedule>
 void runOnPool(std::vector<std::shared_ptr<Info>> const& infos, ProgressReporter* reporter,
@@ -25,9 +32,7 @@ void runOnPool(std::vector<std::shared_ptr<Info>> const& infos, ProgressReporter
     pool.wait();
   }
   for (auto const& info : infos) {
-    if (!isUsable(info)) continue;
-    info->callback();
-    countStep(reporter);
+    if (isUsable(info)) finish(*info, reporter);
   }
 }
 
@@ -39,8 +44,7 @@ bool TarskIO::convertToBody(std::shared_ptr<VrnBodyInfo> info, ProgressReporter*
       info->converter->convertToBody(info->faceList, info->shellIds, &info->transforms);
   countStep(reporter);
   if (isCancelled) return false;
-  info->callback();
-  countStep(reporter);
+  finish(*info, reporter);
   return true;
 }
 
@@ -98,8 +102,7 @@ void TarskIO::convertCurveSets(std::vector<std::shared_ptr<VrnWireSetInfo>> cons
     if (!info || !info->converter) continue;
     info->converter->convertCurveSet(info->curveList, info->groupIds);
     countStep(reporter);
-    info->callback();
-    countStep(reporter);
+    finish(*info, reporter);
   }
 }
 

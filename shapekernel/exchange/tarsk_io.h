@@ -53,7 +53,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
     VRNFaceList const* faceList = nullptr;
     std::map<VRNFace*, unsigned int> shellIds;
     std::map<VRNFace*, math::Mat4<double>> transforms;
-    std::function<void()> callback;  // when the body is there
+    std::function<void()> callback;  // when the body is there; may be empty
   };
   struct VrnWireSetInfo {
     void* unused = nullptr;  // the host's

@@ -186,7 +186,7 @@ void InstantMesh::markFeatureEdges() {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
       unsigned int const n = mesh.neighbor(e);
       if (n == NEIGHBOR_BOUNDARY && m_followBoundaries) mesh.addEdgeFeature(e, FEATURE);
-      if (!edge::isEdge(n) || m_creaseAngle < 0) continue;
+      if (!edge::isEdge(n) || normals.empty()) continue;
       unsigned int const other = n / 3;
       bool const isBorder =
           hasFaces && t < other && mesh.getTriangleFaceIdx(t) != mesh.getTriangleFaceIdx(other);

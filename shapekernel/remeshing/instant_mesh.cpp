@@ -3,15 +3,9 @@
 #include <iostream>
 
 #include "shapekernel/mesh/raw_mesh_bvh.h"
+#include "shapekernel/remeshing/working_mesh.h"
 
 namespace pxg::geometry {
-
-namespace {
-
-/// More points than this are never made: they would not fit into a mesh.
-constexpr double MOST_POINTS = 1 << 28;
-
-}  // namespace
 
 InstantMesh::InstantMesh() = default;
 InstantMesh::InstantMesh(InstantMesh const& other) = default;

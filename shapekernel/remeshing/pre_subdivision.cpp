@@ -4,6 +4,7 @@
 #include <queue>
 
 #include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
 
 namespace pxg::geometry {
 
@@ -15,6 +16,24 @@ struct LongEdge {
 
   bool operator<(LongEdge const& other) const { return sqrLength < other.sqrLength; }
 };
+
+/// About how many points it takes to cut a triangle into pieces of this length. Edges too long to
+/// be measured are never split, nor is the triangle between them.
+double numPointsOn(RawMesh const& mesh, unsigned int t, double length) {
+  double result = 0;
+  bool isMeasured = true;
+  for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+    double const sqrLength = mesh.edgeVector(e).squaredLength();
+    if (std::isfinite(sqrLength)) {
+      result += std::sqrt(sqrLength) / length;
+    } else {
+      isMeasured = false;
+    }
+  }
+  if (!isMeasured) return result;
+  Vec3<double> const a(mesh.edgeVector(3 * t)), b(mesh.edgeVector(3 * t + 1));
+  return result + 0.5 * a.cross(b).length() / (length * length);
+}
 
 }  // namespace
 
@@ -29,16 +48,20 @@ void InstantMesh::preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length)
     float const sqrLength = sqrLengthOf(e);
     if (sqrLength > sqrMost && std::isfinite(sqrLength)) edges.push({sqrLength, e});
   };
+  double numPoints = 0;
   if (length > 0 && sqrMost > 0) {
     mesh->triangles()->forEachUsed([&](unsigned int t) {
       Vec3<unsigned int> const& ids = mesh->triangle(t);
       bool const isWhole =
           mesh->validPointId(ids.x) && mesh->validPointId(ids.y) && mesh->validPointId(ids.z);
-      for (unsigned int e = 3 * t; isWhole && e < 3 * t + 3; ++e) {
+      if (!isWhole) return;
+      numPoints += numPointsOn(*mesh, t, length);
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
         if (mesh->neighbor(e) > e) offer(e);
       }
     });
   }
+  if (numPoints > MOST_POINTS) edges = {};
 
   // A longer edge that is still there can't be split, and beside it halving would go on for ever.
   auto const isBesideLongerOne = [&](unsigned int e) {

@@ -10,6 +10,9 @@ constexpr unsigned int FEATURE = 2;
 /// The mark of edges that are the diagonal of a quad.
 constexpr unsigned int QUAD_DIAGONAL = 4;
 
+/// More points than this are never made: they would not fit into a mesh.
+constexpr double MOST_POINTS = 1 << 28;
+
 /// The working mesh for inner loops; good until a point or triangle is added.
 struct WorkingMesh : Topology {
   explicit WorkingMesh(RawMesh const& mesh)

@@ -27,7 +27,9 @@ constexpr float CORNER_ANGLE = 0.087f;
 /// Adds values to an array of the global mesh, each once.
 class MergedValues {
  public:
-  explicit MergedValues(float distance) : m_index(distance) {}
+  MergedValues(float distance, std::size_t mostValues) : m_index(distance) {
+    m_index.reserve(mostValues);
+  }
 
   template <typename Add>
   unsigned int idOf(Vec3<float> const& value, Add add) {
@@ -114,7 +116,8 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
   globalMesh.reservePoints(numPoints);
   globalMesh.reserveNormals(numPoints);
   globalMesh.reserveTriangles(numTriangles);
-  MergedValues points(mergeDistance), normals(std::numeric_limits<float>::epsilon());
+  MergedValues points(mergeDistance, numPoints);
+  MergedValues normals(std::numeric_limits<float>::epsilon(), numPoints);
   auto const addPoint = [&](Vec3<float> const& p) { return globalMesh.addPoint(p); };
   auto const addNormal = [&](Vec3<float> const& n) { return globalMesh.addNormal(n); };
   for (Vec3<float> const& place : links.seams.places()) points.idOf(place, addPoint);

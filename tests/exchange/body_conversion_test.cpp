@@ -139,11 +139,11 @@ TEST(BodyConversion, BatchesOnThreadsGiveTheSameBodiesAndCallBackInOrder) {
       auto const info = std::make_shared<TarskIO::VrnBodyInfo>();
       info->converter = defaultConverter(bodies[i]);
       info->faceList = records.back().get();
-      info->callback = [&order, i] { order.push_back(i); };
+      if (i != 2) info->callback = [&order, i] { order.push_back(i); };
       infos.push_back(info);
     }
     TarskIO::convertToBodies(infos, multiThreaded, nullptr);
-    EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4}));
+    EXPECT_EQ(order, (std::vector<int>{0, 1, 3, 4}));
     for (Body const& body : bodies) EXPECT_TRUE(body.numFaces() == 6 && body.isClosed());
   }
 }

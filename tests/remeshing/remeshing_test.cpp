@@ -1,5 +1,6 @@
 #include <array>
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "tests/mesh/shapes.h"
@@ -55,6 +56,44 @@ TEST(Remeshing, SharpEdgesAndCornersStayWhereTheyAre) {
     RawMesh const corners = turned(cube(1), angle);
     corners.points()->forEachUsed(
         [&](unsigned int p) { EXPECT_TRUE(hasPointAt(*result, corners.point(p))) << angle; });
+  }
+}
+
+TEST(Remeshing, NoTriangleReachesOverTheRimsOfAPrismOrCutCylinder) {
+  double const length = 0.4;
+  for (unsigned int const numSides : {6u, 32u}) {
+    RawMesh mesh = cylinder(numSides, 2);
+    mesh.points()->forEachUsed([&](unsigned int p) {
+      Vec3<float> const v = mesh.point(p);
+      mesh.setPoint(p, {v.x, v.y, v.z * (1 + v.x / 4)});
+    });
+    // Bits for the lower end, the slanted upper one and the sides.
+    auto const facesAt = [&](Vec3<float> const& v) {
+      double const step = 2 * std::numbers::pi / numSides, angle = std::atan2(v.y, v.x) / step;
+      double const fromMiddle = (angle - std::floor(angle) - 0.5) * step;
+      double const toSide = std::hypot(v.x, v.y) * std::cos(fromMiddle) - std::cos(step / 2);
+      auto const isZero = [](double distance) { return std::abs(distance) < 1e-5; };
+      return isZero(v.z) + 2 * isZero(v.z - 2 - v.x / 2) + 4 * isZero(toSide);
+    };
+    for (int const type : {0, 1, 2}) {
+      auto const input = prepared(mesh);
+      InstantMesh::preSubdivideInput(input, static_cast<float>(length / 2));
+      auto const result = remeshed(input, {length, 30, type});
+      ASSERT_TRUE(result);
+      EdgeTable const table(*result, length);
+      EXPECT_TRUE(table.isClosed()) << numSides << ' ' << type;
+      EXPECT_EQ(table.eulerNumber(), 2) << numSides << ' ' << type;
+      result->triangles()->forEachUsed([&](unsigned int t) {
+        Vec3<unsigned int> const& ids = result->triangle(t);
+        EXPECT_TRUE(facesAt(result->point(ids.x)) & facesAt(result->point(ids.y)) &
+                    facesAt(result->point(ids.z)))
+            << numSides << ' ' << type;
+      });
+      // All faces of the prism are flat: a cut corner would lie inside.
+      if (numSides == 6) {
+        EXPECT_LT(distanceBetween(mesh, *result, 500).largest, 1e-5) << type;
+      }
+    }
   }
 }
 
@@ -126,6 +165,7 @@ TEST(Remeshing, OddInputGivesAMeshOrNone) {
     auto const result = remeshed(prepared(ball(6)), {length, 30, 1});
     EXPECT_TRUE(!result || length == 1e300) << length;
   }
+  EXPECT_TRUE(remeshed(prepared(ball(6)), {0.5, nan, 1}));
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ TEST(RemeshingUtilities, LongEdgesAreHalvedUntilNoneIsLonger) {
   EXPECT_LE(table.longest, 0.4);
   EXPECT_TRUE(table.isClosed());
   unsigned int const count = mesh->numTriangles();
-  for (float const useless : {0.0f, -1.0f, std::nanf(""), 0.4f}) {
+  for (float const useless : {0.0f, -1.0f, std::nanf(""), 1e-9f, 0.4f}) {
     InstantMesh::preSubdivideInput(mesh, useless);
     EXPECT_EQ(mesh->numTriangles(), count) << useless;
   }
