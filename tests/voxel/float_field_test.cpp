@@ -8,10 +8,10 @@
 #include <cmath>
 #include <functional>
 #include <random>
-#include <sstream>
 #include <vector>
 
 #include "shapekernel/voxel/semi_sparse_voxel_grid.h"
+#include "tests/voxel/stored_fields.h"
 
 using namespace pxg::geometry;
 using half_float::half;
@@ -49,21 +49,6 @@ int countDifferences(Field const& field, std::vector<V> const& values) {
   int count = 0;
   for (int i = 0; i < NUM_VOXELS; ++i) count += !isSame(field.getValue(short(i)), values[i]);
   return count;
-}
-
-template <typename Field>
-std::string stored(Field const& field) {
-  std::stringstream stream;
-  unsigned int crc = 0;
-  EXPECT_TRUE(field.serialize(crc, stream));
-  return stream.str();
-}
-
-template <typename Field>
-bool restore(Field& field, std::string const& bytes) {
-  std::stringstream stream(bytes);
-  unsigned int crc = 0;
-  return field.deserialize(crc, stream);
 }
 
 /// A block with a field, in use.

@@ -6,10 +6,10 @@
 
 #include <algorithm>
 #include <random>
-#include <sstream>
 #include <vector>
 
 #include "shapekernel/voxel/semi_sparse_voxel_grid.h"
+#include "tests/voxel/stored_fields.h"
 
 using namespace pxg::geometry;
 
@@ -35,21 +35,6 @@ void expectStates(Field const& field, std::vector<int> const& expected) {
     differences += field.state(short(voxel)) != expected[voxel];
   }
   EXPECT_EQ(differences, 0);
-}
-
-template <typename Field>
-std::string stored(Field const& field) {
-  std::stringstream stream;
-  unsigned int crc = 0;
-  EXPECT_TRUE(field.serialize(crc, stream));
-  return stream.str();
-}
-
-template <typename Field>
-bool restore(Field& field, std::string const& bytes) {
-  std::stringstream stream(bytes);
-  unsigned int crc = 0;
-  return field.deserialize(crc, stream);
 }
 
 /// A block of its own, to have fields packed and unpacked.
