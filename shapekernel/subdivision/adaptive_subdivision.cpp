@@ -18,6 +18,9 @@ void Sqrt3Mesh::reserveForStep() {
   };
   reserveTriangles(room(*m_corners, 2ull * numTriangles()));
   reservePoints(room(*m_positions, 3ull * numTriangles()));
+  // Each triangle gives three entries when it is split, and as many by flips.
+  m_hierarchy.reserve(6ull * numTriangles(), room(*m_corners, 2ull * numTriangles()));
+  m_log.reserve(numTriangles());
 }
 
 bool Sqrt3Mesh::subdivide() {
