@@ -46,7 +46,7 @@ void Sqrt3Mesh::computeExtraOrdinaryWeights(int n) {
 Vec3<float> Sqrt3Mesh::computeExtraStencilPoint(unsigned int v, unsigned int group, unsigned int c,
                                                 unsigned int h) {
   ExtraStencil const& ring = m_groups[group][h];
-  return computeRing(v, ring)[ring.offset(c)];
+  return computeRing(v, ring)[ring.offset(c) % ring.size()];
 }
 
 /// The ring around a ring: point i lies between points i and i + 1 of that.
