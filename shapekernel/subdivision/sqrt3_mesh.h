@@ -13,7 +13,7 @@
 //
 // Points, triangles and their neighbours are those of the base. What the refinement knows of them
 // lies in further arrays of the mesh. Whoever merges, removes, adds or compacts elements afterwards
-// must call initSubdivision again, and so must who goes on after memory has run out.
+// must call initSubdivision again. So must whoever goes on after memory has run out.
 //
 // The parts of a triangle take over its features, its face and its group. Normals, colours and
 // texture coordinates are not computed for them; undoing brings back those that were there.
@@ -335,8 +335,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Also in place of what others have put under the identifiers.
   bool createAllArrays();
   void forgetRefinement();
-  /// Calls what changes the mesh. Should memory run out half-way, nothing that is known of the
-  /// triangles can be relied on.
+  /// Calls what changes the mesh. Should memory run out half-way, what is known of the triangles
+  /// can't be relied on; without the lists of edges initSubdivision finds all neighbours anew.
   template <typename F>
   auto forgetOnFailure(F change) {
     try {
@@ -421,8 +421,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   Triples* m_corners = nullptr;
   Triples* m_neighborWords = nullptr;
   EdgeLists* m_edgeLists = nullptr;
-  std::array<Words*, 3> m_triangleWords =
-      {};  // features, faces and groups, as far as there are any
+  std::array<Words*, 3> m_triangleWords = {};  // features, faces and groups, null without any
 
   LevelLists m_triangleLists;
   LevelLists m_vertices;
