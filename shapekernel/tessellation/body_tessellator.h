@@ -308,8 +308,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Samples rows side by side and shows what was made for each surface. False after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  /// Samples a row and returns what was made for it.
-  std::list<SurfaceArrayTessData> sampleRow(Surface const* surface, TessellatorConfig const& config,
+  /// Samples a row and returns what was made for it. It takes over spare records and their memory.
+  std::list<SurfaceArrayTessData> sampleRow(std::list<SurfaceArrayTessData>& spare,
+                                            Surface const* surface, TessellatorConfig const& config,
                                             bool alongV, unsigned int mode) const;
   double gridTolerance() const;
 
