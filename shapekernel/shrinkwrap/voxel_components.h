@@ -23,6 +23,7 @@ class VoxelComponents {
 
   /// Of the voxels that are in one of the states, a bit for each.
   VoxelComponents(DomainBlocks const& blocks, unsigned int states, Connection connection);
+  VoxelComponents(DomainBlocks const& blocks, VoxelRows const& voxels, Connection connection);
 
   std::size_t size() const { return m_size; }
   /// NONE for a voxel in another state.
@@ -51,6 +52,8 @@ class VoxelComponents {
     }
   };
 
+  VoxelComponents(DomainBlocks const& blocks, Connection connection);
+  void joinPieces();
   BlockRuns runsOf(BlockRows const& voxels) const;
   BlockRuns const& runs(unsigned int block) const {
     return m_isFull[block] ? m_fullBlock : m_runs[block];

@@ -4,9 +4,13 @@
 // are the outer ones shows when the outer void is flooded: it touches no others, and these are
 // dropped.
 
+#include <algorithm>
 #include <iostream>
+#include <numeric>
 #include <sstream>
 
+#include "shapekernel/serialization/block_compressor.h"
+#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/voxel_components.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
@@ -14,10 +18,7 @@
 namespace pxg::geometry {
 
 int VoxelShrinkWrap::removeInnerVoxelSets() {
-  DomainBlocks const blocks(*this);
-  VoxelRows const front(blocks, m_dilationFront);
-  std::vector<unsigned int> const changing = front.blocks();
-  if (changing.empty()) return NO_VOXEL_SETS;
+  if (sizeOfLayer(m_dilationFront) == 0) return NO_VOXEL_SETS;
 
   for (Vec3<int> const& seed : m_seedVoxels) {
     if (contains(seed) && state(seed, true) < GEOMETRY) continue;
@@ -33,14 +34,12 @@ int VoxelShrinkWrap::removeInnerVoxelSets() {
     return FAILED;
   }
 
-  std::vector<VoxelChanges> changes(changing.size());
-  for (std::size_t i = 0; i < changing.size(); ++i) changes[i].set(*front.of(changing[i]), WRAP);
-  applyChanges(blocks, changing, changes);
+  setStates(m_dilationFront, WRAP);
   m_dilationFront.clear();
   if (m_verboseLevel >= 2) {
     log::printMsg(std::cout, ZYLString("# outer sets: %1").arg(numOuterVoxelSets()));
   }
-  reportProgress(blocks.size());
+  reportProgress(numVoxelBlocks());
   return 0;
 }
 
@@ -63,6 +62,129 @@ unsigned long long VoxelShrinkWrap::numOuterVoxelSets() {
     }
   }
   return static_cast<unsigned long long>(std::count(isOuter.begin(), isOuter.end(), true));
+}
+
+void VoxelShrinkWrap::getVoxelSets(VoxelSets& sets) {
+  sets = findVoxelSets(DomainBlocks(*this), m_dilationFront);
+  for (auto& [key, voxels] : m_dilationFront) voxels.clear();
+}
+
+void VoxelShrinkWrap::getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
+                                           std::vector<short>* front) {
+  if (!record || !sets || !front) return;
+  record->owner->countJob();
+  *sets = findVoxelSets(DomainBlocks(*record->owner, record->key, 0),
+                        {{record->key, std::exchange(*front, {})}});
+}
+
+/// Of the voxels that were no wrap, and now are.
+VoxelShrinkWrap::VoxelSets VoxelShrinkWrap::findVoxelSets(DomainBlocks const& blocks,
+                                                          VoxelLists const& front) {
+  VoxelRows voxels(blocks, front);
+  std::vector<unsigned int> const list = voxels.blocks();
+  std::vector<VoxelChanges> changes(list.size());
+  blocks.forEach(list, [&](std::size_t i) {
+    VoxelBlock4StatesField const& field = *blocks[list[i]].statesField();
+    voxels.set(list[i], without(*voxels.of(list[i]), rowsOfStates(field, 1 << WRAP)));
+    if (voxels.of(list[i])) changes[i].set(*voxels.of(list[i]), WRAP);
+  });
+  applyChanges(blocks, list, changes);
+
+  VoxelComponents const pieces(blocks, voxels, VoxelComponents::THROUGH_CORNERS);
+  VoxelSets sets;
+  for (unsigned int const block : voxels.blocks()) {
+    forEachVoxel(*voxels.of(block), [&](Vec3<int> const& inBlock) {
+      Vec3<int> const voxel = blocks.position(block) * 32 + inBlock;
+      sets[static_cast<long long>(pieces.componentOf(voxel))].push_back(voxel);
+    });
+  }
+  return sets;
+}
+
+void VoxelShrinkWrap::mergeVoxelSets(SmartAllocVector<long long> const& border, VoxelSets& sets,
+                                     SmartAllocVector<VoxelBackRefItem>& references) const {
+  auto const setOf = [&](long long address) {
+    auto const found = std::lower_bound(
+        references.begin(), references.end(), address,
+        [](VoxelBackRefItem const& item, long long a) { return item.voxelAddress < a; });
+    return found != references.end() && found->voxelAddress == address ? found->setId : -1;
+  };
+  // Each set refers to one that it has been united with, the last of them to itself.
+  std::unordered_map<long long, long long> unitedWith;
+  for (auto const& [id, set] : sets) unitedWith.emplace(id, id);
+  auto const rootOf = [&](long long id) {
+    while (unitedWith.at(id) != id) id = unitedWith.at(id) = unitedWith.at(unitedWith.at(id));
+    return id;
+  };
+  for (long long const address : border) {
+    long long const set = setOf(address);
+    if (set < 0) continue;
+    for (Vec3<int> const& step : m_neighMask) {
+      Vec3<int> const neighbor = voxelBlockPos(address) + step;
+      if ((!isRealVolume() && step.z != 0) || !contains(neighbor)) continue;
+      long long const other = setOf(voxelAddress(neighbor));
+      if (other >= 0) unitedWith[rootOf(other)] = rootOf(set);
+    }
+  }
+  for (auto it = sets.begin(); it != sets.end();) {
+    long long const root = rootOf(it->first);
+    if (root == it->first) {
+      ++it;
+      continue;
+    }
+    VoxelSet& whole = sets.at(root);
+    whole.insert(whole.end(), it->second.begin(), it->second.end());
+    it = sets.erase(it);
+  }
+  for (VoxelBackRefItem& item : references) item.setId = rootOf(item.setId);
+}
+
+void VoxelShrinkWrap::setStateOfVoxelSet(VoxelSet const& set, unsigned char state) {
+  VoxelLists lists;
+  for (Vec3<int> const& voxel : set) {
+    long long key = 0;
+    short const address = blockVoxelAddressAndBlockIndex(key, voxel);
+    lists[key].push_back(address);
+  }
+  setStates(lists, static_cast<State>(state));
+}
+
+namespace {
+
+using VoxelSet = SmartAllocVector<Vec3<int>>;
+
+void* resizeSet(void* set, unsigned long long size) {
+  auto& voxels = *static_cast<VoxelSet*>(set);
+  voxels.assign((size + sizeof(Vec3<int>) - 1) / sizeof(Vec3<int>), {});
+  return voxels.data();
+}
+
+void* resizeAddresses(void* vector, unsigned long long size) {
+  auto& addresses = *static_cast<std::vector<long long>*>(vector);
+  addresses.resize(size / sizeof(long long));
+  return addresses.data();
+}
+
+}  // namespace
+
+void VoxelShrinkWrap::compressUSVoxelPosList(VoxelSet& set, int method) {
+  if (set.empty()) return;
+  std::vector<long long> addresses(set.size());
+  std::transform(set.begin(), set.end(), addresses.begin(),
+                 [](Vec3<int> const& voxel) { return voxelAddress(voxel); });
+  std::sort(addresses.begin(), addresses.end());
+  std::adjacent_difference(addresses.begin(), addresses.end(), addresses.begin());
+  compression::compress(method, &set, resizeSet, addresses.data(),
+                        addresses.size() * sizeof(long long), nullptr, nullptr, 0x80000000);
+}
+
+void VoxelShrinkWrap::uncompressUSVoxelPosList(VoxelSet& set) {
+  std::vector<long long> addresses;
+  if (!set.empty()) compression::uncompress(&addresses, resizeAddresses, set.data());
+  std::partial_sum(addresses.begin(), addresses.end(), addresses.begin());
+  set.resize(addresses.size());
+  std::transform(addresses.begin(), addresses.end(), set.begin(),
+                 [](long long address) { return voxelBlockPos(address); });
 }
 
 }  // namespace pxg::geometry
