@@ -2,6 +2,8 @@
 // shortest ways, and each becomes triangles.
 
 #include <array>
+#include <cstdint>
+#include <unordered_set>
 
 #include "shapekernel/remeshing/instant_mesh_new.h"
 #include "shapekernel/remeshing/isoline_mesh.h"
@@ -42,6 +44,26 @@ Vec3<float> quadNormal(Vec3<float> const& p0, Vec3<float> const& p1, Vec3<float>
       .normalized(EPSILON);
 }
 
+/// The pairs of points that are joined. Joining two a second time would put four triangles at an
+/// edge of the result.
+class JoinedPairs {
+ public:
+  explicit JoinedPairs(std::vector<std::vector<unsigned int>> const& faces) {
+    for (std::vector<unsigned int> const& face : faces) {
+      for (std::size_t k = 0; k < face.size(); ++k) insert(face[k], face[(k + 1) % face.size()]);
+    }
+  }
+
+  bool contains(unsigned int a, unsigned int b) const { return m_pairs.contains(key(a, b)); }
+  void insert(unsigned int a, unsigned int b) { m_pairs.insert(key(a, b)); }
+
+ private:
+  static std::uint64_t key(unsigned int a, unsigned int b) {
+    return std::uint64_t(std::min(a, b)) << 32 | std::max(a, b);
+  }
+  std::unordered_set<std::uint64_t> m_pairs;
+};
+
 /// Finds where a polygon with five corners or more is best cut: into the quad of a corner and the
 /// next three, and the rest.
 class QuadFinder {
@@ -58,6 +80,9 @@ class QuadFinder {
     auto const best = std::ranges::max_element(m_scores);
     return *best > 0 ? static_cast<unsigned int>(best - m_scores.begin()) : NO_ID;
   }
+
+  /// Leaves a quad out of the choice until the next cut.
+  void reject(unsigned int i) { m_scores[i] = 0; }
 
   /// Takes the quad out. Its first corner now is that of the polygon.
   void cut(unsigned int i) {
@@ -131,6 +156,7 @@ std::vector<InstantMeshNew::Polygon> InstantMeshNew::collectFaces() {
 void InstantMeshNew::cutIntoQuads(std::vector<Polygon>& faces) {
   MeshEdgePathFinder finder(m_isolineMesh);
   auto const mostDistance = static_cast<float>(4 * workingEdgeLength());
+  JoinedPairs joined(faces);
   std::vector<Polygon> quads;
   for (Polygon& face : faces) {
     QuadFinder quadFinder(*m_lineSegmentMesh, face);
@@ -138,6 +164,10 @@ void InstantMeshNew::cutIntoQuads(std::vector<Polygon>& faces) {
       unsigned int const i = quadFinder.find();
       if (i == NO_ID) break;
       auto const corner = [&](std::size_t k) { return face[(i + k) % face.size()]; };
+      if (joined.contains(corner(0), corner(3))) {
+        quadFinder.reject(i);
+        continue;
+      }
       std::vector<unsigned int> const path =
           finder.path(vertexAt(corner(3)), vertexAt(corner(0)), mostDistance);
       if (path.empty()) break;
@@ -148,6 +178,7 @@ void InstantMeshNew::cutIntoQuads(std::vector<Polygon>& faces) {
                                            static_cast<unsigned int>(m_edgeSets.size()));
       }
       m_edgeSets.push_back(EdgeSet{std::move(chain)});
+      joined.insert(corner(0), corner(3));
       quads.push_back({corner(0), corner(1), corner(2), corner(3)});
       quadFinder.cut(i);
     }
@@ -163,6 +194,7 @@ void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
   mesh.createTriangles();
   mesh.createEdgeFeatures();
   mesh.createPointFeatures();
+  JoinedPairs joined(faces);
   std::vector<unsigned int> points(m_vertexOfPoint.size(), NO_ID);
   for (Polygon const& face : faces) {
     if (face.size() < 3) continue;
@@ -182,7 +214,11 @@ void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
         return math::angleBetween(triangleNormal(at(0), at(1), at(2)),
                                   triangleNormal(at(2), at(3), at(0)), true);
       };
-      if (fold(1) <= fold(0)) std::ranges::rotate(r, r.begin() + 1);
+      bool const firstIsJoined = joined.contains(face[0], face[2]);
+      bool const secondIsJoined = joined.contains(face[1], face[3]);
+      bool const takesSecond = firstIsJoined != secondIsJoined ? firstIsJoined : fold(1) <= fold(0);
+      if (takesSecond) std::ranges::rotate(r, r.begin() + 1);
+      joined.insert(face[takesSecond], face[takesSecond + 2]);
       unsigned int const first = mesh.addTriangle(r[0], r[1], r[2]);
       unsigned int const second = mesh.addTriangle(r[0], r[2], r[3]);
       mesh.addEdgeFeature(3 * first + 2, QUAD_DIAGONAL);
@@ -191,6 +227,17 @@ void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
     }
     if (face.size() > 4) {
       say(0, ZYLString("got primitive of size %1").arg(static_cast<unsigned int>(face.size())));
+      std::size_t const n = face.size();
+      auto const isFree = [&](std::size_t start) {
+        for (std::size_t k = 2; k + 1 < n; ++k) {
+          if (joined.contains(face[start], face[(start + k) % n])) return false;
+        }
+        return true;
+      };
+      std::size_t start = 0;
+      while (start + 1 < n && !isFree(start)) ++start;
+      for (std::size_t k = 2; k + 1 < n; ++k) joined.insert(face[start], face[(start + k) % n]);
+      std::ranges::rotate(r, r.begin() + static_cast<std::ptrdiff_t>(start));
     }
     for (std::size_t k = 2; k < r.size(); ++k) mesh.addTriangle(r[0], r[k - 1], r[k]);
   }

@@ -56,6 +56,18 @@ void InstantMeshNew::alignLineSegmentsWithEdgeSets() {
     graph.addPointFeature(startOf(set.front()), CROSSING);
     graph.addPointFeature(endOf(set.front()), CROSSING);
   });
+  // New ways can run along others, and where they part faces meet, too.
+  std::vector<unsigned int> neighbors;
+  for (auto p = graph.pointStart(); !p.stop(); ++p) {
+    neighbors.clear();
+    for (unsigned int const e : graph.backRefs(p.index())) {
+      neighbors.push_back(graph.otherEnd(e, p.index()));
+    }
+    std::ranges::sort(neighbors);
+    if (std::unique(neighbors.begin(), neighbors.end()) - neighbors.begin() > 2) {
+      graph.addPointFeature(p.index(), CROSSING);
+    }
+  }
 }
 
 void InstantMeshNew::transferEdgeSetsToMeshEdgeFeatures() {
@@ -145,7 +157,9 @@ InstantMeshNew::Polygon InstantMeshNew::findCorners(
     unsigned int const p = pointAt(m_isolineMesh->edgeStart(e));
     if (p == NO_ID) return false;
     if (!m_lineSegmentMesh->checkPointFeature(p, CROSSING)) return true;
-    // A line that ends inside the face is no part of its outline.
+    // A line that leads back to where it starts is no part of the outline, nor one that ends inside
+    // the face.
+    if (!corners.empty() && corners.back() == p) return true;
     if (corners.size() > 1 && corners[corners.size() - 2] == p) {
       corners.pop_back();
     } else {
@@ -154,6 +168,7 @@ InstantMeshNew::Polygon InstantMeshNew::findCorners(
     return true;
   });
   if (!isWhole) return {};
+  while (corners.size() > 1 && corners.front() == corners.back()) corners.pop_back();
   while (corners.size() > 2 && corners[1] == corners.back()) {
     corners.erase(corners.begin());
     corners.pop_back();
