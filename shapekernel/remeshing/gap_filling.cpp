@@ -52,6 +52,7 @@ void InstantMeshNew::fillGapBetweenLooseIsolineSegments(LineSegmentMeshBVH& bvh,
   PointIndex index(graph);
   std::vector<unsigned int> const ends = danglingPoints();
   for (unsigned int const p : ends) index.insert(p);
+  bool isChanged = false;
   std::set<unsigned int> joined;
   std::map<unsigned int, std::set<unsigned int>> groups;  // sets that were joined
   for (unsigned int const p : ends) {
@@ -70,6 +71,7 @@ void InstantMeshNew::fillGapBetweenLooseIsolineSegments(LineSegmentMeshBVH& bvh,
       group.insert(others.begin(), others.end());
       joined.insert({p, q});
       for (unsigned int const e : join(finder, p, q, 2 * radius)) {
+        isChanged = true;
         for (unsigned int const end : {graph.edge(e).x, graph.edge(e).y}) {
           if (graph.backRefs(end).size() > 2) graph.addPointFeature(end, CROSSING);
         }
@@ -77,7 +79,7 @@ void InstantMeshNew::fillGapBetweenLooseIsolineSegments(LineSegmentMeshBVH& bvh,
       break;
     }
   }
-  bvh.build(0);
+  if (isChanged) bvh.build(0);
 }
 
 void InstantMeshNew::fillGapBetweenCrossPointsAndCloseIsolineSegments(LineSegmentMeshBVH& bvh,
@@ -93,16 +95,17 @@ void InstantMeshNew::fillGapBetweenCrossPointsAndCloseIsolineSegments(LineSegmen
       index.insert(p.index());
     }
   }
+  bool isChanged = false;
   for (unsigned int const p : crossings) {
     std::set<unsigned int> sets;
     for (unsigned int const e : graph.backRefs(p)) sets.insert(graph.edgeSetIndex(e));
     for (unsigned int const q : index.near(p, radius)) {
       if (touchesSets(q, sets)) continue;
-      if (!graph.areJoined(p, q)) join(finder, p, q, 2 * radius);
+      if (!graph.areJoined(p, q)) isChanged |= !join(finder, p, q, 2 * radius).empty();
       break;
     }
   }
-  bvh.build(0);
+  if (isChanged) bvh.build(0);
 }
 
 void InstantMeshNew::fillGapBetweenLooseIsolineSegmentsAndCrossPoints(LineSegmentMeshBVH& bvh,
@@ -112,6 +115,7 @@ void InstantMeshNew::fillGapBetweenLooseIsolineSegmentsAndCrossPoints(LineSegmen
   PointIndex index(graph);
   std::vector<unsigned int> const ends = danglingPoints();
   for (unsigned int const p : ends) index.insert(p);
+  bool isChanged = false;
   std::set<unsigned int> joined;
   for (unsigned int const p : ends) {
     if (joined.contains(p)) continue;
@@ -121,11 +125,11 @@ void InstantMeshNew::fillGapBetweenLooseIsolineSegmentsAndCrossPoints(LineSegmen
       if (!graph.checkPointFeature(q, CROSSING) || index.nearestDangling(q, radius) != p) continue;
       if (graph.areJoined(p, q)) break;
       joined.insert(p);
-      join(finder, p, q, 2 * radius);
+      isChanged |= !join(finder, p, q, 2 * radius).empty();
       break;
     }
   }
-  bvh.build(0);
+  if (isChanged) bvh.build(0);
 }
 
 void InstantMeshNew::completeCrossingPoints() {

@@ -41,6 +41,7 @@ void InstantMeshNew::connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& b
   auto const length = static_cast<float>(workingEdgeLength());
   MeshEdgePathFinder finder(m_isolineMesh);
   GrowingEdgeIndex index = indexOf(graph, bvh);
+  bool isChanged = false;
   for (auto it = graph.pointStart(); !it.stop(); ++it) {
     unsigned int const p = it.index();
     if (!isDangling(p)) continue;
@@ -79,8 +80,9 @@ void InstantMeshNew::connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& b
       added = {found, graph.splitEdge(found, middle)};
     }
     for (unsigned int const e : added) add(index, graph, e);
+    isChanged |= !added.empty();
   }
-  bvh.build(0);
+  if (isChanged) bvh.build(0);
 }
 
 void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegmentMeshBVH& bvh,
@@ -109,6 +111,7 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
 
   MeshEdgePathFinder finder(m_isolineMesh);
   GrowingEdgeIndex index = indexOf(graph, bvh);
+  bool isChanged = false;
   std::map<unsigned int, std::set<unsigned int>> groups;  // sets that were joined
   for (unsigned int const p : danglingPoints()) {
     if (!isDangling(p)) continue;
@@ -162,9 +165,12 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
     others.insert(foundSet);
     others.insert(group.begin(), group.end());
     group.insert(others.begin(), others.end());
-    for (unsigned int const e : join(finder, p, target, 2 * maxDistance)) add(index, graph, e);
+    for (unsigned int const e : join(finder, p, target, 2 * maxDistance)) {
+      add(index, graph, e);
+      isChanged = true;
+    }
   }
-  bvh.build(0);
+  if (isChanged) bvh.build(0);
 }
 
 void InstantMeshNew::deleteLooseIsolineSegments() {
