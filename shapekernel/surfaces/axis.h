@@ -31,7 +31,10 @@ struct SHAPEKERNEL_EXPORT Axis {
   bool isClamped() const;
 
   /// Moves t by whole periods to between the first and the last knot, or as near as it gets.
-  double wrapped(double t) const { return period > 0 ? wrappedByPeriod(t) : t; }
+  double wrapped(double t) const {
+    if (!(period > 0) || knots.empty()) return t;
+    return knots.front() <= t && t <= knots.back() ? t : wrappedByPeriod(t);
+  }
 
   /// The first control point that acts on each knot interval; degree more follow it.
   Array<int> firstPoints() const;

@@ -40,6 +40,27 @@ DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
   return withKnownDegree(along.degree, sum);
 }
 
+/// Points on the Bezier segments of an isoline. Parameters that follow each other mostly lie on the
+/// same one.
+template <typename D>
+void evalSegments(D degree, Axis const& along, WeightedPoint const* curve, bool isRational,
+                  std::span<double const> parameters, std::span<math::Vec3<double>> points) {
+  auto factors = makeRows<double, 0>(degree);
+  double start = 0, end = 0;
+  WeightedPoint const* segment = curve;
+  for (std::size_t i = 0; i < parameters.size(); ++i) {
+    double const t = along.wrapped(parameters[i]);
+    if (!(start < t && t <= end)) {
+      int const interval = findIntervalBefore(t, along.knots);
+      start = along.knots[interval], end = along.knots[interval + 1];
+      segment = curve + interval * (degree + 1);
+    }
+    computeBernsteinFactors<0>(degree, (t - start) / (end - start), 0, factors.data());
+    points[i] =
+        divideByWeight<0>(sumRows<0>(degree, segment, 0, factors.data()), isRational).front();
+  }
+}
+
 }  // namespace
 
 PreparedParameters::PreparedParameters(Axis const& axis, std::span<double const> parameters)
@@ -83,25 +104,55 @@ void NURBSSurface::setFixedParameterSlot(int slot) const {
 
 void NURBSSurface::setFixed(int axis, double t, int mode) const {
   if (!isFixedParameterEvalEnabled()) return;
-  Isoline& isoline = caches().isolines[caches().currentIsoline];
-  Axis const& across = m_net.axes[axis];
-  isoline.fixedAxis = axis;
-  isoline.value = t;
-  isoline.numDerivatives = mode & 2 ? 2 : mode != 0;
+  makeIsoline(caches().isolines[caches().currentIsoline], axis, t, mode & 2 ? 2 : mode != 0);
+}
+
+void NURBSSurface::makeIsoline(Isoline& isoline, int fixedAxis, double value,
+                               int numDerivatives) const {
+  Axis const& across = m_net.axes[fixedAxis];
+  isoline.fixedAxis = fixedAxis;
+  isoline.value = value;
+  isoline.numDerivatives = numDerivatives;
   isoline.isBezier = isBezierEvalEnabled();
-  t = across.wrapped(t);
+  double const t = across.wrapped(value);
 
   auto factors = makeRows<double, 2>(across.degree);
   if (isoline.isBezier) {
+    BezierPatches const& patches = caches().patches;
     int const start = computeBezierFactors<2>(across, t, across.degree, factors.data());
-    isoline.numPoints = axis == 0 ? caches().patches.points.size() / caches().patches.rowLength
-                                  : caches().patches.rowLength;
-    contract(caches().patches, across.degree, start, factors.data(), isoline);
+    isoline.numPoints =
+        fixedAxis == 0 ? patches.points.size() / patches.rowLength : patches.rowLength;
+    contract(patches, across.degree, start, factors.data(), isoline);
   } else {
-    int const start = across.computeFactors(t, 2, caches().unrolledKnots[axis], factors.data());
-    isoline.numPoints = m_net.axes[1 - axis].numPoints;
+    Array<double> const& knots = caches().unrolledKnots[fixedAxis];
+    int const start = across.computeFactors(t, 2, knots, factors.data());
+    isoline.numPoints = m_net.axes[1 - fixedAxis].numPoints;
     contract(m_net, across.degree, start, factors.data(), isoline);
   }
+}
+
+void NURBSSurface::evalIsoline(int fixedAxis, double value, std::span<double const> parameters,
+                               std::span<Vec> points) const {
+  if (isEmpty()) {
+    std::ranges::fill(points, Vec());
+    return;
+  }
+  Isoline isoline;
+  makeIsoline(isoline, fixedAxis, value, 0);
+  Axis const& along = m_net.axes[1 - fixedAxis];
+  if (isoline.isBezier) {
+    withKnownDegree(along.degree, [&](auto degree) {
+      evalSegments(degree, along, isoline.points.data(), isRational(), parameters, points);
+    });
+  } else {
+    Array<double> const& knots = caches().unrolledKnots[1 - fixedAxis];
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
+      double const t = along.wrapped(parameters[i]);
+      points[i] = divideByWeight<0>(sumPoints<0>(isoline, along, knots, t), isRational()).front();
+    }
+  }
+  if (!m_evalTransform && !m_shellEvalTransform) return;
+  for (Vec& point : points) finish({&point, 1});
 }
 
 template <int Order>

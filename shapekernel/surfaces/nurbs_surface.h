@@ -31,6 +31,7 @@
 namespace pxg::geometry {
 
 class SearchBounds;
+struct Isoline;
 struct PreparedParameters;
 struct SampleEstimates;
 
@@ -282,6 +283,15 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u, double v) const;
   void evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, Uv const& uv) const {
     evalD2(point, du, dv, duv, duu, dvv, uv.x, uv.y);
+  }
+
+  // Many points of one isoline, far faster than one by one. Threads may share the surface as for
+  // single points.
+  void evalPointsFixedU(std::span<Vec> points, double u, std::span<double const> v) const {
+    evalIsoline(0, u, v, points);
+  }
+  void evalPointsFixedV(std::span<Vec> points, std::span<double const> u, double v) const {
+    evalIsoline(1, v, u, points);
   }
 
   // Isolines. setFixedU stores the curve u = const in the current slot; evaluations along it then
@@ -826,6 +836,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// A box that holds what the transforms make of another one.
   BoundingBox<Vec> moved(BoundingBox<Vec> const& box) const;
   void setFixed(int axis, double t, int mode) const;
+  /// Finds the control points of an isoline and of its derivatives.
+  void makeIsoline(Isoline& isoline, int fixedAxis, double value, int numDerivatives) const;
+  void evalIsoline(int fixedAxis, double value, std::span<double const> parameters,
+                   std::span<Vec> points) const;
   /// Points of the current isoline, which comes from Bezier patches, at some of the parameters.
   void evalIsoline(PreparedParameters const& parameters, std::size_t first,
                    std::span<Vec> points) const;

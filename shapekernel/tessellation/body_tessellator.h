@@ -36,8 +36,10 @@ namespace pxg::geometry {
 class SeamPoints;
 class StageRunner;
 class ThreadPool;
+struct DenseSegmentSamples;
 struct RemovalData;
 struct RowRequest;
+struct SegmentArcLengthSettings;
 
 struct VersionInfo {
   int major, minor, patch;
@@ -128,6 +130,26 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                                 ThreadPool* pool);
   void segmentArcLengthParametrization(Body::Face const* face) const;
   void surfaceArcLengthParametrization(Surface const* surface) const;
+
+  // segment_arc_lengths.cpp, with the records in segment_arc_lengths.h
+  /// Dense samples of a segment, and the first and last one of each knot span.
+  static void createDenseSegmentSamples(SegmentArcLengthSettings const& settings,
+                                        DenseSegmentSamples& dense,
+                                        std::vector<Vec2<unsigned int>>& spans,
+                                        TrimLoopSegment const* segment, Surface const* surface);
+  /// The parameters of those that have to stay. They also become a strip, and in the parameter
+  /// plane another one if there are lines for it.
+  static void reduceDenseSegmentSamples(SegmentArcLengthSettings const& settings,
+                                        LineSet& pointLines, LineSet* uvLines,
+                                        Array<double>& arcLengthSamples,
+                                        DenseSegmentSamples const& dense,
+                                        std::vector<Vec2<unsigned int>> const& spans);
+  /// Both in one.
+  static void computeSegmentArcLengthSamples(SegmentArcLengthSettings const& settings,
+                                             LineSet& pointLines, LineSet* uvLines,
+                                             Array<double>& arcLengthSamples,
+                                             TrimLoopSegment const* segment,
+                                             Surface const* surface);
 
   // shared_points.cpp
   /// Samples that stand for one place get one point in space.
@@ -286,8 +308,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Samples rows side by side and shows what was made for each surface. False after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  /// Samples a row and returns what was made for it.
-  std::list<SurfaceArrayTessData> sampleRow(Surface const* surface, TessellatorConfig const& config,
+  /// Samples a row and returns what was made for it. It takes over spare records and their memory.
+  std::list<SurfaceArrayTessData> sampleRow(std::list<SurfaceArrayTessData>& spare,
+                                            Surface const* surface, TessellatorConfig const& config,
                                             bool alongV, unsigned int mode) const;
   double gridTolerance() const;
 
@@ -321,6 +344,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   struct GlobalMeshLinks;  // global_mesh.h
   /// Joins the face meshes in an empty mesh.
   GlobalMeshLinks createGlobalMesh(RawMesh& globalMesh, StageRunner& stage) const;
+
+  // seam_folds.cpp
+  void removeFolds(GlobalMeshLinks const& links) const;
 
   // seam_reduction.cpp
   /// False after a cancel.

@@ -1,9 +1,10 @@
-// What counts as one place in the parameter plane of a surface.
+// What counts as one place, in the parameter plane of a surface and in space.
 
 #pragma once
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/tessellation/tessellator_config.h"
@@ -14,6 +15,15 @@ namespace pxg::geometry {
 inline double domainTolerance(Face::Surface const& surface, TessellatorConfig const& config) {
   return std::min(1e-5,
                   surface.domainEpsilon(surface.boundingBox2D(), config.mergePointsEpsilon()));
+}
+
+/// Whether two places in space are one in a mesh. It has float coordinates: nothing is finer there
+/// than their last bits.
+inline bool isOnePoint(Vec3<double> const& a, Vec3<double> const& b, double mergeDistance) {
+  constexpr double LAST_BITS = 2 * std::numeric_limits<float>::epsilon();
+  double const sqrDistance =
+      std::max(mergeDistance * mergeDistance, LAST_BITS * LAST_BITS * a.squaredLength());
+  return (a - b).squaredLength() <= sqrDistance;
 }
 
 /// The nearest multiple of a step; halves go away from zero.

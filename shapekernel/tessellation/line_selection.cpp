@@ -38,9 +38,11 @@ class Chord {
       : m_line(line),
         m_start(line.points[first]),
         m_direction(line.points[last] - m_start),
-        m_sqrLength(m_direction.squaredLength()),
         m_maxSqrDist(std::max(maxSqrDist, sqrRounding(m_start))),
         m_minCos(config.maxNormalAngleCos()) {
+    double const sqrLength = m_direction.squaredLength();
+    if (sqrLength > std::numeric_limits<double>::epsilon())
+      m_alongPerOffset = m_direction / sqrLength;
     if (line.normals.empty()) return;
     for (int k = first; k <= last; ++k) {
       if (!line.validNormals[k]) continue;
@@ -51,11 +53,9 @@ class Chord {
 
   /// To the line through the ends of the chord.
   bool isClose(int k) const {
-    Vec3<double> offset = m_line.points[k] - m_start;
-    if (m_sqrLength > std::numeric_limits<double>::epsilon()) {
-      offset -= m_direction * (offset.dot(m_direction) / m_sqrLength);
-    }
-    return !(offset.squaredLength() > m_maxSqrDist);
+    Vec3<double> const offset = m_line.points[k] - m_start;
+    Vec3<double> const across = offset - m_direction * offset.dot(m_alongPerOffset);
+    return !(across.squaredLength() > m_maxSqrDist);
   }
   bool turnsLittle(int k) const {
     return m_line.normals.empty() || !m_line.validNormals[k] ||
@@ -71,7 +71,8 @@ class Chord {
 
   Line const& m_line;
   Vec3<double> m_start, m_direction, m_normal;
-  double m_sqrLength, m_maxSqrDist, m_minCos;
+  Vec3<double> m_alongPerOffset;  // what the dot product of an offset makes its share of the chord
+  double m_maxSqrDist, m_minCos;
 };
 
 /// Whether the curvature changes evenly from one end of an arc to the other.
@@ -220,19 +221,20 @@ bool BodyTessellator::testArc(TessellatorConfig const& config, int first, int la
   if (!fine.curvatures.empty() && leastCurvature > std::numeric_limits<double>::epsilon()) {
     curvature.emplace(fine, first, last, leastCurvature);
   }
-  auto const passes = [&](int k) {
-    return (!limitsDistance || chord.isClose(k)) && chord.turnsLittle(k) &&
-           (!curvature || curvature->isEven(k));
-  };
   // A bulge in the middle fails first.
-  int const middle = (first + last) / 2;
-  for (int k = middle; k < last; k += step) {
-    if (!passes(k)) return false;
-  }
-  for (int k = middle - 1; k > first; k -= step) {
-    if (!passes(k)) return false;
-  }
-  return true;
+  auto const holdsAlong = [&](auto const& test) {
+    int const middle = (first + last) / 2;
+    for (int k = middle; k < last; k += step) {
+      if (!test(k)) return false;
+    }
+    for (int k = middle - 1; k > first; k -= step) {
+      if (!test(k)) return false;
+    }
+    return true;
+  };
+  return (!limitsDistance || holdsAlong([&](int k) { return chord.isClose(k); })) &&
+         (fine.normals.empty() || holdsAlong([&](int k) { return chord.turnsLittle(k); })) &&
+         (!curvature || holdsAlong([&](int k) { return curvature->isEven(k); }));
 }
 
 bool BodyTessellator::testRemainingArc(TessellatorConfig const& config, int first, int from,
@@ -248,12 +250,16 @@ bool BodyTessellator::testRemainingArc(TessellatorConfig const& config, int firs
 int BodyTessellator::adaptIsolineArc(TessellatorConfig const& config, int start, int end,
                                      Array<SurfaceTessData> const& rows, int stride) const {
   double const maxSqrDist = config.maxDist() * config.maxDist();
-  int low = start + 1, high = end + 1;
-  for (int middle = (low + high) / 2; middle != low; middle = (low + high) / 2) {
-    bool const passes = std::ranges::all_of(rows, [&](SurfaceTessData const& line) {
-      return testArc(config, start, middle, line, maxSqrDist, stride);
+  auto const passes = [&](int last) {
+    return std::ranges::all_of(rows, [&](SurfaceTessData const& line) {
+      return testArc(config, start, last, line, maxSqrDist, stride);
     });
-    (passes ? low : high) = middle;
+  };
+  // Most often the end is a guess that holds.
+  if (end > start && passes(end)) return end;
+  int low = start + 1, high = end;
+  for (int middle = (low + high) / 2; middle > low; middle = (low + high) / 2) {
+    (passes(middle) ? low : high) = middle;
   }
   return low;
 }

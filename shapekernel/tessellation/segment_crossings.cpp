@@ -82,6 +82,12 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       if (!isFinite(point)) continue;
 
       // The ends of the segment stay in their corners: only a line through the corner takes them.
+      // One that all but goes through it needs no point of its own.
+      auto const isAtEnd = [&](Sample const& sample, bool isEnd) {
+        return isEnd && std::abs(line - sample.point2D()[d]) > eps &&
+               isOnePoint(sample.point(), point, 10 * m_config.mergePointsEpsilon());
+      };
+      if (isAtEnd(a, i == 0) || isAtEnd(b, i + 2 == samples.size())) continue;
       auto const isNear = [&](Sample const& sample, bool isEnd) {
         return (sample.point() - point).squaredLength() < near * near &&
                (!isEnd || std::abs(line - sample.point2D()[d]) <= eps);

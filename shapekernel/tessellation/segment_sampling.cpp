@@ -306,8 +306,7 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
     bool const isLineFromBoundary =
         segmentOnDomainBoundary &&
         ((a.isOnIsoline() && b.isFromNeighbor()) || (b.isOnIsoline() && a.isFromNeighbor()));
-    double const tolerance = isLineFromBoundary ? 10 * merge : merge;
-    return (a.point() - b.point()).squaredLength() <= tolerance * tolerance;
+    return isOnePoint(a.point(), b.point(), isLineFromBoundary ? 10 * merge : merge);
   };
   auto const rank = [](Sample const& s) { return s.isOnIsoline() ? 2 : s.mandatory() ? 1 : 0; };
   samples.clear();

@@ -109,6 +109,35 @@ TEST(SurfaceEvaluation, IsolinesGiveWhatTheSurfaceGives) {
   }
 }
 
+TEST(SurfaceEvaluation, ManyPointsOfAnIsolineAreThoseOfTheSurface) {
+  Array<NURBSSurface> surfaces = variedSheets();
+  surfaces.push_back(makeBall(2));
+  auto const transform = NURBSSurface::createEvalTransform();
+  transform->matrix().setTranslation({10, 0, 0});
+  surfaces.back().setEvalTransform(transform);
+  for (NURBSSurface const& surface : surfaces) {
+    // On knots, between them, back and forth, and beyond the ends.
+    Array<double> const at = {0, 0.5, 1, 1, 1.2, 2, 0.7, -0.1, 2.2, 4.1, 0.3};
+    for (int features : {0, ParametricBase::EVAL_NURBS, ParametricBase::EVAL_BEZIER}) {
+      surface.enableEvaluation(features);
+      Array<Vec> alongU(at.size()), alongV(at.size());
+      surface.evalPointsFixedV(alongU, at, 0.8);
+      surface.evalPointsFixedU(alongV, 0.8, at);
+      for (std::size_t i = 0; i < at.size(); ++i) {
+        Vec point;
+        surface.eval(point, at[i], 0.8);
+        expectNear(alongU[i], point, 1e-11);
+        surface.eval(point, 0.8, at[i]);
+        expectNear(alongV[i], point, 1e-11);
+      }
+      surface.disableEvaluation(features);
+    }
+  }
+  Array<Vec> none = {{1, 1, 1}};
+  NURBSSurface().evalPointsFixedU(none, 0, Array<double>{0});
+  EXPECT_EQ(none[0], Vec());
+}
+
 TEST(SurfaceEvaluation, ParametersOutsideTheDomainAreContinuedOrWrapped) {
   constexpr double INFINITE = std::numeric_limits<double>::infinity();
   NURBSSurface surface = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});

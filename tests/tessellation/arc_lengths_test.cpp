@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "shapekernel/brep/arc_length_getters.h"
+#include "shapekernel/tessellation/segment_arc_lengths.h"
 #include "tests/tessellation/shapes.h"
 
 namespace pxg::geometry {
@@ -32,6 +33,55 @@ TEST(BodyTessellator, ArcLengthSamplesMeasureSurfacesAndSegments) {
     last = point;
   }
   EXPECT_NEAR(length, 10 * pi, 0.02 * 10 * pi);
+}
+
+TEST(BodyTessellator, FinerLimitsGiveSegmentsMoreSamplesToChooseFrom) {
+  struct {
+    double maxDist, maxNormalAngle;
+    int samplesPerLength;
+  } const cases[] = {{0.1, 180, 18}, {0.05, 180, 19}, {1, 5, 17}, {1, 1, 15}, {1, -1e9, 1000000}};
+  for (auto const& [maxDist, maxNormalAngle, samplesPerLength] : cases) {
+    TessellatorConfig config;
+    config.setMaxDist(maxDist);
+    config.setMaxNormalAngle(maxNormalAngle);
+    SegmentArcLengthSettings settings;
+    settings.setConfig(config);
+    EXPECT_EQ(settings.samplesPerLength, samplesPerLength) << maxDist << ", " << maxNormalAngle;
+  }
+}
+
+TEST(BodyTessellator, ArcLengthSamplesOfASegmentAreDrawnInSpaceAndInItsDomain) {
+  // Three sides of a square in one segment, and a circle.
+  Body plate = makeBox({10, 10, 1});
+  Face::DomainCurve const outline =
+      Face::DomainCurve::createPolyLine({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, 0, 1);
+  Face::DomainCurve const circle = Face::DomainCurve::createCircle({5, 5}, {4, 0}, {0, 4}, 0, 1);
+  SegmentArcLengthSettings settings;
+  TessellatorConfig config;
+  config.setMaxDist(0.01);
+  settings.setConfig(config);
+  for (auto const& [curve, length] : {std::pair{outline, 30.0}, {circle, 8 * pi}}) {
+    Face::TrimLoopSegment& segment = *plate.face(5)->trimmingLoop(0)->segment(0);
+    segment.copy(curve);
+    LineSet lines, uvLines;
+    Array<double> samples;
+    BodyTessellator::computeSegmentArcLengthSamples(settings, lines, &uvLines, samples, &segment,
+                                                    segment.surface());
+    ASSERT_EQ(lines.numStrips(), 1u);
+    ASSERT_EQ(lines.numPoints(), samples.size());
+    ASSERT_EQ(uvLines.numPoints(), samples.size());
+    double drawn = 0;
+    for (unsigned int i = 0; i < samples.size(); ++i) {
+      Vec2<double> uv;
+      segment.eval(uv, samples[i]);
+      EXPECT_NEAR((Vec3<double>(uvLines.point(i)) - Vec3<double>(uv.x, uv.y, 0)).length(), 0, 1e-5);
+      if (i > 0) drawn += (lines.point(i) - lines.point(i - 1)).length();
+    }
+    EXPECT_NEAR(drawn / length, 1, 0.002);
+    if (length == 30) {
+      EXPECT_EQ(samples.size(), 4u);
+    }
+  }
 }
 
 }  // namespace

@@ -166,11 +166,52 @@ TEST(PolygonClipper, KeepsTheCornersOfAnOutlineThatRunsAlongASide) {
   EXPECT_EQ(tags, (std::vector<unsigned int>{5, 6, 7}));
 }
 
+/// For any line: all that a class has to add is where the corners lie.
+struct LineClipper : pxg::geometry::PolygonClipper {
+  LineClipper(Vec2<double> const& point, Vec2<double> const& direction) {
+    linePoint = point;
+    lineDirection = direction;
+    onBit = 0x10;
+    innerBit = 0x100;
+  }
+  double depth(Vec2<double> const& p) const {
+    return lineDirection.x * (p.y - linePoint.y) - lineDirection.y * (p.x - linePoint.x);
+  }
+  bool classify(Piece& piece) override {
+    if (!PolygonClipper::classify(piece)) return false;
+    for (ClipPoint& corner : piece) {
+      double const d = depth(corner.point);
+      corner.flags |= d > 0 ? innerBit : d == 0 ? onBit : 0;
+    }
+    return true;
+  }
+};
+
+TEST(PolygonClipper, CutsAtAnyLineOnceItIsToldWhereCornersLie) {
+  // A comb with its teeth up, cut along x + 2 y = 10, which meets one of its corners.
+  Polygon const comb = {{0, 0}, {10, 0}, {10, 9}, {8, 9}, {8, 2}, {6, 2},
+                        {6, 9}, {4, 9},  {4, 2},  {2, 2}, {2, 9}, {0, 9}};
+  for (double const sign : {1.0, -1.0}) {
+    LineClipper clipper({0, 5}, {2 * sign, -1 * sign});
+    clipper.pieces.resize(1);
+    for (Vec2<double> const& point : comb) clipper.pieces[0].push_back({point});
+    clipper.clipAgainstSide();
+    double sum = 0;
+    for (BoxClipper::Piece const& piece : clipper.pieces) {
+      sum += area(piece);
+      for (ClipPoint const& corner : piece) EXPECT_GE(clipper.depth(corner.point), -1e-12);
+    }
+    // The teeth above the line stand alone; what is below hangs together.
+    EXPECT_EQ(clipper.pieces.size(), sign > 0 ? 3u : 1u);
+    EXPECT_NEAR(sum, sign > 0 ? 40 : 22, 1e-9);
+  }
+}
+
 TEST(PolygonClipper, AsksTheCallbackForCrossingsOfThePolygonOnly) {
   // The cut at the left leaves a bridge along that side, which the bottom side cuts.
   auto const callback = [](void* data, ClipPoint const& a, ClipPoint const& b, double value,
                            int axis, double epsilon) {
-    ClipPoint crossing = BoxClipper::defaultAxisIntersection(data, a, b, value, axis, epsilon);
+    ClipPoint crossing = pxg::geometry::defaultAxisIntersection(data, a, b, value, axis, epsilon);
     crossing.tag = 100;
     return crossing;
   };

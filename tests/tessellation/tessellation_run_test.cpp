@@ -122,6 +122,38 @@ TEST(BodyTessellator, FacesOfAPeriodicSurfaceMayLieAcrossItsSeamAndBeyond) {
   }
 }
 
+TEST(BodyTessellator, FacesThatOverlapAtTheirCommonEdgeHaveNoDoubleTrianglesThere) {
+  // The upper face of a box in two parts, which both take a sliver along the line between them.
+  Body body = makeBox({4, 10, 10});
+  NURBSSurface const top = *body.face(5)->surface();
+  body.deleteFace(5u);
+  for (bool const isLower : {true, false}) {
+    Body::Face& face = *body.createFace(0xFFFFFFFF);
+    face.surface()->copy(top);
+    double const edge = isLower ? 0 : 10, middle = isLower ? 5.02 : 4.98;
+    Face::TrimLoop& loop = *face.createTrimmingLoop();
+    Array<Vec2<double>> corners = {{0, edge}, {4, edge}, {4, 5}, {2, middle}, {0, 5}};
+    if (!isLower) corners = {{4, edge}, {0, edge}, {0, 5}, {2, middle}, {4, 5}};
+    for (Array<Vec2<double>> const& line : {Array<Vec2<double>>{corners[0], corners[1]},
+                                            {corners[1], corners[2]},
+                                            {corners[2], corners[3], corners[4]},
+                                            {corners[4], corners[0]}}) {
+      loop.createSegment()->copy(Face::DomainCurve::createPolyLine(line, 0, 1));
+    }
+  }
+  body.determineSegmentNeighbors(0.1, 0.1, {}, true, false);
+  TessellatorConfig config;
+  config.setMaxDist(0.001);
+  config.setMaxLength(5.2);  // a line of the surface lies between the two edges
+  Tessellation const result = tessellate(body, config);
+  MeshFacts const facts(*result.global);
+  EXPECT_EQ(facts.numOpenEdges, 0u);
+  EXPECT_NEAR(facts.volume, 400, 1e-3);
+  unsigned int numFaceTriangles = 0;
+  for (auto const& mesh : result.faces) numFaceTriangles += mesh->numTriangles();
+  EXPECT_EQ(numFaceTriangles, result.global->numTriangles());
+}
+
 TEST(BodyTessellator, TheAngleLimitCountsWhereTheDistanceAllowsAnything) {
   Body body = makeCylinder();
   linkAll(body);
