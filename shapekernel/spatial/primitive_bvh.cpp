@@ -306,6 +306,31 @@ void IndexedPrimitiveBVH<T>::getNodeRec(unsigned int& nodeOut, unsigned int prim
       });
 }
 
+template <typename T>
+unsigned int IndexedPrimitiveBVH<T>::findLeaf(unsigned int primitive, BoundingBox<T> box) const {
+  unsigned int leaf = 0xFFFFFFFF;
+  if (empty()) return leaf;
+  for (int i = 0; i < T::DIMENSION; ++i) {
+    box.min[i] -= typename T::Scalar(1e-4);
+    box.max[i] += typename T::Scalar(1e-4);
+  }
+  getNodeRec(leaf, primitive, 0, box);
+  return leaf;
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::splitLeaf(BuildPrimitive const& primitive,
+                                       BuildPrimitive const& newPrimitive) {
+  BoundingBox<T> both = primitive.box;
+  both.extend(newPrimitive.box);
+  unsigned int const leaf = findLeaf(primitive.index, both);
+  if (leaf == 0xFFFFFFFF) return;
+  auto const n = static_cast<unsigned int>(nodes.size());
+  nodes.push_back({primitive.box, primitive.index});
+  nodes.push_back({newPrimitive.box, newPrimitive.index});
+  nodes[leaf] = {both, n, n + 1};
+}
+
 template class IndexedPrimitiveBVH<math::Vec2<float>>;
 template class IndexedPrimitiveBVH<math::Vec2<double>>;
 template class IndexedPrimitiveBVH<math::Vec3<float>>;
