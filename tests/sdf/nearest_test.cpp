@@ -64,7 +64,9 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
     for (int i = 0; i < 300; ++i) {
       Vec3<float> const at = somewhere(10 * unit);
       float const size = i % 10 ? unit : 10 * unit;
-      soup.push_back({at, at + somewhere(size), at + somewhere(size)});
+      Vec3<float> const next = at + somewhere(size);
+      // Some are long and thin.
+      soup.push_back({at, next, i % 3 ? at + somewhere(size) : next + somewhere(0.01f * size)});
     }
     Search const search(soup);
     NearestTriangle::Neighborhood neighborhood;
