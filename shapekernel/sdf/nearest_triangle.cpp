@@ -14,6 +14,8 @@ namespace {
 
 /// A triangle has no area when twice that is no more than this part of its longest edge's square.
 constexpr float FLAT = 0x1p-23f;
+/// Up to this part, floats don't tell well enough where in the triangle a place is.
+constexpr float THIN = 0x1p-8f;
 
 /// Up to which squared distance others may be as near but for rounding, which grows with the
 /// distance and with the coordinates.
@@ -132,10 +134,15 @@ NearestTriangle::Triangle NearestTriangle::prepared(std::array<Vec3<float>, 3> c
   for (std::size_t i = 0; i < 3; ++i) {
     triangle.squaredLengths[i] = (corners[SIDES[i].to] - corners[SIDES[i].from]).squaredLength();
   }
-  Vec3<float> const normal = (corners[0] - corners[2]).cross(corners[1] - corners[2]);
-  float const doubleArea = normal.length();
+  Vec3<float> normal = (corners[0] - corners[2]).cross(corners[1] - corners[2]);
   auto const& lengths = triangle.squaredLengths;
-  if (doubleArea > FLAT * std::max({lengths[0], lengths[1], lengths[2]})) {
+  float const longest = std::max({lengths[0], lengths[1], lengths[2]});
+  if (normal.length() <= THIN * longest) {
+    Vec3<double> const last(corners[2]);
+    normal = Vec3<float>((Vec3<double>(corners[0]) - last).cross(Vec3<double>(corners[1]) - last));
+  }
+  float const doubleArea = normal.length();
+  if (doubleArea > FLAT * longest) {
     triangle.doubleArea = doubleArea;
     triangle.normal = normal / doubleArea;
   }
@@ -167,6 +174,26 @@ void NearestTriangle::measureSide(Hit& hit, Vec3<float> const& place, Triangle c
   hit.squaredDistance = hit.toSurface.squaredLength();
 }
 
+void NearestTriangle::measureThin(Hit& hit, Vec3<float> const& place, Triangle const& triangle) {
+  Vec3<double> const last(triangle.corners[2]);
+  Vec3<double> const a = Vec3<double>(triangle.corners[0]) - last;
+  Vec3<double> const b = Vec3<double>(triangle.corners[1]) - last;
+  Vec3<double> const p = Vec3<double>(place) - last, normal = a.cross(b);
+  double const u = p.cross(b).dot(normal), v = a.cross(p).dot(normal);
+  if (triangle.doubleArea > 0 && u >= 0 && v >= 0 && u + v <= normal.squaredLength()) {
+    hit.part = FACE;
+    hit.squaredDistance = hit.planeDistance * hit.planeDistance;
+    hit.toSurface = triangle.normal * -hit.planeDistance;
+    return;
+  }
+  measureSide(hit, place, triangle, 0);
+  for (std::size_t side = 1; side < 3; ++side) {
+    Hit there = hit;
+    measureSide(there, place, triangle, side);
+    if (there.squaredDistance < hit.squaredDistance) hit = there;
+  }
+}
+
 bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
                               float bound) {
   Vec3<float> const fromCorner = place - triangle.corners[2];
@@ -174,11 +201,9 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
   float const squaredPlaneDistance = hit.planeDistance * hit.planeDistance;
   if (squaredPlaneDistance > bound) return false;
 
-  if (triangle.doubleArea == 0) {
-    // The longest side covers the others.
-    auto const& lengths = triangle.squaredLengths;
-    std::size_t const longest = lengths[2] > lengths[0] ? 2 : 0;
-    measureSide(hit, place, triangle, lengths[1] > lengths[longest] ? 1 : longest);
+  auto const& lengths = triangle.squaredLengths;
+  if (triangle.doubleArea <= THIN * std::max({lengths[0], lengths[1], lengths[2]})) {
+    measureThin(hit, place, triangle);
     return true;
   }
   Vec3<float> const across = fromCorner.cross(triangle.normal);
