@@ -641,7 +641,6 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool findCorners(long long key, std::vector<short> const& voxels, VoxelLists& found) const;
   /// Replaces the voxels by those that the triangle touches.
   void findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const;
-  static VoxelSets findVoxelSets(DomainBlocks const& blocks, VoxelLists const& front);
   int largestGapSize() const;
   void countJob() const;
   // The lists of records, which hosts may have packed.

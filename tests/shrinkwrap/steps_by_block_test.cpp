@@ -213,13 +213,16 @@ class HostWrap : public OpenWrap {
   }
 
   using OpenWrap::compressLayer;
+  using OpenWrap::compressUSVoxelPosList;
   using OpenWrap::deserialize;
   using OpenWrap::getVoxelSets;
   using OpenWrap::m_dilationFront;
   using OpenWrap::numVoidRegionsInNRing;
   using OpenWrap::serialize;
   using OpenWrap::uncompressLayer;
+  using OpenWrap::uncompressUSVoxelPosList;
   using OpenWrap::voxelizeTriangle;
+  using OpenWrap::VoxelSet;
   using OpenWrap::VoxelSets;
 
   using OpenWrap::m_blockingGapSizeForPenetrationWithRetraction;
@@ -574,6 +577,13 @@ TEST(PackedLists, AreStoredLikePlainOnes) {
   wrap.compressLayer(record, packed, true);
   EXPECT_TRUE(wrap.uncompressLayer(fromLayer, record));
   EXPECT_EQ(fromLayer, plain);
+}
+
+TEST(PackedLists, HoldVoxelsOfLongGrids) {
+  HostWrap::VoxelSet set = {{1900000, 5, 2}, {70000, 5, 2}, {3, 2000000, 1}, {9, 9, 1}};
+  HostWrap::compressUSVoxelPosList(set, 3);
+  HostWrap::uncompressUSVoxelPosList(set);
+  EXPECT_EQ(set, (HostWrap::VoxelSet{{9, 9, 1}, {3, 2000000, 1}, {70000, 5, 2}, {1900000, 5, 2}}));
 }
 
 }  // namespace
