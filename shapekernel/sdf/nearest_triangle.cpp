@@ -16,6 +16,8 @@ namespace {
 constexpr float FLAT = 0x1p-23f;
 /// Up to this part, floats don't tell well enough where in the triangle a place is.
 constexpr float THIN = 0x1p-8f;
+/// What a triangle must be farther by than the nearest to be left out before it is measured.
+constexpr float FOR_ROUNDING = 1.01f;
 
 /// Up to which squared distance others may be as near but for rounding, which grows with the
 /// distance and with the coordinates.
@@ -174,24 +176,35 @@ void NearestTriangle::measureSide(Hit& hit, Vec3<float> const& place, Triangle c
   hit.squaredDistance = hit.toSurface.squaredLength();
 }
 
-void NearestTriangle::measureThin(Hit& hit, Vec3<float> const& place, Triangle const& triangle) {
+bool NearestTriangle::measureThin(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
+                                  float bound) {
+  auto const& lengths = triangle.squaredLengths;
+  auto const longest =
+      static_cast<std::size_t>(std::max_element(lengths.begin(), lengths.end()) - lengths.begin());
+  measureSide(hit, place, triangle, longest);
+  if (triangle.doubleArea == 0) return true;  // this side covers the others
+  float const width = triangle.doubleArea / std::sqrt(lengths[longest]);
+  float const reach = std::sqrt(bound) * FOR_ROUNDING + width;
+  if (hit.squaredDistance > reach * reach) return false;
+
   Vec3<double> const last(triangle.corners[2]);
   Vec3<double> const a = Vec3<double>(triangle.corners[0]) - last;
   Vec3<double> const b = Vec3<double>(triangle.corners[1]) - last;
   Vec3<double> const p = Vec3<double>(place) - last, normal = a.cross(b);
   double const u = p.cross(b).dot(normal), v = a.cross(p).dot(normal);
-  if (triangle.doubleArea > 0 && u >= 0 && v >= 0 && u + v <= normal.squaredLength()) {
+  if (u >= 0 && v >= 0 && u + v <= normal.squaredLength()) {
     hit.part = FACE;
     hit.squaredDistance = hit.planeDistance * hit.planeDistance;
     hit.toSurface = triangle.normal * -hit.planeDistance;
-    return;
+    return true;
   }
-  measureSide(hit, place, triangle, 0);
-  for (std::size_t side = 1; side < 3; ++side) {
+  for (std::size_t side = 0; side < 3; ++side) {
+    if (side == longest) continue;
     Hit there = hit;
     measureSide(there, place, triangle, side);
     if (there.squaredDistance < hit.squaredDistance) hit = there;
   }
+  return true;
 }
 
 bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
@@ -203,8 +216,7 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
 
   auto const& lengths = triangle.squaredLengths;
   if (triangle.doubleArea <= THIN * std::max({lengths[0], lengths[1], lengths[2]})) {
-    measureThin(hit, place, triangle);
-    return true;
+    return measureThin(hit, place, triangle, bound);
   }
   Vec3<float> const across = fromCorner.cross(triangle.normal);
   float const u = across.dot(triangle.corners[1] - triangle.corners[2]) / -triangle.doubleArea;
@@ -224,7 +236,7 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
   float const length = triangle.squaredLengths[side];
   float const beyond = weights[side] * triangle.doubleArea;
   // Rounding grows with the distance to the corner.
-  constexpr float FOR_ROUNDING = 1.01f, FAR = 1e4f;
+  constexpr float FAR = 1e4f;
   if (beyond * beyond > FOR_ROUNDING * (bound - squaredPlaneDistance) * length &&
       fromCorner.squaredLength() < FAR * bound) {
     return false;
@@ -246,9 +258,10 @@ NearestTriangle::NearTriangles NearestTriangle::findNear(Source const& source,
                                                          unsigned int guess) const {
   RoundedBound const boundOf(place);
   float nearest = squaredLimit;
-  Hit hit;
-  if (guess != NO_ID && measure(hit, place, m_triangles[guess], nearest)) {
-    nearest = std::min(nearest, hit.squaredDistance);
+  Hit guessed, hit;
+  if (guess != NO_ID && measure(guessed, place, m_triangles[guess], nearest)) {
+    guessed.triangle = guess;
+    nearest = std::min(nearest, guessed.squaredDistance);
   }
 
   NearTriangles near;
@@ -260,6 +273,8 @@ NearestTriangle::NearTriangles NearestTriangle::findNear(Source const& source,
                         near.push_back({leaf, hit});
                         bound = std::min(bound, boundOf(hit.squaredDistance));
                       });
+  // Rounding can make the guess nearer than its box.
+  if (near.empty() && guessed) near.push_back({0, guessed});
   std::sort(near.begin(), near.end(), [](Near const& a, Near const& b) { return a.leaf > b.leaf; });
   return near;
 }
