@@ -17,6 +17,9 @@ struct CollapseCosts {
   unsigned int fold = 0;   // the spoke at which the reduced star was too sharp, or near it
 };
 
+/// The feature of edges and points on seams, as long as a reduction lasts.
+constexpr unsigned int SEAM = 0x80000000;
+
 /// What a reduction notes about one of its meshes.
 struct ReducedMesh {
   RawMesh* mesh = nullptr;

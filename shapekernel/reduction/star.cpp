@@ -284,6 +284,7 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   if (!isInner) return data.isBoundaryEdgeCollapseAllowed();
   if (has(topology.start(edge::prev(opposite)), POINT_NONMANIFOLD)) return false;
   bool const isFeature = topology.features[edge] != 0;
+  if (has(point, SEAM) && !(topology.features[edge] & SEAM)) return false;
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
     return false;
   }

@@ -124,6 +124,8 @@ class SHAPEKERNEL_EXPORT Star {
   /// The largest squared distance between an edge that leaves the point, now or before the
   /// reduction, and a spoke that it crosses.
   float sqrDistanceOfSpokes();
+  /// The same for spoke i alone and the edges that cross it now.
+  double sqrDistanceAcrossSpoke(unsigned int i) const;
   void getHistory();
   /// It lies all over the memory: what is asked for early is there when it is needed.
   void prefetchHistory() const;

@@ -192,15 +192,11 @@ std::size_t VoxelComponents::componentOf(Vec3<int> const& voxel) const {
 
 BlockRows VoxelComponents::voxelsOf(unsigned int block, std::vector<char> const& isMarked) const {
   BlockRows rows{};
-  BlockRuns const& ofBlock = runs(block);
-  if (ofBlock.numPieces == 0) return rows;
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    for (std::size_t r = ofBlock.rowStarts[i]; r < ofBlock.rowStarts[i + 1]; ++r) {
-      Run const& run = ofBlock.runs[r];
-      if (!isMarked[component(block, run)]) continue;
-      rows[i] |= ~std::uint32_t(0) >> (31 - (run.last - run.first)) << run.first;
-    }
-  }
+  visitRuns(block, [&](std::size_t component, Vec3<int> const& first, int length) {
+    if (!isMarked[component]) return;
+    rows[static_cast<std::size_t>(32 * first.z + first.y)] |= ~std::uint32_t(0) >> (32 - length)
+                                                                                       << first.x;
+  });
   return rows;
 }
 

@@ -17,6 +17,58 @@
 
 namespace pxg::geometry {
 
+namespace {
+
+using VoxelSet = SmartAllocVector<Vec3<int>>;
+
+/// Makes wrap of the layer. The result is what was none before.
+VoxelRows newWrap(DomainBlocks const& blocks, VoxelLists const& layer) {
+  VoxelRows voxels(blocks, layer);
+  std::vector<unsigned int> const list = voxels.blocks();
+  std::vector<VoxelChanges> changes(list.size());
+  blocks.forEach(list, [&](std::size_t i) {
+    BlockRows const wrap = rowsOfStates(*blocks[list[i]].statesField(), 1 << VoxelShrinkWrap::WRAP);
+    BlockRows const added = without(*voxels.of(list[i]), wrap);
+    changes[i].set(added, VoxelShrinkWrap::WRAP);
+    voxels.set(list[i], added);
+  });
+  applyChanges(blocks, list, changes);
+  return voxels;
+}
+
+std::unordered_map<long long, VoxelSet> piecesOf(DomainBlocks const& blocks,
+                                                 VoxelRows const& voxels) {
+  VoxelComponents const pieces(blocks, voxels, VoxelComponents::THROUGH_CORNERS);
+  std::vector<VoxelSet> found(pieces.size());
+  for (unsigned int const block : voxels.blocks()) {
+    Vec3<int> const offset = blocks.position(block) * 32;
+    pieces.visitRuns(block, [&](std::size_t piece, Vec3<int> first, int length) {
+      for (first += offset; length > 0; --length, ++first.x) found[piece].push_back(first);
+    });
+  }
+  std::unordered_map<long long, VoxelSet> sets;
+  for (std::size_t i = 0; i < found.size(); ++i) {
+    sets.emplace(static_cast<long long>(i), std::move(found[i]));
+  }
+  return sets;
+}
+
+// What the compressor writes into.
+
+void* resizeSet(void* set, unsigned long long size) {
+  auto& voxels = *static_cast<VoxelSet*>(set);
+  voxels.assign((size + sizeof(Vec3<int>) - 1) / sizeof(Vec3<int>), {});
+  return voxels.data();
+}
+
+void* resizeAddresses(void* vector, unsigned long long size) {
+  auto& addresses = *static_cast<std::vector<long long>*>(vector);
+  addresses.resize(size / sizeof(long long));
+  return addresses.data();
+}
+
+}  // namespace
+
 int VoxelShrinkWrap::removeInnerVoxelSets() {
   if (sizeOfLayer(m_dilationFront) == 0) return NO_VOXEL_SETS;
 
@@ -34,9 +86,11 @@ int VoxelShrinkWrap::removeInnerVoxelSets() {
     return FAILED;
   }
 
+  if (m_verboseLevel >= 2) printMemoryUsage("getting voxel-sets -> for blocks only");
   setStates(m_dilationFront, WRAP);
   m_dilationFront.clear();
   if (m_verboseLevel >= 2) {
+    printMemoryUsage("getting voxel-sets -> for global volume");
     log::printMsg(std::cout, ZYLString("# outer sets: %1").arg(numOuterVoxelSets()));
   }
   reportProgress(numVoxelBlocks());
@@ -65,40 +119,18 @@ unsigned long long VoxelShrinkWrap::numOuterVoxelSets() {
 }
 
 void VoxelShrinkWrap::getVoxelSets(VoxelSets& sets) {
-  sets = findVoxelSets(DomainBlocks(*this), m_dilationFront);
+  DomainBlocks const blocks(*this);
+  VoxelRows const wrap = newWrap(blocks, m_dilationFront);
   for (auto& [key, voxels] : m_dilationFront) voxels.clear();
+  sets = piecesOf(blocks, wrap);
 }
 
 void VoxelShrinkWrap::getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
                                            std::vector<short>* front) {
   if (!record || !sets || !front) return;
   record->owner->countJob();
-  *sets = findVoxelSets(DomainBlocks(*record->owner, record->key, 0),
-                        {{record->key, std::exchange(*front, {})}});
-}
-
-/// Of the voxels that were no wrap, and now are.
-VoxelShrinkWrap::VoxelSets VoxelShrinkWrap::findVoxelSets(DomainBlocks const& blocks,
-                                                          VoxelLists const& front) {
-  VoxelRows voxels(blocks, front);
-  std::vector<unsigned int> const list = voxels.blocks();
-  std::vector<VoxelChanges> changes(list.size());
-  blocks.forEach(list, [&](std::size_t i) {
-    VoxelBlock4StatesField const& field = *blocks[list[i]].statesField();
-    voxels.set(list[i], without(*voxels.of(list[i]), rowsOfStates(field, 1 << WRAP)));
-    if (voxels.of(list[i])) changes[i].set(*voxels.of(list[i]), WRAP);
-  });
-  applyChanges(blocks, list, changes);
-
-  VoxelComponents const pieces(blocks, voxels, VoxelComponents::THROUGH_CORNERS);
-  VoxelSets sets;
-  for (unsigned int const block : voxels.blocks()) {
-    forEachVoxel(*voxels.of(block), [&](Vec3<int> const& inBlock) {
-      Vec3<int> const voxel = blocks.position(block) * 32 + inBlock;
-      sets[static_cast<long long>(pieces.componentOf(voxel))].push_back(voxel);
-    });
-  }
-  return sets;
+  DomainBlocks const block(*record->owner, record->key, 0);
+  *sets = piecesOf(block, newWrap(block, {{record->key, std::exchange(*front, {})}}));
 }
 
 void VoxelShrinkWrap::mergeVoxelSets(SmartAllocVector<long long> const& border, VoxelSets& sets,
@@ -148,24 +180,6 @@ void VoxelShrinkWrap::setStateOfVoxelSet(VoxelSet const& set, unsigned char stat
   }
   setStates(lists, static_cast<State>(state));
 }
-
-namespace {
-
-using VoxelSet = SmartAllocVector<Vec3<int>>;
-
-void* resizeSet(void* set, unsigned long long size) {
-  auto& voxels = *static_cast<VoxelSet*>(set);
-  voxels.assign((size + sizeof(Vec3<int>) - 1) / sizeof(Vec3<int>), {});
-  return voxels.data();
-}
-
-void* resizeAddresses(void* vector, unsigned long long size) {
-  auto& addresses = *static_cast<std::vector<long long>*>(vector);
-  addresses.resize(size / sizeof(long long));
-  return addresses.data();
-}
-
-}  // namespace
 
 void VoxelShrinkWrap::compressUSVoxelPosList(VoxelSet& set, int method) {
   if (set.empty()) return;

@@ -307,7 +307,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // the numbered lists and, for voxels of other blocks, too, in the numbered sets. It also has a
   // list of the block's voxels, such as its wrap. Lists are plain; with a null one, or no record,
   // nothing happens. Jobs that prepare, collect or lock only look at voxels, and can run side by
-  // side; the others change none but those of their block.
+  // side; the others change none but those of their block. What looks at a single voxel needs the
+  // blocks around it pinned while other threads pack some.
 
   // dilation.cpp
 
@@ -641,8 +642,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool findCorners(long long key, std::vector<short> const& voxels, VoxelLists& found) const;
   /// Replaces the voxels by those that the triangle touches.
   void findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const;
-  static VoxelSets findVoxelSets(DomainBlocks const& blocks, VoxelLists const& front);
   int largestGapSize() const;
+  void pinOnce(long long key, std::set<long long>& pinned) const;
   void countJob() const;
   // The lists of records, which hosts may have packed.
   static void putList(BlockThreadData& record, unsigned int list, std::vector<short> voxels);

@@ -110,6 +110,67 @@ TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
   }
 }
 
+TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
+  // A flat sheet, the parts of which lie apart in the texture.
+  std::function<int(double, double)> const parts[] = {
+      [](double x, double) { return x > 0.5; },
+      [](double x, double y) { return (x > 0.25) + (x > 0.5 && y > 0.5); },
+      [](double x, double y) { return std::abs(x - 0.5) < 0.25 && std::abs(y - 0.5) < 0.25; },
+  };
+  for (auto const& part : parts) {
+    // They can still meet there along the lower border.
+    for (bool const meet : {false, true}) {
+      SCOPED_TRACE(2 * (&part - parts) + meet);
+      RawMesh mesh = test::sheet(16, [](double, double) { return 0; });
+      auto const shownAt = [&](unsigned int edge) {
+        Vec3<unsigned int> const& ids = mesh.triangle(edge / 3);
+        Vec3<float> const sum = mesh.point(ids.x) + mesh.point(ids.y) + mesh.point(ids.z);
+        Vec3<float> const& place = mesh.edgeStartPoint(edge);
+        int const shift = 2 * part(sum.x / 3, sum.y / 3);
+        return Vec2<float>(place.x, place.y + static_cast<float>(shift) * (meet ? place.y : 1));
+      };
+      mesh.createTexCoords(0);
+      mesh.createTexCoordIndices(0);
+      mesh.triangles()->forEachUsed([&](unsigned int t) {
+        unsigned int const first = mesh.addTexCoord(shownAt(3 * t), 0);
+        mesh.addTexCoord(shownAt(3 * t + 1), 0);
+        mesh.addTexCoord(shownAt(3 * t + 2), 0);
+        mesh.setTexCoordIndices(t, first, first + 1, first + 2, 0, false);
+      });
+      ReduceData data;
+      data.setPercentage(0);
+      data.setMaxDistance(0.02f);
+      EXPECT_GT(reduce(mesh, data).size(), 200u);
+      mesh.triangles()->forEachUsed([&](unsigned int t) {
+        for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+          EXPECT_EQ(mesh.edgeStartTexCoord(e, 0), shownAt(e));
+        }
+      });
+    }
+  }
+}
+
+TEST(KeptFeatures, SidesKeepTheirNormalsWhereCreasesReachABorder) {
+  RawMesh mesh = test::cylinder(10, 5);
+  // Without its ends.
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    if (t % 4 == 0 || t % 4 == 3) mesh.removeTriangle(t);
+  });
+  mesh.generateNormals(30, false);
+  ReduceData data;
+  data.setPercentage(0);
+  data.setFeatureAngle(0.5f);
+  data.setMaxDistance(0.5f);
+  reduce(mesh, data);
+  EXPECT_GT(mesh.numTriangles(), 0u);
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<float> const normal = mesh.triangleNormal(t, true);
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      EXPECT_GT(mesh.edgeStartNormal(e).dot(normal), 0.99f);
+    }
+  });
+}
+
 TEST(KeptFeatures, WhatMayNotGoStays) {
   struct Case {
     void (*forbid)(ReduceData&);
