@@ -40,6 +40,8 @@ struct ReducedMesh {
   }
 
   bool hasEdgeFeatures = false;
+  /// The points at which a seam ends: they show the same on both of its sides.
+  std::vector<bool> isSeamEnd;
   /// Some triangles name points that don't exist.
   bool hasStrayCorners = false;
   bool isPoint(unsigned int id) const { return !hasStrayCorners || mesh->validPointId(id); }

@@ -65,6 +65,9 @@ class SHAPEKERNEL_EXPORT Star {
   virtual bool isEdgeCollapseValid(unsigned int const& edge);
   /// The same without the ring.
   virtual bool isEdgeCollapsePermitted(unsigned int edge) const;
+  /// Whether a point on a seam goes along it or, where a seam ends, to the end of another one that
+  /// comes from the same point.
+  bool keepsSeams(unsigned int edge) const;
   /// The edge of the reduced star at which the point will lie. False when a feature ends with it.
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;

@@ -3,7 +3,11 @@
 //
 // A point on a seam can only disappear along it. Its triangles on either side then show what the
 // triangle that goes there has shown at the target. So seams are features as long as a reduction
-// lasts. Their ends stay: there, no target shows something for all triangles.
+// lasts, and their points stay close to them.
+//
+// Where a seam ends inside of the surface, as around a pole, the point there can only go to the end
+// of the next seam. Where it ends at a border or at another seam, the point stays: no target shows
+// something for all of its triangles.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/reduction/reducer.h"
@@ -66,6 +70,8 @@ void Reducer::markSeams(std::vector<bool>& stays) {
   Topology const& topology = m_current->topology;
   std::span<unsigned int> const features =
       mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)->components();
+  std::vector<bool>& isEnd = m_current->isSeamEnd;
+  isEnd.assign(mesh.points()->numSlots(), false);
   mesh.forEachAttribute([&](auto const& attribute) {
     if (attribute.kind() == MeshArray::TANGENTS || !attribute.isIndexed()) return;
     // Normals that differ on a smooth surface come together.
@@ -79,11 +85,21 @@ void Reducer::markSeams(std::vector<bool>& stays) {
         if (!isOpen && attribute.value(edge::next(e)) == attribute.value(opposite)) continue;
         features[e] |= SEAM;
         mesh.addPointFeature(p, SEAM);
-        m_current->features[p] |= SEAM;
-        m_current->hasEdgeFeatures = true;
-        if (!isOpen || (topology.states[p] & POINT_BOUNDARY)) stays[p] = true;
+        if (!isOpen) isEnd[p] = true;
       }
     });
+  });
+  mesh.points()->forEachUsed([&](unsigned int p) {
+    if (!(topology.states[p] & SEAM)) return;
+    m_current->hasEdgeFeatures = true;
+    auto const hasFeature = [&](unsigned int e) { return features[e] != 0; };
+    if (topology.states[p] & POINT_BOUNDARY) {
+      stays[p] = true;
+    } else if (!isEnd[p]) {
+      m_current->features[p] |= SEAM;
+    } else if (std::ranges::count_if(topology.edgesFrom(p), hasFeature) > 1) {
+      stays[p] = true;
+    }
   });
 }
 

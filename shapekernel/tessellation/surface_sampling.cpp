@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <set>
 
 #include "shapekernel/brep/side.h"
@@ -24,6 +25,8 @@ using Surface = Face::Surface;
 
 /// A grid with more nodes than this loses every second line.
 constexpr std::uint64_t MOST_GRID_NODES = 1 << 24;
+/// And with more than this where the surface runs to infinity: no grid comes close to it there.
+constexpr std::uint64_t MOST_NODES_TO_INFINITY = 1 << 16;
 
 /// In the first rounds the distance limit is halved where a grid is too coarse. That doesn't help
 /// where lines are straight; there, the length limit is lowered in the rounds that follow.
@@ -36,6 +39,35 @@ std::uint64_t numGridNodes(Surface const& surface) {
 
 bool hasGrid(Surface const& surface) {
   return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
+}
+
+/// Whether the weights vanish somewhere, as they can when not all of them are positive.
+bool runsToInfinity(Surface const& surface) {
+  NURBSSurface weights = surface;
+  double least = 0;
+  {
+    NURBSSurface::CompoundEdit const edit(weights);
+    for (int j = 0; j < surface.numPointsV(); ++j) {
+      for (int i = 0; i < surface.numPointsU(); ++i) {
+        double const weight = surface.pointWeight(i, j);
+        least = std::min(least, weight);
+        weights.setPoint(i, j, {weight, 0, 0}, 1);
+      }
+    }
+  }
+  if (least > 0) return false;
+  constexpr int STEPS = 64;
+  Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+  double low = std::numeric_limits<double>::infinity(), high = -low;
+  for (int j = 0; j <= STEPS; ++j) {
+    for (int i = 0; i <= STEPS; ++i) {
+      Vec3<double> weight;
+      weights.eval(weight, u.x + (u.y - u.x) * i / STEPS, v.x + (v.y - v.x) * j / STEPS);
+      low = std::min(low, weight.x);
+      high = std::max(high, weight.x);
+    }
+  }
+  return low <= 0 && high >= 0;
 }
 
 std::size_t countSet(BitField const& field) {
@@ -71,9 +103,11 @@ struct SplitCell {
 
 /// Measures the two diagonals of each cell, on the surface, against the triangles that the cell is
 /// split into. Rows of cells are numbered along v; a cell beyond the limit may end the search.
-/// Cells within the limit don't count, and those thinner than the tolerance say nothing.
+/// Cells within the limit don't count, and those thinner than the tolerance say nothing. Each cell
+/// is split along the better diagonal, unless it is told which one.
 WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_t endRow,
-                        double tolerance, double sqrLimit, bool stopBeyondLimit) {
+                        double tolerance, double sqrLimit, bool stopBeyondLimit,
+                        std::optional<bool> isRising = {}) {
   Array<double> const &u = surface.sampleSlotU(0), &v = surface.sampleSlotV(0);
   std::size_t const numCells = u.size() - 1;
   int stepsU = 0;
@@ -92,6 +126,7 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
     cells.clear();
     for (std::size_t i = 0; i < numCells; ++i) {
       cells.push_back({lower[i], lower[i + 1], upper[i], upper[i + 1]});
+      if (isRising) cells.back().isRising = *isRising;
     }
     sqrDists.assign(numCells, sqrLimit);
     int const stepsV = surface.numSamplesV(v[j], v[j + 1], tolerance);
@@ -105,10 +140,10 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
       }
       surface.evalPointsFixedV(onDiagonals, places, v[j] + share * (v[j + 1] - v[j]));
       for (std::size_t i = 0; i < numCells; ++i) {
-        for (bool const isRising : {true, false}) {
-          Vec3<double> const& p = onDiagonals[2 * i + !isRising];
+        for (bool const rises : {true, false}) {
+          Vec3<double> const& p = onDiagonals[2 * i + !rises];
           // The triangles are no farther away than the point at the same parameters.
-          Vec3<double> const opposite = cells[i].at(isRising ? share : 1 - share, share);
+          Vec3<double> const opposite = cells[i].at(rises ? share : 1 - share, share);
           if ((p - opposite).squaredLength() <= sqrDists[i]) continue;
           sqrDists[i] = std::max(sqrDists[i], cells[i].sqrDistTo(p));
         }
@@ -211,7 +246,9 @@ class BodyTessellator::SurfaceSampling {
 
   void limitGrid(unsigned int face) {
     Surface const& surface = surfaceOf(face);
-    while (numGridNodes(surface) > MOST_GRID_NODES) {
+    if (numGridNodes(surface) <= MOST_NODES_TO_INFINITY) return;
+    std::uint64_t const most = runsToInfinity(surface) ? MOST_NODES_TO_INFINITY : MOST_GRID_NODES;
+    while (numGridNodes(surface) > most) {
       bool const alongV = surface.sampleSlotV(0).size() > surface.sampleSlotU(0).size();
       for (auto const& member : m_tessellator.rowThrough(&surface, alongV)) {
         bool const isV = alongV != side::isCrossed(member.orientation);
@@ -272,10 +309,19 @@ class BodyTessellator::SurfaceSampling {
         parts.push_back({i, j, std::min(j + step, numRows)});
       }
     }
+    // All cells of a face may have to share one diagonal, which is found when it is triangulated.
+    bool const choosesDiagonals = m_tessellator.m_config.adaptIndividualQuads();
     auto const measure = [&](Part& part) {
       double const limit = limitOf(part.face);
-      part.worst = findWorstCell(surfaceOf(part.face), part.firstRow, part.endRow,
-                                 m_tessellator.gridTolerance(), limit * limit, anyWillDo);
+      auto const find = [&](std::optional<bool> isRising) {
+        return findWorstCell(surfaceOf(part.face), part.firstRow, part.endRow,
+                             m_tessellator.gridTolerance(), limit * limit, anyWillDo, isRising);
+      };
+      part.worst = choosesDiagonals
+                       ? find({})
+                       : std::max(find(true), find(false), [](auto const& x, auto const& y) {
+                           return x.sqrDist < y.sqrDist;
+                         });
     };
     m_stage.runSilently(parts.size(), [&](std::size_t i) { measure(parts[i]); });
     std::vector<WorstCell> worst(done.size());

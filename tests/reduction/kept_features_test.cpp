@@ -150,6 +150,41 @@ TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
   }
 }
 
+TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOwn) {
+  // Two rings around a point, all in one plane.
+  RawMesh mesh = test::cylinder(32, 1);
+  unsigned int const pole = mesh.maxPointId();
+  for (unsigned int p = 0; p <= pole; ++p) {
+    Vec3<float> const& place = mesh.point(p);
+    float const radius = 2 - place.z;
+    mesh.setPoint(p, Vec3<float>(place.x * radius, place.y * radius, 0));
+  }
+  for (unsigned int t = 0; t < 4 * 32; t += 4) mesh.removeTriangle(t);
+  mesh.createTexCoords(0);
+  mesh.createTexCoordIndices(0);
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<unsigned int> ids;
+    for (int c = 0; c < 3; ++c) {
+      unsigned int const p = mesh.triangle(t)[c];
+      Vec3<float> const& place = mesh.point(p == pole ? mesh.triangle(t)[(c + 1) % 3] : p);
+      ids[c] = mesh.addTexCoord(place.x, p == pole ? 9 + place.y : place.y, 0);
+    }
+    mesh.setTexCoordIndices(t, ids, 0, false);
+  });
+  ReduceData data;
+  data.setPercentage(0);
+  data.setMaxDistance(0.05f);
+  reduce(mesh, data);
+  EXPECT_LT(mesh.backRefs(pole).size(), 8u);
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      if (mesh.edgeStart(e) == pole) continue;
+      Vec3<float> const& place = mesh.edgeStartPoint(e);
+      EXPECT_EQ(mesh.edgeStartTexCoord(e, 0), Vec2<float>(place.x, place.y));
+    }
+  });
+}
+
 TEST(KeptFeatures, SidesKeepTheirNormalsWhereCreasesReachABorder) {
   RawMesh mesh = test::cylinder(10, 5);
   // Without its ends.

@@ -171,6 +171,7 @@ class HostWrap : public OpenWrap {
   }
 
   using OpenWrap::m_blockingGapSizeForPenetrationWithRetraction;
+  using OpenWrap::m_retractedBlockKeys;
   using OpenWrap::m_useErosion;
   unsigned long long m_numChanged = 0;
 
@@ -384,6 +385,25 @@ TEST(StepsByBlock, ChangeTheSameVoxelsAsTheRun) {
         EXPECT_EQ(HostWrap::sorted(whole.m_globalWorkingSets[2]),
                   HostWrap::sorted(byBlock.m_globalWorkingSets[2]));
       }
+    }
+  }
+}
+
+TEST(Steps, LookOnlyAtTheBlocksThatAreListed) {
+  for (auto const step : {&HostWrap::penetrate, &HostWrap::removeAtOuterVoid, &HostWrap::block}) {
+    HostWrap wrap(1, nullptr);
+    ASSERT_TRUE(wrap.initialize({{}, {70, 40, 20}}, {}, false));
+    fillWithVoids(wrap, 7);
+    wrap.m_blockingGapSizeForPenetrationWithRetraction = 3;
+    DenseWrap const before(wrap);
+    long long const listed = HostWrap::voxelBlockIndexOfVoxelBlockPos(1, 0, 0);
+    wrap.m_retractedBlockKeys = {listed};
+    (wrap.*step)();
+    auto const changed = before.voxelsWhere(
+        [&](Vec3<int> const& voxel) { return !before.is(voxel, 1 << wrap.state(voxel, true)); });
+    EXPECT_FALSE(changed.empty());
+    for (Vec3<int> const& voxel : changed) {
+      EXPECT_EQ(HostWrap::voxelBlockIndexOfVoxelPos(voxel), listed);
     }
   }
 }
