@@ -38,7 +38,6 @@ unsigned int InstantMeshNew::removeEdges(Chain const& chain) {
 
 void InstantMeshNew::createEdgeSets() {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
-  graph.createEdgeSetIndex();
   for (auto e = graph.edgeStart(); !e.stop(); ++e) graph.setEdgeSetIndex(e.index(), NO_ID);
   m_edgeSets.clear();
   BitField visited(graph.getArray(LineSegmentMesh::ID_EDGES).numSlots());
@@ -126,7 +125,7 @@ float InstantMeshNew::getLengthOfEdgeSet(unsigned int key, bool alongSegments) c
   if (set->empty() || set->front().empty() || set->back().empty()) return 0;
   unsigned int const start = startOf(set->front()), end = endOf(set->back());
   float const straight = (m_lineSegmentMesh->point(end) - m_lineSegmentMesh->point(start)).length();
-  if (!m_isolineMesh || vertexAt(start) == NO_ID || vertexAt(end) == NO_ID) {
+  if (vertexAt(start) == NO_ID || vertexAt(end) == NO_ID) {
     say(0, "hmmm");
     return straight;
   }

@@ -213,7 +213,6 @@ class PolygonCutter {
 std::vector<InstantMeshNew::Polygon> InstantMeshNew::collectFaces() {
   RawMesh& mesh = *m_isolineMesh;
   transferEdgeSetsToMeshEdgeFeatures();
-  mesh.createTriangleFaceIdxArray();
   BitField visited(mesh.triangles()->numSlots());
   std::vector<Polygon> faces;
   std::vector<unsigned int> triangles, removed;

@@ -7,7 +7,8 @@
 
 namespace pxg::geometry {
 
-InstantMeshNew::InstantMeshNew() = default;
+InstantMeshNew::InstantMeshNew()
+    : m_lineSegmentMesh(emptyGraph()), m_isolineMesh(std::make_shared<IsolineMesh>()) {}
 InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) = default;
 InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) = default;
 InstantMeshNew::~InstantMeshNew() = default;
@@ -17,7 +18,7 @@ void InstantMeshNew::run() {
   if (!canRun()) return;
   optimizeOrientations();
   optimizePositions();
-  if (m_isolineMesh) return;
+  if (m_isolineMesh->numTriangles() > 0) return;
   m_inputBVH.reset();
   buildUndirectedLineSegmentMesh();
 }
@@ -35,15 +36,18 @@ WorkingFrame InstantMeshNew::extractionFrame() const {
 void InstantMeshNew::buildUndirectedLineSegmentMesh() {
   // The stages know lengths of 0.0001 to 0.1. In this frame these suit every edge length.
   m_frame = extractionFrame();
+  auto const noGraph = emptyGraph();
+  auto const noMesh = std::make_shared<IsolineMesh>();
   try {
     extract();
   } catch (...) {
     m_frame = {};
-    m_isolineMesh.reset();
-    m_lineSegmentMesh.reset();
+    m_isolineMesh = noMesh;
+    m_lineSegmentMesh = noGraph;
     m_edgeSets.clear();
     throw;
   }
+  m_isolineMesh = noMesh;
   for (auto p = m_lineSegmentMesh->pointStart(); !p.stop(); ++p) *p = m_frame.fromFrame(*p);
   m_frame = {};
 }
@@ -54,7 +58,7 @@ void InstantMeshNew::extract() {
   std::erase_if(pieces, [](IsolineSegment const& piece) {
     return piece.startVertex == NO_ID || piece.endVertex == NO_ID;
   });
-  m_lineSegmentMesh = std::make_shared<LineSegmentMesh>();
+  m_lineSegmentMesh = emptyGraph();
   LineSegmentMeshBVH bvh(m_lineSegmentMesh);
   buildGraph(pieces, bvh);
   std::vector<Polygon> faces;
@@ -63,7 +67,6 @@ void InstantMeshNew::extract() {
     faces = collectFaces();
     cutIntoQuads(faces);
   }
-  m_isolineMesh.reset();
   makeResult(faces);
 }
 

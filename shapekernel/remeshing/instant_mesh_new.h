@@ -194,6 +194,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void cleanGraph(LineSegmentMeshBVH& bvh);
 
   // isoline_graph.cpp
+  static std::shared_ptr<LineSegmentMesh> emptyGraph();
   void buildGraph(std::vector<IsolineSegment> const& pieces, LineSegmentMeshBVH& bvh);
   void markCorners();
   void markMixedPoints();
@@ -267,6 +268,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void cutIntoQuads(std::vector<Polygon>& faces);
   void makeResult(std::vector<Polygon> const& faces);
 
+  // Always there; the isoline mesh is empty but while stages work on it.
   std::shared_ptr<LineSegmentMesh> m_lineSegmentMesh;
   std::shared_ptr<IsolineMesh> m_isolineMesh;
   std::vector<std::optional<EdgeSet>> m_edgeSets;  // by key; none where a set is gone

@@ -39,8 +39,11 @@ void InstantMeshNew::alignLineSegmentsWithEdgeSets() {
       }
     }
     for (unsigned int const e : aligned) graph.setEdgeSetIndex(e, key);
-    set.front() = std::move(aligned);
-    if (set.front().empty()) return;
+    set = {std::move(aligned)};
+    if (set.front().empty()) {
+      m_edgeSets[key].reset();
+      return;
+    }
     startAtCrossing(set.front().front(), true);
     startAtCrossing(set.front().back(), false);
   });
@@ -72,7 +75,6 @@ void InstantMeshNew::alignLineSegmentsWithEdgeSets() {
 
 void InstantMeshNew::transferEdgeSetsToMeshEdgeFeatures() {
   RawMesh& mesh = *m_isolineMesh;
-  mesh.createEdgeFeatures();
   mesh.buildNeighborInfo(false, false);
   for (auto t = mesh.triangleStart(); !t.stop(); ++t) {
     for (unsigned int e = 3 * t.index(); e < 3 * t.index() + 3; ++e) mesh.setEdgeFeature(e, 0);
@@ -98,7 +100,7 @@ void InstantMeshNew::determineFace(unsigned int triangle, BitField& visited, uns
                                    std::vector<unsigned int>& triangles) {
   // The lowest triangle comes first, which settles the order of the list.
   std::priority_queue<unsigned int, std::vector<unsigned int>, std::greater<>> waiting;
-  waiting.push(triangle);
+  if (m_isolineMesh->triangleValid(triangle)) waiting.push(triangle);
   while (!waiting.empty()) {
     unsigned int const t = waiting.top();
     waiting.pop();
@@ -115,7 +117,6 @@ void InstantMeshNew::determineFace(unsigned int triangle, BitField& visited, uns
 
 unsigned int InstantMeshNew::determineMeshFaces() {
   RawMesh& mesh = *m_isolineMesh;
-  mesh.createTriangleFaceIdxArray();
   BitField visited(mesh.triangles()->numSlots());
   unsigned int numFaces = 0;
   std::vector<unsigned int> triangles;
