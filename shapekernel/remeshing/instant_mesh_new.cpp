@@ -9,8 +9,20 @@ namespace pxg::geometry {
 
 InstantMeshNew::InstantMeshNew()
     : m_lineSegmentMesh(emptyGraph()), m_isolineMesh(std::make_shared<IsolineMesh>()) {}
-InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) = default;
-InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) = default;
+InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) : InstantMeshNew() { *this = other; }
+
+InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) {
+  if (this == &other) return *this;
+  InstantMesh::operator=(other);
+  // The edge sets name edges of the graph, so each object has its own.
+  m_lineSegmentMesh = std::make_shared<LineSegmentMesh>(*other.m_lineSegmentMesh);
+  m_isolineMesh = other.m_isolineMesh;
+  m_edgeSets = other.m_edgeSets;
+  m_vertexOfPoint = other.m_vertexOfPoint;
+  m_pointOfVertex = other.m_pointOfVertex;
+  return *this;
+}
+
 InstantMeshNew::~InstantMeshNew() = default;
 
 void InstantMeshNew::run() {

@@ -64,7 +64,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
   // instant_mesh_new.cpp
   InstantMeshNew();
-  /// Copies share the graph, too.
+  /// Copies share the isoline mesh, too.
   InstantMeshNew(InstantMeshNew const& other);
   InstantMeshNew& operator=(InstantMeshNew const& other);
   ~InstantMeshNew() override;
@@ -238,6 +238,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
       if (m_edgeSets[key]) f(key, *m_edgeSets[key]);
     }
   }
+  /// The other sets that join the same crossing points as the first chain of this one.
+  std::vector<unsigned int> duplicatesOf(unsigned int key) const;
   EdgeSet traceEdgeSet(unsigned int start, unsigned int key, BitField& visited);
   Chain traceChain(unsigned int start, unsigned int firstEdge, unsigned int key, BitField& visited,
                    std::vector<unsigned int>& branches);

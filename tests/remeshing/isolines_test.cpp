@@ -160,6 +160,8 @@ TEST(Isolines, StagesCanBeCalledAtAnyTime) {
     for (int k = 0; k < 60; ++k) {
       if (k == 20) remesher.init(input, true);
       stages[random() % stages.size()](remesher, bvh);
+      InstantMeshNew copy = remesher;
+      stages[random() % stages.size()](copy, bvh);
     }
     remesher = InstantMeshNew();
     remesher.setTargetEdgeLength(0.25);
