@@ -30,11 +30,21 @@ struct FaceValues {
   std::vector<unsigned int> ids;
   std::vector<Vec3<float>> values;
 
+  void reserve(std::size_t count) {
+    ids.reserve(count);
+    values.reserve(count);
+  }
   void add(unsigned int id, Vec3<float> const& value) {
     ids.push_back(id);
     values.push_back(value);
   }
 };
+
+unsigned int numValues(std::vector<FaceValues> const& faces) {
+  std::size_t count = 0;
+  for (FaceValues const& face : faces) count += face.ids.size();
+  return static_cast<unsigned int>(count);
+}
 
 /// Adds some values and those of all faces to the global mesh, where close ones are one. Returns
 /// the global ids by the ids in each face.
@@ -42,7 +52,9 @@ template <typename Add>
 std::vector<std::vector<unsigned int>> addMerged(std::span<Vec3<float> const> first,
                                                  std::vector<FaceValues> const& faces,
                                                  float distance, StageRunner& stage, Add add) {
-  std::vector<Vec3<float>> values(first.begin(), first.end());
+  std::vector<Vec3<float>> values;
+  values.reserve(first.size() + numValues(faces));
+  values.assign(first.begin(), first.end());
   std::vector<std::size_t> starts;
   for (FaceValues const& face : faces) {
     starts.push_back(values.size());
@@ -111,7 +123,7 @@ BodyTessellator::GlobalPointInfo::GlobalPointInfo(
 BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& globalMesh,
                                                                    StageRunner& stage) const {
   auto const mergeDistance = static_cast<float>(m_config.mergePointsEpsilon());
-  GlobalMeshLinks links{SeamPoints(*m_body, mergeDistance), {}, {}, 0};
+  GlobalMeshLinks links{SeamPoints(*m_body, mergeDistance, stage), {}, {}, 0};
   matchFaceBoundariesToSegmentEdges(links.seams, stage);
 
   std::size_t const numFaces = m_faceMeshes.size();
@@ -120,6 +132,7 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
   stage.runSilently(numFaces, [&](std::size_t f) {
     if (!m_faceMeshes[f] || m_faceMeshes[f]->numPoints() == 0) return;
     RawMesh const& mesh = *m_faceMeshes[f];
+    points[f].reserve(mesh.numPoints());
     // Boundary points first: they decide where a point lies.
     for (bool const onBoundary : {true, false}) {
       mesh.points()->forEachUsed([&](unsigned int p) {
@@ -131,13 +144,9 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
   links.numBoundaryPoints = numBoundaryPoints;
 
   // Each array is filled before others are tied to it: that way they get their elements at once.
-  auto const numValues = [](std::vector<FaceValues> const& faces) {
-    std::size_t count = 0;
-    for (FaceValues const& face : faces) count += face.ids.size();
-    return static_cast<unsigned int>(count);
-  };
   globalMesh.doUpdateNeighborInfo(false);
-  globalMesh.reservePoints(numValues(points));
+  auto const numSeamPoints = static_cast<unsigned int>(links.seams.places().size());
+  globalMesh.reservePoints(numSeamPoints + numValues(points));
   links.points = addMerged(links.seams.places(), points, mergeDistance, stage,
                            [&](Vec3<float> const& p) { return globalMesh.addPoint(p); });
 
@@ -168,6 +177,7 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
     if (links.triangles[f].empty()) return;
     RawMesh const& mesh = *m_faceMeshes[f];
     std::vector<bool> isKnown(mesh.maxNormalId() + 1);
+    normals[f].reserve(isKnown.size());
     forEachAdded(f, [&](unsigned int t, unsigned int) {
       Vec3<unsigned int> const& ids = mesh.triangleNormalIndices(t);
       for (unsigned int const n : {ids.x, ids.y, ids.z}) {

@@ -30,10 +30,10 @@ constexpr unsigned char OPEN = NUM_SHARES;
 
 class Cells {
  public:
-  explicit Cells(float distance)
+  Cells(float distance, std::size_t numPlaces)
       : m_distance(std::abs(distance)),
         m_cellsPerUnit(1 / (1024 * m_distance)),
-        m_isOpen(1 << 20) {}
+        m_isOpen(std::bit_ceil(numPlaces + 1)) {}
 
   /// Opens the cells around a place at a border. Threads may do so at once.
   void openAround(Place const& place) {
@@ -94,7 +94,7 @@ std::vector<unsigned int> joinNearest(std::span<Place const> places, float dista
       for (std::size_t i = first; i < end; ++i) visit(i);
     });
   };
-  Cells cells(distance);
+  Cells cells(distance, places.size());
   std::vector<unsigned char> shares(places.size());
   forAll([&](std::size_t i) { cells.openAround(places[i]); });
   forAll([&](std::size_t i) { shares[i] = cells.shareOf(places[i]); });

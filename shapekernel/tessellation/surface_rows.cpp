@@ -167,28 +167,22 @@ class BreakSearch {
   FineBreaks m_breaks;
 };
 
-/// Steps that suit the tolerance are far more than chords need where a surface bends little: drops
-/// what is beyond that, one knot interval after the other. length is that of the surface, shortest
-/// that of the steps that may be asked for.
-void dropNeedless(Array<double>& params, Sampled const& s, double length, double tolerance,
-                  double shortest) {
-  auto const numSteps = static_cast<double>(params.size() - 1);
-  double const mostByLength = shortest / STEPS_FOR_A_CHORD * numSteps / length;
+/// Steps that suit the tolerance are far more than chords need where a surface bends little. Gives
+/// each knot interval what it needs; length is that of the surface, shortest that of the chords
+/// that may be asked for.
+void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
+                            double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
-  double const last = params.back();
-  std::size_t kept = 0, first = 0;
+  double const most =
+      std::min(static_cast<double>(MOST_FINE_PARAMETERS), std::trunc(density * length) + 1);
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
-    std::size_t end = first;
-    while (end < params.size() && (params[end] < knots[i + 1] || i + 2 == knots.size())) ++end;
+    double const span = knots[i + 1] - knots[i], share = span / (knots.back() - knots.front());
     double const numChords = s.numSamplesForInterval(static_cast<int>(i), tolerance);
-    double const mostByChords = static_cast<double>(end - first) / (STEPS_FOR_A_CHORD * numChords);
-    auto const step =
-        static_cast<std::size_t>(std::clamp(std::min(mostByLength, mostByChords), 1.0, numSteps));
-    for (std::size_t k = first; k < end; k += step) params[kept++] = params[k];
-    first = end;
+    double const needed = STEPS_FOR_A_CHORD * std::max(numChords, share * length / shortest);
+    int const count = static_cast<int>(std::ceil(std::max(1.0, std::min(share * most, needed))));
+    for (int k = 1; k < count; ++k) params.push_back(knots[i] + k * span / count);
+    params.push_back(knots[i + 1]);
   }
-  params.resize(kept);
-  if (params.back() != last) params.push_back(last);
 }
 
 /// The line on a surface that a side of its domain maps to, prepared for projections.
@@ -424,11 +418,13 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   density = 2 * std::max(density, 1.0);
   if (config.maxLength() < 1) density /= config.maxLength();
   data.params = {breaks.params.front()};
-  appendFineParameters(data.params, breaks,
-                       {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit}, true);
-  if (!std::isfinite(angleLimit)) {
+  if (std::isfinite(angleLimit)) {
+    appendFineParameters(data.params, breaks,
+                         {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit}, true);
+  } else {
     double const shortest = std::min(config.maxLength(), m_config.maxLengthOfArcLengthSamples());
-    dropNeedless(data.params, s, breaks.lengths.front(), config.maxDist(), shortest);
+    appendNeededParameters(data.params, s, breaks.lengths.front(), density, config.maxDist(),
+                           shortest);
   }
 }
 
