@@ -180,10 +180,11 @@ void InstantMesh::minimizeDist() {
   auto const flipCandidate = [&](unsigned int e) {
     unsigned int const o = view.neighbor(e);
     if (isLocked[e] || isFlipped[e] || !edge::isEdge(o) || isLocked[o] || isFlipped[o]) return;
-    if (!flip(mesh, EdgeQuad(view, e))) return;
+    EdgeQuad const quad(view, e);
+    if (!flip(mesh, quad)) return;
     ++numFlipped;
+    markFlipped(isFlipped, quad);
     for (unsigned int const h : {e, o}) {
-      isFlipped.set(h);
       isLocked.set(h);
       for (unsigned int const outer : {edge::next(h), edge::prev(h)}) {
         isLocked.set(outer);

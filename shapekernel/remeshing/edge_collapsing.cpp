@@ -232,8 +232,9 @@ void InstantMesh::EdgeCollapser::followTargetPaths(float maxLength) {
     if (isValid(e, false, ANY, maxLength)) collapse(e, true);
     return false;
   };
+  std::vector<KnownPaths> known;
   repeat("collapsing edges part 2 (iter: %1)", [&] {
-    for (std::vector<TargetEdgePath> const& paths : m.collectTargetPaths(maxLength)) {
+    for (std::vector<TargetEdgePath> const& paths : m.collectTargetPaths(maxLength, known)) {
       for (TargetEdgePath const& path : paths) {
         if (!follow(path)) break;
       }

@@ -12,6 +12,7 @@
 #include <array>
 #include <numbers>
 
+#include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/remeshing/working_mesh.h"
 
@@ -30,6 +31,11 @@ struct EdgeQuad {
         b(mesh.place(mesh.end(e))),
         c(mesh.place(mesh.start(outer[3]))),
         d(mesh.place(mesh.start(outer[1]))) {}
+
+  /// Where the outer edges are once the diagonal has been flipped.
+  std::array<unsigned int, 4> outerAfterFlip() const {
+    return {edge::prev(e), edge::next(o), edge::prev(o), edge::next(e)};
+  }
 
   /// The smallest angle of the two triangles with either diagonal.
   struct Angles {
@@ -56,12 +62,20 @@ inline bool flip(RawMesh& mesh, EdgeQuad const& quad) {
   bool const hasFeatures = mesh.hasEdgeFeatures();
   for (int i = 0; hasFeatures && i < 4; ++i) words[i] = mesh.edgeFeature(quad.outer[i]);
   if (!mesh.flipEdge(quad.e, false)) return false;
-  std::array const places = {edge::prev(quad.e), edge::next(quad.o), edge::prev(quad.o),
-                             edge::next(quad.e)};
+  std::array const places = quad.outerAfterFlip();
   for (int i = 0; hasFeatures && i < 4; ++i) {
     if (mesh.edgeFeature(places[i]) != words[i]) mesh.setEdgeFeature(places[i], words[i]);
   }
   return true;
+}
+
+/// The same for marks that half-edges have elsewhere. Those of the flipped edge itself are set.
+inline void markFlipped(BitField& marks, EdgeQuad const& quad) {
+  std::array<bool, 4> before;
+  for (int i = 0; i < 4; ++i) before[i] = marks[quad.outer[i]];
+  for (int i = 0; i < 4; ++i) marks[quad.outerAfterFlip()[i]] = before[i];
+  marks.set(quad.e);
+  marks.set(quad.o);
 }
 
 }  // namespace pxg::geometry

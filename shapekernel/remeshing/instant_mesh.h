@@ -321,10 +321,17 @@ class SHAPEKERNEL_EXPORT InstantMesh {
                             PathRecursionStack<TargetEdgePath>& pathStack,
                             PathRecursionStack<VisitedPIds>& visitedStack, unsigned int edge,
                             float maxLength);
+  /// The paths that begin at a split point, and the other points on which they depend.
+  struct KnownPaths {
+    std::vector<TargetEdgePath> paths;
+    std::vector<unsigned int> seen;
+    bool isFound = false;
+  };
   using TargetPathLists = std::vector<std::vector<TargetEdgePath>>;
   /// For each point beside split points the best paths through it; points that lie nearest to the
-  /// start of their best path come first.
-  TargetPathLists collectTargetPaths(float maxLength);
+  /// start of their best path come first. What is known from the last time, for the same length, is
+  /// looked for again only where points have gone.
+  TargetPathLists collectTargetPaths(float maxLength, std::vector<KnownPaths>& known);
 
   // edge_flipping.cpp
   void maximizeAngles();

@@ -1,21 +1,21 @@
 // Halves long edges, the longest first, before a mesh is remeshed.
+//
+// Alone that would cut needles into ever thinner needles: each diagonal of a narrow strip gets a
+// point of its own, and so a row between the sides. There the sides are halved first, after which
+// the diagonals can turn and become short.
 
+#include <algorithm>
 #include <iostream>
+#include <numeric>
 #include <queue>
 
+#include "shapekernel/remeshing/edge_quad.h"
 #include "shapekernel/remeshing/instant_mesh.h"
 #include "shapekernel/remeshing/working_mesh.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-struct LongEdge {
-  float sqrLength;
-  unsigned int edge;
-
-  bool operator<(LongEdge const& other) const { return sqrLength < other.sqrLength; }
-};
 
 /// About how many points it takes to cut a triangle into pieces of this length. Edges too long to
 /// be measured are never split, nor is the triangle between them.
@@ -35,66 +35,128 @@ double numPointsOn(RawMesh const& mesh, unsigned int t, double length) {
   return result + 0.5 * a.cross(b).length() / (length * length);
 }
 
-}  // namespace
-
-void InstantMesh::preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length) {
-  if (!mesh || !mesh->hasTriangles()) return;
-  mesh->buildNeighborInfo(false, false);
-  float const sqrMost = length * length;
-  std::priority_queue<LongEdge> edges;
-  auto const sqrLengthOf = [&](unsigned int e) { return mesh->edgeVector(e).squaredLength(); };
-  auto const offer = [&](unsigned int e) {
-    if (mesh->nonmanifoldNeighbor(mesh->neighbor(e), true)) return;
-    float const sqrLength = sqrLengthOf(e);
-    if (sqrLength > sqrMost && std::isfinite(sqrLength)) edges.push({sqrLength, e});
-  };
-  double numPoints = 0;
-  if (length > 0 && sqrMost > 0) {
-    mesh->triangles()->forEachUsed([&](unsigned int t) {
-      Vec3<unsigned int> const& ids = mesh->triangle(t);
+class Subdivision {
+ public:
+  Subdivision(RawMesh& mesh, float length)
+      : m_mesh(mesh),
+        m_sqrMost(length * length),
+        m_sqrNarrow(0.25 * m_sqrMost),
+        m_inputTriangles(mesh.triangles()->numSlots()) {
+    std::iota(m_inputTriangles.begin(), m_inputTriangles.end(), 0u);
+    if (!(length > 0 && m_sqrMost > 0)) return;
+    double numPoints = 0;
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      Vec3<unsigned int> const& ids = mesh.triangle(t);
       bool const isWhole =
-          mesh->validPointId(ids.x) && mesh->validPointId(ids.y) && mesh->validPointId(ids.z);
+          mesh.validPointId(ids.x) && mesh.validPointId(ids.y) && mesh.validPointId(ids.z);
       if (!isWhole) return;
-      numPoints += numPointsOn(*mesh, t, length);
+      numPoints += numPointsOn(mesh, t, length);
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-        if (mesh->neighbor(e) > e) offer(e);
+        if (mesh.neighbor(e) > e) offer(e);
       }
     });
+    if (numPoints > MOST_POINTS) m_edges = {};
   }
-  if (numPoints > MOST_POINTS) edges = {};
 
-  // A longer edge that is still there can't be split, and beside it halving would go on for ever.
-  auto const isBesideLongerOne = [&](unsigned int e) {
-    for (unsigned int const side : {e, mesh->neighbor(e)}) {
+  /// The number of edges that were halved.
+  std::size_t run() {
+    while (!m_edges.empty()) {
+      auto const [sqrLength, e] = m_edges.top();
+      m_edges.pop();
+      // Another edge by now, or split already.
+      if (sqrLengthOf(e) != sqrLength || isBesideLongerOne(e)) continue;
+      if (!isSettledInStrip(e)) halve(e);
+    }
+    return m_numSplits;
+  }
+
+ private:
+  struct LongEdge {
+    float sqrLength;
+    unsigned int edge;
+
+    bool operator<(LongEdge const& other) const { return sqrLength < other.sqrLength; }
+  };
+
+  float sqrLengthOf(unsigned int e) const { return m_mesh.edgeVector(e).squaredLength(); }
+
+  void offer(unsigned int e) {
+    if (m_mesh.nonmanifoldNeighbor(m_mesh.neighbor(e), true)) return;
+    float const sqrLength = sqrLengthOf(e);
+    if (sqrLength > m_sqrMost && std::isfinite(sqrLength)) m_edges.push({sqrLength, e});
+  }
+
+  /// A longer edge that is still there can't be split, and beside it halving would go on for ever.
+  bool isBesideLongerOne(unsigned int e) const {
+    for (unsigned int const side : {e, m_mesh.neighbor(e)}) {
       if (!edge::isEdge(side)) continue;
       for (unsigned int const h : {edge::next(side), edge::prev(side)}) {
         if (sqrLengthOf(h) > sqrLengthOf(e)) return true;
       }
     }
     return false;
-  };
+  }
 
-  std::size_t numSplits = 0;
-  while (!edges.empty()) {
-    auto const [sqrLength, e] = edges.top();
-    edges.pop();
-    // Another edge by now, or split already.
-    if (sqrLengthOf(e) != sqrLength || isBesideLongerOne(e)) continue;
-    Vec3<float> const a = mesh->edgeStartPoint(e), b = mesh->edgeEndPoint(e);
+  bool halve(unsigned int e) {
+    Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
     Vec3<float> const middle = 0.5f * (a + b);
     // Far from the origin there may be no point between the ends.
-    float const mostHalf = 0.5625f * sqrLength;
+    float const mostHalf = 0.5625f * sqrLengthOf(e);
     if (!((middle - a).squaredLength() <= mostHalf && (middle - b).squaredLength() <= mostHalf)) {
-      continue;
+      return false;
     }
-    unsigned int const p = mesh->splitEdge(e, middle, 0.5f);
-    if (p == NO_ID) continue;
-    ++numSplits;
-    for (unsigned int const corner : mesh->backRefs(p)) {
+    Vec4<unsigned int> pieces;
+    unsigned int const p = m_mesh.splitEdge(e, middle, 0.5f, pieces);
+    if (pieces.x == NO_ID) return false;
+    ++m_numSplits;
+    m_inputTriangles.resize(m_mesh.triangles()->numSlots());
+    m_inputTriangles[pieces.y] = m_inputTriangles[pieces.x];
+    if (pieces.w != NO_ID) m_inputTriangles[pieces.w] = m_inputTriangles[pieces.z];
+    for (unsigned int const corner : m_mesh.backRefs(p)) {
       unsigned int const first = corner / 3 * 3;
       for (unsigned int h = first; h < first + 3; ++h) offer(h);
     }
+    return true;
   }
+
+  /// Turns a long diagonal of a strip inside of an input triangle, or halves a side of the strip;
+  /// then the diagonal is offered again.
+  bool isSettledInStrip(unsigned int e) {
+    unsigned int const o = m_mesh.neighbor(e);
+    if (!edge::isEdge(o) || m_inputTriangles[e / 3] != m_inputTriangles[o / 3]) return false;
+    EdgeQuad const quad(WorkingMesh(m_mesh), e);
+    Vec3<double> const ab = quad.b - quad.a;
+    double const sqrLength = ab.squaredLength();
+    auto const isNear = [&](Vec3<double> const& corner) {
+      return ab.cross(corner - quad.a).squaredLength() < m_sqrNarrow * sqrLength;
+    };
+    if (!isNear(quad.c) || !isNear(quad.d)) return false;
+    // No edge beside it is longer, so the quad is convex. Less than that is rounding.
+    constexpr double SHORTER = 0.98;
+    if ((quad.d - quad.c).squaredLength() < SHORTER * sqrLength && flip(m_mesh, quad)) {
+      offer(quad.e);
+      for (unsigned int const h : quad.outerAfterFlip()) offer(h);
+      return true;
+    }
+    unsigned int const side =
+        *std::ranges::max_element(quad.outer, {}, [&](unsigned int h) { return sqrLengthOf(h); });
+    return sqrLengthOf(side) > m_sqrMost && halve(side);
+  }
+
+  RawMesh& m_mesh;
+  float m_sqrMost;
+  double m_sqrNarrow;  // of half the length
+  std::priority_queue<LongEdge> m_edges;
+  std::vector<unsigned int> m_inputTriangles;  // in which each triangle lies
+  std::size_t m_numSplits = 0;
+};
+
+}  // namespace
+
+void InstantMesh::preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length) {
+  if (!mesh || !mesh->hasTriangles()) return;
+  mesh->buildNeighborInfo(false, false);
+  std::size_t const numSplits = Subdivision(*mesh, length).run();
   log::printMsg(std::cout,
                 ZYLString("# splits: %1  (%2 tris)").arg(numSplits).arg(mesh->numTriangles()));
 }

@@ -180,6 +180,7 @@ void InstantMesh::computeSplitPoints() {
       if (!at) continue;
       places[i] = at->projection;
       isOnLine.set(i);
+      m_splitPoints[i] = {at->edge->id / 3, 1, at->projection};
       attach(i, *at);
     }
 

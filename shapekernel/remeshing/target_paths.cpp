@@ -12,21 +12,55 @@ namespace pxg::geometry {
 
 namespace {
 
+/// The longest way has six points.
+constexpr int MOST_EDGES = 5;
+
 /// Sorts from the top down. The orders of paths are none in the strict sense, since lengths that
 /// differ little count as equal, so what comes out depends on how it is sorted.
 template <typename T, typename Before>
-void mergeSort(std::span<T> items, Before const& before) {
+void mergeSort(std::span<T> items, std::vector<T>& first, Before const& before) {
   if (items.size() < 2) return;
   std::size_t const half = items.size() / 2;
-  mergeSort(items.first(half), before);
-  mergeSort(items.subspan(half), before);
-  std::vector<T> const first(items.begin(), items.begin() + static_cast<std::ptrdiff_t>(half));
+  mergeSort(items.first(half), first, before);
+  mergeSort(items.subspan(half), first, before);
+  first.assign(items.begin(), items.begin() + static_cast<std::ptrdiff_t>(half));
   std::size_t i = 0, j = half;
   for (T& place : items) {
     if (i == first.size()) return;
     place = j < items.size() && before(items[j], first[i]) ? items[j++] : first[i++];
   }
 }
+
+/// Finds the points on ways of up to five edges that lead from a split point over other points
+/// only.
+class Surroundings {
+ public:
+  explicit Surroundings(RawMesh const& mesh) : m_view(mesh), m_seenIn(mesh.maxPointId() + 1) {}
+
+  void find(unsigned int start, std::vector<unsigned int>& seen) {
+    seen.clear();
+    ++m_search;
+    look(start, seen);
+    std::size_t next = 0;
+    for (int step = 1; step < MOST_EDGES; ++step) {
+      for (std::size_t const end = seen.size(); next < end; ++next) look(seen[next], seen);
+    }
+  }
+
+ private:
+  void look(unsigned int from, std::vector<unsigned int>& seen) {
+    for (unsigned int const r : m_view.edgesFrom(from)) {
+      unsigned int const q = m_view.end(r);
+      if (m_view.isSplitPoint(q) || m_seenIn[q] == m_search) continue;
+      m_seenIn[q] = m_search;
+      seen.push_back(q);
+    }
+  }
+
+  WorkingMesh m_view;
+  std::vector<unsigned int> m_seenIn;  // the last search, by point
+  unsigned int m_search = 0;
+};
 
 }  // namespace
 
@@ -53,9 +87,11 @@ void InstantMesh::processTargetPathRec(std::list<TargetEdgePath>& paths,
     paths.push_back(path);
     return;
   }
-  if (path.numPoints >= 5) return;
+  if (path.numPoints >= MOST_EDGES) return;
+  bool const mustEnd = path.numPoints + 1 == MOST_EDGES;
   for (unsigned int const r : mesh.backRefs(end)) {
     unsigned int const q = mesh.edgeEnd(r);
+    if (mustEnd && !mesh.checkPointFeature(q, SPLIT_POINT)) continue;
     std::vector<unsigned int> const& visited = visitedStack.top().ids;
     if (std::ranges::find(visited, q) != visited.end()) continue;
     pathStack.push();
@@ -68,7 +104,8 @@ void InstantMesh::processTargetPathRec(std::list<TargetEdgePath>& paths,
   }
 }
 
-InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength) {
+InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength,
+                                                             std::vector<KnownPaths>& known) {
   RawMesh const& mesh = *m_resultMesh;
   auto const tolerance = static_cast<float>(m_targetEdgeLength * workingFrame().scale);
   auto const byEndDistance = [&](TargetEdgePath const& a, TargetEdgePath const& b) {
@@ -96,8 +133,14 @@ InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength) {
   PathRecursionStack<TargetEdgePath> pathStack;
   PathRecursionStack<VisitedPIds> visitedStack;
   std::list<TargetEdgePath> found;
-  std::vector<TargetEdgePath> sorted;
-  for (unsigned int const p : m_splitPointIds) {
+  std::vector<TargetEdgePath> scratch;
+  Surroundings surroundings(mesh);
+  auto const isGone = [&](unsigned int p) { return mesh.backRefs(p).empty(); };
+  known.resize(m_splitPointIds.size());
+  for (std::size_t i = 0; i < known.size(); ++i) {
+    std::vector<TargetEdgePath>& paths = known[i].paths;
+    if (known[i].isFound && std::ranges::none_of(known[i].seen, isGone)) continue;
+    unsigned int const p = m_splitPointIds[i];
     found.clear();
     for (unsigned int const r : mesh.backRefs(p)) {
       if (mesh.checkPointFeature(mesh.edgeEnd(r), SPLIT_POINT)) continue;
@@ -105,11 +148,15 @@ InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength) {
       pathStack.top() = {};
       processTargetPathRec(found, pathStack, visitedStack, r, maxLength);
     }
-    if (found.empty()) continue;
-    sorted.assign(found.begin(), found.end());
-    mergeSort(std::span(sorted), byEndDistance);
-    sorted.erase(std::unique(sorted.begin(), sorted.end(), joinSame), sorted.end());
-    for (TargetEdgePath const& path : sorted) {
+    paths.assign(found.begin(), found.end());
+    mergeSort(std::span(paths), scratch, byEndDistance);
+    paths.erase(std::unique(paths.begin(), paths.end(), joinSame), paths.end());
+    surroundings.find(p, known[i].seen);
+    known[i].isFound = true;
+  }
+
+  for (KnownPaths const& ofPoint : known) {
+    for (TargetEdgePath const& path : ofPoint.paths) {
       unsigned int& entry = entryOf[path.pointIds[1]];
       if (entry == NO_ID) {
         entry = static_cast<unsigned int>(entries.size());
@@ -117,7 +164,7 @@ InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength) {
       }
       std::vector<TargetEdgePath>& paths = entries[entry].paths;
       paths.push_back(path);
-      mergeSort(std::span(paths), byFirstEdge);
+      mergeSort(std::span(paths), scratch, byFirstEdge);
       if (paths.size() > m_maxPathsPerPoint) paths.resize(m_maxPathsPerPoint);
     }
   }

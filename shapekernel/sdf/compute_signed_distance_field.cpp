@@ -1,9 +1,12 @@
 #include "shapekernel/sdf/compute_signed_distance_field.h"
 
+#include <atomic>
 #include <cmath>
+#include <iostream>
 #include <numbers>
 
 #include "shapekernel/sdf/distance_blocks.h"
+#include "shapekernel/shrinkwrap/domain_blocks.h"
 
 namespace pxg::geometry {
 
@@ -111,6 +114,47 @@ void ComputeSignedDistanceField::restoreRegions() {
   if (m_compressionLevel < 2) return;
   runAll(*m_threadPool, blocks.size(), 1,
          [&](std::size_t i) { blocks[static_cast<unsigned int>(i)].removeBlockUsage(); });
+}
+
+void ComputeSignedDistanceField::computeBlocks(std::function<void(BlockThreadData*)> const& job) {
+  DomainBlocks const blocks(*this);
+  std::vector<BlockThreadData*> visited;
+  for (unsigned int const block : blocks.withStates(1 << INNER_VOID | 1 << GEOMETRY | 1 << WRAP)) {
+    visited.push_back(blockThreadData(blocks.key(block)));
+  }
+  tell("# blocks to visit: ", visited.size());
+  std::atomic<unsigned int> numVisited = 0;
+  runAll(*m_threadPool, visited.size(), 1, [&](std::size_t i) {
+    unsigned int const number = numVisited++;
+    if (m_verboseLevel >= 2 && number % 100 == 0) {
+      std::scoped_lock const lock(m_mutex);
+      std::cout << "\rblock " << number << "          " << std::flush;
+    }
+    job(visited[i]);
+  });
+  freeBlockThreadData();
+}
+
+/// Without values, the block is only released.
+void ComputeSignedDistanceField::storeBlock(long long key, float* values) {
+  SignedDistanceField& output = *m_signedDistanceField;
+  bool const packs = output.compressionMethodOfField(output.getFloatFieldLayerId()) != 0 &&
+                     output.getCompressionLevel() >= 2;
+  VoxelBlock* target = nullptr;
+  {
+    std::scoped_lock const lock(m_mutex);
+    if (values) {
+      target = output.voxelBlockPtr(key, VoxelBlock::m_voxelBlockClassId);
+    } else if (output.hasVoxelBlock(key)) {
+      target = &output.voxelBlock(key);
+    }
+  }
+  if (values) {
+    output.makeFinalSignedDistance(*target, values, packs, packs);
+  } else if (target && packs) {
+    while (target->removeBlockUsage() % 255 != 0) {
+    }
+  }
 }
 
 /// Takes the lists.

@@ -6,6 +6,8 @@
 
 #pragma once
 
+#include <atomic>
+#include <functional>
 #include <list>
 #include <memory>
 
@@ -53,6 +55,27 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   int smoothResult(int numPasses);
 
  protected:
+  /// What the jobs of a pass of smoothing share.
+  struct SHAPEKERNEL_EXPORT SmoothSDFThreadData {
+    /// The blocks that are the source of a pass, counted from 0; fields are given back when no job
+    /// needs them any more.
+    struct Source {
+      VoxelBlock const* block = nullptr;
+      SignedDistanceField::HalfFloatField const* values = nullptr;
+      std::atomic<int> numReaders = 0;
+    };
+
+    /// Makes the destination.
+    SmoothSDFThreadData(DomainBlocks const& blocks, SignedDistanceField const& source, int pass,
+                        int numPasses);
+
+    DomainBlocks const& blocks;
+    /// By the numbers of the blocks.
+    std::vector<Source> sources;
+    int pass, numPasses;
+    std::shared_ptr<SignedDistanceField> destination;
+  };
+
   /// Fills the field within the box.
   virtual void computeDistanceFields(BoundingBox<Vec3<int>> const& domain) = 0;
 
@@ -65,9 +88,12 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// inner void again, and all beyond it outer void.
   void restoreRegions();
 
-  /// Measures all voxels of the blocks that have other than outer void; see distance_blocks.h.
+  /// Calls the job on the pool for all blocks that have other than outer void.
+  void computeBlocks(std::function<void(BlockThreadData*)> const& job);
+  /// Measures a block's voxels in the domain and puts them into the field; see distance_blocks.h.
   template <typename Measure>
-  void computeBlocks(BoundingBox<Vec3<int>> const& domain, Measure const& measure);
+  void computeBlock(BlockThreadData& record, BoundingBox<Vec3<int>> const& domain,
+                    Measure const& measure);
   /// For the host who wants to know every step.
   template <typename... Values>
   void tell(Values const&... values) const;
@@ -80,8 +106,25 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   float m_offset = 0;
   bool m_useFixSdfComp20250625 = true;
 
+  // smoothing.cpp
+
+  /// Smooths a block into the destination. Each block must have its turn once.
+  static void smoothBlock(BlockThreadData* record, SmoothSDFThreadData* data);
+
+  // What smoothing makes of a single voxel, given the distances in its block. The mean is that of
+  // all voxels up to the radius away along each axis.
+
+  /// All of these must lie in the block.
+  float smoothedValueBlock(long long key, Vec3<short> const& voxel, int radius, int pass,
+                           int numPasses, float const* values) const;
+  /// Takes those of other blocks from the source, as the client.
+  float smoothedValueGrid(Vec3<int> const& voxel, long long key, short address, int radius,
+                          int pass, int numPasses, SignedDistanceField* source, float const* values,
+                          std::thread::id const& client) const;
+
  private:
   void setRegions(std::list<VoxelLists>& layers, State state);
+  void storeBlock(long long key, float* values);
 };
 
 }  // namespace pxg::geometry

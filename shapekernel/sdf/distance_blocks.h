@@ -14,14 +14,13 @@
 
 #pragma once
 
+#include <algorithm>
 #include <array>
-#include <atomic>
 #include <iostream>
 #include <limits>
 #include <memory>
 
 #include "shapekernel/sdf/compute_signed_distance_field.h"
-#include "shapekernel/shrinkwrap/domain_blocks.h"
 
 namespace pxg::geometry {
 
@@ -31,16 +30,11 @@ void ComputeSignedDistanceField::tell(Values const&... values) const {
 }
 
 template <typename Measure>
-void ComputeSignedDistanceField::computeBlocks(BoundingBox<Vec3<int>> const& domain,
-                                               Measure const& measure) {
-  SignedDistanceField& output = *m_signedDistanceField;
-  bool const packs = output.compressionMethodOfField(output.getFloatFieldLayerId()) != 0 &&
-                     output.getCompressionLevel() >= 2;
-  DomainBlocks const blocks(*this);
-  std::vector<unsigned int> const visited =
-      blocks.withStates(1 << INNER_VOID | 1 << GEOMETRY | 1 << WRAP);
-  tell("# blocks to visit: ", visited.size());
-
+void ComputeSignedDistanceField::computeBlock(BlockThreadData& record,
+                                              BoundingBox<Vec3<int>> const& domain,
+                                              Measure const& measure) {
+  Vec3<int> const offset = voxelBlockOffset(record.key);
+  VoxelBlock4StatesField& statesField = stateField(*record.block);
   auto const placeOf = [&](Vec3<int> const& voxel) {
     Vec3<float> place;
     if (m_sampleAtVoxelCenter) {
@@ -51,8 +45,7 @@ void ComputeSignedDistanceField::computeBlocks(BoundingBox<Vec3<int>> const& dom
     return place;
   };
   /// Whether any voxel has a distance.
-  auto const measureBlock = [&](unsigned int block, float* values) {
-    Vec3<int> const offset = blocks.position(block) * 32;
+  auto const measureAll = [&](float* values) {
     Vec3<float> first, last;
     getVoxelCenter(first, offset);
     getVoxelCenter(last, offset + Vec3<int>(31, 31, 31));
@@ -60,7 +53,7 @@ void ComputeSignedDistanceField::computeBlocks(BoundingBox<Vec3<int>> const& dom
     if (!measure.begin(neighborhood, (first + last) * 0.5f)) return false;
 
     VoxelBlock4StatesField::Words states;
-    blocks[block].statesField()->getStates(states);
+    statesField.getStates(states);
     std::fill_n(values, VoxelBlock::numVoxels(), std::numeric_limits<float>::quiet_NaN());
     bool hasDistances = false;
     // Cells of eight voxels, of which some are wanted. What was nearest to the cells below is
@@ -94,36 +87,15 @@ void ComputeSignedDistanceField::computeBlocks(BoundingBox<Vec3<int>> const& dom
     return hasDistances;
   };
 
-  std::atomic<unsigned int> numVisited = 0;
-  runAll(*m_threadPool, visited.size(), 1, [&](std::size_t i) {
-    unsigned int const number = numVisited++;
-    if (m_verboseLevel >= 2 && number % 100 == 0) {
-      std::scoped_lock const lock(m_mutex);
-      std::cout << "\rblock " << number << "          " << std::flush;
-    }
-    unsigned int const block = visited[i];
-    DomainBlocks::Pins const pin(blocks, {&block, 1}, false);
-    auto const values = std::make_unique_for_overwrite<float[]>(VoxelBlock::numVoxels());
-    bool const hasDistances = measureBlock(block, values.get());
-    blocks[block].makeHomogeneous(OUTER_VOID);
-
-    long long const key = blocks.key(block);
-    VoxelBlock* target = nullptr;
-    {
-      std::scoped_lock const lock(m_mutex);
-      if (hasDistances) {
-        target = output.voxelBlockPtr(key, VoxelBlock::m_voxelBlockClassId);
-      } else if (output.hasVoxelBlock(key)) {
-        target = &output.voxelBlock(key);
-      }
-    }
-    if (hasDistances) {
-      output.makeFinalSignedDistance(*target, values.get(), packs, packs);
-    } else if (target && packs) {
-      while (target->removeBlockUsage() % 255 != 0) {
-      }
-    }
-  });
+  record.block->addBlockUsage();
+  struct Release {
+    void operator()(VoxelBlock const* block) const { block->removeBlockUsage(); }
+  };
+  std::unique_ptr<VoxelBlock const, Release> const pin(record.block);
+  auto const values = std::make_unique_for_overwrite<float[]>(VoxelBlock::numVoxels());
+  bool const hasDistances = measureAll(values.get());
+  statesField.makeHomogeneous(OUTER_VOID);
+  storeBlock(record.key, hasDistances ? values.get() : nullptr);
 }
 
 }  // namespace pxg::geometry

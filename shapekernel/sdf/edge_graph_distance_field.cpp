@@ -4,7 +4,6 @@
 
 #include "shapekernel/mesh/nearest_index.h"
 #include "shapekernel/sdf/distance_blocks.h"
-#include "shapekernel/sdf/nearest_bar.h"
 
 namespace pxg::geometry {
 
@@ -33,10 +32,46 @@ struct DistanceToBars {
   }
 };
 
+/// The least of the distances; false when there is none.
+bool nearestOf(float& distance, std::vector<unsigned int> const& bars, Vec3<float> const& place,
+               BarSet const& barSet, float (Bar::*distanceTo)(Vec3<float> const&) const) {
+  constexpr float UNLIMITED = std::numeric_limits<float>::max();
+  distance = UNLIMITED;
+  for (unsigned int const bar : bars) {
+    float const toBar = (barSet.bars[bar].*distanceTo)(place);
+    if (toBar < distance) distance = toBar;
+  }
+  return distance < UNLIMITED;
+}
+
 }  // namespace
 
-void ComputeSignedDistanceFieldOfSolidEdgeGraph::computeDistanceFields(
-    BoundingBox<Vec3<int>> const& domain) {
+using EdgeGraph = ComputeSignedDistanceFieldOfSolidEdgeGraph;
+
+void EdgeGraph::getClosestBars(std::vector<unsigned int>& bars, Vec3<float> const& place,
+                               ComputeSDFThreadData const* data) {
+  data->nearest.findCandidates(bars, place);
+}
+
+bool EdgeGraph::getClosestPointCones(float& distance, std::vector<unsigned int> const& bars,
+                                     Vec3<float> const& place, ComputeSDFThreadData const* data) {
+  return nearestOf(distance, bars, place, data->nearest.barSet(), &Bar::distanceToCone);
+}
+
+bool EdgeGraph::getClosestPointCylinders(float& distance, std::vector<unsigned int> const& bars,
+                                         Vec3<float> const& place,
+                                         ComputeSDFThreadData const* data) {
+  return nearestOf(distance, bars, place, data->nearest.barSet(), &Bar::distanceToCylinder);
+}
+
+void EdgeGraph::computeDistanceFieldBlock(BlockThreadData* block,
+                                          ComputeSDFThreadData const* data) {
+  if (!block || !data) return;
+  static_cast<EdgeGraph*>(block->owner)
+      ->computeBlock(*block, data->domain, DistanceToBars{data->nearest});
+}
+
+void EdgeGraph::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
   // What is less than this between two ends, or between radii, makes no difference.
   float const tolerance = std::min(0.0001f, actualVoxelSize() / 100);
   NearestIndex<Vec3<float>> index(tolerance);
@@ -49,17 +84,14 @@ void ComputeSignedDistanceFieldOfSolidEdgeGraph::computeDistanceFields(
     return end;
   };
 
-  std::vector<NearestBar::Bar> bars;
-  bars.reserve(m_inputEdges.size());
-  float smallest = std::numeric_limits<float>::max(), largest = -smallest;
+  BarSet bars;
+  bars.bars.reserve(m_inputEdges.size());
   for (InputEdge const& edge : std::exchange(m_inputEdges, {})) {
     Vec3<float> const start = nodeAt(edge.p0), end = nodeAt(edge.p1);
-    bars.push_back({start, end, edge.radius0, edge.radius1});
-    smallest = std::min({smallest, edge.radius0, edge.radius1});
-    largest = std::max({largest, edge.radius0, edge.radius1});
+    bars.add({start, edge.radius0, end, edge.radius1});
   }
-  NearestBar const nearest(bars, largest - smallest > tolerance);
-  computeBlocks(domain, DistanceToBars{nearest});
+  ComputeSDFThreadData const data{NearestBar(std::move(bars), tolerance), domain};
+  computeBlocks([&](BlockThreadData* block) { computeDistanceFieldBlock(block, &data); });
 }
 
 }  // namespace pxg::geometry

@@ -43,13 +43,13 @@ SignedDistanceField::BlocksToCompressKey::BlocksToCompressKey(std::thread::id co
   std::memcpy(&value, &thread, sizeof(thread));
 }
 
-void SignedDistanceField::addClient(BlocksToCompressKey const& client) const {
+void SignedDistanceField::registerMultithreadedClient(BlocksToCompressKey const& client) const {
   if (client.value == 0) return;
   std::scoped_lock const lock(m_blocksToCompressMutex);
   m_blocksToCompress[client];
 }
 
-void SignedDistanceField::removeClient(BlocksToCompressKey const& client) const {
+void SignedDistanceField::unregisterMultithreadedClient(BlocksToCompressKey const& client) const {
   std::set<long long> blocks;
   {
     std::scoped_lock const lock(m_blocksToCompressMutex);

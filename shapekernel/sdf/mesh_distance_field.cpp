@@ -5,13 +5,10 @@
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/mesh/nearest_index.h"
 #include "shapekernel/sdf/distance_blocks.h"
-#include "shapekernel/sdf/nearest_triangle.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-constexpr float UNLIMITED = std::numeric_limits<float>::max();
 
 struct DistanceToMesh {
   static constexpr bool MEASURES_ALL = false;
@@ -19,8 +16,9 @@ struct DistanceToMesh {
   static constexpr float BLOCK_RADIUS = 27.72f;
 
   NearestTriangle const& nearest;
-  float voxelSize;
   float limit;
+  float squaredLimit;
+  float voxelSize;
   /// What the surface is moved outward by.
   float offset;
   bool signFromRegions;
@@ -28,7 +26,7 @@ struct DistanceToMesh {
   using Neighborhood = NearestTriangle::Neighborhood;
 
   bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
-    auto const hit = nearest.find(center, UNLIMITED);
+    auto const hit = nearest.find(center, std::numeric_limits<float>::max());
     neighborhood.nearest = hit.triangle;
     return hit && hit.distance() <= limit + BLOCK_RADIUS * voxelSize;
   }
@@ -38,7 +36,7 @@ struct DistanceToMesh {
   }
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
                    Neighborhood& neighborhood) const {
-    auto const hit = nearest.find(place, std::min(limit * limit, UNLIMITED), neighborhood);
+    auto const hit = nearest.find(place, squaredLimit, neighborhood);
     if (!hit) return std::numeric_limits<float>::quiet_NaN();
     if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
       return nearest.signedDistance(place, hit) - offset;
@@ -49,10 +47,53 @@ struct DistanceToMesh {
 
 }  // namespace
 
-void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
+using Mesh = ComputeSignedDistanceFieldOfTriangleMesh;
+
+Mesh::TriangleData Mesh::ComputeSDFThreadData::triangleData(unsigned int triangle) const {
+  TriangleData data{nearest.triangle(triangle), {}, {}};
+  Vec3<unsigned int> const& points = nearest.mesh().triangle(triangle);
+  for (unsigned int i = 0; i < 3; ++i) {
+    data.pointCodes[i] = static_cast<int>(points[i] + 1);
+    data.edgeCodes[i] = -static_cast<int>(3 * triangle + i + 1);
+  }
+  return data;
+}
+
+void Mesh::getClosestTriangles(std::vector<unsigned int>& triangles, Vec3<float> const& place,
+                               ComputeSDFThreadData const* data) {
+  data->nearest.findCandidates(triangles, place, data->squaredLimit());
+}
+
+bool Mesh::getClosestPoint(float& distance, std::vector<unsigned int> const& triangles,
+                           Vec3<float> const& place, ComputeSDFThreadData const* data) {
+  auto const hit = data->nearest.nearestOf(triangles, place, data->squaredLimit());
+  distance = hit ? hit.distance() : data->limit;
+  return bool(hit);
+}
+
+bool Mesh::getClosestPointDirection(float& distance, std::vector<unsigned int> const& triangles,
+                                    Vec3<float> const& place, ComputeSDFThreadData const* data) {
+  auto const hit = data->nearest.nearestOf(triangles, place, data->squaredLimit());
+  distance = hit ? data->nearest.signedDistance(place, hit) : data->limit;
+  return bool(hit);
+}
+
+int Mesh::distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& planeDistance,
+                         Vec3<float> const& place, TriangleData const& triangle) {
+  NearestTriangle::Hit hit;
+  bool const isNear = NearestTriangle::measure(hit, place, triangle, squaredDistance);
+  planeDistance = hit.planeDistance;
+  if (!isNear) return -1;
+  squaredDistance = hit.squaredDistance;
+  toClosest = hit.toSurface;
+  if (hit.part == NearestTriangle::FACE) return 0;
+  return hit.part >= NearestTriangle::CORNER_0
+             ? triangle.pointCodes[hit.part - NearestTriangle::CORNER_0]
+             : triangle.edgeCodes[hit.part - NearestTriangle::EDGE_0];
+}
+
+void Mesh::createMesh() {
   Timer const timer;
-  m_mesh = std::make_shared<RawMesh>(0);
-  m_mesh->createTriangles();
   NearestIndex<Vec3<float>> points(std::min(0.001f, actualVoxelSize() / 100));
   // Triangles mostly share corners with the last one.
   Triangle last;
@@ -95,8 +136,31 @@ void ComputeSignedDistanceFieldOfTriangleMesh::createMesh() {
   tell("Time for creating mesh: ", timer.current(), "s");
 }
 
-void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
-    BoundingBox<Vec3<int>> const& domain) {
+void Mesh::createMesh(IRawMesh::SearchTree<Vec3<float>>& pointTree) {
+  createMesh();
+  for (unsigned int i = 0; i < m_mesh->numPoints(); ++i) pointTree.KdTreeDS::insert(i);
+}
+
+void Mesh::measureBlock(BlockThreadData& block, ComputeSDFThreadData const& data, float offset) {
+  computeBlock(block, data.domain,
+               DistanceToMesh{data.nearest, data.limit, data.squaredLimit(), actualVoxelSize(),
+                              offset, m_signFromRegions});
+}
+
+void Mesh::computeDistanceFieldBlock(BlockThreadData* block, ComputeSDFThreadData const* data) {
+  if (block && data) static_cast<Mesh*>(block->owner)->measureBlock(*block, *data, 0);
+}
+
+void Mesh::computeDistanceFieldBlockFIX_SSVG_SDF_COMP_2025_06_25(BlockThreadData* block,
+                                                                 ComputeSDFThreadData const* data) {
+  if (!block || !data) return;
+  auto* const owner = static_cast<Mesh*>(block->owner);
+  owner->measureBlock(*block, *data, owner->m_offset);
+}
+
+void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
+  m_mesh = std::make_shared<RawMesh>(0);
+  m_mesh->createTriangles();
   createMesh();
   Timer const total;
   Timer stage;
@@ -106,17 +170,17 @@ void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
   tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
   tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
   stage.start();
-  NearestTriangle const nearest(m_mesh, std::move(hierarchy), *m_threadPool);
+  ComputeSDFThreadData data{NearestTriangle(m_mesh, std::move(hierarchy), *m_threadPool)};
   tell("time for computing triangle data: ", stage.current(), "s");
 
-  float limit = UNLIMITED;
+  data.domain = domain;
   if (numDilations() > 0) {
     // A little more than the diagonal of a voxel for each step.
-    limit = static_cast<float>(double(actualVoxelSize()) * 1.7320508075688772 *
-                               1.00499999523162841796875) *
-            static_cast<float>(numDilations());
+    data.limit = static_cast<float>(double(actualVoxelSize()) * 1.7320508075688772 *
+                                    1.00499999523162841796875) *
+                 static_cast<float>(numDilations());
   }
-  tell("limit: ", limit);
+  tell("limit: ", data.limit);
 
   if (numDilations() >= 0) {
     stage.start();
@@ -138,8 +202,10 @@ void ComputeSignedDistanceFieldOfTriangleMesh::computeDistanceFields(
   }
 
   stage.start();
-  computeBlocks(domain, DistanceToMesh{nearest, actualVoxelSize(), limit,
-                                       m_useFixSdfComp20250625 ? m_offset : 0, m_signFromRegions});
+  auto* const compute = m_useFixSdfComp20250625
+                            ? computeDistanceFieldBlockFIX_SSVG_SDF_COMP_2025_06_25
+                            : computeDistanceFieldBlock;
+  computeBlocks([&](BlockThreadData* block) { compute(block, &data); });
   tell("\ntime for computing sdf: ", stage.current(), "s");
   tell("total time for computing distance field: ", total.current(), "s");
 }

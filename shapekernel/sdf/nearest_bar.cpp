@@ -8,84 +8,130 @@ namespace pxg::geometry {
 
 namespace {
 
-constexpr float SLACK = 1 + 1e-5f;
+/// The nearest place on the axis, from 0 to 1 or beyond, and the distance to it.
+struct OnAxis {
+  float t, distance;
 
-bool isFinite(NearestBar::Bar const& bar) {
-  // Zero times what is not finite is no number.
-  float const sum = bar.start.x + bar.start.y + bar.start.z + bar.end.x + bar.end.y + bar.end.z;
-  return (sum + bar.startRadius + bar.endRadius) * 0 == 0;
+  OnAxis(Bar const& bar, Vec3<float> const& place) {
+    Vec3<float> const fromStart = place - bar.nodeA;
+    t = bar.sqrLength > 0 ? fromStart.dot(bar.axis) / bar.sqrLength : 0;
+    Vec3<float> const toNearest = t <= 0   ? fromStart
+                                  : t >= 1 ? place - bar.nodeB
+                                           : fromStart - bar.axis * t;
+    distance = toNearest.length();
+  }
+};
+
+}  // namespace
+
+Bar::Bar(Vec3<float> const& a, float radiusAtA, Vec3<float> const& b, float radiusAtB)
+    : nodeA(a),
+      radiusA(radiusAtA),
+      nodeB(b),
+      radiusB(radiusAtB),
+      axis(b - a),
+      sqrLength(axis.squaredLength()) {
+  float const growth = radiusB - radiusA;
+  cosSlope = std::sqrt(sqrLength / (sqrLength + growth * growth));
+  if (!(cosSlope > 0)) {
+    sqrLength = 0;
+    cosSlope = 1;
+  }
 }
 
-BoundingBox<Vec3<float>> boxOf(NearestBar::Bar const& bar) {
+bool Bar::isFinite() const {
+  // Zero times what is not finite is no number.
+  float const sum = nodeA.x + nodeA.y + nodeA.z + nodeB.x + nodeB.y + nodeB.z;
+  return (sum + radiusA + radiusB) * 0 == 0;
+}
+
+float Bar::distanceToCone(Vec3<float> const& place) const {
+  auto const [t, distance] = OnAxis(*this, place);
+  if (t <= 0) return distance - radiusA;
+  if (t >= 1) return distance - radiusB;
+  return (distance - ((1 - t) * radiusA + t * radiusB)) * cosSlope;
+}
+
+float Bar::distanceToCylinder(Vec3<float> const& place) const {
+  return OnAxis(*this, place).distance - radiusA;
+}
+
+void BarSet::add(Bar const& bar) {
+  bars.push_back(bar);
+  if (!bar.isFinite()) return;
+  minRadius = std::min({minRadius, bar.radiusA, bar.radiusB});
+  maxRadius = std::max({maxRadius, bar.radiusA, bar.radiusB});
+}
+
+void BarBVH::add(Bar const& bar, unsigned int index) {
   BoundingBox<Vec3<float>> box;
   auto const extendBySphere = [&](Vec3<float> const& center, float radius) {
     Vec3<float> const reach = Vec3<float>(1, 1, 1) * std::max(radius, 0.f);
     box.extend({center - reach, center + reach});
   };
-  extendBySphere(bar.start, bar.startRadius);
-  extendBySphere(bar.end, bar.endRadius);
-  return box;
+  extendBySphere(bar.nodeA, bar.radiusA);
+  extendBySphere(bar.nodeB, bar.radiusB);
+  m_boxes.push_back({box, index});
+  m_smallestCosSlope = std::min(m_smallestCosSlope, bar.cosSlope);
+  m_overhang = std::max(m_overhang, bar.radiusA - bar.radiusB);
 }
 
-}  // namespace
-
-NearestBar::NearestBar(std::span<Bar const> bars, bool areCones) : m_areCones(areCones) {
-  std::map<int, Group> bySteepness;
-  for (Bar bar : bars) {
-    if (!isFinite(bar)) continue;
-    if (!areCones) bar.endRadius = bar.startRadius;
-    Vec3<float> const axis = bar.end - bar.start;
-    float const growth = bar.endRadius - bar.startRadius;
-    float squaredLength = axis.squaredLength();
-    float cosSlope = std::sqrt(squaredLength / (squaredLength + growth * growth));
-    if (!(cosSlope > 0)) {
-      // A bar without length is a ball, and has no side.
-      squaredLength = 0;
-      cosSlope = 1;
-    }
-    Group& group = bySteepness[-std::ilogb(cosSlope)];
-    group.boxes.push_back({boxOf(bar), static_cast<unsigned int>(m_bars.size())});
-    group.smallestCosSlope = std::min(group.smallestCosSlope, cosSlope);
-    m_bars.push_back({bar, axis, squaredLength, cosSlope});
-  }
-  for (auto& [steepness, group] : bySteepness) {
-    group.hierarchy.build(group.boxes, 0);
-    group.boxes = {};
-    m_groups.push_back(std::move(group));
-  }
+void BarBVH::build(int method) {
+  IndexedPrimitiveBVH::build(m_boxes, method);
+  m_boxes = {};
 }
 
-float NearestBar::signedDistance(Vec3<float> const& place, Prepared const& prepared) const {
-  auto const& [bar, axis, squaredLength, cosSlope] = prepared;
-  Vec3<float> const fromStart = place - bar.start;
-  float const t = squaredLength > 0 ? fromStart.dot(axis) / squaredLength : 0;
-  if (t <= 0) return fromStart.length() - bar.startRadius;
-  if (t >= 1) return (place - bar.end).length() - bar.endRadius;
-  float const toAxis = (fromStart - axis * t).length();
-  if (!m_areCones) return toAxis - bar.startRadius;
-  return (toAxis - ((1 - t) * bar.startRadius + t * bar.endRadius)) * cosSlope;
+float BarBVH::squaredReach(float distance, bool areCones) const {
+  constexpr float FOR_ROUNDING = 1 + 1e-5f;
+  distance = std::max(distance, 0.f);
+  float const reach = areCones ? distance / m_smallestCosSlope : distance + m_overhang;
+  return reach * reach * FOR_ROUNDING;
+}
+
+NearestBar::NearestBar(BarSet bars, float tolerance)
+    : m_bars(std::move(bars)), m_areCones(m_bars.maxRadius - m_bars.minRadius > tolerance) {
+  std::map<int, BarBVH> bySteepness;
+  for (unsigned int i = 0; i < m_bars.bars.size(); ++i) {
+    Bar const& bar = m_bars.bars[i];
+    if (bar.isFinite()) bySteepness[-std::ilogb(bar.cosSlope)].add(bar, i);
+  }
+  for (auto& [steepness, hierarchy] : bySteepness) {
+    hierarchy.build(0);
+    m_hierarchies.push_back(std::move(hierarchy));
+  }
 }
 
 NearestBar::Hit NearestBar::find(Vec3<float> const& place, unsigned int guess) const {
   Hit nearest;
-  auto const measure = [&](unsigned int bar) {
-    float const distance = signedDistance(place, m_bars[bar]);
-    if (distance < nearest.distance) nearest = {bar, distance};
+  auto const measure = [&](unsigned int i) {
+    Bar const& bar = m_bars.bars[i];
+    float const distance = m_areCones ? bar.distanceToCone(place) : bar.distanceToCylinder(place);
+    if (distance < nearest.distance) nearest = {i, distance};
   };
-  if (guess < m_bars.size()) measure(guess);
-  for (Group const& group : m_groups) {
-    // Nothing of a bar is nearer than its box, but for the slope.
-    auto const squaredBound = [&] {
-      float const bound = std::max(nearest.distance, 0.f) / group.smallestCosSlope;
-      return bound * bound * SLACK;
-    };
-    group.hierarchy.visitNearest(place, squaredBound(),
-                                 [&](unsigned int bar, unsigned int, float& bound) {
-                                   measure(bar);
-                                   bound = squaredBound();
-                                 });
+  if (guess < m_bars.bars.size()) measure(guess);
+  for (BarBVH const& hierarchy : m_hierarchies) {
+    auto const squaredBound = [&] { return hierarchy.squaredReach(nearest.distance, m_areCones); };
+    hierarchy.visitNearest(place, squaredBound(),
+                           [&](unsigned int bar, unsigned int, float& bound) {
+                             measure(bar);
+                             bound = squaredBound();
+                           });
   }
   return nearest;
+}
+
+void NearestBar::findCandidates(std::vector<unsigned int>& bars, Vec3<float> const& place) const {
+  bars.clear();
+  Hit const hit = find(place);
+  if (hit.bar >= m_bars.bars.size()) return;
+  Bar const& bar = m_bars.bars[hit.bar];
+  for (BarBVH const& hierarchy : m_hierarchies) {
+    float const squaredReach =
+        std::max(hierarchy.squaredReach(bar.distanceToCone(place), true),
+                 hierarchy.squaredReach(bar.distanceToCylinder(place), false));
+    hierarchy.visitNearest(place, squaredReach,
+                           [&](unsigned int near, unsigned int, float&) { bars.push_back(near); });
+  }
 }
 
 }  // namespace pxg::geometry

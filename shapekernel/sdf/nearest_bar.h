@@ -7,7 +7,6 @@
 #pragma once
 
 #include <limits>
-#include <span>
 #include <vector>
 
 #include "shapekernel/foundation/vector.h"
@@ -17,45 +16,74 @@ namespace pxg::geometry {
 
 using math::Vec3;
 
-class NearestBar {
- public:
-  struct Bar {
-    Vec3<float> start, end;
-    float startRadius, endRadius;
-  };
+struct SHAPEKERNEL_EXPORT Bar {
+  Vec3<float> nodeA;
+  float radiusA;
+  Vec3<float> nodeB;
+  float radiusB;
+  /// The cosine of the angle between the axis and the side.
+  float cosSlope;
+  /// From one node to the other, and its squared length. A bar without length is a ball.
+  Vec3<float> axis;
+  float sqrLength;
 
+  Bar(Vec3<float> const& nodeA, float radiusA, Vec3<float> const& nodeB, float radiusB);
+
+  bool isFinite() const;
+  // Negative inside. As a cylinder, a bar has the radius of its first node everywhere.
+  float distanceToCone(Vec3<float> const& place) const;
+  float distanceToCylinder(Vec3<float> const& place) const;
+};
+
+/// Bars and the range of their radii. What is not finite never counts.
+struct SHAPEKERNEL_EXPORT BarSet {
+  std::vector<Bar> bars;
+  float maxRadius = -std::numeric_limits<float>::max();
+  float minRadius = std::numeric_limits<float>::max();
+
+  void add(Bar const& bar);
+};
+
+/// The boxes of bars of like slope.
+class BarBVH : public IndexedPrimitiveBVH<Vec3<float>> {
+ public:
+  void add(Bar const& bar, unsigned int index);
+  /// Over all that have been added. For the method, see IndexedPrimitiveBVH.
+  void build(int method);
+
+  /// The square of how far the box of a bar can be that is so near.
+  float squaredReach(float distance, bool areCones) const;
+
+ private:
+  std::vector<BuildPrimitive> m_boxes;  // those of cones
+  float m_smallestCosSlope = 1;
+  /// How far a cylinder stands out of its box.
+  float m_overhang = 0;
+};
+
+class SHAPEKERNEL_EXPORT NearestBar {
+ public:
   struct Hit {
     unsigned int bar = 0xFFFFFFFF;
     /// Negative inside.
     float distance = std::numeric_limits<float>::max();
   };
 
-  /// Without cones, every bar has the radius of its start. What is not finite is left out.
-  NearestBar(std::span<Bar const> bars, bool areCones);
+  /// Bars are cones when their radii differ by more than the tolerance, and cylinders else.
+  NearestBar(BarSet bars, float tolerance);
+
+  BarSet const& barSet() const { return m_bars; }
 
   /// An empty hit when there is no bar. A bar that is likely to be near makes the search short. Any
   /// thread may ask.
   Hit find(Vec3<float> const& place, unsigned int guess = 0) const;
+  /// The bars that can be nearest, be they cones or cylinders.
+  void findCandidates(std::vector<unsigned int>& bars, Vec3<float> const& place) const;
 
  private:
-  struct Prepared {
-    Bar bar;
-    Vec3<float> axis;
-    float squaredLength;
-    /// The cosine of the angle between the axis and the side.
-    float cosSlope;
-  };
-  struct Group {
-    std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> boxes;
-    IndexedPrimitiveBVH<Vec3<float>> hierarchy;
-    float smallestCosSlope = 1;
-  };
-
-  float signedDistance(Vec3<float> const& place, Prepared const& bar) const;
-
+  BarSet m_bars;
   bool m_areCones;
-  std::vector<Prepared> m_bars;
-  std::vector<Group> m_groups;  // the least steep first
+  std::vector<BarBVH> m_hierarchies;  // the least steep first
 };
 
 }  // namespace pxg::geometry

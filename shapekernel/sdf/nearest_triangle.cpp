@@ -5,7 +5,6 @@
 
 #include "shapekernel/foundation/large_vector.h"
 #include "shapekernel/foundation/pool_ranges.h"
-#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
@@ -42,6 +41,12 @@ constexpr std::array<Side, 3> SIDES = {{{1, 0, NearestTriangle::EDGE_0},
 
 NearestTriangle::Part cornerPart(unsigned int corner) {
   return static_cast<NearestTriangle::Part>(NearestTriangle::CORNER_0 + corner);
+}
+
+/// Of equally near ones, the first stays.
+void takeNearer(NearestTriangle::Hit& nearest, NearestTriangle::Hit const& other) {
+  if (other.planeDistance * other.planeDistance > nearest.squaredDistance) return;
+  if (other.squaredDistance < nearest.squaredDistance) nearest = other;
 }
 
 }  // namespace
@@ -172,8 +177,10 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
 }
 
 template <typename Source>
-NearestTriangle::Hit NearestTriangle::findAmong(Source const& source, Vec3<float> const& place,
-                                                float squaredLimit, unsigned int guess) const {
+NearestTriangle::NearTriangles NearestTriangle::findNear(Source const& source,
+                                                         Vec3<float> const& place,
+                                                         float squaredLimit,
+                                                         unsigned int guess) const {
   RoundedBound const boundOf(place);
   float nearest = squaredLimit;
   Hit hit;
@@ -181,11 +188,7 @@ NearestTriangle::Hit NearestTriangle::findAmong(Source const& source, Vec3<float
     nearest = std::min(nearest, hit.squaredDistance);
   }
 
-  struct Near {
-    unsigned int leaf;
-    Hit hit;
-  };
-  SmallArray<Near, 16> near;
+  NearTriangles near;
   source.visitNearest(place, boundOf(nearest),
                       [&](unsigned int triangle, unsigned int leaf, float& bound) {
                         if (!measure(hit, place, m_triangles[triangle], bound)) return;
@@ -195,21 +198,39 @@ NearestTriangle::Hit NearestTriangle::findAmong(Source const& source, Vec3<float
                         bound = std::min(bound, boundOf(hit.squaredDistance));
                       });
   std::sort(near.begin(), near.end(), [](Near const& a, Near const& b) { return a.leaf > b.leaf; });
+  return near;
+}
 
-  hit = {};
-  hit.squaredDistance = squaredLimit;
-  for (Near const& other : near) {
-    float const squaredPlaneDistance = other.hit.planeDistance * other.hit.planeDistance;
-    if (!(squaredPlaneDistance > hit.squaredDistance) &&
-        other.hit.squaredDistance < hit.squaredDistance) {
-      hit = other.hit;
-    }
-  }
-  return hit;
+NearestTriangle::Hit NearestTriangle::nearestOf(NearTriangles const& near, float squaredLimit) {
+  Hit nearest;
+  nearest.squaredDistance = squaredLimit;
+  for (Near const& other : near) takeNearer(nearest, other.hit);
+  return nearest;
 }
 
 NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit) const {
-  return findAmong(m_hierarchy, place, squaredLimit, NO_ID);
+  return nearestOf(findNear(m_hierarchy, place, squaredLimit, NO_ID), squaredLimit);
+}
+
+void NearestTriangle::findCandidates(std::vector<unsigned int>& triangles, Vec3<float> const& place,
+                                     float squaredLimit) const {
+  triangles.clear();
+  for (Near const& near : findNear(m_hierarchy, place, squaredLimit, NO_ID)) {
+    triangles.push_back(near.hit.triangle);
+  }
+}
+
+NearestTriangle::Hit NearestTriangle::nearestOf(std::span<unsigned int const> triangles,
+                                                Vec3<float> const& place,
+                                                float squaredLimit) const {
+  Hit nearest, hit;
+  nearest.squaredDistance = squaredLimit;
+  for (unsigned int const triangle : triangles) {
+    if (!measure(hit, place, m_triangles[triangle], nearest.squaredDistance)) continue;
+    hit.triangle = triangle;
+    takeNearer(nearest, hit);
+  }
+  return nearest;
 }
 
 void NearestTriangle::prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,
@@ -231,10 +252,11 @@ void NearestTriangle::prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float
 
 NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squaredLimit,
                                            Neighborhood& neighborhood) const {
-  Hit const hit =
+  Hit const hit = nearestOf(
       neighborhood.m_isComplete
-          ? findAmong(neighborhood.m_surroundings, place, squaredLimit, neighborhood.nearest)
-          : findAmong(m_hierarchy, place, squaredLimit, neighborhood.nearest);
+          ? findNear(neighborhood.m_surroundings, place, squaredLimit, neighborhood.nearest)
+          : findNear(m_hierarchy, place, squaredLimit, neighborhood.nearest),
+      squaredLimit);
   if (hit) neighborhood.nearest = hit.triangle;
   return hit;
 }

@@ -12,13 +12,14 @@
 #include <span>
 #include <vector>
 
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/thread_pool.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/spatial/wide_bvh.h"
 
 namespace pxg::geometry {
 
-class NearestTriangle {
+class SHAPEKERNEL_EXPORT NearestTriangle {
  public:
   /// The part of a triangle that is nearest. Edge i runs from corner i to the next.
   enum Part : unsigned char { FACE, EDGE_0, EDGE_1, EDGE_2, CORNER_0, CORNER_1, CORNER_2 };
@@ -60,10 +61,17 @@ class NearestTriangle {
   Hit find(Vec3<float> const& place, float squaredLimit) const;
   Hit find(Vec3<float> const& place, float squaredLimit, Neighborhood& neighborhood) const;
 
+  // The same in two steps.
+
+  /// Those that can be the nearest, with the one that wins a tie before the others.
+  void findCandidates(std::vector<unsigned int>& triangles, Vec3<float> const& place,
+                      float squaredLimit) const;
+  Hit nearestOf(std::span<unsigned int const> triangles, Vec3<float> const& place,
+                float squaredLimit) const;
+
   /// The distance to what has been found, negative inside.
   float signedDistance(Vec3<float> const& place, Hit const& hit) const;
 
- private:
   /// What a measurement reads, in one cache line.
   struct alignas(64) Triangle {
     std::array<Vec3<float>, 3> corners;
@@ -71,16 +79,28 @@ class NearestTriangle {
     float doubleArea = 0;
     std::array<float, 3> squaredLengths{};
   };
+  Triangle const& triangle(unsigned int id) const { return m_triangles[id]; }
+  RawMesh const& mesh() const { return *m_mesh; }
 
-  /// Among the triangles that the source shows.
+  /// All of the hit but for the triangle's number. False when the triangle is found to be beyond
+  /// the bound, a squared distance.
+  static bool measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle, float bound);
+
+ private:
+  struct Near {
+    unsigned int leaf;
+    Hit hit;
+  };
+  using NearTriangles = SmallArray<Near, 16>;
+
+  /// Of the triangles that the source shows, those that can be the nearest, the last leaf first.
   template <typename Source>
-  Hit findAmong(Source const& source, Vec3<float> const& place, float squaredLimit,
-                unsigned int guess) const;
+  NearTriangles findNear(Source const& source, Vec3<float> const& place, float squaredLimit,
+                         unsigned int guess) const;
+  static Hit nearestOf(NearTriangles const& near, float squaredLimit);
   static Triangle prepared(std::array<Vec3<float>, 3> const& corners);
   static void measureSide(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
                           std::size_t side);
-  /// False when the triangle is found to be beyond the bound.
-  static bool measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle, float bound);
   /// Of the triangles around a point, each weighed with its angle there.
   Vec3<float> normalOfPoint(unsigned int point) const;
   bool isInside(Vec3<float> const& place, Hit const& hit) const;

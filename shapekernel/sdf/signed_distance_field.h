@@ -82,11 +82,19 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
 
   // field_clients.cpp
 
-  void registerMultithreadedClient(std::thread::id const& thread) const { addClient(thread); }
-  void registerMultithreadedClient(void* address) const { addClient(address); }
+  void registerMultithreadedClient(std::thread::id const& thread) const {
+    registerMultithreadedClient(BlocksToCompressKey(thread));
+  }
+  void registerMultithreadedClient(void* address) const {
+    registerMultithreadedClient(BlocksToCompressKey(address));
+  }
   // What the client still pins passes to the field's own client.
-  void unregisterMultithreadedClient(std::thread::id const& thread) const { removeClient(thread); }
-  void unregisterMultithreadedClient(void* address) const { removeClient(address); }
+  void unregisterMultithreadedClient(std::thread::id const& thread) const {
+    unregisterMultithreadedClient(BlocksToCompressKey(thread));
+  }
+  void unregisterMultithreadedClient(void* address) const {
+    unregisterMultithreadedClient(BlocksToCompressKey(address));
+  }
   // Releases what the client has pinned, from compression level 2 on. The field's address releases
   // what unregistered ones have.
   void updateCompression(std::thread::id thread) const {
@@ -150,6 +158,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   unsigned long long sizeInMemory() const override;
 
  protected:
+  void registerMultithreadedClient(BlocksToCompressKey const& client) const;
+  void unregisterMultithreadedClient(BlocksToCompressKey const& client) const;
   void updateCompression(BlocksToCompressKey const& client) const {
     if (m_compressionLevel >= 2) releaseBlocks(client);
   }
@@ -164,8 +174,6 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   void registerFactories();
 
   static unsigned long long newPinState();
-  void addClient(BlocksToCompressKey const& client) const;
-  void removeClient(BlocksToCompressKey const& client) const;
   void releaseBlocks(BlocksToCompressKey const& client) const;
   void releaseAllBlocks() const;
   void release(std::set<long long> const& blocks) const;

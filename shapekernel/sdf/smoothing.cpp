@@ -6,9 +6,9 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <iostream>
 #include <limits>
+#include <optional>
 
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/sdf/compute_signed_distance_field.h"
@@ -25,22 +25,47 @@ constexpr int WIDTH = 32 + 2 * RADIUS;
 constexpr float NO_DISTANCE = std::numeric_limits<float>::quiet_NaN();
 
 using Lanes = std::array<float, 32>;
-/// The share of a voxel's own distance in each neighbour's term, by the number of steps between
-/// them.
+/// The share of a voxel's own distance in a neighbour's term, by the number of steps between them.
+float weightOf(int steps, int radius, int pass, int numPasses) {
+  float const weight = static_cast<float>(radius - steps - pass + numPasses) /
+                       static_cast<float>(radius + numPasses);
+  return std::clamp(weight, 0.f, 1.f);
+}
+
 using Weights = std::array<float, RADIUS + 1>;
 
 Weights weightsOf(int pass, int numPasses) {
   Weights weights;
   for (int steps = 0; steps <= RADIUS; ++steps) {
-    float const weight = static_cast<float>(RADIUS - steps - pass + numPasses) /
-                         static_cast<float>(RADIUS + numPasses);
-    weights[static_cast<std::size_t>(steps)] = std::clamp(weight, 0.f, 1.f);
+    weights[static_cast<std::size_t>(steps)] = weightOf(steps, RADIUS, pass, numPasses);
   }
   return weights;
 }
 
 std::size_t stepsBetween(int dx, int dy, int dz) {
   return static_cast<std::size_t>(std::max({std::abs(dx), std::abs(dy), std::abs(dz)}));
+}
+
+/// The mean of a voxel's own distance and those around it, unless its own is less. Neighbours that
+/// distanceAt(step) finds nothing for have no part in it.
+template <typename DistanceAt>
+float smoothedValue(float own, int radius, int pass, int numPasses, DistanceAt const& distanceAt) {
+  float sum = 0, sumOfWeights = 0;
+  Vec3<int> step;
+  for (step.z = -radius; step.z <= radius; ++step.z) {
+    for (step.y = -radius; step.y <= radius; ++step.y) {
+      for (step.x = -radius; step.x <= radius; ++step.x) {
+        std::optional<float> const distance = distanceAt(step);
+        if (!distance) continue;
+        int const steps = static_cast<int>(stepsBetween(step.x, step.y, step.z));
+        float const weight = weightOf(steps, radius, pass, numPasses);
+        sumOfWeights += weight;
+        sum += (1 - weight) * *distance + weight * own;
+      }
+    }
+  }
+  float const mean = sum / sumOfWeights;
+  return mean < own ? mean : own;
 }
 
 /// A block's distances and those around it. Beyond the domain, there are no voxels.
@@ -148,70 +173,105 @@ class DistancesAround {
 
 }  // namespace
 
+ComputeSignedDistanceField::SmoothSDFThreadData::SmoothSDFThreadData(
+    DomainBlocks const& blocks_, SignedDistanceField const& source, int pass_, int numPasses_)
+    : blocks(blocks_),
+      sources(blocks.size()),
+      pass(pass_),
+      numPasses(numPasses_),
+      destination(std::make_shared<SignedDistanceField>(source.gridOffset(), source.voxelSize(),
+                                                        source.threadPool(), nullptr)) {
+  for (unsigned int i = 0; i < blocks.size(); ++i) {
+    if (!source.hasVoxelBlock(blocks.key(i))) continue;
+    sources[i].block = &source.voxelBlock(blocks.key(i));
+    sources[i].values =
+        static_cast<Values const*>(sources[i].block->fieldPtr(source.getFloatFieldLayerId()));
+    if (!sources[i].values) continue;
+    blocks.visitAround(i, [&](unsigned int n, Vec3<int> const&) { ++sources[n].numReaders; });
+  }
+}
+
+void ComputeSignedDistanceField::smoothBlock(BlockThreadData* record, SmoothSDFThreadData* data) {
+  if (!record || !data) return;
+  DomainBlocks const& blocks = data->blocks;
+  auto& sources = data->sources;
+  unsigned int const block = blocks.find(record->key);
+  if (!sources[block].values) return;
+
+  DistancesAround distances;
+  blocks.visitAround(block, [&](unsigned int n, Vec3<int> const& step) {
+    // The pin stays until the values go.
+    if (sources[n].values) sources[n].block->addBlockUsage();
+    distances.addPart(step, sources[n].values);
+  });
+  std::vector<float> values(VoxelBlock::numVoxels());
+  distances.smooth(values.data(), weightsOf(data->pass, data->numPasses));
+  VoxelBlock* target = nullptr;
+  {
+    std::scoped_lock const lock(static_cast<ComputeSignedDistanceField*>(record->owner)->m_mutex);
+    target = data->destination->voxelBlockPtr(record->key, VoxelBlock::m_voxelBlockClassId);
+  }
+  data->destination->makeFinalSignedDistance(*target, values.data(), false, false);
+  blocks.visitAround(block, [&](unsigned int n, Vec3<int> const&) {
+    if (--sources[n].numReaders == 0 && sources[n].values) sources[n].values->freeFloatData();
+  });
+}
+
 int ComputeSignedDistanceField::smoothResult(int numPasses) {
   if (!m_signedDistanceField) return 0;
   DomainBlocks const blocks(*this);
   for (int pass = 0; pass < numPasses; ++pass) {
     Timer const timer;
     SignedDistanceField& source = *m_signedDistanceField;
-    auto const smoothed = std::make_shared<SignedDistanceField>(
-        source.gridOffset(), source.voxelSize(), source.threadPool(), nullptr);
-    Weights const weights = weightsOf(pass, numPasses);
-
-    struct Source {
-      VoxelBlock const* block = nullptr;
-      Values const* values = nullptr;
-      std::atomic<int> numReaders = 0;
-    };
-    std::vector<Source> sources(blocks.size());
-    std::vector<unsigned int> filled;
+    SmoothSDFThreadData data(blocks, source, pass, numPasses);
+    std::vector<BlockThreadData*> filled;
     for (unsigned int i = 0; i < blocks.size(); ++i) {
-      if (!source.hasVoxelBlock(blocks.key(i))) continue;
-      sources[i].block = &source.voxelBlock(blocks.key(i));
-      sources[i].values =
-          static_cast<Values const*>(sources[i].block->fieldPtr(source.getFloatFieldLayerId()));
-      if (sources[i].values) filled.push_back(i);
+      if (data.sources[i].values) filled.push_back(blockThreadData(blocks.key(i)));
     }
-    for (unsigned int const i : filled) {
-      blocks.visitAround(i, [&](unsigned int n, Vec3<int> const&) { ++sources[n].numReaders; });
-    }
-
-    auto const smoothBlock = [&](std::size_t number) {
-      unsigned int const i = filled[number];
-      DistancesAround distances;
-      blocks.visitAround(i, [&](unsigned int n, Vec3<int> const& step) {
-        // The pin stays until the values go.
-        if (sources[n].values) sources[n].block->addBlockUsage();
-        distances.addPart(step, sources[n].values);
-      });
-      std::vector<float> values(VoxelBlock::numVoxels());
-      distances.smooth(values.data(), weights);
-      VoxelBlock* target = nullptr;
-      {
-        std::scoped_lock const lock(m_mutex);
-        target = smoothed->voxelBlockPtr(blocks.key(i), VoxelBlock::m_voxelBlockClassId);
-      }
-      smoothed->makeFinalSignedDistance(*target, values.data(), false, false);
-      blocks.visitAround(i, [&](unsigned int n, Vec3<int> const&) {
-        if (--sources[n].numReaders == 0 && sources[n].values) sources[n].values->freeFloatData();
-      });
-    };
     auto const removeFreedBlocks = [&] {
-      for (unsigned int const i : filled) {
-        if (sources[i].numReaders == 0) source.removeVoxelBlock(blocks.key(i));
+      for (BlockThreadData const* const block : filled) {
+        if (data.sources[blocks.find(block->key)].numReaders == 0) {
+          source.removeVoxelBlock(block->key);
+        }
       }
+      freeBlockThreadData();
     };
     try {
-      runAll(*m_threadPool, filled.size(), 1, smoothBlock);
+      runAll(*m_threadPool, filled.size(), 1,
+             [&](std::size_t i) { smoothBlock(filled[i], &data); });
     } catch (...) {
       removeFreedBlocks();
       throw;
     }
     removeFreedBlocks();
-    m_signedDistanceField = smoothed;
+    m_signedDistanceField = data.destination;
     std::cout << "smoothing took " << timer.current() << "s" << std::endl;
   }
   return 0;
+}
+
+float ComputeSignedDistanceField::smoothedValueBlock(long long, Vec3<short> const& voxel,
+                                                     int radius, int pass, int numPasses,
+                                                     float const* values) const {
+  short const address = VoxelBlock::voxelAddress(voxel);
+  return smoothedValue(values[address], radius, pass, numPasses, [&](Vec3<int> const& step) {
+    return std::optional(values[address + (step.z * 32 + step.y) * 32 + step.x]);
+  });
+}
+
+float ComputeSignedDistanceField::smoothedValueGrid(Vec3<int> const& voxel, long long key,
+                                                    short address, int radius, int pass,
+                                                    int numPasses, SignedDistanceField* source,
+                                                    float const* values,
+                                                    std::thread::id const& client) const {
+  return smoothedValue(
+      values[address], radius, pass, numPasses, [&](Vec3<int> const& step) -> std::optional<float> {
+        if (!m_voxelDomain.contains(voxel + step)) return {};
+        long long keyOfNeighbor = 0;
+        short const neighbor = blockVoxelAddressAndBlockIndex(keyOfNeighbor, voxel + step);
+        return keyOfNeighbor == key ? values[neighbor]
+                                    : source->signedDistance(voxel + step, client);
+      });
 }
 
 }  // namespace pxg::geometry

@@ -49,6 +49,18 @@ inline std::vector<short> addressesOf(BlockRows const& rows) {
   return addresses;
 }
 
+inline BlockRows rowsOf(std::vector<short> const& addresses) {
+  BlockRows rows{};
+  for (short const address : addresses) {
+    rows[static_cast<std::size_t>(address >> 5)] |= std::uint32_t(1) << (address & 31);
+  }
+  return rows;
+}
+
+inline bool isSet(BlockRows const& rows, short address) {
+  return rows[static_cast<std::size_t>(address >> 5)] >> (address & 31) & 1;
+}
+
 /// Calls visit for each voxel whose bit is set, in the order of their addresses.
 template <typename Visit>
 void forEachVoxel(BlockRows const& rows, Visit const& visit) {
@@ -159,14 +171,17 @@ class VoxelBits {
   }
 
   /// The block without its rim.
-  BlockRows block() const {
+  BlockRows block() const { return part({}); }
+  /// The part of the rim that belongs to a neighbouring block, as rows of that, or the block
+  /// itself.
+  BlockRows part(Vec3<int> const& step) const {
     BlockRows rows{};
-    for (int z = 0; z < (m_isFlat ? 1 : 32); ++z) {
-      for (int y = 0; y < 32; ++y) {
-        rows[static_cast<std::size_t>(z * 32 + y)] =
-            static_cast<std::uint32_t>(m_rows[index(y, z)] >> RIM);
-      }
-    }
+    forEachRow(step, [&](std::size_t row, std::size_t inBlock) {
+      std::uint64_t const bits = m_rows[row];
+      rows[inBlock] = static_cast<std::uint32_t>(step.x == 0  ? bits >> RIM
+                                                 : step.x < 0 ? (bits & IN_RIM) << (32 - RIM)
+                                                              : bits >> (32 + RIM) & IN_RIM);
+    });
     return rows;
   }
 
@@ -185,12 +200,13 @@ class VoxelBits {
     } else if (step.x < 0) {
       addRows(step, [&](std::size_t i) { return std::uint64_t(rowOfBlock(i)) >> (32 - RIM); });
     } else {
-      constexpr std::uint64_t IN_RIM = (std::uint64_t(1) << RIM) - 1;
       addRows(step, [&](std::size_t i) { return (rowOfBlock(i) & IN_RIM) << (32 + RIM); });
     }
   }
 
  private:
+  static constexpr std::uint64_t IN_RIM = (std::uint64_t(1) << RIM) - 1;
+
   static constexpr std::size_t index(int y, int z) {
     return static_cast<std::size_t>((z + RIM) * WIDTH + y + RIM);
   }
@@ -220,13 +236,19 @@ class VoxelBits {
 
   template <typename Row>
   void addRows(Vec3<int> const& step, Row const& placedRow) {
+    forEachRow(step,
+               [&](std::size_t row, std::size_t inBlock) { m_rows[row] |= placedRow(inBlock); });
+  }
+  /// Calls visit for the rows of a neighbouring block that lie here, with their places here and
+  /// there.
+  template <typename Visit>
+  void forEachRow(Vec3<int> const& step, Visit const& visit) const {
     auto const first = [](int s) { return s < 0 ? 32 - RIM : 0; };
     auto const end = [](int s) { return s > 0 ? RIM : 32; };
     int const endZ = m_isFlat ? 1 : end(step.z);
     for (int z = first(step.z); z < endZ; ++z) {
       for (int y = first(step.y); y < end(step.y); ++y) {
-        m_rows[index(y + 32 * step.y, z + 32 * step.z)] |=
-            placedRow(static_cast<std::size_t>(z * 32 + y));
+        visit(index(y + 32 * step.y, z + 32 * step.z), static_cast<std::size_t>(z * 32 + y));
       }
     }
   }
@@ -242,11 +264,7 @@ class VoxelRows {
   VoxelRows(DomainBlocks const& blocks, VoxelLists const& voxels) : VoxelRows(blocks) {
     for (auto const& [key, addresses] : voxels) {
       if (addresses.empty()) continue;
-      auto rows = std::make_unique<BlockRows>();
-      for (short const address : addresses) {
-        (*rows)[static_cast<std::size_t>(address >> 5)] |= std::uint32_t(1) << (address & 31);
-      }
-      m_rows[blocks.find(key)] = std::move(rows);
+      m_rows[blocks.find(key)] = std::make_unique<BlockRows>(rowsOf(addresses));
     }
   }
 

@@ -7,6 +7,7 @@
 #include <iostream>
 
 #include "shapekernel/foundation/timer.h"
+#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
 
@@ -14,56 +15,80 @@ namespace pxg::geometry {
 
 namespace {
 
-using Blocks = std::vector<unsigned int>;
-
-void fillCorners(DomainBlocks const& blocks, VoxelRows const& blocking, Blocks const& visited,
-                 Blocks& changed) {
-  changeVoxels<1>(
-      blocks, visited,
-      [&](StatesAround<1> const& states, std::size_t i, VoxelChanges& changes) {
-        auto const wrap = states.is(VoxelShrinkWrap::WRAP);
-        auto const inner = states.is(VoxelShrinkWrap::INNER_VOID);
-        VoxelBits<1> inCorner(blocks.isFlat());
-        for (Vec3<int> const& corner : VoxelGridPositions::m_neighMask) {
-          if (!corner.x || !corner.y || (corner.z == 0) != blocks.isFlat()) continue;
-          auto filled =
-              inner.behind(corner) & wrap.behind({corner.x, 0, 0}) & wrap.behind({0, corner.y, 0});
-          if (corner.z) filled &= wrap.behind({0, 0, corner.z});
-          inCorner |= filled;
-        }
-        BlockRows joining = (inCorner & states.is(VoxelShrinkWrap::OUTER_VOID)).block();
-        if (BlockRows const* const rows = blocking.of(visited[i]))
-          joining = without(joining, *rows);
-        changes.set(joining, VoxelShrinkWrap::WRAP);
-      },
-      &changed);
+template <int RIM>
+VoxelBits<RIM> voidInCorners(StatesAround<RIM> const& states, bool isFlat) {
+  auto const wrap = states.is(VoxelShrinkWrap::WRAP);
+  auto const inner = states.is(VoxelShrinkWrap::INNER_VOID);
+  VoxelBits<RIM> inCorner(isFlat);
+  for (Vec3<int> const& corner : VoxelGridPositions::m_neighMask) {
+    if (!corner.x || !corner.y || (corner.z == 0) != isFlat) continue;
+    auto filled =
+        inner.behind(corner) & wrap.behind({corner.x, 0, 0}) & wrap.behind({0, corner.y, 0});
+    if (corner.z) filled &= wrap.behind({0, 0, corner.z});
+    inCorner |= filled;
+  }
+  return inCorner & states.is(VoxelShrinkWrap::OUTER_VOID);
 }
 
 }  // namespace
 
 unsigned long long VoxelShrinkWrap::retractNonConvexWrap() {
+  Timer const timer;
   DomainBlocks const blocks(*this);
-  VoxelRows const blocking(blocks, m_globalWorkingSets[2]);
-  Blocks visited = blocks.withStates(1 << OUTER_VOID, 1 << WRAP);
-  Blocks changed;
-  unsigned long long total = 0;
-  for (bool isFirst = true;; isFirst = false) {
-    Timer const timer;
-    fillCorners(blocks, blocking, visited, changed);
-    visited = isFirst ? blocks.withStates(1 << WRAP) : blocks.withNeighbors(changed);
-    Blocks thinned;
-    unsigned long long const numRemoved = removeWrapVoxelsAtVoid(false, blocks, visited, &thinned);
-    if (m_verboseLevel >= 2) {
-      log::printMsg(
-          std::cout,
-          ZYLString("retracted %1 wrap voxels (%2 s)").arg(numRemoved).arg(timer.current()));
-    }
-    if (numRemoved == 0) return total;
-    total += numRemoved;
-    changed.insert(changed.end(), thinned.begin(), thinned.end());
-    visited = blocks.withNeighbors(changed);
-    changed = std::move(thinned);
+  VoxelLists const& blocking = m_globalWorkingSets[2];
+  std::vector<unsigned int> const visited =
+      blocks.withKeys(m_retractedBlockKeys, blocks.withStates(1 << OUTER_VOID, 1 << WRAP));
+  std::vector<unsigned int> changed;
+  changeVoxels<1>(
+      blocks, visited,
+      [&](StatesAround<1> const& states, std::size_t i, VoxelChanges& changes) {
+        BlockRows joining = voidInCorners(states, blocks.isFlat()).block();
+        auto const ofBlock = blocking.find(blocks.key(visited[i]));
+        if (ofBlock != blocking.end()) joining = without(joining, rowsOf(ofBlock->second));
+        changes.set(joining, WRAP);
+      },
+      &changed);
+
+  if (!m_retractedBlockKeys.empty()) {
+    auto const aroundChange = blocks.keys(blocks.withNeighbors(changed));
+    m_retractedBlockKeys.insert(m_retractedBlockKeys.end(), aroundChange.begin(),
+                                aroundChange.end());
   }
+  unsigned long long const numRemoved = removeWrapVoxelsAtVoid(false, blocks, &changed);
+  m_retractedBlockKeys = blocks.keys(blocks.withNeighbors(changed));
+  if (m_verboseLevel >= 2) {
+    log::printMsg(
+        std::cout,
+        ZYLString("retracted %1 wrap voxels (%2 s)").arg(numRemoved).arg(timer.current()));
+  }
+  return numRemoved;
+}
+
+void VoxelShrinkWrap::collectRetractNonConvexWrapCandidates(BlockThreadData* record,
+                                                            std::vector<short> const* wrap) {
+  if (!record || !wrap) return;
+  record->result = record->owner->findCorners(record->key, *wrap, record->globalWorkingSets[0]);
+}
+
+bool VoxelShrinkWrap::collectRetractNonConvexWrapCandidates3D(Vec3<int> const& voxel,
+                                                              VoxelLists& found) const {
+  long long key = 0;
+  short const address = blockVoxelAddressAndBlockIndex(key, voxel);
+  return findCorners(key, {address}, found);
+}
+
+bool VoxelShrinkWrap::collectRetractNonConvexWrapCandidates2D(Vec3<int> const& voxel,
+                                                              VoxelLists& found) const {
+  return collectRetractNonConvexWrapCandidates3D(voxel, found);
+}
+
+/// Those that touch one of the block's voxels.
+bool VoxelShrinkWrap::findCorners(long long key, std::vector<short> const& voxels,
+                                  VoxelLists& found) const {
+  BlockJob<2> const job(*this, key);
+  auto const inCorners =
+      voidInCorners(job.states(), !isRealVolume()) & job.bitsOf(voxels).touching();
+  return job.addTo(found, inCorners);
 }
 
 }  // namespace pxg::geometry

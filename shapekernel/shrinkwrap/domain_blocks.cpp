@@ -4,19 +4,41 @@
 
 namespace pxg::geometry {
 
-DomainBlocks::DomainBlocks(VoxelShrinkWrap const& wrap)
+namespace {
+
+Vec3<int> numBlocks(VoxelShrinkWrap const& wrap) {
+  return wrap.numVoxelBlocks() > 0 ? wrap.voxelBlockSize() : Vec3<int>();
+}
+
+/// The position so many blocks further along each axis, as far as the domain goes.
+Vec3<int> moved(VoxelShrinkWrap const& wrap, long long key, int distance) {
+  Vec3<int> position = VoxelGridPositions::voxelBlockPos(key);
+  for (int i = 0; i < 3; ++i) {
+    position[i] = std::clamp(position[i] + distance, 0, numBlocks(wrap)[i]);
+  }
+  return position;
+}
+
+}  // namespace
+
+DomainBlocks::DomainBlocks(VoxelShrinkWrap const& wrap) : DomainBlocks(wrap, {}, numBlocks(wrap)) {}
+
+DomainBlocks::DomainBlocks(VoxelShrinkWrap const& wrap, long long key, int distance)
+    : DomainBlocks(wrap, moved(wrap, key, -distance), moved(wrap, key, distance + 1)) {}
+
+DomainBlocks::DomainBlocks(VoxelShrinkWrap const& wrap, Vec3<int> const& first,
+                           Vec3<int> const& end)
     : m_pool(*wrap.threadPool()),
       m_isFlat(!wrap.isRealVolume()),
-      m_packsBlocks(wrap.getCompressionLevel() > 1) {
-  BoundingBox<Vec3<int>> const& domain = wrap.voxelDomain();
-  if (domain.isEmpty() || wrap.numVoxelBlocks() == 0) return;
-  m_size = wrap.voxelBlockSize();
+      m_packsBlocks(wrap.getCompressionLevel() > 1),
+      m_first(first),
+      m_size(end - first) {
   m_blocks.reserve(static_cast<std::size_t>(m_size.x) * m_size.y * m_size.z);
   Vec3<int> p;
-  for (p.z = 0; p.z < m_size.z; ++p.z) {
-    for (p.y = 0; p.y < m_size.y; ++p.y) {
-      for (p.x = 0; p.x < m_size.x; ++p.x) {
-        auto const& block = wrap.voxelBlock(SemiSparseVoxelGrid::voxelAddress(p));
+  for (p.z = first.z; p.z < end.z; ++p.z) {
+    for (p.y = first.y; p.y < end.y; ++p.y) {
+      for (p.x = first.x; p.x < end.x; ++p.x) {
+        auto const& block = wrap.voxelBlock(VoxelGridPositions::voxelAddress(p));
         m_blocks.push_back(
             const_cast<VoxelBlock4States*>(static_cast<VoxelBlock4States const*>(&block)));
       }
@@ -43,6 +65,25 @@ std::vector<unsigned int> DomainBlocks::withStates(unsigned int states, unsigned
   std::vector<unsigned int> found = withNeighbors(withStates(near));
   std::erase_if(found, [&](unsigned int block) { return !hasStates(block, states); });
   return found;
+}
+
+std::vector<unsigned int> DomainBlocks::withKeys(std::span<long long const> keys,
+                                                 std::vector<unsigned int> blocks) const {
+  if (keys.empty()) return blocks;
+  std::vector<char> isWanted(size());
+  for (long long const key : keys) {
+    unsigned int const block = find(key);
+    if (block != NONE) isWanted[block] = true;
+  }
+  std::erase_if(blocks, [&](unsigned int block) { return !isWanted[block]; });
+  return blocks;
+}
+
+SmartAllocVector<long long> DomainBlocks::keys(std::vector<unsigned int> const& blocks) const {
+  SmartAllocVector<long long> keys(blocks.size());
+  std::transform(blocks.begin(), blocks.end(), keys.begin(),
+                 [this](unsigned int block) { return key(block); });
+  return keys;
 }
 
 std::vector<unsigned int> DomainBlocks::withNeighbors(

@@ -20,23 +20,26 @@ class DomainBlocks {
 
   /// Throws std::out_of_range when a block of the domain is missing.
   explicit DomainBlocks(VoxelShrinkWrap const& wrap);
+  /// Only the block and those that are no more than so many blocks away.
+  DomainBlocks(VoxelShrinkWrap const& wrap, long long key, int distance);
 
   unsigned int size() const { return static_cast<unsigned int>(m_blocks.size()); }
   bool isFlat() const { return m_isFlat; }
   VoxelBlock4States& operator[](unsigned int block) const { return *m_blocks[block]; }
   Vec3<int> position(unsigned int block) const {
     auto const i = static_cast<int>(block);
-    return {i % m_size.x, i / m_size.x % m_size.y, i / m_size.x / m_size.y};
+    return m_first + Vec3<int>(i % m_size.x, i / m_size.x % m_size.y, i / m_size.x / m_size.y);
   }
   long long key(unsigned int block) const {
     return SemiSparseVoxelGrid::voxelAddress(position(block));
   }
-  /// NONE beyond the domain.
+  /// NONE for a block that is not here.
   unsigned int find(Vec3<int> const& position) const {
+    Vec3<int> const p = position - m_first;
     for (int i = 0; i < 3; ++i) {
-      if (position[i] < 0 || position[i] >= m_size[i]) return NONE;
+      if (p[i] < 0 || p[i] >= m_size[i]) return NONE;
     }
-    return static_cast<unsigned int>((position.z * m_size.y + position.y) * m_size.x + position.x);
+    return static_cast<unsigned int>((p.z * m_size.y + p.y) * m_size.x + p.x);
   }
   unsigned int find(long long key) const { return find(SemiSparseVoxelGrid::voxelBlockPos(key)); }
 
@@ -61,6 +64,10 @@ class DomainBlocks {
   std::vector<unsigned int> withStates(unsigned int states) const;
   /// Of these blocks, those that have voxels in one of the near states, in them or around.
   std::vector<unsigned int> withStates(unsigned int states, unsigned int near) const;
+  /// Of these blocks, those with one of the keys; all when there are no keys.
+  std::vector<unsigned int> withKeys(std::span<long long const> keys,
+                                     std::vector<unsigned int> blocks) const;
+  SmartAllocVector<long long> keys(std::vector<unsigned int> const& blocks) const;
   /// The blocks and all around them.
   std::vector<unsigned int> withNeighbors(std::vector<unsigned int> const& blocks) const;
 
@@ -95,6 +102,9 @@ class DomainBlocks {
   };
 
  private:
+  /// From the first position to the one before the end.
+  DomainBlocks(VoxelShrinkWrap const& wrap, Vec3<int> const& first, Vec3<int> const& end);
+
   template <typename Job>
   void forEachPinned(std::span<unsigned int const> blocks, bool withNeighbors,
                      Job const& job) const {
@@ -109,7 +119,7 @@ class DomainBlocks {
   ThreadPoolBase& m_pool;
   bool m_isFlat;
   bool m_packsBlocks;
-  Vec3<int> m_size;
+  Vec3<int> m_first, m_size;
   std::vector<VoxelBlock4States*> m_blocks;
 };
 

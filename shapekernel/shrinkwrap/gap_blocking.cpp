@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
 
@@ -13,84 +14,89 @@ namespace pxg::geometry {
 
 namespace {
 
-class Openings {
+/// The geometry of the whole domain as bits.
+class GeometryBits {
  public:
-  /// No geometry lies beyond the domain, so that larger gaps than it are all alike.
-  Openings(DomainBlocks const& blocks, Vec3<int> const& size, int gapSize)
-      : m_blocks(blocks), m_gapSize(std::min(gapSize, std::max({size.x, size.y, size.z}) + 2)) {
+  explicit GeometryBits(DomainBlocks const& blocks) : m_blocks(blocks), m_rows(blocks.size()) {
     std::vector<unsigned int> const list = blocks.withStates(1 << VoxelShrinkWrap::GEOMETRY);
-    m_geometry.resize(blocks.size());
     blocks.forEach(list, [&](std::size_t i) {
-      m_geometry[list[i]] = std::make_unique<BlockRows>(
+      m_rows[list[i]] = std::make_unique<BlockRows>(
           rowsOfStates(*blocks[list[i]].statesField(), 1 << VoxelShrinkWrap::GEOMETRY));
     });
   }
 
-  /// Whether a step from a wrap voxel leads into an opening that is narrower than the gap size.
-  bool isNarrow(Vec3<int> const& from, Vec3<int> const& step) const {
-    int const across = step.x ? 0 : step.y ? 1 : 2;
-    Vec3<int> const first = Vec3<int>::axis(across == 0 ? 2 : 1);
-    auto const isFree = [&](Vec3<int> const& place) {
-      return !isGeometry(place) && !isGeometry(place + step);
-    };
-    Span const along = freeSpan(from, first, isFree);
-    if (along.size() < m_gapSize) return true;
-    if (m_blocks.isFlat()) return false;
-    Vec3<int> const second = Vec3<int>::axis(across == 2 ? 2 : 3);
-    Span const aside = freeSpan(from, second, isFree);
-    if (aside.size() < m_gapSize) return true;
-
-    // The side of the largest free square that ends at each place of a row.
-    std::vector<int> sides(static_cast<std::size_t>(along.size()) + 1);
-    for (int j = aside.first; j <= aside.last; ++j) {
-      int before = 0;  // of the last row, one place earlier
-      for (int i = along.first; i <= along.last; ++i) {
-        auto const place = static_cast<std::size_t>(i - along.first + 1);
-        int const above = sides[place];
-        sides[place] = isFree(from + first * i + second * j)
-                           ? std::min({above, before, sides[place - 1]}) + 1
-                           : 0;
-        if (sides[place] >= m_gapSize) return false;
-        before = above;
-      }
-    }
-    return true;
-  }
-
- private:
-  struct Span {
-    int first, last;
-    int size() const { return last - first + 1; }
-  };
-
-  /// As far as there could be a square that holds the place.
-  template <typename IsFree>
-  Span freeSpan(Vec3<int> const& place, Vec3<int> const& direction, IsFree const& isFree) const {
-    Span span{0, 0};
-    while (span.last + 1 < m_gapSize && isFree(place + direction * (span.last + 1))) ++span.last;
-    while (1 - span.first < m_gapSize && isFree(place + direction * (span.first - 1))) --span.first;
-    return span;
-  }
-
-  bool isGeometry(Vec3<int> const& p) const {
+  bool operator()(Vec3<int> const& p) const {
     unsigned int const block = m_blocks.find(Vec3<int>(p.x >> 5, p.y >> 5, p.z >> 5));
-    if (block == DomainBlocks::NONE || !m_geometry[block]) return false;
-    return (*m_geometry[block])[static_cast<std::size_t>((p.z & 31) << 5 | (p.y & 31))] >>
-               (p.x & 31) &
+    if (block == DomainBlocks::NONE || !m_rows[block]) return false;
+    return (*m_rows[block])[static_cast<std::size_t>((p.z & 31) << 5 | (p.y & 31))] >> (p.x & 31) &
            1;
   }
 
+ private:
   DomainBlocks const& m_blocks;
-  int const m_gapSize;
-  std::vector<std::unique_ptr<BlockRows>> m_geometry;
+  std::vector<std::unique_ptr<BlockRows>> m_rows;
 };
+
+/// Free places on both sides of one.
+struct Span {
+  int first = 0, last = 0;
+  int size() const { return last - first + 1; }
+};
+
+/// Whether a step from a wrap voxel leads into an opening that is narrower than the gap size.
+template <typename IsGeometry>
+bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool isFlat,
+              IsGeometry const& isGeometry) {
+  auto const isFree = [&](Vec3<int> const& place) {
+    return !isGeometry(place) && !isGeometry(place + step);
+  };
+  /// As far as there could be a square that holds the step.
+  auto const freeSpan = [&](Vec3<int> const& direction) {
+    Span span;
+    while (span.last + 1 < gapSize && isFree(from + direction * (span.last + 1))) ++span.last;
+    while (1 - span.first < gapSize && isFree(from + direction * (span.first - 1))) --span.first;
+    return span;
+  };
+  int const across = step.x ? 0 : step.y ? 1 : 2;
+  Vec3<int> const first = Vec3<int>::axis(across == 0 ? 2 : 1);
+  Span const along = freeSpan(first);
+  if (along.size() < gapSize) return true;
+  if (isFlat) return false;
+  Vec3<int> const second = Vec3<int>::axis(across == 2 ? 2 : 3);
+  Span const aside = freeSpan(second);
+  if (aside.size() < gapSize) return true;
+
+  // The side of the largest free square that ends at each place of a row.
+  std::vector<int> sides(static_cast<std::size_t>(along.size()) + 1);
+  for (int j = aside.first; j <= aside.last; ++j) {
+    int before = 0;  // of the last row, one place earlier
+    for (int i = along.first; i <= along.last; ++i) {
+      auto const place = static_cast<std::size_t>(i - along.first + 1);
+      int const above = sides[place];
+      sides[place] = isFree(from + first * i + second * j)
+                         ? std::min({above, before, sides[place - 1]}) + 1
+                         : 0;
+      if (sides[place] >= gapSize) return false;
+      before = above;
+    }
+  }
+  return true;
+}
 
 }  // namespace
 
+/// No geometry lies beyond the domain, so that larger gaps than it are all alike.
+int VoxelShrinkWrap::largestGapSize() const {
+  return std::min(m_blockingGapSizeForPenetrationWithRetraction,
+                  std::max({size().x, size().y, size().z}) + 2);
+}
+
 void VoxelShrinkWrap::blockGaps() {
   DomainBlocks const blocks(*this);
-  Openings const openings(blocks, size(), m_blockingGapSizeForPenetrationWithRetraction);
-  std::vector<unsigned int> const visited = blocks.withStates(1 << INNER_VOID, 1 << WRAP);
+  GeometryBits const isGeometry(blocks);
+  int const gapSize = largestGapSize();
+  std::vector<unsigned int> const visited =
+      blocks.withKeys(m_retractedBlockKeys, blocks.withStates(1 << INNER_VOID, 1 << WRAP));
   VoxelRows blocked(blocks);
   changeVoxels<1>(
       blocks, visited, [&](StatesAround<1> const& states, std::size_t i, VoxelChanges& changes) {
@@ -100,18 +106,64 @@ void VoxelShrinkWrap::blockGaps() {
         for (Vec3<int> const& step : m_faceNeighMask) {
           if (blocks.isFlat() && step.z != 0) continue;
           forEachVoxel((inner & wrap.behind(-step)).block(), [&](Vec3<int> const& voxel) {
-            if (openings.isNarrow(offset + voxel - step, step)) addVoxel(narrow, voxel);
+            if (isNarrow(offset + voxel - step, step, gapSize, blocks.isFlat(), isGeometry)) {
+              addVoxel(narrow, voxel);
+            }
           });
         }
         changes.set(narrow, GEOMETRY);
         blocked.set(visited[i], narrow);
       });
   for (unsigned int const block : blocked.blocks()) {
-    std::vector<short> const voxels = addressesOf(*blocked.of(block));
-    std::vector<short>& all = m_globalWorkingSets[2][blocks.key(block)];
-    all.insert(all.end(), voxels.begin(), voxels.end());
+    append(m_globalWorkingSets[2][blocks.key(block)], addressesOf(*blocked.of(block)));
   }
   reportProgress(2 * blocks.size());
+}
+
+void VoxelShrinkWrap::prepareBlockGaps(BlockThreadData* record, std::vector<short> const* wrap) {
+  if (!record || !wrap) return;
+  VoxelShrinkWrap const& owner = *record->owner;
+  owner.countJob();
+  VoxelLists beyond;
+  std::vector<short> found;
+  std::set<long long> pinned;
+  std::array<long long, 6> neighbors;
+  for (short const address : *wrap) {
+    Vec3<int> voxel = voxelBlockOffset(record->key);
+    addBlockVoxel(voxel, address);
+    // In a flat grid, nothing lies before and behind.
+    owner.getFaceNeighbors(neighbors, voxel);
+    collectGapVoxels(&owner, neighbors, voxel, record->key, beyond, found, pinned);
+  }
+  for (long long const key : pinned) owner.removeBlockUsage(key, 0);
+  record->result = !wrap->empty();
+  record->globalWorkingSets[0] = std::move(beyond);
+  putList(*record, 0, std::move(found));
+}
+
+int VoxelShrinkWrap::collectGapVoxels(VoxelShrinkWrap const* wrap,
+                                      std::span<long long const> neighbors, Vec3<int> const& voxel,
+                                      long long key, VoxelLists& beyond, std::vector<short>& found,
+                                      std::set<long long>& pinned) {
+  for (long long const neighbor : neighbors) {
+    if (wrap->state(neighbor) != INNER_VOID) continue;
+    if (!wrap->voxelPlaneCollidesWithGeometry(voxel, voxelBlockPos(neighbor), pinned)) continue;
+    long long block = 0;
+    short const address = blockVoxelAddressAndBlockIndex(block, neighbor);
+    (block == key ? found : beyond[block]).push_back(address);
+  }
+  return 1;
+}
+
+bool VoxelShrinkWrap::voxelPlaneCollidesWithGeometry(Vec3<int> const& from, Vec3<int> const& to,
+                                                     std::set<long long>& pinned) const {
+  auto const isGeometry = [&](Vec3<int> const& p) {
+    if (!contains(p)) return false;
+    long long const key = voxelBlockIndexOfVoxelPos(p);
+    if (pinned.insert(key).second) addBlockUsage(key, 0);
+    return state(p, true) == GEOMETRY;
+  };
+  return isNarrow(from, to - from, largestGapSize(), !isRealVolume(), isGeometry);
 }
 
 }  // namespace pxg::geometry

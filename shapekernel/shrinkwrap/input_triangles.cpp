@@ -12,7 +12,7 @@
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/serialization/block_compressor.h"
-#include "shapekernel/shrinkwrap/block_rows.h"
+#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/triangle_voxels.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
@@ -149,20 +149,36 @@ std::vector<Triangle> VoxelShrinkWrap::uncompressTriangles(std::vector<unsigned 
   return triangles;
 }
 
+void VoxelShrinkWrap::findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const {
+  voxels.clear();
+  for (Vec3<float>& corner : triangle) {
+    corner = (corner - m_gridOrigin) / m_actualVoxelSize;
+    if (!isFinite(corner)) return;
+  }
+  collectTouchedVoxels(triangle, m_voxelDomain, voxels);
+}
+
+void VoxelShrinkWrap::voxelizeTriangle(Triangle const& triangle,
+                                       std::unordered_map<long long, std::mutex*>* blockMutexes) {
+  std::vector<Vec3<int>> voxels;
+  findTouchedVoxels(triangle, voxels);
+  VoxelLists lists;
+  for (Vec3<int> const& voxel : voxels) {
+    long long key = 0;
+    short const address = blockVoxelAddressAndBlockIndex(key, voxel);
+    lists[key].push_back(address);
+  }
+  for (auto const& [key, addresses] : lists) {
+    std::unique_lock<std::mutex> lock;
+    if (blockMutexes) lock = std::unique_lock(*blockMutexes->at(key));
+    BlockChange(voxelBlock(key)).set(addresses, GEOMETRY);
+  }
+}
+
 unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
   Timer const timer;
   DomainBlocks const blocks(*this);
   VoxelMarks marks(blocks);
-  auto const markTriangle = [&](Triangle triangle, std::vector<Vec3<int>>& voxels) {
-    for (Vec3<float>& corner : triangle) {
-      corner = (corner - m_gridOrigin) / m_actualVoxelSize;
-      if (!isFinite(corner)) return;
-    }
-    voxels.clear();
-    collectTouchedVoxels(triangle, m_voxelDomain, voxels);
-    for (Vec3<int> const& voxel : voxels) marks.mark(voxel);
-  };
-
   unsigned long long numTriangles = 0;
   auto const markPack = [&](std::vector<unsigned char> const& pack) {
     std::vector<Triangle> const triangles = uncompressTriangles(pack);
@@ -171,7 +187,10 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
     std::size_t const atOnce = std::clamp<std::size_t>(triangles.size() / 64, 1, 2048);
     runRanges(*m_threadPool, triangles.size(), atOnce, [&](std::size_t first, std::size_t last) {
       std::vector<Vec3<int>> voxels;
-      for (std::size_t i = first; i < last; ++i) markTriangle(triangles[i], voxels);
+      for (std::size_t i = first; i < last; ++i) {
+        findTouchedVoxels(triangles[i], voxels);
+        for (Vec3<int> const& voxel : voxels) marks.mark(voxel);
+      }
     });
     reportProgress(triangles.size() >> 16);
   };

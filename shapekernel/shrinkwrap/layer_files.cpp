@@ -58,7 +58,14 @@ std::string VoxelShrinkWrap::getLayerFileName(int layer) const {
   return name.data();
 }
 
-void VoxelShrinkWrap::compressLayer(LayerRecord& record, VoxelLists const& layer) const {
+void VoxelShrinkWrap::compressLayer(LayerRecord& record, VoxelLists const& layer,
+                                    bool arePacked) const {
+  if (arePacked) {
+    VoxelLists plain = layer;
+    for (auto& [key, voxels] : plain) uncompressBlockVoxelList(voxels, 0);
+    compressLayer(record, plain, false);
+    return;
+  }
   Timer const timer;
   record.pack(layer, compression::LZ4, m_compressionLevel > 0, *m_threadPool);
   if (m_verboseLevel < 2) return;
@@ -93,11 +100,15 @@ bool VoxelShrinkWrap::storeCompressedLayer(LayerRecord& record) {
 }
 
 bool VoxelShrinkWrap::loadCompressedLayer(LayerRecord& record) {
-  if (record.file().empty()) return true;
+  if (record.file().empty()) return false;
   std::string const file = record.file();
   if (record.readFile()) return true;
   log::printMsg(std::cerr, ZYLString("Failed to read temp. layer-file %1").arg(ZYLString(file)));
   return false;
+}
+
+void VoxelShrinkWrap::compactifyLayer(VoxelLists& layer) {
+  std::erase_if(layer, [](auto const& entry) { return entry.second.empty(); });
 }
 
 unsigned long long VoxelShrinkWrap::sizeOfLayer(VoxelLists const& layer) {

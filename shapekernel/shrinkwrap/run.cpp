@@ -237,7 +237,10 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     tell(1, "Start retraction of non-convex wrap at interior void");
     timer.start();
     sortAndUnify(m_globalWorkingSets[2]);
-    retractNonConvexWrap();
+    m_retractedBlockKeys.clear();
+    while (retractNonConvexWrap() > 0) {
+    }
+    m_retractedBlockKeys.clear();
     tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
     setAlgorithmState(CORNERS_FILLED);
   }
@@ -283,7 +286,7 @@ int VoxelShrinkWrap::contract() {
     double const dilationTime = timer.current() - layerTime;
     if (m_useErosion) {
       erodeLayers();
-      erodeLayer(nullptr);
+      erodeLayer(m_wrapVoxels);
     } else {
       removeWrapVoxelsAtVoid(true);
     }
@@ -344,6 +347,7 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
 bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) {
   bool const isTakenBack = &stepsLeft == &m_penetrationDepthWithRetraction;
   Timer const timer;
+  m_retractedBlockKeys.clear();
   while (stepsLeft > 0) {
     Timer const stepTimer;
     if (isTakenBack && m_blockingGapSizeForPenetrationWithRetraction > 0) blockGaps();
@@ -352,12 +356,13 @@ bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) 
       lockWrapVoxelsForRetractPenetration();
     }
     unsigned long long const numReached = penetrateWrap();
-    if (m_useErosion) erodeLayer(nullptr);
+    if (m_useErosion) erodeLayer(m_wrapVoxels);
     tellMemory("  finished ", kind, "penetration step ", numSteps - stepsLeft, "/", numSteps, " (",
                stepTimer.current(), " s)");
     stepsLeft = numReached > 0 ? stepsLeft - 1 : 0;
     if (numReached > 0 && m_threadPool->checkCancel()) return false;
   }
+  m_retractedBlockKeys.clear();
   tellMemory("finished ", kind, "penetration steps (total: ", timer.current(), " s)");
   return true;
 }
@@ -378,20 +383,6 @@ int VoxelShrinkWrap::finishPass(int result) {
   return result;
 }
 
-VoxelLists VoxelShrinkWrap::voxelsOfState(State state) const {
-  DomainBlocks const blocks(*this);
-  std::vector<unsigned int> const list = blocks.withStates(1u << state);
-  std::vector<std::vector<short>> found(list.size());
-  blocks.forEach(list, [&](std::size_t i) {
-    found[i] = addressesOf(rowsOfStates(*blocks[list[i]].statesField(), 1u << state));
-  });
-  VoxelLists voxels;
-  for (std::size_t i = 0; i < list.size(); ++i) {
-    if (!found[i].empty()) voxels.emplace(blocks.key(list[i]), std::move(found[i]));
-  }
-  return voxels;
-}
-
 void VoxelShrinkWrap::setStates(VoxelLists const& voxels, State state) {
   DomainBlocks const blocks(*this);
   VoxelRows const rows(blocks, voxels);
@@ -404,7 +395,7 @@ void VoxelShrinkWrap::setStates(VoxelLists const& voxels, State state) {
 void VoxelShrinkWrap::realignMemory() {
   if (m_compressionLevel < 2) return;
   auto const compact = [](VoxelLists& lists) {
-    std::erase_if(lists, [](auto const& entry) { return entry.second.empty(); });
+    compactifyLayer(lists);
     for (auto& [key, voxels] : lists) voxels.shrink_to_fit();
     lists.rehash(0);
   };

@@ -289,6 +289,7 @@ void VoxelShrinkWrap::clear() {
   m_seedPoints.clear();
   m_seedVoxels.clear();
   m_lockedWrapVoxels.clear();
+  m_retractedBlockKeys.clear();
   m_retractNonConvexRegions = true;
   m_memoryBaseline = 0;
   m_primaryTrianglePacks = {};

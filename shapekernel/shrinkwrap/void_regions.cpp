@@ -79,6 +79,40 @@ int numRegions(VoxelCube const& voids, VoxelCube starts) {
 
 }  // namespace
 
+namespace {
+
+/// From the states at steps away from a voxel.
+template <typename StateAt>
+int numVoidRegions(StateAt const& stateAt, unsigned int stopStates, bool innerVoidIsVoid, bool is3D,
+                   int ringSize) {
+  using Wrap = VoxelShrinkWrap;
+  unsigned int const voidStates =
+      1 << Wrap::OUTER_VOID | (innerVoidIsVoid ? 1 << Wrap::INNER_VOID : 0);
+  if (stopStates != 0 && !innerVoidIsVoid) stopStates |= 1 << Wrap::INNER_VOID;
+  int const reach = ringSize < 2 ? 1 : 2;
+  std::array<VoxelCube, 4> cubes{};
+  Vec3<int> step;
+  for (step.z = is3D ? -reach : 0; step.z <= (is3D ? reach : 0); ++step.z) {
+    for (step.y = -reach; step.y <= reach; ++step.y) {
+      for (step.x = -reach; step.x <= reach; ++step.x) {
+        cubes[stateAt(step)][static_cast<std::size_t>(step.z + 2)] |=
+            1u << (5 * (step.y + 2) + step.x + 2);
+      }
+    }
+  }
+  VoxelCube isVoid{}, isStopping{};
+  for (unsigned int state = 0; state < 4; ++state) {
+    if (voidStates >> state & 1) isVoid = joined(isVoid, cubes[state]);
+    if (stopStates >> state & 1) isStopping = joined(isStopping, cubes[state]);
+  }
+  constexpr VoxelCube NONE{};
+  if (common(isStopping, FACES) != NONE || common(cubes[Wrap::OUTER_VOID], FACES) == NONE) return 0;
+  return reach == 1 ? numVoidRegionsInOneRing(isVoid)
+                    : numVoidRegionsInTwoRings(isVoid, cubes[Wrap::WRAP]);
+}
+
+}  // namespace
+
 int numVoidRegionsInOneRing(VoxelCube const& isVoid) {
   VoxelCube const starts = common(isVoid, FACES);
   return numRegions(common(isVoid, boxOf(starts)), starts);
@@ -89,6 +123,25 @@ int numVoidRegionsInTwoRings(VoxelCube const& isVoid, VoxelCube const& isWrap) {
   VoxelCube starts = common(isVoid, joined(FACES, grown(wrap)));
   VoxelCube const box = boxOf(joined(starts, wrap));
   return numRegions(common(isVoid, box), starts);
+}
+
+bool VoxelShrinkWrap::anyFaceNeighborInInnerVoid(std::span<long long const> neighbors) const {
+  return std::any_of(neighbors.begin(), neighbors.end(),
+                     [this](long long address) { return state(address) == INNER_VOID; });
+}
+
+int VoxelShrinkWrap::numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates,
+                                           bool innerVoidIsVoid, int ringSize) const {
+  return numVoidRegions([&](Vec3<int> const& step) { return state(voxel + step, false); },
+                        stopStates, innerVoidIsVoid, isRealVolume(), ringSize);
+}
+
+int VoxelShrinkWrap::numVoidRegionsInNRing(Vec3<short> const& voxel, VoxelBlock4States const& block,
+                                           unsigned char stopStates, bool innerVoidIsVoid,
+                                           bool is3D, int ringSize) {
+  return numVoidRegions(
+      [&](Vec3<int> const& step) { return block.state(Vec3<short>(Vec3<int>(voxel) + step)); },
+      stopStates, innerVoidIsVoid, is3D, ringSize);
 }
 
 }  // namespace pxg::geometry

@@ -1,5 +1,6 @@
 // Single voxels: their states and neighbours, and how many there are.
 
+#include "shapekernel/shrinkwrap/block_rows.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
 
 namespace pxg::geometry {
@@ -37,6 +38,20 @@ unsigned long long VoxelShrinkWrap::numVoxelsOfState(unsigned char state) const 
     if (contains(key)) count += stateField(*block).numVoxelsOfState(state);
   }
   return count;
+}
+
+VoxelLists VoxelShrinkWrap::voxelsOfState(State state) const {
+  DomainBlocks const blocks(*this);
+  std::vector<unsigned int> const list = blocks.withStates(1u << state);
+  std::vector<std::vector<short>> found(list.size());
+  blocks.forEach(list, [&](std::size_t i) {
+    found[i] = addressesOf(rowsOfStates(*blocks[list[i]].statesField(), 1u << state));
+  });
+  VoxelLists voxels;
+  for (std::size_t i = 0; i < list.size(); ++i) {
+    if (!found[i].empty()) voxels.emplace(blocks.key(list[i]), std::move(found[i]));
+  }
+  return voxels;
 }
 
 unsigned long long VoxelShrinkWrap::numWrapVoxels() const {

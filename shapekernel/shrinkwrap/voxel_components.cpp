@@ -53,8 +53,7 @@ void visitMeeting(std::span<Run> a, std::span<Run> b, int shift, int distance, V
 
 }  // namespace
 
-VoxelComponents::VoxelComponents(DomainBlocks const& blocks, unsigned int states,
-                                 Connection connection)
+VoxelComponents::VoxelComponents(DomainBlocks const& blocks, Connection connection)
     : m_blocks(blocks),
       m_throughCorners(connection == THROUGH_CORNERS),
       m_isFull(blocks.size()),
@@ -63,7 +62,11 @@ VoxelComponents::VoxelComponents(DomainBlocks const& blocks, unsigned int states
   BlockRows full;
   full.fill(~std::uint32_t(0));
   m_fullBlock = runsOf(full);
+}
 
+VoxelComponents::VoxelComponents(DomainBlocks const& blocks, unsigned int states,
+                                 Connection connection)
+    : VoxelComponents(blocks, connection) {
   std::vector<unsigned int> mixed;
   for (unsigned int const block : blocks.withStates(states)) {
     unsigned int numVoxels = 0;
@@ -76,17 +79,28 @@ VoxelComponents::VoxelComponents(DomainBlocks const& blocks, unsigned int states
   blocks.forEach(mixed, [&](std::size_t i) {
     m_runs[mixed[i]] = runsOf(rowsOfStates(*blocks[mixed[i]].statesField(), states));
   });
+  joinPieces();
+}
 
+VoxelComponents::VoxelComponents(DomainBlocks const& blocks, VoxelRows const& voxels,
+                                 Connection connection)
+    : VoxelComponents(blocks, connection) {
+  std::vector<unsigned int> const list = voxels.blocks();
+  blocks.forEach(list, [&](std::size_t i) { m_runs[list[i]] = runsOf(*voxels.of(list[i])); });
+  joinPieces();
+}
+
+void VoxelComponents::joinPieces() {
   std::size_t numPieces = 0;
-  for (unsigned int block = 0; block < blocks.size(); ++block) {
+  for (unsigned int block = 0; block < m_blocks.size(); ++block) {
     m_firstPieces[block] = numPieces;
     numPieces += runs(block).numPieces;
   }
   m_components.resize(numPieces);
   for (std::size_t i = 0; i < numPieces; ++i) m_components[i] = i;
-  for (unsigned int block = 0; block < blocks.size(); ++block) {
+  for (unsigned int block = 0; block < m_blocks.size(); ++block) {
     if (runs(block).numPieces == 0) continue;
-    blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {
+    m_blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {
       int const axes = std::abs(step.x) + std::abs(step.y) + std::abs(step.z);
       if (neighbor > block && (axes == 1 || m_throughCorners)) joinWith(block, neighbor, step);
     });
@@ -178,15 +192,11 @@ std::size_t VoxelComponents::componentOf(Vec3<int> const& voxel) const {
 
 BlockRows VoxelComponents::voxelsOf(unsigned int block, std::vector<char> const& isMarked) const {
   BlockRows rows{};
-  BlockRuns const& ofBlock = runs(block);
-  if (ofBlock.numPieces == 0) return rows;
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    for (std::size_t r = ofBlock.rowStarts[i]; r < ofBlock.rowStarts[i + 1]; ++r) {
-      Run const& run = ofBlock.runs[r];
-      if (!isMarked[component(block, run)]) continue;
-      rows[i] |= ~std::uint32_t(0) >> (31 - (run.last - run.first)) << run.first;
-    }
-  }
+  visitRuns(block, [&](std::size_t component, Vec3<int> const& first, int length) {
+    if (!isMarked[component]) return;
+    rows[static_cast<std::size_t>(32 * first.z + first.y)] |= ~std::uint32_t(0) >> (32 - length)
+                                                                                       << first.x;
+  });
   return rows;
 }
 

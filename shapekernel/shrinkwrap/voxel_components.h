@@ -23,6 +23,7 @@ class VoxelComponents {
 
   /// Of the voxels that are in one of the states, a bit for each.
   VoxelComponents(DomainBlocks const& blocks, unsigned int states, Connection connection);
+  VoxelComponents(DomainBlocks const& blocks, VoxelRows const& voxels, Connection connection);
 
   std::size_t size() const { return m_size; }
   /// NONE for a voxel in another state.
@@ -33,6 +34,19 @@ class VoxelComponents {
   }
   /// The voxels of the block that belong to marked components.
   BlockRows voxelsOf(unsigned int block, std::vector<char> const& isMarked) const;
+  /// Calls visit(component, first, length) for the voxels of the block that follow each other along
+  /// x, first being the place of one in the block.
+  template <typename Visit>
+  void visitRuns(unsigned int block, Visit const& visit) const {
+    BlockRuns const& ofBlock = runs(block);
+    if (ofBlock.numPieces == 0) return;
+    for (int row = 0; row < 1024; ++row) {
+      for (Run const& run : ofBlock.row(row % 32, row / 32)) {
+        visit(component(block, run), Vec3<int>(run.first, row % 32, row / 32),
+              run.last - run.first + 1);
+      }
+    }
+  }
 
  private:
   /// Voxels of a row that follow each other.
@@ -51,6 +65,8 @@ class VoxelComponents {
     }
   };
 
+  VoxelComponents(DomainBlocks const& blocks, Connection connection);
+  void joinPieces();
   BlockRuns runsOf(BlockRows const& voxels) const;
   BlockRuns const& runs(unsigned int block) const {
     return m_isFull[block] ? m_fullBlock : m_runs[block];

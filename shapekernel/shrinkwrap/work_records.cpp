@@ -107,6 +107,21 @@ void VoxelShrinkWrap::transferGlobalWorkingSets(BlockThreadData* record) {
   }
 }
 
+void VoxelShrinkWrap::putList(BlockThreadData& record, unsigned int list,
+                              std::vector<short> voxels) {
+  record.voxelLists[list] = std::move(voxels);
+  record.packedLists = static_cast<unsigned char>(record.packedLists & ~(1u << list));
+}
+
+std::vector<short> VoxelShrinkWrap::takeList(BlockThreadData& record, unsigned int list) {
+  unpackBlockVoxelLists(&record, 1u << list);
+  return std::exchange(record.voxelLists[list], {});
+}
+
+void VoxelShrinkWrap::countJob() const {
+  if (m_progressReporter) m_threadPool->increaseProgressBar();
+}
+
 void VoxelShrinkWrap::packBlockVoxelLists(BlockThreadData* record, unsigned int mask) {
   if (record->owner->m_compressionLevel < PACKING_LEVEL) return;
   for (unsigned int i = 0; i < record->voxelLists.size(); ++i) {

@@ -50,29 +50,6 @@ bool readPacks(unsigned int& crc, std::istream& in, Packs& packs) {
   return in.good();
 }
 
-/// As a block of the compressor, whose bytes make up whole numbers of 16 bits.
-void writePackedList(unsigned int& crc, std::ostream& out, std::vector<short> list) {
-  VoxelShrinkWrap::compressCombinedBlockVoxelList(&list, compression::LZMA);
-  writeSize(crc, out, list.size());
-  writeWithCrc(crc, out, std::span(std::as_const(list)));
-}
-
-bool isList(std::vector<short> const& list) {
-  return std::none_of(list.begin(), list.end(), [](short address) { return address < 0; });
-}
-
-bool readPackedList(unsigned int& crc, std::istream& in, std::vector<short>& list) {
-  auto const size = readValue<unsigned long long>(crc, in);
-  if (size > bytesLeft(in) / 2) return false;
-  list.resize(size);
-  readWithCrc(crc, in, std::span(list));
-  if (list.empty()) return in.good();
-  auto const* const bytes = reinterpret_cast<unsigned char const*>(list.data());
-  if (!compression::blockSizes({bytes, 2 * list.size()})) return false;
-  VoxelShrinkWrap::uncompressCombinedBlockVoxelList(&list);
-  return in.good() && !list.empty() && isList(list);
-}
-
 }  // namespace
 
 VrnUuid VoxelShrinkWrap::serialize(serialization::OutputBuffer& out, bool compress) const {
@@ -125,13 +102,14 @@ bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out) const {
   // Without blocks, as after clear, there is no domain.
   auto const domain = m_voxelBlocks.empty() ? BoundingBox<Vec3<int>>() : m_voxelDomain;
   write(m_serializeVersion, domain.min, domain.max);
+  auto const writeLists = [&](VoxelLists const& lists) {
+    return serialize(crc, out, lists, this, false);
+  };
   bool const isWritten =
-      writeLists(crc, out, m_passState == FINISHED ? m_wrapVoxels : voxelsOfState(WRAP)) &&
-      writeLists(crc, out, m_keepAsGeometryVoxels) &&
-      writeLists(crc, out, m_temporaryGeometryVoxels) && writeLayers(crc, out) &&
-      writeLists(crc, out, m_dilationFront) &&
-      std::all_of(m_globalWorkingSets.begin(), m_globalWorkingSets.end(),
-                  [&](VoxelLists const& set) { return writeLists(crc, out, set); }) &&
+      writeLists(m_passState == FINISHED ? m_wrapVoxels : voxelsOfState(WRAP)) &&
+      writeLists(m_keepAsGeometryVoxels) && writeLists(m_temporaryGeometryVoxels) &&
+      writeLayers(crc, out) && writeLists(m_dilationFront) &&
+      std::all_of(m_globalWorkingSets.begin(), m_globalWorkingSets.end(), writeLists) &&
       writeRecords(crc, out);
   if (!isWritten) return false;
 
@@ -163,13 +141,12 @@ bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in) {
   if (readValue(crc, in, ~m_serializeVersion) != m_serializeVersion) return false;
   read(m_voxelDomain.min, m_voxelDomain.max);
   if (!in.good() || !hasSoundDomain()) return false;
-  bool const isRead = readLists(crc, in, m_wrapVoxels) &&
-                      readLists(crc, in, m_keepAsGeometryVoxels) &&
-                      readLists(crc, in, m_temporaryGeometryVoxels) && readLayers(crc, in) &&
-                      readLists(crc, in, m_dilationFront) &&
-                      std::all_of(m_globalWorkingSets.begin(), m_globalWorkingSets.end(),
-                                  [&](VoxelLists& set) { return readLists(crc, in, set); }) &&
-                      readRecords(crc, in);
+  auto const readLists = [&](VoxelLists& lists) { return deserialize(crc, in, lists, this); };
+  bool const isRead =
+      readLists(m_wrapVoxels) && readLists(m_keepAsGeometryVoxels) &&
+      readLists(m_temporaryGeometryVoxels) && readLayers(crc, in) && readLists(m_dilationFront) &&
+      std::all_of(m_globalWorkingSets.begin(), m_globalWorkingSets.end(), readLists) &&
+      readRecords(crc, in);
   if (!isRead) return false;
 
   read(m_gridOrigin, m_actualVoxelSize, m_numDilations, m_configuredNumDilations, m_numContractions,
@@ -196,21 +173,98 @@ bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in) {
   return in.good() && hasSoundSettings();
 }
 
-bool VoxelShrinkWrap::writeLists(unsigned int& crc, std::ostream& out,
-                                 VoxelLists const& lists) const {
+bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out, LayerRecord const& record) {
+  return record.serialize(crc, out);
+}
+
+bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in, LayerRecord& record) {
+  return record.deserialize(crc, in);
+}
+
+bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out, VoxelLists const& lists,
+                                VoxelShrinkWrap const* owner, bool arePacked) {
+  if (arePacked) {
+    VoxelLists plain = lists;
+    for (auto& [key, voxels] : plain) uncompressBlockVoxelList(voxels, 0);
+    return serialize(crc, out, plain, owner, false);
+  }
   auto const numLists = std::count_if(lists.begin(), lists.end(),
                                       [](auto const& entry) { return !entry.second.empty(); });
   writeSize(crc, out, static_cast<std::size_t>(numLists));
   if (numLists == 0) return out.good();
   LayerRecord record;
-  record.pack(lists, compression::LZMA, m_compressionLevel > 0, *m_threadPool);
+  record.pack(lists, compression::LZMA, owner->m_compressionLevel > 0, *owner->m_threadPool);
   return record.serialize(crc, out);
 }
 
-bool VoxelShrinkWrap::readLists(unsigned int& crc, std::istream& in, VoxelLists& lists) const {
+bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in, VoxelLists& lists,
+                                  VoxelShrinkWrap const* owner) {
   if (readValue<unsigned long long>(crc, in) == 0) return in.good();
   LayerRecord record;
-  return record.deserialize(crc, in) && uncompressLayer(lists, record);
+  return record.deserialize(crc, in) && owner->uncompressLayer(lists, record);
+}
+
+/// A packed list is a block of the compressor, whose bytes make up whole numbers of 16 bits.
+bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out,
+                                std::vector<short> const& list, bool pack) {
+  std::vector<short> packed;
+  if (pack) {
+    packed = list;
+    compressCombinedBlockVoxelList(&packed, compression::LZMA);
+  }
+  std::span<short const> const values(pack ? packed : list);
+  writeSize(crc, out, values.size());
+  writeWithCrc(crc, out, values);
+  return out.good();
+}
+
+bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in, std::vector<short>& list,
+                                  bool isPacked) {
+  auto const size = readValue<unsigned long long>(crc, in);
+  if (size > bytesLeft(in) / 2) return false;
+  list.resize(size);
+  readWithCrc(crc, in, std::span(list));
+  if (isPacked && !list.empty()) {
+    auto const* const bytes = reinterpret_cast<unsigned char const*>(list.data());
+    if (!compression::blockSizes({bytes, 2 * list.size()})) return false;
+    uncompressCombinedBlockVoxelList(&list);
+    if (list.empty()) return false;
+  }
+  return in.good() && std::none_of(list.begin(), list.end(), [](short a) { return a < 0; });
+}
+
+bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out,
+                                std::unordered_set<short> const& set) {
+  return serialize(crc, out, std::vector<short>(set.begin(), set.end()), false);
+}
+
+bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in,
+                                  std::unordered_set<short>& set) {
+  std::vector<short> list;
+  if (!deserialize(crc, in, list, false)) return false;
+  set = {list.begin(), list.end()};
+  return true;
+}
+
+bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out,
+                                BlockThreadData const* record) {
+  if (!record) return false;
+  for (unsigned int i = 0; i < record->voxelLists.size(); ++i) {
+    std::vector<short> list = record->voxelLists[i];
+    if (record->packedLists >> i & 1) uncompressBlockVoxelList(list, 0);
+    serialize(crc, out, list, true);
+  }
+  return std::all_of(
+      record->globalWorkingSets.begin(), record->globalWorkingSets.end(),
+      [&](VoxelLists const& set) { return serialize(crc, out, set, record->owner, false); });
+}
+
+bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in, BlockThreadData* record) {
+  return record &&
+         std::all_of(record->voxelLists.begin(), record->voxelLists.end(),
+                     [&](std::vector<short>& list) { return deserialize(crc, in, list, true); }) &&
+         std::all_of(record->globalWorkingSets.begin(), record->globalWorkingSets.end(),
+                     [&](VoxelLists& set) { return deserialize(crc, in, set, record->owner); });
 }
 
 /// Layers wait in a form that is quick to pack, and are stored in a smaller one.
@@ -241,14 +295,7 @@ bool VoxelShrinkWrap::writeRecords(unsigned int& crc, std::ostream& out) const {
   writeSize(crc, out, m_blockThreadData.size());
   for (auto const& [key, record] : m_blockThreadData) {
     writeWithCrc(crc, out, key);
-    for (unsigned int i = 0; i < record->voxelLists.size(); ++i) {
-      std::vector<short> list = record->voxelLists[i];
-      if (record->packedLists >> i & 1) uncompressBlockVoxelList(list, 0);
-      writePackedList(crc, out, std::move(list));
-    }
-    for (VoxelLists const& set : record->globalWorkingSets) {
-      if (!writeLists(crc, out, set)) return false;
-    }
+    if (!serialize(crc, out, record.get())) return false;
   }
   return out.good();
 }
@@ -257,14 +304,7 @@ bool VoxelShrinkWrap::readRecords(unsigned int& crc, std::istream& in) {
   auto count = readValue<unsigned long long>(crc, in);
   for (; count > 0; --count) {
     auto const key = readValue<long long>(crc, in, -1);
-    if (!isBlockOfDomain(key)) return false;
-    BlockThreadData& record = *blockThreadData(key);
-    for (std::vector<short>& list : record.voxelLists) {
-      if (!readPackedList(crc, in, list)) return false;
-    }
-    for (VoxelLists& set : record.globalWorkingSets) {
-      if (!readLists(crc, in, set)) return false;
-    }
+    if (!isBlockOfDomain(key) || !deserialize(crc, in, blockThreadData(key))) return false;
   }
   return in.good();
 }
@@ -273,8 +313,7 @@ bool VoxelShrinkWrap::writeLockedVoxels(unsigned int& crc, std::ostream& out) co
   writeSize(crc, out, m_lockedWrapVoxels.size());
   for (auto const& [key, voxels] : m_lockedWrapVoxels) {
     writeWithCrc(crc, out, key);
-    writeSize(crc, out, voxels.size());
-    writeWithCrc(crc, out, std::span(voxels));
+    serialize(crc, out, voxels, false);
   }
   return out.good();
 }
@@ -283,12 +322,8 @@ bool VoxelShrinkWrap::readLockedVoxels(unsigned int& crc, std::istream& in) {
   auto count = readValue<unsigned long long>(crc, in);
   for (; count > 0; --count) {
     auto const key = readValue<long long>(crc, in, -1);
-    auto const size = readValue<unsigned long long>(crc, in);
-    if (!isBlockOfDomain(key) || size > bytesLeft(in) / 2) return false;
-    std::vector<short>& voxels = m_lockedWrapVoxels[key];
-    voxels.resize(size);
-    readWithCrc(crc, in, std::span(voxels));
-    if (!isList(voxels)) return false;
+    if (!isBlockOfDomain(key) || !deserialize(crc, in, m_lockedWrapVoxels[key], false))
+      return false;
   }
   return in.good();
 }

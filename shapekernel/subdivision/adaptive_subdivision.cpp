@@ -18,11 +18,14 @@ void Sqrt3Mesh::reserveForStep() {
   };
   reserveTriangles(room(*m_corners, 2ull * numTriangles()));
   reservePoints(room(*m_positions, 3ull * numTriangles()));
+  // Each triangle gives three entries when it is split, and as many by flips.
+  m_hierarchy.reserve(6ull * numTriangles(), room(*m_corners, 2ull * numTriangles()));
+  m_log.reserve(numTriangles());
 }
 
 bool Sqrt3Mesh::subdivide() {
   unsigned int const numLevels = numTriangleLevels();
-  if (numLevels == 0) return true;
+  if (numLevels == 0) return numTriangles() == 0;
   reserveForStep();
   for (unsigned int level = 0; level < numLevels; ++level) {
     m_cursor = m_triangleLists.first(level);
@@ -43,8 +46,10 @@ bool Sqrt3Mesh::subdivide() {
 bool Sqrt3Mesh::subdivide(unsigned int t) {
   if (!m_triangleLists.contains(t)) return false;
   for (unsigned int set = 0; set < numTexCoordSets(); ++set) invalidateTexCoordNeighborInfo(set);
-  m_log.open();
-  return subdivide(t, triangleLevel(t));
+  return forgetOnFailure([&] {
+    m_log.open();
+    return subdivide(t, triangleLevel(t));
+  });
 }
 
 bool Sqrt3Mesh::subdivide(unsigned int t, unsigned int level) {
@@ -134,8 +139,11 @@ void Sqrt3Mesh::makeSplitPointsAround(unsigned int p) {
   for (unsigned int const e : copy) splitPoint(edge::triangle(e));
 }
 
-unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners) {
+unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsigned int whole) {
   unsigned int const t = m_corners->add(corners);
+  for (Words* const words : m_triangleWords) {
+    if (words) (*words)[t] = (*words)[whole];
+  }
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) addEdgeToBackRefs(e);
   return t;
 }
@@ -148,7 +156,8 @@ void Sqrt3Mesh::splitTriangle(unsigned int t, unsigned int v, unsigned int level
   constexpr unsigned int USUAL_VALENCE = 6;
   m_edgeLists->reserve(v, USUAL_VALENCE);
   moveEdge(3 * t + 2, v);
-  unsigned int const t1 = appendTriangle({c.y, c.z, v}), t2 = appendTriangle({c.z, c.x, v});
+  unsigned int const t1 = appendTriangle({c.y, c.z, v}, t);
+  unsigned int const t2 = appendTriangle({c.z, c.x, v}, t);
   link(3 * t1, old.y);
   link(3 * t2, old.z);
   link(3 * t + 1, 3 * t1 + 2);
@@ -190,7 +199,7 @@ void Sqrt3Mesh::splitBoundaryTriangle(unsigned int e, unsigned int s1, unsigned 
   unsigned int const old = across(next);
 
   moveEdge(next, s1);
-  unsigned int const t1 = appendTriangle({w, s1, s2}), t2 = appendTriangle({w, s2, v});
+  unsigned int const t1 = appendTriangle({w, s1, s2}, t), t2 = appendTriangle({w, s2, v}, t);
   link(next, 3 * t1);
   link(3 * t1 + 1, NEIGHBOR_BOUNDARY);
   link(3 * t1 + 2, 3 * t2);

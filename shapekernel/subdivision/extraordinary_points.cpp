@@ -46,7 +46,7 @@ void Sqrt3Mesh::computeExtraOrdinaryWeights(int n) {
 Vec3<float> Sqrt3Mesh::computeExtraStencilPoint(unsigned int v, unsigned int group, unsigned int c,
                                                 unsigned int h) {
   ExtraStencil const& ring = m_groups[group][h];
-  return computeRing(v, ring)[ring.offset(c)];
+  return computeRing(v, ring)[ring.offset(c) % ring.size()];
 }
 
 /// The ring around a ring: point i lies between points i and i + 1 of that.
@@ -189,6 +189,8 @@ Sqrt3Mesh::RingPlace Sqrt3Mesh::findRingPlace(unsigned int t) const {
   if (m_groups.empty()) return {};
   Vec3<unsigned int> const& corners = (*m_corners)[t];
   for (unsigned int k = 0; k < 3; ++k) {
+    // Most are newer than the last extraordinary vertex: no need to fetch their records.
+    if (corners[k] > m_groupVertices.back()) continue;
     unsigned int const group = extraStencilIndex(corners[k]);
     if (group == NO_ID) continue;
     unsigned int const before = triangleLevel(t) / 2;

@@ -26,6 +26,15 @@ class RefinementLog {
                         m_all.insertedVertices.size()});
   }
 
+  /// Makes room for the splits of so many triangles, and for the flips and points that follow.
+  void reserve(std::size_t numSplits) {
+    auto const add = [](auto& list, std::size_t n) { list.reserve(list.size() + n); };
+    add(m_all.changedTriangles, 6 * numSplits);
+    add(m_all.splitPointTriangles, 3 * numSplits);
+    add(m_all.insertedVertices, numSplits);
+    add(m_starts, numSplits);
+  }
+
   // These write to the last record; without one they do nothing.
   void addChanged(std::initializer_list<unsigned int> triangles) {
     if (!empty()) m_all.changedTriangles.insert(m_all.changedTriangles.end(), triangles);

@@ -10,7 +10,10 @@
 namespace pxg::geometry {
 
 bool Sqrt3Mesh::rollbackSqrt3Subdivision() {
-  if (m_log.empty()) return false;
+  return !m_log.empty() && forgetOnFailure([this] { return undoLastRecord(); });
+}
+
+bool Sqrt3Mesh::undoLastRecord() {
   Sqrt3RollbackData const record = m_log.last();
   m_log.removeLast();
   for (std::size_t i = record.splitPointTriangles.size(); i-- > 0;) {

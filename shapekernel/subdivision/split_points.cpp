@@ -7,7 +7,20 @@ namespace pxg::geometry {
 
 void Sqrt3Mesh::initSubdivision() {
   forgetRefinement();
-  if (!createAllArrays() || !buildNeighborInfo(false, false)) return;
+  if (!createAllArrays() || !buildNeighborInfo(false, false) || !hasAllCorners()) return;
+  forgetOnFailure([this] { setUpStart(); });
+}
+
+bool Sqrt3Mesh::hasAllCorners() const {
+  bool hasAll = true;
+  m_corners->forEachUsed([&](unsigned int t) {
+    Vec3<unsigned int> const& c = (*m_corners)[t];
+    hasAll &= m_positions->valid(c.x) && m_positions->valid(c.y) && m_positions->valid(c.z);
+  });
+  return hasAll;
+}
+
+void Sqrt3Mesh::setUpStart() {
   removeUnusedPoints();
 
   reservePoints(m_positions->numSlots() + numTriangles());

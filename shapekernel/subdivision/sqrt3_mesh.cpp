@@ -144,6 +144,9 @@ void Sqrt3Mesh::updateInternalArrayPointers() {
   m_corners = findArray<Vec3<unsigned int>>(ID_TRIANGLES);
   m_neighborWords = findArray<Vec3<unsigned int>>(ID_EDGE_NEIGHBORS);
   m_edgeLists = findMultiArray<unsigned int>(ID_BACK_REFS);
+  m_triangleWords = {findArray<unsigned int>(ID_TRIANGLE_FEATURES),
+                     findArray<unsigned int>(ID_TRIANGLE_FACE_INDICES),
+                     findArray<unsigned int>(ID_TRIANGLEGROUP_INDICES)};
 
   std::array<RawDataArrayBase*, 8> arrays;
   std::ranges::transform(ownArrays(), arrays.begin(),
@@ -156,6 +159,8 @@ void Sqrt3Mesh::updateInternalArrayPointers() {
   m_splitVertices = static_cast<Links*>(arrays[5]);
   m_triangleLists.links = static_cast<Links*>(arrays[6]);
   m_vertices.links = static_cast<Links*>(arrays[7]);
+  // They can go with the points or triangles, as when a mesh is merged.
+  if (std::ranges::find(arrays, nullptr) != arrays.end()) forgetRefinement();
 }
 
 bool Sqrt3Mesh::createOwnArray(ArrayID const& id) {

@@ -13,7 +13,10 @@
 //
 // Points, triangles and their neighbours are those of the base. What the refinement knows of them
 // lies in further arrays of the mesh. Whoever merges, removes, adds or compacts elements afterwards
-// must call initSubdivision again.
+// must call initSubdivision again. So must whoever goes on after memory has run out.
+//
+// The parts of a triangle take over its features, its face and its group. Normals, colours and
+// texture coordinates are not computed for them; undoing brings back those that were there.
 
 #pragma once
 
@@ -105,7 +108,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void setMaxLevel(int level) { m_maxLevel = level; }
 
   // split_points.cpp
-  /// Makes what is there the start of a refinement. Points without triangles are removed.
+  /// Makes what is there the start of a refinement. Points without triangles are removed. A mesh
+  /// whose triangles name points that don't exist can't be refined.
   void initSubdivision();
   /// Makes the point if need be. A triangle that waits for its flip has none, unless it lies at the
   /// boundary.
@@ -132,7 +136,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   // adaptive_subdivision.cpp
   /// Refines every triangle. When that fails everything is taken back that can be, earlier
   /// refinements included, and the result is false: at an edge where more than two triangles meet,
-  /// or two that are not turned alike.
+  /// or two that are not turned alike. Also false for triangles that were never set up.
   bool subdivide();
   /// Refines a triangle, and first the coarser ones beside it. When that fails, what was refined
   /// until then can be taken back.
@@ -331,6 +335,18 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Also in place of what others have put under the identifiers.
   bool createAllArrays();
   void forgetRefinement();
+  /// Calls what changes the mesh. Should memory run out half-way, what is known of the triangles
+  /// can't be relied on; without the lists of edges initSubdivision finds all neighbours anew.
+  template <typename F>
+  auto forgetOnFailure(F change) {
+    try {
+      return change();
+    } catch (...) {
+      forgetRefinement();
+      deleteBackRefs();
+      throw;
+    }
+  }
   void putSplitVertex(unsigned int t, unsigned int which, unsigned int v) {
     unsigned int& word = (*m_splitVertices)[t][which];
     if (v == NO_ID && m_splitVertexBackRefs->valid(word)) (*m_splitVertexBackRefs)[word] = NO_ID;
@@ -363,11 +379,13 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     m_corners->components()[e] = point;
     addEdgeToBackRefs(e);
   }
-  /// The new triangle has no neighbours yet.
-  unsigned int appendTriangle(Vec3<unsigned int> const& corners);
+  /// A part of a triangle. It has no neighbours yet.
+  unsigned int appendTriangle(Vec3<unsigned int> const& corners, unsigned int whole);
   void dropTriangle(unsigned int t);
 
   // split_points.cpp
+  void setUpStart();
+  bool hasAllCorners() const;
   void removeUnusedPoints();
   unsigned int boundaryEdgeAt(unsigned int p, bool leaves) const;
   unsigned int pointAlongBoundary(unsigned int e, bool ahead) const;
@@ -396,12 +414,14 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void makeSplitPointsAround(unsigned int p);
 
   // rollback.cpp
+  bool undoLastRecord();
   void unflipAround(unsigned int p, unsigned int level, unsigned int except);
 
   DataArray<Vec3<float>>* m_positions = nullptr;
   Triples* m_corners = nullptr;
   Triples* m_neighborWords = nullptr;
   EdgeLists* m_edgeLists = nullptr;
+  std::array<Words*, 3> m_triangleWords = {};  // features, faces and groups, null without any
 
   LevelLists m_triangleLists;
   LevelLists m_vertices;

@@ -100,23 +100,38 @@ unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsi
   unsigned int const p = apex(n);
   if (other == level) return p;
   if (boundaryPoint(p)) return NO_ID;
-  return stencilSize(p) == REGULAR ? regStencilPoint(p, regStencilOffset(p, corner), 4)
-                                   : stencilPoint(p, 1);
+  if (stencilSize(p) == REGULAR) return regStencilPoint(p, regStencilOffset(p, corner), 4);
+  // The corner that the edge leaves out.
+  for (unsigned int i = 0; i < RING; ++i) {
+    unsigned int const c = stencilPoint(p, i);
+    if (c != corner && c != end(e)) return c;
+  }
+  return NO_ID;
 }
 
-void Sqrt3Mesh::computeStencilSub(unsigned int e, unsigned int n, unsigned int, bool full,
+void Sqrt3Mesh::computeStencilSub(unsigned int e, unsigned int n, unsigned int level, bool full,
                                   unsigned int& o1, unsigned int& o2, unsigned int& o3) {
   unsigned int const p = apex(n);
   if (boundaryPoint(p)) {
     if (full) (edge::isEdge(across(edge::next(n))) ? o1 : o3) = stencilPoint(p, 3);
     return;
   }
-  bool const isRegular = stencilSize(p) == REGULAR;
-  unsigned int const offset = isRegular ? regStencilOffset(p, start(e)) : 0;
-  o2 = isRegular ? regStencilPoint(p, offset, 4) : stencilPoint(p, 1);
-  if (!full) return;
-  o1 = isRegular ? regStencilPoint(p, offset, 2) : stencilPoint(p, 2);
-  o3 = isRegular ? regStencilPoint(p, offset, 6) : stencilPoint(p, 0);
+  if (stencilSize(p) == REGULAR) {
+    unsigned int const offset = regStencilOffset(p, start(e));
+    o2 = regStencilPoint(p, offset, 4);
+    if (!full) return;
+    o1 = regStencilPoint(p, offset, 2);
+    o3 = regStencilPoint(p, offset, 6);
+    return;
+  }
+  // The edge joins two points of a ring, and those beside them lie in it, too.
+  o2 = stencilPoint(p, 0);
+  unsigned int const group = extraStencilIndex(o2);
+  if (!full || group == NO_ID) return;
+  ExtraStencil const& ring = m_groups[group][level / 2];
+  unsigned int const position = ring.offset(stencilPoint(p, 1));
+  o1 = ring(position, 2);
+  o3 = ring(position, ring.size() - 1);
 }
 
 void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsigned int level,

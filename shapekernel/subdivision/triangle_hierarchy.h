@@ -69,6 +69,11 @@ class TriangleHierarchy {
   };
 
   void clear() { *this = {}; }
+  /// Makes room for so many more entries, and for triangles up to an id.
+  void reserve(std::size_t numEntries, unsigned int numTriangles) {
+    m_nodes.reserve(m_nodes.size() + numEntries);
+    m_tops.reserve(numTriangles);
+  }
 
   /// The level must be above all that the triangle has. A parent must be there before its children,
   /// of which it has three at most.

@@ -16,6 +16,7 @@ constexpr unsigned int BYTES_OF_PACKED_SIZE = 4;
 
 }  // namespace
 
+int VoxelBlockNormalField::m_compressedSizeLimit = m_sizeOfInternalNormalData;
 int VoxelBlockNormalField::m_comprMethod = compression::LZMA;
 
 void VoxelBlockNormalField::setAllCodes0() const {
@@ -45,7 +46,7 @@ Vec3<float> VoxelBlockNormalField::getNormal(short address) const {
 
 void VoxelBlockNormalField::compressData(int, bool force) const {
   compressWords(m_comprMethod, force ? std::numeric_limits<unsigned long long>::max()
-                                     : m_sizeOfInternalNormalData);
+                                     : static_cast<unsigned long long>(m_compressedSizeLimit));
 }
 
 bool VoxelBlockNormalField::uncompressStoredData() const {

@@ -12,6 +12,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockNormalField : public PackedWordsField<std::ui
   static constexpr VertexAttributePacker m_vap{63, 32, 32, 48};
   static constexpr unsigned int m_sizeOfInternalNormalData = SIZE_OF_WORDS;
   static constexpr unsigned int m_serializeVersion = 0;
+  /// A packed form of this size or more is not worth it.
+  static int m_compressedSizeLimit;
 
   /// All normals get the code 0.
   void initialize() { setAllCodes0(); }

@@ -85,9 +85,14 @@ TEST(Remeshing, NoTriangleReachesOverTheRimsOfAPrismOrCutCylinder) {
       EXPECT_EQ(table.eulerNumber(), 2) << numSides << ' ' << type;
       result->triangles()->forEachUsed([&](unsigned int t) {
         Vec3<unsigned int> const& ids = result->triangle(t);
-        EXPECT_TRUE(facesAt(result->point(ids.x)) & facesAt(result->point(ids.y)) &
-                    facesAt(result->point(ids.z)))
-            << numSides << ' ' << type;
+        Vec3<float> const &a = result->point(ids.x), &b = result->point(ids.y),
+                          &c = result->point(ids.z);
+        int const faces = facesAt(a) & facesAt(b) & facesAt(c);
+        EXPECT_TRUE(faces) << numSides << ' ' << type;
+        // On the sides triangles stand upright, also beside the rims.
+        if (faces == 4) {
+          EXPECT_LT(std::abs(result->triangleNormal(t, true).z), 0.5) << numSides << ' ' << type;
+        }
       });
       // All faces of the prism are flat: a cut corner would lie inside.
       if (numSides == 6) {

@@ -47,6 +47,27 @@ TEST(RemeshingUtilities, LongEdgesAreHalvedUntilNoneIsLonger) {
   EXPECT_LT(fin->numTriangles(), 100u);
 }
 
+TEST(RemeshingUtilities, NeedlesAndStripsAreCutAcrossNotAlong) {
+  float const length = 0.1f;
+  RawMesh const cases[] = {
+      meshOf({{0, 0, 0}, {100, -0.15f, 0}, {100, 0.15f, 0}}, {{0, 1, 2}}),
+      meshOf({{0, 0, 0}, {50, 0, 0}, {50, 0, 0.2f}, {0, 0, 0.2f}}, {{0, 1, 2}, {0, 2, 3}}),
+  };
+  for (RawMesh const& shape : cases) {
+    auto const mesh = prepared(shape);
+    InstantMesh::preSubdivideInput(mesh, length);
+    EdgeTable const table(*mesh, length);
+    EXPECT_LE(table.longest, length);
+    EXPECT_EQ(table.numOdd, 0u);
+    double area = 0;
+    mesh->triangles()->forEachUsed(
+        [&](unsigned int t) { area += mesh->triangleNormal(t, false).length() / 2; });
+    EXPECT_NEAR(area, shape.numTriangles() == 1 ? 15 : 10, 1e-3);
+    // Halving alone makes 60,000.
+    EXPECT_LT(table.numTriangles, 15000u);
+  }
+}
+
 TEST(RemeshingUtilities, QuadsAndSingleTrianglesBecomeQuadsOnly) {
   InstantMesh remesher;
   remesher.makePureQuadMesh();

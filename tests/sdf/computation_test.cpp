@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <limits>
+#include <map>
 
 #include "shapekernel/sdf/edge_graph_distance_field.h"
 #include "shapekernel/sdf/mesh_distance_field.h"
@@ -130,6 +131,35 @@ TEST(MeshDistance, FillsABoxThatTheFieldPlaces) {
   EXPECT_EQ(count, 21 * 11 * 1);
 }
 
+TEST(MeshDistance, IsTheSameWhenAHostGoesThroughTheBlocksItself) {
+  struct Host : ComputeSignedDistanceFieldOfTriangleMesh {
+    using ComputeSignedDistanceFieldOfTriangleMesh::ComputeSignedDistanceFieldOfTriangleMesh;
+
+    void computeDistanceFields(BoundingBox<Vec3<int>> const& domain) override {
+      m_mesh = std::make_shared<RawMesh>(0);
+      m_mesh->createTriangles();
+      auto points = m_mesh->createPointTree(32);
+      createMesh(points);
+      EXPECT_EQ(m_mesh->point(unsigned(points.nearest({0, 0, 11}, 2))), Vec3<float>(0, 0, 10));
+      ComputeSDFThreadData const data{
+          NearestTriangle(m_mesh, NearestTriangle::hierarchyOf(*m_mesh, *m_threadPool),
+                          *m_threadPool),
+          5, domain};
+      for (auto const& [key, block] : m_voxelBlocks) {
+        computeDistanceFieldBlock(blockThreadData(key), &data);
+      }
+    }
+  };
+  Host computation(pool(), nullptr);
+  computation.addSTLTriangles(sphereOf(10, 40), true, 0);
+  auto const field = newField({-20, -20, -20});
+  ASSERT_EQ(computation.run(field, Vec3<int>(39, 39, 39), true, false), 0);
+  int const count = visitVoxels(*field, [&](Vec3<float> const& center, float distance) {
+    EXPECT_NEAR(distance, center.length() - 10, 0.06);
+  });
+  EXPECT_NEAR(count, 4 / 3. * 3.14 * (15 * 15 * 15 - 5 * 5 * 5), 200);
+}
+
 TEST(MeshDistance, IsMissingWithoutAFieldOrASurface) {
   Config config(1);
   ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
@@ -180,7 +210,12 @@ TEST(BarDistance, IsThatToTheNearestBar) {
 }
 
 TEST(Smoothing, TakesTheWeightedMeanAroundEachVoxel) {
-  ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
+  struct Computation : ComputeSignedDistanceFieldOfTriangleMesh {
+    using ComputeSignedDistanceFieldOfTriangleMesh::ComputeSignedDistanceFieldOfTriangleMesh;
+    using ComputeSignedDistanceFieldOfTriangleMesh::smoothedValueBlock;
+    using ComputeSignedDistanceFieldOfTriangleMesh::smoothedValueGrid;
+  };
+  Computation computation(pool(), nullptr);
   computation.addSTLTriangles(wedgeOf({30, 30, 30}), true, 0);
   auto const field = newField({-3, -3, -3});
   ASSERT_EQ(computation.run(field, Vec3<int>(36, 24, 20), true, false), 0);
@@ -192,6 +227,17 @@ TEST(Smoothing, TakesTheWeightedMeanAroundEachVoxel) {
     return all;
   };
   std::vector<float> before = values(*field);
+  // Single voxels by themselves: one in the middle of its block, and some that need others.
+  std::vector<float> block;
+  for (int i = 0; i < 32768; ++i) block.push_back(before[i / 32 * 64 + i % 32]);
+  std::map<int, float> single;
+  for (Vec3<int> const& p : {Vec3<int>(16, 10, 9), {31, 9, 8}, {3, 0, 5}, {30, 20, 16}}) {
+    short const address = VoxelBlock::voxelAddress(Vec3<short>(p));
+    single[(p.z * 32 + p.y) * 64 + p.x] = computation.smoothedValueGrid(
+        p, 0, address, 3, 0, 2, field.get(), block.data(), std::this_thread::get_id());
+  }
+  EXPECT_EQ(computation.smoothedValueBlock(0, {16, 10, 9}, 3, 0, 2, block.data()),
+            single[(9 * 32 + 10) * 64 + 16]);
   computation.smoothResult(0);
   EXPECT_EQ(computation.signedDistanceField(), field);
   computation.smoothResult(2);
@@ -215,6 +261,8 @@ TEST(Smoothing, TakesTheWeightedMeanAroundEachVoxel) {
       if (sum / sumOfWeights < before[i]) after[i] = float(sum / sumOfWeights);
     }
     before.swap(after);
+    if (pass > 0) continue;
+    for (auto const& [i, value] : single) EXPECT_NEAR(value, before[i], 1e-4) << i;
   }
   std::vector<float> const result = values(*smoothed);
   int numDifferent = 0, numDistances = 0;

@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <limits>
+#include <numeric>
 #include <random>
+#include <set>
 
-#include "shapekernel/sdf/nearest_bar.h"
-#include "shapekernel/sdf/nearest_triangle.h"
+#include "shapekernel/sdf/edge_graph_distance_field.h"
+#include "shapekernel/sdf/mesh_distance_field.h"
 #include "tests/sdf/solids.h"
 
 namespace {
@@ -108,6 +110,54 @@ TEST(NearestTriangle, TellsTheInsideOfAnyClosedSolid) {
   }
 }
 
+TEST(NearestTriangle, IsTheSameForASinglePlaceStepByStep) {
+  using Mesh = ComputeSignedDistanceFieldOfTriangleMesh;
+  auto const mesh = weldedMesh(wedgeOf({1, 1, 1}));
+  ThreadPoolDebug pool(1, 250, nullptr);
+  Mesh::ComputeSDFThreadData data{
+      NearestTriangle(mesh, NearestTriangle::hierarchyOf(*mesh, pool), pool)};
+  std::vector<unsigned int> all(mesh->numTriangles()), candidates;
+  std::iota(all.begin(), all.end(), 0u);
+
+  std::minstd_rand random;
+  std::uniform_real_distribution<float> coordinate(-1, 2);
+  std::set<int> parts;
+  for (int i = 0; i < 1000; ++i) {
+    Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
+    data.limit = UNLIMITED;
+    float distance, expected, toNearest = UNLIMITED, planeDistance;
+    Vec3<float> toClosest;
+    ASSERT_TRUE(Mesh::getClosestPoint(expected, all, p, &data));
+    Mesh::getClosestTriangles(candidates, p, &data);
+    ASSERT_TRUE(Mesh::getClosestPointDirection(distance, candidates, p, &data));
+    EXPECT_FLOAT_EQ(std::abs(distance), expected);
+    EXPECT_EQ(distance < 0, isInWedge(p, {1, 1, 1}));
+
+    // The part that is nearest lies where the way to it ends.
+    auto const triangle = data.triangleData(candidates.front());
+    int const part = Mesh::distToTriangle(toClosest, toNearest, planeDistance, p, triangle);
+    Vec3<float> const foot = p + toClosest;
+    auto const pointOf = [&](unsigned int corner) {
+      return mesh->point(mesh->triangle(corner / 3)[corner % 3]);
+    };
+    if (part > 0) {
+      EXPECT_LT((mesh->point(unsigned(part - 1)) - foot).length(), 1e-6f);
+    }
+    if (part < 0) {
+      unsigned int const edge = unsigned(-part - 1), next = edge % 3 == 2 ? edge - 2 : edge + 1;
+      Vec3<float> const a = pointOf(edge), b = pointOf(next);
+      EXPECT_NEAR((a - foot).length() + (b - foot).length(), (a - b).length(), 1e-5f);
+    }
+    parts.insert(part > 0 ? 1 : part < 0 ? -1 : 0);
+
+    data.limit = 0.999f * expected;
+    Mesh::getClosestTriangles(candidates, p, &data);
+    EXPECT_FALSE(Mesh::getClosestPoint(distance, candidates, p, &data)) << "only what is nearer";
+    EXPECT_EQ(distance, data.limit);
+  }
+  EXPECT_EQ(parts.size(), 3u);
+}
+
 TEST(NearestTriangle, IsFoundAmongTrianglesWithoutArea) {
   Search const search({{{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}},
                        {{{5, 5, 5}, {5, 5, 5}, {5, 5, 5}}},
@@ -119,38 +169,53 @@ TEST(NearestTriangle, IsFoundAmongTrianglesWithoutArea) {
 }
 
 TEST(NearestBar, IsTheNearestOfAll) {
+  constexpr float NO_NUMBER = std::numeric_limits<float>::quiet_NaN();
   std::minstd_rand random;
   std::uniform_real_distribution<float> coordinate(-10, 10), radius(0.1f, 1);
   auto const place = [&] {
     return Vec3<float>(coordinate(random), coordinate(random), coordinate(random));
   };
+  auto const expectedDistance = [](Bar const& bar, bool isCone, Vec3<float> const& p) {
+    Point const a(bar.nodeA), axis = Point(bar.nodeB) - a, q = Point(p) - a;
+    double const length = axis.length(), r = bar.radiusA;
+    double const growth = isCone && length > 0 ? bar.radiusB - r : 0;
+    double const t = length > 0 ? std::clamp(q.dot(axis) / length / length, 0., 1.) : 0;
+    double const distance = (q - axis * t).length() - r - t * growth;
+    return t > 0 && t < 1 ? distance * length / std::hypot(length, growth) : distance;
+  };
   for (bool const areCones : {false, true}) {
-    std::vector<NearestBar::Bar> bars;
+    BarSet bars;
     for (int i = 0; i < 200; ++i) {
-      Vec3<float> const start = place();
-      bars.push_back({start, start + place() * 0.2f, radius(random), radius(random)});
+      Vec3<float> const start = place(), end = i == 3 ? start : start + place() * 0.2f;
+      float const r = radius(random);
+      bars.add({start, i == 5 ? NO_NUMBER : r, end, i == 4 ? 20 * r : radius(random)});
     }
-    bars[3].end = bars[3].start;
-    bars[4].endRadius = 20 * bars[4].startRadius;
-    bars[5].startRadius = std::numeric_limits<float>::quiet_NaN();
-    NearestBar const nearest(bars, areCones);
+    using EdgeGraph = ComputeSignedDistanceFieldOfSolidEdgeGraph;
+    EdgeGraph::ComputeSDFThreadData const data{NearestBar(bars, areCones ? 0.f : 100.f)};
     unsigned int guess = 0xFFFFFFFF;
+    std::size_t numCandidates = 0;
     for (int i = 0; i < 1000; ++i) {
       Vec3<float> const p = place();
-      double expected = UNLIMITED;
-      for (auto const& bar : bars) {
-        Point const a(bar.start), axis = Point(bar.end) - a, q = Point(p) - a;
-        double const length = axis.length(), r = bar.startRadius;
-        double const growth = areCones && length > 0 ? bar.endRadius - r : 0;
-        double const t = length > 0 ? std::clamp(q.dot(axis) / length / length, 0., 1.) : 0;
-        double distance = (q - axis * t).length() - r - t * growth;
-        if (t > 0 && t < 1) distance *= length / std::hypot(length, growth);
-        if (distance < expected) expected = distance;
+      double toCone = UNLIMITED, toCylinder = UNLIMITED;
+      for (Bar const& bar : bars.bars) {
+        if (std::isnan(bar.radiusA)) continue;
+        toCone = std::min(toCone, expectedDistance(bar, true, p));
+        toCylinder = std::min(toCylinder, expectedDistance(bar, false, p));
       }
-      auto const hit = nearest.find(p, guess);
-      EXPECT_NEAR(hit.distance, expected, 1e-4);
+      auto const hit = data.nearest.find(p, guess);
+      EXPECT_NEAR(hit.distance, areCones ? toCone : toCylinder, 1e-4);
       guess = hit.bar;
+
+      std::vector<unsigned int> candidates;
+      EdgeGraph::getClosestBars(candidates, p, &data);
+      float distance;
+      EXPECT_TRUE(EdgeGraph::getClosestPointCones(distance, candidates, p, &data));
+      EXPECT_NEAR(distance, toCone, 1e-4);
+      EXPECT_TRUE(EdgeGraph::getClosestPointCylinders(distance, candidates, p, &data));
+      EXPECT_NEAR(distance, toCylinder, 1e-4);
+      numCandidates += candidates.size();
     }
+    EXPECT_LT(numCandidates, 1000 * 100u) << "most bars are left out";
   }
-  EXPECT_EQ(NearestBar({}, true).find({}).distance, UNLIMITED);
+  EXPECT_EQ(NearestBar({}, 0).find({}).distance, UNLIMITED);
 }

@@ -183,6 +183,46 @@ class DenseWrap {
     return voxelsWhere([&](auto const& p) { return is(p, states); });
   }
 
+  /// The regions of void that touch the voxel, within the box of all that touches it; none when one
+  /// of the stopping states does, or no outer void.
+  int numVoids(Vec3<int> const& p, int voids, int stopping, bool twoRings) const {
+    if (touches(p, stopping) || !touches(p, OUTER)) return 0;
+    Voxels starts;
+    BoundingBox<Vec3<int>> box;
+    auto const start = [&](auto const& q) {
+      if (is(q, voids)) {
+        starts.push_back(q);
+        box.extend(q);
+      }
+      return false;
+    };
+    anyNeighbor(p, true, start);
+    anyNeighbor(p, true, [&](auto const& q) {
+      if (twoRings && is(q, WRAP)) {
+        box.extend(q);
+        anyNeighbor(q, true, start);
+      }
+      return false;
+    });
+    int count = 0;
+    Voxels seen;
+    for (auto const& first : starts) {
+      Voxels next = {first};
+      bool isNew = false;
+      while (!next.empty()) {
+        Vec3<int> const q = next.back();
+        next.pop_back();
+        if (!box.contains(q) || !is(q, voids)) continue;
+        if (std::find(seen.begin(), seen.end(), q) != seen.end()) continue;
+        seen.push_back(q);
+        isNew = true;
+        anyNeighbor(q, true, [&](auto const& r) { return next.push_back(r), false; });
+      }
+      count += isNew;
+    }
+    return count;
+  }
+
  private:
   /// The state of a layer of voxels around the domain, which count as outer void.
   static constexpr int BEYOND = 4;
@@ -329,46 +369,6 @@ class DenseWrap {
            });
   }
 
-  /// The regions of void that touch the voxel, within the box of all that touches it; none when one
-  /// of the stopping states does, or no outer void.
-  int numVoids(Vec3<int> const& p, int voids, int stopping, bool twoRings) const {
-    if (touches(p, stopping) || !touches(p, OUTER)) return 0;
-    Voxels starts;
-    BoundingBox<Vec3<int>> box;
-    auto const start = [&](auto const& q) {
-      if (is(q, voids)) {
-        starts.push_back(q);
-        box.extend(q);
-      }
-      return false;
-    };
-    anyNeighbor(p, true, start);
-    anyNeighbor(p, true, [&](auto const& q) {
-      if (twoRings && is(q, WRAP)) {
-        box.extend(q);
-        anyNeighbor(q, true, start);
-      }
-      return false;
-    });
-    int count = 0;
-    Voxels seen;
-    for (auto const& first : starts) {
-      Voxels next = {first};
-      bool isNew = false;
-      while (!next.empty()) {
-        Vec3<int> const q = next.back();
-        next.pop_back();
-        if (!box.contains(q) || !is(q, voids)) continue;
-        if (std::find(seen.begin(), seen.end(), q) != seen.end()) continue;
-        seen.push_back(q);
-        isNew = true;
-        anyNeighbor(q, true, [&](auto const& r) { return next.push_back(r), false; });
-      }
-      count += isNew;
-    }
-    return count;
-  }
-
   bool erode(Voxels* layer) {
     for (bool eroded = false;; eroded = true) {
       Voxels removable, held;
@@ -416,5 +416,17 @@ class DenseWrap {
   std::vector<unsigned char> m_states;
   Settings m_settings{};
 };
+
+/// Blocks full of voids of all sizes between walls that leak here and there, and empty blocks.
+inline void fillWithVoids(OpenWrap& wrap, unsigned int seed) {
+  std::mt19937 random(seed);
+  DenseWrap(wrap).forEach([&](Vec3<int> const& p) {
+    if (p.x >= 64) return;
+    bool const isWall = p.x % 9 == 4 || p.y % 7 == 5 || p.z % 11 == 7;
+    unsigned int const dice = random() % 40;
+    if (isWall && dice > 0) wrap.setState(p, dice % 2 ? 2 : 3, 0);
+    if (!isWall && dice < 12) wrap.setState(p, dice % 4, 0);
+  });
+}
 
 }  // namespace pxg::geometry

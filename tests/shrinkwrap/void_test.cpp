@@ -7,18 +7,6 @@
 namespace pxg::geometry {
 namespace {
 
-/// Blocks full of voids of all sizes between walls that leak here and there, and empty blocks.
-void fillWithVoids(OpenWrap& wrap, unsigned int seed) {
-  std::mt19937 random(seed);
-  DenseWrap(wrap).forEach([&](Vec3<int> const& p) {
-    if (p.x >= 64) return;
-    bool const isWall = p.x % 9 == 4 || p.y % 7 == 5 || p.z % 11 == 7;
-    unsigned int const dice = random() % 40;
-    if (isWall && dice > 0) wrap.setState(p, dice % 2 ? 2 : 3, 0);
-    if (!isWall && dice < 12) wrap.setState(p, dice % 4, 0);
-  });
-}
-
 struct VoidCase {
   Vec3<float> extent;
   bool isFlat;

@@ -73,7 +73,11 @@ TEST(NewPoints, AreTheSameInWhateverOrderTrianglesAreRefined) {
   std::minstd_rand random(1);
   std::vector<Vec3<float>> points = latticePoints(4);
   for (Vec3<float>& p : points) p.z = p.x * p.x - p.x * p.y;
-  for (Sqrt3Mesh const& start : {octahedron(), torus(5, 4), fan(3, true), fan(9, true),
+  // Five and seven triangles meet at four of its points, six at all around them.
+  Sqrt3Mesh turned = torus(7, 7);
+  ASSERT_TRUE(turned.flipEdge(0, false));
+  turned.initSubdivision();
+  for (Sqrt3Mesh const& start : {octahedron(), torus(5, 4), turned, fan(3, true), fan(9, true),
                                  fan(5, false), meshOf(points, latticeTriangles(4))}) {
     Sqrt3Mesh all = start, single = start;
     ASSERT_TRUE(all.subdivide() && all.subdivide());
