@@ -167,22 +167,28 @@ class BreakSearch {
   FineBreaks m_breaks;
 };
 
-/// Steps that suit the tolerance are far more than chords need where a surface bends little. Gives
-/// each knot interval what it needs; length is that of the surface, shortest that of the chords
-/// that may be asked for.
+/// Steps that suit the tolerance are far more than chords need where a surface bends little. Takes
+/// every so many of them, one knot interval after the other. length is that of the surface,
+/// shortest that of the chords that may be asked for.
 void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
                             double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
-  double const most =
+  double const numSteps =
       std::min(static_cast<double>(MOST_FINE_PARAMETERS), std::trunc(density * length) + 1);
+  double const step = (knots.back() - knots.front()) / numSteps;
+  double const mostByLength = shortest / STEPS_FOR_A_CHORD * numSteps / length;
+  double first = 0;
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
-    double const span = knots[i + 1] - knots[i], share = span / (knots.back() - knots.front());
+    bool const isLast = i + 2 == knots.size();
+    double const end = isLast ? numSteps : std::ceil((knots[i + 1] - knots.front()) / step);
     double const numChords = s.numSamplesForInterval(static_cast<int>(i), tolerance);
-    double const needed = STEPS_FOR_A_CHORD * std::max(numChords, share * length / shortest);
-    int const count = static_cast<int>(std::ceil(std::max(1.0, std::min(share * most, needed))));
-    for (int k = 1; k < count; ++k) params.push_back(knots[i] + k * span / count);
-    params.push_back(knots[i + 1]);
+    double const mostByChords = (end - first) / (STEPS_FOR_A_CHORD * numChords);
+    double const stride =
+        std::trunc(std::clamp(std::min(mostByLength, mostByChords), 1.0, numSteps));
+    for (double k = first; k < end; k += stride) params.push_back(knots.front() + k * step);
+    first = end;
   }
+  params.push_back(knots.back());
 }
 
 /// The line on a surface that a side of its domain maps to, prepared for projections.
@@ -417,8 +423,9 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   if (config.maxDist() < TessellatorConfig::UNLIMITED) density /= config.maxDist();
   density = 2 * std::max(density, 1.0);
   if (config.maxLength() < 1) density /= config.maxLength();
-  data.params = {breaks.params.front()};
+  data.params.clear();
   if (std::isfinite(angleLimit)) {
+    data.params.push_back(breaks.params.front());
     appendFineParameters(data.params, breaks,
                          {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit}, true);
   } else {
