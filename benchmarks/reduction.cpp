@@ -93,7 +93,7 @@ void aBallWithSeams(benchmark::State& state) {
   ReduceData data;
   data.setPercentage(10);
   data.setConsideredUVSets(1);
-  data.allowBoundaryUVsRemoval(false);
+  data.allowBoundaryUVsRemoval(state.range(1));
   measure(state, {std::move(mesh)}, data);
 }
 
@@ -126,6 +126,9 @@ BENCHMARK(aBallToATenth)
     ->ArgsProduct({{100, 400}, {0, 30}})
     ->Apply(settings);
 BENCHMARK(aCubeToItsCorners)->Arg(300)->Apply(settings);
-BENCHMARK(aBallWithSeams)->Arg(200)->Apply(settings);
+BENCHMARK(aBallWithSeams)
+    ->ArgNames({"size", "seams_may_lose_points"})
+    ->ArgsProduct({{200}, {0, 1}})
+    ->Apply(settings);
 BENCHMARK(sixMeshesWithCommonBorders)->Arg(200)->Apply(settings);
 BENCHMARK(aCylinderWithEnds)->Arg(1000)->Apply(settings);

@@ -47,6 +47,7 @@
 #include <shapekernel/reduction/mesh_macro_topology.h>
 #include <shapekernel/reduction/reducer.h>
 #include <shapekernel/remeshing/instant_mesh.h>
+#include <shapekernel/remeshing/instant_mesh_new.h>
 #include <shapekernel/sdf/compute_signed_distance_field.h>
 #include <shapekernel/sdf/edge_graph_distance_field.h>
 #include <shapekernel/sdf/mesh_distance_field.h>

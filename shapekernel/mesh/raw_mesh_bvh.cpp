@@ -24,15 +24,7 @@ void RawMeshBVH::build(int method) {
 }
 
 void RawMeshBVH::replaceSplitTriangle(unsigned int triangle, unsigned int newTriangle) {
-  if (!m_mesh) return;
-  Box const box1 = boxOf(triangle), box2 = boxOf(newTriangle);
-  Box const all = unionOf(box1, box2);
-  unsigned int const leaf = findLeaf(triangle, all);
-  if (leaf == NO_ID) return;
-  auto const n = static_cast<unsigned int>(nodes.size());
-  nodes.push_back({box1, triangle});
-  nodes.push_back({box2, newTriangle});
-  nodes[leaf] = {all, n, n + 1};
+  if (m_mesh) splitLeaf({boxOf(triangle), triangle}, {boxOf(newTriangle), newTriangle});
 }
 
 void RawMeshBVH::replaceSplitTriangle(unsigned int triangle, unsigned int newTriangle1,
@@ -59,18 +51,6 @@ Box RawMeshBVH::boxOf(unsigned int triangle) const {
     if (m_mesh->validPointId(p)) box.extend((*m_mesh->points())[p]);
   }
   return box;
-}
-
-/// The leaf of a triangle, whose old box is met by the box of its pieces.
-unsigned int RawMeshBVH::findLeaf(unsigned int triangle, Box box) const {
-  unsigned int leaf = NO_ID;
-  if (empty()) return leaf;
-  // The new point may lie beside the old triangle, by as much as it was rounded.
-  constexpr float MARGIN = 1e-4f;
-  box.min -= Vec3<float>(MARGIN, MARGIN, MARGIN);
-  box.max += Vec3<float>(MARGIN, MARGIN, MARGIN);
-  getNodeRec(leaf, triangle, 0, box);
-  return leaf;
 }
 
 }  // namespace pxg::geometry

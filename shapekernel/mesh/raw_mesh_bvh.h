@@ -26,7 +26,6 @@ class SHAPEKERNEL_EXPORT RawMeshBVH : public IndexedPrimitiveBVH<Vec3<float>> {
 
  private:
   BoundingBox<Vec3<float>> boxOf(unsigned int triangle) const;
-  unsigned int findLeaf(unsigned int triangle, BoundingBox<Vec3<float>> box) const;
 
   std::shared_ptr<RawMesh> m_mesh;
 };

@@ -7,6 +7,15 @@
 
 namespace pxg::geometry {
 
+namespace {
+
+/// Below this cosine between the normals of two of its triangles, a reduced star is folded. The
+/// planes at its spokes are so slanted then that edges can cross a spoke without crossing its
+/// plane.
+constexpr double FOLDED = 0.5;
+
+}  // namespace
+
 void Star::getAssociatedPoints() {
   m_associatedPoints.clear();
   for (unsigned int const e : m_mesh->topology.edgesFrom(m_point)) {
@@ -62,10 +71,29 @@ float Star::sqrDistanceOfSpokes() {
     begin = std::max(wedge, 1u);
     end = std::min(wedge + 2, end);
   }
-  bool const isOnCrease = m_mesh->topology.features[m_ring->edge] != 0;
-  return inUnitsOfMesh(m_oldSurface.sqrDistanceOfEdges(
+  bool const isOnCrease = (m_mesh->topology.features[m_ring->edge] & ~SEAM) != 0;
+  double most = m_oldSurface.sqrDistanceOfEdges(
       m_reducedStar, begin, end, isOnCrease,
-      [&](double found) { return found > 0 && inUnitsOfMesh(found) >= m_tooFar; }));
+      [&](double found) { return found > 0 && inUnitsOfMesh(found) >= m_tooFar; });
+  if (m_reducedStars.innerCosine(m_target) < FOLDED) {
+    for (unsigned int i = begin; i < end; ++i) most = std::max(most, sqrDistanceAcrossSpoke(i));
+  }
+  return inUnitsOfMesh(most);
+}
+
+double Star::sqrDistanceAcrossSpoke(unsigned int i) const {
+  // They lead from the point to the far side of the spoke, as the order of the ring tells.
+  bool const isBeyond = m_reducedStar.wedgeAt(Vec()) >= i;
+  unsigned int const begin = isBeyond ? 1 : i + 2, end = isBeyond ? i + 1 : m_ringSize;
+  Vec const target = m_reducedStar.center(), spoke = m_reducedStar.spoke(i);
+  double most = 0;
+  for (unsigned int k = begin; k < end; ++k) {
+    Vec const neighbor = m_shape.places[m_target + k];
+    most = std::max(
+        most, math::squaredDistanceSegmentSegment(Vec(), neighbor, neighbor.squaredLength(), target,
+                                                  spoke, spoke.squaredLength())[0]);
+  }
+  return most;
 }
 
 float Star::sqrDistanceOfHistory() {

@@ -142,10 +142,15 @@ class SHAPEKERNEL_EXPORT ReduceData {
   bool const& areWeightCostsAllowed() const { return m_weightCosts; }
   void allowWeightCosts(bool allowed) { m_weightCosts = allowed; }
 
-  /// A bit for each of the first 16 texture-coordinate sets whose seams count.
+  // Seams are edges at which a texture, colours, or the normals at a crease break off. They count
+  // as features, though they aren't reported: their points only go along them, so that no triangle
+  // reaches over parts of a texture that lie apart. With very many seams, many triangles remain:
+  // delete attributes that don't matter before a reduction.
+
+  /// A bit for each of the first 16 texture-coordinate sets whose seams can be kept as they are.
   unsigned int consideredUVSets() const { return m_consideredUVSets; }
   void setConsideredUVSets(unsigned int sets) { m_consideredUVSets = sets; }
-  /// Whether points on the seams of those sets may go.
+  /// Whether points on the seams of those sets may go at all.
   bool const& isBoundaryUVsRemovalAllowed() const { return m_boundaryUVsRemoval; }
   void allowBoundaryUVsRemoval(bool allowed) { m_boundaryUVsRemoval = allowed; }
 

@@ -28,6 +28,9 @@ class CollapseCosts {
   float m_negativeSqrDistance = 0;  // -0 is known, 0 is not
 };
 
+/// The feature of edges and points on seams, as long as a reduction lasts.
+constexpr unsigned int SEAM = 0x80000000;
+
 /// What a reduction notes about one of its meshes.
 struct ReducedMesh {
   RawMesh* mesh = nullptr;
@@ -48,6 +51,8 @@ struct ReducedMesh {
   }
 
   bool hasEdgeFeatures = false;
+  /// The points at which a seam ends: they show the same on both of its sides.
+  std::vector<bool> isSeamEnd;
   /// Some triangles name points that don't exist.
   bool hasStrayCorners = false;
   bool isPoint(unsigned int id) const { return !hasStrayCorners || mesh->validPointId(id); }

@@ -158,7 +158,7 @@ void Reducer::listCandidates(ReducedMesh& reduced) {
       if (points.valid(triangles[t][c])) stays[triangles[t][c]] = true;
     }
   });
-  if (reduced.hasEdgeFeatures) keepEndsOfSeams(stays);
+  markSeams(stays);
   reduced.entries.assign(points.numSlots(), NO_ID);
   points.forEachUsed([&](unsigned int p) {
     if (stays[p] || !isCandidate(p)) return;
@@ -245,6 +245,7 @@ void Reducer::cleanUpReduction() {
   m_queue.reset();
   m_rawStars = {};
   for (ReducedMesh& reduced : m_meshes) {
+    if (!reduced.entries.empty()) unmarkSeams(reduced);
     reduced.entries = {};
     reduced.features = {};
     reduced.associatedPoints = {};

@@ -118,9 +118,9 @@ class SHAPEKERNEL_EXPORT Reducer {
 
   // texture_seams.cpp
   void pinTextureSeams();
-  /// Marks the points of borders at which a seam ends: no neighbour there shows what the surface
-  /// shows beyond the seam.
-  void keepEndsOfSeams(std::vector<bool>& stays) const;
+  /// Makes features of them, and notes the points at which they end.
+  void markSeams(std::vector<bool>& stays);
+  static void unmarkSeams(ReducedMesh const& reduced);
 
   ReduceData const* m_data;
   double m_minDihedralCos;  // between the normals of neighbouring triangles

@@ -284,6 +284,7 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   if (!isInner) return data.isBoundaryEdgeCollapseAllowed();
   if (has(topology.start(edge::prev(opposite)), POINT_NONMANIFOLD)) return false;
   bool const isFeature = topology.features[edge] != 0;
+  if (has(point, SEAM) && !keepsSeams(edge)) return false;
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
     return false;
   }
@@ -291,7 +292,17 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   auto const leaves = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };
-  return !leaves(POINT_BOUNDARY) && (isFeature || !leaves(POINT_FEATURE_BITS));
+  return !leaves(POINT_BOUNDARY) && (isFeature || !leaves(POINT_FEATURE_BITS & ~SEAM));
+}
+
+bool Star::keepsSeams(unsigned int edge) const {
+  Topology const& topology = m_mesh->topology;
+  auto const isSeam = [&](unsigned int e) { return (topology.features[e] & SEAM) != 0; };
+  if (!m_mesh->isSeamEnd[topology.start(edge)]) return isSeam(edge);
+  auto const joinsSeams = [&](unsigned int e) {
+    return isSeam(edge::next(e)) && isSeam(edge::prev(e));
+  };
+  return !isSeam(edge) && (joinsSeams(edge) || joinsSeams(topology.neighbor(edge)));
 }
 
 }  // namespace pxg::geometry

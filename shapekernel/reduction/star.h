@@ -65,6 +65,9 @@ class SHAPEKERNEL_EXPORT Star {
   virtual bool isEdgeCollapseValid(unsigned int const& edge);
   /// The same without the ring.
   virtual bool isEdgeCollapsePermitted(unsigned int edge) const;
+  /// Whether a point on a seam goes along it or, where a seam ends, to the end of another one that
+  /// comes from the same point.
+  bool keepsSeams(unsigned int edge) const;
   /// The edge of the reduced star at which the point will lie. False when a feature ends with it.
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;
@@ -124,6 +127,8 @@ class SHAPEKERNEL_EXPORT Star {
   /// The largest squared distance between an edge that leaves the point, now or before the
   /// reduction, and a spoke that it crosses.
   float sqrDistanceOfSpokes();
+  /// The same for spoke i alone and the edges that cross it now.
+  double sqrDistanceAcrossSpoke(unsigned int i) const;
   void getHistory();
   /// It lies all over the memory: what is asked for early is there when it is needed.
   void prefetchHistory() const;

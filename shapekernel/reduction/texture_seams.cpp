@@ -1,4 +1,13 @@
-// Seams of a texture: edges of the surface where its parts lie apart in the texture.
+// Seams: edges where what the surface shows on one side doesn't go on beyond. Mostly, parts of a
+// texture end there.
+//
+// A point on a seam can only disappear along it. Its triangles on either side then show what the
+// triangle that goes there has shown at the target. So seams are features as long as a reduction
+// lasts, and their points stay close to them.
+//
+// Where a seam ends inside of the surface, as around a pole, the point there can only go to the end
+// of the next seam. Where it ends at a border or at another seam, the point stays: no target shows
+// something for all of its triangles.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/reduction/reducer.h"
@@ -56,23 +65,51 @@ void Reducer::pinTextureSeams() {
   }
 }
 
-void Reducer::keepEndsOfSeams(std::vector<bool>& stays) const {
-  RawMesh const& mesh = *m_current->mesh;
+void Reducer::markSeams(std::vector<bool>& stays) {
+  RawMesh& mesh = *m_current->mesh;
   Topology const& topology = m_current->topology;
+  std::span<unsigned int> const features =
+      mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)->components();
+  std::vector<bool>& isEnd = m_current->isSeamEnd;
+  isEnd.assign(mesh.points()->numSlots(), false);
   mesh.forEachAttribute([&](auto const& attribute) {
-    bool const liesOnSurface =
-        attribute.kind() == MeshArray::TEXCOORDS || attribute.kind() == MeshArray::COLORS;
-    if (!liesOnSurface || !attribute.isIndexed()) return;
-    auto const isSeam = [&](unsigned int e) {
-      unsigned int const opposite = topology.neighbor(e);
-      return topology.features[e] != 0 && edge::isEdge(opposite) &&
-             !(attribute.value(e) == attribute.value(edge::next(opposite)));
-    };
-    mesh.points()->forEachUsed([&](unsigned int p) {
-      if (!(topology.states[p] & POINT_BOUNDARY)) return;
-      if (std::ranges::any_of(topology.edgesFrom(p), isSeam)) stays[p] = true;
+    if (attribute.kind() == MeshArray::TANGENTS || !attribute.isIndexed()) return;
+    // Normals that differ on a smooth surface come together.
+    bool const onlyAtCreases = attribute.kind() == MeshArray::NORMALS;
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+        unsigned int const p = topology.start(e), opposite = topology.neighbor(e);
+        if (!edge::isEdge(opposite) || !m_current->isPoint(p)) continue;
+        if (onlyAtCreases && features[e] == 0) continue;
+        bool const isOpen = !(attribute.value(e) == attribute.value(edge::next(opposite)));
+        if (!isOpen && attribute.value(edge::next(e)) == attribute.value(opposite)) continue;
+        features[e] |= SEAM;
+        mesh.addPointFeature(p, SEAM);
+        if (!isOpen) isEnd[p] = true;
+      }
     });
   });
+  mesh.points()->forEachUsed([&](unsigned int p) {
+    if (!(topology.states[p] & SEAM)) return;
+    m_current->hasEdgeFeatures = true;
+    auto const hasFeature = [&](unsigned int e) { return features[e] != 0; };
+    if (topology.states[p] & POINT_BOUNDARY) {
+      stays[p] = true;
+    } else if (!isEnd[p]) {
+      m_current->features[p] |= SEAM;
+    } else if (std::ranges::count_if(topology.edgesFrom(p), hasFeature) > 1) {
+      stays[p] = true;
+    }
+  });
+}
+
+void Reducer::unmarkSeams(ReducedMesh const& reduced) {
+  RawMesh& mesh = *reduced.mesh;
+  if (auto* const features = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)) {
+    for (unsigned int& word : features->components()) word &= ~SEAM;
+  }
+  if (!mesh.hasPointFeatures()) return;
+  mesh.points()->forEachUsed([&](unsigned int p) { mesh.removePointFeature(p, SEAM); });
 }
 
 }  // namespace pxg::geometry

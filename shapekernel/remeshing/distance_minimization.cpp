@@ -11,21 +11,6 @@
 #include "shapekernel/remeshing/instant_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
-namespace pxg::math {
-
-template <typename T>
-struct Plane {
-  Vec3<T> normal, point;
-  T offset = 0;
-
-  Plane() = default;
-  Plane(Vec3<T> const& n, Vec3<T> const& p) : normal(n), point(p), offset(n.dot(p)) {}
-  /// Above 0 on the side of the normal.
-  T distance(Vec3<T> const& p) const { return normal.dot(p - point); }
-};
-
-}  // namespace pxg::math
-
 namespace pxg::geometry {
 
 namespace {

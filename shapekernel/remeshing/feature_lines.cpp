@@ -186,11 +186,11 @@ void InstantMesh::markFeatureEdges() {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
       unsigned int const n = mesh.neighbor(e);
       if (n == NEIGHBOR_BOUNDARY && m_followBoundaries) mesh.addEdgeFeature(e, FEATURE);
-      if (!edge::isEdge(n) || normals.empty()) continue;
+      if (!edge::isEdge(n)) continue;
       unsigned int const other = n / 3;
       bool const isBorder =
           hasFaces && t < other && mesh.getTriangleFaceIdx(t) != mesh.getTriangleFaceIdx(other);
-      if (!isBorder && !isCrease(t, other)) continue;
+      if (!isBorder && (normals.empty() || !isCrease(t, other))) continue;
       mesh.addEdgeFeature(e, FEATURE);
       mesh.addEdgeFeature(n, FEATURE);
     }

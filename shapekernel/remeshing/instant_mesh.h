@@ -33,13 +33,9 @@
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/foundation/zyl_string.h"
 #include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/remeshing/plane.h"
 #include "shapekernel/remeshing/point_lists.h"
 #include "shapekernel/remeshing/working_frame.h"
-
-namespace pxg::math {
-template <typename T>
-struct Plane;
-}
 
 namespace pxg::geometry {
 
@@ -107,6 +103,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// 0: lines in one direction, 1: quads, 2: triangles.
   int optimizationType() const { return m_optimizationType; }
   void setOptimizationType(int t) { m_optimizationType = t; }
+  // With either of these, edges between triangles of different faces are kept, too.
   /// Whether the edges of an open mesh are kept.
   bool followBoundaries() const { return m_followBoundaries; }
   void setFollowBoundaries(bool b) { m_followBoundaries = b; }
@@ -341,8 +338,10 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   // distance_minimization.cpp
   void minimizeDist();
-  /// The largest distance between two triangles and the input edges around the points that lie over
-  /// them.
+  /// The largest distance between the two triangles at an edge and the input edges around the
+  /// points that lie over them. The first four planes stand on the sides of their quad, at the
+  /// corners a, d, b and c, with normals that point out of it; then come those through a-b and d-c.
+  /// Flipped means that d-c is the diagonal. The vectors are not used.
   float getMinDistOfQuadToInput(std::array<Plane<float>, 6> const& planes,
                                 std::array<Vec3<float>, 6> const& vectors,
                                 std::vector<unsigned int> const& inputPoints, bool flipped) const;

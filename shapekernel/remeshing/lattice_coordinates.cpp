@@ -57,7 +57,10 @@ void InstantMesh::computeTexCoords() {
       o[k] = p[k] + turn(level.fieldPositions[ids[k]] - p[k]);
     }
     symmetry::withOrientationSymmetry(m_optimizationType, [&](auto n) {
-      for (int k = 1; k < 3; ++k) q[k] = symmetry::matchOrientation<n>(q[k], q[0], face);
+      // Where lines of different directions meet, at borders and corners, their squares still
+      // agree.
+      constexpr int N = n == 2 ? 4 : n;
+      for (int k = 1; k < 3; ++k) q[k] = symmetry::matchOrientation<N>(q[k], q[0], face);
     });
     for (int k = 0; k < 3; ++k) {
       Vec3<double> const across = face.cross(q[k]);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "shapekernel/foundation/large_vector.h"
 #include "shapekernel/foundation/pool_ranges.h"
@@ -13,6 +14,10 @@ namespace {
 
 /// A triangle has no area when twice that is no more than this part of its longest edge's square.
 constexpr float FLAT = 0x1p-23f;
+/// Up to this part, floats don't tell well enough where in the triangle a place is.
+constexpr float THIN = 0x1p-8f;
+/// What a triangle must be farther by than the nearest to be left out before it is measured.
+constexpr float FOR_ROUNDING = 1.01f;
 
 /// Up to which squared distance others may be as near but for rounding, which grows with the
 /// distance and with the coordinates.
@@ -43,6 +48,42 @@ NearestTriangle::Part cornerPart(unsigned int corner) {
   return static_cast<NearestTriangle::Part>(NearestTriangle::CORNER_0 + corner);
 }
 
+/// The box of what lies between two planes across an axis.
+BoundingBox<Vec3<float>> boxBetween(std::array<Vec3<float>, 3> const& corners, int axis, float low,
+                                    float high) {
+  BoundingBox<Vec3<float>> box;
+  for (std::size_t i = 0; i < 3; ++i) {
+    Vec3<float> const &a = corners[i], &b = corners[(i + 1) % 3];
+    if (low <= a[axis] && a[axis] <= high) box.extend(a);
+    for (float const plane : {low, high}) {
+      float const t = (plane - a[axis]) / (b[axis] - a[axis]);
+      if (t > 0 && t < 1) box.extend(a + (b - a) * t);
+    }
+  }
+  return box;
+}
+
+/// A long, thin triangle fills little of its box, which hides the triangles beside it: it gets
+/// several boxes, one for each piece.
+void addBoxes(std::vector<WideBVH::BuildPrimitive>& boxes, unsigned int triangle,
+              std::array<Vec3<float>, 3> const& corners, unsigned int numPieces) {
+  constexpr float THIN = 8;
+  BoundingBox<Vec3<float>> box;
+  for (Vec3<float> const& corner : corners) box.extend(corner);
+  Vec3<float> const size = box.max - box.min;
+  float const doubleArea = (corners[1] - corners[0]).cross(corners[2] - corners[0]).length();
+  if (size.x * size.y + size.y * size.z + size.z * size.x <= THIN / 2 * doubleArea) numPieces = 1;
+
+  int const axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
+  float low = box.min[axis];
+  for (unsigned int i = 1; i < numPieces; ++i) {
+    float const high = box.min[axis] + size[axis] * static_cast<float>(i) / numPieces;
+    boxes.push_back({boxBetween(corners, axis, low, high), triangle});
+    low = high;
+  }
+  boxes.push_back({numPieces > 1 ? boxBetween(corners, axis, low, box.max[axis]) : box, triangle});
+}
+
 /// Of equally near ones, the first stays.
 void takeNearer(NearestTriangle::Hit& nearest, NearestTriangle::Hit const& other) {
   if (other.planeDistance * other.planeDistance > nearest.squaredDistance) return;
@@ -58,10 +99,11 @@ WideBVH NearestTriangle::hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool) 
   auto const points = mesh.points()->slots();
   std::vector<WideBVH::BuildPrimitive> boxes;
   reserveLarge(boxes, corners.size());
+  // Large meshes have no memory to spare.
+  unsigned int const numPieces = std::clamp(1'000'000 / std::max(mesh.numTriangles(), 1u), 1u, 8u);
   mesh.triangles()->forEachUsed([&](unsigned int t) {
-    WideBVH::BuildPrimitive& primitive = boxes.emplace_back();
-    for (std::size_t i = 0; i < 3; ++i) primitive.box.extend(points[corners[t][i]]);
-    primitive.index = t;
+    Vec3<unsigned int> const& ids = corners[t];
+    addBoxes(boxes, t, {points[ids.x], points[ids.y], points[ids.z]}, numPieces);
   });
   WideBVH hierarchy;
   hierarchy.build(boxes, /*method: by surface*/ 2, pool);
@@ -94,10 +136,15 @@ NearestTriangle::Triangle NearestTriangle::prepared(std::array<Vec3<float>, 3> c
   for (std::size_t i = 0; i < 3; ++i) {
     triangle.squaredLengths[i] = (corners[SIDES[i].to] - corners[SIDES[i].from]).squaredLength();
   }
-  Vec3<float> const normal = (corners[0] - corners[2]).cross(corners[1] - corners[2]);
-  float const doubleArea = normal.length();
+  Vec3<float> normal = (corners[0] - corners[2]).cross(corners[1] - corners[2]);
   auto const& lengths = triangle.squaredLengths;
-  if (doubleArea > FLAT * std::max({lengths[0], lengths[1], lengths[2]})) {
+  float const longest = std::max({lengths[0], lengths[1], lengths[2]});
+  if (normal.length() <= THIN * longest) {
+    Vec3<double> const last(corners[2]);
+    normal = Vec3<float>((Vec3<double>(corners[0]) - last).cross(Vec3<double>(corners[1]) - last));
+  }
+  float const doubleArea = normal.length();
+  if (doubleArea > FLAT * longest) {
     triangle.doubleArea = doubleArea;
     triangle.normal = normal / doubleArea;
   }
@@ -129,6 +176,37 @@ void NearestTriangle::measureSide(Hit& hit, Vec3<float> const& place, Triangle c
   hit.squaredDistance = hit.toSurface.squaredLength();
 }
 
+bool NearestTriangle::measureThin(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
+                                  float bound) {
+  auto const& lengths = triangle.squaredLengths;
+  auto const longest =
+      static_cast<std::size_t>(std::max_element(lengths.begin(), lengths.end()) - lengths.begin());
+  measureSide(hit, place, triangle, longest);
+  if (triangle.doubleArea == 0) return true;  // this side covers the others
+  float const width = triangle.doubleArea / std::sqrt(lengths[longest]);
+  float const reach = std::sqrt(bound) * FOR_ROUNDING + width;
+  if (hit.squaredDistance > reach * reach) return false;
+
+  Vec3<double> const last(triangle.corners[2]);
+  Vec3<double> const a = Vec3<double>(triangle.corners[0]) - last;
+  Vec3<double> const b = Vec3<double>(triangle.corners[1]) - last;
+  Vec3<double> const p = Vec3<double>(place) - last, normal = a.cross(b);
+  double const u = p.cross(b).dot(normal), v = a.cross(p).dot(normal);
+  if (u >= 0 && v >= 0 && u + v <= normal.squaredLength()) {
+    hit.part = FACE;
+    hit.squaredDistance = hit.planeDistance * hit.planeDistance;
+    hit.toSurface = triangle.normal * -hit.planeDistance;
+    return true;
+  }
+  for (std::size_t side = 0; side < 3; ++side) {
+    if (side == longest) continue;
+    Hit there = hit;
+    measureSide(there, place, triangle, side);
+    if (there.squaredDistance < hit.squaredDistance) hit = there;
+  }
+  return true;
+}
+
 bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
                               float bound) {
   Vec3<float> const fromCorner = place - triangle.corners[2];
@@ -136,12 +214,9 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
   float const squaredPlaneDistance = hit.planeDistance * hit.planeDistance;
   if (squaredPlaneDistance > bound) return false;
 
-  if (triangle.doubleArea == 0) {
-    // The longest side covers the others.
-    auto const& lengths = triangle.squaredLengths;
-    std::size_t const longest = lengths[2] > lengths[0] ? 2 : 0;
-    measureSide(hit, place, triangle, lengths[1] > lengths[longest] ? 1 : longest);
-    return true;
+  auto const& lengths = triangle.squaredLengths;
+  if (triangle.doubleArea <= THIN * std::max({lengths[0], lengths[1], lengths[2]})) {
+    return measureThin(hit, place, triangle, bound);
   }
   Vec3<float> const across = fromCorner.cross(triangle.normal);
   float const u = across.dot(triangle.corners[1] - triangle.corners[2]) / -triangle.doubleArea;
@@ -161,7 +236,7 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& place, Triangle const
   float const length = triangle.squaredLengths[side];
   float const beyond = weights[side] * triangle.doubleArea;
   // Rounding grows with the distance to the corner.
-  constexpr float FOR_ROUNDING = 1.01f, FAR = 1e4f;
+  constexpr float FAR = 1e4f;
   if (beyond * beyond > FOR_ROUNDING * (bound - squaredPlaneDistance) * length &&
       fromCorner.squaredLength() < FAR * bound) {
     return false;
@@ -183,9 +258,10 @@ NearestTriangle::NearTriangles NearestTriangle::findNear(Source const& source,
                                                          unsigned int guess) const {
   RoundedBound const boundOf(place);
   float nearest = squaredLimit;
-  Hit hit;
-  if (guess != NO_ID && measure(hit, place, m_triangles[guess], nearest)) {
-    nearest = std::min(nearest, hit.squaredDistance);
+  Hit guessed, hit;
+  if (guess != NO_ID && measure(guessed, place, m_triangles[guess], nearest)) {
+    guessed.triangle = guess;
+    nearest = std::min(nearest, guessed.squaredDistance);
   }
 
   NearTriangles near;
@@ -197,6 +273,8 @@ NearestTriangle::NearTriangles NearestTriangle::findNear(Source const& source,
                         near.push_back({leaf, hit});
                         bound = std::min(bound, boundOf(hit.squaredDistance));
                       });
+  // Rounding can make the guess nearer than its box.
+  if (near.empty() && guessed) near.push_back({0, guessed});
   std::sort(near.begin(), near.end(), [](Near const& a, Near const& b) { return a.leaf > b.leaf; });
   return near;
 }
@@ -215,8 +293,9 @@ NearestTriangle::Hit NearestTriangle::find(Vec3<float> const& place, float squar
 void NearestTriangle::findCandidates(std::vector<unsigned int>& triangles, Vec3<float> const& place,
                                      float squaredLimit) const {
   triangles.clear();
+  std::unordered_set<unsigned int> seen;
   for (Near const& near : findNear(m_hierarchy, place, squaredLimit, NO_ID)) {
-    triangles.push_back(near.hit.triangle);
+    if (seen.insert(near.hit.triangle).second) triangles.push_back(near.hit.triangle);
   }
 }
 

@@ -101,6 +101,8 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   static Triangle prepared(std::array<Vec3<float>, 3> const& corners);
   static void measureSide(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
                           std::size_t side);
+  static bool measureThin(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
+                          float bound);
   /// Of the triangles around a point, each weighed with its angle there.
   Vec3<float> normalOfPoint(unsigned int point) const;
   bool isInside(Vec3<float> const& place, Hit const& hit) const;

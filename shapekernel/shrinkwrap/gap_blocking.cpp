@@ -146,21 +146,26 @@ int VoxelShrinkWrap::collectGapVoxels(VoxelShrinkWrap const* wrap,
                                       long long key, VoxelLists& beyond, std::vector<short>& found,
                                       std::set<long long>& pinned) {
   for (long long const neighbor : neighbors) {
-    if (wrap->state(neighbor) != INNER_VOID) continue;
-    if (!wrap->voxelPlaneCollidesWithGeometry(voxel, voxelBlockPos(neighbor), pinned)) continue;
+    if (neighbor < 0) continue;
     long long block = 0;
     short const address = blockVoxelAddressAndBlockIndex(block, neighbor);
+    wrap->pinOnce(block, pinned);
+    if (wrap->state(neighbor) != INNER_VOID) continue;
+    if (!wrap->voxelPlaneCollidesWithGeometry(voxel, voxelBlockPos(neighbor), pinned)) continue;
     (block == key ? found : beyond[block]).push_back(address);
   }
   return 1;
+}
+
+void VoxelShrinkWrap::pinOnce(long long key, std::set<long long>& pinned) const {
+  if (pinned.insert(key).second) addBlockUsage(key, 0);
 }
 
 bool VoxelShrinkWrap::voxelPlaneCollidesWithGeometry(Vec3<int> const& from, Vec3<int> const& to,
                                                      std::set<long long>& pinned) const {
   auto const isGeometry = [&](Vec3<int> const& p) {
     if (!contains(p)) return false;
-    long long const key = voxelBlockIndexOfVoxelPos(p);
-    if (pinned.insert(key).second) addBlockUsage(key, 0);
+    pinOnce(voxelBlockIndexOfVoxelPos(p), pinned);
     return state(p, true) == GEOMETRY;
   };
   return isNarrow(from, to - from, largestGapSize(), !isRealVolume(), isGeometry);

@@ -307,7 +307,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // the numbered lists and, for voxels of other blocks, too, in the numbered sets. It also has a
   // list of the block's voxels, such as its wrap. Lists are plain; with a null one, or no record,
   // nothing happens. Jobs that prepare, collect or lock only look at voxels, and can run side by
-  // side; the others change none but those of their block.
+  // side; the others change none but those of their block. What looks at a single voxel needs the
+  // blocks around it pinned while other threads pack some.
 
   // dilation.cpp
 
@@ -642,6 +643,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Replaces the voxels by those that the triangle touches.
   void findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const;
   int largestGapSize() const;
+  void pinOnce(long long key, std::set<long long>& pinned) const;
   void countJob() const;
   // The lists of records, which hosts may have packed.
   static void putList(BlockThreadData& record, unsigned int list, std::vector<short> voxels);

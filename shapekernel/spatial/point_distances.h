@@ -59,6 +59,13 @@ T squaredDistancePointSegment(V const& p, V const& a, V const& b) {
   return squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t);
 }
 
+/// The distance from p to the segment from a to b, and the place t of its projection on their line.
+template <typename V, typename T = typename V::Scalar>
+T distancePointSegment(V const& p, V const& a, V const& b, typename V::Scalar& t) {
+  V const d = b - a;
+  return std::sqrt(squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t));
+}
+
 /// The squared distance between the segments p0 + s d0 and q0 + t d1, then s and t, both in [0, 1];
 /// a and c are the squared lengths of d0 and d1.
 template <typename T>
@@ -148,6 +155,23 @@ T angleBetween(Vec3<T> const& u, Vec3<T> const& v, bool alreadyNormalised = fals
 template <typename T>
 T triangleArea(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c) {
   return T(0.5) * (b - a).cross(c - a).length();
+}
+
+/// The weights of a, b and c in a point p of their plane; false for a triangle without area.
+template <typename T>
+bool barycentricCoordinates(Vec3<T>& out, Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c,
+                            Vec3<T> const& p) {
+  Vec3<T> const n = (b - a).cross(c - a);
+  T const area = n.length();
+  out = {};
+  if (!(area > std::numeric_limits<T>::epsilon())) return false;
+  auto const part = [&](Vec3<T> const& cross) {
+    return (cross.dot(n) < 0 ? -cross.length() : cross.length()) / area;
+  };
+  out.y = part((p - c).cross(c - a));
+  out.z = part((b - a).cross(p - a));
+  out.x = 1 - out.y - out.z;
+  return true;
 }
 
 /// 1 for the equilateral triangle, more for flatter ones, the largest number for one without area.

@@ -18,6 +18,26 @@ auto unionBox(Iterator begin, Iterator end) {
   return box;
 }
 
+/// What is not a number counts as 0, so that centroids always have an order.
+template <typename V>
+typename V::Scalar centroid(BoundingBox<V> const& box, int axis) {
+  using T = typename V::Scalar;
+  T const c = (box.min[axis] + box.max[axis]) * T(0.5);
+  return c == c ? c : T(0);
+}
+
+/// The box of the centres.
+template <typename Iterator>
+auto centroidBox(Iterator begin, Iterator end) {
+  decltype(begin->box) centroids;
+  for (Iterator p = begin; p != end; ++p) {
+    auto center = p->box.min;
+    for (int k = 0; k < center.DIMENSION; ++k) center[k] = centroid(p->box, k);
+    centroids.extend(center);
+  }
+  return centroids;
+}
+
 /// The lower axis where extents are equal.
 template <typename V>
 int longestAxis(BoundingBox<V> const& box) {
@@ -27,14 +47,6 @@ int longestAxis(BoundingBox<V> const& box) {
     if (extent[k] > extent[axis]) axis = k;
   }
   return axis;
-}
-
-/// What is not a number counts as 0, so that centroids always have an order.
-template <typename V>
-typename V::Scalar centroid(BoundingBox<V> const& box, int axis) {
-  using T = typename V::Scalar;
-  T const c = (box.min[axis] + box.max[axis]) * T(0.5);
-  return c == c ? c : T(0);
 }
 
 template <typename Iterator>
@@ -216,8 +228,9 @@ auto IndexedPrimitiveBVH<T>::splitAtCenter(Iterator begin, Iterator end) const -
   return split != begin && split != end ? split : medianSplit(begin, end, axis);
 }
 
-/// Sorts the primitives into 16 bins along the longest axis and splits between those two where
-/// count times area, summed over both sides, is smallest.
+/// Sorts the primitives into 16 bins and splits between those two where count times area, summed
+/// over both sides, is smallest. The bins lie along the axis on which the centres are farthest
+/// apart: along that of the longest box, they don't tell the staves of a barrel from each other.
 template <typename T>
 auto IndexedPrimitiveBVH<T>::splitSAH(Iterator begin, Iterator end) const -> Iterator {
   using Scalar = typename T::Scalar;
@@ -233,11 +246,10 @@ auto IndexedPrimitiveBVH<T>::splitSAH(Iterator begin, Iterator end) const -> Ite
     Scalar cost() const { return static_cast<Scalar>(count) * area(box); }
   };
 
-  BoundingBox<T> const box = unionBox(begin, end);
-  if (box.isEmpty()) return begin;
-  int const axis = longestAxis(box);
-  Scalar const start = box.min[axis], extent = box.max[axis] - start;
-  // Without an extent, or with a centroid outside, the first or the last bin takes the primitive.
+  BoundingBox<T> const centroids = centroidBox(begin, end);
+  int const axis = longestAxis(centroids);
+  Scalar const start = centroids.min[axis], extent = centroids.max[axis] - start;
+  // Without an extent, the first bin takes all.
   auto const binOf = [&](BuildPrimitive const& p) {
     Scalar const place = (centroid(p.box, axis) - start) / extent * NUM_BINS;
     return !(place > 0) ? 0 : place >= NUM_BINS ? NUM_BINS - 1 : static_cast<int>(place);
@@ -247,7 +259,8 @@ auto IndexedPrimitiveBVH<T>::splitSAH(Iterator begin, Iterator end) const -> Ite
   for (Iterator p = begin; p != end; ++p) bins[binOf(*p)].add({p->box, 1});
 
   std::array<Bin, NUM_BINS> fromRight = bins;
-  for (int i = NUM_BINS - 2; i > 0; --i) fromRight[i].add(fromRight[i + 1]);
+  for (int i = NUM_BINS - 2; i >= 0; --i) fromRight[i].add(fromRight[i + 1]);
+  if (fromRight[0].box.isEmpty()) return begin;
   Bin left;
   int best = 0;
   Scalar lowest = std::numeric_limits<Scalar>::max();
@@ -304,6 +317,31 @@ void IndexedPrimitiveBVH<T>::getNodeRec(unsigned int& nodeOut, unsigned int prim
       [&](unsigned int leaf) {
         if (nodes[leaf].left == primitive) nodeOut = leaf;
       });
+}
+
+template <typename T>
+unsigned int IndexedPrimitiveBVH<T>::findLeaf(unsigned int primitive, BoundingBox<T> box) const {
+  unsigned int leaf = 0xFFFFFFFF;
+  if (empty()) return leaf;
+  for (int i = 0; i < T::DIMENSION; ++i) {
+    box.min[i] -= typename T::Scalar(1e-4);
+    box.max[i] += typename T::Scalar(1e-4);
+  }
+  getNodeRec(leaf, primitive, 0, box);
+  return leaf;
+}
+
+template <typename T>
+void IndexedPrimitiveBVH<T>::splitLeaf(BuildPrimitive const& primitive,
+                                       BuildPrimitive const& newPrimitive) {
+  BoundingBox<T> both = primitive.box;
+  both.extend(newPrimitive.box);
+  unsigned int const leaf = findLeaf(primitive.index, both);
+  if (leaf == 0xFFFFFFFF) return;
+  auto const n = static_cast<unsigned int>(nodes.size());
+  nodes.push_back({primitive.box, primitive.index});
+  nodes.push_back({newPrimitive.box, newPrimitive.index});
+  nodes[leaf] = {both, n, n + 1};
 }
 
 template class IndexedPrimitiveBVH<math::Vec2<float>>;

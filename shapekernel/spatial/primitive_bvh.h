@@ -106,6 +106,14 @@ class IndexedPrimitiveBVH {
   void getNodeRec(unsigned int& nodeOut, unsigned int primitive, unsigned int node,
                   BoundingBox<T> const& box) const;
 
+  /// That leaf, 0xFFFFFFFF when there is none. What was cut out of the primitive may lie beside it
+  /// by as much as its points were rounded.
+  unsigned int findLeaf(unsigned int primitive, BoundingBox<T> box) const;
+
+  /// After a primitive has been cut in two: what it is now, and the new one. Without its leaf
+  /// nothing happens.
+  void splitLeaf(BuildPrimitive const& primitive, BuildPrimitive const& newPrimitive);
+
   /// Node 0 is the root; a build numbers the nodes in preorder.
   std::vector<Node> nodes;
 

@@ -324,6 +324,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void refineSamples(SampledSegment const& s) const;
   void finishSamples(SampledSegment const& s) const;
   void sampleAlone(SampledSegment const& s) const;
+  /// Leaves one of places that would be one for either of the two.
+  void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
   /// False when one of the two doesn't keep enough samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
 
@@ -346,7 +348,10 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   GlobalMeshLinks createGlobalMesh(RawMesh& globalMesh, StageRunner& stage) const;
 
   // seam_folds.cpp
-  void removeFolds(GlobalMeshLinks const& links) const;
+  /// Leaves two triangles at each edge beside a seam.
+  void thinOutSeams(GlobalMeshLinks const& links) const;
+  bool removeFolds(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
+  bool turnEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
 
   // seam_reduction.cpp
   /// False after a cancel.

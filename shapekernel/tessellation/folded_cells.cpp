@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <list>
+#include <set>
+#include <utility>
 
 #include "shapekernel/spatial/polygon_triangulators.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
@@ -40,6 +42,19 @@ struct CellPoints {
   }
 };
 
+/// Takes an edge in, or out if it is there: empty when all edges have come in pairs.
+class UnpairedEdges {
+ public:
+  void toggle(unsigned int a, unsigned int b) {
+    auto const [edge, isNew] = m_edges.insert(std::minmax(a, b));
+    if (!isNew) m_edges.erase(edge);
+  }
+  bool empty() const { return m_edges.empty(); }
+
+ private:
+  std::set<std::pair<unsigned int, unsigned int>> m_edges;
+};
+
 }  // namespace
 
 bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned int>>& triangles,
@@ -56,7 +71,9 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
     clipper.epsilon = data.domainEpsilon;
     BoxClipper::Piece& whole = clipper.pieces.emplace_back();
     for (std::size_t k = 0; k + 1 < polygon.size(); ++k) {
-      if (whole.empty() || polygon[k] != whole.back().point) whole.push_back({polygon[k]});
+      if (!whole.empty() && polygon[k] == whole.back().point) continue;
+      whole.push_back({polygon[k]});
+      whole.back().tag = polygon.indices()[k] + 1;
     }
     clipper.clipToBox(box);
     for (BoxClipper::Piece const& piece : clipper.pieces) {
@@ -64,6 +81,8 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
       GluTriangulator::PolyLine& line = lines.emplace_back(&cell.points);
       for (ClipPoint const& corner : piece) {
         unsigned int const domainPoint = data.domainPointAt(corner.point);
+        // A corner of the polygon that was moved onto the side would be missing next door.
+        if (corner.tag && corner.tag != domainPoint + 1) return false;
         Point p = data.point(domainPoint);
         for (int axis : {0, 1, 2}) p[axis] = snapped(p[axis], RASTER);
         unsigned int id = cell.nearest(p, SAME_POINT);
@@ -100,7 +119,17 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
   for (std::size_t k = 0; k + 2 < corners.size(); k += 3) {
     ofCell.push_back({corners[k], corners[k + 1], corners[k + 2]});
   }
-  if (checkForFoldedTriangles(data, ofCell)) return false;
+  // On the raster, thin triangles may have vanished: the cell would have a hole.
+  UnpairedEdges edges;
+  for (GluTriangulator::PolyLine const& line : lines) {
+    for (std::size_t k = 1; k < line.size(); ++k) {
+      edges.toggle(cell.domainPoints[line.indices()[k - 1]], cell.domainPoints[line.indices()[k]]);
+    }
+  }
+  for (Vec3<unsigned int> const& t : ofCell) {
+    for (int k = 0; k < 3; ++k) edges.toggle(t[k], t[(k + 1) % 3]);
+  }
+  if (!edges.empty() || checkForFoldedTriangles(data, ofCell)) return false;
   triangles.insert(triangles.end(), ofCell.begin(), ofCell.end());
   return true;
 }

@@ -1,8 +1,12 @@
-// Faces see their common edge a little differently, each in its own domain. A corner that sticks
-// out a little can so belong to both: each has a triangle there, back to back with that of the
-// other, and the edge behind the corner has four triangles. Such pairs go, from the faces too.
+// Faces see their common edge a little differently, each in its own domain, so that both can take
+// the same sliver beside it. Then an edge behind the sliver has four triangles.
+//
+// Where both faces have the same triangle, back to back, the two go. Elsewhere one of the faces
+// gives the edge to the other corners of its two triangles.
 
 #include <algorithm>
+#include <array>
+#include <map>
 #include <set>
 
 #include "shapekernel/tessellation/global_mesh.h"
@@ -11,28 +15,101 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Whether a triangle lies back to back with its neighbour, and others meet them at an edge.
-/// Without these, the two are all that is left of a thin shell.
-bool isFolded(RawMesh const& mesh, unsigned int triangle) {
-  bool meetsOthers = false, isDouble = false;
-  for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
-    unsigned int const n = mesh.neighbor(e);
-    meetsOthers |= n == NEIGHBOR_NONMANIFOLD;
-    isDouble |= edge::isEdge(n) && mesh.edgeEnd(edge::next(n)) == mesh.edgeEnd(edge::next(e));
-  }
-  return meetsOthers && isDouble;
+using Point = Vec3<double>;
+
+Point areaOf(RawMesh const& mesh, unsigned int a, unsigned int b, unsigned int c) {
+  Point const p(mesh.point(a));
+  return (Point(mesh.point(b)) - p).cross(Point(mesh.point(c)) - p);
 }
+
+/// Whether a triangle looks against the normals of its corners.
+bool isTurnedOver(RawMesh const& mesh, unsigned int t) {
+  Vec3<unsigned int> const& corners = mesh.triangle(t);
+  Vec3<unsigned int> const& n = mesh.triangleNormalIndices(t);
+  Point const normal(mesh.normal(n.x) + mesh.normal(n.y) + mesh.normal(n.z));
+  return areaOf(mesh, corners.x, corners.y, corners.z).dot(normal) < 0;
+}
+
+unsigned int apexOf(RawMesh const& mesh, unsigned int e) { return mesh.edgeEnd(edge::next(e)); }
+
+/// Whether a triangle with a crowded edge lies back to back with its neighbour: one of the two is
+/// turned over.
+bool isFolded(RawMesh const& mesh, unsigned int t) {
+  for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+    unsigned int const n = mesh.neighbor(e);
+    if (!edge::isEdge(n) || apexOf(mesh, n) != apexOf(mesh, e)) continue;
+    return isTurnedOver(mesh, t) || isTurnedOver(mesh, edge::triangle(n));
+  }
+  return false;
+}
+
+/// Whether an edge can turn to the other corners of its two triangles: these don't meet yet, and
+/// nothing folds over, or less than before.
+bool canTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
+  unsigned int const a = mesh.edgeStart(e), b = mesh.edgeEnd(e);
+  unsigned int const left = apexOf(mesh, e), right = apexOf(mesh, back);
+  if (left == right || mesh.findEdge(left, right) != NO_ID) return false;
+  if (mesh.findEdge(right, left) != NO_ID) return false;
+  Point const atLeft = areaOf(mesh, a, b, left), atRight = areaOf(mesh, b, a, right);
+  Point const whole = atLeft + atRight;
+  double const before = std::min(atLeft.dot(whole), atRight.dot(whole));
+  double const after =
+      std::min(areaOf(mesh, a, right, left).dot(whole), areaOf(mesh, right, b, left).dot(whole));
+  return after > 0 || after > before;
+}
+
+/// The edges that have company: more than one other joins their ends.
+std::vector<unsigned int> findCrowdedEdges(RawMesh const& mesh) {
+  std::vector<unsigned int> edges;
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      if (mesh.neighbor(e) == NEIGHBOR_NONMANIFOLD) edges.push_back(e);
+    }
+  });
+  return edges;
+}
+
+/// Answers for pairs of faces whether they share a trim segment.
+class FaceLinks {
+ public:
+  explicit FaceLinks(Body const& body) : m_body(body) {}
+
+  bool areLinked(unsigned int face, unsigned int other) {
+    auto const [known, isNew] = m_known.try_emplace({face, other}, false);
+    if (isNew) {
+      forEachSegment(*m_body.face(static_cast<int>(face)), [&](Face::TrimLoopSegment const& s) {
+        known->second |= s.neighbor() && m_body.faceIdx(s.neighbor()->face()) == other;
+      });
+    }
+    return known->second;
+  }
+
+ private:
+  Body const& m_body;
+  std::map<std::pair<unsigned int, unsigned int>, bool> m_known;
+};
 
 }  // namespace
 
-void BodyTessellator::removeFolds(GlobalMeshLinks const& links) const {
+void BodyTessellator::thinOutSeams(GlobalMeshLinks const& links) const {
+  // Each round leaves fewer crowded edges.
+  for (;;) {
+    std::vector<unsigned int> const edges = findCrowdedEdges(*m_globalMesh);
+    if (edges.empty() || !(removeFolds(edges, links) || turnEdges(edges, links))) return;
+    m_globalMesh->buildNeighborInfo(false, false);
+  }
+}
+
+bool BodyTessellator::removeFolds(std::vector<unsigned int> const& crowded,
+                                  GlobalMeshLinks const& links) const {
+  RawMesh& mesh = *m_globalMesh;
   std::set<unsigned int> folded, faces;
-  m_globalMesh->triangles()->forEachUsed([&](unsigned int t) {
-    if (!isFolded(*m_globalMesh, t)) return;
+  for (unsigned int const e : crowded) {
+    unsigned int const t = edge::triangle(e);
+    if (!isFolded(mesh, t)) continue;
     folded.insert(t);
-    faces.insert(m_globalMesh->getTriangleFaceIdx(t));
-  });
-  if (folded.empty()) return;
+    faces.insert(mesh.getTriangleFaceIdx(t));
+  }
   for (unsigned int const f : faces) {
     std::vector<unsigned int> const& globalTriangles = links.triangles[f];
     for (unsigned int t = 0; t < globalTriangles.size(); ++t) {
@@ -40,8 +117,63 @@ void BodyTessellator::removeFolds(GlobalMeshLinks const& links) const {
     }
     m_faceMeshes[f]->buildNeighborInfo(false, false);
   }
-  for (unsigned int const t : folded) m_globalMesh->removeTriangle(t);
-  m_globalMesh->buildNeighborInfo(false, false);
+  for (unsigned int const t : folded) mesh.removeTriangle(t);
+  return !folded.empty();
+}
+
+bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
+                                GlobalMeshLinks const& links) const {
+  RawMesh& mesh = *m_globalMesh;
+  std::map<std::pair<unsigned int, unsigned int>, std::vector<unsigned int>> edgesByEnds;
+  for (unsigned int const e : crowded) {
+    edgesByEnds[std::minmax(mesh.edgeStart(e), mesh.edgeEnd(e))].push_back(e);
+  }
+  auto const faceOf = [&](unsigned int e) { return mesh.getTriangleFaceIdx(edge::triangle(e)); };
+  std::set<unsigned int> changed;
+  // Both triangles of an edge inside a face get new corners, in the face and in the global mesh.
+  auto const turn = [&](unsigned int e, unsigned int back) {
+    std::array const pair = {edge::triangle(e), edge::triangle(back)};
+    if (changed.contains(pair[0]) || changed.contains(pair[1]) || !canTurn(mesh, e, back)) {
+      return false;
+    }
+    unsigned int const f = faceOf(e);
+    RawMesh& faceMesh = *m_faceMeshes[f];
+    std::array<unsigned int, 2> ofFace;
+    for (int i : {0, 1}) {
+      auto const found = std::ranges::find(links.triangles[f], pair[i]);
+      ofFace[i] = static_cast<unsigned int>(found - links.triangles[f].begin());
+    }
+    faceMesh.doUpdateNeighborInfo(true);
+    bool const isDone = faceMesh.flipEdge(3 * ofFace[0] + e % 3, false);
+    faceMesh.doUpdateNeighborInfo(false);
+    if (!isDone) return false;
+
+    std::map<unsigned int, unsigned int> normals;
+    for (unsigned int const t : pair) {
+      for (int k = 0; k < 3; ++k) normals[mesh.triangle(t)[k]] = mesh.triangleNormalIndices(t)[k];
+    }
+    for (int i : {0, 1}) {
+      Vec3<unsigned int> corners, normalIds;
+      for (unsigned int k = 0; k < 3; ++k) {
+        corners[k] = links.points[f][faceMesh.triangle(ofFace[i])[k]];
+        normalIds[k] = normals[corners[k]];
+        mesh.setEdgeFeature(3 * pair[i] + k, faceMesh.boundaryEdge(3 * ofFace[i] + k));
+      }
+      mesh.setTriangle(pair[i], corners);
+      mesh.setNormalIndices(pair[i], normalIds);
+      changed.insert(pair[i]);
+    }
+    return true;
+  };
+  FaceLinks faceLinks(*m_body);
+  for (auto& [ends, edges] : edgesByEnds) {
+    std::ranges::stable_sort(edges, {}, faceOf);
+    bool const areOfTwoFaces = edges.size() == 4 && faceOf(edges[0]) == faceOf(edges[1]) &&
+                               faceOf(edges[2]) == faceOf(edges[3]);
+    if (!areOfTwoFaces || !faceLinks.areLinked(faceOf(edges[0]), faceOf(edges[2]))) continue;
+    if (!turn(edges[0], edges[1])) turn(edges[2], edges[3]);
+  }
+  return !changed.empty();
 }
 
 }  // namespace pxg::geometry

@@ -21,12 +21,20 @@ namespace pxg::geometry {
 
 namespace {
 
+/// Where the surface of a segment lies at a sample, which may share a point beside it.
+Vec3<double> imageOf(Face::TrimLoopSegment const& segment,
+                     Face::TrimLoopSegmentSample const& sample) {
+  Vec3<double> image;
+  segment.surface()->eval(image, sample.point2D());
+  return image;
+}
+
 /// The boundary of one face mesh. Where a closed surface meets itself, points inside the mesh with
 /// different surface parameters count as well.
 class FaceBoundary {
  public:
-  FaceBoundary(RawMesh& mesh, SeamPoints const& seams, float distance)
-      : m_mesh(mesh), m_seams(seams), m_distance(distance), m_match(numPointSlots(), NO_ID) {}
+  FaceBoundary(RawMesh& mesh, SeamPoints const& seams)
+      : m_mesh(mesh), m_seams(seams), m_match(numPointSlots(), NO_ID) {}
 
   void findSeamPoints(unsigned int texUnit, double tolerance) {
     if (!m_mesh.hasExplicitTexCoordIndices(texUnit)) return;
@@ -42,12 +50,32 @@ class FaceBoundary {
     });
   }
 
-  void moveOntoSeams() {
+  /// Most points lie in the very place. Those that the triangulation made beside a sample lie where
+  /// the face itself sees it.
+  void moveOntoSeams(int face, float distance) {
+    std::vector<unsigned int> others;
+    auto const match = [&](unsigned int p, unsigned int place) {
+      m_match[p] = place;
+      m_mesh.setPoint(p, m_seams.places()[place]);
+    };
     m_mesh.points()->forEachUsed([&](unsigned int p) {
       if (!m_mesh.boundaryPoint(p) && !isSeam(p)) return;
-      m_match[p] = m_seams.nearest(m_mesh.point(p), m_distance);
-      if (m_match[p] != NO_ID) m_mesh.setPoint(p, m_seams.places()[m_match[p]]);
+      unsigned int const place = m_seams.nearest(m_mesh.point(p), distance);
+      place == NO_ID ? others.push_back(p) : match(p, place);
     });
+    if (others.empty()) return;
+
+    NearestIndex<Vec3<float>> images(distance);
+    m_seams.forEachSegmentOfFace(
+        face, [&](Face::TrimLoopSegment const* segment, std::span<unsigned int const> places) {
+          for (std::size_t i = 0; i < places.size(); ++i) {
+            images.insert(Vec3<float>(imageOf(*segment, segment->sampleSlot(0)[i])), places[i]);
+          }
+        });
+    for (unsigned int const p : others) {
+      unsigned int const place = images.nearest(m_mesh.point(p));
+      if (place != NO_ID) match(p, place);
+    }
   }
 
   /// Points of the boundary that have moved onto the same shared point become one: two cells of the
@@ -74,26 +102,27 @@ class FaceBoundary {
   /// Collapses points without a match into the nearer of their neighbours on the boundary, and
   /// removes triangles that have collapsed.
   void removeUnmatchedPoints() {
-    struct Edges {
-      unsigned int in = NO_ID, out = NO_ID;
-    };
-    std::map<unsigned int, Edges> unmatched;
-    std::set<unsigned int> collapsed;
+    std::set<unsigned int> unmatched, collapsed;
     forEachBoundaryEdge([&](unsigned int e) {
       unsigned int const a = m_mesh.edgeStart(e), b = m_mesh.edgeEnd(e);
-      if (m_match[a] == NO_ID) unmatched[a].out = e;
-      if (m_match[b] == NO_ID) unmatched[b].in = e;
+      for (unsigned int const p : {a, b}) {
+        if (m_match[p] == NO_ID) unmatched.insert(p);
+      }
       if (m_match[a] != NO_ID && m_match[a] == m_match[b]) collapsed.insert(edge::triangle(e));
     });
     auto const sqrLength = [&](unsigned int e) {
       return (m_mesh.edgeEndPoint(e) - m_mesh.edgeStartPoint(e)).squaredLength();
     };
-    for (auto const& [point, edges] : unmatched) {
-      bool const isIn = edges.out == NO_ID || (edges.in != NO_ID && m_mesh.edgeValid(edges.in) &&
-                                               m_mesh.edgeValid(edges.out) &&
-                                               sqrLength(edges.in) <= sqrLength(edges.out));
-      unsigned int const e = isIn ? edges.in : edges.out;
-      if (!m_mesh.edgeValid(e)) continue;
+    for (unsigned int const point : unmatched) {
+      // The boundary around it as the collapses before have left it.
+      unsigned int in = NO_ID, out = NO_ID;
+      for (unsigned int const e : m_mesh.backRefs(point)) {
+        if (isBoundary(e)) out = e;
+        if (isBoundary(edge::prev(e))) in = edge::prev(e);
+      }
+      bool const isIn = out == NO_ID || (in != NO_ID && sqrLength(in) <= sqrLength(out));
+      unsigned int const e = isIn ? in : out;
+      if (e == NO_ID) continue;
       m_mesh.edgeCollapse(e, isIn ? 0.f : 1.f);
       collapsed.erase(edge::triangle(e));
     }
@@ -145,35 +174,24 @@ class FaceBoundary {
   std::size_t numPointSlots() const { return m_mesh.points()->numSlots(); }
   bool isSeam(unsigned int p) const { return p < m_isSeam.size() && m_isSeam[p]; }
 
+  bool isBoundary(unsigned int e) const {
+    return m_mesh.boundaryEdge(e) || (isSeam(m_mesh.edgeStart(e)) && isSeam(m_mesh.edgeEnd(e)));
+  }
+
   template <typename Visit>
   void forEachBoundaryEdge(Visit visit) const {
     m_mesh.triangles()->forEachUsed([&](unsigned int t) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-        bool const isOnSeam = isSeam(m_mesh.edgeStart(e)) && isSeam(m_mesh.edgeEnd(e));
-        if (isOnSeam || m_mesh.boundaryEdge(e)) visit(e);
+        if (isBoundary(e)) visit(e);
       }
     });
   }
 
   RawMesh& m_mesh;
   SeamPoints const& m_seams;
-  float m_distance;
   std::vector<unsigned int> m_match;  // the shared point of each boundary point
   std::vector<bool> m_isSeam;
 };
-
-/// How far the image of a sample on its own surface lies from the point that it shares, squared.
-double sqrErrorOfSharedPoints(Face const& face) {
-  double most = 0;
-  forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
-    for (Face::TrimLoopSegmentSample const& sample : segment.sampleSlot(0)) {
-      Vec3<double> own;
-      face.surface()->eval(own, sample.point2D());
-      most = std::max(most, (own - sample.point()).squaredLength());
-    }
-  });
-  return most;
-}
 
 }  // namespace
 
@@ -221,7 +239,11 @@ unsigned int SeamPoints::nearest(Vec3<float> const& place, float distance) const
 double BodyTessellator::maxErrorOfSharedPoints() const {
   double most = 0;
   for (int i = 0; i < m_body->numFaces(); ++i) {
-    most = std::max(most, sqrErrorOfSharedPoints(*m_body->face(i)));
+    forEachSegment(*m_body->face(i), [&](TrimLoopSegment const& segment) {
+      for (Face::TrimLoopSegmentSample const& sample : segment.sampleSlot(0)) {
+        most = std::max(most, (imageOf(segment, sample) - sample.point()).squaredLength());
+      }
+    });
   }
   return std::sqrt(most);
 }
@@ -229,8 +251,6 @@ double BodyTessellator::maxErrorOfSharedPoints() const {
 void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
                                                         StageRunner& stage) const {
   auto const mergeDistance = static_cast<float>(m_config.mergePointsEpsilon());
-  float const sharedDistance =
-      std::max(1.01f * static_cast<float>(maxErrorOfSharedPoints()), 10 * mergeDistance);
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
     if (!m_faceMeshes[i] || m_faceMeshes[i]->numPoints() == 0) return;
     RawMesh& mesh = *m_faceMeshes[i];
@@ -242,12 +262,13 @@ void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
     mesh.points()->forEachUsed(
         [&](unsigned int p) { farthest = std::max(farthest, mesh.point(p).length()); });
     float const rounding = 2 * std::numeric_limits<float>::epsilon() * farthest;
-    FaceBoundary boundary(mesh, seams, std::max(sharedDistance, rounding));
+    float const samePlace = std::max(10 * mergeDistance, rounding);
+    FaceBoundary boundary(mesh, seams);
     if (m_nurbsUVs) {
       boundary.findSeamPoints(static_cast<unsigned int>(m_textureUnitForNurbsUVs),
                               domainTolerance(*m_body->face(face)->surface(), m_config));
     }
-    boundary.moveOntoSeams();
+    boundary.moveOntoSeams(face, samePlace);
     boundary.mergeDoublePoints(mergeDistance);
     boundary.removeUnmatchedPoints();
     boundary.insertMissingSamples(face, static_cast<float>(m_config.maxDist()));

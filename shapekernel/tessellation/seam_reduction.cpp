@@ -46,7 +46,7 @@ bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const
   }
   m_globalMesh = std::make_shared<RawMesh>(0);
   GlobalMeshLinks const links = createGlobalMesh(*m_globalMesh, stage);
-  removeFolds(links);
+  thinOutSeams(links);
 
   if (m_config.applySeamReduction() && !m_onlyGridFaces && m_globalMesh->numTriangles() > 0) {
     GlobalPointInfo const pointInfos(links.points, m_globalMesh->maxPointId() + 1);

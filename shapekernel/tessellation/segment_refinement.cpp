@@ -114,6 +114,7 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
   if (config.maxDist() < TessellatorConfig::UNLIMITED) density /= config.maxDist();
   density = std::max(density, 1.0);
   if (config.maxLength() < 1) density /= config.maxLength();
+  density = std::max(density, STEPS_FOR_A_CHORD / config.maxLength());
 
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;

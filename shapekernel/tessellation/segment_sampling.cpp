@@ -236,6 +236,38 @@ void BodyTessellator::sampleAlone(SampledSegment const& s) const {
   finishSamples(s);
 }
 
+void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
+                                        SampledSegment const& other) const {
+  std::size_t const count = one.samples().size();
+  bool const isOpposite = one.segment->hasNeighborSameOrientation();
+  auto const partner = [&](std::size_t i) { return isOpposite ? count - 1 - i : i; };
+  // Rounded to the raster, places can come nearer by a step each.
+  auto const areOne = [&](std::size_t i, std::size_t k) {
+    auto const areNear = [](Sample const& a, Sample const& b, double tolerance) {
+      return (a.point2D() - b.point2D()).squaredLength() <= 9 * tolerance * tolerance;
+    };
+    Sample const &a = one.samples()[i], &b = one.samples()[k];
+    return isOnePoint(a.point(), b.point(), 3 * m_config.mergePointsEpsilon()) ||
+           areNear(a, b, one.tolerance) ||
+           areNear(other.samples()[partner(i)], other.samples()[partner(k)], other.tolerance);
+  };
+  std::vector<std::size_t> kept = {0};
+  for (std::size_t i = 1; i + 1 < count; ++i) {
+    if (!areOne(kept.back(), i)) kept.push_back(i);
+  }
+  while (kept.size() > 1 && areOne(kept.back(), count - 1)) kept.pop_back();
+  kept.push_back(count - 1);
+  if (kept.size() == count) return;
+  SegmentSamples ofOne, ofOther;
+  for (std::size_t const i : kept) {
+    ofOne.push_back(one.samples()[i]);
+    ofOther.push_back(other.samples()[partner(i)]);
+  }
+  if (isOpposite) std::ranges::reverse(ofOther);
+  one.samples() = std::move(ofOne);
+  other.samples() = std::move(ofOther);
+}
+
 bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment const& other) const {
   // All places go over to the other segment, only its own ones come back.
   auto const exchange = [&] {
@@ -263,13 +295,14 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
   if (one.samples().size() != other.samples().size()) {
     removeSingleNeighborSamples(one.samples(), other.samples(), isOpposite, one.config);
   }
-  std::size_t const count = one.samples().size();
-  if (count < 2 || other.samples().size() < 2) return false;
+  if (one.samples().size() < 2 || other.samples().size() < 2) return false;
   // Both are snapped alike, or else they may part again.
   adaptSegmentSamplesToSurfaceIsovalues(one.segment, one.config);
   adaptSegmentSamplesToSurfaceIsovalues(other.segment, one.config);
+  dropDoubleSamples(one, other);
   finishSamples(one);
   finishSamples(other);
+  std::size_t const count = one.samples().size();
   for (std::size_t i = 0; i < count; ++i) {
     Sample& a = one.samples()[i];
     Sample& b = other.samples()[isOpposite ? count - 1 - i : i];

@@ -402,9 +402,12 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   }
   Sampled const s(data);
   std::span<double const> const across = s.knotsAcross();
-  data.rows.assign(across.begin(), across.end());
-  if (data.rows.size() == 2) {
-    data.rows.insert(data.rows.begin() + 1, 0.5 * (across.front() + across.back()));
+  // The longest line can lie between two knots, as that around the outside of a ring does.
+  bool const withMiddles = across.size() == 2 || config.maxLength() < TessellatorConfig::UNLIMITED;
+  data.rows = {across.front()};
+  for (std::size_t i = 1; i < across.size(); ++i) {
+    if (withMiddles) data.rows.push_back(0.5 * (across[i - 1] + across[i]));
+    data.rows.push_back(across[i]);
   }
 
   double angleLimit = std::numeric_limits<double>::infinity();
@@ -423,6 +426,7 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   if (config.maxDist() < TessellatorConfig::UNLIMITED) density /= config.maxDist();
   density = 2 * std::max(density, 1.0);
   if (config.maxLength() < 1) density /= config.maxLength();
+  density = std::max(density, STEPS_FOR_A_CHORD / config.maxLength());
   data.params.clear();
   if (std::isfinite(angleLimit)) {
     data.params.push_back(breaks.params.front());

@@ -24,6 +24,8 @@ using Surface = Face::Surface;
 
 /// A grid with more nodes than this loses every second line.
 constexpr std::uint64_t MOST_GRID_NODES = 1 << 24;
+/// And with more than this where the surface runs to infinity: no grid comes close to it there.
+constexpr std::uint64_t MOST_NODES_TO_INFINITY = 1 << 16;
 
 /// In the first rounds the distance limit is halved where a grid is too coarse. That doesn't help
 /// where lines are straight; there, the length limit is lowered in the rounds that follow.
@@ -36,6 +38,35 @@ std::uint64_t numGridNodes(Surface const& surface) {
 
 bool hasGrid(Surface const& surface) {
   return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
+}
+
+/// Whether the weights vanish somewhere, as they can when not all of them are positive.
+bool runsToInfinity(Surface const& surface) {
+  NURBSSurface weights = surface;
+  double least = 0;
+  {
+    NURBSSurface::CompoundEdit const edit(weights);
+    for (int j = 0; j < surface.numPointsV(); ++j) {
+      for (int i = 0; i < surface.numPointsU(); ++i) {
+        double const weight = surface.pointWeight(i, j);
+        least = std::min(least, weight);
+        weights.setPoint(i, j, {weight, 0, 0}, 1);
+      }
+    }
+  }
+  if (least > 0) return false;
+  constexpr int STEPS = 64;
+  Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+  double low = std::numeric_limits<double>::infinity(), high = -low;
+  for (int j = 0; j <= STEPS; ++j) {
+    for (int i = 0; i <= STEPS; ++i) {
+      Vec3<double> weight;
+      weights.eval(weight, u.x + (u.y - u.x) * i / STEPS, v.x + (v.y - v.x) * j / STEPS);
+      low = std::min(low, weight.x);
+      high = std::max(high, weight.x);
+    }
+  }
+  return low <= 0 && high >= 0;
 }
 
 std::size_t countSet(BitField const& field) {
@@ -211,7 +242,9 @@ class BodyTessellator::SurfaceSampling {
 
   void limitGrid(unsigned int face) {
     Surface const& surface = surfaceOf(face);
-    while (numGridNodes(surface) > MOST_GRID_NODES) {
+    if (numGridNodes(surface) <= MOST_NODES_TO_INFINITY) return;
+    std::uint64_t const most = runsToInfinity(surface) ? MOST_NODES_TO_INFINITY : MOST_GRID_NODES;
+    while (numGridNodes(surface) > most) {
       bool const alongV = surface.sampleSlotV(0).size() > surface.sampleSlotU(0).size();
       for (auto const& member : m_tessellator.rowThrough(&surface, alongV)) {
         bool const isV = alongV != side::isCrossed(member.orientation);

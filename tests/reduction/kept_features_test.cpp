@@ -110,6 +110,102 @@ TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
   }
 }
 
+TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
+  // A flat sheet, the parts of which lie apart in the texture.
+  std::function<int(double, double)> const parts[] = {
+      [](double x, double) { return x > 0.5; },
+      [](double x, double y) { return (x > 0.25) + (x > 0.5 && y > 0.5); },
+      [](double x, double y) { return std::abs(x - 0.5) < 0.25 && std::abs(y - 0.5) < 0.25; },
+  };
+  for (auto const& part : parts) {
+    // They can still meet there along the lower border.
+    for (bool const meet : {false, true}) {
+      SCOPED_TRACE(2 * (&part - parts) + meet);
+      RawMesh mesh = test::sheet(16, [](double, double) { return 0; });
+      auto const shownAt = [&](unsigned int edge) {
+        Vec3<unsigned int> const& ids = mesh.triangle(edge / 3);
+        Vec3<float> const sum = mesh.point(ids.x) + mesh.point(ids.y) + mesh.point(ids.z);
+        Vec3<float> const& place = mesh.edgeStartPoint(edge);
+        int const shift = 2 * part(sum.x / 3, sum.y / 3);
+        return Vec2<float>(place.x, place.y + static_cast<float>(shift) * (meet ? place.y : 1));
+      };
+      mesh.createTexCoords(0);
+      mesh.createTexCoordIndices(0);
+      mesh.triangles()->forEachUsed([&](unsigned int t) {
+        unsigned int const first = mesh.addTexCoord(shownAt(3 * t), 0);
+        mesh.addTexCoord(shownAt(3 * t + 1), 0);
+        mesh.addTexCoord(shownAt(3 * t + 2), 0);
+        mesh.setTexCoordIndices(t, first, first + 1, first + 2, 0, false);
+      });
+      ReduceData data;
+      data.setPercentage(0);
+      data.setMaxDistance(0.02f);
+      EXPECT_GT(reduce(mesh, data).size(), 200u);
+      mesh.triangles()->forEachUsed([&](unsigned int t) {
+        for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+          EXPECT_EQ(mesh.edgeStartTexCoord(e, 0), shownAt(e));
+        }
+      });
+    }
+  }
+}
+
+TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOwn) {
+  // Two rings around a point, all in one plane.
+  RawMesh mesh = test::cylinder(32, 1);
+  unsigned int const pole = mesh.maxPointId();
+  for (unsigned int p = 0; p <= pole; ++p) {
+    Vec3<float> const& place = mesh.point(p);
+    float const radius = 2 - place.z;
+    mesh.setPoint(p, Vec3<float>(place.x * radius, place.y * radius, 0));
+  }
+  for (unsigned int t = 0; t < 4 * 32; t += 4) mesh.removeTriangle(t);
+  mesh.createTexCoords(0);
+  mesh.createTexCoordIndices(0);
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<unsigned int> ids;
+    for (int c = 0; c < 3; ++c) {
+      unsigned int const p = mesh.triangle(t)[c];
+      Vec3<float> const& place = mesh.point(p == pole ? mesh.triangle(t)[(c + 1) % 3] : p);
+      ids[c] = mesh.addTexCoord(place.x, p == pole ? 9 + place.y : place.y, 0);
+    }
+    mesh.setTexCoordIndices(t, ids, 0, false);
+  });
+  ReduceData data;
+  data.setPercentage(0);
+  data.setMaxDistance(0.05f);
+  reduce(mesh, data);
+  EXPECT_LT(mesh.backRefs(pole).size(), 8u);
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      if (mesh.edgeStart(e) == pole) continue;
+      Vec3<float> const& place = mesh.edgeStartPoint(e);
+      EXPECT_EQ(mesh.edgeStartTexCoord(e, 0), Vec2<float>(place.x, place.y));
+    }
+  });
+}
+
+TEST(KeptFeatures, SidesKeepTheirNormalsWhereCreasesReachABorder) {
+  RawMesh mesh = test::cylinder(10, 5);
+  // Without its ends.
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    if (t % 4 == 0 || t % 4 == 3) mesh.removeTriangle(t);
+  });
+  mesh.generateNormals(30, false);
+  ReduceData data;
+  data.setPercentage(0);
+  data.setFeatureAngle(0.5f);
+  data.setMaxDistance(0.5f);
+  reduce(mesh, data);
+  EXPECT_GT(mesh.numTriangles(), 0u);
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<float> const normal = mesh.triangleNormal(t, true);
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      EXPECT_GT(mesh.edgeStartNormal(e).dot(normal), 0.99f);
+    }
+  });
+}
+
 TEST(KeptFeatures, WhatMayNotGoStays) {
   struct Case {
     void (*forbid)(ReduceData&);

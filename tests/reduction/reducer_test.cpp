@@ -286,6 +286,23 @@ TEST(Reducer, ALoneTriangleVanishesOnlyIfAllOfItIsWithinTheDistance) {
   }
 }
 
+TEST(Reducer, SurfacesDontFoldAwayFromWhereTheyWere) {
+  // The first point lies on a line with two others, and could go to either of them at no distance.
+  // But the edge that leads from it along a fold would go, too.
+  RawMesh const original = [] {
+    RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
+    for (Vec3<float> const& place : std::initializer_list<Vec3<float>>{
+             {0, 0, 0}, {0, 2, 0}, {0, 2, 2}, {-8, 0, 0}, {-8, -1, 0}, {0, -1, 0}}) {
+      mesh.addPoint(place);
+    }
+    for (unsigned int p = 1; p <= 5; ++p) mesh.addTriangle(0, p, p % 5 + 1);
+    return mesh;
+  }();
+  RawMesh mesh = original;
+  reduce({&mesh}, within(0.05f));
+  EXPECT_LT(test::distanceBetween(original, mesh).largest, 0.05);
+}
+
 /// Triangles between any points, points that don't exist among them, and places that are none.
 TEST(Reducer, DamagedMeshesAreReducedWhereTheyCanBe) {
   std::minstd_rand random(1);

@@ -112,6 +112,14 @@ TEST(RemeshingFields, FeatureLinesRunFromCornerToCorner) {
   // The border of a plate has four sides, that of a disk is one closed line.
   ASSERT_TRUE(fields.init(prepared(sheet(7, [](double, double) { return 0.0; })), false));
   EXPECT_EQ(fields.chains().size(), 4u);
+
+  // Two faces side by side: their border runs across, and cuts two sides in half.
+  auto const halves = prepared(sheet(6, [](double, double) { return 0.0; }));
+  halves->createTriangleFaceIdxArray();
+  for (unsigned int t = 0; t < halves->numTriangles(); ++t) halves->setTriangleFaceIdx(t, t / 36);
+  fields.setCreaseAngle(-1);
+  ASSERT_TRUE(fields.init(halves, false));
+  EXPECT_EQ(fields.chains().size(), 7u);
 }
 
 TEST(RemeshingFields, LatticePointsOfATriangleAreThoseWithinIt) {

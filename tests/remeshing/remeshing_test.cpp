@@ -104,15 +104,18 @@ TEST(Remeshing, NoTriangleReachesOverTheRimsOfAPrismOrCutCylinder) {
 
 TEST(Remeshing, AFlatPlateBecomesARegularGridOfQuads) {
   auto const plate = prepared(sheet(20, [](double, double) { return 0.0; }));
-  auto const result = remeshed(plate, {0.2, 30, 1});
-  ASSERT_TRUE(result);
-  EXPECT_EQ(result->numPoints(), 36u);
-  EXPECT_EQ(result->numTriangles(), 50u);
-  unsigned int numDiagonals = 0;
-  for (unsigned int e = 0; e <= result->maxEdgeId(); ++e) {
-    numDiagonals += result->checkEdgeFeature(e, IRawMesh::FeatureFlag(4));
+  // Lines in one direction can't follow all four sides, but squares can.
+  for (int const type : {0, 1}) {
+    auto const result = remeshed(plate, {0.2, 30, type});
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->numPoints(), 36u) << type;
+    EXPECT_EQ(result->numTriangles(), 50u) << type;
+    unsigned int numDiagonals = 0;
+    for (unsigned int e = 0; e <= result->maxEdgeId(); ++e) {
+      numDiagonals += result->checkEdgeFeature(e, IRawMesh::FeatureFlag(4));
+    }
+    EXPECT_EQ(numDiagonals, 50u) << type;
   }
-  EXPECT_EQ(numDiagonals, 50u);
 }
 
 TEST(Remeshing, TheUnitOfLengthChangesNothingAndASecondRunNeither) {

@@ -64,12 +64,20 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
     for (int i = 0; i < 300; ++i) {
       Vec3<float> const at = somewhere(10 * unit);
       float const size = i % 10 ? unit : 10 * unit;
-      soup.push_back({at, at + somewhere(size), at + somewhere(size)});
+      Vec3<float> const next = at + somewhere(size);
+      // Some are long and thin, and some have their corners on a line, as well as floats can tell.
+      soup.push_back({at, next,
+                      i % 5 == 0   ? next + somewhere(0.01f * size)
+                      : i % 5 == 1 ? (at + next) * 0.5f
+                                   : at + somewhere(size)});
     }
     Search const search(soup);
     NearestTriangle::Neighborhood neighborhood;
     for (int i = 0; i < 500; ++i) {
-      Vec3<float> const place = somewhere(15 * unit);
+      // Anywhere, or around a triangle.
+      Corners const& near = soup[i % soup.size()];
+      Vec3<float> const place =
+          i % 2 ? somewhere(15 * unit) : (near[0] * 0.7f + near[1] * 0.3f) + somewhere(0.5f * unit);
       double expected = UNLIMITED;
       for (Corners const& t : soup) {
         expected = std::min(
@@ -83,7 +91,7 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
       // From wherever the last search has left off, with few triangles around or with many.
       if (i == 0) neighborhood.nearest = 0;
       float const radius = unit * static_cast<float>(i % 5);
-      unsigned int const guesses[] = {neighborhood.nearest, 7};
+      unsigned int const guesses[] = {neighborhood.nearest, static_cast<unsigned int>(i) % 300};
       search.nearest.prepare(neighborhood, {place, place + Vec3<float>(radius, radius, radius)},
                              guesses);
       auto const sameHit = search.nearest.find(place, UNLIMITED, neighborhood);

@@ -14,15 +14,29 @@ class OpenWrap : public VoxelShrinkWrap {
 
   using VoxelShrinkWrap::blockThreadData;
   using VoxelShrinkWrap::BlockThreadData;
+  using VoxelShrinkWrap::compressLayer;
+  using VoxelShrinkWrap::compressUSVoxelPosList;
+  using VoxelShrinkWrap::deserialize;
   using VoxelShrinkWrap::dilateGeometry;
   using VoxelShrinkWrap::freeUnusedBlockThreadData;
+  using VoxelShrinkWrap::getVoxelSets;
+  using VoxelShrinkWrap::getVoxelSetsPerBlock;
   using VoxelShrinkWrap::initialize;
   using VoxelShrinkWrap::keepOuterWrap;
   using VoxelShrinkWrap::makeCleanVoid;
+  using VoxelShrinkWrap::mergeVoxelSets;
+  using VoxelShrinkWrap::numVoidRegionsInNRing;
   using VoxelShrinkWrap::packBlockVoxelLists;
+  using VoxelShrinkWrap::serialize;
   using VoxelShrinkWrap::transferGlobalWorkingSets;
+  using VoxelShrinkWrap::uncompressLayer;
+  using VoxelShrinkWrap::uncompressUSVoxelPosList;
   using VoxelShrinkWrap::unpackBlockVoxelLists;
+  using VoxelShrinkWrap::VoxelBackRefItem;
   using VoxelShrinkWrap::voxelizeGeometry;
+  using VoxelShrinkWrap::voxelizeTriangle;
+  using VoxelShrinkWrap::VoxelSet;
+  using VoxelShrinkWrap::VoxelSets;
 
   /// Lets blocks be packed while no step looks at them.
   void releaseBlocks() {
@@ -30,6 +44,7 @@ class OpenWrap : public VoxelShrinkWrap {
   }
 
   using VoxelShrinkWrap::m_actualVoxelSize;
+  using VoxelShrinkWrap::m_dilationFront;
   using VoxelShrinkWrap::m_globalWorkingSets;
   using VoxelShrinkWrap::m_gridOrigin;
   using VoxelShrinkWrap::m_inputBox;

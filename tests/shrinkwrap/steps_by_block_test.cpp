@@ -4,8 +4,6 @@
 
 #include <functional>
 #include <map>
-#include <set>
-#include <sstream>
 
 #include "shapekernel/shrinkwrap/layer_record.h"
 #include "tests/shrinkwrap/dense_wrap.h"
@@ -172,60 +170,8 @@ class HostWrap : public OpenWrap {
     expectWrap(wrap);
   }
 
-  void makeRandomFront(unsigned int percent) {
-    std::mt19937 random(9);
-    DenseWrap(*this).forEach([&](Vec3<int> const& voxel) {
-      if (random() % 100 >= percent) return;
-      long long key = 0;
-      short const address = blockVoxelAddressAndBlockIndex(key, voxel);
-      m_dilationFront[key].push_back(address);
-      setState(voxel, GEOMETRY, 0);
-    });
-  }
-
-  VoxelSets voxelSetsByBlock() {
-    VoxelSets all;
-    SmartAllocVector<long long> border;
-    SmartAllocVector<VoxelBackRefItem> references;
-    for (auto& [key, front] : m_dilationFront) {
-      VoxelSets sets;
-      getVoxelSetsPerBlock(blockThreadData(key), &sets, &front);
-      for (auto& [id, set] : sets) {
-        compressUSVoxelPosList(set, 1);
-        uncompressUSVoxelPosList(set);
-        auto const number = static_cast<long long>(all.size());
-        for (Vec3<int> const& voxel : set) {
-          if (!isOnBlockBoundary(voxel, m_dimension)) continue;
-          border.push_back(voxelAddress(voxel));
-          references.push_back({voxelAddress(voxel), number});
-        }
-        all.emplace(number, std::move(set));
-      }
-    }
-    std::sort(references.begin(), references.end(),
-              [](auto const& a, auto const& b) { return a.voxelAddress < b.voxelAddress; });
-    mergeVoxelSets(border, all, references);
-    for (auto const& [address, id] : references) {
-      VoxelSet const& set = all.at(id);
-      EXPECT_EQ(std::count(set.begin(), set.end(), voxelBlockPos(address)), 1);
-    }
-    return all;
-  }
-
-  using OpenWrap::compressLayer;
-  using OpenWrap::compressUSVoxelPosList;
-  using OpenWrap::deserialize;
-  using OpenWrap::getVoxelSets;
-  using OpenWrap::m_dilationFront;
-  using OpenWrap::numVoidRegionsInNRing;
-  using OpenWrap::serialize;
-  using OpenWrap::uncompressLayer;
-  using OpenWrap::uncompressUSVoxelPosList;
-  using OpenWrap::voxelizeTriangle;
-  using OpenWrap::VoxelSet;
-  using OpenWrap::VoxelSets;
-
   using OpenWrap::m_blockingGapSizeForPenetrationWithRetraction;
+  using OpenWrap::m_retractedBlockKeys;
   using OpenWrap::m_useErosion;
   unsigned long long m_numChanged = 0;
 
@@ -443,147 +389,23 @@ TEST(StepsByBlock, ChangeTheSameVoxelsAsTheRun) {
   }
 }
 
-/// The sets as sorted lists, in the order of their first voxels.
-std::set<std::vector<long long>> contents(HostWrap::VoxelSets const& sets) {
-  std::set<std::vector<long long>> all;
-  for (auto const& [id, set] : sets) {
-    std::vector<long long> voxels;
-    for (Vec3<int> const& voxel : set) voxels.push_back(HostWrap::voxelAddress(voxel));
-    std::sort(voxels.begin(), voxels.end());
-    EXPECT_FALSE(voxels.empty());
-    all.insert(std::move(voxels));
-  }
-  return all;
-}
-
-TEST(VoxelSets, AreThePiecesOfTheLastLayerFoundAtOnceOrByBlock) {
-  for (bool const isFlat : {false, true}) {
-    HostWrap whole(2, nullptr), byBlock(1, nullptr);
-    for (HostWrap* const wrap : {&whole, &byBlock}) {
-      ASSERT_TRUE(wrap->initialize({{}, {70, 40, isFlat ? 1.f : 40.f}}, {}, isFlat));
-      wrap->makeRandomFront(isFlat ? 30 : 6);
-    }
-    DenseWrap dense(whole);
-    std::set<std::vector<long long>> expected;
-    for (Vec3<int> const& first : dense.voxels(DenseWrap::GEOMETRY)) {
-      std::vector<long long> piece;
-      for (DenseWrap::Voxels next = {first}; !next.empty();) {
-        Vec3<int> const voxel = next.back();
-        next.pop_back();
-        if (!dense.is(voxel, DenseWrap::GEOMETRY)) continue;
-        dense.set({voxel}, 3);
-        piece.push_back(HostWrap::voxelAddress(voxel));
-        dense.anyNeighbor(voxel, false, [&](auto const& q) { return next.push_back(q), false; });
-      }
-      std::sort(piece.begin(), piece.end());
-      if (!piece.empty()) expected.insert(piece);
-    }
-
-    HostWrap::VoxelSets sets;
-    whole.getVoxelSets(sets);
-    EXPECT_GT(expected.size(), 50u);
-    EXPECT_EQ(contents(sets), expected);
-    EXPECT_EQ(dense.numDifferences(DenseWrap(whole)), 0u);
-    EXPECT_EQ(contents(byBlock.voxelSetsByBlock()), expected);
-    whole.makeRandomFront(0);
-    whole.getVoxelSets(sets);
-    EXPECT_TRUE(sets.empty());
-  }
-}
-
-TEST(VoidRegions, AreCountedAroundSingleVoxels) {
-  struct Arguments {
-    unsigned char stopStates;
-    bool innerVoidIsVoid;
-    int ringSize;
-  };
-  for (bool const isFlat : {false, true}) {
+TEST(Steps, LookOnlyAtTheBlocksThatAreListed) {
+  for (auto const step : {&HostWrap::penetrate, &HostWrap::removeAtOuterVoid, &HostWrap::block}) {
     HostWrap wrap(1, nullptr);
-    ASSERT_TRUE(wrap.initialize({{}, {70, 40, isFlat ? 1.f : 20.f}}, {}, isFlat));
-    fillWithVoids(wrap, 3);
-    DenseWrap const dense(wrap);
-    for (auto const& [stopStates, innerVoidIsVoid, ringSize] :
-         {Arguments{4, false, 2}, {6, false, 1}, {4, true, 2}, {0, false, 3}, {0, true, 0}}) {
-      int const stopping = stopStates | (stopStates && !innerVoidIsVoid ? DenseWrap::INNER : 0);
-      int const voids = DenseWrap::OUTER | (innerVoidIsVoid ? DenseWrap::INNER : 0);
-      int numChecked = 0, numSeparate = 0;
-      dense.forEach([&](Vec3<int> const& voxel) {
-        if (++numChecked % (isFlat ? 3 : 43) != 0) return;
-        int const expected = dense.numVoids(voxel, voids, stopping, ringSize >= 2);
-        numSeparate += expected > 1;
-        EXPECT_EQ(wrap.numVoidRegionsInNRing(voxel, stopStates, innerVoidIsVoid, ringSize),
-                  expected);
-        long long key = 0;
-        Vec3<short> inBlock;
-        HostWrap::voxelBlockPosOfVoxelPos(inBlock, voxel);
-        HostWrap::blockVoxelAddressAndBlockIndex(key, voxel);
-        if (InBlockPositions::isOnBoundary(inBlock, isFlat ? 2 : 3, ringSize < 2 ? 1 : 2)) return;
-        auto const& block = static_cast<VoxelBlock4States const&>(wrap.voxelBlock(key));
-        EXPECT_EQ(HostWrap::numVoidRegionsInNRing(inBlock, block, stopStates, innerVoidIsVoid,
-                                                  !isFlat, ringSize),
-                  expected);
-      });
-      EXPECT_GT(numSeparate, 5);
+    ASSERT_TRUE(wrap.initialize({{}, {70, 40, 20}}, {}, false));
+    fillWithVoids(wrap, 7);
+    wrap.m_blockingGapSizeForPenetrationWithRetraction = 3;
+    DenseWrap const before(wrap);
+    long long const listed = HostWrap::voxelBlockIndexOfVoxelBlockPos(1, 0, 0);
+    wrap.m_retractedBlockKeys = {listed};
+    (wrap.*step)();
+    auto const changed = before.voxelsWhere(
+        [&](Vec3<int> const& voxel) { return !before.is(voxel, 1 << wrap.state(voxel, true)); });
+    EXPECT_FALSE(changed.empty());
+    for (Vec3<int> const& voxel : changed) {
+      EXPECT_EQ(HostWrap::voxelBlockIndexOfVoxelPos(voxel), listed);
     }
   }
-}
-
-TEST(Triangles, AreMarkedByManyThreadsWithAMutexForEachBlock) {
-  HostWrap whole(1, nullptr), singly(4, nullptr);
-  Soup const soup = randomSoup(8, 300, 60, 25);
-  for (HostWrap* const wrap : {&whole, &singly}) {
-    wrap->addSTLTriangles(soup, true, 0);
-    ASSERT_TRUE(wrap->initialize(wrap->m_inputBox, {}, false));
-  }
-  whole.voxelizeGeometry();
-
-  std::map<long long, std::mutex> mutexes;
-  std::unordered_map<long long, std::mutex*> blockMutexes;
-  for (auto it = singly.voxelBlockStart(); it != singly.voxelBlockEnd(); ++it) {
-    blockMutexes[it->first] = &mutexes[it->first];
-  }
-  for (auto const& triangle : soup) {
-    singly.threadPool()->schedule([&] { singly.voxelizeTriangle(triangle, &blockMutexes); });
-  }
-  singly.threadPool()->wait();
-  EXPECT_EQ(DenseWrap(whole).numDifferences(DenseWrap(singly)), 0u);
-}
-
-TEST(PackedLists, AreStoredLikePlainOnes) {
-  HostWrap wrap(1, nullptr);
-  ASSERT_TRUE(wrap.initialize({{}, {70, 40, 20}}, {}, false));
-  wrap.makeRandomFront(20);
-  VoxelLists const plain = wrap.m_dilationFront;
-  VoxelLists packed = plain;
-  for (auto& [key, voxels] : packed) ASSERT_TRUE(HostWrap::compressBlockVoxelList(voxels, true));
-
-  std::stringstream stream;
-  unsigned int crc = 0, readCrc = 0;
-  std::unordered_set<short> const set = {5, 32767, 0}, empty;
-  EXPECT_TRUE(HostWrap::serialize(crc, stream, packed, &wrap, true));
-  EXPECT_TRUE(HostWrap::serialize(crc, stream, set));
-  EXPECT_TRUE(HostWrap::serialize(crc, stream, empty));
-  VoxelLists lists, fromLayer;
-  std::unordered_set<short> readSet, readEmpty = {1};
-  EXPECT_TRUE(HostWrap::deserialize(readCrc, stream, lists, &wrap));
-  EXPECT_TRUE(HostWrap::deserialize(readCrc, stream, readSet));
-  EXPECT_TRUE(HostWrap::deserialize(readCrc, stream, readEmpty));
-  EXPECT_EQ(lists, plain);
-  EXPECT_EQ(readSet, set);
-  EXPECT_EQ(readEmpty, empty);
-  EXPECT_EQ(crc, readCrc);
-
-  LayerRecord record;
-  wrap.compressLayer(record, packed, true);
-  EXPECT_TRUE(wrap.uncompressLayer(fromLayer, record));
-  EXPECT_EQ(fromLayer, plain);
-}
-
-TEST(PackedLists, HoldVoxelsOfLongGrids) {
-  HostWrap::VoxelSet set = {{1900000, 5, 2}, {70000, 5, 2}, {3, 2000000, 1}, {9, 9, 1}};
-  HostWrap::compressUSVoxelPosList(set, 3);
-  HostWrap::uncompressUSVoxelPosList(set);
-  EXPECT_EQ(set, (HostWrap::VoxelSet{{9, 9, 1}, {3, 2000000, 1}, {70000, 5, 2}, {1900000, 5, 2}}));
 }
 
 }  // namespace

@@ -3,9 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 #include <set>
 
-#include "tests/shrinkwrap/open_wrap.h"
+#include "tests/shrinkwrap/dense_wrap.h"
 
 namespace pxg::geometry {
 namespace {
@@ -112,6 +113,27 @@ TEST(InputTriangles, LeaveOutCornersThatAreNoNumbers) {
   EXPECT_EQ(wrap.m_inputBox.max, Vec3<float>(2, 3, 3));
   ASSERT_TRUE(wrap.initialize(wrap.m_inputBox, {}, false));
   EXPECT_GT(wrap.voxelizeGeometry(), 0u);
+}
+
+TEST(Triangles, AreMarkedByManyThreadsWithAMutexForEachBlock) {
+  OpenWrap whole(1, nullptr), singly(4, nullptr);
+  Soup const soup = randomSoup(8, 300, 60, 25);
+  for (OpenWrap* const wrap : {&whole, &singly}) {
+    wrap->addSTLTriangles(soup, true, 0);
+    ASSERT_TRUE(wrap->initialize(wrap->m_inputBox, {}, false));
+  }
+  whole.voxelizeGeometry();
+
+  std::map<long long, std::mutex> mutexes;
+  std::unordered_map<long long, std::mutex*> blockMutexes;
+  for (auto it = singly.voxelBlockStart(); it != singly.voxelBlockEnd(); ++it) {
+    blockMutexes[it->first] = &mutexes[it->first];
+  }
+  for (auto const& triangle : soup) {
+    singly.threadPool()->schedule([&] { singly.voxelizeTriangle(triangle, &blockMutexes); });
+  }
+  singly.threadPool()->wait();
+  EXPECT_EQ(DenseWrap(whole).numDifferences(DenseWrap(singly)), 0u);
 }
 
 }  // namespace

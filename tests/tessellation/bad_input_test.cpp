@@ -111,5 +111,16 @@ TEST(BodyTessellator, LinksThatNoLongerFitDontCount) {
   }
 }
 
+TEST(BodyTessellator, SurfacesThatRunToInfinityGetASmallGrid) {
+  // The weights vanish along a line across the domain.
+  Array<Vec3<double>> const corners = {{0, 0, 0}, {30, 0, 5}, {0, 30, -5}, {30, 30, 0}};
+  Body body = makeBox();
+  addFace(body,
+          NURBSSurface(1, 1, corners, {0.5, 1.7, 0.7, -1.1}, {0, 1}, {2, 2}, {0, 1}, {2, 2}, 0));
+  Tessellation const result = tessellate(body);
+  EXPECT_EQ(result.faces[0]->numTriangles(), 2u);
+  EXPECT_LE(result.global->numTriangles(), 1u << 17);
+}
+
 }  // namespace
 }  // namespace pxg::geometry

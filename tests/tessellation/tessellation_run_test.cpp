@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/tessellation/shapes.h"
 
 namespace pxg::geometry {
@@ -122,36 +124,79 @@ TEST(BodyTessellator, FacesOfAPeriodicSurfaceMayLieAcrossItsSeamAndBeyond) {
   }
 }
 
-TEST(BodyTessellator, FacesThatOverlapAtTheirCommonEdgeHaveNoDoubleTrianglesThere) {
-  // The upper face of a box in two parts, which both take a sliver along the line between them.
-  Body body = makeBox({4, 10, 10});
-  NURBSSurface const top = *body.face(5)->surface();
-  body.deleteFace(5u);
-  for (bool const isLower : {true, false}) {
-    Body::Face& face = *body.createFace(0xFFFFFFFF);
-    face.surface()->copy(top);
-    double const edge = isLower ? 0 : 10, middle = isLower ? 5.02 : 4.98;
-    Face::TrimLoop& loop = *face.createTrimmingLoop();
-    Array<Vec2<double>> corners = {{0, edge}, {4, edge}, {4, 5}, {2, middle}, {0, 5}};
-    if (!isLower) corners = {{4, edge}, {0, edge}, {0, 5}, {2, middle}, {4, 5}};
-    for (Array<Vec2<double>> const& line : {Array<Vec2<double>>{corners[0], corners[1]},
-                                            {corners[1], corners[2]},
-                                            {corners[2], corners[3], corners[4]},
-                                            {corners[4], corners[0]}}) {
-      loop.createSegment()->copy(Face::DomainCurve::createPolyLine(line, 0, 1));
+TEST(BodyTessellator, FacesCloseThatDivideTheirCommonEdgeDifferently) {
+  // The upper face of a box in two parts, each with a line of its own between them, which leads
+  // from x = 4 to x = 0.
+  using Line = Array<Vec2<double>>;
+  struct {
+    char const* name;
+    Line ofLower, ofUpper;
+  } const cases[] = {
+      {"both take the sliver between the lines", {{2, 5.02}}, {{2, 4.98}}},
+      {"a narrow tip and a wide gap",
+       {{3, 5}, {2.02, 5}, {2, 6}, {1.98, 5}},
+       {{3, 5.08}, {2.02, 5}, {2, 6}, {1.98, 5}}},
+  };
+  for (auto const& [name, ofLower, ofUpper] : cases) {
+    SCOPED_TRACE(name);
+    Body body = makeBox({4, 10, 10});
+    NURBSSurface const top = *body.face(5)->surface();
+    body.deleteFace(5u);
+    auto const add = [&](Line const& outline, Line const& between) {
+      Body::Face& face = *body.createFace(0xFFFFFFFF);
+      face.surface()->copy(top);
+      Line edge = {outline[2]};
+      edge.insert(edge.end(), between.begin(), between.end());
+      edge.push_back(outline[3]);
+      Face::TrimLoop& loop = *face.createTrimmingLoop();
+      for (Line const& line : {Line{outline[0], outline[1]},
+                               {outline[1], outline[2]},
+                               edge,
+                               {outline[3], outline[0]}}) {
+        loop.createSegment()->copy(Face::DomainCurve::createPolyLine(line, 0, 1));
+      }
+    };
+    add({{0, 0}, {4, 0}, {4, 5}, {0, 5}}, ofLower);
+    add({{4, 10}, {0, 10}, {0, 5}, {4, 5}}, {ofUpper.rbegin(), ofUpper.rend()});
+    body.determineSegmentNeighbors(0.1, 0.1, {}, true, false);
+    TessellatorConfig config;
+    config.setMaxDist(0.001);
+    config.setMaxLength(5.2);  // a line of the surface lies at y = 5
+    Tessellation const result = tessellate(body, config);
+    MeshFacts const facts(*result.global);
+    EXPECT_EQ(facts.numOpenEdges, 0u);
+    EXPECT_NEAR(facts.volume, 400, 1e-3);
+    double area = 0;
+    unsigned int numFaceTriangles = 0;
+    for (auto const& mesh : result.faces) {
+      numFaceTriangles += mesh->numTriangles();
+      area += MeshFacts(*mesh).area;
     }
+    EXPECT_EQ(numFaceTriangles, result.global->numTriangles());
+    EXPECT_NEAR(area, 2 * (40 + 40 + 100), 1e-3);
   }
-  body.determineSegmentNeighbors(0.1, 0.1, {}, true, false);
-  TessellatorConfig config;
-  config.setMaxDist(0.001);
-  config.setMaxLength(5.2);  // a line of the surface lies between the two edges
-  Tessellation const result = tessellate(body, config);
-  MeshFacts const facts(*result.global);
-  EXPECT_EQ(facts.numOpenEdges, 0u);
-  EXPECT_NEAR(facts.volume, 400, 1e-3);
-  unsigned int numFaceTriangles = 0;
-  for (auto const& mesh : result.faces) numFaceTriangles += mesh->numTriangles();
-  EXPECT_EQ(numFaceTriangles, result.global->numTriangles());
+}
+
+TEST(BodyTessellator, SidesAlongTheLinesOfARingStayWithinTheLengthLimit) {
+  for (auto const& [maxDist, maxLength] : {std::pair{0.05, 5.0}, {1.0, 2.0}, {20.0, 33.0}}) {
+    SCOPED_TRACE(maxLength);
+    Body body = makeRing(1, 1);
+    linkAll(body);
+    TessellatorConfig config;
+    config.setMaxDist(maxDist);
+    config.setMaxLength(maxLength);
+    auto const mesh = tessellate(body, config).global;
+    double longest = 0;
+    for (auto t = mesh->triangleStart(); !t.stop(); ++t) {
+      double sides[3];
+      for (int k = 0; k < 3; ++k) {
+        sides[k] = (mesh->point((*t)[(k + 1) % 3]) - mesh->point((*t)[k])).length();
+      }
+      std::ranges::sort(sides);
+      longest = std::max(longest, sides[1]);  // the last one is a diagonal
+    }
+    EXPECT_LE(longest, 1.03 * maxLength);
+  }
 }
 
 TEST(BodyTessellator, TheAngleLimitCountsWhereTheDistanceAllowsAnything) {

@@ -1,0 +1,249 @@
+// Makes the result of the faces: those with more than four corners are cut into quads along
+// shortest ways, and each becomes triangles.
+
+#include <array>
+#include <cstdint>
+#include <unordered_set>
+
+#include "shapekernel/remeshing/instant_mesh_new.h"
+#include "shapekernel/remeshing/isoline_mesh.h"
+#include "shapekernel/remeshing/line_segment_mesh.h"
+#include "shapekernel/remeshing/mesh_edge_paths.h"
+#include "shapekernel/remeshing/working_mesh.h"
+#include "shapekernel/spatial/point_distances.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr float EPSILON = std::numeric_limits<float>::epsilon();
+
+Vec3<float> triangleNormal(Vec3<float> const& a, Vec3<float> const& b, Vec3<float> const& c) {
+  return (b - a).cross(c - a).normalized(EPSILON);
+}
+
+/// From 0 to 1, for a square. 0 also when the quad is folded or has an angle above 170 degrees.
+float quadQuality(Vec3<float> const& p0, Vec3<float> const& p1, Vec3<float> const& p2,
+                  Vec3<float> const& p3) {
+  float const flatness = triangleNormal(p0, p1, p2).dot(triangleNormal(p0, p2, p3));
+  if (flatness < 0) return 0;
+  std::array<Vec3<float>, 4> edges = {p1 - p0, p2 - p1, p3 - p2, p0 - p3};
+  std::array<float, 4> lengths, angles;
+  for (int k = 0; k < 4; ++k) lengths[k] = edges[k].normalize(EPSILON);
+  for (int k = 0; k < 4; ++k) angles[k] = math::angleBetween(edges[k], -edges[(k + 3) % 4], true);
+  auto const [smallest, largest] = std::ranges::minmax(angles);
+  if (largest > 2.9670596f) return 0;
+  auto const [shortest, longest] = std::ranges::minmax(lengths);
+  return smallest / largest * (shortest / longest) * flatness;
+}
+
+Vec3<float> quadNormal(Vec3<float> const& p0, Vec3<float> const& p1, Vec3<float> const& p2,
+                       Vec3<float> const& p3) {
+  return (triangleNormal(p0, p1, p3) + triangleNormal(p1, p2, p0) + triangleNormal(p2, p3, p1) +
+          triangleNormal(p3, p0, p2))
+      .normalized(EPSILON);
+}
+
+/// The pairs of points that are joined. Joining two a second time would put four triangles at an
+/// edge of the result.
+class JoinedPairs {
+ public:
+  explicit JoinedPairs(std::vector<std::vector<unsigned int>> const& faces) {
+    for (std::vector<unsigned int> const& face : faces) {
+      for (std::size_t k = 0; k < face.size(); ++k) insert(face[k], face[(k + 1) % face.size()]);
+    }
+  }
+
+  bool contains(unsigned int a, unsigned int b) const { return m_pairs.contains(key(a, b)); }
+  void insert(unsigned int a, unsigned int b) { m_pairs.insert(key(a, b)); }
+
+ private:
+  static std::uint64_t key(unsigned int a, unsigned int b) {
+    return std::uint64_t(std::min(a, b)) << 32 | std::max(a, b);
+  }
+  std::unordered_set<std::uint64_t> m_pairs;
+};
+
+/// Finds where a polygon with five corners or more is best cut: into the quad of a corner and the
+/// next three, and the rest.
+class QuadFinder {
+ public:
+  QuadFinder(LineSegmentMesh const& graph, std::vector<unsigned int>& corners)
+      : m_graph(graph), m_corners(corners) {}
+
+  /// The first corner of the best quad, NO_ID when none will do.
+  unsigned int find() {
+    if (m_scores.size() != m_corners.size()) {
+      m_scores.resize(m_corners.size());
+      for (std::size_t i = 0; i < m_scores.size(); ++i) m_scores[i] = score(i);
+    }
+    auto const best = std::ranges::max_element(m_scores);
+    return *best > 0 ? static_cast<unsigned int>(best - m_scores.begin()) : NO_ID;
+  }
+
+  /// Leaves a quad out of the choice until the next cut.
+  void reject(unsigned int i) { m_scores[i] = 0; }
+
+  /// Takes the quad out. Its first corner now is that of the polygon.
+  void cut(unsigned int i) {
+    std::ranges::rotate(m_corners, m_corners.begin() + i);
+    std::ranges::rotate(m_scores, m_scores.begin() + i);
+    m_corners.erase(m_corners.begin() + 1, m_corners.begin() + 3);
+    if (m_corners.size() < 10) {
+      m_scores.clear();
+      return;
+    }
+    m_scores.erase(m_scores.begin() + 1, m_scores.begin() + 3);
+    // Only near the cut there are other corners around.
+    for (std::size_t k = m_corners.size() - 4; k < m_corners.size() + 2; ++k) {
+      m_scores[k % m_corners.size()] = score(k);
+    }
+  }
+
+ private:
+  Vec3<float> const& at(std::size_t i) const {
+    return m_graph.point(m_corners[i % m_corners.size()]);
+  }
+  float score(std::size_t i) const {
+    std::size_t const n = m_corners.size();
+    Vec3<float> const &p0 = at(i), &p3 = at(i + 3), &next = at(i + 4), &before = at(i + n - 1);
+    Vec3<float> const normal = quadNormal(p0, at(i + 1), at(i + 2), p3);
+    float const quality = quadQuality(p0, at(i + 1), at(i + 2), p3);
+    float const restQuality =
+        n > 5 ? quadQuality(p0, p3, next, before) : 1 / math::triangleDistortion(p0, p3, next);
+    Vec3<float> const restNormal =
+        n > 5 ? quadNormal(p0, p3, next, before) : triangleNormal(p0, p3, next);
+    float const flatness = restNormal.dot(normal);
+    return flatness > 0 ? restQuality * quality * flatness : 0;
+  }
+
+  LineSegmentMesh const& m_graph;
+  std::vector<unsigned int>& m_corners;
+  std::vector<float> m_scores;
+};
+
+}  // namespace
+
+std::vector<InstantMeshNew::Polygon> InstantMeshNew::collectFaces() {
+  RawMesh& mesh = *m_isolineMesh;
+  transferEdgeSetsToMeshEdgeFeatures();
+  mesh.createTriangleFaceIdxArray();
+  BitField visited(mesh.triangles()->numSlots());
+  std::vector<Polygon> faces;
+  std::vector<unsigned int> triangles, removed;
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    if (visited[t]) return;
+    triangles.clear();
+    determineFace(t, visited, static_cast<unsigned int>(faces.size()), triangles);
+    bool const isOpen = std::ranges::any_of(triangles, [&](unsigned int u) {
+      for (unsigned int e = 3 * u; e < 3 * u + 3; ++e) {
+        if (mesh.boundaryEdge(e) && !isOutline(e)) return true;
+      }
+      return false;
+    });
+    if (isOpen) {
+      removed.insert(removed.end(), triangles.begin(), triangles.end());
+    } else {
+      faces.push_back(findCorners(triangles));
+    }
+  });
+  // No cut may lead through what lies outside.
+  for (unsigned int const t : removed) mesh.removeTriangle(t);
+  if (!removed.empty()) mesh.buildNeighborInfo(true, false);
+  return faces;
+}
+
+void InstantMeshNew::cutIntoQuads(std::vector<Polygon>& faces) {
+  MeshEdgePathFinder finder(m_isolineMesh);
+  auto const mostDistance = static_cast<float>(4 * workingEdgeLength());
+  JoinedPairs joined(faces);
+  std::vector<Polygon> quads;
+  for (Polygon& face : faces) {
+    QuadFinder quadFinder(*m_lineSegmentMesh, face);
+    while (face.size() > 4) {
+      unsigned int const i = quadFinder.find();
+      if (i == NO_ID) break;
+      auto const corner = [&](std::size_t k) { return face[(i + k) % face.size()]; };
+      if (joined.contains(corner(0), corner(3))) {
+        quadFinder.reject(i);
+        continue;
+      }
+      std::vector<unsigned int> const path =
+          finder.path(vertexAt(corner(3)), vertexAt(corner(0)), mostDistance);
+      if (path.empty()) break;
+      Chain chain;
+      for (std::size_t k = 1; k < path.size(); ++k) {
+        chain.push_back(addEdgeOnMesh(path[k - 1], path[k]));
+        m_lineSegmentMesh->setEdgeSetIndex(chain.back(),
+                                           static_cast<unsigned int>(m_edgeSets.size()));
+      }
+      m_edgeSets.push_back(EdgeSet{std::move(chain)});
+      joined.insert(corner(0), corner(3));
+      quads.push_back({corner(0), corner(1), corner(2), corner(3)});
+      quadFinder.cut(i);
+    }
+  }
+  faces.insert(faces.end(), std::make_move_iterator(quads.begin()),
+               std::make_move_iterator(quads.end()));
+}
+
+void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
+  LineSegmentMesh const& graph = *m_lineSegmentMesh;
+  m_resultMesh = std::make_shared<RawMesh>(0);
+  RawMesh& mesh = *m_resultMesh;
+  mesh.createTriangles();
+  mesh.createEdgeFeatures();
+  mesh.createPointFeatures();
+  JoinedPairs joined(faces);
+  std::vector<unsigned int> points(m_vertexOfPoint.size(), NO_ID);
+  for (Polygon const& face : faces) {
+    if (face.size() < 3) continue;
+    std::vector<unsigned int> r;
+    for (unsigned int const corner : face) {
+      unsigned int& p = points[corner];
+      if (p == NO_ID) {
+        p = mesh.addPoint(m_frame.fromFrame(graph.point(corner)));
+        if (graph.checkPointFeature(corner, CORNER)) mesh.addPointFeature(p, RESULT_CORNER);
+      }
+      r.push_back(p);
+    }
+    if (face.size() == 4) {
+      // Along the diagonal that folds the quad less.
+      auto const fold = [&](int k) {
+        auto const at = [&](int i) { return graph.point(face[(k + i) % 4]); };
+        return math::angleBetween(triangleNormal(at(0), at(1), at(2)),
+                                  triangleNormal(at(2), at(3), at(0)), true);
+      };
+      bool const firstIsJoined = joined.contains(face[0], face[2]);
+      bool const secondIsJoined = joined.contains(face[1], face[3]);
+      bool const takesSecond = firstIsJoined != secondIsJoined ? firstIsJoined : fold(1) <= fold(0);
+      if (takesSecond) std::ranges::rotate(r, r.begin() + 1);
+      joined.insert(face[takesSecond], face[takesSecond + 2]);
+      unsigned int const first = mesh.addTriangle(r[0], r[1], r[2]);
+      unsigned int const second = mesh.addTriangle(r[0], r[2], r[3]);
+      mesh.addEdgeFeature(3 * first + 2, QUAD_DIAGONAL);
+      mesh.addEdgeFeature(3 * second, QUAD_DIAGONAL);
+      continue;
+    }
+    if (face.size() > 4) {
+      say(0, ZYLString("got primitive of size %1").arg(static_cast<unsigned int>(face.size())));
+      std::size_t const n = face.size();
+      auto const isFree = [&](std::size_t start) {
+        for (std::size_t k = 2; k + 1 < n; ++k) {
+          if (joined.contains(face[start], face[(start + k) % n])) return false;
+        }
+        return true;
+      };
+      std::size_t start = 0;
+      while (start + 1 < n && !isFree(start)) ++start;
+      for (std::size_t k = 2; k + 1 < n; ++k) joined.insert(face[start], face[(start + k) % n]);
+      std::ranges::rotate(r, r.begin() + static_cast<std::ptrdiff_t>(start));
+    }
+    for (std::size_t k = 2; k < r.size(); ++k) mesh.addTriangle(r[0], r[k - 1], r[k]);
+  }
+  mesh.buildNeighborInfo(false, false);
+  if (m_keepFeaturePointsMode == 1) reduceFinalBoundary();
+  mesh.generateNormals(180, false);
+}
+
+}  // namespace pxg::geometry

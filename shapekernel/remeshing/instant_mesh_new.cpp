@@ -1,0 +1,116 @@
+#include "shapekernel/remeshing/instant_mesh_new.h"
+
+#include "shapekernel/mesh/raw_mesh_bvh.h"
+#include "shapekernel/remeshing/isoline_mesh.h"
+#include "shapekernel/remeshing/line_segment_bvh.h"
+#include "shapekernel/remeshing/line_segment_mesh.h"
+
+namespace pxg::geometry {
+
+InstantMeshNew::InstantMeshNew() = default;
+InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) = default;
+InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) = default;
+InstantMeshNew::~InstantMeshNew() = default;
+
+void InstantMeshNew::run() {
+  resetSolution();
+  if (!canRun()) return;
+  optimizeOrientations();
+  optimizePositions();
+  if (m_isolineMesh) return;
+  m_inputBVH.reset();
+  buildUndirectedLineSegmentMesh();
+}
+
+WorkingFrame InstantMeshNew::extractionFrame() const {
+  WorkingFrame frame;
+  if (!m_inputMesh || !(m_targetEdgeLength > 0) || !std::isfinite(m_targetEdgeLength)) return frame;
+  BoundingBox<Vec3<double>> box;
+  for (Vec3<double> const& p : points()) box.extend(p);
+  if (!points().empty()) frame.origin = (box.min + box.max) * 0.5;
+  frame.scale = WorkingFrame::scaleFor(m_targetEdgeLength, 8);
+  return frame;
+}
+
+void InstantMeshNew::buildUndirectedLineSegmentMesh() {
+  // The stages know lengths of 0.0001 to 0.1. In this frame these suit every edge length.
+  m_frame = extractionFrame();
+  try {
+    extract();
+  } catch (...) {
+    m_frame = {};
+    m_isolineMesh.reset();
+    m_lineSegmentMesh.reset();
+    m_edgeSets.clear();
+    throw;
+  }
+  for (auto p = m_lineSegmentMesh->pointStart(); !p.stop(); ++p) *p = m_frame.fromFrame(*p);
+  m_frame = {};
+}
+
+void InstantMeshNew::extract() {
+  std::vector<IsolineSegment> pieces;
+  getIsolineSegments(pieces, 0.05, 0.1, 0.0001);
+  std::erase_if(pieces, [](IsolineSegment const& piece) {
+    return piece.startVertex == NO_ID || piece.endVertex == NO_ID;
+  });
+  m_lineSegmentMesh = std::make_shared<LineSegmentMesh>();
+  LineSegmentMeshBVH bvh(m_lineSegmentMesh);
+  buildGraph(pieces, bvh);
+  std::vector<Polygon> faces;
+  if (!pieces.empty()) {
+    cleanGraph(bvh);
+    faces = collectFaces();
+    cutIntoQuads(faces);
+  }
+  m_isolineMesh.reset();
+  makeResult(faces);
+}
+
+void InstantMeshNew::cleanGraph(LineSegmentMeshBVH& bvh) {
+  auto const length = static_cast<float>(workingEdgeLength());
+  auto const quarter = static_cast<float>(0.25 * workingEdgeLength());
+
+  createEdgeSets();
+  fillGapBetweenLooseIsolineSegments(bvh, quarter);
+  createEdgeSets();
+  fillGapBetweenCrossPointsAndCloseIsolineSegments(bvh, 0.05f);
+  createEdgeSets();
+  fillGapBetweenLooseIsolineSegmentsAndCrossPoints(bvh, quarter);
+  createEdgeSets();
+
+  // These marks bound the faces in which both passes of this kind look for other lines.
+  transferEdgeSetsToMeshEdgeFeatures();
+  connectLooseIsolineSegmentsToOtherIsolineSegments(bvh, length);
+  createEdgeSets();
+  deleteDegenerateEdgeSets();
+  deleteLooseIsolineSegments();
+  createEdgeSets();
+  deleteDegenerateEdgeSets();
+  completeCrossingPoints();
+  createEdgeSets();
+  removeLooseEdgeSets();
+  deleteDegenerateEdgeSets();
+  createEdgeSets();
+  deleteTopologicalDuplicates();
+  createEdgeSets();
+  bvh.build(0);
+  connectLooseIsolineSegmentsToOtherIsolineSegments(bvh, length);
+  completeCrossingPoints();
+  createEdgeSets();
+  removeLooseEdgeSets();
+
+  collapseEdgeSetsWithWeakCrossingPoints();
+  createEdgeSets();
+  removeDuplicateIsolineSegments(bvh, false);
+  createEdgeSets();
+  collapseBoundaryEdgeSetsWithSingleConnection();
+  collapseShortEdgeSetsTowardsBoundary();
+  collapseBoundaryEdgeSetsWithSingleConnection();
+  collapseShortBoundaryEdgeSets();
+  removeLooseEdgeSets();
+  collapseShortInteriorEdgeSets();
+  alignLineSegmentsWithEdgeSets();
+}
+
+}  // namespace pxg::geometry

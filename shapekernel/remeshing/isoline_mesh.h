@@ -1,0 +1,13 @@
+#pragma once
+
+#include "shapekernel/mesh/raw_mesh.h"
+
+namespace pxg::geometry {
+
+/// The input of a remesher, cut so that the lines of its field run along edges.
+class IsolineMesh : public RawMesh {
+ public:
+  IsolineMesh() : RawMesh(CREATE_POINTS) {}
+};
+
+}  // namespace pxg::geometry
