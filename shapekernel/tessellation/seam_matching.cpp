@@ -11,6 +11,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "shapekernel/mesh/nearest_index.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/global_mesh.h"
