@@ -5,6 +5,7 @@
 // each is cut down to the part over the quad and measured against the triangle under it.
 
 #include <cmath>
+#include <utility>
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/remeshing/edge_quad.h"
@@ -15,7 +16,8 @@ namespace pxg::geometry {
 
 namespace {
 
-constexpr int MOST_SWEEPS = 3;
+/// Fans of slivers on curved faces unfold from their ends, by one in each sweep.
+constexpr int MOST_SWEEPS = 32;
 constexpr double EPSILON = std::numeric_limits<float>::epsilon();
 
 /// Cuts off what lies outside the plane; false when nothing is left.
@@ -162,6 +164,9 @@ void InstantMesh::minimizeDist() {
 
   int numFlipped = 0;
   BitField isFlipped(view.numEdges), isLocked;
+  // Triangles around which something has changed since the last sweep.
+  BitField isOpen(view.numEdges / 3);
+  isOpen.setAll();
   auto const flipCandidate = [&](unsigned int e) {
     unsigned int const o = view.neighbor(e);
     if (isLocked[e] || isFlipped[e] || !edge::isEdge(o) || isLocked[o] || isFlipped[o]) return;
@@ -171,9 +176,13 @@ void InstantMesh::minimizeDist() {
     markFlipped(isFlipped, quad);
     for (unsigned int const h : {e, o}) {
       isLocked.set(h);
+      isOpen.set(h / 3);
       for (unsigned int const outer : {edge::next(h), edge::prev(h)}) {
         isLocked.set(outer);
-        if (edge::isEdge(view.neighbor(outer))) isLocked.set(view.neighbor(outer));
+        unsigned int const beside = view.neighbor(outer);
+        if (!edge::isEdge(beside)) continue;
+        isLocked.set(beside);
+        isOpen.set(beside / 3);
       }
     }
     inputPoints.clear();
@@ -194,8 +203,12 @@ void InstantMesh::minimizeDist() {
   for (int sweep = 0, before = -1; sweep < MOST_SWEEPS && before != numFlipped; ++sweep) {
     before = numFlipped;
     candidates.clear();
+    BitField const mayGain = std::exchange(isOpen, BitField(view.numEdges / 3));
     mesh.triangles()->forEachUsed([&](unsigned int t) {
-      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) consider(e);
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+        unsigned int const o = view.neighbor(e);
+        if (edge::isEdge(o) && (mayGain[t] || mayGain[o / 3])) consider(e);
+      }
     });
     std::ranges::stable_sort(candidates, std::greater(), &Candidate::gain);
     isLocked = BitField(view.numEdges);

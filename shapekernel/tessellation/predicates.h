@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapekernel/foundation/export.h"
+
 namespace pxg::geometry {
 
 /// Points are two doubles, x and y. A sign is exact while the products of four differences between
 /// coordinates stay in the range of doubles: for differences between about 1e-65 and 1e76.
-class DelaunayPredicates {
+class SHAPEKERNEL_EXPORT DelaunayPredicates {
  public:
   static constexpr double epsilon = 0x1p-53;
   static constexpr double splitter = 0x1p27 + 1;

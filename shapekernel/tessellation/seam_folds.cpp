@@ -92,8 +92,9 @@ class FaceLinks {
 }  // namespace
 
 void BodyTessellator::thinOutSeams(GlobalMeshLinks const& links) const {
-  // Each round leaves fewer crowded edges.
-  for (;;) {
+  // Mostly one round of each is enough. Edges can also get in each other's way.
+  constexpr int MOST_ROUNDS = 16;
+  for (int round = 0; round < MOST_ROUNDS; ++round) {
     std::vector<unsigned int> const edges = findCrowdedEdges(*m_globalMesh);
     if (edges.empty() || !(removeFolds(edges, links) || turnEdges(edges, links))) return;
     m_globalMesh->buildNeighborInfo(false, false);

@@ -35,6 +35,18 @@ bool isBetween(double line, double from, double to) {
   return (from >= line && line > to) || (from <= line && line < to);
 }
 
+/// Where a curve that rises or falls through the line between two parameters does so, by bisection.
+double findCrossing(Face::TrimLoopSegment const& segment, double low, double high, int axis,
+                    double line, bool rises) {
+  for (;;) {
+    double const middle = 0.5 * (low + high);
+    if (!(low < middle && middle < high)) return middle;
+    Vec2<double> uv;
+    segment.eval(uv, middle);
+    ((uv[axis] < line) == rises ? low : high) = middle;
+  }
+}
+
 /// The nearest line within the tolerance of a coordinate moves it, and so does the next one then.
 void snapToLines(double& coordinate, Array<double> const& lines, double tolerance) {
   auto line = std::ranges::lower_bound(lines, coordinate - tolerance);
@@ -62,19 +74,14 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
 
       double const share = (line - from) / (to - from);
-      double const guessedT = (1 - share) * a.t() + share * b.t();
       Vec2<double> guess = a.point2D() + (b.point2D() - a.point2D()) * share;
       guess[d] = line;
-      double t = guessedT;
+      double t = (1 - share) * a.t() + share * b.t();
       Vec2<double> uv;
       segment->findParameterOrd(t, uv, guess, d, eps, eps, true);
-      for (double const tolerance : {eps, 0.01 * eps}) {
-        if (std::abs(line - uv[d]) <= eps) break;
-        segment->findParameterOrd(t, uv, guess, d, tolerance, tolerance, false);
-      }
-      if (!(a.t() < t && t < b.t())) {
-        t = guessedT;
-        uv = guess;
+      if (!(a.t() < t && t < b.t() && std::abs(line - uv[d]) <= eps)) {
+        t = findCrossing(*segment, a.t(), b.t(), d, line, to > from);
+        segment->eval(uv, t);
       }
       uv[d] = line;
       Vec3<double> point;
@@ -101,10 +108,9 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         samples.insert(samples.begin() + static_cast<std::ptrdiff_t>(i) + 1, crossing);
         continue;
       }
-      bool const isBoth = isNearA && isNearB;
-      bool const takesA = isBoth ? std::abs(line - from) < std::abs(line - to) : isNearA;
+      bool const takesA = isNearA && (!isNearB || std::abs(line - from) < std::abs(line - to));
       Sample& moved = takesA ? a : b;
-      moved.setSample(isBoth ? moved.t() : t, uv, point, false);
+      moved.setSample(t, uv, point, false);
       moved.setOnIsoline(true);
       moved.setMandatory(true);
     }

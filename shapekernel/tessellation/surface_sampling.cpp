@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <set>
 
 #include "shapekernel/brep/side.h"
@@ -102,9 +103,11 @@ struct SplitCell {
 
 /// Measures the two diagonals of each cell, on the surface, against the triangles that the cell is
 /// split into. Rows of cells are numbered along v; a cell beyond the limit may end the search.
-/// Cells within the limit don't count, and those thinner than the tolerance say nothing.
+/// Cells within the limit don't count, and those thinner than the tolerance say nothing. Each cell
+/// is split along the better diagonal, unless it is told which one.
 WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_t endRow,
-                        double tolerance, double sqrLimit, bool stopBeyondLimit) {
+                        double tolerance, double sqrLimit, bool stopBeyondLimit,
+                        std::optional<bool> isRising = {}) {
   Array<double> const &u = surface.sampleSlotU(0), &v = surface.sampleSlotV(0);
   std::size_t const numCells = u.size() - 1;
   int stepsU = 0;
@@ -123,6 +126,7 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
     cells.clear();
     for (std::size_t i = 0; i < numCells; ++i) {
       cells.push_back({lower[i], lower[i + 1], upper[i], upper[i + 1]});
+      if (isRising) cells.back().isRising = *isRising;
     }
     sqrDists.assign(numCells, sqrLimit);
     int const stepsV = surface.numSamplesV(v[j], v[j + 1], tolerance);
@@ -136,10 +140,10 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
       }
       surface.evalPointsFixedV(onDiagonals, places, v[j] + share * (v[j + 1] - v[j]));
       for (std::size_t i = 0; i < numCells; ++i) {
-        for (bool const isRising : {true, false}) {
-          Vec3<double> const& p = onDiagonals[2 * i + !isRising];
+        for (bool const rises : {true, false}) {
+          Vec3<double> const& p = onDiagonals[2 * i + !rises];
           // The triangles are no farther away than the point at the same parameters.
-          Vec3<double> const opposite = cells[i].at(isRising ? share : 1 - share, share);
+          Vec3<double> const opposite = cells[i].at(rises ? share : 1 - share, share);
           if ((p - opposite).squaredLength() <= sqrDists[i]) continue;
           sqrDists[i] = std::max(sqrDists[i], cells[i].sqrDistTo(p));
         }
@@ -305,10 +309,19 @@ class BodyTessellator::SurfaceSampling {
         parts.push_back({i, j, std::min(j + step, numRows)});
       }
     }
+    // All cells of a face may have to share one diagonal, which is found when it is triangulated.
+    bool const choosesDiagonals = m_tessellator.m_config.adaptIndividualQuads();
     auto const measure = [&](Part& part) {
       double const limit = limitOf(part.face);
-      part.worst = findWorstCell(surfaceOf(part.face), part.firstRow, part.endRow,
-                                 m_tessellator.gridTolerance(), limit * limit, anyWillDo);
+      auto const find = [&](std::optional<bool> isRising) {
+        return findWorstCell(surfaceOf(part.face), part.firstRow, part.endRow,
+                             m_tessellator.gridTolerance(), limit * limit, anyWillDo, isRising);
+      };
+      part.worst = choosesDiagonals
+                       ? find({})
+                       : std::max(find(true), find(false), [](auto const& x, auto const& y) {
+                           return x.sqrDist < y.sqrDist;
+                         });
     };
     m_stage.runSilently(parts.size(), [&](std::size_t i) { measure(parts[i]); });
     std::vector<WorstCell> worst(done.size());
