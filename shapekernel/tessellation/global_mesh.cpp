@@ -30,15 +30,49 @@ struct FaceValues {
   std::vector<unsigned int> ids;
   std::vector<Vec3<float>> values;
 
-  void reserve(std::size_t count) {
-    ids.reserve(count);
-    values.reserve(count);
+  explicit FaceValues(std::size_t most = 0) {
+    ids.reserve(most);
+    values.reserve(most);
   }
   void add(unsigned int id, Vec3<float> const& value) {
     ids.push_back(id);
     values.push_back(value);
   }
 };
+
+/// Boundary points come first: they decide where a point lies.
+FaceValues pointsOf(RawMesh const& mesh, std::atomic<int>& numBoundaryPoints) {
+  FaceValues points(mesh.numPoints());
+  for (bool const onBoundary : {true, false}) {
+    mesh.points()->forEachUsed([&](unsigned int p) {
+      if (mesh.boundaryPoint(p) == onBoundary) points.add(p, mesh.point(p));
+    });
+    if (onBoundary) numBoundaryPoints += static_cast<int>(points.ids.size());
+  }
+  return points;
+}
+
+/// Calls visit(triangle, global triangle) for those that a face has in the global mesh.
+template <typename Visit>
+void forEachAdded(std::vector<unsigned int> const& globalTriangles, Visit visit) {
+  for (unsigned int t = 0; t < globalTriangles.size(); ++t) {
+    if (globalTriangles[t] != NO_ID) visit(t, globalTriangles[t]);
+  }
+}
+
+/// The normals that these triangles name.
+FaceValues normalsOf(RawMesh const& mesh, std::vector<unsigned int> const& globalTriangles) {
+  std::vector<bool> isKnown(mesh.maxNormalId() + 1);
+  FaceValues normals(isKnown.size());
+  forEachAdded(globalTriangles, [&](unsigned int t, unsigned int) {
+    Vec3<unsigned int> const& ids = mesh.triangleNormalIndices(t);
+    for (unsigned int const n : {ids.x, ids.y, ids.z}) {
+      if (!isKnown[n]) normals.add(n, mesh.normal(n));
+      isKnown[n] = true;
+    }
+  });
+  return normals;
+}
 
 unsigned int numValues(std::vector<FaceValues> const& faces) {
   std::size_t count = 0;
@@ -131,15 +165,7 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
   std::atomic<int> numBoundaryPoints = 0;
   stage.runSilently(numFaces, [&](std::size_t f) {
     if (!m_faceMeshes[f] || m_faceMeshes[f]->numPoints() == 0) return;
-    RawMesh const& mesh = *m_faceMeshes[f];
-    points[f].reserve(mesh.numPoints());
-    // Boundary points first: they decide where a point lies.
-    for (bool const onBoundary : {true, false}) {
-      mesh.points()->forEachUsed([&](unsigned int p) {
-        if (mesh.boundaryPoint(p) == onBoundary) points[f].add(p, mesh.point(p));
-      });
-      if (onBoundary) numBoundaryPoints += static_cast<int>(points[f].ids.size());
-    }
+    points[f] = pointsOf(*m_faceMeshes[f], numBoundaryPoints);
   });
   links.numBoundaryPoints = numBoundaryPoints;
 
@@ -167,24 +193,10 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
     });
   }
 
-  auto const forEachAdded = [&](std::size_t f, auto const& visit) {
-    for (unsigned int t = 0; t < links.triangles[f].size(); ++t) {
-      if (links.triangles[f][t] != NO_ID) visit(t, links.triangles[f][t]);
-    }
-  };
   std::vector<FaceValues> normals(numFaces);
   stage.runSilently(numFaces, [&](std::size_t f) {
     if (links.triangles[f].empty()) return;
-    RawMesh const& mesh = *m_faceMeshes[f];
-    std::vector<bool> isKnown(mesh.maxNormalId() + 1);
-    normals[f].reserve(isKnown.size());
-    forEachAdded(f, [&](unsigned int t, unsigned int) {
-      Vec3<unsigned int> const& ids = mesh.triangleNormalIndices(t);
-      for (unsigned int const n : {ids.x, ids.y, ids.z}) {
-        if (!isKnown[n]) normals[f].add(n, mesh.normal(n));
-        isKnown[n] = true;
-      }
-    });
+    normals[f] = normalsOf(*m_faceMeshes[f], links.triangles[f]);
   });
   globalMesh.createNormalIndices();
   globalMesh.reserveNormals(numValues(normals));
@@ -196,7 +208,7 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
   globalMesh.createTriangleFaceIdxArray();
   std::vector<std::vector<unsigned int>> boundaryEdges(numFaces);
   stage.runSilently(numFaces, [&](std::size_t f) {
-    forEachAdded(f, [&](unsigned int t, unsigned int added) {
+    forEachAdded(links.triangles[f], [&](unsigned int t, unsigned int added) {
       RawMesh const& mesh = *m_faceMeshes[f];
       globalMesh.setTriangleFaceIdx(added, static_cast<unsigned int>(f));
       Vec3<unsigned int> const& n = mesh.triangleNormalIndices(t);
