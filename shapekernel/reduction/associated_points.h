@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "shapekernel/foundation/vector.h"
+#include "shapekernel/foundation/zeroed_array.h"
 #include "shapekernel/mesh/edge.h"
 
 namespace pxg::geometry {
@@ -55,7 +56,7 @@ class AssociatedPoints {
     unsigned int next;
   };
 
-  std::vector<Row> m_rows;  // by point
+  ZeroedArray<Row> m_rows;  // by point; only those in a list mean something
   std::vector<unsigned int> m_first;
 };
 

@@ -47,7 +47,10 @@ bool Places::hasCollapsed(unsigned int triangle) const {
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    Places const& places, PatchMerge const& merge) {
   std::span const words = neighbors.components();
-  for (unsigned int e = 0; e < words.size(); ++e) words[e] = merge.neighbor(e);
+  // Free slots hold links of the array.
+  indices.forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) words[e] = merge.neighbor(e);
+  });
   // The surface closes over collapsed triangles: the two edges left of one run against each other.
   std::span const ids = indices.components();
   indices.forEachUsed([&](unsigned int t) {

@@ -81,10 +81,7 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   Topology const& topology = m_mesh->topology;
   auto const forget = [&](unsigned int p) {
     m_mesh->isOutdated[p] = true;
-    // A reduced star that was too sharp mostly stays so.
-    for (unsigned int const e : topology.edgesFrom(p)) {
-      m_mesh->costs[e] = {0, -1, m_mesh->costs[e].fold};
-    }
+    for (unsigned int const e : topology.edgesFrom(p)) m_mesh->costs[e].forgetAllButFold();
   };
   if (!isPlain || hasManyTriangles()) {
     for (unsigned int const p : changedPoints) {

@@ -30,8 +30,8 @@ class SHAPEKERNEL_EXPORT HealingOperator {
   /// A copy heals the same mesh.
   HealingOperator(HealingOperator const&) = default;
 
-  // What is closer than the tolerance is merged. Unused elements can be removed afterwards, with
-  // keepReplaced only those that were unused before, and free slots filled.
+  // What is closer than the tolerance is merged: with 0, nothing. Unused elements can be removed
+  // afterwards, with keepReplaced only those that were unused before, and free slots filled.
   void configMergePoints(MergeMethod method, float tolerance, bool removeUnused, bool keepReplaced,
                          bool compact);
   void configMergeNormals(bool merge, float tolerance, bool removeUnused, bool compact);

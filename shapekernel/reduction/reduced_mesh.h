@@ -1,8 +1,10 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 #include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/zeroed_array.h"
 #include "shapekernel/reduction/associated_points.h"
 #include "shapekernel/reduction/mesh_curvature.h"
 #include "shapekernel/reduction/raw_star.h"
@@ -10,11 +12,20 @@
 namespace pxg::geometry {
 
 /// What is known of a collapse that removes the point where an edge starts, as long as the
-/// triangles around the point stay as they are.
-struct CollapseCosts {
+/// triangles around the point stay as they are. Zero bytes when that is nothing.
+class CollapseCosts {
+ public:
   float least = 0;
-  float sqrDistance = -1;  // below 0 when it has not been measured
-  unsigned int fold = 0;   // the spoke at which the reduced star was too sharp, or near it
+  unsigned int fold = 0;  // the spoke at which the reduced star was too sharp, or near it
+
+  bool isDistanceKnown() const { return std::signbit(m_negativeSqrDistance); }
+  float sqrDistance() const { return -m_negativeSqrDistance; }
+  void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
+  /// A reduced star that was too sharp mostly stays so.
+  void forgetAllButFold() { least = m_negativeSqrDistance = 0; }
+
+ private:
+  float m_negativeSqrDistance = 0;  // -0 is known, 0 is not
 };
 
 /// The feature of edges and points on seams, as long as a reduction lasts.
@@ -51,7 +62,7 @@ struct ReducedMesh {
   /// The features of the points before any were looked for.
   std::vector<unsigned int> features;
   AssociatedPoints associatedPoints;
-  std::vector<CollapseCosts> costs;  // of each edge
+  ZeroedArray<CollapseCosts> costs;  // of each edge
   /// The points whose costs can have changed since they were evaluated.
   std::vector<bool> isOutdated;
 

@@ -126,7 +126,7 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   reduced.features.resize(points.numSlots());
   points.forEachUsed([&](unsigned int p) { reduced.features[p] = mesh.pointFeature(p); });
   reduced.associatedPoints = AssociatedPoints(points.numSlots(), triangles.numSlots());
-  reduced.costs.assign(3 * triangles.numSlots(), {});
+  reduced.costs = ZeroedArray<CollapseCosts>(3 * std::size_t(triangles.numSlots()));
   reduced.isOutdated.assign(points.numSlots(), false);
 
   bool const looksForFeatures = m_data->getFeatureAngle() > 0;

@@ -116,8 +116,8 @@ void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
       if (hasManyTriangles()) known.fold = m_reducedStar.sharpestFold();
       continue;
     }
-    bool const hasHistory = known.sqrDistance >= 0;
-    float const sqrDistance = hasHistory ? known.sqrDistance : sqrMaxDistance();
+    bool const hasHistory = known.isDistanceKnown();
+    float const sqrDistance = hasHistory ? known.sqrDistance() : sqrMaxDistance();
     if (!(sqrDistance < INFINITE)) continue;
 
     RemovalInfo costs = costsAt(sqrDistance);
@@ -217,7 +217,7 @@ bool Star::measureHistory(Offer& offer, float best) {
   costs.dihedralCosts = leastDihedralCosts();
   known.least = leastOf(costs);
   if (!(sqrDistance < m_tooFar)) return false;
-  known.sqrDistance = sqrDistance;
+  known.setSqrDistance(sqrDistance);
   return true;
 }
 

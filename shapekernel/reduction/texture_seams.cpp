@@ -106,7 +106,10 @@ void Reducer::markSeams(std::vector<bool>& stays) {
 void Reducer::unmarkSeams(ReducedMesh const& reduced) {
   RawMesh& mesh = *reduced.mesh;
   if (auto* const features = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)) {
-    for (unsigned int& word : features->components()) word &= ~SEAM;
+    // Free slots hold links of the array.
+    features->forEachUsed([&](unsigned int t) {
+      for (int c = 0; c < 3; ++c) (*features)[t][c] &= ~SEAM;
+    });
   }
   if (!mesh.hasPointFeatures()) return;
   mesh.points()->forEachUsed([&](unsigned int p) { mesh.removePointFeature(p, SEAM); });

@@ -15,7 +15,7 @@ namespace pxg::geometry {
 /// The first points of the global mesh: one for each place that trim segments have samples at.
 class SeamPoints {
  public:
-  SeamPoints(Body const& body, float mergeDistance);
+  SeamPoints(Body const& body, float mergeDistance, StageRunner& stage);
 
   std::span<Vec3<float> const> places() const { return m_places; }
   /// The nearest place within the distance, NO_ID when there is none. Threads may ask at once.

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <set>
 
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/face_domain.h"
@@ -35,6 +36,7 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
 
   auto const distance = static_cast<float>(data.config.mergePointsEpsilon());
   NearestIndex<Vec3<float>> places(distance);
+  std::vector<unsigned int> seamPoints;
   mesh.createPointFeatures();
   auto const makePoint = [&](unsigned int domainPoint) {
     Vec2<double> const uv = data.domainPoints[domainPoint];
@@ -58,7 +60,10 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     if (m_nurbsUVs) mesh.setTexCoord(id, Vec2<float>(uv), texUnit);
     if (!onSeam) {
       places.insert(place, id);
-    } else if (features) {
+      return id;
+    }
+    seamPoints.push_back(id);
+    if (features) {
       places.forEachAround(place, [&](Vec3<float> const& other, unsigned int otherId) {
         if (squaredDistance(other, place) < double(distance) * distance) {
           mesh.addPointFeature(otherId, features);
@@ -82,10 +87,18 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
       mesh.addTriangle(corners);
     }
   }
-  mesh.mergePoints(static_cast<float>(m_config.mergePointsEpsilon()), 1, /*compact*/ false,
-                   /*removeDegeneratedTriangles*/ false, std::numeric_limits<float>::epsilon(),
-                   /*texCoordSet*/ NO_ID, /*keepNonCoincidentPoints*/ false,
-                   /*keepUnusedPoints*/ false, {});
+  // Off the seams, points in one place have become one already.
+  std::set<unsigned int> doubles(seamPoints.begin(), seamPoints.end());
+  for (unsigned int const p : seamPoints) {
+    places.forEachAround(mesh.point(p), [&](Vec3<float> const&, unsigned int other) {
+      doubles.insert(other);
+      return true;
+    });
+  }
+  mesh.mergePointsCandidates(doubles, distance, 1, /*compact*/ false,
+                             /*removeDegeneratedTriangles*/ false,
+                             std::numeric_limits<float>::epsilon(), /*texCoordSet*/ NO_ID,
+                             /*keepNonCoincidentPoints*/ false, /*keepUnusedPoints*/ false, {});
 }
 
 }  // namespace pxg::geometry

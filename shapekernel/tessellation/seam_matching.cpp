@@ -15,6 +15,7 @@
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/global_mesh.h"
+#include "shapekernel/tessellation/place_joining.h"
 #include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
@@ -195,27 +196,27 @@ class FaceBoundary {
 
 }  // namespace
 
-SeamPoints::SeamPoints(Body const& body, float mergeDistance) {
-  NearestIndex<Vec3<float>> index(mergeDistance);
+SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage) {
+  std::vector<Vec3<float>> places;
   for (int i = 0; i < body.numFaces(); ++i) {
     m_firstSegments.push_back(m_segments.size());
     forEachSegment(*body.face(i), [&](Face::TrimLoopSegment const& segment) {
       m_segments.push_back(&segment);
-      m_firstSamples.push_back(m_samples.size());
+      m_firstSamples.push_back(places.size());
       for (Face::TrimLoopSegmentSample const& sample : segment.sampleSlot(0)) {
-        Vec3<float> const place(sample.point());
-        unsigned int id = index.nearest(place);
-        if (id == NO_ID) {
-          id = static_cast<unsigned int>(m_places.size());
-          m_places.push_back(place);
-          index.insert(place, id);
-        }
-        m_samples.push_back(id);
+        places.push_back(Vec3<float>(sample.point()));
       }
     });
   }
   m_firstSegments.push_back(m_segments.size());
-  m_firstSamples.push_back(m_samples.size());
+  m_firstSamples.push_back(places.size());
+
+  m_samples = joinNearest(places, mergeDistance, stage);
+  for (unsigned int i = 0; i < m_samples.size(); ++i) {
+    bool const stays = m_samples[i] == i;
+    m_samples[i] = stays ? static_cast<unsigned int>(m_places.size()) : m_samples[m_samples[i]];
+    if (stays) m_places.push_back(places[i]);
+  }
 
   std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> points;
   for (unsigned int i = 0; i < m_places.size(); ++i)

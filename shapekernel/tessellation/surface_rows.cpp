@@ -167,28 +167,28 @@ class BreakSearch {
   FineBreaks m_breaks;
 };
 
-/// Steps that suit the tolerance are far more than chords need where a surface bends little: drops
-/// what is beyond that, one knot interval after the other. length is that of the surface, shortest
-/// that of the steps that may be asked for.
-void dropNeedless(Array<double>& params, Sampled const& s, double length, double tolerance,
-                  double shortest) {
-  auto const numSteps = static_cast<double>(params.size() - 1);
-  double const mostByLength = shortest / STEPS_FOR_A_CHORD * numSteps / length;
+/// Steps that suit the tolerance are far more than chords need where a surface bends little. Takes
+/// every so many of them, one knot interval after the other. length is that of the surface,
+/// shortest that of the chords that may be asked for.
+void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
+                            double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
-  double const last = params.back();
-  std::size_t kept = 0, first = 0;
+  double const numSteps =
+      std::min(static_cast<double>(MOST_FINE_PARAMETERS), std::trunc(density * length) + 1);
+  double const step = (knots.back() - knots.front()) / numSteps;
+  double const mostByLength = shortest / STEPS_FOR_A_CHORD * numSteps / length;
+  double first = 0;
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
-    std::size_t end = first;
-    while (end < params.size() && (params[end] < knots[i + 1] || i + 2 == knots.size())) ++end;
+    bool const isLast = i + 2 == knots.size();
+    double const end = isLast ? numSteps : std::ceil((knots[i + 1] - knots.front()) / step);
     double const numChords = s.numSamplesForInterval(static_cast<int>(i), tolerance);
-    double const mostByChords = static_cast<double>(end - first) / (STEPS_FOR_A_CHORD * numChords);
-    auto const step =
-        static_cast<std::size_t>(std::clamp(std::min(mostByLength, mostByChords), 1.0, numSteps));
-    for (std::size_t k = first; k < end; k += step) params[kept++] = params[k];
+    double const mostByChords = (end - first) / (STEPS_FOR_A_CHORD * numChords);
+    double const stride =
+        std::trunc(std::clamp(std::min(mostByLength, mostByChords), 1.0, numSteps));
+    for (double k = first; k < end; k += stride) params.push_back(knots.front() + k * step);
     first = end;
   }
-  params.resize(kept);
-  if (params.back() != last) params.push_back(last);
+  params.push_back(knots.back());
 }
 
 /// The line on a surface that a side of its domain maps to, prepared for projections.
@@ -427,12 +427,15 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   density = 2 * std::max(density, 1.0);
   if (config.maxLength() < 1) density /= config.maxLength();
   density = std::max(density, STEPS_FOR_A_CHORD / config.maxLength());
-  data.params = {breaks.params.front()};
-  appendFineParameters(data.params, breaks,
-                       {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit}, true);
-  if (!std::isfinite(angleLimit)) {
+  data.params.clear();
+  if (std::isfinite(angleLimit)) {
+    data.params.push_back(breaks.params.front());
+    appendFineParameters(data.params, breaks,
+                         {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit}, true);
+  } else {
     double const shortest = std::min(config.maxLength(), m_config.maxLengthOfArcLengthSamples());
-    dropNeedless(data.params, s, breaks.lengths.front(), config.maxDist(), shortest);
+    appendNeededParameters(data.params, s, breaks.lengths.front(), density, config.maxDist(),
+                           shortest);
   }
 }
 

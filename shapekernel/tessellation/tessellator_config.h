@@ -51,6 +51,7 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   void setOrthogonalSamples(int samples) { m_orthogonalSamples = samples; }
   int arcLengthSamples() const { return m_arcLengthSamples; }
   void setArcLengthSamples(int samples) { m_arcLengthSamples = samples; }
+  /// With 0, faces don't regard their neighbours, which leaves cracks between them.
   int quality() const { return m_quality; }
   void setQuality(int quality) { m_quality = quality; }
   int adaptiveResolution() const { return m_adaptiveResolution; }

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "shapekernel/reduction/healing_operator.h"
+#include "shapekernel/serialization/container.h"
 #include "tests/mesh/expected_topology.h"
 #include "tests/reduction/shapes.h"
 
@@ -182,6 +183,18 @@ TEST(HealingOperator, PointsAreRemovedAsAskedFor) {
     EXPECT_EQ(mesh.maxPointId(), c.maxPointId);
     EXPECT_EQ(count(NEIGHBOR_BOUNDARY, mesh), 4u);
   }
+}
+
+TEST(HealingOperator, SlotsOfRemovedTrianglesStayFree) {
+  RawMesh mesh = test::cube(1), back;
+  mesh.createNeighbors();
+  mesh.removeTriangle(3);
+  mesh.removeTriangle(7);
+  EXPECT_TRUE(heal(mesh));
+  serialization::OutputBuffer out;
+  VrnUuid const id = mesh.serialize(out, false);
+  serialization::InputBuffer in(out);
+  EXPECT_TRUE(back.deserialize(in, id));
 }
 
 TEST(HealingOperator, ValuesAreRoundedToMultiplesOfTheirLastPlace) {

@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "shapekernel/serialization/container.h"
 #include "tests/mesh/expected_topology.h"
 #include "tests/reduction/mesh_distance.h"
 #include "tests/reduction/shapes.h"
@@ -43,6 +44,25 @@ TEST(Reducer, OnlyTheCornersOfACubeRemainWhateverItsSize) {
     EXPECT_NEAR(volume(mesh) / (length * length * length), 1, 1e-6);
     test::expectTrueTopology(mesh);
   }
+}
+
+TEST(Reducer, AReducedMeshCanBeStoredAndGrowsAgain) {
+  RawMesh mesh = test::cube(2), back;
+  ReduceData data;
+  data.setFeatureAngle(0.5f);
+  Reducer reducer({&mesh}, {}, data);
+  Array<Array<unsigned int>> featureEdges;
+  Array<RemovalData> removals;
+  ASSERT_TRUE(reducer.prepareReduction(featureEdges) && reducer.reduce(removals));
+  reducer.cleanUpReduction();
+  ASSERT_EQ(mesh.numTriangles(), 12u);
+  serialization::OutputBuffer out;
+  VrnUuid const id = mesh.serialize(out, false);
+  serialization::InputBuffer in(out);
+  EXPECT_TRUE(back.deserialize(in, id));
+  // The slots of the triangles that have gone, and one more.
+  for (int i = 0; i < 37; ++i) mesh.addTriangle(0, 1, 2);
+  EXPECT_EQ(mesh.maxTriangleId(), 48u);
 }
 
 TEST(Reducer, ABallStaysWithinTheDistanceWhateverItsSize) {
