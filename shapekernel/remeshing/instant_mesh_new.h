@@ -165,7 +165,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// its outline is broken.
   void getOrderedEdgeSetForFace(std::vector<unsigned int> const& triangles,
                                 std::vector<std::pair<unsigned int, bool>>& ordered);
-  /// Removes the points on the border of the result that are no corners.
+  /// Removes the points on the border of the result that lie between corners.
   void reduceFinalBoundary();
 
  private:

@@ -267,26 +267,54 @@ void InstantMeshNew::getOrderedEdgeSetForFace(std::vector<unsigned int> const& t
 void InstantMeshNew::reduceFinalBoundary() {
   if (!m_resultMesh || m_resultMesh->numTriangles() == 0) return;
   RawMesh& mesh = *m_resultMesh;
+  auto const isCorner = [&](unsigned int p) { return mesh.checkPointFeature(p, RESULT_CORNER); };
+  auto const openEdgeAt = [&](unsigned int p) {
+    for (unsigned int const e : mesh.backRefs(p)) {
+      if (mesh.boundaryEdge(e)) return e;
+    }
+    return NO_ID;
+  };
+  // Points between two corners. A border without these, as at the end of a tube, stays as it is.
+  std::vector<unsigned int> removable, way;
+  mesh.points()->forEachUsed([&](unsigned int corner) {
+    if (!isCorner(corner)) return;
+    way.clear();
+    unsigned int p = corner;
+    do {
+      unsigned int const e = openEdgeAt(p);
+      if (e == NO_ID || way.size() > mesh.numPoints()) return;
+      p = mesh.edgeEnd(e);
+      way.push_back(p);
+    } while (!isCorner(p));
+    if (p != corner) removable.insert(removable.end(), way.begin(), way.end() - 1);
+  });
+  std::ranges::sort(removable);
+
   // For each point the open edge that starts there, by its length.
   std::vector<unsigned int> openEdges(mesh.points()->numSlots(), NO_ID);
   IndexedHeap heap(mesh.points()->numSlots());
   auto const offer = [&](unsigned int p) {
-    openEdges[p] = NO_ID;
-    if (!mesh.checkPointFeature(p, RESULT_CORNER)) {
-      for (unsigned int const e : mesh.backRefs(p)) {
-        if (openEdges[p] == NO_ID && mesh.boundaryEdge(e)) openEdges[p] = e;
-      }
-    }
+    openEdges[p] = isCorner(p) ? NO_ID : openEdgeAt(p);
     heap.update(p, openEdges[p] == NO_ID ? std::numeric_limits<float>::max()
                                          : mesh.edgeVector(openEdges[p]).length());
   };
-  mesh.points()->forEachUsed([&](unsigned int p) {
-    if (mesh.boundaryPoint(p) && !mesh.checkPointFeature(p, RESULT_CORNER)) offer(p);
-  });
+  for (unsigned int const p : removable) offer(p);
+  // Whether a triangle that stays would be turned over, as where the border turns inward.
+  auto const turnsOver = [&](unsigned int e) {
+    unsigned int const target = mesh.edgeEnd(e);
+    return std::ranges::any_of(mesh.backRefs(mesh.edgeStart(e)), [&](unsigned int f) {
+      Vec3<unsigned int> corners = mesh.triangle(f / 3);
+      if (corners.x == target || corners.y == target || corners.z == target) return false;
+      Vec3<float> const before = mesh.triangleNormal(corners, false);
+      corners[f % 3] = target;
+      return before.dot(mesh.triangleNormal(corners, false)) < 0;
+    });
+  };
   while (!heap.empty()) {
     unsigned int const e = openEdges[heap.top()];
     // Edges can have gone with others.
-    if (e != NO_ID && mesh.edgeValid(e) && mesh.boundaryEdge(e) && mesh.isEdgeCollapseValid(e)) {
+    if (e != NO_ID && mesh.edgeValid(e) && mesh.boundaryEdge(e) && mesh.isEdgeCollapseValid(e) &&
+        !turnsOver(e)) {
       unsigned int const end = mesh.edgeEnd(e);
       mesh.edgeCollapse(e, 1);
       offer(end);

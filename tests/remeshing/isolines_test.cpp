@@ -87,6 +87,27 @@ TEST(Isolines, NoTriangleOfABallIsTurnedOver) {
   }
 }
 
+TEST(Isolines, BordersCanRunStraightFromCornerToCorner) {
+  RawMesh bowl = ball(16);
+  for (unsigned int t = 0; t < 12 * 16 * 16; ++t) {
+    if (bowl.triangleCenter(t).z > 0) bowl.removeTriangle(t);
+  }
+  auto const numBorders = [](RawMesh const& mesh, double length, int mode) {
+    InstantMeshNew remesher;
+    remesher.setTargetEdgeLength(length);
+    remesher.setKeepFeaturePointsMode(mode);
+    remesher.init(prepared(mesh), true);
+    remesher.run();
+    return EdgeTable(*remesher.getResult(), length).numBorders;
+  };
+  RawMesh const square = sheet(24, [](double, double) { return 0; });
+  EXPECT_EQ(numBorders(square, 0.1, 0), 40);
+  EXPECT_EQ(numBorders(square, 0.1, 1), 4);
+  // A round border has no corners, and stays.
+  EXPECT_GT(numBorders(bowl, 0.25, 1), 15);
+  EXPECT_EQ(numBorders(bowl, 0.25, 1), numBorders(bowl, 0.25, 0));
+}
+
 TEST(Isolines, WithoutLinesTheResultIsEmptyAndTheNextRunIsWhole) {
   InstantMeshNew remesher;
   remesher.setTargetEdgeLength(0.25);
