@@ -54,6 +54,7 @@ class SHAPEKERNEL_EXPORT ReduceData {
   void setMaxRoundnessDistortion(float const& distortion) { m_maxRoundnessDistortion = distortion; }
 
   /// Between the normals of triangles that come to lie side by side; a right angle by default.
+  /// Sharper edges keep their points, and those beside them.
   float getMaxDihedralAngle() const { return m_maxDihedralAngle; }
   void setMaxDihedralAngle(float const& angle) { m_maxDihedralAngle = angle; }
 

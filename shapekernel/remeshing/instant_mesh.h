@@ -128,6 +128,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   /// Makes the result of the mesh given to init, or none when there is nothing to make it of.
   virtual void run();
+  /// The diagonals of quads have edge feature 4. A reduction would keep them: before one, call
+  /// deleteEdgeFeatures and deletePointStateFeatures.
   std::shared_ptr<RawMesh> getResult() { return m_resultMesh; }
   /// The vertices of the finest level at the corners of an input triangle, 0xFFFFFFFF for none.
   Vec3<unsigned int> mappedTriangle(unsigned int t) const;

@@ -48,18 +48,20 @@ bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const
   GlobalMeshLinks const links = createGlobalMesh(*m_globalMesh, stage);
   thinOutSeams(links);
 
+  bool isDone = true;
   if (m_config.applySeamReduction() && !m_onlyGridFaces && m_globalMesh->numTriangles() > 0) {
     GlobalPointInfo const pointInfos(links.points, m_globalMesh->maxPointId() + 1);
     pinSeamEnds(pointInfos);
     announce("Prepare seam reduction");
     Array<RemovalData> removals;
-    bool const isDone = reduceSeams(removals, static_cast<unsigned int>(links.numBoundaryPoints));
+    isDone = reduceSeams(removals, static_cast<unsigned int>(links.numBoundaryPoints));
     m_globalMesh->doUpdateNeighborInfo(false);
-    m_globalMesh->points()->forEachUsed(
-        [&](unsigned int p) { m_globalMesh->setPointPinned(p, false); });
-    if (!isDone) return false;
-    reduceFaceMeshes(removals, pointInfos, stage);
+    if (isDone) reduceFaceMeshes(removals, pointInfos, stage);
   }
+  // The pins are for this reduction alone: none that a host makes would get past them.
+  m_globalMesh->points()->forEachUsed(
+      [&](unsigned int p) { m_globalMesh->setPointPinned(p, false); });
+  if (!isDone) return false;
   listSegmentEdges(links.seams);
   if (m_nurbsUVs) addTexCoordsToGlobalMesh(links);
   return true;

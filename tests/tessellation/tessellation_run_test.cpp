@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "shapekernel/reduction/reducer.h"
 #include "tests/tessellation/shapes.h"
 
 namespace pxg::geometry {
@@ -53,6 +54,30 @@ TEST(BodyTessellator, ClosedBodiesBecomeClosedMeshesWithinTheDistance) {
     EXPECT_EQ(facts.numOpenEdges, 0u);
     EXPECT_NEAR(facts.volume / volume, 1, 0.02);
     EXPECT_LE(largestDistance(*mesh, distance), 1.1 * 0.05);
+  }
+}
+
+TEST(BodyTessellator, MeshesCanBeReducedToTheCornersWhetherOrNotTheirSeamsWere) {
+  // Faces that aren't rectangles have more than a plain grid.
+  for (bool const isAngle : {false, true}) {
+    for (bool const reducesSeams : {false, true}) {
+      Body body =
+          isAngle ? makePrism({{0, 0}, {9, 0}, {9, 3}, {3, 3}, {3, 9}, {0, 9}}, 9) : makeBox();
+      linkAll(body);
+      TessellatorConfig config;
+      config.setMaxLength(2);
+      config.setApplySeamReduction(reducesSeams);
+      std::shared_ptr<RawMesh> const mesh = tessellate(body, config).global;
+      ReduceData data;
+      data.setPercentage(0);
+      data.setMaxDistance(0.01f);
+      data.setFeatureAngle(0.5f);
+      Reducer reducer({mesh.get()}, {}, data);
+      Array<Array<unsigned int>> featureEdges;
+      Array<RemovalData> removals;
+      EXPECT_TRUE(reducer.prepareReduction(featureEdges) && reducer.reduce(removals));
+      EXPECT_EQ(mesh->numTriangles(), isAngle ? 20u : 12u);
+    }
   }
 }
 
