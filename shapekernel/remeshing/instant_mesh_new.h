@@ -14,7 +14,7 @@
 //
 // A triangle of the input shows one line of each direction, so its edges should be no longer than
 // 0.6 edge lengths; up to 1.5 most shapes still come out whole. Six-fold fields have no such lines.
-// Remembered feature points count in mode 1 alone. There borders run straight from corner to corner.
+// Remembered feature points count in mode 1 alone, where borders run straight between corners.
 //
 // This header is the table of contents: each group of operations is defined in the source that
 // stands above it. Hosts call run; all other operations are its stages.
