@@ -162,7 +162,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
                      std::vector<unsigned int>& triangles);
   /// The same for all triangles. Returns the number of faces.
   unsigned int determineMeshFaces();
-  /// The sets around a face, and whether it passes them from their end to their start. None when
+  /// Appends the sets around a face, and whether it passes them from end to start; none when
   /// its outline is broken.
   void getOrderedEdgeSetForFace(std::vector<unsigned int> const& triangles,
                                 std::vector<std::pair<unsigned int, bool>>& ordered);

@@ -179,7 +179,6 @@ InstantMeshNew::Polygon InstantMeshNew::findCorners(
 
 void InstantMeshNew::getOrderedEdgeSetForFace(std::vector<unsigned int> const& triangles,
                                               std::vector<std::pair<unsigned int, bool>>& ordered) {
-  ordered.clear();
   if (triangles.empty()) return;
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   RawMesh const& mesh = *m_isolineMesh;
@@ -251,17 +250,20 @@ void InstantMeshNew::getOrderedEdgeSetForFace(std::vector<unsigned int> const& t
     if (!candidates[rank.key].empty()) accept(rank.key);
   }
 
+  std::size_t const first = ordered.size();
   bool const isWhole = walkAround(triangles, [&](unsigned int e) {
     if (pointAt(mesh.edgeStart(e)) == NO_ID || pointAt(mesh.edgeEnd(e)) == NO_ID) return false;
     for (unsigned int const s : edgesUnder(e)) {
       unsigned int const key = graph.edgeSetIndex(s);
-      if (!accepted.contains(key) || (!ordered.empty() && ordered.back().first == key)) continue;
+      if (!accepted.contains(key) || (ordered.size() > first && ordered.back().first == key)) {
+        continue;
+      }
       ordered.emplace_back(key, areEqual(mesh.edgeStartPoint(e), graph.point(graph.edge(s).y)));
     }
     return true;
   });
-  if (!isWhole) ordered.clear();
-  if (ordered.size() > 1 && ordered.front() == ordered.back()) ordered.pop_back();
+  if (!isWhole) ordered.resize(first);
+  if (ordered.size() > first + 1 && ordered[first] == ordered.back()) ordered.pop_back();
 }
 
 void InstantMeshNew::reduceFinalBoundary() {
