@@ -281,17 +281,20 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
     }
     return reach;
   };
-  /// The farthest sample up to the wished one. One that is nearly as far is not worth a shorter
-  /// step when the rest of the arc hardly misses.
-  auto const accept = [&](int last, int wished, int end) {
-    int const reached = std::min(end, reachFrom(last, wished, stride) + 1);
+  auto const hardlyMisses = [&](int first, int last) {
+    return allLines(chain, [&](Line const& line) {
+      return testRemainingArc(relaxed, first, first + 1, last, line,
+                              relaxed.maxDist() * relaxed.maxDist(), stride);
+    });
+  };
+  /// The farthest sample up to the wished one, or the one behind if its chord hardly misses. The
+  /// wished one is not worth a shorter step either when it is nearly as near.
+  auto const accept = [&](int last, int wished) {
+    int const reached = reachFrom(last, wished, stride);
     if (reached >= wished) return wished;
-    bool const isNearly = reached > last + 9 * (wished - last) / 10;
-    bool const isClose = isNearly && allLines(chain, [&](Line const& line) {
-                           return testRemainingArc(relaxed, last, reached, wished, line,
-                                                   relaxed.maxDist() * relaxed.maxDist(), stride);
-                         });
-    return isClose ? wished : reached;
+    bool const isNearly = reached + 1 > last + 9 * (wished - last) / 10;
+    if (isNearly && hardlyMisses(last, wished)) return wished;
+    return hardlyMisses(last, reached + 1) ? reached + 1 : reached;
   };
 
   Array<int> const breaks = splitAtBreaks
@@ -351,7 +354,7 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
         if (wished == end) break;
       }
 
-      int const accepted = isFlat ? wished : accept(last, wished, end);
+      int const accepted = isFlat ? wished : accept(last, wished);
       double remaining = 0;
       forEachLine(chain, [&](Line& line) {
         line.length = line.walked[end] - line.walked[accepted];

@@ -95,6 +95,13 @@ struct SplitCell {
     if (isRising) return x > y ? a + (b - a) * x + (d - b) * y : a + (c - a) * y + (d - c) * x;
     return x + y < 1 ? a + (b - a) * x + (c - a) * y : d + (c - d) * (1 - x) + (b - d) * (1 - y);
   }
+  /// How far a point of the surface is from the one opposite on the common edge, squared: where the
+  /// triangles form a ridge, that edge is farther from the surface than the surface from them.
+  double sqrHeight(Vec3<double> const& offset) const {
+    Vec3<double> const normal = (d - a).cross(c - b);
+    double const height = offset.dot(normal), sqrLength = normal.squaredLength();
+    return sqrLength > 0 ? height * height / sqrLength : 0;
+  }
   double sqrDistTo(Vec3<double> const& p) const {
     return isRising ? std::min(sqrDistToTriangle(p, a, b, d), sqrDistToTriangle(p, a, d, c))
                     : std::min(sqrDistToTriangle(p, a, b, c), sqrDistToTriangle(p, c, b, d));
@@ -146,6 +153,9 @@ WorstCell findWorstCell(Surface const& surface, std::size_t firstRow, std::size_
           Vec3<double> const opposite = cells[i].at(rises ? share : 1 - share, share);
           if ((p - opposite).squaredLength() <= sqrDists[i]) continue;
           sqrDists[i] = std::max(sqrDists[i], cells[i].sqrDistTo(p));
+          if (rises == cells[i].isRising) {
+            sqrDists[i] = std::max(sqrDists[i], cells[i].sqrHeight(p - opposite));
+          }
         }
       }
     }
@@ -270,9 +280,10 @@ class BodyTessellator::SurfaceSampling {
     for (unsigned int i = 0; i < worst.size(); ++i) {
       double const limit = limitOf(i);
       if (!(worst[i].sqrDist > limit * limit) || !doneV[i]) continue;
-      // The deviation falls with the square of the length.
-      double const length =
-          0.9 * worst[i].longestSide / std::sqrt(std::sqrt(worst[i].sqrDist) / limit);
+      // The deviation falls with the square of the length. Where lines lie closest, the limit holds
+      // already for sides that are longer elsewhere.
+      double const length = 0.9 * std::min(worst[i].longestSide, m_configs[i].maxLength()) /
+                            std::sqrt(std::sqrt(worst[i].sqrDist) / limit);
       for (bool const alongV : {true, false}) {
         for (auto const& member : m_tessellator.rowThrough(&surfaceOf(i), alongV)) {
           unsigned int const j = m_body.faceIdx(member.surface);
