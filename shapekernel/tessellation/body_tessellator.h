@@ -264,6 +264,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void addQuads(Array<Vec3<unsigned int>>& triangles, Array<Vec4<unsigned int>> const& quads,
                 int diagonalVote) const;
   bool addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>& triangles) const;
+  void refineCell(FaceTessData& data, Vec2<double> const& scale,
+                  Array<Vec3<unsigned int>>& triangles) const;
   bool checkForFoldedTriangles(FaceTessData& data,
                                Array<Vec3<unsigned int>> const& triangles) const;
 

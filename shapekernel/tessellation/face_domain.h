@@ -82,6 +82,10 @@ class BodyTessellator::FaceTessData {
   Array<unsigned int> clipPointIndices;
   Array<Uv> clipPoints;
   std::unique_ptr<DelaunayMesh> delaunay;  // none until a cell needs it
+  // How far its triangles may be from the surface, and where they are farther.
+  double maxDist = 0;
+  Array<Uv> misses;
+  double largestMiss = 0;
 
  private:
   friend class BodyTessellator;

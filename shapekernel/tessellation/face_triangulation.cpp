@@ -94,6 +94,8 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
   unsigned int const faceIndex = m_body->faceIdx(data.face);
   double const maxDist =
       (faceIndex < m_faceConfigs.size() ? m_faceConfigs[faceIndex] : m_config).maxDist();
+  // The sides of cells may miss a little, and stay as they are.
+  data.maxDist = data.surface.isPlanar() ? TessellatorConfig::UNLIMITED : 1.05 * maxDist;
 
   Array<Vec3<unsigned int>> ofCell;
   for (std::size_t row = 0; row < data.numRows(); ++row) {
@@ -118,6 +120,7 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
                                        static_cast<int>(data.linesV.size()))) {
         continue;
       }
+      if (isSound) refineCell(data, scale, ofCell);
       triangles.insert(triangles.end(), ofCell.begin(), ofCell.end());
     }
   }

@@ -24,6 +24,20 @@ inline NURBSSurface makeTwistedSquare() {
   return NURBSSurface(1, 1, corners, {}, {0, 1}, {2, 2}, {0, 1}, {2, 2}, 0);
 }
 
+/// A strip around the z axis, 100 wide along u and 100 high, which turns by an angle on its way up.
+inline NURBSSurface makeTwistedStrip(double angle) {
+  constexpr int N = 9;
+  Array<Vec3<double>> points;
+  for (int j = 0; j < N; ++j) {
+    double const turn = angle * j / (N - 1);
+    for (double const x : {-50, 50}) {
+      points.push_back({x * std::cos(turn), x * std::sin(turn), 100.0 * j / (N - 1)});
+    }
+  }
+  return NURBSSurface(1, 3, points, {}, {0, 1}, {2, 2}, {0, 1, 2, 3, 4, 5, 6},
+                      {4, 1, 1, 1, 1, 1, 4}, 0);
+}
+
 /// A sheet of 100 by 100 that goes up and down along u.
 inline NURBSSurface makeCorrugatedSheet(int numWaves, double height) {
   int const n = 4 * numWaves + 3;

@@ -108,6 +108,38 @@ TEST(BodyTessellator, FreeFormFacesStayWithinTheDistanceHoweverTheirCellsAreSpli
   }
 }
 
+TEST(BodyTessellator, HolesLeaveTheMeshesOfBentFacesWithinTheDistance) {
+  struct {
+    char const* name;
+    NURBSSurface surface;
+    double maxDist;
+  } const cases[] = {{"lines that bend both ways", makeCorrugatedSheet(4, 8), 0.2},
+                     {"steeper ones", makeCorrugatedSheet(3, 15), 0.2},
+                     {"cells that fold along a diagonal", makeTwistedStrip(4), 2}};
+  for (auto const& [name, surface, maxDist] : cases) {
+    SCOPED_TRACE(name);
+    Body body;
+    Body::Face& face = addFace(body, surface);
+    Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+    auto const at = [&](double x, double y) {
+      return Vec2<double>(u.x + x * (u.y - u.x), v.x + y * (v.y - v.x));
+    };
+    addLoop(face, {at(0.55, 0.44), at(0.58, 0.45), at(0.58, 0.51), at(0.55, 0.53)});
+    addLoop(face, {at(0.24, 0.3), at(0.39, 0.4), at(0.28, 0.6)});
+    TessellatorConfig config;
+    config.setMaxDist(maxDist);
+    config.setApplySeamReduction(false);
+    Tessellation const result = tessellate(body, config);
+    Vec2<double> uv;
+    double const distance = largestDistance(*result.faces[0], [&](Vec3<double> const& p) {
+      Vec3<double> foot;
+      surface.findParameter(uv, foot, p, 1e-4, 1, false, u.x, u.y, v.x, v.y, false);
+      return (foot - p).length();
+    });
+    EXPECT_LE(distance, 1.1 * maxDist);
+  }
+}
+
 TEST(BodyTessellator, BodiesCloseWhereverTheyAreAndHoweverTheirFacesStand) {
   Vec3<double> const origin, far(1e5, 1e5, 0);
   struct {
