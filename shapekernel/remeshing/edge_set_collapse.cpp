@@ -117,15 +117,7 @@ std::pair<unsigned long long, unsigned long long> InstantMeshNew::collapseEdgeSe
     EdgeSet const& chains = *findEdgeSet(other);
     if (doomed.contains(other) || chains.empty() || chains.front().empty()) continue;
     if (chains.size() > 1) say(0, "hmmm");
-    unsigned int const start = startOf(chains.front());
-    std::set<unsigned int> const ends = {start, endOf(chains.front())};
-    for (unsigned int const e : graph.backRefs(start)) {
-      unsigned int const rival = graph.edgeSetIndex(e);
-      if (rival == other || !findEdgeSet(rival) || doomed.contains(rival)) continue;
-      std::set<unsigned int> rivalEnds;
-      getCrossPointsOfEdgeSet(rivalEnds, rival);
-      if (rivalEnds == ends) doomed.insert(rival);
-    }
+    for (unsigned int const duplicate : duplicatesOf(other)) doomed.insert(duplicate);
   }
   for (unsigned int const other : doomed) {
     EdgeSet const* const chains = findEdgeSet(other);

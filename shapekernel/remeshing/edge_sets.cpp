@@ -38,7 +38,6 @@ unsigned int InstantMeshNew::removeEdges(Chain const& chain) {
 
 void InstantMeshNew::createEdgeSets() {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
-  graph.createEdgeSetIndex();
   for (auto e = graph.edgeStart(); !e.stop(); ++e) graph.setEdgeSetIndex(e.index(), NO_ID);
   m_edgeSets.clear();
   BitField visited(graph.getArray(LineSegmentMesh::ID_EDGES).numSlots());
@@ -126,7 +125,7 @@ float InstantMeshNew::getLengthOfEdgeSet(unsigned int key, bool alongSegments) c
   if (set->empty() || set->front().empty() || set->back().empty()) return 0;
   unsigned int const start = startOf(set->front()), end = endOf(set->back());
   float const straight = (m_lineSegmentMesh->point(end) - m_lineSegmentMesh->point(start)).length();
-  if (!m_isolineMesh || vertexAt(start) == NO_ID || vertexAt(end) == NO_ID) {
+  if (vertexAt(start) == NO_ID || vertexAt(end) == NO_ID) {
     say(0, "hmmm");
     return straight;
   }
@@ -159,22 +158,32 @@ void InstantMeshNew::deleteDegenerateEdgeSets() {
   }
 }
 
+std::vector<unsigned int> InstantMeshNew::duplicatesOf(unsigned int key) const {
+  LineSegmentMesh const& graph = *m_lineSegmentMesh;
+  Chain const& chain = findEdgeSet(key)->front();
+  std::set<unsigned int> const ends = {startOf(chain), endOf(chain)};
+  // They have edges at either end. One may be the hub of thousands.
+  unsigned int const end =
+      *std::ranges::min_element(ends, {}, [&](unsigned int p) { return graph.backRefs(p).size(); });
+  std::vector<unsigned int> result;
+  for (unsigned int const e : graph.backRefs(end)) {
+    unsigned int const other = graph.edgeSetIndex(e);
+    std::set<unsigned int> otherEnds;
+    if (other != key) getCrossPointsOfEdgeSet(otherEnds, other);
+    if (otherEnds == ends) result.push_back(other);
+  }
+  return result;
+}
+
 void InstantMeshNew::deleteTopologicalDuplicates() {
-  LineSegmentMesh& graph = *m_lineSegmentMesh;
   BitField isSeen(m_edgeSets.size());
   std::vector<unsigned int> doomed;
   forEachEdgeSet([&](unsigned int key, EdgeSet const& set) {
     if (isSeen[key] || set.empty() || set.front().empty()) return;
     if (set.size() > 1) say(0, "hmmm");
     isSeen.set(key);
-    unsigned int const start = startOf(set.front());
-    std::set<unsigned int> const ends = {start, endOf(set.front())};
-    for (unsigned int const e : graph.backRefs(start)) {
-      unsigned int const other = graph.edgeSetIndex(e);
-      if (!findEdgeSet(other) || isSeen[other]) continue;
-      std::set<unsigned int> otherEnds;
-      getCrossPointsOfEdgeSet(otherEnds, other);
-      if (otherEnds != ends) continue;
+    for (unsigned int const other : duplicatesOf(key)) {
+      if (isSeen[other]) continue;
       isSeen.set(other);
       doomed.push_back(other);
     }

@@ -122,12 +122,97 @@ class QuadFinder {
   std::vector<float> m_scores;
 };
 
+/// Finds the triangles of a polygon that lie side by side, also where its outline turns inward, and
+/// are as even as can be.
+class PolygonCutter {
+ public:
+  PolygonCutter(LineSegmentMesh const& graph, JoinedPairs& joined,
+                std::vector<unsigned int> const& corners)
+      : m_graph(graph), m_joined(joined), m_corners(corners) {
+    for (std::size_t i = 2; i < size(); ++i) m_normal += crossAt(0, i - 1, i);
+    m_normal.normalize(0);
+  }
+
+  /// Calls add with the corners of each triangle.
+  template <typename Add>
+  void cut(Add add) {
+    findBestCuts();
+    std::vector<std::pair<std::size_t, std::size_t>> open = {{0, size() - 1}};
+    while (!open.empty()) {
+      auto const [i, j] = open.back();
+      open.pop_back();
+      if (j - i < 2) continue;
+      std::size_t const k = m_cuts.empty() ? j - 1 : m_cuts[i * size() + j].middle;
+      m_joined.insert(m_corners[i], m_corners[j]);
+      add(m_corners[i], m_corners[k], m_corners[j]);
+      open.push_back({k, j});
+      open.push_back({i, k});
+    }
+  }
+
+ private:
+  /// What lies between two corners, as the best triangle on their line and the rest.
+  struct Cut {
+    double cost = 0;
+    std::size_t middle = 0;
+  };
+
+  std::size_t size() const { return m_corners.size(); }
+  Vec3<double> at(std::size_t i) const { return Vec3<double>(m_graph.point(m_corners[i])); }
+  Vec3<double> crossAt(std::size_t i, std::size_t k, std::size_t j) const {
+    return (at(k) - at(i)).cross(at(j) - at(i));
+  }
+
+  /// The cost grows with the cube of the size. Polygons beyond this come from broken input, and
+  /// become fans.
+  static constexpr std::size_t LARGEST = 100;
+
+  void findBestCuts() {
+    if (size() == 3 || size() > LARGEST) return;
+    m_cuts.resize(size() * size());
+    for (std::size_t span = 2; span < size(); ++span) {
+      for (std::size_t i = 0, j = span; j < size(); ++i, ++j) {
+        Cut best{std::numeric_limits<double>::max(), i + 1};
+        for (std::size_t k = i + 1; k < j; ++k) {
+          double const cost =
+              m_cuts[i * size() + k].cost + m_cuts[k * size() + j].cost + costOf(i, k, j);
+          if (cost < best.cost) best = {cost, k};
+        }
+        if (span + 1 < size() && !mayJoin(i, j)) best.cost += 1e9;
+        m_cuts[i * size() + j] = best;
+      }
+    }
+  }
+  /// A polygon can touch itself. Only where it first comes to a corner may this be joined, so that
+  /// no two are joined twice.
+  bool mayJoin(std::size_t i, std::size_t j) const {
+    auto const isFirst = [&](std::size_t k) {
+      return std::ranges::find(m_corners, m_corners[k]) - m_corners.begin() ==
+             static_cast<std::ptrdiff_t>(k);
+    };
+    return isFirst(i) && isFirst(j) && !m_joined.contains(m_corners[i], m_corners[j]);
+  }
+  /// Flat triangles cost a thousand times as much as even ones, and those turned over still more.
+  double costOf(std::size_t i, std::size_t k, std::size_t j) const {
+    double const sqrSize =
+        std::max({(at(k) - at(i)).squaredLength(), (at(j) - at(k)).squaredLength(),
+                  (at(i) - at(j)).squaredLength()});
+    double const shape = crossAt(i, k, j).dot(m_normal) / sqrSize;
+    return shape > 1e-3 ? 1 / shape : 1e6 * (1 - shape);
+  }
+
+  LineSegmentMesh const& m_graph;
+  JoinedPairs& m_joined;
+  std::vector<unsigned int> const& m_corners;
+  Vec3<double> m_normal;
+  std::vector<Cut> m_cuts;
+};
+
 }  // namespace
 
 std::vector<InstantMeshNew::Polygon> InstantMeshNew::collectFaces() {
   RawMesh& mesh = *m_isolineMesh;
   transferEdgeSetsToMeshEdgeFeatures();
-  mesh.createTriangleFaceIdxArray();
   BitField visited(mesh.triangles()->numSlots());
   std::vector<Polygon> faces;
   std::vector<unsigned int> triangles, removed;
@@ -227,19 +312,10 @@ void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
     }
     if (face.size() > 4) {
       say(0, ZYLString("got primitive of size %1").arg(static_cast<unsigned int>(face.size())));
-      std::size_t const n = face.size();
-      auto const isFree = [&](std::size_t start) {
-        for (std::size_t k = 2; k + 1 < n; ++k) {
-          if (joined.contains(face[start], face[(start + k) % n])) return false;
-        }
-        return true;
-      };
-      std::size_t start = 0;
-      while (start + 1 < n && !isFree(start)) ++start;
-      for (std::size_t k = 2; k + 1 < n; ++k) joined.insert(face[start], face[(start + k) % n]);
-      std::ranges::rotate(r, r.begin() + static_cast<std::ptrdiff_t>(start));
     }
-    for (std::size_t k = 2; k < r.size(); ++k) mesh.addTriangle(r[0], r[k - 1], r[k]);
+    PolygonCutter(graph, joined, face).cut([&](unsigned int a, unsigned int b, unsigned int c) {
+      mesh.addTriangle(points[a], points[b], points[c]);
+    });
   }
   mesh.buildNeighborInfo(false, false);
   if (m_keepFeaturePointsMode == 1) reduceFinalBoundary();

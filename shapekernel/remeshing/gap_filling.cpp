@@ -2,6 +2,7 @@
 
 #include <array>
 #include <numbers>
+#include <unordered_map>
 
 #include "shapekernel/remeshing/instant_mesh_new.h"
 #include "shapekernel/remeshing/isoline_mesh.h"
@@ -30,18 +31,24 @@ class PointIndex {
     std::ranges::reverse(result);
     return result;
   }
-  /// Of the others that have one edge alone.
+  /// Of the others that have one edge alone. Between calls, all with one radius, the graph may only
+  /// grow: so the answer stays until that point gets a second edge.
   unsigned int nearestDangling(unsigned int p, float radius) {
-    for (unsigned int const q : near(p, radius)) {
-      if (q != p && m_graph.backRefs(q).size() == 1) return q;
-    }
-    return NO_ID;
+    auto const isDangling = [&](unsigned int q) { return m_graph.backRefs(q).size() == 1; };
+    auto const [known, isNew] = m_nearestDangling.try_emplace(p, NO_ID);
+    unsigned int& nearest = known->second;
+    if (!isNew && (nearest == NO_ID || isDangling(nearest))) return nearest;
+    std::vector<unsigned int> const others = near(p, radius);
+    auto const found =
+        std::ranges::find_if(others, [&](unsigned int q) { return q != p && isDangling(q); });
+    return nearest = found == others.end() ? NO_ID : *found;
   }
 
  private:
   LineSegmentMesh const& m_graph;
   LineSegmentMesh::PointTree m_tree;
   std::vector<float> m_distances;
+  std::unordered_map<unsigned int, unsigned int> m_nearestDangling;
 };
 
 }  // namespace

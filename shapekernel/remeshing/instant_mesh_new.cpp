@@ -7,9 +7,22 @@
 
 namespace pxg::geometry {
 
-InstantMeshNew::InstantMeshNew() = default;
-InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) = default;
-InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) = default;
+InstantMeshNew::InstantMeshNew()
+    : m_lineSegmentMesh(emptyGraph()), m_isolineMesh(std::make_shared<IsolineMesh>()) {}
+InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) : InstantMeshNew() { *this = other; }
+
+InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) {
+  if (this == &other) return *this;
+  InstantMesh::operator=(other);
+  // The edge sets name edges of the graph, so each object has its own.
+  m_lineSegmentMesh = std::make_shared<LineSegmentMesh>(*other.m_lineSegmentMesh);
+  m_isolineMesh = other.m_isolineMesh;
+  m_edgeSets = other.m_edgeSets;
+  m_vertexOfPoint = other.m_vertexOfPoint;
+  m_pointOfVertex = other.m_pointOfVertex;
+  return *this;
+}
+
 InstantMeshNew::~InstantMeshNew() = default;
 
 void InstantMeshNew::run() {
@@ -17,7 +30,7 @@ void InstantMeshNew::run() {
   if (!canRun()) return;
   optimizeOrientations();
   optimizePositions();
-  if (m_isolineMesh) return;
+  if (m_isolineMesh->numTriangles() > 0) return;
   m_inputBVH.reset();
   buildUndirectedLineSegmentMesh();
 }
@@ -35,15 +48,18 @@ WorkingFrame InstantMeshNew::extractionFrame() const {
 void InstantMeshNew::buildUndirectedLineSegmentMesh() {
   // The stages know lengths of 0.0001 to 0.1. In this frame these suit every edge length.
   m_frame = extractionFrame();
+  auto const noGraph = emptyGraph();
+  auto const noMesh = std::make_shared<IsolineMesh>();
   try {
     extract();
   } catch (...) {
     m_frame = {};
-    m_isolineMesh.reset();
-    m_lineSegmentMesh.reset();
+    m_isolineMesh = noMesh;
+    m_lineSegmentMesh = noGraph;
     m_edgeSets.clear();
     throw;
   }
+  m_isolineMesh = noMesh;
   for (auto p = m_lineSegmentMesh->pointStart(); !p.stop(); ++p) *p = m_frame.fromFrame(*p);
   m_frame = {};
 }
@@ -54,7 +70,7 @@ void InstantMeshNew::extract() {
   std::erase_if(pieces, [](IsolineSegment const& piece) {
     return piece.startVertex == NO_ID || piece.endVertex == NO_ID;
   });
-  m_lineSegmentMesh = std::make_shared<LineSegmentMesh>();
+  m_lineSegmentMesh = emptyGraph();
   LineSegmentMeshBVH bvh(m_lineSegmentMesh);
   buildGraph(pieces, bvh);
   std::vector<Polygon> faces;
@@ -63,7 +79,6 @@ void InstantMeshNew::extract() {
     faces = collectFaces();
     cutIntoQuads(faces);
   }
-  m_isolineMesh.reset();
   makeResult(faces);
 }
 

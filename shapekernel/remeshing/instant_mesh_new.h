@@ -14,6 +14,7 @@
 //
 // A triangle of the input shows one line of each direction, so its edges should be no longer than
 // 0.6 edge lengths; up to 1.5 most shapes still come out whole. Six-fold fields have no such lines.
+// Remembered feature points count in mode 1 alone, where borders run straight between corners.
 //
 // This header is the table of contents: each group of operations is defined in the source that
 // stands above it. Hosts call run; all other operations are its stages.
@@ -64,7 +65,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
   // instant_mesh_new.cpp
   InstantMeshNew();
-  /// Copies share the graph, too.
+  /// Copies share the isoline mesh, too.
   InstantMeshNew(InstantMeshNew const& other);
   InstantMeshNew& operator=(InstantMeshNew const& other);
   ~InstantMeshNew() override;
@@ -161,11 +162,11 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
                      std::vector<unsigned int>& triangles);
   /// The same for all triangles. Returns the number of faces.
   unsigned int determineMeshFaces();
-  /// The sets around a face, and whether it passes them from their end to their start. None when
+  /// Appends the sets around a face, and whether it passes them from end to start; none when
   /// its outline is broken.
   void getOrderedEdgeSetForFace(std::vector<unsigned int> const& triangles,
                                 std::vector<std::pair<unsigned int, bool>>& ordered);
-  /// Removes the points on the border of the result that are no corners.
+  /// Removes the points on the border of the result that lie between corners.
   void reduceFinalBoundary();
 
  private:
@@ -194,6 +195,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void cleanGraph(LineSegmentMeshBVH& bvh);
 
   // isoline_graph.cpp
+  static std::shared_ptr<LineSegmentMesh> emptyGraph();
   void buildGraph(std::vector<IsolineSegment> const& pieces, LineSegmentMeshBVH& bvh);
   void markCorners();
   void markMixedPoints();
@@ -237,6 +239,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
       if (m_edgeSets[key]) f(key, *m_edgeSets[key]);
     }
   }
+  /// The other sets that join the same crossing points as the first chain of this one.
+  std::vector<unsigned int> duplicatesOf(unsigned int key) const;
   EdgeSet traceEdgeSet(unsigned int start, unsigned int key, BitField& visited);
   Chain traceChain(unsigned int start, unsigned int firstEdge, unsigned int key, BitField& visited,
                    std::vector<unsigned int>& branches);
@@ -267,6 +271,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void cutIntoQuads(std::vector<Polygon>& faces);
   void makeResult(std::vector<Polygon> const& faces);
 
+  // Always there; the isoline mesh is empty but while stages work on it.
   std::shared_ptr<LineSegmentMesh> m_lineSegmentMesh;
   std::shared_ptr<IsolineMesh> m_isolineMesh;
   std::vector<std::optional<EdgeSet>> m_edgeSets;  // by key; none where a set is gone

@@ -11,14 +11,19 @@
 
 namespace pxg::geometry {
 
+std::shared_ptr<LineSegmentMesh> InstantMeshNew::emptyGraph() {
+  auto graph = std::make_shared<LineSegmentMesh>();
+  graph->createEdgeNormals();
+  graph->createBackRefs();
+  graph->createPointFeatures();
+  graph->createEdgeFeatures();
+  graph->createEdgeSetIndex();
+  return graph;
+}
+
 void InstantMeshNew::buildGraph(std::vector<IsolineSegment> const& pieces,
                                 LineSegmentMeshBVH& bvh) {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
-  graph.createEdgeNormals();
-  graph.createBackRefs();
-  graph.createPointFeatures();
-  graph.createEdgeFeatures();
-  graph.createEdgeSetIndex();
   m_vertexOfPoint.clear();
   m_pointOfVertex.clear();
   m_edgeSets.clear();
@@ -97,7 +102,7 @@ void InstantMeshNew::removeDuplicateIsolineSegments(LineSegmentMeshBVH& bvh, boo
   for (auto e = graph.edgeStart(); !e.stop(); ++e) {
     if (e->x == e->y) removed.push_back(e.index());
   }
-  for (unsigned int const e : removed) graph.removeEdge(e);
+  for (unsigned int const e : removed) removeFromEdgeSet(e, false);
 
   removed.clear();
   for (auto e = graph.edgeStart(); !e.stop(); ++e) {
@@ -110,7 +115,7 @@ void InstantMeshNew::removeDuplicateIsolineSegments(LineSegmentMeshBVH& bvh, boo
     });
     if (hasLater) removed.push_back(e.index());
   }
-  for (unsigned int const e : removed) graph.removeEdge(e);
+  for (unsigned int const e : removed) removeFromEdgeSet(e, false);
   bvh.build(0);
 }
 
@@ -144,7 +149,7 @@ unsigned int InstantMeshNew::addGraphPoint(Vec3<float> const& place, unsigned in
 }
 
 unsigned int InstantMeshNew::meshEdgeBetween(unsigned int from, unsigned int to) const {
-  if (from == NO_ID || to == NO_ID) return NO_ID;
+  if (!m_isolineMesh->validPointId(from) || !m_isolineMesh->validPointId(to)) return NO_ID;
   unsigned int const e = m_isolineMesh->findEdge(from, to);
   return e != NO_ID ? e : m_isolineMesh->findEdge(to, from);
 }

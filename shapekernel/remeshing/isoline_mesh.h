@@ -7,7 +7,7 @@ namespace pxg::geometry {
 /// The input of a remesher, cut so that the lines of its field run along edges.
 class IsolineMesh : public RawMesh {
  public:
-  IsolineMesh() : RawMesh(CREATE_POINTS) {}
+  IsolineMesh() : RawMesh(CREATE_POINTS | CREATE_TRIANGLES) {}
 };
 
 }  // namespace pxg::geometry

@@ -200,9 +200,10 @@ class InstantMeshNew::IsolineTracer {
 void InstantMeshNew::getIsolineSegments(std::vector<IsolineSegment>& out, double vertexSnapDistance,
                                         double cornerSnapDistance, double zeroTolerance) {
   m_isolineMesh = std::make_shared<IsolineMesh>();
-  m_isolineMesh->createTriangles();
   if (!m_inputMesh || m_cornerTexCoords.size() != 3 * m_keptTriangles.size()) return;
   IsolineTracer(*this, out, vertexSnapDistance, cornerSnapDistance, zeroTolerance).trace();
+  m_isolineMesh->createEdgeFeatures();
+  m_isolineMesh->createTriangleFaceIdxArray();
 }
 
 bool InstantMeshNew::computeIsolineSegmentOfTriangle(std::pair<Vec3<double>, Vec3<double>>& piece,
@@ -246,6 +247,7 @@ unsigned int InstantMeshNew::adjustIsolinePointToInputMesh(unsigned int triangle
                                                            Vec3<float>& point,
                                                            double vertexSnapDistance,
                                                            EdgeParameters& parameters) {
+  if (!m_inputMesh || !m_inputMesh->triangleValid(triangle)) return NO_ID;
   Topology const input = m_inputMesh->topology();
   auto const placeOf = [&](unsigned int p) { return m_frame.toFrame(m_inputMesh->point(p)); };
   auto const snap = static_cast<float>(vertexSnapDistance);

@@ -38,6 +38,16 @@ ArrayID const LineSegmentMesh::ID_EDGE_FEATURES =
 ArrayID const LineSegmentMesh::ID_EDGE_SET_INDEX =
     persistentId("EdgeSetIndex", "{3DFBDA4A-FCA5-49A8-9F89-79B9F6AD1C03}");
 
+LineSegmentMesh::LineSegmentMesh(LineSegmentMesh const& other)
+    : ArrayContainer(other),
+      m_points(findArray<Vec3<float>>(ID_POINTS)),
+      m_edges(findArray<Vec2<unsigned int>>(ID_EDGES)),
+      m_backRefs(findMultiArray<unsigned int>(ID_BACK_REFS)),
+      m_pointFeatures(findArray<unsigned int>(ID_POINT_FEATURES)),
+      m_edgeNormals(findArray<Vec3<float>>(ID_EDGE_NORMALS)),
+      m_edgeFeatures(findArray<unsigned int>(ID_EDGE_FEATURES)),
+      m_edgeSetIndex(findArray<unsigned int>(ID_EDGE_SET_INDEX)) {}
+
 void LineSegmentMesh::clear() {
   ArrayContainer::clear();
   m_points = nullptr;

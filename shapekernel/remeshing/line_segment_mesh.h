@@ -35,7 +35,7 @@ class LineSegmentMesh : public ArrayContainer {
   using PointTree = KdTreeDSAndSearcher<Vec3<float>, Points const>;
 
   LineSegmentMesh() = default;
-  LineSegmentMesh(LineSegmentMesh const&) = delete;
+  LineSegmentMesh(LineSegmentMesh const& other);
   LineSegmentMesh& operator=(LineSegmentMesh const&) = delete;
 
   void clear() override;

@@ -94,7 +94,9 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
   };
   auto const areInFace = [&](unsigned int e, unsigned int face) {
     unsigned int const a = vertexAt(graph.edge(e).x), b = vertexAt(graph.edge(e).y);
-    if (a == NO_ID || b == NO_ID || face == NO_ID) return false;
+    if (face == NO_ID || !m_isolineMesh->validPointId(a) || !m_isolineMesh->validPointId(b)) {
+      return false;
+    }
     return faceAt(m_isolineMesh->findEdge(a, b)) == face ||
            faceAt(m_isolineMesh->findEdge(b, a)) == face;
   };

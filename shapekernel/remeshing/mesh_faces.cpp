@@ -39,8 +39,11 @@ void InstantMeshNew::alignLineSegmentsWithEdgeSets() {
       }
     }
     for (unsigned int const e : aligned) graph.setEdgeSetIndex(e, key);
-    set.front() = std::move(aligned);
-    if (set.front().empty()) return;
+    set = {std::move(aligned)};
+    if (set.front().empty()) {
+      m_edgeSets[key].reset();
+      return;
+    }
     startAtCrossing(set.front().front(), true);
     startAtCrossing(set.front().back(), false);
   });
@@ -72,7 +75,6 @@ void InstantMeshNew::alignLineSegmentsWithEdgeSets() {
 
 void InstantMeshNew::transferEdgeSetsToMeshEdgeFeatures() {
   RawMesh& mesh = *m_isolineMesh;
-  mesh.createEdgeFeatures();
   mesh.buildNeighborInfo(false, false);
   for (auto t = mesh.triangleStart(); !t.stop(); ++t) {
     for (unsigned int e = 3 * t.index(); e < 3 * t.index() + 3; ++e) mesh.setEdgeFeature(e, 0);
@@ -98,7 +100,7 @@ void InstantMeshNew::determineFace(unsigned int triangle, BitField& visited, uns
                                    std::vector<unsigned int>& triangles) {
   // The lowest triangle comes first, which settles the order of the list.
   std::priority_queue<unsigned int, std::vector<unsigned int>, std::greater<>> waiting;
-  waiting.push(triangle);
+  if (m_isolineMesh->triangleValid(triangle)) waiting.push(triangle);
   while (!waiting.empty()) {
     unsigned int const t = waiting.top();
     waiting.pop();
@@ -115,7 +117,6 @@ void InstantMeshNew::determineFace(unsigned int triangle, BitField& visited, uns
 
 unsigned int InstantMeshNew::determineMeshFaces() {
   RawMesh& mesh = *m_isolineMesh;
-  mesh.createTriangleFaceIdxArray();
   BitField visited(mesh.triangles()->numSlots());
   unsigned int numFaces = 0;
   std::vector<unsigned int> triangles;
@@ -178,7 +179,6 @@ InstantMeshNew::Polygon InstantMeshNew::findCorners(
 
 void InstantMeshNew::getOrderedEdgeSetForFace(std::vector<unsigned int> const& triangles,
                                               std::vector<std::pair<unsigned int, bool>>& ordered) {
-  ordered.clear();
   if (triangles.empty()) return;
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   RawMesh const& mesh = *m_isolineMesh;
@@ -250,42 +250,73 @@ void InstantMeshNew::getOrderedEdgeSetForFace(std::vector<unsigned int> const& t
     if (!candidates[rank.key].empty()) accept(rank.key);
   }
 
+  std::size_t const first = ordered.size();
   bool const isWhole = walkAround(triangles, [&](unsigned int e) {
     if (pointAt(mesh.edgeStart(e)) == NO_ID || pointAt(mesh.edgeEnd(e)) == NO_ID) return false;
     for (unsigned int const s : edgesUnder(e)) {
       unsigned int const key = graph.edgeSetIndex(s);
-      if (!accepted.contains(key) || (!ordered.empty() && ordered.back().first == key)) continue;
+      if (!accepted.contains(key) || (ordered.size() > first && ordered.back().first == key)) {
+        continue;
+      }
       ordered.emplace_back(key, areEqual(mesh.edgeStartPoint(e), graph.point(graph.edge(s).y)));
     }
     return true;
   });
-  if (!isWhole) ordered.clear();
-  if (ordered.size() > 1 && ordered.front() == ordered.back()) ordered.pop_back();
+  if (!isWhole) ordered.resize(first);
+  if (ordered.size() > first + 1 && ordered[first] == ordered.back()) ordered.pop_back();
 }
 
 void InstantMeshNew::reduceFinalBoundary() {
   if (!m_resultMesh || m_resultMesh->numTriangles() == 0) return;
   RawMesh& mesh = *m_resultMesh;
+  auto const isCorner = [&](unsigned int p) { return mesh.checkPointFeature(p, RESULT_CORNER); };
+  auto const openEdgeAt = [&](unsigned int p) {
+    for (unsigned int const e : mesh.backRefs(p)) {
+      if (mesh.boundaryEdge(e)) return e;
+    }
+    return NO_ID;
+  };
+  // Points between two corners. A border without these, as at the end of a tube, stays as it is.
+  std::vector<unsigned int> removable, way;
+  mesh.points()->forEachUsed([&](unsigned int corner) {
+    if (!isCorner(corner)) return;
+    way.clear();
+    unsigned int p = corner;
+    do {
+      unsigned int const e = openEdgeAt(p);
+      if (e == NO_ID || way.size() > mesh.numPoints()) return;
+      p = mesh.edgeEnd(e);
+      way.push_back(p);
+    } while (!isCorner(p));
+    if (p != corner) removable.insert(removable.end(), way.begin(), way.end() - 1);
+  });
+  std::ranges::sort(removable);
+
   // For each point the open edge that starts there, by its length.
   std::vector<unsigned int> openEdges(mesh.points()->numSlots(), NO_ID);
   IndexedHeap heap(mesh.points()->numSlots());
   auto const offer = [&](unsigned int p) {
-    openEdges[p] = NO_ID;
-    if (!mesh.checkPointFeature(p, RESULT_CORNER)) {
-      for (unsigned int const e : mesh.backRefs(p)) {
-        if (openEdges[p] == NO_ID && mesh.boundaryEdge(e)) openEdges[p] = e;
-      }
-    }
+    openEdges[p] = isCorner(p) ? NO_ID : openEdgeAt(p);
     heap.update(p, openEdges[p] == NO_ID ? std::numeric_limits<float>::max()
                                          : mesh.edgeVector(openEdges[p]).length());
   };
-  mesh.points()->forEachUsed([&](unsigned int p) {
-    if (mesh.boundaryPoint(p) && !mesh.checkPointFeature(p, RESULT_CORNER)) offer(p);
-  });
+  for (unsigned int const p : removable) offer(p);
+  // Whether a triangle that stays would be turned over, as where the border turns inward.
+  auto const turnsOver = [&](unsigned int e) {
+    unsigned int const target = mesh.edgeEnd(e);
+    return std::ranges::any_of(mesh.backRefs(mesh.edgeStart(e)), [&](unsigned int f) {
+      Vec3<unsigned int> corners = mesh.triangle(f / 3);
+      if (corners.x == target || corners.y == target || corners.z == target) return false;
+      Vec3<float> const before = mesh.triangleNormal(corners, false);
+      corners[f % 3] = target;
+      return before.dot(mesh.triangleNormal(corners, false)) < 0;
+    });
+  };
   while (!heap.empty()) {
     unsigned int const e = openEdges[heap.top()];
     // Edges can have gone with others.
-    if (e != NO_ID && mesh.edgeValid(e) && mesh.boundaryEdge(e) && mesh.isEdgeCollapseValid(e)) {
+    if (e != NO_ID && mesh.edgeValid(e) && mesh.boundaryEdge(e) && mesh.isEdgeCollapseValid(e) &&
+        !turnsOver(e)) {
       unsigned int const end = mesh.edgeEnd(e);
       mesh.edgeCollapse(e, 1);
       offer(end);
