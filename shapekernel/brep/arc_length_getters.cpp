@@ -49,15 +49,26 @@ Vec2<double> placeOnEdges(double value, Vec2<double> const& first, Vec2<double> 
   return {place(first.x != first.y ? first : second), place(second.x != second.y ? second : first)};
 }
 
+/// Large surfaces have samples by ten thousands: a grid of them all would take gigabytes.
+Array<double> thinnedOut(Array<double> const& samples) {
+  constexpr std::size_t MOST = 1025;
+  if (samples.size() <= MOST) return samples;
+  Array<double> result(MOST);
+  for (std::size_t i = 0; i < MOST; ++i) {
+    result[i] = samples[i * (samples.size() - 1) / (MOST - 1)];
+  }
+  return result;
+}
+
 }  // namespace
 
 SurfaceArcLengthParamGetter::SurfaceArcLengthParamGetter(Face::Surface const* surface)
     : m_surface(surface) {
-  std::size_t const numU = surface->arcLengthSamplesU().size();
-  std::size_t const numV = surface->arcLengthSamplesV().size();
-  if (surface->isEmpty() || numU < 2 || numV < 2) return;
-  m_samplesU = surface->arcLengthSamplesU();
-  m_samplesV = surface->arcLengthSamplesV();
+  Array<double> const &u = surface->arcLengthSamplesU(), &v = surface->arcLengthSamplesV();
+  if (surface->isEmpty() || u.size() < 2 || v.size() < 2) return;
+  m_samplesU = thinnedOut(u);
+  m_samplesV = thinnedOut(v);
+  std::size_t const numU = m_samplesU.size(), numV = m_samplesV.size();
 
   Array<Vec3<double>> points(numU * numV);
   for (std::size_t j = 0; j < numV; ++j) {

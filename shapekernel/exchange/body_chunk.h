@@ -56,6 +56,8 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   static int numUvCutsOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
 
   // sample_payloads.cpp
+  // Parameters are stored in single precision. Before a body with samples from here is tessellated,
+  // call Body::clearSamples(3), or its mesh may stay open.
   void encodeSamples(Body const& body, bool multiChunk) const;
   bool decodeSamples(Body& body) const;
   void encodeArcLengthParams(Body const& body) const;

@@ -53,6 +53,19 @@ TEST_F(ArcLengths, SharesOfLengthStandForParameters) {
   EXPECT_EQ(ab, Vec2<double>(0, 1));
 }
 
+TEST_F(ArcLengths, AreFoundHoweverManySamplesThereAre) {
+  makeTrapezium(1);
+  constexpr int N = 1000000;
+  for (int i = 0; i <= N; ++i) {
+    surface.arcLengthSamplesU().push_back(2.0 * i / N);
+    surface.arcLengthSamplesV().push_back(4.0 * i / N);
+  }
+  Vec2<double> uv;
+  SurfaceArcLengthParamGetter(&surface).paramByArcLengthBC(uv, 0.45, 0.25);
+  EXPECT_NEAR(uv.x, 0.5, 1e-9);
+  EXPECT_NEAR(uv.y, 1, 1e-9);
+}
+
 TEST_F(ArcLengths, CollapsedSidesFollowTheOppositeOnes) {
   makeTrapezium(0);
   sample();
