@@ -287,8 +287,8 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
                               relaxed.maxDist() * relaxed.maxDist(), stride);
     });
   };
-  /// The farthest sample up to the wished one, or the one behind if its chord hardly misses. The
-  /// wished one is not worth a shorter step either when it is nearly as near.
+  /// The farthest sample up to the wished one, or the next if its chord hardly misses. If that is
+  /// true of the wished one, and little is missing to it, it isn't worth a shorter step.
   auto const accept = [&](int last, int wished) {
     int const reached = reachFrom(last, wished, stride);
     if (reached >= wished) return wished;

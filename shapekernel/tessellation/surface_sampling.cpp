@@ -280,8 +280,8 @@ class BodyTessellator::SurfaceSampling {
     for (unsigned int i = 0; i < worst.size(); ++i) {
       double const limit = limitOf(i);
       if (!(worst[i].sqrDist > limit * limit) || !doneV[i]) continue;
-      // The deviation falls with the square of the length. Where lines lie closest, the limit holds
-      // already for sides that are longer elsewhere.
+      // The deviation falls with the square of the length. The limit is that of the lines
+      // looked at: between them, sides can be longer.
       double const length = 0.9 * std::min(worst[i].longestSide, m_configs[i].maxLength()) /
                             std::sqrt(std::sqrt(worst[i].sqrDist) / limit);
       for (bool const alongV : {true, false}) {
