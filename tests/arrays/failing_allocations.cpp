@@ -3,6 +3,7 @@
 #include "tests/arrays/failing_allocations.h"
 
 #include <cstdlib>
+#include <new>
 
 #include "shapekernel/foundation/platform.h"
 #include "shapekernel/foundation/reallocate.h"
@@ -18,8 +19,11 @@ bool isToFail() {
 
 }  // namespace
 
+void* operator new(std::size_t size, std::nothrow_t const&) noexcept {
+  return isToFail() ? nullptr : std::malloc(size ? size : 1);
+}
 void* operator new(std::size_t size) {
-  void* const memory = isToFail() ? nullptr : std::malloc(size ? size : 1);
+  void* const memory = operator new(size, std::nothrow);
   if (!memory) throw std::bad_alloc();
   return memory;
 }
