@@ -284,8 +284,14 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
   if (numOpen == 0) return;
   GrowingEdgeIndex openEdges(tree, numOpen, buildTree);
 
+  // Other points can lie just as near, but the surface is whole around them.
+  auto const isAtCrack = [&](unsigned int p) {
+    return std::ranges::any_of(m_mesh.backRefs(p), [&](unsigned int e) {
+      return m_mesh.boundaryEdge(e) || m_mesh.boundaryEdge(edge::prev(e));
+    });
+  };
   for (unsigned int p = 0; p < m_mesh.points()->numSlots(); ++p) {
-    if (!m_mesh.validPointId(p) || m_mesh.backRefs(p).empty()) continue;
+    if (!m_mesh.validPointId(p) || !isAtCrack(p)) continue;
     Vec3<float> const place = m_mesh.point(p);
     float nearest = m_remesher.m_edgeSnapTolerance;
     unsigned int found = NO_ID;

@@ -72,7 +72,7 @@ struct FineBreaks {
 
 /// How finely the intervals are divided.
 struct FineDensity {
-  double most;         // steps in all
+  double most;        // steps in all
   double perLength;   // steps for each unit of length
   double angleLimit;  // in radians; only looked at where angles are above 0
 };

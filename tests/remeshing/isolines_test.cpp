@@ -10,6 +10,7 @@
 #include "tests/reduction/mesh_distance.h"
 #include "tests/reduction/shapes.h"
 #include "tests/remeshing/remeshed.h"
+#include "tests/tessellation/shapes.h"
 
 namespace pxg::geometry::test {
 namespace {
@@ -61,6 +62,25 @@ TEST(Isolines, ClosedMeshesBecomeClosedQuadMeshesInEveryUnitAndPlace) {
       // The corners of the cube can be cut off.
       EXPECT_LT(distanceBetween(input, *result, 500).largest, length * scale);
     }
+  }
+}
+
+TEST(Isolines, ATessellatedPlateStaysClosedAroundItsHole) {
+  Body body = makePlateWithHoles(1, 45);
+  linkAll(body);
+  TessellatorConfig config;
+  config.setMaxDist(0.3);
+  auto const plate = tessellate(body, config).global;
+  plate->deleteNormalIndices();
+  plate->deleteNormals();
+  for (double const length : {10.5, 12.5}) {
+    auto const dense = std::make_shared<RawMesh>(*plate);
+    InstantMesh::preSubdivideInput(dense, static_cast<float>(0.5 * length));
+    InstantMeshNew remesher;
+    remesher.setTargetEdgeLength(length);
+    ASSERT_TRUE(remesher.init(prepared(*dense), true));
+    remesher.run();
+    EXPECT_TRUE(EdgeTable(*remesher.getResult(), length).isClosed()) << length;
   }
 }
 
