@@ -296,7 +296,9 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
     float nearest = m_remesher.m_edgeSnapTolerance;
     unsigned int found = NO_ID;
     for (unsigned int const e : openEdges.near(place, 2 * m_remesher.m_pointSnapTolerance)) {
-      if (!m_mesh.boundaryEdge(e) || m_mesh.edgeStart(e) == p || m_mesh.edgeEnd(e) == p) continue;
+      // Not one of its own triangles, even if these are flat.
+      Vec3<unsigned int> const& corners = m_mesh.triangle(e / 3);
+      if (!m_mesh.boundaryEdge(e) || corners.x == p || corners.y == p || corners.z == p) continue;
       float t;
       float const distance =
           math::distancePointSegment(place, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
