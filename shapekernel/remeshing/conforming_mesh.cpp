@@ -318,6 +318,18 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
       }
     }
   }
+
+  // Flat triangles in a crack are left over when it has closed around them.
+  auto const isLeftOver = [&](unsigned int e) {
+    return m_mesh.boundaryEdge(e) && m_mesh.neighbor(edge::next(e)) == NEIGHBOR_NONMANIFOLD &&
+           m_mesh.neighbor(edge::prev(e)) == NEIGHBOR_NONMANIFOLD;
+  };
+  std::vector<unsigned int> leftOver;
+  m_mesh.triangles()->forEachUsed([&](unsigned int t) {
+    if (isLeftOver(3 * t) || isLeftOver(3 * t + 1) || isLeftOver(3 * t + 2)) leftOver.push_back(t);
+  });
+  for (unsigned int const t : leftOver) m_mesh.removeTriangle(t);
+  if (!leftOver.empty()) m_mesh.buildNeighborInfo(true, false);
 }
 
 }  // namespace pxg::geometry

@@ -73,7 +73,7 @@ TEST(Isolines, ATessellatedPlateStaysClosedAroundItsHole) {
   auto const plate = tessellate(body, config).global;
   plate->deleteNormalIndices();
   plate->deleteNormals();
-  for (double const length : {10.5, 12.5}) {
+  for (double const length : {5.0, 10.5, 12.5}) {
     auto const dense = std::make_shared<RawMesh>(*plate);
     InstantMesh::preSubdivideInput(dense, static_cast<float>(0.5 * length));
     InstantMeshNew remesher;
