@@ -321,8 +321,13 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
 
   // Flat triangles in a crack are left over when it has closed around them.
   auto const isLeftOver = [&](unsigned int e) {
-    return m_mesh.boundaryEdge(e) && m_mesh.neighbor(edge::next(e)) == NEIGHBOR_NONMANIFOLD &&
-           m_mesh.neighbor(edge::prev(e)) == NEIGHBOR_NONMANIFOLD;
+    if (!m_mesh.boundaryEdge(e) || m_mesh.neighbor(edge::next(e)) != NEIGHBOR_NONMANIFOLD ||
+        m_mesh.neighbor(edge::prev(e)) != NEIGHBOR_NONMANIFOLD) {
+      return false;
+    }
+    float t;
+    return math::distancePointSegment(m_mesh.edgeEndPoint(edge::next(e)), m_mesh.edgeStartPoint(e),
+                                      m_mesh.edgeEndPoint(e), t) < m_remesher.m_edgeSnapTolerance;
   };
   std::vector<unsigned int> leftOver;
   m_mesh.triangles()->forEachUsed([&](unsigned int t) {
