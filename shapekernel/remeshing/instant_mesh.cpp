@@ -57,7 +57,9 @@ InstantMesh::HierarchyLevel const& InstantMesh::finestLevel() const {
 
 WorkingFrame InstantMesh::workingFrame() const {
   WorkingFrame frame;
-  if (m_targetEdgeLength < 1) frame.scale = WorkingFrame::scaleFor(m_targetEdgeLength, 1);
+  if (m_targetEdgeLength > 0 && std::isfinite(m_targetEdgeLength)) {
+    frame.scale = WorkingFrame::scaleFor(m_targetEdgeLength, 1);
+  }
   return frame;
 }
 

@@ -252,7 +252,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// Prints a line when the messages of this level are wanted.
   void say(int level, ZYLString const& text) const;
   HierarchyLevel const& finestLevel() const;
-  /// A power of two brings edge lengths below 1 to 1 at least, since some tolerances are fixed.
+  /// A power of two brings the edge length to 1 or a little more, since some tolerances are fixed.
   WorkingFrame workingFrame() const;
 
   // field_hierarchy.cpp

@@ -119,21 +119,22 @@ TEST(Remeshing, AFlatPlateBecomesARegularGridOfQuads) {
 }
 
 TEST(Remeshing, TheUnitOfLengthChangesNothingAndASecondRunNeither) {
-  RawMesh const mesh = ball(12);
-  auto const run = [&](double unit) {
-    RawMesh scaled = mesh;
-    scaled.points()->forEachUsed(
-        [&](unsigned int p) { scaled.setPoint(p, mesh.point(p) * static_cast<float>(unit)); });
-    return remeshed(prepared(scaled), {0.4 * unit, 30, 1});
-  };
-  auto const expected = run(1);
-  ASSERT_TRUE(expected);
-  for (double const unit : {1.0, 1.0 / 1024, 1.0 / (1 << 30)}) {
-    auto const result = run(unit);
-    ASSERT_TRUE(result);
-    ASSERT_EQ(result->numPoints(), expected->numPoints()) << unit;
-    for (unsigned int p = 0; p < result->numPoints(); ++p) {
-      ASSERT_EQ(result->point(p), expected->point(p) * static_cast<float>(unit)) << unit;
+  for (RawMesh const& mesh : {ball(12), turned(cube(12), 0.3)}) {
+    auto const run = [&](double unit) {
+      RawMesh scaled = mesh;
+      scaled.points()->forEachUsed(
+          [&](unsigned int p) { scaled.setPoint(p, mesh.point(p) * static_cast<float>(unit)); });
+      return remeshed(prepared(scaled), {0.4 * unit, 30, 1});
+    };
+    auto const expected = run(1);
+    ASSERT_TRUE(expected);
+    for (double const unit : {1.0, 1.0 / 1024, 1.0 / (1 << 30), 16384.0}) {
+      auto const result = run(unit);
+      ASSERT_TRUE(result);
+      ASSERT_EQ(result->numPoints(), expected->numPoints()) << unit;
+      for (unsigned int p = 0; p < result->numPoints(); ++p) {
+        ASSERT_EQ(result->point(p), expected->point(p) * static_cast<float>(unit)) << unit;
+      }
     }
   }
 }
