@@ -6,6 +6,7 @@
 // at closely.
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <map>
 #include <numbers>
@@ -117,6 +118,17 @@ class Places {
   std::vector<double> m_distances;
 };
 
+/// No chord is farther from its curve: how far the samples lie from lines that leave them out.
+double largestSagitta(std::span<Point const> samples) {
+  double largest = 0;
+  for (std::size_t i = 2; i < samples.size(); ++i) {
+    double along;
+    largest =
+        std::max(largest, sqrDistToSegment(samples[i - 1], samples[i - 2], samples[i], along));
+  }
+  return std::sqrt(largest);
+}
+
 /// The parameter at which the image of a segment passes a point closest: from there it leads away
 /// on both sides. Neither end is such a place.
 std::optional<double> findPassage(CurveSamples const& samples, Point const& p, double distance,
@@ -200,7 +212,9 @@ class SplitSearch {
   void search(Segment& segment) {
     CurveSamples const samples = sampleSegment(segment, m_sampleTolerance);
     if (samples.points.size() < 2) return;
-    double const reach = m_tolerance + 2 * m_sampleTolerance;
+    // Large surfaces are sampled more coarsely than the tolerance says.
+    double const reach =
+        m_tolerance + std::max(2 * m_sampleTolerance, largestSagitta(samples.points));
     m_places.findAround(samples.points, reach, m_found);
     if (m_areKnots) dropSharedKnots(segment);
     for (unsigned int const place : m_found) {

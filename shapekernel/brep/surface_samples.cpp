@@ -76,6 +76,8 @@ PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
   return nearest;
 }
 
-double samplingTolerance(double tolerance) { return std::clamp(0.01 * tolerance, 0.0005, 0.01); }
+double samplingTolerance(double tolerance) {
+  return std::min(std::clamp(0.01 * tolerance, 0.0005, 0.01), std::max(0.1 * tolerance, 1e-6));
+}
 
 }  // namespace pxg::geometry

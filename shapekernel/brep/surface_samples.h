@@ -40,7 +40,7 @@ struct PlaceOnSamples {
 PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
                              std::span<double const> parameters, Vec3<double> const& target);
 
-/// How densely edges are sampled to be compared within a tolerance.
+/// How densely edges are sampled to be compared within a tolerance: finer than it, down to 1e-6.
 double samplingTolerance(double tolerance);
 
 }  // namespace pxg::geometry

@@ -103,7 +103,7 @@ FineBreaks withoutBreaks(Sampled const& s, std::span<double const> lines,
     for (std::size_t i = 1; i < points.size(); ++i) length += (points[i] - points[i - 1]).length();
     longest = std::max(longest, length);
   }
-  return {{params.front(), params.back()}, {longest}, {0}};
+  return {{params.front(), params.back()}, {longest}, {0}, {}};
 }
 
 /// Walks along all lines at once and notes where the normal of one of them has turned by the limit.
@@ -137,6 +137,7 @@ class BreakSearch {
 
   void stepTo(double t) {
     bool hasTurned = false;
+    ++m_numChords;
     for (std::size_t i = 0; i < m_lines.size(); ++i) {
       Walk& walk = m_walks[i];
       Vec3<double> const last = walk.point;
@@ -158,12 +159,15 @@ class BreakSearch {
       walk.reference = walk.normal;
     }
     m_breaks.add(t, length, angle);
+    m_breaks.chords.push_back(m_numChords);
+    m_numChords = 0;
   }
 
   Sampled const& m_surface;
   std::span<double const> m_lines;
   std::vector<Walk> m_walks;
   double m_angleLimit;
+  int m_numChords = 0;  // since the last break
   FineBreaks m_breaks;
 };
 
@@ -332,8 +336,17 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
   for (std::size_t i = 0; i < numIntervals; ++i) {
     int const count = std::max(1, static_cast<int>(counts[i] * share));
     double const step = (breaks.params[i + 1] - breaks.params[i]) / count;
+    int stride = 1;
+    if (!breaks.chords.empty()) {
+      double const numChords = std::max({breaks.chords[i], breaks.lengths[i] / density.shortest,
+                                         breaks.angles[i] / density.angleLimit});
+      stride = std::max(1, static_cast<int>(count / (STEPS_FOR_A_TURN * numChords)));
+    }
     double t = breaks.params[i];
-    for (int k = 1; k < count; ++k) params.push_back(t += step);
+    for (int k = 1; k < count; ++k) {
+      t += step;
+      if (k % stride == 0) params.push_back(t);
+    }
     if (withBounds) params.push_back(breaks.params[i + 1]);
   }
 }
@@ -427,13 +440,14 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   density = 2 * std::max(density, 1.0);
   if (config.maxLength() < 1) density /= config.maxLength();
   density = std::max(density, STEPS_FOR_A_CHORD / config.maxLength());
+  double const shortest = std::min(config.maxLength(), m_config.maxLengthOfArcLengthSamples());
   data.params.clear();
   if (std::isfinite(angleLimit)) {
     data.params.push_back(breaks.params.front());
     appendFineParameters(data.params, breaks,
-                         {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit}, true);
+                         {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit, shortest},
+                         true);
   } else {
-    double const shortest = std::min(config.maxLength(), m_config.maxLengthOfArcLengthSamples());
     appendNeededParameters(data.params, s, breaks.lengths.front(), density, config.maxDist(),
                            shortest);
   }

@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <limits>
 #include <list>
 
 #include "shapekernel/foundation/bit_field.h"
@@ -54,6 +55,9 @@ struct RowRequest {
 /// Chords are chosen to a fraction of their length: that many steps for each are fine enough.
 inline constexpr int STEPS_FOR_A_CHORD = 48;
 
+/// The same where normals are limited: most of a turn may lie in a small part of the chord.
+inline constexpr int STEPS_FOR_A_TURN = 256;
+
 /// No more than this many fine parameters for a surface: tolerances from outside may ask for any
 /// number.
 inline constexpr std::size_t MOST_FINE_PARAMETERS = 65536;
@@ -62,6 +66,7 @@ inline constexpr std::size_t MOST_FINE_PARAMETERS = 65536;
 /// turned by the limit since the division before. Lengths and angles belong to the intervals.
 struct FineBreaks {
   Array<double> params, lengths, angles;
+  Array<double> chords;  // that the distance limit asks for; without them all steps are taken
 
   void add(double param, double length, double angle) {
     params.push_back(param);
@@ -75,6 +80,7 @@ struct FineDensity {
   double most;        // steps in all
   double perLength;   // steps for each unit of length
   double angleLimit;  // in radians; only looked at where angles are above 0
+  double shortest = std::numeric_limits<double>::infinity();  // chord that a length limit gives
 };
 
 /// Divides each interval by its length, and finer where the normal turns, there and next to it.

@@ -63,6 +63,19 @@ TEST(Splitting, AnEdgeIsSplitWhereOthersEndOnIt) {
   }
 }
 
+TEST(Splitting, BentEdgesAreSplitInMetresToo) {
+  // Two walls of a pipe, one on top of the other and turned: each seam ends on the other's circle.
+  for (double const scale : {1.0, 1e-3}) {
+    SplittingBody body;
+    double const r = 50 * scale;
+    addFace(body, makeCylinderWall(r, r));
+    addFace(body, NURBSSurface::createCone({0, 0, r}, {std::cos(1), std::sin(1), 0},
+                                           {-std::sin(1), std::cos(1), 0}, r, r, 0, 0, r));
+    EXPECT_TRUE(body.split(0.01 * scale, 0.01 * scale));
+    EXPECT_EQ(body.counts(), (std::vector{5, 5})) << scale;
+  }
+}
+
 TEST(Splitting, LinkedEdgesAndThoseOfOneFaceStay) {
   SplittingBody body;
   addJunction(body, 4);
