@@ -61,7 +61,7 @@ void InstantMeshNew::fillGapBetweenLooseIsolineSegments(LineSegmentMeshBVH& bvh,
   for (unsigned int const p : ends) index.insert(p);
   bool isChanged = false;
   std::set<unsigned int> joined;
-  std::map<unsigned int, std::set<unsigned int>> groups;  // sets that were joined
+  JoinedSets groups;
   for (unsigned int const p : ends) {
     if (joined.contains(p)) continue;
     unsigned int const key = graph.edgeSetIndex(graph.backRefs(p)[0]);
@@ -71,11 +71,7 @@ void InstantMeshNew::fillGapBetweenLooseIsolineSegments(LineSegmentMeshBVH& bvh,
       if (q == p || touchesSets(q, group) || !(isDangling(q) || joined.contains(q))) continue;
       if (index.nearestDangling(q, radius) != p) continue;
       if (graph.areJoined(p, q)) break;
-      unsigned int const otherKey = graph.edgeSetIndex(graph.backRefs(q)[0]);
-      std::set<unsigned int>& others = groups[otherKey];
-      others.insert(otherKey);
-      others.insert(group.begin(), group.end());
-      group.insert(others.begin(), others.end());
+      uniteSets(groups, key, graph.edgeSetIndex(graph.backRefs(q)[0]));
       joined.insert({p, q});
       for (unsigned int const e : join(finder, p, q, 2 * radius)) {
         isChanged = true;

@@ -220,6 +220,10 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
   bool isDangling(unsigned int p) const;
   std::vector<unsigned int> danglingPoints() const;
+  /// For each set those that it has been joined with in a pass, itself included.
+  using JoinedSets = std::map<unsigned int, std::set<unsigned int>>;
+  /// Notes that two sets are joined: each takes over what the other has been joined with.
+  static void uniteSets(JoinedSets& joined, unsigned int key, unsigned int other);
   /// Whether an edge at the point belongs to one of the sets.
   bool touchesSets(unsigned int p, std::set<unsigned int> const& sets) const;
 

@@ -197,6 +197,13 @@ std::vector<unsigned int> InstantMeshNew::danglingPoints() const {
   return result;
 }
 
+void InstantMeshNew::uniteSets(JoinedSets& joined, unsigned int key, unsigned int other) {
+  std::set<unsigned int>&first = joined[key], &second = joined[other];
+  second.insert(other);
+  second.insert(first.begin(), first.end());
+  first.insert(second.begin(), second.end());
+}
+
 bool InstantMeshNew::touchesSets(unsigned int p, std::set<unsigned int> const& sets) const {
   return std::ranges::any_of(m_lineSegmentMesh->backRefs(p), [&](unsigned int e) {
     return sets.contains(m_lineSegmentMesh->edgeSetIndex(e));

@@ -100,7 +100,7 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
     return faceAt(m_isolineMesh->findEdge(a, b)) == face ||
            faceAt(m_isolineMesh->findEdge(b, a)) == face;
   };
-  /// Whether an edge may be the place to join: of a chain with a loose end only that end is.
+  // Whether an edge may be the place to join: of a chain with a loose end only that end is.
   auto const isOpenTo = [&](unsigned int e, EdgeSet const* set) {
     if (!set) return true;
     for (Chain const& chain : *set) {
@@ -114,7 +114,7 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
   MeshEdgePathFinder finder(m_isolineMesh);
   GrowingEdgeIndex index = indexOf(graph, bvh);
   bool isChanged = false;
-  std::map<unsigned int, std::set<unsigned int>> groups;  // sets that were joined
+  JoinedSets groups;
   for (unsigned int const p : danglingPoints()) {
     if (!isDangling(p)) continue;
     unsigned int const edge = graph.backRefs(p)[0], key = graph.edgeSetIndex(edge);
@@ -162,11 +162,7 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
     if (found == NO_ID) continue;
     unsigned int const target = t > 0.5f ? graph.edge(found).y : graph.edge(found).x;
     if (target == p || graph.areJoined(p, target)) continue;
-    unsigned int const foundSet = graph.edgeSetIndex(found);
-    std::set<unsigned int>& others = groups[foundSet];
-    others.insert(foundSet);
-    others.insert(group.begin(), group.end());
-    group.insert(others.begin(), others.end());
+    uniteSets(groups, key, graph.edgeSetIndex(found));
     for (unsigned int const e : join(finder, p, target, 2 * maxDistance)) {
       add(index, graph, e);
       isChanged = true;
