@@ -56,7 +56,7 @@ int VoxelShrinkWrap::run2D(VoxelShrinkWrapConfig const& config) {
 }
 
 int VoxelShrinkWrap::continueRun() {
-  if (m_passState == FINISHED) return 0;
+  if (m_passState == FINISHED) return m_hasFailed ? FAILED : 0;
   if (m_passState == 0) return FAILED;
   if (m_voxelBlocks.empty()) {
     // After clear, nothing is left to be wrapped.
@@ -81,11 +81,13 @@ int VoxelShrinkWrap::continueRun() {
   if (result == CANCELLED || result == UNREADABLE) return result == CANCELLED ? result : FAILED;
 
   setStates(m_keepAsGeometryVoxels, GEOMETRY);
-  setStates(m_temporaryGeometryVoxels, OUTER_VOID);
+  // What has closed the space lies behind the wrap, like all that the seeds don't reach.
+  setStates(m_temporaryGeometryVoxels, INNER_VOID);
   m_temporaryGeometryVoxels.clear();
   m_seedPoints.clear();
   unpackBlocks();
   m_passState = FINISHED;
+  m_hasFailed = result != 0;
   m_compressionLevel = 1;
   ThreadPoolBase::resetThreadLocalStorage(m_threadPool.get());
   if (m_progressReporter) {
@@ -238,7 +240,12 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     timer.start();
     sortAndUnify(m_globalWorkingSets[2]);
     m_retractedBlockKeys.clear();
+    // Nobody knows how many rounds there will be: each is counted as half of what is left.
+    unsigned long long stepsLeft = static_cast<unsigned long long>(numVoxelBlocks());
     while (retractNonConvexWrap() > 0) {
+      reportProgress(stepsLeft - stepsLeft / 2);
+      stepsLeft /= 2;
+      if (m_threadPool->checkCancel()) return CANCELLED;
     }
     m_retractedBlockKeys.clear();
     tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
@@ -369,10 +376,12 @@ bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) 
 
 int VoxelShrinkWrap::finishPass(int result) {
   Timer timer;
-  if (!m_seedVoxels.empty() && getShrinkWrapPassState() < FINAL_VOID_CLEANED) {
-    tell(1, "make clean voids");
+  if (getShrinkWrapPassState() < FINAL_VOID_CLEANED) {
+    // Thinning has left voids in the middle of thick wrap, which nothing reaches from outside.
+    bool const isInterior = !m_seedVoxels.empty();
+    if (isInterior) tell(1, "make clean voids");
     makeCleanVoid();
-    tell(1, "time for making 2. pass final clean void: %1 s", timer.current());
+    if (isInterior) tell(1, "time for making 2. pass final clean void: %1 s", timer.current());
     setAlgorithmState(FINAL_VOID_CLEANED);
     timer.start();
   }
