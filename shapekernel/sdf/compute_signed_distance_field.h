@@ -123,6 +123,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
                           std::thread::id const& client) const;
 
  private:
+  void clearField();
   void setRegions(std::list<VoxelLists>& layers, State state);
   void storeBlock(long long key, float* values);
 };

@@ -3,18 +3,24 @@
 // A box hierarchy is searched within what a first guess leaves: what is nearest to one place is
 // near to the next. Places that lie close together share the triangles around them, and go down the
 // hierarchy once. Of triangles that are equally near, as around an edge or a corner, the last leaf
-// of the hierarchy wins; it decides the side.
+// of the hierarchy wins.
+//
+// The normals there tell the side. Where they can't, because triangles lie side by side without
+// being joined, or upon each other, the whole mesh does; see WindingNumber.
 
 #pragma once
 
 #include <array>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/thread_pool.h"
 #include "shapekernel/mesh/raw_mesh.h"
+#include "shapekernel/sdf/winding_number.h"
 #include "shapekernel/spatial/wide_bvh.h"
 
 namespace pxg::geometry {
@@ -27,6 +33,9 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   struct Hit {
     unsigned int triangle = NO_ID;
     Part part = FACE;
+    // Whether the place lies behind or before the inside of a triangle that is as near; both where
+    // two solids touch.
+    bool isBehindFace = false, isBeforeFace = false;
     float squaredDistance = 0;
     /// To the triangle's plane, negative behind it.
     float planeDistance = 0;
@@ -51,6 +60,10 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
     friend class NearestTriangle;
     WideBVH::Surroundings m_surroundings;
     bool m_isComplete = false;
+    /// The last place whose side was asked for.
+    Vec3<float> m_place;
+    float m_squaredDistance = 0;
+    bool m_isInside = false;
   };
 
   /// Gets ready for places in the box, given triangles that are likely to be near.
@@ -69,8 +82,9 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   Hit nearestOf(std::span<unsigned int const> triangles, Vec3<float> const& place,
                 float squaredLimit) const;
 
-  /// The distance to what has been found, negative inside.
+  // The distance to what has been found, negative inside.
   float signedDistance(Vec3<float> const& place, Hit const& hit) const;
+  float signedDistance(Vec3<float> const& place, Hit const& hit, Neighborhood& neighborhood) const;
 
   /// What a measurement reads, in one cache line.
   struct alignas(64) Triangle {
@@ -97,7 +111,7 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   template <typename Source>
   NearTriangles findNear(Source const& source, Vec3<float> const& place, float squaredLimit,
                          unsigned int guess) const;
-  static Hit nearestOf(NearTriangles const& near, float squaredLimit);
+  static Hit nearestOf(NearTriangles const& near, Vec3<float> const& place, float squaredLimit);
   static Triangle prepared(std::array<Vec3<float>, 3> const& corners);
   static void measureSide(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
                           std::size_t side);
@@ -105,12 +119,25 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
                           float bound);
   /// Of the triangles around a point, each weighed with its angle there.
   Vec3<float> normalOfPoint(unsigned int point) const;
-  bool isInside(Vec3<float> const& place, Hit const& hit) const;
+  bool areJoinedAround(unsigned int point) const;
+  /// That of a corner.
+  unsigned int pointOf(Hit const& hit) const;
+  bool isInside(Vec3<float> const& place, Hit const& hit, Neighborhood const* neighborhood) const;
+  /// By the normals of the part and its neighbours; nothing where these aren't known.
+  std::optional<bool> isBehindPart(Vec3<float> const& place, Hit const& hit) const;
 
   std::shared_ptr<RawMesh const> m_mesh;
   WideBVH m_hierarchy;
   std::vector<Triangle> m_triangles;
+  /// Zero where triangles aren't joined.
   std::vector<Vec3<float>> m_normalsOfPoints;
+
+  /// Made for the first place that asks.
+  struct Winding {
+    std::once_flag isMade;
+    std::optional<WindingNumber> number;
+  };
+  std::unique_ptr<Winding> m_winding = std::make_unique<Winding>();
 };
 
 }  // namespace pxg::geometry
