@@ -23,9 +23,9 @@ constexpr float FOR_ROUNDING = 1.01f;
 /// distance and with the coordinates.
 class RoundedBound {
  public:
-  explicit RoundedBound(Vec3<float> const& place)
-      : m_rounding(0x1p-22f * std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)})) {
-  }
+  explicit RoundedBound(Vec3<float> const& place, float gap = 0)
+      : m_rounding(gap + 0x1p-22f * std::max({std::abs(place.x), std::abs(place.y),
+                                              std::abs(place.z)})) {}
   float operator()(float squaredDistance) const {
     float const reach = std::sqrt(squaredDistance) * (1 + 5e-6f) + m_rounding;
     return reach * reach;
@@ -111,8 +111,8 @@ WideBVH NearestTriangle::hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool) 
 }
 
 NearestTriangle::NearestTriangle(std::shared_ptr<RawMesh const> mesh, WideBVH hierarchy,
-                                 ThreadPoolBase& pool)
-    : m_mesh(std::move(mesh)), m_hierarchy(std::move(hierarchy)) {
+                                 ThreadPoolBase& pool, float gap)
+    : m_mesh(std::move(mesh)), m_hierarchy(std::move(hierarchy)), m_gap(gap) {
   constexpr std::size_t AT_ONCE = 8192;
   auto const corners = m_mesh->triangles()->slots();
   auto const points = m_mesh->points()->slots();
@@ -266,7 +266,7 @@ NearestTriangle::NearTriangles NearestTriangle::findNear(Source const& source,
                                                          Vec3<float> const& place,
                                                          float squaredLimit,
                                                          unsigned int guess) const {
-  RoundedBound const boundOf(place);
+  RoundedBound const boundOf(place, m_gap);
   float nearest = squaredLimit;
   Hit guessed, hit;
   if (guess != NO_ID && measure(guessed, place, m_triangles[guess], nearest)) {
@@ -290,7 +290,7 @@ NearestTriangle::NearTriangles NearestTriangle::findNear(Source const& source,
 }
 
 NearestTriangle::Hit NearestTriangle::nearestOf(NearTriangles const& near, Vec3<float> const& place,
-                                                float squaredLimit) {
+                                                float squaredLimit) const {
   Hit nearest;
   nearest.squaredDistance = squaredLimit;
   for (Near const& other : near) takeNearer(nearest, other.hit);
@@ -299,9 +299,14 @@ NearestTriangle::Hit NearestTriangle::nearestOf(NearTriangles const& near, Vec3<
   // On the surface, rounding alone tells the side.
   RoundedBound const boundOf(place);
   if (nearest.squaredDistance <= 64 * boundOf(0)) return nearest;
-  float const bound = boundOf(nearest.squaredDistance);
+  constexpr float OPPOSITE = -0.99f;  // the cosine between the normals
+  float const touching = boundOf(nearest.squaredDistance);
+  float const withinGap = RoundedBound(place, m_gap)(nearest.squaredDistance);
+  Vec3<float> const& normal = m_triangles[nearest.triangle].normal;
   for (auto const& [leaf, other] : near) {
-    if (other.part != FACE || other.squaredDistance > bound) continue;
+    if (other.part != FACE || other.squaredDistance > withinGap) continue;
+    bool const isOpposite = m_triangles[other.triangle].normal.dot(normal) < OPPOSITE;
+    if (other.squaredDistance > touching && !isOpposite) continue;
     (other.planeDistance < 0 ? nearest.isBehindFace : nearest.isBeforeFace) = true;
   }
   return nearest;
@@ -323,7 +328,7 @@ void NearestTriangle::findCandidates(std::vector<unsigned int>& triangles, Vec3<
 NearestTriangle::Hit NearestTriangle::nearestOf(std::span<unsigned int const> triangles,
                                                 Vec3<float> const& place,
                                                 float squaredLimit) const {
-  RoundedBound const boundOf(place);
+  RoundedBound const boundOf(place, m_gap);
   float bound = boundOf(squaredLimit);
   NearTriangles near;
   Hit hit;
@@ -349,7 +354,7 @@ void NearestTriangle::prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float
   }
   // From no place in the box is the guess farther than this.
   float const reach =
-      std::sqrt(RoundedBound(center)(nearest)) + (box.max - center).length() * 1.001f;
+      std::sqrt(RoundedBound(center, m_gap)(nearest)) + (box.max - center).length() * 1.001f;
   neighborhood.m_isComplete = neighborhood.m_surroundings.collect(m_hierarchy, box, reach);
 }
 
@@ -374,7 +379,7 @@ float NearestTriangle::signedDistance(Vec3<float> const& place, Hit const& hit,
   float const distance = hit.toSurface.length();
   neighborhood.m_isInside = isInside(place, hit, &neighborhood);
   neighborhood.m_place = place;
-  neighborhood.m_squaredDistance = hit.squaredDistance;
+  neighborhood.m_distance = distance;
   return neighborhood.m_isInside ? -distance : distance;
 }
 
@@ -385,10 +390,11 @@ bool NearestTriangle::isInside(Vec3<float> const& place, Hit const& hit,
 
   std::call_once(m_winding->isMade, [this] { m_winding->number.emplace(*m_mesh); });
   if (m_winding->number->isOfSolid()) {
-    // Up to the surface, all is on one side.
-    constexpr float NEAR = 0.9f;
-    bool const isKnown = neighborhood && (place - neighborhood->m_place).squaredLength() <
-                                             NEAR * neighborhood->m_squaredDistance;
+    // No surface lies between two places that are nearer to each other than to it.
+    constexpr float NEAR = 0.99f;
+    bool const isKnown =
+        neighborhood && (place - neighborhood->m_place).length() <
+                            NEAR * (neighborhood->m_distance + hit.toSurface.length());
     return isKnown ? neighborhood->m_isInside : m_winding->number->isBehind(place);
   }
   // Where a surface ends, its inside ends at the planes of the last triangles.

@@ -17,13 +17,42 @@ Vec3<float> areaOf(Corners const& corners) {
   return (corners[1] - corners[0]).cross(corners[2] - corners[0]) * 0.5f;
 }
 
-/// Positive from behind.
-float solidAngleOf(Corners const& corners, Vec3<float> const& place) {
-  Vec3<float> const a = corners[0] - place, b = corners[1] - place, c = corners[2] - place;
-  float const la = a.length(), lb = b.length(), lc = c.length();
-  float const x = la * lb * lc + a.dot(b) * lc + b.dot(c) * la + c.dot(a) * lb;
-  return 2 * std::atan2(a.dot(b.cross(c)), x);
+Vec3<float> directionTo(Vec3<float> const& corner, Vec3<float> const& place) {
+  Vec3<float> const way = corner - place;
+  return way / std::max(way.length(), std::numeric_limits<float>::min());
 }
+
+/// A sum of solid angles, halved. Those of single triangles are multiplied as complex numbers, which
+/// spares an arc tangent for each.
+class SumOfAngles {
+ public:
+  void add(float solidAngle) { m_angle += solidAngle / 2; }
+
+  /// Positive for a triangle that is seen from behind.
+  void add(Corners const& corners, Vec3<float> const& place) {
+    Vec3<float> const a = directionTo(corners[0], place), b = directionTo(corners[1], place),
+                      c = directionTo(corners[2], place);
+    float const x = 1 + a.dot(b) + b.dot(c) + c.dot(a), y = a.dot(b.cross(c));
+    float const productX = m_x * x - m_y * y, productY = m_x * y + m_y * x;
+    float const size = std::abs(productX) + std::abs(productY);
+    if (!(size > 0)) return;  // the place is a corner, or on an edge
+    if (m_y >= 0 && y >= 0 && productY < 0) ++m_numTurns;
+    if (m_y < 0 && y < 0 && productY >= 0) --m_numTurns;
+    m_x = productX / size;
+    m_y = productY / size;
+  }
+
+  /// 1 for all directions.
+  float inTurns() const {
+    return (m_angle + std::atan2(m_y, m_x)) / (2 * std::numbers::pi_v<float>) +
+           static_cast<float>(m_numTurns);
+  }
+
+ private:
+  float m_angle = 0;
+  float m_x = 1, m_y = 0;
+  int m_numTurns = 0;
+};
 
 }  // namespace
 
@@ -78,28 +107,26 @@ void WindingNumber::build(std::size_t node, std::span<unsigned int> triangles) {
   build(2 * node + 2, triangles.subspan(half));
 }
 
-float WindingNumber::solidAngle(std::size_t node, std::span<unsigned int const> triangles,
-                                Vec3<float> const& place) const {
-  constexpr float FAR = 2;  // radii
-  Node const& whole = m_nodes[node];
-  Vec3<float> const way = whole.center - place;
-  float const distance = way.length();
-  if (distance > FAR * whole.radius) {
-    Vec3<float> const direction = way / distance;
-    return whole.area.dot(direction) / distance / distance;
-  }
-  float sum = 0;
-  if (triangles.size() <= SMALL) {
-    for (unsigned int const t : triangles) sum += solidAngleOf(cornersOf(t), place);
-    return sum;
-  }
-  std::size_t const half = triangles.size() / 2;
-  return solidAngle(2 * node + 1, triangles.first(half), place) +
-         solidAngle(2 * node + 2, triangles.subspan(half), place);
-}
-
 float WindingNumber::operator()(Vec3<float> const& place) const {
-  return solidAngle(0, m_triangles, place) / (4 * std::numbers::pi_v<float>);
+  constexpr float FAR = 2;  // radii
+  SumOfAngles sum;
+  auto const addNode = [&](auto const& addNode, std::size_t node,
+                           std::span<unsigned int const> triangles) -> void {
+    Node const& whole = m_nodes[node];
+    Vec3<float> const way = whole.center - place;
+    float const distance = way.length();
+    if (distance > FAR * whole.radius) {
+      sum.add(whole.area.dot(way / distance) / distance / distance);
+    } else if (triangles.size() <= SMALL) {
+      for (unsigned int const t : triangles) sum.add(cornersOf(t), place);
+    } else {
+      std::size_t const half = triangles.size() / 2;
+      addNode(addNode, 2 * node + 1, triangles.first(half));
+      addNode(addNode, 2 * node + 2, triangles.subspan(half));
+    }
+  };
+  addNode(addNode, 0, m_triangles);
+  return sum.inTurns();
 }
 
 /// Before and behind some triangles, the numbers of a solid are 0 and 1. Where there is nothing

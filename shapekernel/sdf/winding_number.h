@@ -46,9 +46,6 @@ class SHAPEKERNEL_EXPORT WindingNumber {
 
   std::array<Vec3<float>, 3> cornersOf(unsigned int triangle) const;
   void build(std::size_t node, std::span<unsigned int> triangles);
-  /// The angle that the triangles fill, 4 pi for all directions.
-  float solidAngle(std::size_t node, std::span<unsigned int const> triangles,
-                   Vec3<float> const& place) const;
   int numberInside() const;
 
   std::span<Vec3<unsigned int> const> m_corners;

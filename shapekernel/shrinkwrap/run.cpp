@@ -236,19 +236,7 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     setAlgorithmState(SKINNY);
   }
   if (m_retractNonConvexRegions && getShrinkWrapPassState() < CORNERS_FILLED) {
-    tell(1, "Start retraction of non-convex wrap at interior void");
-    timer.start();
-    sortAndUnify(m_globalWorkingSets[2]);
-    m_retractedBlockKeys.clear();
-    // Nobody knows how many rounds there will be: each is counted as half of what is left.
-    unsigned long long stepsLeft = static_cast<unsigned long long>(numVoxelBlocks());
-    while (retractNonConvexWrap() > 0) {
-      reportProgress(stepsLeft - stepsLeft / 2);
-      stepsLeft /= 2;
-      if (m_threadPool->checkCancel()) return CANCELLED;
-    }
-    m_retractedBlockKeys.clear();
-    tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
+    if (!fillCorners()) return CANCELLED;
     setAlgorithmState(CORNERS_FILLED);
   }
   if (getShrinkWrapPassState() < OUTER_WRAP_KEPT) {
@@ -307,6 +295,26 @@ int VoxelShrinkWrap::contract() {
   dilateOuterWrap(false);
   retractPenetration();
   return 0;
+}
+
+/// False after a cancel.
+bool VoxelShrinkWrap::fillCorners() {
+  tell(1, "Start retraction of non-convex wrap at interior void");
+  Timer const timer;
+  sortAndUnify(m_globalWorkingSets[2]);
+  m_retractedBlockKeys.clear();
+  // The wrap moves by a voxel in each round, mostly no farther than the input is long.
+  auto const usualRounds = static_cast<unsigned long long>(std::max(m_numFirstPassSteps, 1));
+  auto const numSteps = static_cast<unsigned long long>(numVoxelBlocks());
+  unsigned long long numReported = 0;
+  for (unsigned long long round = 1; retractNonConvexWrap() > 0; ++round) {
+    unsigned long long const numDone = numSteps * std::min(round, usualRounds) / usualRounds;
+    reportProgress(numDone - std::exchange(numReported, numDone));
+    if (m_threadPool->checkCancel()) return false;
+  }
+  m_retractedBlockKeys.clear();
+  tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
+  return true;
 }
 
 void VoxelShrinkWrap::thinOut() {

@@ -327,8 +327,8 @@ void VoxelShrinkWrap::printMemoryUsage(char const* label) {
 
 /// An estimate of the blocks that the stages will visit. The sum goes on from an earlier run.
 void VoxelShrinkWrap::setupProgressReporter() {
-  Vec3<int> numBlocks = voxelBlockSize();
-  auto blocks = static_cast<unsigned long long>(numVoxelBlocks());
+  Vec3<int> const numBlocks = voxelBlockSize();
+  auto const blocks = static_cast<unsigned long long>(numVoxelBlocks());
   int dilations = m_numDilations, contractions = m_numContractions;
   int penetrations = m_penetrationDepthWithRetraction, finals = m_finalPenetrationDepth;
   std::uint64_t triangles = m_numPrimaryTriangles;
@@ -354,12 +354,7 @@ void VoxelShrinkWrap::setupProgressReporter() {
     if (finals > 0) steps += times(2 * finals) + times(5);
     m_numProgressSteps += steps;
 
-    blocks /= 8;
-    for (int i = 0; i < 3; ++i) numBlocks[i] /= 2;
-    if (m_doubleFirstPassVoxelSize) {
-      dilations /= 2;
-      contractions /= 2;
-    }
+    dilations = contractions = m_numFirstPassSteps / (m_doubleFirstPassVoxelSize ? 2 : 1);
     penetrations = finals = 0;
   }
   if (!m_progressReporter) return;

@@ -640,6 +640,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool dilate(int numKept);
   int shrink(bool isFirstOfTwo);
   int contract();
+  bool fillCorners();
   void thinOut();
   unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid, DomainBlocks const& blocks,
                                             std::vector<unsigned int>* changedBlocks);

@@ -198,7 +198,7 @@ TEST(ShrinkWrapRun, TellsItsProgressAndCanBeCancelled) {
     Progress progress;
     VoxelShrinkWrap wrap(1, progress.vrnReporter());
     wrap.addSTLTriangles(room(), true, 1);
-    VoxelShrinkWrapConfig config{.holeSize = 3, .finalPenetrationDepth = 2};
+    VoxelShrinkWrapConfig config{.voxelSize = 0.4f, .holeSize = 3, .finalPenetrationDepth = 2};
     if (isInterior) config.seedPoints = {{5, 9, 8}};
     progress.cancelAt = 60;
     EXPECT_EQ(wrap.run(config), 1);
