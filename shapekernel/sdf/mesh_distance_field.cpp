@@ -92,11 +92,9 @@ int Mesh::distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& 
              : triangle.edgeCodes[hit.part - NearestTriangle::EDGE_0];
 }
 
-float Mesh::mergeDistance() const { return std::min(0.001f, actualVoxelSize() / 100); }
-
 void Mesh::createMesh() {
   Timer const timer;
-  NearestIndex<Vec3<float>> points(mergeDistance());
+  NearestIndex<Vec3<float>> points(std::min(0.001f, actualVoxelSize() / 100));
   // Triangles mostly share corners with the last one.
   Triangle last;
   std::array<unsigned int, 3> lastIds = {NO_ID, NO_ID, NO_ID};
@@ -173,7 +171,7 @@ void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
   tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
   stage.start();
   ComputeSDFThreadData data{
-      NearestTriangle(m_mesh, std::move(hierarchy), *m_threadPool, 2 * mergeDistance())};
+      NearestTriangle(m_mesh, std::move(hierarchy), *m_threadPool, actualVoxelSize() / 50)};
   tell("time for computing triangle data: ", stage.current(), "s");
 
   data.domain = domain;

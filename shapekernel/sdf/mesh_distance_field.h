@@ -86,8 +86,6 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
   std::shared_ptr<RawMesh> m_mesh;
 
  private:
-  /// How far corners that become one point may be apart.
-  float mergeDistance() const;
   void measureBlock(BlockThreadData& block, ComputeSDFThreadData const& data, float offset);
 };
 

@@ -22,8 +22,8 @@ Vec3<float> directionTo(Vec3<float> const& corner, Vec3<float> const& place) {
   return way / std::max(way.length(), std::numeric_limits<float>::min());
 }
 
-/// A sum of solid angles, halved. Those of single triangles are multiplied as complex numbers, which
-/// spares an arc tangent for each.
+/// A sum of solid angles, halved. Those of single triangles are multiplied as complex numbers,
+/// which spares an arc tangent for each.
 class SumOfAngles {
  public:
   void add(float solidAngle) { m_angle += solidAngle / 2; }
@@ -44,8 +44,8 @@ class SumOfAngles {
 
   /// 1 for all directions.
   float inTurns() const {
-    return (m_angle + std::atan2(m_y, m_x)) / (2 * std::numbers::pi_v<float>) +
-           static_cast<float>(m_numTurns);
+    return (m_angle + std::atan2(m_y, m_x)) /
+           (2 * std::numbers::pi_v<float>)+static_cast<float>(m_numTurns);
   }
 
  private:
