@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 namespace pxg::geometry {
@@ -44,8 +45,8 @@ class SumOfAngles {
 
   /// 1 for all directions.
   float inTurns() const {
-    return (m_angle + std::atan2(m_y, m_x)) /
-           (2 * std::numbers::pi_v<float>)+static_cast<float>(m_numTurns);
+    constexpr float TURN = 2 * std::numbers::pi_v<float>;
+    return (m_angle + std::atan2(m_y, m_x)) / TURN + static_cast<float>(m_numTurns);
   }
 
  private:
@@ -58,14 +59,17 @@ class SumOfAngles {
 
 WindingNumber::WindingNumber(RawMesh const& mesh)
     : m_corners(mesh.triangles()->slots()), m_points(mesh.points()->slots()) {
-  m_triangles.reserve(mesh.numTriangles());
-  mesh.triangles()->forEachUsed([this](unsigned int t) { m_triangles.push_back(t); });
+  std::vector<Item> items;
+  items.reserve(mesh.numTriangles());
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    items.push_back({centerOf(cornersOf(t)), t});
+  });
   std::size_t numNodes = 1;
-  for (std::size_t size = m_triangles.size(); size > SMALL; size -= size / 2) {
-    numNodes = 2 * numNodes + 1;
-  }
+  for (std::size_t size = items.size(); size > SMALL; size -= size / 2) numNodes = 2 * numNodes + 1;
   m_nodes.resize(numNodes);
-  build(0, m_triangles);
+  build(0, items);
+  m_triangles.reserve(items.size());
+  for (Item const& item : items) m_triangles.push_back(item.triangle);
   m_numberInside = numberInside();
 }
 
@@ -74,37 +78,42 @@ Corners WindingNumber::cornersOf(unsigned int triangle) const {
   return {m_points[ids.x], m_points[ids.y], m_points[ids.z]};
 }
 
-void WindingNumber::build(std::size_t node, std::span<unsigned int> triangles) {
-  BoundingBox<Vec3<float>> centers;
-  Vec3<double> center, area;
-  double weight = 0;
-  for (unsigned int const t : triangles) {
-    Corners const corners = cornersOf(t);
-    Vec3<float> const ofTriangle = areaOf(corners);
-    centers.extend(centerOf(corners));
-    center += Vec3<double>(centerOf(corners)) * double(ofTriangle.length());
-    area += Vec3<double>(ofTriangle);
-    weight += ofTriangle.length();
-  }
-  Node& result = m_nodes[node];
-  result.area = Vec3<float>(area);
-  result.center = weight > 0 ? Vec3<float>(center / weight) : (centers.min + centers.max) * 0.5f;
-  for (unsigned int const t : triangles) {
-    for (Vec3<float> const& corner : cornersOf(t)) {
-      result.radius = std::max(result.radius, (corner - result.center).length());
+float WindingNumber::build(std::size_t node, std::span<Item> items) {
+  Node& whole = m_nodes[node];
+  if (items.size() <= SMALL) {
+    float size = 0;
+    for (Item const& item : items) {
+      Vec3<float> const area = areaOf(cornersOf(item.triangle));
+      whole.area += area;
+      whole.center += item.center * area.length();
+      size += area.length();
     }
+    whole.center = size > 0 ? whole.center / size : items.empty() ? Vec3<float>() : items[0].center;
+    for (Item const& item : items) {
+      for (Vec3<float> const& corner : cornersOf(item.triangle)) {
+        whole.radius = std::max(whole.radius, (corner - whole.center).length());
+      }
+    }
+    return size;
   }
-  if (triangles.size() <= SMALL) return;
 
-  Vec3<float> const size = centers.max - centers.min;
-  int const axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-  std::size_t const half = triangles.size() / 2;
-  std::nth_element(triangles.begin(), triangles.begin() + static_cast<std::ptrdiff_t>(half),
-                   triangles.end(), [&](unsigned int a, unsigned int b) {
-                     return centerOf(cornersOf(a))[axis] < centerOf(cornersOf(b))[axis];
-                   });
-  build(2 * node + 1, triangles.first(half));
-  build(2 * node + 2, triangles.subspan(half));
+  BoundingBox<Vec3<float>> centers;
+  for (Item const& item : items) centers.extend(item.center);
+  Vec3<float> const extent = centers.max - centers.min;
+  int const axis = extent.x >= extent.y && extent.x >= extent.z ? 0 : extent.y >= extent.z ? 1 : 2;
+  std::size_t const half = items.size() / 2;
+  std::nth_element(
+      items.begin(), items.begin() + static_cast<std::ptrdiff_t>(half), items.end(),
+      [axis](Item const& a, Item const& b) { return a.center[axis] < b.center[axis]; });
+  float const sizes[] = {build(2 * node + 1, items.first(half)),
+                         build(2 * node + 2, items.subspan(half))};
+  Node const &a = m_nodes[2 * node + 1], &b = m_nodes[2 * node + 2];
+  float const size = sizes[0] + sizes[1], t = size > 0 ? sizes[1] / size : 0.5f;
+  whole.area = a.area + b.area;
+  whole.center = a.center * (1 - t) + b.center * t;
+  whole.radius = std::max((a.center - whole.center).length() + a.radius,
+                          (b.center - whole.center).length() + b.radius);
+  return size;
 }
 
 float WindingNumber::operator()(Vec3<float> const& place) const {

@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -26,7 +27,7 @@ class SHAPEKERNEL_EXPORT WindingNumber {
   /// Good enough to tell whole numbers apart.
   float operator()(Vec3<float> const& place) const;
 
-  /// Whether the mesh encloses a space, but for small openings. No number tells the side of others.
+  /// Whether the mesh encloses a space, up to small openings. If not, numbers tell no side.
   bool isOfSolid() const { return m_numberInside != 0; }
   /// Whether the place is on the side that most triangles have behind them.
   bool isBehind(Vec3<float> const& place) const {
@@ -34,18 +35,22 @@ class SHAPEKERNEL_EXPORT WindingNumber {
   }
 
  private:
-  /// The triangles of a node are half of its parent's. The halves of node n are 2 n + 1 and 2 n
-  /// + 2.
+  /// What stands for many triangles. Those of node n are halved between nodes 2 n + 1 and 2 n + 2.
   struct Node {
     Vec3<float> center;
     float radius = 0;
     /// The sum of the normals, each as long as the triangle's area.
     Vec3<float> area;
   };
+  struct Item {
+    Vec3<float> center;
+    unsigned int triangle;
+  };
   static constexpr std::size_t SMALL = 8;  // triangles that are not divided any more
 
   std::array<Vec3<float>, 3> cornersOf(unsigned int triangle) const;
-  void build(std::size_t node, std::span<unsigned int> triangles);
+  /// The area of the triangles, which are put into their order.
+  float build(std::size_t node, std::span<Item> items);
   int numberInside() const;
 
   std::span<Vec3<unsigned int> const> m_corners;

@@ -171,7 +171,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Faces of voxels, added to the mesh, which is then repaired as a whole. A face gets four
   // triangles when it is split, else two. The clip box is relative to the domain, from 0 to 1.
 
-  /// The wrap towards the outer void, or all its faces.
+  /// The wrap towards the outer void, or all its faces. This hull goes up and down in steps, one to
+  /// two voxels off the triangles. InstantMesh makes a smooth one of it, with edges of three voxels
+  /// or more and a crease angle of 180 degrees.
   void getWrapMesh(RawMesh& mesh, bool split, bool allFaces) const;
   void getWrapMesh(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
                    bool allFaces) const;
