@@ -81,8 +81,8 @@ Array<Uv> samplePolygon(Face::TrimLoop const& loop, double tolerance, double dom
   return polygon;
 }
 
-/// Whether the normal is on the side that u and v call for, judged by a step ahead and a step aside
-/// from the longest edge of a polygon. Nothing when no edge allows that.
+/// Whether the normal is on the side that u and v call for, judged by a short step ahead and one
+/// aside from the longest edge of a polygon. Nothing when no edge allows that.
 std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const& polygon,
                                   double epsilon) {
   BoundingBox<Uv> const& domain = surface.boundingBox2D();
@@ -93,7 +93,7 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
   };
 
   double longest = 0;
-  Uv middle, half;
+  Uv middle, step;
   Point previous;
   bool wasUsable = false;
   for (std::size_t i = 0; i < polygon.size(); ++i) {
@@ -106,7 +106,8 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
       if (length > longest && isUsable(between)) {
         longest = length;
         middle = between;
-        half = polygon[i] - between;
+        // The whole edge may lead half around a cylinder.
+        step = 1e-3 * (polygon[i] - between);
       }
     }
     previous = point;
@@ -116,9 +117,9 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
 
   Point centre, normal, ahead;
   surface.evalNormal(centre, normal, middle);
-  surface.eval(ahead, middle + half);
+  surface.eval(ahead, middle + step);
   // A quarter turn in the domain as if it were a square.
-  Uv const left(-half.y * size.x / size.y, half.x * size.y / size.x);
+  Uv const left(-step.y * size.x / size.y, step.x * size.y / size.x);
   for (double const side : {1.0, -1.0}) {
     Uv const uv = middle + side * left;
     if (!widened.contains(uv)) continue;

@@ -75,6 +75,17 @@ TEST_F(Orientation, ThinBandsOfSmallModelsKeepTheirDirection) {
   }
 }
 
+TEST_F(Orientation, TheWallOfASmallPinFacesOutwards) {
+  for (int i = 0; i < 200; ++i) {
+    double const radius = 0.005 * (i + 1), angle = i;
+    Vec const x(std::cos(angle), std::sin(angle), 0), y(-x.y, x.x, 0);
+    face.surface()->copy(
+        NURBSSurface::createCone({0.1 * i, 0, 0}, x, y, radius, radius, 0, 0, 0.01 * i + 0.1));
+    face.setDefaultTrimmingLoop(true);
+    EXPECT_TRUE(isLoopOk(*face.trimmingLoop(0), 0)) << radius;
+  }
+}
+
 TEST_F(Orientation, ALoopWithoutExtentIsReportedAndLeftAlone) {
   setPlane(10);
   Face::TrimLoop& loop = addLoop(face, {{5, 5}, {5, 5}});
