@@ -108,8 +108,10 @@ class Descent {
       next.at[axis] = isAtFirst ? range.last : range.first;
     }
     Place const there = look(next);
-    bool const isConnected = std::sqrt(there.distance) <=
-                             std::sqrt(here.distance) + ParametricBase::m_doublePointEpsilon;
+    // What closes in a small model leaves smaller gaps.
+    double const length = std::sqrt(here.speed(axis)) * (range.last - range.first);
+    double const gap = std::min(ParametricBase::m_doublePointEpsilon, 1e-5 * length);
+    bool const isConnected = std::sqrt(there.distance) <= std::sqrt(here.distance) + gap;
     if (!isConnected || there.leadsOut(axis)) return true;
     here = there;
     return false;
@@ -129,6 +131,7 @@ class Descent {
       // A parameter that would only leave its piece lets the other one go alone.
       if (here.side[0] * move[0] < 0) return step(here, false, true);
       if (here.side[1] * move[1] < 0) return step(here, true, false);
+      keepInRange(here, move);
     } else {
       auto const alone = [&](int axis) {
         double const bend = isBoth || !(here.bend(axis) > 0) ? here.speed(axis) : here.bend(axis);
@@ -159,6 +162,34 @@ class Descent {
     return false;
   }
 
+  /// Of a step that leaves the ranges, the best one within them: a parameter ends at its bound, and
+  /// the other one makes up for that. Where the tangents are nearly parallel, the step would lead
+  /// far astray without.
+  void keepInRange(Place const& here, double* move) const {
+    double const newton[2] = {move[0], move[1]};
+    double least = std::numeric_limits<double>::max();
+    for (int axis : {0, 1}) {
+      int const other = 1 - axis;
+      double const ahead = here.at[axis] + newton[axis], bound = inRange(axis, ahead);
+      if (ahead == bound) continue;
+      double const end = bound - here.at[axis];
+      double const best = -(here.slope(other) + here.mixedBend() * end) / here.bend(other);
+      double const rest = inRange(other, here.at[other] + best) - here.at[other];
+      double const change =
+          end * (here.slope(axis) + here.mixedBend() * rest + here.bend(axis) * end / 2) +
+          rest * (here.slope(other) + here.bend(other) * rest / 2);
+      if (change >= least) continue;
+      least = change;
+      move[axis] = end;
+      move[other] = rest;
+    }
+  }
+
+  /// Also brings what is no number into the range.
+  double inRange(int axis, double t) const {
+    return std::min(std::max(m_ranges[axis].first, t), m_ranges[axis].last);
+  }
+
   /// How much of a step that leads up remains. If both its ends lead down towards each other, it is
   /// the place where the distances would meet: a curve may cross a crease there.
   static double shareUpToCrease(Place const& here, Place const& there, double const* move) {
@@ -174,8 +205,7 @@ class Descent {
     for (int axis : {0, 1}) {
       SearchRange const& range = m_ranges[axis];
       double& t = to.at[axis];
-      // Also brings what is no number into the range.
-      t = std::min(std::max(range.first, t + move[axis]), range.last);
+      t = inRange(axis, t + move[axis]);
       int const crease = findCrease(axis, t);
       if (crease > 0) t = range.knots.knots[crease];
       if (t == from.at[axis] && from.side[axis] != 0) continue;

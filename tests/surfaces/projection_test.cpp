@@ -196,6 +196,31 @@ TEST(ClosestPointOnASurface, LiesOnAPlaneBeyondTheEdgesOfARectangleAlone) {
   EXPECT_LE((found.point - Vec(1.5, 1, 0)).length(), 1e-7);
 }
 
+TEST(ClosestPointOnASurface, IsExactInSmallUnits) {
+  // In metres: the fourth corner misses the rectangle by less than a millimetre.
+  Surface const twisted = makePatch({}, {0.01, 0, 0}, {0, 0.01, 0}, {0.01, 0.01, 0.0008});
+  Vec const target(0.009, 0.009, 0.0005);
+  double const nearest = denseSearch(target, 1000000, [&](double t) {
+    return at(twisted, {std::floor(t * 1000) / 1000, std::fmod(t * 1000, 1)});
+  });
+  EXPECT_NEAR((find(twisted, target, 1e-5).point - target).length(), nearest, 1e-7);
+}
+
+TEST(ClosestPointOnASurface, KeepsSamplesForManyTolerancesAndSharesThemBetweenSimilarOnes) {
+  Surface const ball = makeBall(1);
+  auto const sizeAfter = [&](double tolerance) {
+    find(ball, {2, 1, 1}, tolerance);
+    return ball.sizeInMemory(true);
+  };
+  unsigned int last = 0;
+  for (double const tolerance : {0.1, 0.05, 0.02, 0.01, 0.005, 0.001}) {
+    unsigned int const size = sizeAfter(tolerance);
+    EXPECT_GT(size, last) << tolerance;
+    last = size;
+  }
+  EXPECT_EQ(sizeAfter(0.0011), last);
+}
+
 TEST(ClosestPointOnASurface, FollowsChangesAndTransforms) {
   Surface ball = makeBall(1);
   EXPECT_NEAR(find(ball, {3, 4, 0}).point.length(), 1, 1e-12);
