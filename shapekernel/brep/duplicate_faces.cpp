@@ -38,8 +38,9 @@ class DuplicateSearch {
     for (unsigned int const f : faces) {
       if (f >= static_cast<unsigned int>(body.numFaces())) break;
       Body::Face const& face = *body.face(static_cast<int>(f));
+      PreparedEvaluation const prepared(body, ParametricBase::EVAL_BEZIER, {f});
       if (face.numTrimmingLoops() == 0 || face.isDegenerated(tolerance * tolerance)) continue;
-      LoopOutline const outline = measureOutline(*face.trimmingLoop(0), ROUGHLY * tolerance);
+      LoopOutline const outline = measureOutline(*face.trimmingLoop(0), tolerance);
       if (!outline.box.isEmpty()) m_faces.push_back({f, &face, outline.box, {}, {}});
     }
     // Faces may have a corner of their boxes in common, or the middle: this place they hardly do.
@@ -55,13 +56,13 @@ class DuplicateSearch {
   std::vector<unsigned int> findCandidates(unsigned int i, std::vector<bool> const& isTaken) {
     std::vector<unsigned int> found;
     std::vector<double> distances;
-    m_tree->kNearest(m_places[i], found, distances, 0xFFFFFFFF, APART * m_tolerance);
+    m_tree->kNearest(m_places[i], found, distances, 0xFFFFFFFF, 10 * m_tolerance);
     Candidate const& a = m_faces[i];
     std::erase_if(found, [&](unsigned int j) {
       Candidate const& b = m_faces[j];
       return j <= i || isTaken[j] || a.face->numTrimmingLoops() != b.face->numTrimmingLoops() ||
-             !isWithin(a.box.min, b.box.min, APART * m_tolerance) ||
-             !isWithin(a.box.max, b.box.max, APART * m_tolerance);
+             !isWithin(a.box.min, b.box.min, 10 * m_tolerance) ||
+             !isWithin(a.box.max, b.box.max, 10 * m_tolerance);
     });
     std::ranges::sort(found);
     return found;
@@ -129,9 +130,6 @@ class DuplicateSearch {
     return true;
   }
 
-  // In tolerances: how loosely outlines are sampled to find candidates, and how far the boxes of
-  // equal faces may then be apart, which divide their edges in different places.
-  static constexpr double ROUGHLY = 3, APART = 30;
   static constexpr unsigned int LEAF_SIZE = 32;
 
   double m_tolerance;
