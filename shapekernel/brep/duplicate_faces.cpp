@@ -38,7 +38,6 @@ class DuplicateSearch {
     for (unsigned int const f : faces) {
       if (f >= static_cast<unsigned int>(body.numFaces())) break;
       Body::Face const& face = *body.face(static_cast<int>(f));
-      PreparedEvaluation const prepared(body, ParametricBase::EVAL_BEZIER, {f});
       if (face.numTrimmingLoops() == 0 || face.isDegenerated(tolerance * tolerance)) continue;
       LoopOutline const outline = measureOutline(*face.trimmingLoop(0), tolerance);
       if (!outline.box.isEmpty()) m_faces.push_back({f, &face, outline.box, {}, {}});
@@ -142,16 +141,15 @@ class DuplicateSearch {
 
 Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReference,
                                           FaceSet const& faces, ProgressReporter* reporter) const {
+  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
   DuplicateSearch search(*this, faces, tolerance);
   std::vector<bool> isTaken(search.numFaces());
   unsigned int numCandidates = 0;
-  FaceSet compared;
   for (unsigned int i = 0; i < search.numFaces(); ++i) {
     if (isTaken[i]) continue;
     for (unsigned int const j : search.findCandidates(i, isTaken)) {
       isTaken[j] = true;
       ++numCandidates;
-      compared.insert({search.faceIndex(i), search.faceIndex(j)});
     }
   }
   Array<FaceSet> groups;
@@ -162,7 +160,6 @@ Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReferenc
     reporter->setMessage("Detecting duplicate faces");
     reporter->setRange(numCandidates);
   }
-  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, compared);
   unsigned int numFound = 0;
   isTaken.assign(search.numFaces(), false);
   for (unsigned int i = 0; i < search.numFaces(); ++i) {

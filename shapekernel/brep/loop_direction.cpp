@@ -7,6 +7,7 @@
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
@@ -226,7 +227,9 @@ void Face::TrimLoop::determineOrientation(bool& orientationOk, bool& normalOk,
   if (area != 0) orientationOk = (area > 0) != isHole;
   if (area != 0 && isHole) return;
 
-  for (double const tolerance : {1.0, 0.1, 0.01}) {
+  constexpr double IN_KILOMETRES = 1e-6;
+  double const unit = std::clamp(unitOf(*surface), IN_KILOMETRES, 1.0);
+  for (double const tolerance : {unit, 0.1 * unit, 0.01 * unit}) {
     double const epsilon = surface->domainEpsilon(tolerance);
     Array<Uv> const polygon = samplePolygon(*this, tolerance, epsilon);
     if (polygon.size() <= 3) continue;

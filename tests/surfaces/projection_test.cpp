@@ -206,6 +206,26 @@ TEST(ClosestPointOnASurface, IsExactInSmallUnits) {
   EXPECT_NEAR((find(twisted, target, 1e-5).point - target).length(), nearest, 1e-7);
 }
 
+TEST(ClosestPointOnASurface, IsFoundInNarrowCorners) {
+  // Both sides lead from the corner in nearly the same direction.
+  Vec const corner(7, 0, 0), u(7, 0, 0), v(1, 0.1, 0);
+  for (double const bend : {0, 1}) {
+    Surface const wedge =
+        makePatch(corner - u - v - Vec(0, 0, bend), corner - v, corner - u, corner);
+    for (int i = 0; i < 400; ++i) {
+      Vec const target = corner - 0.02 * (i / 20) * u + 0.2 * (i % 20) * v;
+      double const nearest = std::min(denseSearch(target, 2000,
+                                                  [&](double t) {
+                                                    return at(wedge, {t, 1});
+                                                  }),
+                                      denseSearch(target, 2000, [&](double t) {
+                                        return at(wedge, {1, t});
+                                      }));
+      ASSERT_LE((find(wedge, target).point - target).length(), nearest + 1e-6) << bend << " " << i;
+    }
+  }
+}
+
 TEST(ClosestPointOnASurface, KeepsSamplesForManyTolerancesAndSharesThemBetweenSimilarOnes) {
   Surface const ball = makeBall(1);
   auto const sizeAfter = [&](double tolerance) {
