@@ -214,13 +214,9 @@ TEST(ClosestPointOnASurface, IsFoundInNarrowCorners) {
         makePatch(corner - u - v - Vec(0, 0, bend), corner - v, corner - u, corner);
     for (int i = 0; i < 400; ++i) {
       Vec const target = corner - 0.02 * (i / 20) * u + 0.2 * (i % 20) * v;
-      double const nearest = std::min(denseSearch(target, 2000,
-                                                  [&](double t) {
-                                                    return at(wedge, {t, 1});
-                                                  }),
-                                      denseSearch(target, 2000, [&](double t) {
-                                        return at(wedge, {1, t});
-                                      }));
+      double const nearest = denseSearch(target, 4000, [&](double t) {
+        return at(wedge, t < 0.5 ? Uv(2 * t, 1) : Uv(1, 2 * t - 1));
+      });
       ASSERT_LE((find(wedge, target).point - target).length(), nearest + 1e-6) << bend << " " << i;
     }
   }
