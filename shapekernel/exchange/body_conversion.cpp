@@ -101,10 +101,7 @@ class TarskIO::BodyConversion {
     if (has(FIND_SEGMENT_NEIGHBORS)) findSegmentNeighbors();
     if (has(ORIENT_FACES)) orientFaces();
     if (has(FIND_SURFACE_NEIGHBORS) && !findSurfaceNeighbors()) return false;
-    if (!has(REMOVE_DUPLICATES) && m_duplicates.numFaces() > 0) {
-      m_duplicates.invalidateNeighborSegments();
-      m_body.restoreBody(m_duplicates, m_duplicateIndices);
-    }
+    if (!has(REMOVE_DUPLICATES) && m_duplicates.numFaces() > 0) restoreDuplicates();
     return true;
   }
 
@@ -247,6 +244,13 @@ class TarskIO::BodyConversion {
     return segment->surface() && !segment->isEmpty() ? segment : nullptr;
   }
 
+  /// 1 when two segments run along each other in opposite directions, 2 in the same one, else 0.
+  int compare(Face::TrimLoopSegment const& a, Face::TrimLoopSegment const& b) const {
+    double sqrDist = 0;
+    return Face::checkAdjacency(&a, a.surface(), &b, b.surface(), m_converter.m_neighborTolerance,
+                                sqrDist, 5);
+  }
+
   bool linkNamedNeighbors() {
     ToleranceGuard const tolerances(m_body);
     m_body.setNurbsEpsilon(TIGHT_EPSILON);
@@ -260,10 +264,7 @@ class TarskIO::BodyConversion {
       Face::TrimLoopSegment* const segment = segmentOf(made.input);
       Face::TrimLoopSegment* const neighbor = segmentOf(made.input->neighbor);
       if (!segment || !neighbor || segment == neighbor || segment->neighbor()) continue;
-      double sqrDist = 0;
-      int const adjacency =
-          Face::checkAdjacency(segment, segment->surface(), neighbor, neighbor->surface(),
-                               m_converter.m_neighborTolerance, sqrDist, 5);
+      int const adjacency = compare(*segment, *neighbor);
       if (adjacency != 0) segment->setNeighbor(neighbor, adjacency == 1);
     }
     return true;
@@ -361,13 +362,46 @@ class TarskIO::BodyConversion {
     double const tolerance = std::min(lengths::SAME_FACE * m_unit, m_converter.m_neighborTolerance);
     std::set<unsigned int> indices;
     for (Body::FaceSet const& group :
-         m_body.duplicateFaces(tolerance, false, m_converter.m_progressReporter)) {
-      indices.insert(group.begin(), group.end());
+         m_body.duplicateFaces(tolerance, true, m_converter.m_progressReporter)) {
+      for (auto f = std::next(group.begin()); f != group.end(); ++f) {
+        indices.insert(*f);
+        noteLinks(*m_body.face(static_cast<int>(*f)), group);
+      }
     }
     if (indices.empty()) return;
     m_duplicateIndices.assign(indices.begin(), indices.end());
     Array<unsigned int> newIndices;
     m_body.cutFaces(m_duplicates, newIndices, m_duplicateIndices, true);
+  }
+
+  /// Notes to which other faces a duplicate is linked.
+  void noteLinks(Body::Face& face, Body::FaceSet const& group) {
+    forEachSegment(face, [&](Face::TrimLoopSegment& segment) {
+      if (isLinked(segment) && !group.contains(m_body.faceIdx(segment.neighbor()->face()))) {
+        m_cutLinks.push_back({&segment, segment.neighbor()});
+      }
+    });
+  }
+
+  /// A wall that touches another solid is a duplicate, too. The faces around it still wait for it.
+  void restoreDuplicates() {
+    m_duplicates.invalidateNeighborSegments();
+    m_body.restoreBody(m_duplicates, m_duplicateIndices);
+    for (auto const& [segment, neighbor] : m_cutLinks) {
+      if (isLinked(*segment) || isLinked(*neighbor) || !isOnSurface(*segment) ||
+          !isOnSurface(*neighbor) || m_body.faceIdx(neighbor->face()) == NO_FACE) {
+        continue;
+      }
+      int adjacency = compare(*segment, *neighbor);
+      // The faces around it may have been turned meanwhile.
+      bool isFirst = true;
+      forEachSegment(*segment->face(), [&](auto const& other) { isFirst &= !other.neighbor(); });
+      if (adjacency == 2 && isFirst && has(ORIENT_FACES)) {
+        segment->face()->changeOrientation(true);
+        adjacency = 1;
+      }
+      if (adjacency != 0) segment->setNeighbor(neighbor.get(), adjacency == 1);
+    }
   }
 
   void findSegmentNeighbors() {
@@ -411,6 +445,8 @@ class TarskIO::BodyConversion {
 
   Body m_duplicates;
   Array<unsigned int> m_duplicateIndices;
+  std::vector<std::pair<SmartPtr<Face::TrimLoopSegment>, SmartPtr<Face::TrimLoopSegment>>>
+      m_cutLinks;  // of the duplicates
 };
 
 bool TarskIO::convertToBody(VRNFaceList const* faces,

@@ -84,6 +84,20 @@ TEST(BodyConversion, ThinAndSmallBoxesStayWholeInAnyUnit) {
   }
 }
 
+TEST(BodyConversion, TouchingSolidsStayClosed) {
+  std::vector<VRNFace*> faces = makeBoxFaces({10, 20, 30});
+  for (VRNFace* const face : makeBoxFaces({10, 20, 30})) {
+    for (int i = 0; i < 4; ++i) face->surface->controlPoints[4 * i + 2] += 30;
+    faces.push_back(face);
+  }
+  FaceRecords records(faces);
+  Body body;
+  defaultConverter(body)->convertToBody(&records, {}, nullptr);
+  EXPECT_EQ(body.numFaces(), 12);
+  EXPECT_TRUE(body.isClosed());
+  EXPECT_TRUE(body.fixOrientation(false).empty());
+}
+
 TEST(BodyConversion, FacesOnBothSidesOfAnEmptyOneBecomeNeighbors) {
   VRNFace* const left = makeRectangleFace({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
   VRNFace* const sliver = makeRectangleFace({10, 0, 0}, {1e-6, 0, 0}, {0, 10, 0});
