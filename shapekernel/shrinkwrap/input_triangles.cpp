@@ -13,7 +13,6 @@
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/serialization/block_compressor.h"
-#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/triangle_voxels.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
@@ -153,23 +152,6 @@ void VoxelShrinkWrap::findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>
     if (!isFinite(corner)) return;
   }
   collectTouchedVoxels(triangle, m_voxelDomain, voxels);
-}
-
-void VoxelShrinkWrap::voxelizeTriangle(Triangle const& triangle,
-                                       std::unordered_map<long long, std::mutex*>* blockMutexes) {
-  std::vector<Vec3<int>> voxels;
-  findTouchedVoxels(triangle, voxels);
-  VoxelLists lists;
-  for (Vec3<int> const& voxel : voxels) {
-    long long key = 0;
-    short const address = blockVoxelAddressAndBlockIndex(key, voxel);
-    lists[key].push_back(address);
-  }
-  for (auto const& [key, addresses] : lists) {
-    std::unique_lock<std::mutex> lock;
-    if (blockMutexes) lock = std::unique_lock(*blockMutexes->at(key));
-    BlockChange(voxelBlock(key)).set(addresses, GEOMETRY);
-  }
 }
 
 unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
