@@ -4,8 +4,6 @@
 // That goes on in ever fewer places, so after the first round only the blocks around a change are
 // looked at.
 
-#include <iostream>
-
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/shrinkwrap/step_rules.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
@@ -37,11 +35,7 @@ unsigned long long VoxelShrinkWrap::retractNonConvexWrap() {
   }
   unsigned long long const numRemoved = removeWrapVoxelsAtVoid(false, blocks, &changed);
   m_retractedBlockKeys = blocks.keys(blocks.withNeighbors(changed));
-  if (m_verboseLevel >= 2) {
-    log::printMsg(
-        std::cout,
-        ZYLString("retracted %1 wrap voxels (%2 s)").arg(numRemoved).arg(timer.current()));
-  }
+  tell(2, "retracted %1 wrap voxels (%2 s)", numRemoved, timer.current());
   return numRemoved;
 }
 

@@ -7,7 +7,6 @@
 #include <atomic>
 #include <cmath>
 #include <cstring>
-#include <iostream>
 
 #include "shapekernel/foundation/finite.h"
 #include "shapekernel/foundation/timer.h"
@@ -128,13 +127,8 @@ void VoxelShrinkWrap::addSTLTriangles(std::vector<Triangle> const& triangles, bo
   unsigned long long const rawSize = triangles.size() * sizeof(Triangle);
   compression::compress(compressionMethod, &pack, resizeVector<unsigned char>, triangles.data(),
                         rawSize, nullptr, nullptr, 0x80000000);
-  if (m_verboseLevel >= 1) {
-    float const percent = static_cast<float>(pack.size()) / static_cast<float>(rawSize) * 100;
-    log::printMsg(std::cout, ZYLString("compressed STL tris: %1 bytes -> %2 bytes (%3%)")
-                                 .arg(rawSize)
-                                 .arg(static_cast<unsigned long long>(pack.size()))
-                                 .arg(static_cast<double>(percent)));
-  }
+  float const percent = static_cast<float>(pack.size()) / static_cast<float>(rawSize) * 100;
+  tell(1, "compressed STL tris: %1 bytes -> %2 bytes (%3%)", rawSize, pack.size(), percent);
   (primary ? m_primaryTrianglePacks : m_secondaryTrianglePacks).push_back(std::move(pack));
   (primary ? m_numPrimaryTriangles : m_numSecondaryTriangles) += triangles.size();
 }
@@ -180,14 +174,8 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
   marks.apply();
 
   unsigned long long const numVoxels = numVoxelsOfState(GEOMETRY);
-  if (m_verboseLevel >= 2) {
-    log::printMsg(std::cout, ZYLString("  time for import mesh: %1 s").arg(timer.current()));
-  }
-  if (m_verboseLevel >= 1) {
-    log::printMsg(std::cout, ZYLString("  number of geo-voxels: %1 from %2 input triangles")
-                                 .arg(numVoxels)
-                                 .arg(numTriangles));
-  }
+  tell(2, "  time for import mesh: %1 s", timer.current());
+  tell(1, "  number of geo-voxels: %1 from %2 input triangles", numVoxels, numTriangles);
   return numVoxels;
 }
 

@@ -5,8 +5,6 @@
 // is flooded: it touches no others, and these are dropped.
 
 #include <algorithm>
-#include <iostream>
-#include <sstream>
 
 #include "shapekernel/shrinkwrap/voxel_components.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
@@ -19,25 +17,21 @@ int VoxelShrinkWrap::removeInnerVoxelSets() {
 
   for (Vec3<int> const& seed : m_seedVoxels) {
     if (contains(seed) && state(seed, true) < GEOMETRY) continue;
-    if (m_verboseLevel >= 1) {
-      Vec3<float> position;
-      getVoxelCenter(position, seed);
-      std::ostringstream text;
-      text << "Interior voxel shrink wrap failed: seed position [" << position.x << " "
-           << position.y << " " << position.z
-           << "] is part of the dilated geometry or lies outside of volume domain!";
-      log::printMsg(std::cout, text.str());
-    }
+    Vec3<float> position;
+    getVoxelCenter(position, seed);
+    tell(1,
+         "Interior voxel shrink wrap failed: seed position [%1 %2 %3] is part of the dilated "
+         "geometry or lies outside of volume domain!",
+         position.x, position.y, position.z);
     return FAILED;
   }
 
-  if (m_verboseLevel >= 2) printMemoryUsage("getting voxel-sets -> for blocks only");
+  tellMemory(2, "getting voxel-sets -> for blocks only");
   setStates(m_dilationFront, WRAP);
   m_dilationFront.clear();
-  if (m_verboseLevel >= 2) {
-    printMemoryUsage("getting voxel-sets -> for global volume");
-    log::printMsg(std::cout, ZYLString("# outer sets: %1").arg(numOuterVoxelSets()));
-  }
+  tellMemory(2, "getting voxel-sets -> for global volume");
+  // To count them takes a flood.
+  if (m_verboseLevel >= 2) tell(2, "# outer sets: %1", numOuterVoxelSets());
   reportProgress(numVoxelBlocks());
   return 0;
 }

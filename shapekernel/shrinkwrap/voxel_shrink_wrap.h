@@ -24,6 +24,7 @@
 
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/messages.h"
 #include "shapekernel/mesh/i_raw_mesh.h"
 #include "shapekernel/voxel/semi_sparse_voxel_grid.h"
 
@@ -259,6 +260,18 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
                   float finalPenetrationDepth, long long maxNumVoxels, bool twoD);
   /// The blocks of the domain, all outer void. False when they are too many.
   bool makeBlocks();
+  // Print a line when the verbose level reaches that of the message. The values take the places of
+  // %1, %2 and so on.
+  template <typename... Values>
+  void tell(int level, char const* text, Values const&... values) const {
+    log::tell(m_verboseLevel, level, text, values...);
+  }
+  /// With the memory that is used.
+  template <typename... Values>
+  void tellMemory(int level, char const* text, Values const&... values) {
+    if (m_verboseLevel < level) return;
+    printMemoryUsage(log::filledIn(text, values...).nativeString().c_str());
+  }
   void setupProgressReporter();
   /// Counts steps as done and asks the reporter for a cancel.
   void reportProgress(unsigned long long steps);
@@ -687,10 +700,6 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool hasSoundDomain() const;
   bool hasSoundSettings() const;
   void forgetEverything();
-  template <typename... Values>
-  void tell(int verbosity, char const* text, Values const&... values) const;
-  template <typename... Values>
-  void tellMemory(Values const&... values);
   void printConfig(VoxelShrinkWrapConfig const& config, float scale) const;
   void printGrid();
 };
