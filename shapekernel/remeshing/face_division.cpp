@@ -25,7 +25,7 @@ constexpr std::size_t NUM_STARTS = 8;
 constexpr std::size_t NUM_TRIES = 8;
 /// How often the triangles of a face are looked at, on average. Where thousands of holes are much
 /// smaller than an edge length, parts stay large.
-constexpr std::size_t MOST_EFFORT = 15;
+constexpr std::size_t MOST_EFFORT = 40;
 
 }  // namespace
 
