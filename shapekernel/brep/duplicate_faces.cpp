@@ -26,8 +26,7 @@ std::vector<Face const*> linkedFaces(Face const& face) {
     faces.push_back(segment.neighbor() ? segment.neighbor()->face() : nullptr);
   });
   std::ranges::sort(faces, std::less<>());
-  auto const rest = std::ranges::unique(faces);
-  faces.erase(rest.begin(), rest.end());
+  faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
   return faces;
 }
 
