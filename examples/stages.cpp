@@ -71,9 +71,8 @@ std::shared_ptr<RawMesh> wrap(std::shared_ptr<RawMesh> const& mesh, float voxelS
   VoxelShrinkWrap shrinkWrap(/*threads*/ 1, nullptr);
   shrinkWrap.addMesh(mesh, /*primary*/ true, /*compression*/ 0);
   VoxelShrinkWrapConfig config;
-  // All defaults are lengths, made for larger shapes.
-  config.voxelSize = config.minVoxelSize = voxelSize;
-  config.holeSize = config.penetrationDepth = voxelSize;
+  config.voxelSize = voxelSize;
+  config.holeSize = voxelSize;
   shrinkWrap.run(config);
   auto result = std::make_shared<RawMesh>(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   shrinkWrap.getWrapMesh(*result, /*split*/ false, /*allFaces*/ false);

@@ -30,8 +30,8 @@ struct VRNTrimLoopSegment {
   void* tag = nullptr;
   void* unused = nullptr;
   VRNCurve2D* curve = nullptr;
-  // The piece of the curve between two of its parameters. Set both: a segment without a length is
-  // nowhere, and its face has no triangles.
+  // The piece of the curve between two of its parameters. Set both: without a length there is no
+  // segment, and with it the hole or the whole face is missing.
   double rangeStart = 0;
   double rangeEnd = 0;
   VRNTrimLoopSegment* neighbor = nullptr;  // of the adjacent face, along the same edge; not owned

@@ -145,7 +145,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   // input_analysis.cpp
   /// Takes a mesh with neighbours and a normal for each point, and marks the edges that are to be
   /// kept in it with edge feature 2. False, and nothing changed, for other meshes: where normals
-  /// have indices, as after a tessellation, call deleteNormalIndices, deleteNormals and
+  /// have indices, as in tessellations and hulls, call deleteNormalIndices, deleteNormals and
   /// generateNormals(180, false). Without the hierarchy the fields are not smoothed.
   bool init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy);
 
