@@ -31,7 +31,7 @@ struct VRNTrimLoopSegment {
   void* unused = nullptr;
   VRNCurve2D* curve = nullptr;
   // The piece of the curve between two of its parameters. Set both: without a length there is no
-  // segment, and with it the hole or the whole face is missing.
+  // segment, and the hole or the whole face is missing.
   double rangeStart = 0;
   double rangeEnd = 0;
   VRNTrimLoopSegment* neighbor = nullptr;  // of the adjacent face, along the same edge; not owned
