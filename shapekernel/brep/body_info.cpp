@@ -5,6 +5,7 @@
 #include <limits>
 #include <numbers>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
 
@@ -13,7 +14,6 @@ namespace pxg::geometry {
 namespace {
 
 constexpr unsigned int VERSION = 21;  // of the stored form
-constexpr double TOLERANCE = 0.1;
 
 BodyInfo::FaceInfo::NeighborInfo describeNeighbor(Body const& body,
                                                   Face::TrimLoopSegment const& segment) {
@@ -21,7 +21,8 @@ BodyInfo::FaceInfo::NeighborInfo describeNeighbor(Body const& body,
   if (!isLinked(segment)) return info;
   info.neighborFaceIdx = body.faceIdx(segment.neighbor()->face());
   Array<Vec3<double>> normals;
-  info.maxAngle = static_cast<float>(segment.maxAngleToNeighbor(TOLERANCE, normals));
+  info.maxAngle = static_cast<float>(
+      segment.maxAngleToNeighbor(lengths::ROUGH_SAMPLING * unitOf(body), normals));
 
   Vec3<float> sum;
   for (Vec3<double> const& normal : normals) sum += Vec3<float>(normal);
@@ -65,14 +66,15 @@ void BodyInfo::describeFace(int i, Body const& body, unsigned int what) {
       info.neighborInfos.push_back(describeNeighbor(body, segment));
     });
   }
+  double const tolerance = lengths::ROUGH_SAMPLING * unitOf(body);
   if (what & NORMAL_CONES) {
     Vec3<double> axis;
     double angle = 0;
-    face.surface()->normalCone(axis, angle, TOLERANCE);
+    face.surface()->normalCone(axis, angle, tolerance);
     info.coneAxis = Vec3<float>(axis);
     info.coneAngle = static_cast<float>(angle);
   }
-  if (what & BOUNDING_BOXES) info.boundingBox = toFloat(face.boundingBox3D(TOLERANCE));
+  if (what & BOUNDING_BOXES) info.boundingBox = toFloat(face.boundingBox3D(tolerance));
 }
 
 void BodyInfo::setInfoFromDistribution(std::vector<FaceDistributionInfo> const& distribution) {

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
@@ -62,7 +63,10 @@ class FaceGroups {
   enum Answer : char { UNKNOWN, NO, YES };
 
   static bool isLong(Face::TrimLoopSegment const& segment) {
-    return isOnSurface(segment) && segment.surface()->arcLength(segment, 0.1) >= 0.25;
+    if (!isOnSurface(segment)) return false;
+    double const unit = unitOf(*segment.surface());
+    return segment.surface()->arcLength(segment, lengths::ROUGH_SAMPLING * unit) >=
+           lengths::SHORTEST_WITNESS * unit;
   }
   bool hasLongEdge(unsigned int f) {
     if (m_longEdges[f] == UNKNOWN) {

@@ -4,6 +4,7 @@
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/spatial/kd_searcher.h"
@@ -102,7 +103,9 @@ void setCoordinate(Segment& segment, int first, int last, int k, double value) {
 bool Face::TrimLoop::isDegenerated(double minArea) const {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return true;
-  if (m_face->hasDefaultTrimmingLoop() && surface->isClosed(0.0001)) return false;
+  if (m_face->hasDefaultTrimmingLoop() &&
+      surface->isClosed(lengths::CLOSED_SURFACE * unitOf(*surface)))
+    return false;
   double const distance = surface->nurbsPointEpsilon();
   Array<Point> const samples = sampleLoop(*this, std::max(distance, std::sqrt(minArea)));
   if (enclosesMore(minArea, samples, *surface, distance)) return false;

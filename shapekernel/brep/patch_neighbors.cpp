@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/mesh/nearest_index.h"
@@ -19,9 +20,6 @@ namespace pxg::geometry {
 namespace {
 
 using Surface = Face::Surface;
-
-/// Shorter sides have no neighbours.
-constexpr double SHORTEST_SIDE = 0.5;
 
 /// Where each side begins and ends when it runs counter-clockwise around the domain, by the indices
 /// of cornersOf.
@@ -43,7 +41,9 @@ class SampledSide {
       : m_side(side), m_line(lineAlong(surface, side)) {
     m_line.enableEvaluation(ParametricBase::EVAL_BEZIER |
                             ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION);
-    if (!(surface.arcLength(m_line, 0.1) >= SHORTEST_SIDE)) return;
+    double const unit = unitOf(surface);
+    double const length = surface.arcLength(m_line, lengths::ROUGH_SAMPLING * unit);
+    if (!(length >= lengths::SHORTEST_SIDE * unit)) return;
     Array<double> parameters;
     Face::prepareCheckAdjacencyData(parameters, m_samples, &m_line, &surface, tolerance);
   }

@@ -8,6 +8,7 @@
 #include <numbers>
 
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/brep/trim_loop.h"
 
@@ -22,9 +23,6 @@ constexpr int DIFFERENT = 0;
 constexpr int OPPOSITE = 1;
 constexpr int SAME_DIRECTION = 2;
 
-/// How densely a curve is searched for its closest point.
-constexpr double SEARCH_TOLERANCE = 0.0005;
-
 /// A curve that is compared on its surface.
 using SurfaceCurve = Face::CheckAdjacencyData;
 
@@ -36,8 +34,8 @@ struct PlaneCurve {
 };
 
 void sample(Array<double>& parameters, SurfaceCurve& c, double tolerance) {
-  c.arcLength =
-      c.surface->arcLength(parameters, c.samplePoints, *c.curve, samplingTolerance(tolerance));
+  c.arcLength = c.surface->arcLength(parameters, c.samplePoints, *c.curve,
+                                     samplingTolerance(tolerance, unitOf(*c.surface)));
   c.sampleParameters = parameters;
 }
 void sample(Array<double>& parameters, PlaneCurve& c, double tolerance) {
@@ -63,13 +61,14 @@ Vec3<double> closestPoint(SurfaceCurve const& c, Vec3<double> const& target, dou
   if (isSampled) t = findOnSamples(c.samplePoints, c.sampleParameters, target).parameter;
   Vec2<double> uv;
   Vec3<double> point;
-  c.surface->findParameter(t, uv, point, target, *c.curve, samplingTolerance(tolerance),
-                           SEARCH_TOLERANCE, isSampled);
+  double const unit = unitOf(*c.surface);
+  c.surface->findParameter(t, uv, point, target, *c.curve, samplingTolerance(tolerance, unit),
+                           lengths::EDGE_SEARCH * unit, isSampled);
   return point;
 }
 Vec2<double> closestPoint(PlaneCurve const& c, Vec2<double> const& target, double, double& t) {
   Vec2<double> point;
-  c.curve->findParameter(t, point, target, SEARCH_TOLERANCE, SEARCH_TOLERANCE, false);
+  c.curve->findParameter(t, point, target, lengths::EDGE_SEARCH, lengths::EDGE_SEARCH, false);
   return point;
 }
 
@@ -218,9 +217,11 @@ double Face::TrimLoopSegment::maxAngleToNeighbor(double const& tolerance,
   }
   Array<double> parameters;
   Array<Vec3<double>> points, normals;
+  double const unit = unitOf(*surface);
   double const length =
-      surface->arcLength(parameters, points, normals, *this, std::min(0.5 * tolerance, 0.1));
-  if (!(length >= 0.01)) return -1;
+      surface->arcLength(parameters, points, normals, *this,
+                         std::min(0.5 * tolerance, lengths::ROUGH_SAMPLING * unit));
+  if (!(length >= lengths::SHORTEST_HINGE * unit)) return -1;
 
   Vec2<double> const range = m_neighbor->domainRange();
   double t = 0, largest = 0;

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/passing_segments.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
@@ -21,15 +22,6 @@ namespace pxg::geometry {
 namespace {
 
 using Segment = Face::TrimLoopSegment;
-
-/// Squared distances below which edges lie on each other.
-constexpr double TIGHT = 0.0001;
-
-/// The distance up to which edges count as the same one, however close others are.
-constexpr double ACCURACY = 1e-4;
-
-/// The distance from which a closer edge is looked for.
-constexpr double LOOSE = 1e-3;
 
 /// Whether two segments of one face are the same curve in its domain.
 bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
@@ -58,6 +50,7 @@ class NeighborSearch {
   NeighborSearch(Body& body, Body::FaceSet const& faces, double adjacencyTolerance,
                  double endPointTolerance, bool areSplit)
       : m_segments(body, faces),
+        m_unit(unitOf(body)),
         m_adjacencyTolerance(adjacencyTolerance),
         m_endTolerance(std::min(adjacencyTolerance, endPointTolerance)),
         m_areSplit(areSplit) {}
@@ -142,7 +135,8 @@ class NeighborSearch {
                                                  m_adjacencyTolerance, deviation, 5);
       bool const isOnOneFace = m_segments.face(pair.a) == m_segments.face(pair.b);
       if (adjacency != 0 &&
-          !(isOnOneFace && coincideInDomain(*m_segments[pair.a], *m_segments[pair.b], 0.01))) {
+          !(isOnOneFace && coincideInDomain(*m_segments[pair.a], *m_segments[pair.b],
+                                            lengths::COINCIDENT_EDGES * m_unit))) {
         // Opposite edges of a strip may be close, but no closer than the strip is wide.
         bool const isSeam = isOnOneFace && deviation < ParametricBase::squaredDoublePointEpsilon();
         m_matches.push_back({pair, deviation, adjacency, isSeam});
@@ -172,8 +166,9 @@ class NeighborSearch {
     // Of each segment: how many are about as close to it as the closest one.
     std::vector<unsigned int> numTight(m_segments.size());
     std::vector<double> closest(m_segments.size());
+    double const tight = lengths::COINCIDENT_EDGES * m_unit, accuracy = lengths::SAME_EDGE * m_unit;
     for (Match const& match : m_matches) {
-      if (match.deviation >= TIGHT) break;
+      if (match.deviation >= tight * tight) break;
       // Whatever else touches the face there.
       if (match.isSeam && areFree(match)) {
         link(match);
@@ -182,7 +177,7 @@ class NeighborSearch {
       double const distance = std::sqrt(match.deviation);
       for (unsigned int const i : {match.a, match.b}) {
         if (numTight[i] == 0) closest[i] = distance;
-        if (distance <= 2 * closest[i] + ACCURACY) ++numTight[i];
+        if (distance <= 2 * closest[i] + accuracy) ++numTight[i];
       }
     }
     m_isAmbiguous.resize(m_segments.size());
@@ -199,7 +194,7 @@ class NeighborSearch {
   /// Whether one of the two segments runs along a closer edge, which others divide in other places.
   bool hasToWait(Match const& match) {
     double const distance = std::sqrt(match.deviation);
-    if (m_areSplit || distance < LOOSE) return false;
+    if (m_areSplit || distance < lengths::LOOSE_EDGE * m_unit) return false;
     if (!m_passing) m_passing.emplace(m_segments, m_adjacencyTolerance);
     return m_passing->isPassed(match.a, 0.5 * distance) ||
            m_passing->isPassed(match.b, 0.5 * distance);
@@ -241,6 +236,7 @@ class NeighborSearch {
   }
 
   SegmentList m_segments;
+  double m_unit;
   double m_adjacencyTolerance;
   double m_endTolerance;
   bool m_areSplit;
@@ -263,7 +259,8 @@ bool Body::determineSegmentNeighbors(double adjacencyTolerance, double endPointT
 }
 
 bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces) {
-  double const accuracy = std::clamp(tolerance, 0.01, 0.1);
+  double const accuracy = std::clamp(tolerance, lengths::COARSEST_SAMPLING * unitOf(*this),
+                                     lengths::ROUGH_SAMPLING * unitOf(*this));
   bool changed = false;
   /// Whether the faces on both sides of a segment already meet behind it.
   auto const isCornerClosed = [](Segment& next, Segment& previous) {

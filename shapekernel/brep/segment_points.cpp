@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
@@ -146,7 +147,8 @@ void Body::fillSegmentEndPointsTree(TrimLoopSegmentPointTree& tree, FaceSet cons
     Face& face = *m_faces[f];
     Surface const& surface = *face.surface();
     if (surface.isEmpty()) return;
-    double const epsilon = surface.domainEpsilon(surface.boundingBox2D(), 0.001);
+    double const epsilon =
+        surface.domainEpsilon(surface.boundingBox2D(), lengths::LOOSE_EDGE * unitOf(surface));
     forEachSegment(face, [&](TrimLoopSegment& segment) {
       if (!isOnSurface(segment) || (skipLinkedSegments && isLinked(segment))) return;
       auto const add = [&](double t) {

@@ -14,6 +14,7 @@
 #include <span>
 
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/segment_points.h"
 #include "shapekernel/brep/surface_samples.h"
@@ -157,14 +158,14 @@ std::optional<double> findPassage(CurveSamples const& samples, Point const& p, d
 
 class SplitSearch {
  public:
-  SplitSearch(PointTree const& points, double tolerance, double endTolerance, double minAngle,
-              bool areKnots)
+  SplitSearch(PointTree const& points, double tolerance, double endTolerance, double unit,
+              double minAngle, bool areKnots)
       : m_points(points),
         m_tolerance(tolerance),
         m_endTolerance(endTolerance),
         m_minAngle(minAngle),
         m_areKnots(areKnots),
-        m_accuracy(samplingTolerance(tolerance)),
+        m_accuracy(samplingTolerance(tolerance, unit)),
         m_sampleTolerance(std::max(std::min(tolerance, endTolerance), m_accuracy)),
         m_places(points, 0.1 * m_sampleTolerance),
         m_splits(endTolerance),
@@ -295,14 +296,16 @@ bool Body::splitBoundarySegments(FaceSet* changedFaces, double tolerance, double
   };
   if (splitAtG1Breaks) {
     forEachLoop([&](unsigned int, TrimLoop& loop) {
-      changed |= splitAtCorners(loop, m_nurbsG1MaxAngle * DEGREE, samplingTolerance(tolerance));
+      changed |= splitAtCorners(loop, m_nurbsG1MaxAngle * DEGREE,
+                                samplingTolerance(tolerance, unitOf(*this)));
     });
   }
   double const minAngle =
       normalAngle > std::numeric_limits<double>::epsilon() ? normalAngle * DEGREE : 0;
   TrimLoopSegmentPointTree points(ParametricBase::doubleEpsilon());
   fillSegmentEndPointsTree(points, faces, true, minAngle != 0, boundaryKnotPoints);
-  SplitSearch search(points, tolerance, endPointTolerance, minAngle, boundaryKnotPoints);
+  SplitSearch search(points, tolerance, endPointTolerance, unitOf(*this), minAngle,
+                     boundaryKnotPoints);
   forEachLoop([&](unsigned int, TrimLoop& loop) { search.search(loop); });
   search.choose([&](TrimLoopSegment const& segment) {
     if (changedFaces) changedFaces->insert(faceIdx(segment.face()));

@@ -8,6 +8,7 @@
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/model_lengths.h"
 
 namespace pxg::geometry {
 
@@ -135,7 +136,8 @@ void Body::propagateSplitValues(std::list<SurfaceArrayPropagateData>& records,
     source = std::prev(records.end());
     source->values.assign(values.begin(), values.end());
   }
-  propagateSurfaceArrayValues(records, source, 0.01, 0.1);
+  propagateSurfaceArrayValues(records, source, lengths::COARSEST_SAMPLING * unitOf(*this),
+                              lengths::SIDE_GAP * unitOf(*this));
 }
 
 }  // namespace pxg::geometry

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/spatial/point_distances.h"
 
@@ -76,8 +77,10 @@ PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
   return nearest;
 }
 
-double samplingTolerance(double tolerance) {
-  return std::min(std::clamp(0.01 * tolerance, 0.0005, 0.01), std::max(0.1 * tolerance, 1e-6));
+double samplingTolerance(double tolerance, double unit) {
+  return std::min(std::clamp(0.01 * tolerance, lengths::FINEST_SAMPLING * unit,
+                             lengths::COARSEST_SAMPLING * unit),
+                  std::max(0.1 * tolerance, 1e-6 * unit));
 }
 
 }  // namespace pxg::geometry

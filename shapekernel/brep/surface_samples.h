@@ -41,6 +41,7 @@ PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
                              std::span<double const> parameters, Vec3<double> const& target);
 
 /// How densely edges are sampled to be compared within a tolerance: finer than it, down to 1e-6.
-double samplingTolerance(double tolerance);
+/// The unit is the length of a millimetre.
+double samplingTolerance(double tolerance, double unit = 1);
 
 }  // namespace pxg::geometry

@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "shapekernel/brep/body_info.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/exchange/tarsk_io.h"
 #include "shapekernel/foundation/progress_reporter.h"
 
@@ -15,9 +16,8 @@ namespace pxg::geometry {
 
 namespace {
 
-// Some steps compare parameters and points with tolerances of their own.
+/// Some steps compare parameters with a tolerance of their own.
 constexpr double TIGHT_EPSILON = 1e-6;
-constexpr double WIDE_POINT_EPSILON = 0.001;
 
 constexpr int FEATURES = ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION;
 
@@ -196,7 +196,7 @@ class TarskIO::BodyConversion {
     if (surface.isEmpty()) return false;
 
     BoundingBox<Vec2<double>> const domain = surface.boundingBox2D();
-    BoundingBox<Vec3<double>> const& inSpace = surface.boundingBox3D(WIDE_POINT_EPSILON);
+    BoundingBox<Vec3<double>> const& inSpace = surface.boundingBox3D(lengths::WIDE_POINT);
     Vec3<double> const center = (inSpace.min + inSpace.max) * 0.5;
     double const farthest = 4 * (inSpace.max - inSpace.min).squaredLength();
     forEachSegment(face, [&](Face::TrimLoopSegment& segment) {
@@ -259,10 +259,10 @@ class TarskIO::BodyConversion {
   void normalize() {
     m_steps.begin("Normalizing body", 1);
     ToleranceGuard const tolerances(m_body);
-    m_body.setNurbsPointEpsilon(WIDE_POINT_EPSILON);
+    m_body.setNurbsPointEpsilon(lengths::WIDE_POINT);
     m_body.normalize(Body::NORMALIZE_TRIM_SURFACE | Body::NORMALIZE_UNIT_DOMAIN |
                      (has(MIRROR_KNOTS) ? Body::NORMALIZE_MIRROR_KNOTS : 0));
-    m_body.clampTrimmingLoops(100, WIDE_POINT_EPSILON);
+    m_body.clampTrimmingLoops(100, lengths::WIDE_POINT);
   }
 
   bool deleteShortSegments() {
@@ -284,7 +284,7 @@ class TarskIO::BodyConversion {
 
   bool fixOrientations() {
     ToleranceGuard const tolerances(m_body);
-    m_body.setNurbsPointEpsilon(WIDE_POINT_EPSILON);
+    m_body.setNurbsPointEpsilon(lengths::WIDE_POINT);
     m_body.setNurbsEpsilon(TIGHT_EPSILON);
     bool const segmentsOnly = !has(ORIENT_LOOPS);
     m_steps.begin(
@@ -301,7 +301,7 @@ class TarskIO::BodyConversion {
   void cutDuplicates() {
     std::set<unsigned int> indices;
     for (Body::FaceSet const& group :
-         m_body.duplicateFaces(0.01, false, m_converter.m_progressReporter)) {
+         m_body.duplicateFaces(lengths::SAME_FACE, false, m_converter.m_progressReporter)) {
       indices.insert(group.begin(), group.end());
     }
     if (indices.empty()) return;

@@ -1,5 +1,7 @@
 #include "shapekernel/exchange/surface_records.h"
 
+#include "shapekernel/brep/model_lengths.h"
+
 namespace pxg::geometry {
 
 namespace {
@@ -12,7 +14,6 @@ constexpr unsigned int CLOSED_U = 8;
 constexpr unsigned int CLOSED_V = 0x10;
 constexpr unsigned int HAS_NEIGHBORS = 0x20;
 constexpr unsigned int HAS_TRANSFORM = 0x80;
-constexpr double CLOSED_TOLERANCE = 1e-4;
 
 constexpr std::uint32_t NONE = 0xFFFFFFFF;
 
@@ -34,8 +35,8 @@ unsigned int surfaceFlags(Surface const& surface, SurfaceNumbers const& numbers)
   if (surface.isRational()) flags |= CURVE_RATIONAL;
   if (surface.isPeriodicU()) flags |= PERIODIC[0];
   if (surface.isPeriodicV()) flags |= PERIODIC[1];
-  if (surface.isClosedU(CLOSED_TOLERANCE)) flags |= CLOSED_U;
-  if (surface.isClosedV(CLOSED_TOLERANCE)) flags |= CLOSED_V;
+  if (surface.isClosedU(lengths::CLOSED_SURFACE)) flags |= CLOSED_U;
+  if (surface.isClosedV(lengths::CLOSED_SURFACE)) flags |= CLOSED_V;
   for (unsigned int side = 0; side < side::COUNT; ++side) {
     if (numberOf(surface.neighbor(side), numbers) != NONE) flags |= HAS_NEIGHBORS;
   }

@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/spatial/polygon_triangulators.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/face_domain.h"
@@ -16,10 +17,6 @@ namespace pxg::geometry {
 namespace {
 
 using Point = Vec3<double>;
-
-// Lengths in space, whatever the unit.
-constexpr double RASTER = 0.01;
-constexpr double SAME_POINT = 0.001;
 
 /// The points of one cell in space, and the domain points that they stand for. A cell has few.
 struct CellPoints {
@@ -63,6 +60,9 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
   Vec2<double> const high(data.linesU[j + 1], data.linesV[i + 1]);
   double const box[4] = {low.x, low.y, high.x, high.y};
 
+  double const unit = unitForDistance(data.config.maxDist());
+  double const raster = lengths::CELL_RASTER * unit, samePoint = lengths::SAME_CELL_POINT * unit;
+
   CellPoints cell;
   std::list<GluTriangulator::PolyLine> lines;
   for (FaceTessData::DomainPolygon const& polygon : data.loopPolygons) {
@@ -84,8 +84,8 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
         // A corner of the polygon that was moved onto the side would be missing next door.
         if (corner.tag && corner.tag != domainPoint + 1) return false;
         Point p = data.point(domainPoint);
-        for (int axis : {0, 1, 2}) p[axis] = snapped(p[axis], RASTER);
-        unsigned int id = cell.nearest(p, SAME_POINT);
+        for (int axis : {0, 1, 2}) p[axis] = snapped(p[axis], raster);
+        unsigned int id = cell.nearest(p, samePoint);
         if (id == NO_ID) id = cell.add(p, domainPoint);
         // The raster is too coarse for this cell: a corner would be missing next door.
         if (cell.domainPoints[id] != domainPoint) return false;
@@ -102,12 +102,12 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
   std::vector<bool> isUsed(cell.points.size());
   Array<unsigned int> corners;
   for (Point const& p : triangulator.meshPoints()) {
-    unsigned int id = cell.nearest(p, 0.5 * SAME_POINT);
+    unsigned int id = cell.nearest(p, 0.5 * samePoint);
     if (id == NO_ID) {
       // Where lines cross, the triangulator makes a point.
       Vec2<double> uv;
       Point foot;
-      data.surface.findParameter(uv, foot, p, SAME_POINT, SAME_POINT, false, low.x, high.x, low.y,
+      data.surface.findParameter(uv, foot, p, samePoint, samePoint, false, low.x, high.x, low.y,
                                  high.y, false);
       id = cell.add(p, data.domainPointAt(uv));
     }

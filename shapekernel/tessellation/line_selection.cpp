@@ -8,6 +8,7 @@
 #include <optional>
 #include <span>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {
@@ -316,7 +317,7 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
       longest = std::max(longest, line.length);
     });
 
-    double steps = std::ceil(longest / (config.maxLength() + 0.01));
+    double steps = std::ceil(longest / (config.maxLength() + lengths::SPARE_LENGTH));
     bool isFlat = false;
     if (splitAtBreaks) {
       ArcShape const shape = shapeOf(chain, first, end, config);

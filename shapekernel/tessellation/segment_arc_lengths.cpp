@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 
 namespace pxg::geometry {
@@ -15,8 +16,6 @@ namespace {
 
 /// No segment gets more dense samples than this.
 constexpr double MOST_DENSE_SAMPLES = 1e6;
-/// Shorter ones don't count.
-constexpr double MIN_LENGTH = 0.001;
 
 /// Where to divide a chord that is not close enough.
 unsigned int splitOf(SegmentArcLengthSettings const& settings, DenseSegmentSamples const& dense,
@@ -29,7 +28,7 @@ unsigned int splitOf(SegmentArcLengthSettings const& settings, DenseSegmentSampl
       length += dense.chordLengths[k];
       if (length > settings.maxLength) return std::max(first + 1, k);
     }
-    if (length < MIN_LENGTH) break;
+    if (length < lengths::SHORTEST_PIECE) break;
     (isClose ? low : high) = middle;
     middle = (low + high + 1) / 2;
   }
@@ -89,7 +88,7 @@ void BodyTessellator::createDenseSegmentSamples(SegmentArcLengthSettings const& 
   double const most = MOST_DENSE_SAMPLES / static_cast<double>(knots.size());
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
     bool const isLast = i + 2 == knots.size();
-    if (i > 0 && !isLast && length < MIN_LENGTH) continue;
+    if (i > 0 && !isLast && length < lengths::SHORTEST_PIECE) continue;
     double const wished = std::trunc(settings.samplesPerLength * length) + isLast;
     int const count = std::max(2, static_cast<int>(std::min(wished, most)));
     auto const first = static_cast<unsigned int>(dense.params.size());

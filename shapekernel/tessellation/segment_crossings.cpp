@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 
@@ -12,10 +13,6 @@ namespace pxg::geometry {
 namespace {
 
 using Sample = Face::TrimLoopSegmentSample;
-
-/// A crossing as close as this to a sample moves the sample instead of adding one, unless the mesh
-/// is to be so fine that this would show.
-constexpr double NEAR_SAMPLE = 0.01;
 
 bool isFinite(Vec3<double> const& p) {
   return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
@@ -63,7 +60,9 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
                                              double const& eps) const {
   int const d = direction;
   Surface const& surface = *segment->surface();
-  double const near = std::min(NEAR_SAMPLE, 0.1 * m_config.maxDist());
+  // A crossing as close as this to a sample moves the sample instead of adding one, unless the mesh
+  // is to be so fine that this would show.
+  double const near = std::min(lengths::NEAR_SAMPLE, 0.1 * m_config.maxDist());
   for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
     std::span<double const> const lines =
         linesBetween(isoValues, samples[i].point2D()[d], samples[i + 1].point2D()[d]);

@@ -13,6 +13,7 @@
 #include <numbers>
 #include <set>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
 #include "shapekernel/spatial/point_distances.h"
 
@@ -358,7 +359,8 @@ std::list<Body::SurfaceOrientTupel> BodyTessellator::rowThrough(Surface const* s
   m_body->neighboredSurfaces(row, surface, alongV, &m_surfaceGroups);
 
   // Links can outlive what they linked: surfaces may have moved, or left the body.
-  double const tolerance = std::max(10 * m_config.mergePointsEpsilon(), 0.1);
+  double const tolerance = std::max(10 * m_config.mergePointsEpsilon(),
+                                    lengths::SIDE_GAP * unitForDistance(m_config.maxDist()));
   auto const isNear = [&](Vec3<double> const& a, Vec3<double> const& b) {
     return (a - b).squaredLength() <= tolerance * tolerance;
   };

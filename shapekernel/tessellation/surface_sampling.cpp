@@ -11,6 +11,7 @@
 #include <optional>
 #include <set>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/cell_diagonal.h"
@@ -457,7 +458,8 @@ std::list<BodyTessellator::SurfaceArrayTessData> BodyTessellator::sampleRow(
                              [](auto const& data) { return data.surface->isSimplePlane(); })) {
       for (SurfaceArrayTessData& data : chain) data.selectedParams.clear();
     }
-    propagateFineSampling(chain, *best, m_config.mergePointsEpsilon(), 0.1);
+    propagateFineSampling(chain, *best, m_config.mergePointsEpsilon(),
+                          lengths::SIDE_GAP * unitForDistance(m_config.maxDist()));
   }
 
   auto const store = [&](auto const& samplesOf) {

@@ -1,0 +1,75 @@
+// The lengths that the library chooses itself where bodies are compared, linked and meshed.
+//
+// They are written down for millimetres, in which most bodies come. In other units each of them is
+// multiplied by the length that a millimetre has there. Nobody names the unit, so it is told by
+// what hosts set with the unit in mind: the point tolerance of a body, the shortest segment of a
+// conversion, the distance that a mesh keeps.
+
+#pragma once
+
+#include <algorithm>
+
+#include "shapekernel/curves/parametric_base.h"
+
+namespace pxg::geometry {
+
+namespace lengths {
+
+// Edges that meet.
+
+/// Up to here edges count as the same one, however close others are.
+constexpr double SAME_EDGE = 1e-4;
+/// From here on a closer edge is looked for.
+constexpr double LOOSE_EDGE = 1e-3;
+/// Edges that are closer lie on each other: distances can't tell which two belong together.
+constexpr double COINCIDENT_EDGES = 0.01;
+/// How closely the closest point of a curve is searched when edges are compared.
+constexpr double EDGE_SEARCH = 5e-4;
+/// Sides of surfaces that are shorter have no neighbours.
+constexpr double SHORTEST_SIDE = 0.5;
+/// Links along shorter edges don't tell how the faces beside them are turned.
+constexpr double SHORTEST_WITNESS = 0.25;
+/// Across shorter edges no angle between the faces is measured.
+constexpr double SHORTEST_HINGE = 0.01;
+/// How closely an edge is sampled where only its length counts.
+constexpr double ROUGH_SAMPLING = 0.1;
+/// The finest samples that any tolerance asks for, and those that any gets.
+constexpr double FINEST_SAMPLING = 5e-4, COARSEST_SAMPLING = 0.01;
+
+// Faces.
+
+/// Surfaces whose ends are closer are closed.
+constexpr double CLOSED_SURFACE = 1e-4;
+/// Faces that are closer are duplicates.
+constexpr double SAME_FACE = 0.01;
+/// Points are one while a conversion brings faces into shape.
+constexpr double WIDE_POINT = 1e-3;
+
+// Meshes.
+
+/// Added to the longest edge, so that a side of that very length isn't cut for rounding.
+constexpr double SPARE_LENGTH = 0.01;
+/// A crossing that is closer to a sample moves the sample.
+constexpr double NEAR_SAMPLE = 0.01;
+/// Rows of surfaces end where the sides of two are farther apart.
+constexpr double SIDE_GAP = 0.1;
+/// The raster on which the points of a folded cell are joined, and the distance between them.
+constexpr double CELL_RASTER = 0.01, SAME_CELL_POINT = 1e-3;
+/// Pieces of trim curves that are shorter don't count when their length is shared out.
+constexpr double SHORTEST_PIECE = 1e-3;
+
+}  // namespace lengths
+
+/// The length of a millimetre in the coordinates of a body or surface, by its point tolerance.
+template <typename Shape>
+double unitOf(Shape const& shape) {
+  return shape.nurbsPointEpsilon() / ParametricBase::m_doublePointEpsilon;
+}
+
+/// The same for a mesh that is to keep a distance. Coarse meshes leave it at 1.
+inline double unitForDistance(double maxDist) {
+  constexpr double FINE = 0.01;
+  return std::min(1.0, maxDist / FINE);
+}
+
+}  // namespace pxg::geometry
