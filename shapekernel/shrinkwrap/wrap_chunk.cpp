@@ -96,6 +96,7 @@ void VoxelShrinkWrap::forgetEverything() {
   m_temporaryGeometryVoxels.clear();
   m_actualVoxelSize = 1;
   m_passState = 0;
+  m_hasFailed = false;
 }
 
 bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out) const {
