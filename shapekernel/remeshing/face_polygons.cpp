@@ -88,8 +88,8 @@ class QuadFinder {
 
   /// Takes the quad out. Its first corner now is that of the polygon.
   void cut(unsigned int i) {
-    std::ranges::rotate(m_corners, m_corners.begin() + i);
-    std::ranges::rotate(m_scores, m_scores.begin() + i);
+    std::rotate(m_corners.begin(), m_corners.begin() + i, m_corners.end());
+    std::rotate(m_scores.begin(), m_scores.begin() + i, m_scores.end());
     m_corners.erase(m_corners.begin() + 1, m_corners.begin() + 3);
     if (m_corners.size() < 10) {
       m_scores.clear();
@@ -364,7 +364,7 @@ void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
       bool const secondIsJoined = joined.contains(face[1], face[3]);
       if (!firstIsJoined || !secondIsJoined) {
         bool const takesSecond = !secondIsJoined && (firstIsJoined || fold(1) <= fold(0));
-        if (takesSecond) std::ranges::rotate(r, r.begin() + 1);
+        if (takesSecond) std::rotate(r.begin(), r.begin() + 1, r.end());
         joined.insert(face[takesSecond], face[takesSecond + 2]);
         unsigned int const first = mesh.addTriangle(r[0], r[1], r[2]);
         unsigned int const second = mesh.addTriangle(r[0], r[2], r[3]);

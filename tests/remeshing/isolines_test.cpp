@@ -136,10 +136,11 @@ TEST(Isolines, AFlatSquareBecomesEvenSquares) {
 TEST(Isolines, NoTriangleOfABallIsTurnedOver) {
   // In each of these some faces stay polygons that turn inward.
   for (auto const& [size, length] : {std::pair(20, 0.1845), {20, 0.263}, {24, 0.1701}}) {
+    SCOPED_TRACE(length);
     auto const result = quadsOf(ball(size), length);
     ASSERT_TRUE(result);
     result->triangles()->forEachUsed([&](unsigned int t) {
-      EXPECT_GT(result->triangleNormal(t, true).dot(result->triangleCenter(t)), 0) << length;
+      EXPECT_GT(result->triangleNormal(t, true).dot(result->triangleCenter(t)), 0);
     });
   }
 }
