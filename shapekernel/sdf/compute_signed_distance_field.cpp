@@ -1,12 +1,13 @@
 #include "shapekernel/sdf/compute_signed_distance_field.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <iostream>
+#include <limits>
 #include <numbers>
 
 #include "shapekernel/foundation/timer.h"
-#include "shapekernel/sdf/distance_blocks.h"
 #include "shapekernel/shrinkwrap/domain_blocks.h"
 
 namespace pxg::geometry {
