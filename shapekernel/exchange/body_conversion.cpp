@@ -358,7 +358,7 @@ class TarskIO::BodyConversion {
 
   /// They would be taken for neighbours.
   void cutDuplicates() {
-    // The sides of a thin plate may be closer than a hundredth of a millimetre.
+    // What the host doesn't take for one edge isn't one face either.
     double const tolerance = std::min(lengths::SAME_FACE * m_unit, m_converter.m_neighborTolerance);
     std::set<unsigned int> indices;
     for (Body::FaceSet const& group :
