@@ -95,6 +95,7 @@ class TarskIO::BodyConversion {
     normalize();
     if (has(DELETE_SHORT_SEGMENTS) && !deleteShortSegments()) return false;
     if (!fixOrientations()) return false;
+    unlinkLostFaces();
     if (has(FIND_SEGMENT_NEIGHBORS)) linkWholeEdges();
     if (has(DELETE_EMPTY_FACES)) deleteEmptyFaces();
     cutDuplicates();
@@ -318,10 +319,9 @@ class TarskIO::BodyConversion {
     }
   }
 
-  /// Whatever the options say: links tell a small face from a broken one, and the sides of a thin
+  /// Links tell a small face from a broken one, and the sides of a thin
   /// plate from duplicates.
   void linkWholeEdges() {
-    unlinkLostFaces();
     ToleranceGuard const tolerances(m_body);
     m_body.setNurbsEpsilon(TIGHT_EPSILON);
     double const tolerance = m_converter.m_neighborTolerance;
@@ -359,7 +359,8 @@ class TarskIO::BodyConversion {
   /// They would be taken for neighbours.
   void cutDuplicates() {
     // What the host doesn't take for one edge isn't one face either.
-    double const tolerance = std::min(lengths::SAME_FACE * m_unit, m_converter.m_neighborTolerance);
+    double const tolerance = std::clamp(m_converter.m_neighborTolerance, m_body.nurbsPointEpsilon(),
+                                        lengths::SAME_FACE * m_unit);
     std::set<unsigned int> indices;
     for (Body::FaceSet const& group :
          m_body.duplicateFaces(tolerance, true, m_converter.m_progressReporter)) {
