@@ -11,10 +11,19 @@
 
 namespace pxg::geometry {
 
-/// What the distance within which points merge in space amounts to in the parameter plane.
+/// What the distance within which points merge in space amounts to in the parameter plane. Fine
+/// meshes are told by the distance that they keep: hosts leave the tolerance as it is, in any unit.
+inline double mergeDistanceInDomain(Face::Surface const& surface, TessellatorConfig const& config) {
+  constexpr double SHARE = 2e-5;
+  return surface.domainEpsilon(surface.boundingBox2D(),
+                               std::min(config.mergePointsEpsilon(), SHARE * config.maxDist()));
+}
+
+/// The step of the raster on which places in the parameter plane lie.
 inline double domainTolerance(Face::Surface const& surface, TessellatorConfig const& config) {
-  return std::min(1e-5,
-                  surface.domainEpsilon(surface.boundingBox2D(), config.mergePointsEpsilon()));
+  constexpr double MOST = 1e-5;
+  Vec2<double> const size = surface.boundingBox2D().max - surface.boundingBox2D().min;
+  return std::min(MOST * std::min({1.0, size.x, size.y}), mergeDistanceInDomain(surface, config));
 }
 
 /// Whether two places in space are one in a mesh. It has float coordinates: nothing is finer there

@@ -44,6 +44,15 @@ double findCrossing(Face::TrimLoopSegment const& segment, double low, double hig
   }
 }
 
+/// A crossing as close as this to a sample moves the sample instead of adding one. Where the mesh
+/// doesn't have to keep a distance, corners of the segment mustn't get lost.
+double nearSample(TessellatorConfig const& config) {
+  constexpr double SHARE = 0.1;
+  return config.maxDist() < TessellatorConfig::UNLIMITED
+             ? SHARE * std::min(config.maxDist(), config.maxLength())
+             : std::min(lengths::NEAR_SAMPLE, SHARE * config.maxLength());
+}
+
 /// The nearest line within the tolerance of a coordinate moves it, and so does the next one then.
 void snapToLines(double& coordinate, Array<double> const& lines, double tolerance) {
   auto line = std::ranges::lower_bound(lines, coordinate - tolerance);
@@ -60,15 +69,19 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
                                              double const& eps) const {
   int const d = direction;
   Surface const& surface = *segment->surface();
-  // A crossing as close as this to a sample moves the sample instead of adding one, unless the mesh
-  // is to be so fine that this would show.
-  double const near = std::min(lengths::NEAR_SAMPLE, 0.1 * m_config.maxDist());
-  for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
+  double const near = nearSample(m_config);
+  // Those still to come, the next one last.
+  SegmentSamples coming(samples.rbegin(), samples.rend());
+  samples.clear();
+  while (!coming.empty()) {
+    samples.push_back(coming.back());
+    coming.pop_back();
+    if (coming.empty()) return;
     std::span<double const> const lines =
-        linesBetween(isoValues, samples[i].point2D()[d], samples[i + 1].point2D()[d]);
+        linesBetween(isoValues, samples.back().point2D()[d], coming.back().point2D()[d]);
     for (double const line : lines) {
       // Each crossing that was found shortens what is left.
-      Sample &a = samples[i], &b = samples[i + 1];
+      Sample &a = samples.back(), &b = coming.back();
       double const from = a.point2D()[d], to = b.point2D()[d];
       if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
 
@@ -93,18 +106,20 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         return isEnd && std::abs(line - sample.point2D()[d]) > eps &&
                isOnePoint(sample.point(), point, 10 * m_config.mergePointsEpsilon());
       };
-      if (isAtEnd(a, i == 0) || isAtEnd(b, i + 2 == samples.size())) continue;
-      auto const isNear = [&](Sample const& sample, bool isEnd) {
-        return (sample.point() - point).squaredLength() < near * near &&
-               (!isEnd || std::abs(line - sample.point2D()[d]) <= eps);
+      bool const isStart = samples.size() == 1, isEnd = coming.size() == 1;
+      if (isAtEnd(a, isStart) || isAtEnd(b, isEnd)) continue;
+      double const sqrWay = (b.point() - a.point()).squaredLength();
+      auto const isNear = [&](Sample const& sample, bool isFixed) {
+        return (sample.point() - point).squaredLength() < std::min(near * near, 0.04 * sqrWay) &&
+               (!isFixed || std::abs(line - sample.point2D()[d]) <= eps);
       };
-      bool const isNearA = isNear(a, i == 0);
-      bool const isNearB = isNear(b, i + 2 == samples.size());
+      bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);
       if (!isNearA && !isNearB) {
         Sample crossing(t, uv, point);
         crossing.setOnIsoline(true);
         crossing.setMandatory(true);
-        samples.insert(samples.begin() + static_cast<std::ptrdiff_t>(i) + 1, crossing);
+        coming.push_back(crossing);
+        if (to > from) break;  // the other lines lie beyond this one
         continue;
       }
       bool const takesA = isNearA && (!isNearB || std::abs(line - from) < std::abs(line - to));
