@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
@@ -69,6 +70,16 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
                                              double const& eps) const {
   int const d = direction;
   Surface const& surface = *segment->surface();
+  if (samples.size() < 2 || isoValues.size() < 2) return;
+  // Segments that meet in a corner may miss each other a little. Where one of them starts beyond the
+  // last line, it would cross this beside the corner, on the other segment.
+  double const width = domainWidths(surface, m_config.pointEpsilon())[d];
+  for (Sample* const end : {&samples.front(), &samples.back()}) {
+    Vec2<double> uv = end->point2D();
+    double const inside = std::clamp(uv[d], isoValues.front(), isoValues.back());
+    if (std::abs(uv[d] - inside) <= width) uv[d] = inside;
+    end->setPoint2D(uv);
+  }
   double const near = nearSample(m_config);
   // Those still to come, the next one last.
   SegmentSamples coming(samples.rbegin(), samples.rend());
@@ -83,6 +94,11 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       // Each crossing that was found shortens what is left.
       Sample &a = samples.back(), &b = coming.back();
       double const from = a.point2D()[d], to = b.point2D()[d];
+      if (from == line && samples.size() == 1) {
+        a.setOnIsoline(true);
+        a.setMandatory(true);
+        continue;
+      }
       if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
 
       double const share = (line - from) / (to - from);
