@@ -49,11 +49,11 @@ Body makeTube(double thickness) {
   return body;
 }
 
-/// A box of 10 by 10 by 10 without one of its upright edges. This is the first side of its lid.
-Body makeCutBox(Line const& side) {
-  std::vector<Vec2<double>> const outline = {{0, 0}, {10, 0}, {10, 5}, {5, 10}, {0, 10}};
+/// A prism of height 10. This is the first side of its upper lid.
+Body makePrismWithSide(std::vector<Vec2<double>> const& outline, Line const& side) {
   Body body = makePrism(outline, 10);
-  body.face(6)->trimmingLoop(0)->segment(0)->copy(Curve::createPolyLine(side, 0, 1));
+  Face& lid = *body.face(body.numFaces() - 1);
+  lid.trimmingLoop(0)->segment(0)->copy(Curve::createPolyLine(side, 0, 1));
   return body;
 }
 
@@ -61,22 +61,24 @@ TEST(BodyTessellator, BothSidesOfAnEdgeHaveTheSamePoints) {
   struct {
     char const* name;
     Body body;
-    double maxDist, volume, tolerance;
+    double volume, tolerance;
   } cases[] = {
-      {"closed edges", makePlateWithSquareHole(0), 0.1, 1500, 10},
-      {"closed edges that begin a little beside each other", makePlateWithSquareHole(1e-5), 0.1,
-       1500, 10},
-      {"a ring that is narrower than the distance", makeTube(0.05), 0.1, 62.8, 63},
-      {"a corner that one side misses", makeCutBox({{-1e-5, 4e-6}, {10, 0}}), 0.1, 875, 0.01},
-      {"a side that runs a little beside the domain", makeCutBox({{0, 0}, {5, -1e-5}, {10, 0}}),
-       0.1, 875, 0.01},
+      {"closed edges", makePlateWithSquareHole(0), 1500, 10},
+      {"closed edges that begin a little beside each other", makePlateWithSquareHole(1e-5), 1500,
+       10},
+      {"a ring that is narrower than the distance", makeTube(0.05), 62.8, 63},
+      {"a corner that one side misses",
+       makePrismWithSide({{0, 0}, {10, 0}, {10, 5}, {5, 10}, {0, 10}}, {{-1e-5, 4e-6}, {10, 0}}),
+       875, 0.01},
+      {"a side that runs a little beside the domain",
+       makePrismWithSide({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, {{0, 0}, {5, -1e-5}, {10, 0}}), 1000,
+       0.01},
   };
-  for (auto& [name, body, maxDist, volume, tolerance] : cases) {
+  for (auto& [name, body, volume, tolerance] : cases) {
     SCOPED_TRACE(name);
     linkEdges(body, 1e-4);
     for (double const maxLength : {0.0, 3.0}) {
       TessellatorConfig config;
-      config.setMaxDist(maxDist);
       config.setMaxLength(maxLength);
       body.clearSamples(3);
       MeshFacts const facts(*tessellate(body, config).global);
