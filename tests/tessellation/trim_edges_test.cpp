@@ -88,6 +88,16 @@ TEST(BodyTessellator, BothSidesOfAnEdgeHaveTheSamePoints) {
   }
 }
 
+TEST(BodyTessellator, AWallThatTheSeamOfACylinderTouchesTurnsItsDiagonal) {
+  Body body = makeCylinder(5, 10);
+  addBox(body, {5, -5, 0}, {10, 10, 10}, /*shell*/ 1);
+  Face& wall = *body.face(3);
+  wall.deleteTrimmingLoop(0);
+  addLoop(wall, {{0, 0}, {10, 0}, {10, 5}, {10, 10}, {0, 10}, {0, 5}});
+  linkAll(body);
+  EXPECT_EQ(MeshFacts(*tessellate(body).global).numOpenEdges, 0u);
+}
+
 TEST(BodyTessellator, TrianglesDontOverlapWhereACornerTouchesALine) {
   Body body;
   Body::Face& face = *body.createFace(0xFFFFFFFF);
