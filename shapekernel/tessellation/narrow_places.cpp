@@ -51,12 +51,12 @@ bool areNear(Uv const& a, Uv const& b, double tolerance) {
   return (a - b).squaredLength() <= tolerance * tolerance;
 }
 
-/// Whether chords without a common end come within the tolerance of each other.
+/// Whether chords come within the tolerance of each other, except at one common end.
 bool touch(Chord const& one, Chord const& other, double tolerance) {
   Uv const a = one.start(), b = one.end(), c = other.start(), d = other.end();
-  for (Uv const& end : {a, b}) {
-    if (areNear(end, c, tolerance) || areNear(end, d, tolerance)) return false;
-  }
+  bool const meetAtA = areNear(a, c, tolerance) || areNear(a, d, tolerance);
+  bool const meetAtB = areNear(b, c, tolerance) || areNear(b, d, tolerance);
+  if (meetAtA || meetAtB) return meetAtA && meetAtB;
   auto const isNear = [&](Uv const& p, Uv const& from, Uv const& to) {
     return math::squaredDistancePointSegment(p, from, to) <= tolerance * tolerance;
   };
@@ -121,7 +121,11 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
   });
   std::vector<Chord const*> all;
   for (Chord const& chord : chords) all.push_back(&chord);
-  std::vector<bool> touches(chords.size());
+  std::vector<bool> touches;
+  // A chord alone doesn't go around anything.
+  for (Chord const& chord : chords) {
+    touches.push_back(areNear(chord.start(), chord.end(), tolerance));
+  }
   forEachPair(all, [&](Chord const& a, Chord const& b) {
     if (!touch(a, b, tolerance)) return;
     touches[&a - chords.data()] = touches[&b - chords.data()] = true;
