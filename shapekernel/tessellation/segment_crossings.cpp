@@ -71,8 +71,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
   int const d = direction;
   Surface const& surface = *segment->surface();
   if (samples.size() < 2 || isoValues.size() < 2) return;
-  // Segments that meet in a corner may miss each other a little. Where one of them starts beyond the
-  // last line, it would cross this beside the corner, on the other segment.
+  // Segments that meet in a corner may miss each other a little. Where one of them starts beyond
+  // the last line, it would cross this beside the corner, on the other segment.
   double const width = domainWidths(surface, m_config.pointEpsilon())[d];
   for (Sample* const end : {&samples.front(), &samples.back()}) {
     Vec2<double> uv = end->point2D();
@@ -124,10 +124,12 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       };
       bool const isStart = samples.size() == 1, isEnd = coming.size() == 1;
       if (isAtEnd(a, isStart) || isAtEnd(b, isEnd)) continue;
-      double const sqrWay = (b.point() - a.point()).squaredLength();
+      double const sqrNear = std::min(near * near, 0.04 * (b.point() - a.point()).squaredLength());
       auto const isNear = [&](Sample const& sample, bool isFixed) {
-        return (sample.point() - point).squaredLength() < std::min(near * near, 0.04 * sqrWay) &&
-               (!isFixed || std::abs(line - sample.point2D()[d]) <= eps);
+        double const coordinate = sample.point2D()[d];
+        if ((sample.point() - point).squaredLength() >= sqrNear) return false;
+        if (isFixed) return std::abs(line - coordinate) <= eps;
+        return !std::ranges::binary_search(isoValues, coordinate);  // else that line would lose it
       };
       bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);
       if (!isNearA && !isNearB) {
