@@ -94,7 +94,7 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       // Each crossing that was found shortens what is left.
       Sample &a = samples.back(), &b = coming.back();
       double const from = a.point2D()[d], to = b.point2D()[d];
-      if (from == line && samples.size() == 1) {
+      if (from == line) {
         a.setOnIsoline(true);
         a.setMandatory(true);
         continue;
