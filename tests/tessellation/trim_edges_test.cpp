@@ -88,6 +88,30 @@ TEST(BodyTessellator, BothSidesOfAnEdgeHaveTheSamePoints) {
   }
 }
 
+TEST(BodyTessellator, DrilledBodiesCloseInAnyUnitHoweverCoarseTheirMeshIs) {
+  for (auto const& [make, volume] : std::initializer_list<std::pair<Body (*)(), double>>{
+           {[] { return makePlateWithHoles(4, 8); }, 1e5 - 16 * pi * 64 * 10},
+           {makeDrilledCylinder, 264200}}) {
+    for (double const unit : {0.001, 1.0, 1000.0}) {
+      Body body = make();
+      linkAll(body);
+      place(body, unit, {});
+      for (double const distance : {0.0562, 0.1, 1.0, 5.0, 10.0, 30.0}) {
+        SCOPED_TRACE(std::to_string(distance) + " in units of " + std::to_string(unit));
+        TessellatorConfig config;
+        config.setMaxDist(distance * unit);
+        config.setApplySeamReduction(false);
+        body.clearSamples(3);
+        MeshFacts const facts(*tessellate(body, config).global);
+        EXPECT_EQ(facts.numOpenEdges, 0u);
+        EXPECT_NEAR(facts.volume / std::pow(unit, 3), volume,
+                    distance * facts.area / std::pow(unit, 2));
+        EXPECT_GT(facts.volume, 0);
+      }
+    }
+  }
+}
+
 TEST(BodyTessellator, AWallThatTheSeamOfACylinderTouchesTurnsItsDiagonal) {
   Body body = makeCylinder(5, 10);
   addBox(body, {5, -5, 0}, {10, 10, 10}, /*shell*/ 1);
