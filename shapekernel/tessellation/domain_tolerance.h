@@ -7,16 +7,16 @@
 #include <limits>
 
 #include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/tessellation/tessellator_config.h"
 
 namespace pxg::geometry {
 
-/// What the distance within which points merge in space amounts to in the parameter plane. Fine
-/// meshes are told by the distance that they keep: hosts leave the tolerance as it is, in any unit.
+/// What the distance within which points merge in space amounts to in the parameter plane.
 inline double mergeDistanceInDomain(Face::Surface const& surface, TessellatorConfig const& config) {
-  constexpr double SHARE = 2e-5;
+  double const most = lengths::MERGE_SHARE * config.maxDist();
   return surface.domainEpsilon(surface.boundingBox2D(),
-                               std::min(config.mergePointsEpsilon(), SHARE * config.maxDist()));
+                               std::min(config.mergePointsEpsilon(), most));
 }
 
 /// The step of the raster on which places in the parameter plane lie.

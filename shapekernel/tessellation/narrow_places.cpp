@@ -10,8 +10,8 @@
 #include <numeric>
 #include <set>
 #include <unordered_map>
-#include <utility>
 
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/stage_runner.h"
@@ -108,7 +108,8 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
 /// The bent chords of a face that cross or touch others.
 std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig const& config) {
   double const tolerance = face.surface()->domainEpsilon(
-      face.surface()->boundingBox2D(), std::min(config.pointEpsilon(), 0.001 * config.maxDist()));
+      face.surface()->boundingBox2D(),
+      std::min(config.pointEpsilon(), lengths::TOUCH_SHARE * config.maxDist()));
   std::vector<Chord> chords;
   forEachSegment(face, [&](Segment const& segment) {
     for (std::size_t i = 0; i + 1 < segment.sampleSlot(0).size(); ++i) {
@@ -191,9 +192,11 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
   };
   std::unordered_map<TrimLoopSegment const*, std::size_t> edgeOf;
   for (std::size_t i = 0; i < edges.size(); ++i) {
-    auto& [segment, partner, config] = edges[i];
-    if (partner && partner->sampleSlot(0).size() != segment->sampleSlot(0).size()) {
-      edges.push_back({std::exchange(edges[i].partner, nullptr), nullptr, config});
+    // Two that couldn't be sampled together go on alone.
+    TrimLoopSegment const* const partner = edges[i].partner;
+    if (partner && partner->sampleSlot(0).size() != edges[i].segment->sampleSlot(0).size()) {
+      edges[i].partner = nullptr;
+      edges.push_back({partner, nullptr, &m_faceConfigs[m_body->faceIdx(partner->face())]});
     }
     edgeOf[edges[i].segment] = i;
     if (edges[i].partner) edgeOf[edges[i].partner] = i;

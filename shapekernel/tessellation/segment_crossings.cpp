@@ -48,10 +48,10 @@ double findCrossing(Face::TrimLoopSegment const& segment, double low, double hig
 /// A crossing as close as this to a sample moves the sample instead of adding one. Where the mesh
 /// doesn't have to keep a distance, corners of the segment mustn't get lost.
 double nearSample(TessellatorConfig const& config) {
-  constexpr double SHARE = 0.1;
-  return config.maxDist() < TessellatorConfig::UNLIMITED
-             ? SHARE * std::min(config.maxDist(), config.maxLength())
-             : std::min(lengths::NEAR_SAMPLE, SHARE * config.maxLength());
+  double const byLength = lengths::NEAR_SAMPLE_SHARE * config.maxLength();
+  return std::min(byLength, config.maxDist() < TessellatorConfig::UNLIMITED
+                                ? lengths::NEAR_SAMPLE_SHARE * config.maxDist()
+                                : lengths::NEAR_SAMPLE);
 }
 
 /// The nearest line within the tolerance of a coordinate moves it, and so does the next one then.
@@ -94,12 +94,12 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       // Each crossing that was found shortens what is left.
       Sample &a = samples.back(), &b = coming.back();
       double const from = a.point2D()[d], to = b.point2D()[d];
+      if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
       if (from == line) {
         a.setOnIsoline(true);
         a.setMandatory(true);
         continue;
       }
-      if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
 
       double const share = (line - from) / (to - from);
       Vec2<double> guess = a.point2D() + (b.point2D() - a.point2D()) * share;

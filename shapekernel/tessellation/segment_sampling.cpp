@@ -133,8 +133,8 @@ class NearestSample {
   IndexedPrimitiveBVH<Vec3<double>> m_bvh;
 };
 
-/// Drops the samples that are not the nearest one to any sample of the other segment.
-/// Ends belong to ends: where a segment closes, its two ends lie in one place.
+/// Drops the samples that are not the nearest one to any sample of the other segment. Ends belong
+/// to ends: where a segment closes, its two ends lie in one place.
 void keepNearest(Samples& samples, Samples const& others) {
   NearestSample const nearestTo(samples);
   std::vector<bool> isKept(samples.size());
@@ -149,10 +149,10 @@ void keepNearest(Samples& samples, Samples const& others) {
 
 /// Whether no sample lies nearer to one beside its partner than to the partner itself.
 bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
-  std::size_t const last = others.size() - 1;
-  if (samples.size() != others.size()) return false;
-  for (std::size_t i = 1; i < last; ++i) {
-    std::size_t const partner = reverse ? last - i : i;
+  std::size_t const count = samples.size();
+  if (others.size() != count) return false;
+  for (std::size_t i = 1; i + 1 < count; ++i) {
+    std::size_t const partner = reverse ? count - 1 - i : i;
     auto const sqrDistTo = [&](std::size_t k) {
       return (samples[i].point() - others[k].point()).squaredLength();
     };
