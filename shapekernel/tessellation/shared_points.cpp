@@ -68,7 +68,8 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
       bool const isGap = !isOnePoint(a.point(), b.point(), mergeDistance(m_config)) &&
                          isOnePoint(a.point(), b.point(), m_config.pointEpsilon());
-      if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon()) continue;
+      double const unit = unitForDistance(m_config.maxDist());
+      if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon() * unit * unit) continue;
     }
     b.setPointAkku(a.pointAkku());
   }
