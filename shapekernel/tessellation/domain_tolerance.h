@@ -12,14 +12,11 @@
 
 namespace pxg::geometry {
 
-/// Samples that are nearer to each other in space are one.
-inline double mergeDistance(TessellatorConfig const& config) {
-  return std::min(config.mergePointsEpsilon(), lengths::MERGE_SHARE * config.maxDist());
-}
-
-/// What this distance amounts to in the parameter plane.
+/// What the distance within which points merge in space amounts to in the parameter plane.
 inline double mergeDistanceInDomain(Face::Surface const& surface, TessellatorConfig const& config) {
-  return surface.domainEpsilon(surface.boundingBox2D(), mergeDistance(config));
+  double const most = lengths::MERGE_SHARE * config.maxDist();
+  return surface.domainEpsilon(surface.boundingBox2D(),
+                               std::min(config.mergePointsEpsilon(), most));
 }
 
 /// The step of the raster on which places in the parameter plane lie.

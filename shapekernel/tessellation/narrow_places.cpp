@@ -14,7 +14,6 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/body_tessellator.h"
-#include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
@@ -176,7 +175,7 @@ void BodyTessellator::halveChords(SampledEdge const& edge,
     std::size_t const k = edge.segment->hasNeighborSameOrientation() ? last - 1 - i : i;
     add(others, k,
         sampleNear(*edge.partner, samples.back().point(), others[k], others[k + 1],
-                   0.1 * mergeDistance(m_config)));
+                   0.1 * m_config.mergePointsEpsilon()));
   }
   for (TrimLoopSegment const* const side : {edge.segment, edge.partner}) {
     if (!side) continue;

@@ -120,7 +120,7 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       // One that all but goes through it needs no point of its own.
       auto const isAtEnd = [&](Sample const& sample, bool isEnd) {
         return isEnd && std::abs(line - sample.point2D()[d]) > eps &&
-               isOnePoint(sample.point(), point, 10 * mergeDistance(m_config));
+               isOnePoint(sample.point(), point, 10 * m_config.mergePointsEpsilon());
       };
       bool const isStart = samples.size() == 1, isEnd = coming.size() == 1;
       if (isAtEnd(a, isStart) || isAtEnd(b, isEnd)) continue;

@@ -105,7 +105,7 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
   if (image.surface.isSimplePlane()) {
     BoundingBox<Vec2<double>> const& box = segment->boundingBox2D();
     double const tolerance =
-        std::min(1e-5, image.surface.domainEpsilon(box, mergeDistance(config)));
+        std::min(1e-5, image.surface.domainEpsilon(box, config.mergePointsEpsilon()));
     if (std::min(box.max.x - box.min.x, box.max.y - box.min.y) <= tolerance) return;
   }
   double const angleLimit = withNormals ? config.maxNormalAngle() * std::numbers::pi / 180

@@ -66,7 +66,7 @@ class Projection {
  public:
   Projection(Segment const& segment, TessellatorConfig const& config)
       : m_segment(segment),
-        m_accuracy(0.1 * mergeDistance(config)),
+        m_accuracy(0.1 * config.mergePointsEpsilon()),
         m_farthest(std::max(config.pointEpsilon(),
                             std::min(config.maxDist(), 0.05 * Course(segment).length))) {}
 
@@ -259,7 +259,7 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
       return (a.point2D() - b.point2D()).squaredLength() <= 9 * tolerance * tolerance;
     };
     Sample const &a = one.samples()[i], &b = one.samples()[k];
-    return isOnePoint(a.point(), b.point(), 3 * mergeDistance(m_config)) ||
+    return isOnePoint(a.point(), b.point(), 3 * m_config.mergePointsEpsilon()) ||
            areNear(a, b, one.tolerance) ||
            areNear(other.samples()[partner(i)], other.samples()[partner(k)], other.tolerance);
   };
@@ -348,7 +348,7 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
 
   // Of samples in one place, one is left. Those on a line of the surface come first, then those
   // that have to stay.
-  double const merge = mergeDistance(config);
+  double const merge = config.mergePointsEpsilon();
   double const halfRange = 0.5 * (samples.back().t() - samples.front().t());
   auto const isSamePlace = [&](Sample const& a, Sample const& b) {
     // Not the two ends of a closed segment.
