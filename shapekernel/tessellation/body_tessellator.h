@@ -333,6 +333,17 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// False when one of the two doesn't keep enough samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
 
+  // narrow_places.cpp
+  /// A segment, the one that shares its samples if there is one, and the configuration of its face.
+  struct SampledEdge {
+    TrimLoopSegment const *segment, *partner;
+    TessellatorConfig const* config;
+  };
+  /// Samples edges more finely where their chords cross or touch others of a face.
+  void partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const;
+  /// They are named by their first samples on the segment.
+  void halveChords(SampledEdge const& edge, std::vector<std::size_t> const& chords) const;
+
   // uv_cut_edges.cpp
   static void markSegmentEdges(RawMesh* mesh, Body::Face const* face,
                                Array<TrimLoopSegment const*> const& segments,
