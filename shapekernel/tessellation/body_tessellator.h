@@ -98,12 +98,14 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Runs whether or not there is a global mesh. False after a cancel.
   bool tessellate(ThreadPool* pool) const;
 
-  // surface_sampling.cpp
+  // surface_sampling.cpp, row_sampling.cpp
   // What a request for surface samples fills, bits of the mode.
   static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // sampleSlotU(0) and sampleSlotV(0)
   static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // where there are none
   /// Samples every surface. False after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
+
+  // row_sampling.cpp
   /// Samples the row of surfaces through this one, along v or u.
   void getAdaptiveParamsOfSurface(Surface const* surface, TessellatorConfig const& config,
                                   bool alongV, unsigned int mode) const;
@@ -307,14 +309,26 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // surface_sampling.cpp
   class SurfaceSampling;
-  /// Samples rows side by side and shows what was made for each surface. False after a cancel.
+  double gridTolerance() const;
+
+  // row_sampling.cpp
+  using Row = std::list<SurfaceArrayTessData>;
+  /// Does a job for each row, side by side. It gets spare records, whose memory the next one takes
+  /// over. False after a cancel.
+  bool forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
+               std::function<void(Row&, RowRequest const&)> const& job) const;
+  /// Samples rows and shows what was made for each surface. False after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  /// Samples a row and returns what was made for it. It takes over spare records and their memory.
-  std::list<SurfaceArrayTessData> sampleRow(std::list<SurfaceArrayTessData>& spare,
-                                            Surface const* surface, TessellatorConfig const& config,
-                                            bool alongV, unsigned int mode) const;
-  double gridTolerance() const;
+  // These return what was made for the row.
+  Row takeRow(Row& spare, RowRequest const& request) const;
+  Row sampleRow(Row& spare, RowRequest const& request, unsigned int mode) const;
+  /// Divides the intervals between the lines of the surface that the row goes through, and those of
+  /// all others alike.
+  Row divideRow(Row& spare, RowRequest const& request,
+                std::vector<unsigned char> const& parts) const;
+  void sampleFinely(Row& row, TessellatorConfig const& config) const;
+  void continueParameters(Row& row, SurfaceArrayTessData const& source) const;
 
   // segment_sampling.cpp
   /// The neighbour with which a segment shares its samples. Null also when the link is one-sided,
