@@ -235,7 +235,8 @@ class BodyTessellator::SurfaceSampling {
     }
   }
 
-  double limitOf(unsigned int face) const { return 1.1 * m_requested[face].maxDist(); }
+  /// A tenth more than asked for is allowed; the rest is for what diagonals don't show.
+  double limitOf(unsigned int face) const { return 1.08 * m_requested[face].maxDist(); }
 
   /// Cells of a surface that miss it, and in how many of them a side is too much of the reason.
   struct Misses {
