@@ -248,7 +248,7 @@ class BodyTessellator::SurfaceSampling {
   /// Where most cells bend too far, lines are chosen anew for a smaller distance; else those cells
   /// are divided. False when all grids are close enough.
   bool refine(std::vector<unsigned int> const& faces) {
-    std::vector<Misses> const misses = findMisses(faces);
+    std::vector<Misses> misses = findMisses(faces);
     bool isRefined = false;
     for (std::size_t k = 0; k < faces.size(); ++k) {
       unsigned int const i = faces[k];
@@ -267,13 +267,13 @@ class BodyTessellator::SurfaceSampling {
     for (std::size_t k = 0; k < faces.size(); ++k) {
       unsigned int const i = faces[k];
       if (misses[k].cells.empty() || !m_sampled[0][i] || !m_sampled[1][i]) continue;
-      GridParts parts = partsFor(misses[k].cells, surfaceOf(i).sampleSlotU(0).size() - 1,
+      GridParts parts = partsFor(std::move(misses[k].cells), surfaceOf(i).sampleSlotU(0).size() - 1,
                                  surfaceOf(i).sampleSlotV(0).size() - 1);
       for (bool const alongV : {true, false}) {
         IntervalParts& own = alongV ? parts.alongV : parts.alongU;
         if (std::ranges::all_of(own, [](int count) { return count == 1; })) continue;
         m_parts[alongV][i] = std::move(own);
-        m_divided[alongV].unset(i);
+        forRow(i, alongV, [&](unsigned int j, bool isV, bool) { m_divided[isV].unset(j); });
         isRefined = true;
       }
     }

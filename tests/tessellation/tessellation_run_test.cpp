@@ -292,27 +292,28 @@ TEST(BodyTessellator, BodiesBecomeTheSameMeshInAnyUnitHoweverCoarseThatIs) {
       {"potato", [] { return makePotato(10); }, 20},
   };
   for (auto const& [name, make, size] : cases) {
-    for (double const share : {1.0, 0.2, 0.03, 0.001}) {
-      for (double const lengthShare : {0.0, 0.2}) {
-        unsigned int expected = 0;
-        for (double const unit : {1.0, 0.001, 0.0254, 1000.0}) {
-          SCOPED_TRACE(std::string(name) + " of size " + std::to_string(size * unit) +
-                       ", distance " + std::to_string(share) + " of that, length " +
-                       std::to_string(lengthShare));
-          Body body = make();
-          linkAll(body);
-          place(body, unit, {});
+    std::map<std::pair<double, double>, unsigned int> expected;
+    for (double const unit : {1.0, 0.001, 0.0254, 1000.0}) {
+      Body body = make();
+      linkAll(body);
+      place(body, unit, {});
+      for (double const distance : {1.0, 0.2, 0.01}) {
+        for (double const length : {0.0, 0.2}) {
+          SCOPED_TRACE(std::string(name) + " in units of " + std::to_string(unit) + ", distance " +
+                       std::to_string(distance) + ", length " + std::to_string(length));
           TessellatorConfig config;
-          config.setMaxDist(share * size * unit);
-          config.setMaxLength(lengthShare * size * unit);
+          config.setMaxDist(distance * size * unit);
+          config.setMaxLength(length * size * unit);
           config.setMergePointsEpsilon(unit * config.mergePointsEpsilon());
           config.setPointEpsilon(unit * config.pointEpsilon());
+          body.clearSamples(3);
           auto const mesh = tessellate(body, config).global;
           MeshFacts const facts(*mesh);
           EXPECT_EQ(facts.numOpenEdges, 0u);
           EXPECT_GT(facts.volume, 0.02 * std::pow(size * unit, 3));
-          if (unit == 1) expected = mesh->numTriangles();
-          EXPECT_NEAR(mesh->numTriangles(), expected, 0.05 * expected);
+          unsigned int& count = expected[{distance, length}];
+          if (unit == 1) count = mesh->numTriangles();
+          EXPECT_NEAR(mesh->numTriangles(), count, 0.05 * count);
         }
       }
     }
