@@ -306,6 +306,7 @@ TEST(BodyTessellator, BodiesBecomeTheSameMeshInAnyUnitHoweverCoarseThatIs) {
           config.setMaxLength(length * size * unit);
           config.setMergePointsEpsilon(unit * config.mergePointsEpsilon());
           config.setPointEpsilon(unit * config.pointEpsilon());
+          config.setMaxLengthOfArcLengthSamples(size * unit);
           body.clearSamples(3);
           auto const mesh = tessellate(body, config).global;
           MeshFacts const facts(*mesh);
