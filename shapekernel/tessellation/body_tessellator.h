@@ -89,7 +89,10 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   static VersionInfo getVersion() { return s_TessellatorVersion; }
   /// The texture set that gets the parameters of the surfaces.
   int getTextureUnitForNurbsUVs() const { return m_textureUnitForNurbsUVs; }
-  void setTextureUnitForNurbsUVs(int unit) { m_textureUnitForNurbsUVs = unit; }
+  void setTextureUnitForNurbsUVs(int unit) {
+    m_textureUnitForNurbsUVs = unit;
+    m_areMeshesPrepared = false;
+  }
   /// The edges of the global mesh along a trim segment, on the side of its face. Valid until the
   /// next run.
   std::vector<unsigned int> const& getGlobalEdgeIndicesOfSegment(
@@ -294,6 +297,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // body_tessellator.cpp
   /// Empties them and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
+  /// Whether nothing has happened to them since they were prepared; to be asked once.
+  bool hasFreshFaceMeshes() const;
 
   // tessellation_run.cpp
   /// Makes the sample lines of a surface reach over all of its face.
@@ -403,6 +408,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;  // covered by sample lines
   /// Surfaces whose faces have equal configurations form a group: rows don't leave it.
   std::map<Surface const*, unsigned int> m_surfaceGroups;
+
+  mutable bool m_areMeshesPrepared = false;
 
   // Results of the run.
   /// Whether every face was a plain grid, so that there are no seams to reduce.

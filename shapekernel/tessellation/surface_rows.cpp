@@ -542,7 +542,7 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ch
     data.params.back() = nearestEnd(data.params.back());
 
     // Means of the curvature need few values, unless its changes are looked at.
-    constexpr std::size_t CURVATURES_FOR_A_SPAN = 32;
+    constexpr std::size_t CURVATURES_FOR_A_SPAN = 12;
     bool const looksForChanges =
         m_config.minConsideredCurvature() > std::numeric_limits<double>::epsilon();
     std::size_t const step =
