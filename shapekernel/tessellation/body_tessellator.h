@@ -334,7 +334,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// all others alike.
   Row divideRow(Row& spare, RowRequest const& request,
                 std::vector<unsigned char> const& parts) const;
+  /// Fine parameters for all surfaces, and their lines at these.
   void sampleFinely(Row& row, TessellatorConfig const& config) const;
+  /// Carries the parameters of one surface to all others.
   void continueParameters(Row& row, SurfaceArrayTessData const& source) const;
 
   // segment_sampling.cpp

@@ -181,8 +181,9 @@ class BreakSearch {
 void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
                             double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
-  double const numSteps =
-      std::clamp<double>(std::trunc(density * length) + 1, STEPS_FOR_A_CHORD, MOST_FINE_PARAMETERS);
+  // As many as can be had where a length isn't finite.
+  double const numSteps = std::max<double>(
+      STEPS_FOR_A_CHORD, std::min<double>(MOST_FINE_PARAMETERS, std::trunc(density * length) + 1));
   double const step = (knots.back() - knots.front()) / numSteps;
   double const mostByLength = shortest / STEPS_FOR_A_CHORD * numSteps / length;
   double first = 0;
