@@ -236,7 +236,7 @@ class BodyTessellator::SurfaceSampling {
   }
 
   /// A tenth more than asked for is allowed; the rest is for what diagonals don't show.
-  double limitOf(unsigned int face) const { return 1.08 * m_requested[face].maxDist(); }
+  double limitOf(unsigned int face) const { return 1.04 * m_requested[face].maxDist(); }
 
   /// Cells of a surface that miss it, and in how many of them a side is too much of the reason.
   struct Misses {
