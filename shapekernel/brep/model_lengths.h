@@ -49,8 +49,6 @@ constexpr double FAR_FROM_SURFACE = 100;
 
 // Meshes.
 
-/// Added to the longest edge, so that a side of that very length isn't cut for rounding.
-constexpr double SPARE_LENGTH = 0.01;
 /// A crossing that is closer to a sample moves the sample, where the mesh keeps no distance.
 constexpr double NEAR_SAMPLE = 0.01;
 /// Rows of surfaces end where the sides of two are farther apart.

@@ -114,7 +114,7 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   m_uvCutIntersections.clear();
   m_segmentGlobalEdges.clear();
   m_globalMesh.reset();
-  prepareFaceMeshes();
+  if (!hasFreshFaceMeshes()) prepareFaceMeshes();
   for (int i = 0; i < m_body->numFaces(); ++i) {
     m_body->face(i)->surface()->resetPlanarFlags();
     m_body->face(i)->surface()->computePlanarFlags();
