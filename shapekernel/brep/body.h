@@ -194,7 +194,7 @@ class SHAPEKERNEL_EXPORT Body {
   /// Returns the indices that the deleted faces had.
   Array<int> deleteEmptyFaces(double const& minArea);
   /// Faces that lose their outer loop are deleted, or get the default one.
-  bool deleteShortSegments(double minLength, bool deleteEmptyFaces);
+  bool deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked = false);
   bool clampTrimmingLoops(double maxDistance, double tolerance);
   void forceClosedTrimmingLoops(double tolerance);
   void fixClosedCornerLoops();

@@ -14,13 +14,13 @@ Array<int> Body::deleteEmptyFaces(double const& minArea) {
 }
 
 /// A face that had no loops is untrimmed, not empty: it may get the default one, but it stays.
-bool Body::deleteShortSegments(double minLength, bool deleteEmptyFaces) {
+bool Body::deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked) {
   bool changed = false;
   Array<unsigned int> indices, newIndices;
   for (std::size_t i = 0; i < m_faces.size(); ++i) {
     Face& face = *m_faces[i];
     bool const isTrimmed = face.numTrimmingLoops() > 0;
-    changed |= face.deleteShortSegments(minLength);
+    changed |= face.deleteShortSegments(minLength, keepLinked);
     if (face.numTrimmingLoops() > 0) continue;
     if (!deleteEmptyFaces) {
       if (!face.surface()->isEmpty()) face.setDefaultTrimmingLoop(false);

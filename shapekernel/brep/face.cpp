@@ -162,10 +162,10 @@ void Face::disableEvaluation(int features) const {
   forEachSegment(*this, [&](TrimLoopSegment const& s) { s.disableEvaluation(features); });
 }
 
-bool Face::deleteShortSegments(double const& minLength) {
+bool Face::deleteShortSegments(double const& minLength, bool keepLinked) {
   bool changed = false;
   for (int i = 0; i < numTrimmingLoops(); ++i) {
-    changed |= m_trimmingLoops[i]->deleteShortSegments(minLength);
+    changed |= m_trimmingLoops[i]->deleteShortSegments(minLength, keepLinked);
     if (m_trimmingLoops[0]->numSegments() == 0) {
       while (!m_trimmingLoops.empty()) deleteTrimmingLoop(0);
     }

@@ -88,7 +88,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   int enableEvaluation(int features) const override;
   void disableEvaluation(int features) const override;
   // On every loop.
-  bool deleteShortSegments(double const& minLength);
+  bool deleteShortSegments(double const& minLength, bool keepLinked = false);
   void forceClosedTrimmingLoops(double tolerance);
   void simplifyTrimmingLoops();
   /// Of the surface and the segments.

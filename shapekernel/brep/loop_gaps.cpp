@@ -127,13 +127,14 @@ class GapClosing {
 }  // namespace
 
 // The segments up to kept have been examined, those from i on not yet.
-bool Face::TrimLoop::deleteShortSegments(double const& minLength) {
+bool Face::TrimLoop::deleteShortSegments(double const& minLength, bool keepLinked) {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return false;
   Array<TrimLoopSegment*> segments = segmentsWithCurve(*this);
   std::size_t kept = 0;
   for (std::size_t i = 0; i < segments.size(); ++i) {
-    if (!isShort(*segments[i], *surface, minLength)) {
+    bool const stays = keepLinked && isLinked(*segments[i]);
+    if (stays || !isShort(*segments[i], *surface, minLength)) {
       segments[kept++] = segments[i];
       continue;
     }

@@ -72,6 +72,7 @@ Vec2<double> closestPoint(PlaneCurve const& c, Vec2<double> const& target, doubl
   return point;
 }
 
+/// No curve that is as short as epsilon is like another one.
 template <typename Curve>
 bool haveSimilarLengths(Curve const& a, Curve const& b, double epsilon) {
   auto const [shorter, longer] = std::minmax(a.arcLength, b.arcLength);
@@ -130,7 +131,8 @@ int compareDirections(Curve const& a, Curve const& b, double tolerance) {
 
 int match(Array<double>& parameters, SurfaceCurve& a, SurfaceCurve& b, double epsilon,
           double tolerance, double& maxSqrDist, int numSamples) {
-  if (!haveSimilarLengths(a, b, epsilon) || !meetAtEnds(a, b, tolerance)) return DIFFERENT;
+  if (!haveSimilarLengths(a, b, epsilon * unitOf(*a.surface))) return DIFFERENT;
+  if (!meetAtEnds(a, b, tolerance)) return DIFFERENT;
   double const bearable = bearableTolerance(a, b, tolerance);
   sampleAgain(parameters, a, b, tolerance, bearable);
   if (numSamples < 3) return compareDirections(a, b, bearable);

@@ -65,8 +65,9 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   void deleteEqualSegments();
 
   // loop_gaps.cpp
-  /// Deletes segments that are shorter on the surface and joins the ends around them.
-  bool deleteShortSegments(double const& minLength);
+  /// Deletes segments that are shorter on the surface and joins the ends around them. Those with a
+  /// neighbour can stay: without them small holes would close while the walls behind them stay.
+  bool deleteShortSegments(double const& minLength, bool keepLinked = false);
   /// Bridges gaps that are wider in space by straight segments.
   void forceClosed(double tolerance);
 

@@ -84,6 +84,39 @@ TEST(BodyConversion, ThinAndSmallBoxesStayWholeInAnyUnit) {
   }
 }
 
+TEST(BodyConversion, HolesWithShortEdgesStayOpenInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0, 1000.0}) {
+    double const width = 8e-4;
+    Vec3<double> const x(width * millimetre, 0, 0), y(0, width * millimetre, 0),
+        z(0, 0, millimetre), corner = 500 * (x + y);
+    std::vector<VRNFace*> faces = makeBoxFaces(Vec3<double>(1, 1, 1) * millimetre);
+    double const a = 500 * width, b = 501 * width;
+    for (VRNFace* const lid : {faces[4], faces[5]}) {
+      VRNTrimLoop* const hole = makeLoop({makeLine({a, a}, {a, b}), makeLine({a, b}, {b, b}),
+                                          makeLine({b, b}, {b, a}), makeLine({b, a}, {a, a})});
+      VRNTrimLoop** const outer = lid->loops;
+      setLoops(*lid, {outer[0], hole});
+      ::operator delete(outer);
+    }
+    faces.insert(faces.end(),
+                 {makeRectangleFace(corner, y, z), makeRectangleFace(corner + x, z, y),
+                  makeRectangleFace(corner, z, x), makeRectangleFace(corner + y, x, z)});
+    FaceRecords records(faces);
+    Body body;
+    auto const converter =
+        TarskIO::createDefault(&body, nullptr, false, false, false, 0.05 * millimetre);
+    converter->setMinSegmentLength(0.001 * millimetre);
+    converter->setMinSurfaceArea(1e-4 * millimetre * millimetre);
+    converter->convertToBody(&records, {}, nullptr);
+    ASSERT_EQ(body.numFaces(), 10) << millimetre;
+    EXPECT_TRUE(body.isClosed()) << millimetre;
+    for (int const lid : {4, 5}) {
+      ASSERT_EQ(body.face(lid)->numTrimmingLoops(), 2) << millimetre;
+      EXPECT_EQ(body.face(lid)->trimmingLoop(1)->numSegments(), 4) << millimetre;
+    }
+  }
+}
+
 TEST(BodyConversion, TouchingSolidsStayClosed) {
   std::vector<VRNFace*> faces = makeBoxFaces({10, 20, 30});
   for (VRNFace* const face : makeBoxFaces({10, 20, 30})) {
