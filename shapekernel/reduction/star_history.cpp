@@ -1,6 +1,6 @@
 // How far the points that have disappeared would lie from a reduced star.
 
-#include "shapekernel/reduction/associated_points.h"
+#include "shapekernel/reduction/star_history.h"
 
 #include "shapekernel/reduction/reducer.h"
 #include "shapekernel/spatial/point_distances.h"
@@ -16,7 +16,7 @@ constexpr double FOLDED = 0.5;
 
 }  // namespace
 
-void Star::getAssociatedPoints() {
+void StarHistory::getAssociatedPoints() {
   m_associatedPoints.clear();
   for (unsigned int const e : m_mesh->topology.edgesFrom(m_point)) {
     m_mesh->associatedPoints.forEach(edge::triangle(e), [&](AssociatedPoints::Point const& point) {
@@ -25,12 +25,12 @@ void Star::getAssociatedPoints() {
   }
 }
 
-float Star::sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const {
+float StarHistory::sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const {
   return inUnitsOfMesh(math::squaredDistancePointSegment(place, placeOf(m_mesh->points[a]),
                                                          placeOf(m_mesh->points[b])));
 }
 
-void Star::prefetchHistory() const {
+void StarHistory::prefetchHistory() const {
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     m_mesh->associatedPoints.prefetchPoint(edge::triangle(m_neighbors[i].edge));
   }
@@ -39,7 +39,7 @@ void Star::prefetchHistory() const {
   }
 }
 
-void Star::getHistory() {
+void StarHistory::getHistory() {
   getAssociatedPoints();
   m_oldSurface.clear();
   m_specialPoints.clear();
@@ -63,7 +63,7 @@ void Star::getHistory() {
   }
 }
 
-float Star::sqrDistanceOfSpokes() {
+float StarHistory::sqrDistanceOfSpokes(float tooFar) {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (hasManyTriangles()) {
     // Around a point with many triangles an edge hardly crosses more than the nearest planes.
@@ -74,14 +74,14 @@ float Star::sqrDistanceOfSpokes() {
   bool const isOnCrease = (m_mesh->topology.features[m_ring->edge] & ~SEAM) != 0;
   double most = m_oldSurface.sqrDistanceOfEdges(
       m_reducedStar, begin, end, isOnCrease,
-      [&](double found) { return found > 0 && inUnitsOfMesh(found) >= m_tooFar; });
+      [&](double found) { return found > 0 && inUnitsOfMesh(found) >= tooFar; });
   if (m_reducedStars.innerCosine(m_target) < FOLDED) {
     for (unsigned int i = begin; i < end; ++i) most = std::max(most, sqrDistanceAcrossSpoke(i));
   }
   return inUnitsOfMesh(most);
 }
 
-double Star::sqrDistanceAcrossSpoke(unsigned int i) const {
+double StarHistory::sqrDistanceAcrossSpoke(unsigned int i) const {
   // They lead from the point to the far side of the spoke, as the order of the ring tells.
   bool const isBeyond = m_reducedStar.wedgeAt(Vec()) >= i;
   unsigned int const begin = isBeyond ? 1 : i + 2, end = isBeyond ? i + 1 : m_ringSize;
@@ -96,18 +96,18 @@ double Star::sqrDistanceAcrossSpoke(unsigned int i) const {
   return most;
 }
 
-float Star::sqrDistanceOfHistory() {
+float StarHistory::sqrDistanceOfHistory(float tooFar) {
   if (!std::exchange(m_hasHistory, true)) getHistory();
   ReduceData const& data = *m_reducer->m_data;
   float const infinite = std::numeric_limits<float>::infinity();
   auto const isBeyond = [&](float distance) { return !(distance < data.getMaxSqrDistance()); };
   float result = inUnitsOfMesh(m_oldSurface.sqrDistanceOfPoints(m_reducedStar, [&](double found) {
     float const distance = inUnitsOfMesh(found);
-    return isBeyond(distance) || !(distance < m_tooFar);
+    return isBeyond(distance) || !(distance < tooFar);
   }));
   if (m_oldSurface.hasPoints()) {
     if (isBeyond(result)) return infinite;
-    if (!(result < m_tooFar)) return result;
+    if (!(result < tooFar)) return result;
   }
   for (AssociatedPoints::Point const& point : m_specialPoints) {
     float const distance = sqrMaxDistanceAssociatedPoint(point);
@@ -116,16 +116,16 @@ float Star::sqrDistanceOfHistory() {
                                           : data.getMaxSqrFeatureDistance();
     if (!(distance < limit)) return infinite;
     result = std::max(result, distance);
-    if (!(result < m_tooFar)) return result;
+    if (!(result < tooFar)) return result;
   }
 
-  float const distance = sqrDistanceOfSpokes();
+  float const distance = sqrDistanceOfSpokes(tooFar);
   bool const isTooFar =
       m_oldSurface.hasPoints() ? isBeyond(distance) : distance > data.getMaxSqrDistance();
   return isTooFar ? infinite : std::max(result, distance);
 }
 
-float Star::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const {
+float StarHistory::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const {
   Vec const place = placeOf(point.position);
   if (!point.isSpecial()) return inUnitsOfMesh(m_reducedStar.sqrDistance(place));
   unsigned int a, b;
@@ -133,8 +133,8 @@ float Star::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) 
   return a == b ? 0 : sqrDistanceToEdge(place, a, b);
 }
 
-void Star::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
-                                     unsigned int& b) const {
+void StarHistory::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
+                                            unsigned int& b) const {
   unsigned int const target = m_ring->id;
   if (!point.isSpecial()) {
     if (m_isBoundary && m_ringSize < 4) {
