@@ -4,7 +4,7 @@
 // clockwise, a solid begins at each triangle that runs forth and ends at each that runs back: they
 // pair like brackets.
 
-#include "shapekernel/reduction/solid_pairing.h"
+#include "shapekernel/reduction/healing/solid_pairing.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "shapekernel/reduction/attribute_splitting.h"
+#include "shapekernel/reduction/healing/attribute_splitting.h"
 
 #include <algorithm>
 #include <array>

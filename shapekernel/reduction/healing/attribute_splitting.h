@@ -8,8 +8,8 @@
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/raw_mesh.h"
-#include "shapekernel/reduction/element_clusters.h"
-#include "shapekernel/reduction/patch_merge.h"
+#include "shapekernel/reduction/healing/element_clusters.h"
+#include "shapekernel/reduction/healing/patch_merge.h"
 
 namespace pxg::geometry {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shapekernel/reduction/attribute_splitting.h"
+#include "shapekernel/reduction/healing/attribute_splitting.h"
 
 namespace pxg::geometry {
 

@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "shapekernel/reduction/coincident_edges.h"
+#include "shapekernel/reduction/healing/coincident_edges.h"
 
 namespace pxg::geometry {
 

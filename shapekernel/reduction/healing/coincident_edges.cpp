@@ -1,4 +1,4 @@
-#include "shapekernel/reduction/coincident_edges.h"
+#include "shapekernel/reduction/healing/coincident_edges.h"
 
 #include <algorithm>
 #include <compare>

@@ -1,7 +1,7 @@
 // The triangles around the collapsed ones are laid out in the texture plane as a mesh of their own.
 // Its reduction lets the collapsed triangles vanish, and the others fill their place.
 
-#include "shapekernel/reduction/collapsed_texcoords.h"
+#include "shapekernel/reduction/healing/collapsed_texcoords.h"
 
 #include <algorithm>
 #include <numbers>
