@@ -73,6 +73,8 @@ std::shared_ptr<RawMesh> wrap(std::shared_ptr<RawMesh> const& mesh, float voxelS
   VoxelShrinkWrapConfig config;
   config.voxelSize = voxelSize;
   config.holeSize = voxelSize;
+  config.penetrationDepth = voxelSize;
+  config.minVoxelSize = 0;
   shrinkWrap.run(config);
   auto result = std::make_shared<RawMesh>(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   shrinkWrap.getWrapMesh(*result, /*split*/ false, /*allFaces*/ false);

@@ -24,6 +24,7 @@
 #include <shapekernel/foundation/bounding_box.h>
 #include <shapekernel/foundation/checksum.h>
 #include <shapekernel/foundation/cpu_features.h>
+#include <shapekernel/foundation/finite.h>
 #include <shapekernel/foundation/half.h>
 #include <shapekernel/foundation/matrix.h>
 #include <shapekernel/foundation/progress_reporter.h>

@@ -81,6 +81,7 @@ void Body::release(std::span<SmartPtr<Face> const> faces) {
   for (SmartPtr<Face> const& face : faces) {
     if (face->m_body == this) face->m_body = nullptr;
     SmartPtr<Surface> const surface = face->surface();
+    if (!surface->isShared()) continue;
     auto const [heir, isNew] = heirs.try_emplace(surface.get(), nullptr);
     if (isNew) {
       auto const sharers = surface->faces();

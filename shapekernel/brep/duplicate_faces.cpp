@@ -26,8 +26,7 @@ std::vector<Face const*> linkedFaces(Face const& face) {
     faces.push_back(segment.neighbor() ? segment.neighbor()->face() : nullptr);
   });
   std::ranges::sort(faces, std::less<>());
-  auto const rest = std::ranges::unique(faces);
-  faces.erase(rest.begin(), rest.end());
+  faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
   return faces;
 }
 
@@ -141,16 +140,15 @@ class DuplicateSearch {
 
 Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReference,
                                           FaceSet const& faces, ProgressReporter* reporter) const {
+  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
   DuplicateSearch search(*this, faces, tolerance);
   std::vector<bool> isTaken(search.numFaces());
   unsigned int numCandidates = 0;
-  FaceSet compared;
   for (unsigned int i = 0; i < search.numFaces(); ++i) {
     if (isTaken[i]) continue;
     for (unsigned int const j : search.findCandidates(i, isTaken)) {
       isTaken[j] = true;
       ++numCandidates;
-      compared.insert({search.faceIndex(i), search.faceIndex(j)});
     }
   }
   Array<FaceSet> groups;
@@ -161,7 +159,6 @@ Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReferenc
     reporter->setMessage("Detecting duplicate faces");
     reporter->setRange(numCandidates);
   }
-  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, compared);
   unsigned int numFound = 0;
   isTaken.assign(search.numFaces(), false);
   for (unsigned int i = 0; i < search.numFaces(); ++i) {

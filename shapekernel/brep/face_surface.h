@@ -32,6 +32,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   Face* faceBackRef() const { return m_faceBackRef; }
   /// All faces that share the surface, that one first.
   std::vector<Face*> faces() const;
+  bool isShared() const { return m_faceBackRef && m_faceBackRef->m_nextSharer; }
   /// The 2D box of that face.
   BoundingBox<Vec2<double>> trimmedDomain() const;
 

@@ -7,6 +7,7 @@
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
@@ -81,8 +82,8 @@ Array<Uv> samplePolygon(Face::TrimLoop const& loop, double tolerance, double dom
   return polygon;
 }
 
-/// Whether the normal is on the side that u and v call for, judged by a step ahead and a step aside
-/// from the longest edge of a polygon. Nothing when no edge allows that.
+/// Whether the normal is on the side that u and v call for, judged by a short step ahead and one
+/// aside from the longest edge of a polygon. Nothing when no edge allows that.
 std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const& polygon,
                                   double epsilon) {
   BoundingBox<Uv> const& domain = surface.boundingBox2D();
@@ -93,7 +94,7 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
   };
 
   double longest = 0;
-  Uv middle, half;
+  Uv middle, step;
   Point previous;
   bool wasUsable = false;
   for (std::size_t i = 0; i < polygon.size(); ++i) {
@@ -106,7 +107,8 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
       if (length > longest && isUsable(between)) {
         longest = length;
         middle = between;
-        half = polygon[i] - between;
+        // The whole edge may lead half around a cylinder.
+        step = 1e-3 * (polygon[i] - between);
       }
     }
     previous = point;
@@ -116,9 +118,9 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
 
   Point centre, normal, ahead;
   surface.evalNormal(centre, normal, middle);
-  surface.eval(ahead, middle + half);
+  surface.eval(ahead, middle + step);
   // A quarter turn in the domain as if it were a square.
-  Uv const left(-half.y * size.x / size.y, half.x * size.y / size.x);
+  Uv const left(-step.y * size.x / size.y, step.x * size.y / size.x);
   for (double const side : {1.0, -1.0}) {
     Uv const uv = middle + side * left;
     if (!widened.contains(uv)) continue;
@@ -225,7 +227,9 @@ void Face::TrimLoop::determineOrientation(bool& orientationOk, bool& normalOk,
   if (area != 0) orientationOk = (area > 0) != isHole;
   if (area != 0 && isHole) return;
 
-  for (double const tolerance : {1.0, 0.1, 0.01}) {
+  constexpr double IN_KILOMETRES = 1e-6;
+  double const unit = std::clamp(unitOf(*surface), IN_KILOMETRES, 1.0);
+  for (double const tolerance : {unit, 0.1 * unit, 0.01 * unit}) {
     double const epsilon = surface->domainEpsilon(tolerance);
     Array<Uv> const polygon = samplePolygon(*this, tolerance, epsilon);
     if (polygon.size() <= 3) continue;

@@ -267,7 +267,8 @@ class BodyRecords {
   void readFaces(PayloadReader& in);
   void readSegments(PayloadReader& in);
   void readShellTransforms(PayloadReader& in);
-  void setSegment(std::size_t i, Segment& segment, std::size_t& numCurves3D) const;
+  void setSegment(std::size_t i, Segment& segment, Array<SmartPtr<Curve3D>>& curves3D,
+                  std::size_t& numCurves3D) const;
   void link(std::span<Segment* const> segments) const;
 
   HeaderBodyData m_header;
@@ -369,6 +370,7 @@ void BodyRecords::build(Body& body) const {
     body.setShellEvalTransform(id, transform);
   }
   Array<SmartPtr<Body::Surface>> surfaces(m_header.numSurfaces);
+  Array<SmartPtr<Curve3D>> curves3D(std::max(m_curves3D.size(), m_segments.size()));
   Array<Segment*> segments(m_segments.size());  // null for UV cuts
   std::size_t loop = 0, segment = 0, uvCut = 0, numCurves3D = 0;
   for (FaceRecord const& record : m_faces) {
@@ -392,7 +394,7 @@ void BodyRecords::build(Body& body) const {
       Body::TrimLoop& trimmingLoop = *face.createTrimmingLoop();
       for (std::uint32_t n = m_segmentCounts[loop++]; n > 0; --n, ++segment) {
         segments[segment] = trimmingLoop.createSegment();
-        setSegment(segment, *segments[segment], numCurves3D);
+        setSegment(segment, *segments[segment], curves3D, numCurves3D);
       }
     }
     for (std::uint32_t i = 0; i < record.numUvCuts; ++i, ++segment, ++uvCut) {
@@ -406,15 +408,20 @@ void BodyRecords::build(Body& body) const {
   link(segments);
 }
 
-void BodyRecords::setSegment(std::size_t i, Segment& segment, std::size_t& numCurves3D) const {
+/// Segments that name the same curve in space share it, as they did when it was stored.
+void BodyRecords::setSegment(std::size_t i, Segment& segment, Array<SmartPtr<Curve3D>>& curves3D,
+                             std::size_t& numCurves3D) const {
   m_segments.set(i, segment);
   if (!m_segmentCadIdentifiers.empty()) segment.setCADIdentifier(m_segmentCadIdentifiers[i]);
   if (!(m_segments.flags(i) & HAS_CURVE_3D)) return;
-  SmartPtr<Curve3D> const curve = Face::createCurve3D();
   // Where the reference is missing, curves follow each other as the segments do.
   std::size_t const place = numCurves3D++, named = m_curve3DOfSegment[i];
   std::size_t const record = named < m_curves3D.size() ? named : place;
-  if (record < m_curves3D.size()) m_curves3D.set(record, *curve);
+  SmartPtr<Curve3D>& curve = curves3D[record];
+  if (!curve) {
+    curve = Face::createCurve3D();
+    if (record < m_curves3D.size()) m_curves3D.set(record, *curve);
+  }
   segment.setCurve3D(curve.get());
 }
 

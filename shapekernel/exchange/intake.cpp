@@ -8,6 +8,7 @@
 
 #include "shapekernel/curves/knot_vector.h"
 #include "shapekernel/exchange/tarsk_io.h"
+#include "shapekernel/foundation/finite.h"
 
 namespace pxg::geometry {
 
@@ -38,14 +39,6 @@ std::optional<Array<V>> repairedPoints(double const* coordinates, std::size_t co
   if (numMissing == count) return std::nullopt;
   std::fill_n(points.begin(), numMissing, points[numMissing]);
   return points;
-}
-
-template <typename V>
-bool isFinite(V const& point) {
-  for (int k = 0; k < V::DIMENSION; ++k) {
-    if (!std::isfinite(point[k])) return false;
-  }
-  return true;
 }
 
 /// Meshes and samples store floats. False also for what is no number.
@@ -147,10 +140,14 @@ bool TarskIO::checkForReasonableSurfaceControlPoints(Vec4<double> const* points,
     Vec4<double> const& p = points[j * numU + i];
     return Vec3<double>(p.x, p.y, p.z) / p.w;
   };
+  // Where weights change their sign, the surface runs through infinity.
+  auto const isBehindInfinity = [&](std::size_t i, std::size_t j) {
+    return std::signbit(points[j * numU + i].w) != std::signbit(points[0].w);
+  };
   Array<double> alongU, alongV;
   for (std::size_t j = 0; j < numV; ++j) {
     for (std::size_t i = 0; i < numU; ++i) {
-      if (!fitsFloats(at(i, j))) return false;
+      if (!fitsFloats(at(i, j)) || isBehindInfinity(i, j)) return false;
       if (i > 0) alongU.push_back((at(i, j) - at(i - 1, j)).length());
       if (j > 0) alongV.push_back((at(i, j) - at(i, j - 1)).length());
     }
@@ -172,7 +169,7 @@ void TarskIO::convertSurface(Face::Surface* surface, VRNSurface const* input) {
   auto const numU = static_cast<unsigned int>(input->numControlPointsU);
   auto const numV = static_cast<unsigned int>(input->numControlPointsV);
   auto const points = repairedPoints<Vec4<double>>(
-      input->controlPoints, static_cast<std::size_t>(numU) * numV, isFinite<Vec4<double>>);
+      input->controlPoints, static_cast<std::size_t>(numU) * numV, math::isFinite<Vec4<double>>);
   if (!points || !checkForReasonableSurfaceControlPoints(points->data(), numU, numV)) return;
 
   surface->setSurface(input->degreeU, input->degreeV, *points, u->values, u->multiplicities,
@@ -195,7 +192,7 @@ void TarskIO::convertTrimLoopSegment(Face::TrimLoopSegment* segment,
   if (!knots || !areCurveKnots(record)) return;
   auto const points = repairedPoints<Vec3<double>>(
       curve->controlPoints, static_cast<std::size_t>(curve->numControlPoints),
-      isFinite<Vec3<double>>);
+      math::isFinite<Vec3<double>>);
   if (!points) return;
   segment->setCurve(curve->degree, *points, knots->values, knots->multiplicities);
   segment->trimRange(input->rangeStart, input->rangeEnd);

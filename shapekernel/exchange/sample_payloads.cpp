@@ -175,7 +175,6 @@ struct SegmentRecords {
 
 void SegmentRecords::read(PayloadReader& in, HeaderSampleData const& header) {
   std::size_t total = 0;
-  if (!in.has(header.numSegments, header.numSampleSlots)) return;
   counts =
       in.column(std::size_t(header.numSegments) * header.numSampleSlots, header.segmentCountSize);
   for (std::uint32_t count : counts) total += count;
@@ -288,6 +287,8 @@ bool BodyChunk::decodeSamples(Body& body) const {
   if (numSlots > 0 && !surfaces.empty() && !in.has(numSlots, 2 * surfaces.size())) return false;
   ValueRuns values(in, 2 * numSlots * surfaces.size(), header.surfaceCountSize);
   auto const segments = segmentsOf(body, true);
+  // Slots of a body with other segments stay empty, but take memory all the same.
+  if (header.version >= 2 && !in.has(segments.size(), numSlots)) return false;
   SegmentRecords samples;
   if (header.version >= 2 && header.numSegments == segments.size()) samples.read(in, header);
   if (!in.isGood()) return false;

@@ -141,7 +141,8 @@ class SHAPEKERNEL_EXPORT TarskIO {
                                  ProgressReporter* reporter);
 
   // intake.cpp
-  /// Whether no point of a net of homogeneous points, u fastest, lies far off all others.
+  /// Whether no point of a net of homogeneous points, u fastest, lies far off all others, or beyond
+  /// infinity.
   static bool checkForReasonableSurfaceControlPoints(Vec4<double> const* points, unsigned int numU,
                                                      unsigned int numV);
 

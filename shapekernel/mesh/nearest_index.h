@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/foundation/large_vector.h"
 #include "shapekernel/mesh/edge.h"
 
@@ -120,11 +121,7 @@ class NearestIndex {
     unsigned int id = NO_ID;
   };
 
-  bool hasSurroundings(V const& place) const {
-    bool isFinite = m_distance > 0;
-    for (int i = 0; i < DIMENSION; ++i) isFinite &= std::isfinite(place[i]);
-    return isFinite;
-  }
+  bool hasSurroundings(V const& place) const { return m_distance > 0 && math::isFinite(place); }
 
   long long cellOf(double coordinate) const {
     double const cell = coordinate * m_cellsPerUnit;

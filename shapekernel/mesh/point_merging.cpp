@@ -9,6 +9,7 @@
 #include <numeric>
 
 #include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/element_merging.h"
 #include "shapekernel/mesh/triangle_order.h"
@@ -263,7 +264,7 @@ bool mergeWithinCharts(CornerAttribute<Vec2<float>>& texCoords, Triples const& t
   IRawMesh::SearchTree<Vec2<float>> tree(32, &values, false);
   return mergeValues(texCoords, cancel, [&](unsigned int id) {
     Vec2<float> const place = values[id];
-    if (!std::isfinite(place.x) || !std::isfinite(place.y)) return id;
+    if (!isFinite(place)) return id;
     auto const nearest = static_cast<unsigned int>(tree.nearest(place, std::abs(distance)));
     if (nearest != NO_ID && points.share(id, nearest)) return nearest;
     if (nearest == NO_ID || !(values[nearest] == place)) tree.insert(id);

@@ -5,6 +5,7 @@
 #include <iostream>
 #include <numbers>
 
+#include "shapekernel/foundation/timer.h"
 #include "shapekernel/sdf/distance_blocks.h"
 #include "shapekernel/shrinkwrap/domain_blocks.h"
 
@@ -42,8 +43,7 @@ int ComputeSignedDistanceField::run(std::shared_ptr<SemiSparseVoxelGrid> grid,
   if (!std::isfinite(m_offset) || !initialize(m_inputBox, band, false)) return -1;
 
   printMemoryUsage("mem before computing distance field:");
-  m_signedDistanceField->setVoxelSize(actualVoxelSize());
-  m_signedDistanceField->setGridOffset(m_gridOrigin);
+  clearField();
   constexpr int LOWEST = std::numeric_limits<int>::min(), HIGHEST = std::numeric_limits<int>::max();
   computeDistanceFields({{LOWEST, LOWEST, LOWEST}, {HIGHEST, HIGHEST, HIGHEST}});
   if (m_verboseLevel >= 2) printMemoryUsage("mem after computing distance field:");
@@ -73,8 +73,16 @@ int ComputeSignedDistanceField::run(std::shared_ptr<SemiSparseVoxelGrid> grid,
   m_voxelDomain = {{}, numBlocks * 32 - Vec3<int>(1, 1, 1)};
   if (!makeBlocks()) return -1;
   for (auto const& [key, block] : m_voxelBlocks) stateField(*block).makeHomogeneous(GEOMETRY);
+  clearField();
   computeDistanceFields({{}, size});
   return 0;
+}
+
+/// Puts the host's field where the voxels are, without what an earlier run has left there.
+void ComputeSignedDistanceField::clearField() {
+  m_signedDistanceField->clear();
+  m_signedDistanceField->setVoxelSize(actualVoxelSize());
+  m_signedDistanceField->setGridOffset(m_gridOrigin);
 }
 
 void ComputeSignedDistanceField::doDilationStepForVoidRegions(bool) {
@@ -105,15 +113,21 @@ void ComputeSignedDistanceField::growBand() {
 }
 
 void ComputeSignedDistanceField::restoreRegions() {
+  Timer stage;
   DomainBlocks const blocks(*this);
   blocks.forAll([&](std::size_t i) {
     blocks[static_cast<unsigned int>(i)].statesField()->setState(OUTER_VOID, 1 << GEOMETRY);
   });
   setRegions(m_positiveRegionLayers, WRAP);
   setRegions(m_negativeRegionLayers, INNER_VOID);
-  if (m_compressionLevel < 2) return;
-  runAll(*m_threadPool, blocks.size(), 1,
-         [&](std::size_t i) { blocks[static_cast<unsigned int>(i)].removeBlockUsage(); });
+  tell("time for setting positive/negative regions: ", stage.current(), " s");
+  if (m_compressionLevel == 0) return;
+  stage.start();
+  if (m_compressionLevel >= 2) {
+    runAll(*m_threadPool, blocks.size(), 1,
+           [&](std::size_t i) { blocks[static_cast<unsigned int>(i)].removeBlockUsage(); });
+  }
+  tell("time for compressing state-fields: ", stage.current(), " s");
 }
 
 void ComputeSignedDistanceField::computeBlocks(std::function<void(BlockThreadData*)> const& job) {

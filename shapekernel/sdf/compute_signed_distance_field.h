@@ -2,7 +2,7 @@
 //
 // The computation is a shrink-wrap's grid: its voxels say where a distance is wanted. A derived
 // class measures, block by block, and puts the distances into the host's field. The host hands it
-// shapes, calls run once and may then have the result smoothed.
+// shapes, calls run once and may then have the result smoothed. What runs can't be cancelled.
 
 #pragma once
 
@@ -16,7 +16,8 @@
 
 namespace pxg::geometry {
 
-/// The offset moves the surface outward, inward when negative.
+/// The offset moves the surface outward, inward when negative. The band is as wide as holeSize, if
+/// that is wider: set it to 0 for small parts.
 struct ComputeSignedDistanceFieldConfig : VoxelShrinkWrapConfig {
   /// Distances are those of the voxels' centres, or else of their lowest corners.
   unsigned char sampleAtVoxelCenter = 1;
@@ -36,10 +37,13 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   // The grid must be a SignedDistanceField. The result is 0, or -1 when it isn't or when there can
   // be no voxels of the size.
 
-  /// Fills a band around the surface. The field takes its place and its voxel size from here.
+  // What the field had before goes.
+
+  /// Fills a band around the surface; deep inside there are no distances. The field takes its place
+  /// and its voxel size from here.
   int run(std::shared_ptr<SemiSparseVoxelGrid> grid,
           ComputeSignedDistanceFieldConfig const& config);
-  /// Fills a box of voxels, and one voxel more along each axis. It lies where the field says.
+  /// Fills a whole box of voxels, and one voxel more along each axis. It lies where the field says.
   int run(std::shared_ptr<SemiSparseVoxelGrid> grid, Vec3<int> const& size,
           bool sampleAtVoxelCenter, bool signFromRegions);
 
@@ -123,6 +127,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
                           std::thread::id const& client) const;
 
  private:
+  void clearField();
   void setRegions(std::list<VoxelLists>& layers, State state);
   void storeBlock(long long key, float* values);
 };

@@ -39,7 +39,7 @@ struct DistanceToMesh {
     auto const hit = nearest.find(place, squaredLimit, neighborhood);
     if (!hit) return std::numeric_limits<float>::quiet_NaN();
     if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
-      return nearest.signedDistance(place, hit) - offset;
+      return nearest.signedDistance(place, hit, neighborhood) - offset;
     }
     return (state == VoxelShrinkWrap::INNER_VOID ? -hit.distance() : hit.distance()) - offset;
   }
@@ -170,7 +170,8 @@ void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
   tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
   tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
   stage.start();
-  ComputeSDFThreadData data{NearestTriangle(m_mesh, std::move(hierarchy), *m_threadPool)};
+  ComputeSDFThreadData data{
+      NearestTriangle(m_mesh, std::move(hierarchy), *m_threadPool, actualVoxelSize() / 50)};
   tell("time for computing triangle data: ", stage.current(), "s");
 
   data.domain = domain;
@@ -195,11 +196,7 @@ void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
   stage.start();
   if (numDilations() >= 0) growBand();
   tell("time for ", numDilations() + 1, " offset-dilations: ", stage.current(), "s");
-  if (m_signFromRegions) {
-    stage.start();
-    restoreRegions();
-    tell("time for setting positive/negative regions: ", stage.current(), " s");
-  }
+  if (m_signFromRegions) restoreRegions();
 
   stage.start();
   auto* const compute = m_useFixSdfComp20250625

@@ -70,8 +70,8 @@ void SignedDistanceField::getVoxelCenter(Vec3<float>& center, Vec3<int> const& v
 void SignedDistanceField::getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const {
   Vec3<float> const place = (position - m_gridOffset) / m_voxelSize;
   for (int i = 0; i < 3; ++i) {
-    // Far beyond any grid, and still a number.
-    float const limit = 1 << 30;
+    // Far beyond any grid, and still within the bits that the number of a block has for an axis.
+    float const limit = 1 << 25;
     voxel[i] = std::isnan(place[i]) ? -1 : static_cast<int>(std::clamp(place[i], -limit, limit));
   }
 }

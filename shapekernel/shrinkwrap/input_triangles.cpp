@@ -9,6 +9,7 @@
 #include <cstring>
 #include <iostream>
 
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/serialization/block_compressor.h"
@@ -29,10 +30,6 @@ void* resizeVector(void* vector, unsigned long long size) {
   auto& list = *static_cast<std::vector<T>*>(vector);
   list.resize(size / sizeof(T));
   return list.data();
-}
-
-bool isFinite(Vec3<float> const& p) {
-  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
 }
 
 /// Bits for voxels that threads set at the same time, for the blocks that need them.

@@ -56,7 +56,7 @@ int VoxelShrinkWrap::run2D(VoxelShrinkWrapConfig const& config) {
 }
 
 int VoxelShrinkWrap::continueRun() {
-  if (m_passState == FINISHED) return 0;
+  if (m_passState == FINISHED) return m_hasFailed ? FAILED : 0;
   if (m_passState == 0) return FAILED;
   if (m_voxelBlocks.empty()) {
     // After clear, nothing is left to be wrapped.
@@ -81,11 +81,13 @@ int VoxelShrinkWrap::continueRun() {
   if (result == CANCELLED || result == UNREADABLE) return result == CANCELLED ? result : FAILED;
 
   setStates(m_keepAsGeometryVoxels, GEOMETRY);
-  setStates(m_temporaryGeometryVoxels, OUTER_VOID);
+  // What has closed the space lies behind the wrap, like all that the seeds don't reach.
+  setStates(m_temporaryGeometryVoxels, INNER_VOID);
   m_temporaryGeometryVoxels.clear();
   m_seedPoints.clear();
   unpackBlocks();
   m_passState = FINISHED;
+  m_hasFailed = result != 0;
   m_compressionLevel = 1;
   ThreadPoolBase::resetThreadLocalStorage(m_threadPool.get());
   if (m_progressReporter) {
@@ -234,14 +236,7 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     setAlgorithmState(SKINNY);
   }
   if (m_retractNonConvexRegions && getShrinkWrapPassState() < CORNERS_FILLED) {
-    tell(1, "Start retraction of non-convex wrap at interior void");
-    timer.start();
-    sortAndUnify(m_globalWorkingSets[2]);
-    m_retractedBlockKeys.clear();
-    while (retractNonConvexWrap() > 0) {
-    }
-    m_retractedBlockKeys.clear();
-    tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
+    if (!fillCorners()) return CANCELLED;
     setAlgorithmState(CORNERS_FILLED);
   }
   if (getShrinkWrapPassState() < OUTER_WRAP_KEPT) {
@@ -300,6 +295,26 @@ int VoxelShrinkWrap::contract() {
   dilateOuterWrap(false);
   retractPenetration();
   return 0;
+}
+
+/// False after a cancel.
+bool VoxelShrinkWrap::fillCorners() {
+  tell(1, "Start retraction of non-convex wrap at interior void");
+  Timer const timer;
+  sortAndUnify(m_globalWorkingSets[2]);
+  m_retractedBlockKeys.clear();
+  // The wrap moves by a voxel in each round, mostly no farther than the input is long.
+  auto const usualRounds = static_cast<unsigned long long>(std::max(m_numFirstPassSteps, 1));
+  auto const numSteps = static_cast<unsigned long long>(numVoxelBlocks());
+  unsigned long long numReported = 0;
+  for (unsigned long long round = 1; retractNonConvexWrap() > 0; ++round) {
+    unsigned long long const numDone = numSteps * std::min(round, usualRounds) / usualRounds;
+    reportProgress(numDone - std::exchange(numReported, numDone));
+    if (m_threadPool->checkCancel()) return false;
+  }
+  m_retractedBlockKeys.clear();
+  tell(1, "Finished retraction of non-convex wrap (%1 s)", timer.current());
+  return true;
 }
 
 void VoxelShrinkWrap::thinOut() {
@@ -369,10 +384,12 @@ bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) 
 
 int VoxelShrinkWrap::finishPass(int result) {
   Timer timer;
-  if (!m_seedVoxels.empty() && getShrinkWrapPassState() < FINAL_VOID_CLEANED) {
-    tell(1, "make clean voids");
+  if (getShrinkWrapPassState() < FINAL_VOID_CLEANED) {
+    // Thinning has left voids in the middle of thick wrap, which nothing reaches from outside.
+    bool const isInterior = !m_seedVoxels.empty();
+    if (isInterior) tell(1, "make clean voids");
     makeCleanVoid();
-    tell(1, "time for making 2. pass final clean void: %1 s", timer.current());
+    if (isInterior) tell(1, "time for making 2. pass final clean void: %1 s", timer.current());
     setAlgorithmState(FINAL_VOID_CLEANED);
     timer.start();
   }

@@ -42,6 +42,16 @@ double excess(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
                   std::pow(longest / MAX_VOXELS_OF_AXIS, 3));
 }
 
+/// The distance between numbers where the hull lies. With finer voxels, corners would coincide.
+float finestVoxelSize(BoundingBox<Vec3<float>> const& box, float offset) {
+  float farthest = 0;
+  for (int i = 0; i < 3; ++i) {
+    farthest = std::max({farthest, std::abs(box.min[i]), std::abs(box.max[i])});
+  }
+  farthest = (farthest + std::max(0.f, offset)) * 1.000001f;  // some voxels more
+  return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
+}
+
 /// 1234567 as 1,234,567.
 std::string withSeparators(unsigned long long number) {
   std::string text = std::to_string(number);
@@ -123,13 +133,14 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
   if (m_verboseLevel >= 1) printConfig(config, scale);
 
   float const requested = config.voxelSize * scale;
-  float voxelSize = requested;
-  if (voxelSize < config.minVoxelSize) {
+  float voxelSize = std::max(requested, config.minVoxelSize);
+  if (voxelSize > 0) {
+    voxelSize = std::max(voxelSize, finestVoxelSize(box, config.offset * scale));
+  }
+  if (requested < voxelSize) {
     std::ostringstream text;
-    text << "reset voxelsize of " << voxelSize << " to minimum voxelsize of "
-         << config.minVoxelSize;
+    text << "reset voxelsize of " << requested << " to minimum voxelsize of " << voxelSize;
     log::printMsg(std::cout, text.str());
-    voxelSize = config.minVoxelSize;
   }
   m_seedPoints = config.seedPoints;
 
@@ -316,8 +327,8 @@ void VoxelShrinkWrap::printMemoryUsage(char const* label) {
 
 /// An estimate of the blocks that the stages will visit. The sum goes on from an earlier run.
 void VoxelShrinkWrap::setupProgressReporter() {
-  Vec3<int> numBlocks = voxelBlockSize();
-  auto blocks = static_cast<unsigned long long>(numVoxelBlocks());
+  Vec3<int> const numBlocks = voxelBlockSize();
+  auto const blocks = static_cast<unsigned long long>(numVoxelBlocks());
   int dilations = m_numDilations, contractions = m_numContractions;
   int penetrations = m_penetrationDepthWithRetraction, finals = m_finalPenetrationDepth;
   std::uint64_t triangles = m_numPrimaryTriangles;
@@ -343,12 +354,7 @@ void VoxelShrinkWrap::setupProgressReporter() {
     if (finals > 0) steps += times(2 * finals) + times(5);
     m_numProgressSteps += steps;
 
-    blocks /= 8;
-    for (int i = 0; i < 3; ++i) numBlocks[i] /= 2;
-    if (m_doubleFirstPassVoxelSize) {
-      dilations /= 2;
-      contractions /= 2;
-    }
+    dilations = contractions = m_numFirstPassSteps / (m_doubleFirstPassVoxelSize ? 2 : 1);
     penetrations = finals = 0;
   }
   if (!m_progressReporter) return;

@@ -33,7 +33,8 @@ class DomainBlocks;
 class LayerRecord;
 class VoxelRows;
 
-/// Lengths are in the unit of the meshes.
+/// Lengths are in the unit of the meshes. What they are by default fits parts of some 100 units;
+/// for others set all of them, minVoxelSize too, or sizesInPercent.
 struct VoxelShrinkWrapConfig {
   float voxelSize = 1;
   /// Holes and gaps up to this width are closed.
@@ -50,6 +51,8 @@ struct VoxelShrinkWrapConfig {
   /// The six lengths above are percentages of the diagonal of the box of all input.
   unsigned char sizesInPercent = 0;
   unsigned char reservedFlag = 0;
+  /// Never in percent. Far from the origin, where numbers are coarser, voxels are no finer than
+  /// these.
   float minVoxelSize = 0.1f;
   /// The voxels grow until there are no more than these.
   long long maxNumVoxels = 0x200000000;
@@ -148,7 +151,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // run.cpp
 
   // 0 when the wrap is done, which is empty when there is nothing to wrap, 1 after a cancel, and -1
-  // when the settings or the seeds don't fit or a temporary file is lost. An object runs once.
+  // when the settings or the seeds don't fit or a temporary file is lost. An object runs once: to
+  // try other seeds, make another.
   int run(VoxelShrinkWrapConfig const& config);
   /// For input that is not deeper than a voxel.
   int run2D(VoxelShrinkWrapConfig const& config);
@@ -167,7 +171,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Faces of voxels, added to the mesh, which is then repaired as a whole. A face gets four
   // triangles when it is split, else two. The clip box is relative to the domain, from 0 to 1.
 
-  /// The wrap towards the outer void, or all its faces.
+  /// The wrap towards the outer void, or all its faces. This hull goes up and down in steps, one to
+  /// two voxels off the triangles. InstantMesh makes a smooth one of it, with edges of three voxels
+  /// or more and a crease angle of 180 degrees.
   void getWrapMesh(RawMesh& mesh, bool split, bool allFaces) const;
   void getWrapMesh(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
                    bool allFaces) const;
@@ -608,6 +614,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool m_useErosion = false;
   /// The stage, with FINAL_PASS in the last of two passes.
   int m_passState = 0;
+  /// Of a finished run; not stored.
+  bool m_hasFailed = false;
 
   std::vector<Vec3<float>> m_seedPoints;
   std::vector<Vec3<int>> m_seedVoxels;
@@ -634,6 +642,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool dilate(int numKept);
   int shrink(bool isFirstOfTwo);
   int contract();
+  bool fillCorners();
   void thinOut();
   unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid, DomainBlocks const& blocks,
                                             std::vector<unsigned int>* changedBlocks);

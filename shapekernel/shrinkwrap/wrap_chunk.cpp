@@ -8,6 +8,7 @@
 #include <cmath>
 #include <set>
 
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/foundation/value_stream.h"
 #include "shapekernel/serialization/block_compressor.h"
 #include "shapekernel/serialization/container.h"
@@ -95,6 +96,7 @@ void VoxelShrinkWrap::forgetEverything() {
   m_temporaryGeometryVoxels.clear();
   m_actualVoxelSize = 1;
   m_passState = 0;
+  m_hasFailed = false;
 }
 
 bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out) const {
@@ -356,10 +358,8 @@ bool VoxelShrinkWrap::hasSoundSettings() const {
   // The distance fields have no dilation at all.
   auto const isDilation = [&](int steps) { return -1 <= steps && steps < longest; };
   auto const areSteps = [](auto... steps) { return ((0 <= steps && steps < MAX_STEPS) && ...); };
-  return m_actualVoxelSize > 0 && std::isfinite(m_actualVoxelSize) &&
-         std::isfinite(m_gridOrigin.x) && std::isfinite(m_gridOrigin.y) &&
-         std::isfinite(m_gridOrigin.z) && isDilation(m_numDilations) &&
-         isDilation(m_configuredNumDilations) &&
+  return m_actualVoxelSize > 0 && std::isfinite(m_actualVoxelSize) && isFinite(m_gridOrigin) &&
+         isDilation(m_numDilations) && isDilation(m_configuredNumDilations) &&
          m_compressedLayers.size() <= static_cast<std::size_t>(m_numDilations + 1) &&
          areSteps(m_numContractions, m_configuredNumContractions, m_penetrationDepthWithRetraction,
                   m_configuredPenetrationDepthWithRetraction,

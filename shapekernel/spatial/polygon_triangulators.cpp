@@ -2,17 +2,10 @@
 
 #include <GL/glu.h>
 
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
-
-namespace {
-
-bool isFinite(math::Vec3<double> const& p) {
-  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
-}
-
-}  // namespace
 
 GluTriangulator::GluTriangulator() : m_tessellator(gluNewTess()) {
   if (!m_tessellator) throw std::bad_alloc();

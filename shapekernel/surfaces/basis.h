@@ -18,8 +18,9 @@ namespace pxg::geometry {
 template <int N>
 using Degree = std::integral_constant<int, N>;
 
+/// Inlined wherever it is called: a call would take longer than many a sum.
 template <typename Function>
-inline auto withKnownDegree(int degree, Function function) {
+[[gnu::always_inline]] inline auto withKnownDegree(int degree, Function function) {
   if (degree == 1) return function(Degree<1>());
   if (degree == 2) return function(Degree<2>());
   if (degree == 3) return function(Degree<3>());

@@ -1,9 +1,9 @@
 // The way down to a closest point, from parameters near it: Newton steps on the squared distance.
 //
 // A parameter at the end of its range is held there while the distance grows inwards. Where the
-// second derivatives don't tell of a minimum, each parameter goes its own way, and a step that
-// leads up is shortened. Where smooth pieces meet, one is left for the other only if the way goes
-// on down there: so the search finds into a crease and along it.
+// second derivatives don't tell of a minimum, the tangents do, as those of a flat surface, and a
+// step that leads up is shortened. Where smooth pieces meet, one is left for the other only if the
+// way goes on down there: so the search finds into a crease and along it.
 
 #pragma once
 
@@ -57,6 +57,16 @@ class Descent {
  private:
   static constexpr int MOST_STEPS = 17;
 
+  /// Second derivatives of half the squared distance, or what stands for them.
+  struct Bends {
+    double along[2], mixed;
+
+    double determinant() const { return along[0] * along[1] - mixed * mixed; }
+    bool haveMinimum() const {
+      return along[0] > 0 && along[1] > 0 && determinant() > 1e-12 * along[0] * along[1];
+    }
+  };
+
   struct Position {
     double at[2];
     int side[2];  ///< where the smooth piece lies from its end: 1 above, -1 below; 0 inside
@@ -70,7 +80,11 @@ class Descent {
     // Of half the squared distance.
     double slope(int axis) const { return offset.dot(tangent(axis)); }
     double bend(int axis) const { return speed(axis) + offset.dot(d[4 + axis]); }
-    double mixedBend() const { return tangent(0).dot(tangent(1)) + offset.dot(d[3]); }
+    Bends bends() const {
+      return {{bend(0), bend(1)}, tangent(0).dot(tangent(1)) + offset.dot(d[3])};
+    }
+    /// Those of a flat surface with the same tangents.
+    Bends bendsOfTangents() const { return {{speed(0), speed(1)}, tangent(0).dot(tangent(1))}; }
 
     double speed(int axis) const { return tangent(axis).squaredLength(); }
     bool leadsOut(int axis) const { return this->side[axis] * slope(axis) > 0; }
@@ -108,8 +122,10 @@ class Descent {
       next.at[axis] = isAtFirst ? range.last : range.first;
     }
     Place const there = look(next);
-    bool const isConnected = std::sqrt(there.distance) <=
-                             std::sqrt(here.distance) + ParametricBase::m_doublePointEpsilon;
+    // What closes in a small model leaves smaller gaps.
+    double const length = std::sqrt(here.speed(axis)) * (range.last - range.first);
+    double const gap = std::min(ParametricBase::m_doublePointEpsilon, 1e-5 * length);
+    bool const isConnected = std::sqrt(there.distance) <= std::sqrt(here.distance) + gap;
     if (!isConnected || there.leadsOut(axis)) return true;
     here = there;
     return false;
@@ -119,16 +135,17 @@ class Descent {
   bool step(Place& here, bool isFreeU, bool isFreeV) {
     double move[2] = {};
     double const u = here.slope(0), v = here.slope(1);
-    double const uu = here.bend(0), uv = here.mixedBend(), vv = here.bend(1);
-    double const determinant = uu * vv - uv * uv;
     bool const isBoth = isFreeU && isFreeV;
-    bool const isMinimum = uu > 0 && vv > 0 && determinant > 1e-12 * uu * vv;
-    if (isBoth && isMinimum) {
-      move[0] = (uv * v - vv * u) / determinant;
-      move[1] = (uv * u - uu * v) / determinant;
+    Bends bends = here.bends();
+    // Where they don't tell of a minimum, the tangents alone do.
+    if (isBoth && !bends.haveMinimum()) bends = here.bendsOfTangents();
+    if (isBoth && bends.haveMinimum()) {
+      move[0] = (bends.mixed * v - bends.along[1] * u) / bends.determinant();
+      move[1] = (bends.mixed * u - bends.along[0] * v) / bends.determinant();
       // A parameter that would only leave its piece lets the other one go alone.
       if (here.side[0] * move[0] < 0) return step(here, false, true);
       if (here.side[1] * move[1] < 0) return step(here, true, false);
+      keepInRange(here, bends, move);
     } else {
       auto const alone = [&](int axis) {
         double const bend = isBoth || !(here.bend(axis) > 0) ? here.speed(axis) : here.bend(axis);
@@ -159,6 +176,34 @@ class Descent {
     return false;
   }
 
+  /// Replaces a step that leaves the ranges by the best one within them: one parameter ends at its
+  /// bound, and the other makes up for that. Where tangents are nearly parallel, it would lead far
+  /// astray otherwise.
+  void keepInRange(Place const& here, Bends const& bends, double* move) const {
+    double const newton[2] = {move[0], move[1]};
+    double least = std::numeric_limits<double>::max();
+    for (int axis : {0, 1}) {
+      int const other = 1 - axis;
+      double const ahead = here.at[axis] + newton[axis], bound = inRange(axis, ahead);
+      if (ahead == bound) continue;
+      double const end = bound - here.at[axis];
+      double const best = -(here.slope(other) + bends.mixed * end) / bends.along[other];
+      double const rest = inRange(other, here.at[other] + best) - here.at[other];
+      double const change =
+          end * (here.slope(axis) + bends.mixed * rest + bends.along[axis] * end / 2) +
+          rest * (here.slope(other) + bends.along[other] * rest / 2);
+      if (change >= least) continue;
+      least = change;
+      move[axis] = end;
+      move[other] = rest;
+    }
+  }
+
+  /// Also brings what is no number into the range.
+  double inRange(int axis, double t) const {
+    return std::min(std::max(m_ranges[axis].first, t), m_ranges[axis].last);
+  }
+
   /// How much of a step that leads up remains. If both its ends lead down towards each other, it is
   /// the place where the distances would meet: a curve may cross a crease there.
   static double shareUpToCrease(Place const& here, Place const& there, double const* move) {
@@ -174,8 +219,7 @@ class Descent {
     for (int axis : {0, 1}) {
       SearchRange const& range = m_ranges[axis];
       double& t = to.at[axis];
-      // Also brings what is no number into the range.
-      t = std::min(std::max(range.first, t + move[axis]), range.last);
+      t = inRange(axis, t + move[axis]);
       int const crease = findCrease(axis, t);
       if (crease > 0) t = range.knots.knots[crease];
       if (t == from.at[axis] && from.side[axis] != 0) continue;

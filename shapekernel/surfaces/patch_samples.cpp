@@ -7,7 +7,7 @@ namespace pxg::geometry {
 namespace {
 
 /// Searches with several tolerances may take turns. More of them than this make their own samples.
-constexpr int MOST_DENSITIES = 4;
+constexpr int MOST_DENSITIES = 32;
 
 }  // namespace
 

@@ -76,7 +76,9 @@ bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
   auto const isOther = [&](double weight) {
     return std::abs(weight - m_net.weight(0)) > m_nurbsEpsilon;
   };
-  if (!((origin + sides[0] + sides[1] - corners[3]).length() < 0.001) ||
+  // No farther from a rectangle than the floats of a mesh can tell.
+  double const accuracy = 1e-7 * (sides[0].length() + sides[1].length());
+  if (!((origin + sides[0] + sides[1] - corners[3]).length() <= accuracy) ||
       std::abs(sides[0].dot(sides[1])) > 1e-12 * sides[0].length() * sides[1].length() ||
       std::any_of(m_net.weights.begin(), m_net.weights.end(), isOther)) {
     return false;

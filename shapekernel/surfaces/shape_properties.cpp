@@ -207,9 +207,11 @@ void NURBSSurface::computePlanarFlags() const {
 
   if (degreeU() == 1 && degreeV() == 1 && numPointsU() == 2 && numPointsV() == 2) {
     Vec const u = edge(0, 0, 1, 0), v = edge(0, 0, 0, 1);
-    Vec const normal = u.cross(v).normalized(EPSILON);
+    Vec const normal = u.cross(v).normalized(EPSILON), diagonal = point(1, 1) - point(0, 0);
+    // Less for small rectangles: those in metres would bend by a millimetre.
+    double const accuracy = 0.001 * std::min(1.0, diagonal.length());
     if (std::abs(u.dot(v)) <= EPSILON && !(normal == Vec()) &&
-        std::abs((point(1, 1) - point(0, 0)).dot(normal)) < 0.001) {
+        std::abs(diagonal.dot(normal)) < accuracy) {
       known().planarity = Planarity::SIMPLE_PLANE;
     }
     return;

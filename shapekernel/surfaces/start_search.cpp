@@ -11,6 +11,17 @@
 
 namespace pxg::geometry {
 
+namespace {
+
+/// The power of 2 below: few densities serve all tolerances, and the samples of each are kept. No
+/// number for 0 and for what is none itself.
+double roundedDown(double tolerance) {
+  int exponent;
+  return tolerance / (2 * std::frexp(tolerance, &exponent));
+}
+
+}  // namespace
+
 class NURBSSurface::StartSearch {
  public:
   StartSearch(NURBSSurface const& surface, Vec const& target, double tolerance)
@@ -19,7 +30,7 @@ class NURBSSurface::StartSearch {
         m_samples(surface.known().patchSamples),
         m_isMoved(surface.m_evalTransform || surface.m_shellEvalTransform),
         m_target(target),
-        m_density(surface.toleranceForGrid(tolerance)),
+        m_density(roundedDown(surface.toleranceForGrid(tolerance))),
         m_closeEnough(tolerance * tolerance) {}
 
   /// The nearest sample of a part of the domain, or the first one that is close enough.
@@ -101,10 +112,6 @@ class NURBSSurface::StartSearch {
   double sqrDistance(BoundingBox<Vec> const& box) const {
     return (m_isMoved ? m_surface.moved(box) : box).squaredDistance(m_target);
   }
-  double sqrDistance(Vec point) const {
-    if (m_isMoved) m_surface.finish({&point, 1});
-    return (point - m_target).squaredLength();
-  }
 
   int nearest(BoundingBox<Vec> const* boxes, int first, int last) const {
     int found = first;
@@ -152,13 +159,34 @@ class NURBSSurface::StartSearch {
       }
       points = isWhole ? &m_samples.add(patch(i, j), counts, m_scratch) : &m_scratch;
     }
-    for (std::size_t k = 0; k < points->size(); ++k) {
-      double const distance = sqrDistance((*points)[k]);
-      if (distance >= best.distance) continue;
-      best = {distance, at(int(k % counts.x), int(k / counts.x))};
-      if (distance < m_closeEnough) return true;
+    double nearest = best.distance;
+    std::size_t const k =
+        m_isMoved ? findNearer<true>(*points, nearest) : findNearer<false>(*points, nearest);
+    if (k == points->size()) return false;
+    best = {nearest, at(int(k % counts.x), int(k / counts.x))};
+    return nearest < m_closeEnough;
+  }
+
+  /// The nearest point, or the first one that is close enough; the number of points when none is
+  /// nearer than asked. The loop works on copies: they stay in registers.
+  template <bool IsMoved>
+  std::size_t findNearer(PatchSamples::Points const& points, double& distance) const {
+    std::size_t const count = points.size();
+    Vec const target = m_target;
+    double const closeEnough = m_closeEnough;
+    double nearest = distance;
+    std::size_t found = count;
+    for (std::size_t k = 0; k < count; ++k) {
+      Vec point = points[k];
+      if constexpr (IsMoved) m_surface.finish({&point, 1});
+      double const sqrDistance = (point - target).squaredLength();
+      if (!(sqrDistance < nearest)) continue;
+      nearest = sqrDistance;
+      found = k;
+      if (sqrDistance < closeEnough) break;
     }
-    return false;
+    distance = nearest;
+    return found;
   }
 
   NURBSSurface const& m_surface;

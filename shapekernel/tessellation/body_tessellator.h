@@ -63,10 +63,11 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // body_tessellator.cpp
   /// There is a mesh for each face, in the order of the body; a face whose mesh is null gets none.
-  /// The meshes are emptied at once and filled by the run. The configurations of single faces are
-  /// named by the index of the face; the run adds entries for faces that continue them. With
-  /// nurbsUVs, the parameters of the surfaces become texture coordinates. Multithreaded, a run has
-  /// a pool of its own, with a thread for each of the machine. Body, map and reporter are borrowed.
+  /// With more or fewer meshes than faces, nothing runs. The meshes are emptied at once and filled
+  /// by the run. The configurations of single faces are named by the index of the face; the run
+  /// adds entries for faces that continue them. With nurbsUVs, the parameters of the surfaces
+  /// become texture coordinates. Multithreaded, a run has a pool of its own, with a thread for each
+  /// of the machine. Body, map and reporter are borrowed.
   /// Trim segments keep the samples of an earlier run: before one with other settings, call
   /// Body::clearSamples(3).
   BodyTessellator(FaceMeshes const& faceMeshes, TessellatorConfig const& config, Body const& body,
@@ -82,8 +83,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   ~BodyTessellator();
 
   /// Runs the tessellation unless there is a global mesh already. Null when there is none after it:
-  /// the run was cancelled early, or the body has no faces. The pool is asked for a cancel only,
-  /// and only without a reporter.
+  /// the run was cancelled early, the body has no faces, or there are more or fewer meshes than
+  /// faces. The pool is asked for a cancel only, and only without a reporter.
   std::shared_ptr<RawMesh> getGlobalMesh(ThreadPool* pool);
   static VersionInfo getVersion() { return s_TessellatorVersion; }
   /// The texture set that gets the parameters of the surfaces.
@@ -95,7 +96,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
       TrimLoopSegment const* segment) const;
 
   // tessellation_run.cpp
-  /// Runs whether or not there is a global mesh. False after a cancel.
+  /// Runs whether or not there is a global mesh. False after a cancel, or when there is not a mesh
+  /// for each face.
   bool tessellate(ThreadPool* pool) const;
 
   // surface_sampling.cpp

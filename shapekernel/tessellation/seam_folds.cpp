@@ -76,12 +76,13 @@ class FaceLinks {
 
   bool areLinked(unsigned int face, unsigned int other) {
     auto const [known, isNew] = m_known.try_emplace({face, other}, false);
+    bool& isLinked = known->second;
     if (isNew) {
       forEachSegment(*m_body.face(static_cast<int>(face)), [&](Face::TrimLoopSegment const& s) {
-        known->second |= s.neighbor() && m_body.faceIdx(s.neighbor()->face()) == other;
+        isLinked |= s.neighbor() && m_body.faceIdx(s.neighbor()->face()) == other;
       });
     }
-    return known->second;
+    return isLinked;
   }
 
  private:

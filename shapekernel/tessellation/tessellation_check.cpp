@@ -99,6 +99,8 @@ void CheckFaceTessellation::createMeshHierarchies() {
 
 void CheckFaceTessellation::createTrimPolygons() {
   Face::Surface const& surface = *m_face.surface();
+  Uv const rangeU = surface.domainRangeU(), rangeV = surface.domainRangeV();
+  double const samePlace = 1e-5 * std::min({1.0, rangeU.y - rangeU.x, rangeV.y - rangeV.x});
   for (int l = 0; l < m_face.numTrimmingLoops(); ++l) {
     auto& polygon = m_trimPolygons.emplace_back(&m_trimPoints);
     if (surface.isEmpty()) continue;
@@ -113,8 +115,7 @@ void CheckFaceTessellation::createTrimPolygons() {
       for (double const t : parameters) {
         Uv uv;
         segment.eval(uv, t);
-        constexpr double SAME_PLACE = 1e-5;
-        bool const isNew = polygon.size() == 0 || (uv - m_trimPoints.back()).length() > SAME_PLACE;
+        bool const isNew = polygon.size() == 0 || (uv - m_trimPoints.back()).length() > samePlace;
         if (!isNew) continue;
         polygon.pushBack(static_cast<unsigned int>(m_trimPoints.size()));
         m_trimPoints.push_back(uv);
@@ -197,6 +198,8 @@ void CheckFaceTessellation::checkFaceBoundary(double sampleDistance) {
     SurfaceCurveArcLengthParamGetter const lengths(&surface, &segment);
     double const length =
         lengths.arcLength() >= 0 ? lengths.arcLength() : surface.arcLength(segment, m_tolerance);
+    // Nor is a pole, where a side has collapsed.
+    if (length <= m_tolerance) return;
     int const steps = numSteps(length, sampleDistance, MOST_SAMPLES);
     for (int k = 0; k <= steps; ++k) {
       Uv uv;
@@ -207,11 +210,12 @@ void CheckFaceTessellation::checkFaceBoundary(double sampleDistance) {
       Vec3<float> nearest;
       bool const isFound =
           findNearest(m_boundaryEdges, place, nearest, [&](unsigned int e, Vec3<float>& candidate) {
-            Vec3<float> const &a = m_mesh.edgeStartPoint(e), &b = m_mesh.edgeEndPoint(e);
-            float t, weightOfA;
-            float const sqrDist = sqrDistToSegment(place, a, b, t, weightOfA);
-            candidate = a * weightOfA + b * (1 - weightOfA);
-            return sqrDist;
+            // In floats, edges of 0.3 mm would count as points for a body in metres.
+            Point const a(m_mesh.edgeStartPoint(e)), b(m_mesh.edgeEndPoint(e));
+            double t, weightOfA;
+            double const sqrDist = sqrDistToSegment(sample.facePoint, a, b, t, weightOfA);
+            candidate = Vec3<float>(a * weightOfA + b * (1 - weightOfA));
+            return static_cast<float>(sqrDist);
           });
       if (!isFound) continue;
       sample.meshPoint = Point(nearest);

@@ -100,6 +100,7 @@ class WidenedLines {
 
 bool BodyTessellator::tessellate(ThreadPool* pool) const {
   if (m_body->numFaces() == 0) return true;
+  if (m_faceMeshes.size() != static_cast<std::size_t>(m_body->numFaces())) return false;
   std::optional<ThreadPool> ownPool;
   if (m_multithreaded) pool = &ownPool.emplace(m_numThreads, 250u, m_reporter);
   Report const report(m_reporter, "Tessellating Body");

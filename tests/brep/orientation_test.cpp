@@ -75,6 +75,24 @@ TEST_F(Orientation, ThinBandsOfSmallModelsKeepTheirDirection) {
   }
 }
 
+TEST_F(Orientation, WallsOfSmallPinsFaceOutwardsInAnyUnit) {
+  testing::internal::CaptureStderr();
+  for (double const unit : {1.0, 0.001}) {
+    for (int i = 0; i < 200; ++i) {
+      double const radius = (0.1 + 0.01 * i) * unit, height = (0.3 + 0.01 * i) * unit;
+      Vec const axis = Vec(std::cos(i), std::sin(i), std::sin(3.0 * i)).normalized(0);
+      Vec const x = axis.cross({0, 0, 1}).normalized(0), y = axis.cross(x);
+      face.surface()->copy(
+          NURBSSurface::createCone({i * unit, 0, 0}, x, y, radius, radius, 0, 0, height));
+      face.setNurbsPointEpsilon(1e-4 * unit);
+      face.setDefaultTrimmingLoop(true);
+      face.normalizeDomain();
+      EXPECT_TRUE(isLoopOk(*face.trimmingLoop(0), 0)) << radius;
+    }
+  }
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST_F(Orientation, ALoopWithoutExtentIsReportedAndLeftAlone) {
   setPlane(10);
   Face::TrimLoop& loop = addLoop(face, {{5, 5}, {5, 5}});

@@ -112,6 +112,24 @@ TEST(ClosestPoint, IsSoughtFromTheNearerEndWhenTheStartLiesOutside) {
   EXPECT_EQ(t, 3);
 }
 
+TEST(ClosestPoint, IsFoundOnHalfCirclesWithAControlPointAtInfinity) {
+  for (double const turn : {0.0, 0.4}) {
+    Vec2<double> const x(std::cos(turn), std::sin(turn)), y(-x.y, x.x);
+    Curve2D curve;
+    curve.setCurve(2, {{x.x, x.y, 1}, {y.x, y.y, 0}, {-x.x, -x.y, 1}}, {0, 1}, {3, 3});
+    for (int i = 0; i < 100; ++i) {
+      Vec2<double> const target(2 * std::sin(7.0 * i), 2 * std::cos(5.0 * i));
+      double const above = target.dot(y),
+                   distance = above > 0 ? std::abs(target.length() - 1)
+                                        : std::hypot(std::abs(target.dot(x)) - 1, above);
+      double t;
+      Vec2<double> p;
+      curve.findParameter(t, p, target, 0, 1e-3, false);
+      ASSERT_NEAR((p - target).length(), distance, 1e-6) << turn << " " << i;
+    }
+  }
+}
+
 TEST(ClosestPoint, OfEquallyNearOnesIsTheFirst) {
   Curve2D const corner = Curve2D::createPolyLine({{-1, 0}, {0, 0}, {0, -1}}, 0, 2);
   Vec2<double> p;

@@ -80,6 +80,7 @@ TEST(BodyConversion, WhatCantBeUsedIsLeftOutFaceByFace) {
       nullptr,
       spoil([](VRNFace& f) { f.surface->controlPoints[3] = 0; }),
       spoil([](VRNFace& f) { f.surface->controlPoints[0] = 1e300; }),
+      spoil([](VRNFace& f) { f.surface->controlPoints[3] = -1; }),  // the others weigh 1
       spoil([](VRNFace& f) { f.surface->degreeU = 0; }),
       moreKnotsThanPoints,
       spoil([](VRNFace& f) { f.surface->knotsU[2] = -5; }),

@@ -134,6 +134,32 @@ TEST(BodyPayload, GivesEachSegmentItsOwnCurveInSpace) {
   EXPECT_EQ(read.face(1)->trimmingLoop(0)->segment(2)->curve3D()->point(0).x, 2);
 }
 
+TEST(BodyPayload, KeepsACurveOnceForAllSegmentsThatNameIt) {
+  Body body;
+  addFace(body, makeRectangle({}, {1, 0, 0}, {0, 1, 0}));
+  Body::TrimLoop& loop = *body.face(0)->trimmingLoop(0);
+  for (int i = 0; i < 4; ++i) {
+    SmartPtr<Face::TrimLoopSegment3D> const curve = Face::createCurve3D();
+    curve->copy(NURBSCurve<Vec4<double>>::createLine({double(i), 0, 0}, {0, 1, 0}, 0, 1));
+    loop.segment(i)->setCurve3D(curve.get());
+  }
+  // The heads of the segments end with the numbers of their curves.
+  Bytes payload = encoded(body);
+  Bytes const numPointsAndKnots(8, 2), numbers = {0, 1, 2, 3};
+  Bytes heads = numPointsAndKnots;
+  heads.insert(heads.end(), numbers.begin(), numbers.end());
+  auto const found = std::search(payload.begin(), payload.end(), heads.begin(), heads.end());
+  ASSERT_NE(found, payload.end());
+  std::fill_n(found + 8, 4, static_cast<unsigned char>(2));
+
+  Body const read = decoded(payload);
+  Body::TrimLoop const& readLoop = *read.face(0)->trimmingLoop(0);
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(readLoop.segment(i)->curve3D(), readLoop.segment(0)->curve3D());
+  }
+  EXPECT_EQ(readLoop.segment(0)->curve3D()->point(0).x, 2);
+}
+
 TEST(BodyPayload, KeepsMultiplicitiesBeyondThoseOfBezierSplines) {
   Array<Vec3<double>> const points = {{0, 0, 1}, {1, 0, 1}, {1, 1, 1},
                                       {2, 2, 1}, {3, 2, 1}, {3, 3, 1}};

@@ -96,6 +96,15 @@ TEST(SamplePayloads, BelongToTheirBody) {
   EXPECT_EQ(body.face(0)->trimmingLoop(0)->segment(2)->sampleSlot(1).size(), 1u);
 }
 
+TEST(SamplePayloads, TakeNoMoreSlotsThanTheyHaveBytesFor) {
+  PayloadWriter out;
+  for (int n : {4, 6, 1, 2000, 1, 1}) out.value(n);  // for one segment
+  out.zeros(2 * 6 * 2000 + 2000);
+  Body body = makeBox();
+  EXPECT_FALSE(decode(out.array(), body));
+  EXPECT_EQ(body.face(0)->trimmingLoop(0)->segment(0)->numSampleSlots(), 1);
+}
+
 TEST(SamplePayloads, BringArcLengthsBack) {
   Body const source = makeSampledBody();
   source.face(1)->surface()->arcLengthSamplesU() = {0, 0.1, 5};

@@ -131,6 +131,24 @@ TEST(MeshDistance, FillsABoxThatTheFieldPlaces) {
   EXPECT_EQ(count, 21 * 11 * 1);
 }
 
+TEST(MeshDistance, ReplacesAllThatAFieldHadBefore) {
+  auto const field = newField();
+  auto const numDistancesTo = [&](float radius, bool fillsBox) {
+    ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
+    computation.addSTLTriangles(sphereOf(radius, 30), true, 0);
+    int const size = static_cast<int>(radius);
+    EXPECT_EQ(fillsBox ? computation.run(field, Vec3<int>(size, size, size), true, false)
+                       : computation.run(field, Config(1)),
+              0);
+    return visitVoxels(*field, [](Vec3<float> const&, float) {});
+  };
+  for (bool const fillsBox : {false, true}) {
+    int const alone = numDistancesTo(8, fillsBox);
+    EXPECT_GT(numDistancesTo(50, fillsBox), alone);
+    EXPECT_EQ(numDistancesTo(8, fillsBox), alone);
+  }
+}
+
 TEST(MeshDistance, IsTheSameWhenAHostGoesThroughTheBlocksItself) {
   struct Host : ComputeSignedDistanceFieldOfTriangleMesh {
     using ComputeSignedDistanceFieldOfTriangleMesh::ComputeSignedDistanceFieldOfTriangleMesh;

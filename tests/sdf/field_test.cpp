@@ -54,6 +54,13 @@ TEST(DistanceField, KnowsWhereItsVoxelsAre) {
   EXPECT_EQ(voxel, Vec3<int>(1, 2, 0));
   field.getVoxelPos(voxel, {1e30f, -1e30f, NAN});
   EXPECT_TRUE(voxel.x > 1 << 21 && voxel.y < 0 && voxel.z < 0);
+  // Nor does it spill into the next coordinate, as here into that of a block with distances.
+  field.setTempSignedDistance({0, 512, 0}, 1);
+  field.makeFinalSignedDistance(field.voxelBlockIndexOfVoxelPos(Vec3<int>(0, 512, 0)), false);
+  for (float const far : {1e12f, 1e30f}) {
+    field.getVoxelPos(voxel, {far, 24, 36});
+    EXPECT_TRUE(std::isnan(field.signedDistance(voxel, nullptr)));
+  }
 }
 
 TEST(DistanceField, HoldsTheVoxelsThatAreSet) {

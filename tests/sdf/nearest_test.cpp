@@ -107,14 +107,43 @@ TEST(NearestTriangle, TellsTheInsideOfAnyClosedSolid) {
   for (float const unit : {1e-4f, 1.f, 1e4f}) {
     for (Vec3<float> const& size : {Vec3<float>(1, 1, 1), {1, 0.05f, 1}, {0.1f, 0.1f, 1}}) {
       // Long edges of any angle, and more triangles on one side of a corner than on the other.
-      Search const wedge(wedgeOf(size * unit));
-      for (int i = 0; i < 2000; ++i) {
-        Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
-        float const distance = wedge.signedDistance(p * unit);
-        if (std::abs(distance) < 1e-5f * unit) continue;
-        EXPECT_EQ(distance < 0, isInWedge(p, size)) << p << " of " << size;
+      auto const triangles = wedgeOf(size * unit);
+      for (auto const& joined : {triangles, doubled(triangles), cutApart(triangles)}) {
+        Search const wedge(joined);
+        for (int i = 0; i < 2000; ++i) {
+          Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
+          float const distance = wedge.signedDistance(p * unit);
+          if (std::abs(distance) < 1e-5f * unit) continue;
+          EXPECT_EQ(distance < 0, isInWedge(p, size)) << p << " of " << size;
+        }
       }
     }
+  }
+}
+
+TEST(NearestTriangle, SeesThroughWallsWithinASolid) {
+  std::minstd_rand random;
+  std::uniform_real_distribution<float> coordinate(-1, 3);
+  Vec3<float> const size(1, 2, 1.5f);
+  auto const half = wedgeOf(size);
+  std::vector<Corners> otherHalf;
+  for (auto const& [a, b, c] : half) otherHalf.push_back({size - a, size - c, size - b});
+  for (auto const& other : {otherHalf, cutApart(otherHalf)}) {
+    Search const box(joined(half, other));
+    for (int i = 0; i < 2000; ++i) {
+      Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
+      float const distance = box.signedDistance(p);
+      if (std::abs(distance) < 1e-5f) continue;
+      EXPECT_EQ(distance < 0, BoundingBox<Vec3<float>>({}, size).contains(p)) << p;
+    }
+  }
+}
+
+TEST(NearestTriangle, TellsTheSideOfASurfaceByItsPlanesWhereItEnds) {
+  Search const sheet({{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}}, {{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}}});
+  for (float const x : {-2.f, 0.3f, 5.f}) {
+    EXPECT_GT(sheet.signedDistance({x, 0.2f, 0.5f}), 0);
+    EXPECT_LT(sheet.signedDistance({x, 0.2f, -0.5f}), 0);
   }
 }
 

@@ -57,6 +57,31 @@ inline bool isInWedge(Vec3<float> const& p, Vec3<float> const& size) {
   return p.x > 0 && p.y > 0 && p.z > 0 && p.z < size.z && p.x / size.x + p.y / size.y < 1;
 }
 
+inline std::vector<Corners> joined(std::vector<Corners> a, std::vector<Corners> const& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
+}
+
+inline std::vector<Corners> doubled(std::vector<Corners> const& triangles) {
+  return joined(triangles, triangles);
+}
+
+/// Every third triangle becomes two, with a corner in the middle of a neighbour's edge.
+inline std::vector<Corners> cutApart(std::vector<Corners> const& triangles) {
+  std::vector<Corners> result;
+  for (std::size_t i = 0; i < triangles.size(); ++i) {
+    auto const& [a, b, c] = triangles[i];
+    if (i % 3 == 0) {
+      Vec3<float> const middle = (a + b) * 0.5f;
+      result.push_back({a, middle, c});
+      result.push_back({middle, b, c});
+    } else {
+      result.push_back(triangles[i]);
+    }
+  }
+  return result;
+}
+
 /// A sphere of 2 n (n - 1) triangles around the origin.
 inline std::vector<Corners> sphereOf(float radius, int n) {
   auto const at = [=](int ring, int side) {

@@ -166,7 +166,7 @@ class DenseWrap {
       }
       thinOut();
     }
-    if (!settings.seeds.empty()) makeCleanVoid(settings.seeds);
+    makeCleanVoid(settings.seeds);
     erodeOneByOne();
     removeAtVoid(INNER);
   }

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "shapekernel/foundation/progress_reporter.h"
+#include "shapekernel/mesh/raw_mesh.h"
 #include "tests/shrinkwrap/dense_wrap.h"
 #include "tests/shrinkwrap/run_cases.h"
 
@@ -90,9 +91,70 @@ TEST(ShrinkWrapRun, WrapsTheSpaceAroundSeedsFromWithin) {
                 true,
                 false,
                 {Vec3<int>(seed)}});
-  expected.set(closing, 0);
+  expected.set(closing, 1);
   EXPECT_FALSE(expected.voxels(DenseWrap::WRAP).empty());
   EXPECT_EQ(expected.numDifferences(DenseWrap(wrap)), 0u);
+}
+
+/// The edges of triangles that have no neighbour.
+int numOpenEdges(VoxelShrinkWrap const& wrap) {
+  RawMesh hull(RawMesh::CREATE_POINTS);
+  wrap.getWrapMesh(hull, false, false);
+  hull.buildNeighborInfo(false, false);
+  int count = 0;
+  for (unsigned int edge = 0; edge < 3 * hull.numTriangles(); ++edge) {
+    count += !RawMesh::isRegularNeighbor(hull.neighbor(edge));
+  }
+  return count;
+}
+
+TEST(ShrinkWrapRun, ClosesTheHullOfASpaceWithAnOpening) {
+  for (float const window : {4.f, 8.f, 20.f}) {
+    // A box whose wall at the end of x is four strips around the window.
+    Soup walls = boxSoup({}, {40, 40, 40});
+    std::erase_if(walls, [](auto const& t) { return t[0].x + t[1].x + t[2].x == 120; });
+    float const a = 20 - window / 2, b = 20 + window / 2;
+    for (auto const& [y0, z0, y1, z1] :
+         {std::array{0.f, 0.f, 40.f, a}, {0, b, 40, 40}, {0, a, a, b}, {b, a, 40, b}}) {
+      walls.push_back({Vec3<float>(40, y0, z0), {40, y1, z0}, {40, y1, z1}});
+      walls.push_back({Vec3<float>(40, y0, z0), {40, y1, z1}, {40, y0, z1}});
+    }
+    VoxelShrinkWrap wrap(2, nullptr);
+    wrap.addSTLTriangles(walls, true, 1);
+    ASSERT_EQ(wrap.run({.holeSize = 2, .seedPoints = {{20, 20, 20}}}), 0);
+    EXPECT_GT(wrap.numWrapVoxels(), 5000u);
+    EXPECT_EQ(numOpenEdges(wrap), 0) << "with a window of " << window;
+  }
+}
+
+TEST(ShrinkWrapRun, LeavesNoBubblesInTheHull) {
+  for (unsigned int seed = 0; seed < 20; ++seed) {
+    OpenWrap wrap(1, nullptr);
+    wrap.addSTLTriangles(randomSoup(seed, 10, 15, 15), true, 1);
+    ASSERT_EQ(wrap.run({.finalPenetrationDepth = 3}), 0);
+    DenseWrap const found(wrap);
+    DenseWrap reached = found;
+    reached.makeCleanVoid({});
+    EXPECT_EQ(found.numDifferences(reached), 0u) << "of the void outside, all is reached";
+  }
+}
+
+TEST(ShrinkWrapRun, ClosesTheHullFarFromTheOrigin) {
+  for (float const voxelSize : {0.02f, 0.1f, 1.f}) {
+    VoxelShrinkWrap wrap(1, nullptr);
+    Vec3<float> const corner(500000, 4500000, 100);
+    wrap.addSTLTriangles(boxSoup(corner, corner + Vec3<float>(10, 10, 10)), true, 1);
+    ASSERT_EQ(wrap.run({.voxelSize = voxelSize, .minVoxelSize = 0}), 0);
+    EXPECT_EQ(wrap.actualVoxelSize(), std::max(voxelSize, 0.5f)) << "as fine as numbers are there";
+    RawMesh hull(RawMesh::CREATE_POINTS);
+    wrap.getWrapMesh(hull, false, false);
+    EXPECT_GT(hull.numTriangles(), 1000u);
+    for (auto t = hull.triangleStart(); !t.stop(); ++t) {
+      Vec3<float> const a = hull.point((*t)[0]), b = hull.point((*t)[1]), c = hull.point((*t)[2]);
+      ASSERT_GT((b - a).cross(c - a).length(), 0);
+    }
+    EXPECT_EQ(numOpenEdges(wrap), 0);
+  }
 }
 
 TEST(ShrinkWrapRun, TellsWhatCannotBeWrapped) {
@@ -112,6 +174,7 @@ TEST(ShrinkWrapRun, TellsWhatCannotBeWrapped) {
     VoxelShrinkWrap wrap(1, nullptr);
     wrap.addSTLTriangles(room(), true, 1);
     EXPECT_EQ(wrap.run({.seedPoints = {{5, 9, 8}, seed}}), -1);
+    EXPECT_EQ(wrap.run({.seedPoints = {{5, 9, 8}}}), -1) << "not even with a better seed";
     EXPECT_TRUE(wrap.getWrapVoxels().empty());
   }
 }
@@ -135,7 +198,7 @@ TEST(ShrinkWrapRun, TellsItsProgressAndCanBeCancelled) {
     Progress progress;
     VoxelShrinkWrap wrap(1, progress.vrnReporter());
     wrap.addSTLTriangles(room(), true, 1);
-    VoxelShrinkWrapConfig config{.holeSize = 3, .finalPenetrationDepth = 2};
+    VoxelShrinkWrapConfig config{.voxelSize = 0.4f, .holeSize = 3, .finalPenetrationDepth = 2};
     if (isInterior) config.seedPoints = {{5, 9, 8}};
     progress.cancelAt = 60;
     EXPECT_EQ(wrap.run(config), 1);

@@ -196,6 +196,47 @@ TEST(ClosestPointOnASurface, LiesOnAPlaneBeyondTheEdgesOfARectangleAlone) {
   EXPECT_LE((found.point - Vec(1.5, 1, 0)).length(), 1e-7);
 }
 
+TEST(ClosestPointOnASurface, IsExactInSmallUnits) {
+  // In metres: the fourth corner misses the rectangle by less than a millimetre.
+  Surface const twisted = makePatch({}, {0.01, 0, 0}, {0, 0.01, 0}, {0.01, 0.01, 0.0008});
+  Vec const target(0.009, 0.009, 0.0005);
+  double const nearest = denseSearch(target, 1000000, [&](double t) {
+    return at(twisted, {std::floor(t * 1000) / 1000, std::fmod(t * 1000, 1)});
+  });
+  EXPECT_NEAR((find(twisted, target, 1e-5).point - target).length(), nearest, 1e-7);
+}
+
+TEST(ClosestPointOnASurface, IsFoundInNarrowCorners) {
+  // Both sides lead from the corner in nearly the same direction.
+  Vec const corner(7, 0, 0), u(7, 0, 0), v(1, 0.1, 0);
+  for (double const bend : {0, 1}) {
+    Surface const wedge =
+        makePatch(corner - u - v - Vec(0, 0, bend), corner - v, corner - u, corner);
+    for (int i = 0; i < 400; ++i) {
+      Vec const target = corner - 0.02 * (i / 20) * u + 0.2 * (i % 20) * v;
+      double const nearest = denseSearch(target, 4000, [&](double t) {
+        return at(wedge, t < 0.5 ? Uv(2 * t, 1) : Uv(1, 2 * t - 1));
+      });
+      ASSERT_LE((find(wedge, target).point - target).length(), nearest + 1e-6) << bend << " " << i;
+    }
+  }
+}
+
+TEST(ClosestPointOnASurface, KeepsSamplesForManyTolerancesAndSharesThemBetweenSimilarOnes) {
+  Surface const ball = makeBall(1);
+  auto const sizeAfter = [&](double tolerance) {
+    find(ball, {2, 1, 1}, tolerance);
+    return ball.sizeInMemory(true);
+  };
+  unsigned int last = 0;
+  for (double const tolerance : {0.1, 0.05, 0.02, 0.01, 0.005, 0.001}) {
+    unsigned int const size = sizeAfter(tolerance);
+    EXPECT_GT(size, last) << tolerance;
+    last = size;
+  }
+  EXPECT_EQ(sizeAfter(0.0011), last);
+}
+
 TEST(ClosestPointOnASurface, FollowsChangesAndTransforms) {
   Surface ball = makeBall(1);
   EXPECT_NEAR(find(ball, {3, 4, 0}).point.length(), 1, 1e-12);

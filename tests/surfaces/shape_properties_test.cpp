@@ -81,6 +81,8 @@ TEST(SurfaceShape, PlanesAreToldFromBentSurfaces) {
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0}), true, true},
       {makePatch({0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {3, 1, 0}), false, false},  // no right angle
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0.01}), false, false},
+      {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0.0009}), true, true},
+      {makePatch({0, 0, 0}, {2e-3, 0, 0}, {0, 1e-3, 0}, {2e-3, 1e-3, 1e-5}), false, false},
       {makeBall(1), false, false},
       {NURBSSurface(2, 1,
                     Array<Vec>{{0, 0, 1}, {1, 0, 1}, {3, 0, 1}, {0, 2, 1}, {1, 3, 1}, {4, 2, 1}},

@@ -44,6 +44,34 @@ TEST(CheckBodyTessellation, MeasuresTheSagittaOfChordsFromBothSides) {
   }
 }
 
+TEST(CheckBodyTessellation, FindsNothingWrongWithSoundMeshesInAnyUnit) {
+  Body body;
+  addFace(body, NURBSSurface::createCone({}, {1, 0, 0}, {0, 1, 0}, 50, 0, 0, 0, 100));  // a tip
+  addFace(body, makeTwistedSquare());
+  linkAll(body);
+  TessellatorConfig config;
+  config.setMaxDist(0.1);
+  Tessellation const meshes = tessellate(body, config);
+  // In millimetres, in metres, and a part of 1 mm in metres.
+  double unit = 1;
+  for (double const scale : {1.0, 1e-3, 1e-2}) {
+    unit *= scale;
+    place(body, scale, {});
+    body.clearSamples(Face::SURFACE_SAMPLES);
+    for (auto& mesh : meshes.faces) {
+      mesh->points()->forEachUsed(
+          [&](unsigned int p) { mesh->setPoint(p, mesh->point(p) * static_cast<float>(scale)); });
+    }
+    config.setMaxDist(0.1 * unit);
+    Check::Result const result =
+        CheckBodyTessellation(body, meshes.faces, config, {})
+            .check(0.01 * unit, 3 * unit,
+                   Check::FACE_TO_MESH | Check::MESH_TO_FACE | Check::BOUNDARY, 3, false);
+    EXPECT_GT(result.numSamples, 1000u);
+    EXPECT_LT(result.maxSample.distance, 0.101 * unit) << unit;
+  }
+}
+
 TEST(CheckBodyTessellation, SeesAMissingPartHoweverLargeItIs) {
   Body body = makeBox({100, 100, 100});
   linkAll(body);

@@ -133,7 +133,7 @@ TEST(BodyTessellator, HolesLeaveTheMeshesOfBentFacesWithinTheDistance) {
     Vec2<double> uv;
     double const distance = largestDistance(*result.faces[0], [&](Vec3<double> const& p) {
       Vec3<double> foot;
-      surface.findParameter(uv, foot, p, 1e-4, 1, false, u.x, u.y, v.x, v.y, false);
+      face.surface()->findParameter(uv, foot, p, 1e-4, 1, false, u.x, u.y, v.x, v.y, false);
       return (foot - p).length();
     });
     EXPECT_LE(distance, 1.1 * maxDist);

@@ -141,12 +141,13 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
   visitBezierPoints([&](int interval, double const* rows) {
     IntervalEstimate& estimate = m_numSamplesEstimation[interval];
     BoundingBox<Point> box;
-    bool isInHull = true;
+    bool isInHull = true, isBounded = true;
     for (int i = 0; i <= m_degree; ++i, rows += DIMENSION + m_rational) {
       for (int c = 0; c < DIMENSION; ++c) points[i][c] = rows[c];
       if (m_rational) {
         points[i] /= rows[DIMENSION];
         isInHull = isInHull && rows[DIMENSION] > 0;
+        isBounded = isBounded && rows[DIMENSION] != 0;
       }
       box.extend(points[i]);
     }
@@ -159,6 +160,11 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
                                       : std::numeric_limits<double>::max();
     }
 
+    // A control point at infinity bounds nothing, and differences with it may be no numbers.
+    if (!isBounded) {
+      estimate.speed = estimate.bend = std::numeric_limits<double>::infinity();
+      return;
+    }
     double speed = 0, bend = 0;
     for (int i = 0; i < m_degree; ++i) {
       speed = std::max(speed, (points[i + 1] - points[i]).squaredLength());
@@ -183,8 +189,9 @@ namespace detail {
 
 /// How many chords keep within the tolerance of an interval with a given bound.
 inline int numSamples(double bound, double tolerance) {
-  // A control point at infinity bounds nothing.
-  if (!std::isfinite(bound)) return 1;
+  // Enough for half a turn, which a curve with a control point at infinity may make.
+  constexpr int WITHOUT_BOUND = 32;
+  if (!std::isfinite(bound)) return WITHOUT_BOUND;
   double const count = std::sqrt(bound / tolerance) + 0.5;
   return count >= 1 ? int(std::min<double>(count, MOST_SAMPLES)) : 1;
 }

@@ -5,11 +5,11 @@
 
 #pragma once
 
-#include <cmath>
 #include <optional>
 #include <utility>
 #include <vector>
 
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/mesh/element_merging.h"
 #include "shapekernel/mesh/topology.h"
 
@@ -45,12 +45,6 @@ inline void substituteRepresentatives(Topology::Triples& indices, Slots const& e
 template <typename V>
 void shrinkEndlessTriangles(DataArray<V>& elements, Topology::Triples& indices,
                             std::vector<unsigned int> const& representatives) {
-  auto const isEndless = [&](unsigned int id) {
-    for (int i = 0; i < V::DIMENSION; ++i) {
-      if (!std::isfinite(elements[id][i])) return true;
-    }
-    return false;
-  };
   std::vector<std::pair<unsigned int, unsigned int>> endless;  // triangles with their corners
   std::optional<V> collapsed;
   V intact;
@@ -58,7 +52,7 @@ void shrinkEndlessTriangles(DataArray<V>& elements, Topology::Triples& indices,
     auto const& ids = indices[t];
     bool hasEnd = true;
     for (int c = 0; c < 3; ++c) {
-      if (!isEndless(ids[c])) continue;
+      if (isFinite(elements[ids[c]])) continue;
       endless.emplace_back(t, ids[c]);
       hasEnd = false;
     }

@@ -1,0 +1,160 @@
+#include "shapekernel/sdf/winding_number.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+namespace pxg::geometry {
+
+namespace {
+
+using Corners = std::array<Vec3<float>, 3>;
+
+Vec3<float> centerOf(Corners const& corners) { return (corners[0] + corners[1] + corners[2]) / 3; }
+
+/// The normal, as long as the area.
+Vec3<float> areaOf(Corners const& corners) {
+  return (corners[1] - corners[0]).cross(corners[2] - corners[0]) * 0.5f;
+}
+
+Vec3<float> directionTo(Vec3<float> const& corner, Vec3<float> const& place) {
+  Vec3<float> const way = corner - place;
+  return way / std::max(way.length(), std::numeric_limits<float>::min());
+}
+
+/// A sum of solid angles, halved. Those of single triangles are multiplied as complex numbers,
+/// which spares an arc tangent for each.
+class SumOfAngles {
+ public:
+  void add(float solidAngle) { m_angle += solidAngle / 2; }
+
+  /// Positive for a triangle that is seen from behind.
+  void add(Corners const& corners, Vec3<float> const& place) {
+    Vec3<float> const a = directionTo(corners[0], place), b = directionTo(corners[1], place),
+                      c = directionTo(corners[2], place);
+    float const x = 1 + a.dot(b) + b.dot(c) + c.dot(a), y = a.dot(b.cross(c));
+    float const productX = m_x * x - m_y * y, productY = m_x * y + m_y * x;
+    float const size = std::abs(productX) + std::abs(productY);
+    if (!(size > 0)) return;  // the place is a corner, or on an edge
+    if (m_y >= 0 && y >= 0 && productY < 0) ++m_numTurns;
+    if (m_y < 0 && y < 0 && productY >= 0) --m_numTurns;
+    m_x = productX / size;
+    m_y = productY / size;
+  }
+
+  /// 1 for all directions.
+  float inTurns() const {
+    constexpr float TURN = 2 * std::numbers::pi_v<float>;
+    return (m_angle + std::atan2(m_y, m_x)) / TURN + static_cast<float>(m_numTurns);
+  }
+
+ private:
+  float m_angle = 0;
+  float m_x = 1, m_y = 0;
+  int m_numTurns = 0;
+};
+
+}  // namespace
+
+WindingNumber::WindingNumber(RawMesh const& mesh)
+    : m_corners(mesh.triangles()->slots()), m_points(mesh.points()->slots()) {
+  std::vector<Item> items;
+  items.reserve(mesh.numTriangles());
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    items.push_back({centerOf(cornersOf(t)), t});
+  });
+  std::size_t numNodes = 1;
+  for (std::size_t size = items.size(); size > SMALL; size -= size / 2) numNodes = 2 * numNodes + 1;
+  m_nodes.resize(numNodes);
+  build(0, items);
+  m_triangles.reserve(items.size());
+  for (Item const& item : items) m_triangles.push_back(item.triangle);
+  m_numberInside = numberInside();
+}
+
+Corners WindingNumber::cornersOf(unsigned int triangle) const {
+  Vec3<unsigned int> const& ids = m_corners[triangle];
+  return {m_points[ids.x], m_points[ids.y], m_points[ids.z]};
+}
+
+float WindingNumber::build(std::size_t node, std::span<Item> items) {
+  Node& whole = m_nodes[node];
+  if (items.size() <= SMALL) {
+    float size = 0;
+    for (Item const& item : items) {
+      Vec3<float> const area = areaOf(cornersOf(item.triangle));
+      whole.area += area;
+      whole.center += item.center * area.length();
+      size += area.length();
+    }
+    whole.center = size > 0 ? whole.center / size : items.empty() ? Vec3<float>() : items[0].center;
+    for (Item const& item : items) {
+      for (Vec3<float> const& corner : cornersOf(item.triangle)) {
+        whole.radius = std::max(whole.radius, (corner - whole.center).length());
+      }
+    }
+    return size;
+  }
+
+  BoundingBox<Vec3<float>> centers;
+  for (Item const& item : items) centers.extend(item.center);
+  Vec3<float> const extent = centers.max - centers.min;
+  int const axis = extent.x >= extent.y && extent.x >= extent.z ? 0 : extent.y >= extent.z ? 1 : 2;
+  std::size_t const half = items.size() / 2;
+  std::nth_element(
+      items.begin(), items.begin() + static_cast<std::ptrdiff_t>(half), items.end(),
+      [axis](Item const& a, Item const& b) { return a.center[axis] < b.center[axis]; });
+  float const sizes[] = {build(2 * node + 1, items.first(half)),
+                         build(2 * node + 2, items.subspan(half))};
+  Node const &a = m_nodes[2 * node + 1], &b = m_nodes[2 * node + 2];
+  float const size = sizes[0] + sizes[1], t = size > 0 ? sizes[1] / size : 0.5f;
+  whole.area = a.area + b.area;
+  whole.center = a.center * (1 - t) + b.center * t;
+  whole.radius = std::max((a.center - whole.center).length() + a.radius,
+                          (b.center - whole.center).length() + b.radius);
+  return size;
+}
+
+float WindingNumber::operator()(Vec3<float> const& place) const {
+  constexpr float FAR = 2;  // radii
+  SumOfAngles sum;
+  auto const addNode = [&](auto const& addNode, std::size_t node,
+                           std::span<unsigned int const> triangles) -> void {
+    Node const& whole = m_nodes[node];
+    Vec3<float> const way = whole.center - place;
+    float const distance = way.length();
+    if (distance > FAR * whole.radius) {
+      sum.add(whole.area.dot(way / distance) / distance / distance);
+    } else if (triangles.size() <= SMALL) {
+      for (unsigned int const t : triangles) sum.add(cornersOf(t), place);
+    } else {
+      std::size_t const half = triangles.size() / 2;
+      addNode(addNode, 2 * node + 1, triangles.first(half));
+      addNode(addNode, 2 * node + 2, triangles.subspan(half));
+    }
+  };
+  addNode(addNode, 0, m_triangles);
+  return sum.inTurns();
+}
+
+/// Before and behind some triangles, the numbers of a solid are 0 and 1. Where there is nothing
+/// behind a surface, they are halves.
+int WindingNumber::numberInside() const {
+  constexpr std::size_t NUM_SAMPLES = 200;
+  double sum = 0, weight = 0;
+  for (std::size_t i = 0; i < m_triangles.size(); i += m_triangles.size() / NUM_SAMPLES + 1) {
+    Corners const corners = cornersOf(m_triangles[i]);
+    Vec3<float> const center = centerOf(corners), area = areaOf(corners);
+    float const size = area.length();
+    if (!(size > 0)) continue;
+    float const largest = std::max({std::abs(center.x), std::abs(center.y), std::abs(center.z)});
+    Vec3<float> const step = area / size * std::max(0.01f * std::sqrt(size), 0x1p-20f * largest);
+    sum += size * ((*this)(center + step) + (*this)(center - step));
+    weight += size;
+  }
+  double const twice = weight > 0 ? sum / weight : 0;
+  return twice > 0.5 ? 1 : twice < -0.5 ? -1 : 0;
+}
+
+}  // namespace pxg::geometry
