@@ -3,9 +3,9 @@
 #include <random>
 
 #include "shapekernel/remeshing/instant_mesh_new.h"
-#include "shapekernel/remeshing/line_segment_bvh.h"
-#include "shapekernel/remeshing/line_segment_mesh.h"
-#include "shapekernel/remeshing/mesh_edge_paths.h"
+#include "shapekernel/remeshing/isolines/line_segment_bvh.h"
+#include "shapekernel/remeshing/isolines/line_segment_mesh.h"
+#include "shapekernel/remeshing/isolines/mesh_edge_paths.h"
 #include "tests/mesh/shapes.h"
 #include "tests/reduction/mesh_distance.h"
 #include "tests/reduction/shapes.h"

@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <unordered_set>
 
-#include "shapekernel/remeshing/face_division.h"
-#include "shapekernel/remeshing/face_outlines.h"
 #include "shapekernel/remeshing/instant_mesh_new.h"
-#include "shapekernel/remeshing/isoline_mesh.h"
-#include "shapekernel/remeshing/line_segment_mesh.h"
-#include "shapekernel/remeshing/mesh_edge_paths.h"
+#include "shapekernel/remeshing/isolines/face_division.h"
+#include "shapekernel/remeshing/isolines/face_outlines.h"
+#include "shapekernel/remeshing/isolines/isoline_mesh.h"
+#include "shapekernel/remeshing/isolines/line_segment_mesh.h"
+#include "shapekernel/remeshing/isolines/mesh_edge_paths.h"
 #include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 

@@ -1,6 +1,6 @@
 // The named members for one symmetry each.
 
-#include "shapekernel/remeshing/field_symmetry.h"
+#include "shapekernel/remeshing/fields/field_symmetry.h"
 
 #include "shapekernel/remeshing/instant_mesh.h"
 

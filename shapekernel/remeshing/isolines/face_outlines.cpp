@@ -1,10 +1,10 @@
-#include "shapekernel/remeshing/face_outlines.h"
+#include "shapekernel/remeshing/isolines/face_outlines.h"
 
 #include <algorithm>
 #include <numeric>
 #include <tuple>
 
-#include "shapekernel/remeshing/edge_key.h"
+#include "shapekernel/remeshing/isolines/edge_key.h"
 
 namespace pxg::geometry {
 

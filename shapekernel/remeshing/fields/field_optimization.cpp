@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "shapekernel/mesh/triangle_normal.h"
-#include "shapekernel/remeshing/field_symmetry.h"
+#include "shapekernel/remeshing/fields/field_symmetry.h"
 #include "shapekernel/remeshing/instant_mesh.h"
 
 namespace pxg::geometry {

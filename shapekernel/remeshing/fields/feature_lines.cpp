@@ -8,7 +8,7 @@
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/triangle_normal.h"
-#include "shapekernel/remeshing/field_symmetry.h"
+#include "shapekernel/remeshing/fields/field_symmetry.h"
 #include "shapekernel/remeshing/instant_mesh.h"
 #include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/point_distances.h"

@@ -1,6 +1,6 @@
-#include "shapekernel/remeshing/line_segment_bvh.h"
+#include "shapekernel/remeshing/isolines/line_segment_bvh.h"
 
-#include "shapekernel/remeshing/line_segment_mesh.h"
+#include "shapekernel/remeshing/isolines/line_segment_mesh.h"
 
 namespace pxg::geometry {
 

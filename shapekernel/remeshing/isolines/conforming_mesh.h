@@ -3,8 +3,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "shapekernel/remeshing/edge_key.h"
 #include "shapekernel/remeshing/instant_mesh_new.h"
+#include "shapekernel/remeshing/isolines/edge_key.h"
 #include "shapekernel/tessellation/delaunay_mesh.h"
 
 namespace pxg::geometry {

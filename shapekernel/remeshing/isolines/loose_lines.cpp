@@ -3,12 +3,12 @@
 
 #include <numbers>
 
-#include "shapekernel/remeshing/growing_edge_index.h"
 #include "shapekernel/remeshing/instant_mesh_new.h"
-#include "shapekernel/remeshing/isoline_mesh.h"
-#include "shapekernel/remeshing/line_segment_bvh.h"
-#include "shapekernel/remeshing/line_segment_mesh.h"
-#include "shapekernel/remeshing/mesh_edge_paths.h"
+#include "shapekernel/remeshing/isolines/growing_edge_index.h"
+#include "shapekernel/remeshing/isolines/isoline_mesh.h"
+#include "shapekernel/remeshing/isolines/line_segment_bvh.h"
+#include "shapekernel/remeshing/isolines/line_segment_mesh.h"
+#include "shapekernel/remeshing/isolines/mesh_edge_paths.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {

@@ -1,4 +1,4 @@
-#include "shapekernel/remeshing/mesh_edge_paths.h"
+#include "shapekernel/remeshing/isolines/mesh_edge_paths.h"
 
 #include <algorithm>
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "shapekernel/remeshing/edge_collapse_queue.h"
+#include "shapekernel/remeshing/collapses/edge_collapse_queue.h"
 #include "shapekernel/remeshing/instant_mesh.h"
 #include "shapekernel/remeshing/working_mesh.h"
 

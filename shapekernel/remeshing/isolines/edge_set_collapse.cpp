@@ -7,8 +7,8 @@
 
 #include "shapekernel/foundation/indexed_heap.h"
 #include "shapekernel/remeshing/instant_mesh_new.h"
-#include "shapekernel/remeshing/isoline_mesh.h"
-#include "shapekernel/remeshing/line_segment_mesh.h"
+#include "shapekernel/remeshing/isolines/isoline_mesh.h"
+#include "shapekernel/remeshing/isolines/line_segment_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {

@@ -1,4 +1,4 @@
-#include "shapekernel/remeshing/line_segment_mesh.h"
+#include "shapekernel/remeshing/isolines/line_segment_mesh.h"
 
 #include <array>
 #include <numeric>

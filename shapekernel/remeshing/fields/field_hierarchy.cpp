@@ -8,9 +8,9 @@
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/triangle_normal.h"
+#include "shapekernel/remeshing/fields/random.h"
+#include "shapekernel/remeshing/fields/smallest_ball.h"
 #include "shapekernel/remeshing/instant_mesh.h"
-#include "shapekernel/remeshing/random.h"
-#include "shapekernel/remeshing/smallest_ball.h"
 
 namespace pxg::geometry {
 

@@ -4,8 +4,8 @@
 // coordinates is whole. So it is a straight piece between two edges; where a piece of either
 // direction cross, they are cut.
 
-#include "shapekernel/remeshing/conforming_mesh.h"
-#include "shapekernel/remeshing/isoline_mesh.h"
+#include "shapekernel/remeshing/isolines/conforming_mesh.h"
+#include "shapekernel/remeshing/isolines/isoline_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {

@@ -1,4 +1,4 @@
-#include "shapekernel/remeshing/edge_collapse_queue.h"
+#include "shapekernel/remeshing/collapses/edge_collapse_queue.h"
 
 #include "shapekernel/spatial/point_distances.h"
 

@@ -1,4 +1,4 @@
-#include "shapekernel/remeshing/face_division.h"
+#include "shapekernel/remeshing/isolines/face_division.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,13 +5,13 @@
 // segments; where rounding doesn't let that come out whole, by its outline alone. So what was
 // closed stays closed. Cracks of the input are closed where a vertex lies on an edge beside it.
 
-#include "shapekernel/remeshing/conforming_mesh.h"
+#include "shapekernel/remeshing/isolines/conforming_mesh.h"
 
 #include <array>
 #include <numbers>
 
-#include "shapekernel/remeshing/growing_edge_index.h"
-#include "shapekernel/remeshing/isoline_mesh.h"
+#include "shapekernel/remeshing/isolines/growing_edge_index.h"
+#include "shapekernel/remeshing/isolines/isoline_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {

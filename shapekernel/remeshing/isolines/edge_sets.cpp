@@ -4,9 +4,9 @@
 #include <queue>
 
 #include "shapekernel/remeshing/instant_mesh_new.h"
-#include "shapekernel/remeshing/isoline_mesh.h"
-#include "shapekernel/remeshing/line_segment_mesh.h"
-#include "shapekernel/remeshing/mesh_edge_paths.h"
+#include "shapekernel/remeshing/isolines/isoline_mesh.h"
+#include "shapekernel/remeshing/isolines/line_segment_mesh.h"
+#include "shapekernel/remeshing/isolines/mesh_edge_paths.h"
 
 namespace pxg::geometry {
 
