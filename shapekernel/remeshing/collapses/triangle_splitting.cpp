@@ -9,6 +9,7 @@
 #include <span>
 #include <sstream>
 
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/remeshing/instant_mesh.h"
 #include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/kd_searcher.h"
@@ -23,10 +24,6 @@ constexpr auto FEATURE_EDGE = IRawMesh::FeatureFlag(FEATURE);
 bool isInside(Vec3<float> const& weights) {
   auto const isShare = [](float x) { return 0 <= x && x <= 1; };
   return isShare(weights.x) && isShare(weights.y) && isShare(weights.z);
-}
-
-bool isFinite(Vec3<float> const& v) {
-  return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
 }  // namespace
