@@ -125,7 +125,7 @@ bool InstantMesh::init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy) {
   }
   if (!mesh->buildNeighborInfo(false, false)) return false;
   mesh->points()->forEachUsed([&](unsigned int p) {
-    if (mesh->nonmanifoldPoint(p)) say(1, ZYLString("got non-manifold point %1").arg(p));
+    if (mesh->nonmanifoldPoint(p)) tell(1, "got non-manifold point %1", p);
   });
 
   m_inputMesh = mesh;

@@ -30,6 +30,7 @@
 #include <vector>
 
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/messages.h"
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/foundation/zyl_string.h"
 #include "shapekernel/mesh/raw_mesh.h"
@@ -255,7 +256,10 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// The host may have taken triangles out of the input since init.
   void forgetRemovedTriangles();
   /// Prints a line when the messages of this level are wanted.
-  void say(int level, ZYLString const& text) const;
+  template <typename... Values>
+  void tell(int level, char const* text, Values const&... values) const {
+    log::tell(m_verboseLevel, level, text, values...);
+  }
   HierarchyLevel const& finestLevel() const;
   /// A power of two brings the edge length to 1 or a little more, since some tolerances are fixed.
   WorkingFrame workingFrame() const;

@@ -214,7 +214,7 @@ void InstantMesh::minimizeDist() {
     isLocked = BitField(view.numEdges);
     for (Candidate const& candidate : candidates) flipCandidate(candidate.edge);
   }
-  say(2, ZYLString("flipped %1 edges").arg(numFlipped));
+  tell(2, "flipped %1 edges", numFlipped);
 }
 
 }  // namespace pxg::geometry

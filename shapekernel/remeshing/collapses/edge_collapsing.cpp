@@ -76,7 +76,7 @@ class InstantMesh::EdgeCollapser {
   void repeat(char const* message, Sweep&& sweep) {
     for (int before = -1; before != m_numCollapsed && m_sweepsLeft-- != 0;) {
       before = m_numCollapsed;
-      m.say(2, ZYLString(message).arg(m_numSweeps++));
+      m.tell(2, message, m_numSweeps++);
       sweep();
     }
   }
@@ -265,12 +265,12 @@ void InstantMesh::EdgeCollapser::mergeRest() {
         mergeWithNeighbor(v, cycle, maxDist);
       }
     });
-    m.say(2, ZYLString("collapsed %1 edges").arg(m_numCollapsed));
+    m.tell(2, "collapsed %1 edges", m_numCollapsed);
     findRest();
     if (rest.empty()) break;
-    m.say(3, ZYLString("there are still %1 non-split-points in the mesh").arg(rest.size()));
+    m.tell(3, "there are still %1 non-split-points in the mesh", rest.size());
   }
-  if (rest.empty()) m.say(3, "all non-split-points have been resolved");
+  if (rest.empty()) m.tell(3, "all non-split-points have been resolved");
 }
 
 bool InstantMesh::EdgeCollapser::moveAlongBoundary(unsigned int v, int mode, float maxDist) {
@@ -324,8 +324,8 @@ bool InstantMesh::EdgeCollapser::mergeWithNeighbor(unsigned int v, int cycle, fl
 
 void InstantMesh::collapseEdges() {
   m_foldThreshold = 0;
-  say(1, "collapsing edges");
-  say(2, ZYLString("# tris before collapsing: %1").arg(m_resultMesh->numTriangles()));
+  tell(1, "collapsing edges");
+  tell(2, "# tris before collapsing: %1", m_resultMesh->numTriangles());
   maximizeAngles();
   m_associatedPoints = PointLists(m_resultMesh->maxPointId() + 1, m_inputToLevel0.size());
 
@@ -357,9 +357,8 @@ void InstantMesh::collapseEdges() {
   if (result->numTriangles() == 0) return;
   result->generateNormals(180, false);
   if (m_optimizationType != 2) markQuadDiagonals();
-  say(1, ZYLString("extracted mesh with %1 triangles and %2 points")
-             .arg(result->numTriangles())
-             .arg(result->numPoints()));
+  tell(1, "extracted mesh with %1 triangles and %2 points", result->numTriangles(),
+       result->numPoints());
 }
 
 }  // namespace pxg::geometry

@@ -133,7 +133,7 @@ void InstantMesh::insertMissedSplitPoints() {
       text << "split point " << frame.fromFrame(p)
            << ":  nearest point: " << frame.fromFrame(mesh.point(point))
            << "  dist: " << static_cast<float>((to - from).length() / frame.scale);
-      say(3, ZYLString(text.str()));
+      tell(3, "%1", text.str());
     }
     // Three pieces of one triangle, or two of each beside the edge.
     bvh.split(pieces.x, pieces.y);
@@ -145,7 +145,7 @@ void InstantMesh::insertMissedSplitPoints() {
   }
   m_missedSplitPoints = std::move(stillMissed);
   if (!m_missedSplitPoints.empty()) {
-    say(2, ZYLString("got %1 missed split points").arg(m_missedSplitPoints.size()));
+    tell(2, "got %1 missed split points", m_missedSplitPoints.size());
   }
 }
 

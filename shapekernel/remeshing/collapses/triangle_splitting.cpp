@@ -193,7 +193,7 @@ class InstantMesh::TriangleSplitter {
     if (m.m_verboseLevel < 3) return;
     std::ostringstream text;
     text << "split point " << Vec3<float>(m_frame.fromFrame(s.position)) << " could not be applied";
-    m.say(3, ZYLString(text.str()));
+    m.tell(3, "%1", text.str());
   }
 
   InstantMesh& m;
@@ -210,7 +210,7 @@ void InstantMesh::splitTriangles() {
     numCarriers += s.triangle != last;
     last = s.triangle;
   }
-  say(1, ZYLString("splitting %1 triangles").arg(numCarriers));
+  tell(1, "splitting %1 triangles", numCarriers);
 
   m_resultMesh = std::make_shared<RawMesh>(0);
   RawMesh& mesh = *m_resultMesh;
@@ -231,8 +231,8 @@ void InstantMesh::splitTriangles() {
   });
 
   insertMissedSplitPoints();
-  say(2, ZYLString("added %1 split points").arg(m_splitPointIds.size()));
-  say(2, ZYLString("%1 split points could not be applied").arg(m_missedSplitPoints.size()));
+  tell(2, "added %1 split points", m_splitPointIds.size());
+  tell(2, "%1 split points could not be applied", m_missedSplitPoints.size());
   keepFeaturePoints();
 }
 

@@ -208,9 +208,9 @@ void InstantMesh::findConstraintChains() {
     numFirst = lines.numFirst();
     lines.forEachChain(
         [&](std::vector<unsigned int> chain) { m_constraintChains.push_back(std::move(chain)); },
-        [&](std::size_t count) { say(1, ZYLString("# processed edges: %1").arg(count)); });
+        [&](std::size_t count) { tell(1, "# processed edges: %1", count); });
   }
-  say(1, ZYLString("# edgeConstrains: %1 %2 / %3").arg(numEdges).arg(numFirst).arg(numEdges));
+  tell(1, "# edgeConstrains: %1 %2 / %3", numEdges, numFirst, numEdges);
 }
 
 void InstantMesh::constrainToChains() {

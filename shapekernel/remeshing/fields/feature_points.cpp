@@ -36,7 +36,7 @@ void InstantMesh::rememberFeaturePoints(RawMesh const& mesh) {
   for (unsigned int const p : points) m_featurePoints.push_back(mesh.point(p));
   if (numEdges == 0 || m_keepFeaturePointsMode != 1 || m_targetEdgeLength > 0) return;
   setTargetEdgeLength(sum / static_cast<double>(numEdges));
-  say(1, ZYLString("setting target edge length to %1").arg(m_targetEdgeLength));
+  tell(1, "setting target edge length to %1", m_targetEdgeLength);
 }
 
 void InstantMesh::distributeAssociatedPoints() {

@@ -155,7 +155,7 @@ void InstantMesh::HierarchyLevel::layOutNeighbors(std::vector<unsigned int> cons
 }
 
 void InstantMesh::build() {
-  say(1, "Building multiresolution hierarchy");
+  tell(1, "Building multiresolution hierarchy");
   math::Random::theRandom()->setSeed(27);
   HierarchyLevel& first = m_hierarchy.front();
   doPointSegmentation(first.neighborStarts, first.points.size(), first.segments);
@@ -167,7 +167,7 @@ void InstantMesh::build() {
     coarse.scale = scaleOf(coarse);
     if (coarse.points.size() == 1 || isSame) break;
   }
-  say(1, ZYLString("got %1 levels").arg(m_hierarchy.size()));
+  tell(1, "got %1 levels", m_hierarchy.size());
 }
 
 bool InstantMesh::downsampleGraph(HierarchyLevel& fine, HierarchyLevel& coarse) {

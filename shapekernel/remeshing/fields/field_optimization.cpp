@@ -132,7 +132,7 @@ void InstantMesh::initRandomPositions(std::vector<Vec3<double>>& o,
 void InstantMesh::optimizeOrientations() {
   std::size_t number = m_hierarchy.size();
   for (auto level = m_hierarchy.rbegin(); level != m_hierarchy.rend(); ++level, --number) {
-    say(2, ZYLString("optimizing orientations of level %1").arg(number));
+    tell(2, "optimizing orientations of level %1", number);
     for (int i = 0; i < m_numLevelIterationsOrient; ++i) optimize_orientations(*level);
     auto const finer = std::next(level);
     if (finer != m_hierarchy.rend()) propagateOrientationFieldToLowerLevel(*level, *finer);
@@ -144,7 +144,7 @@ void InstantMesh::optimizePositions() {
   std::size_t number = m_hierarchy.size();
   for (auto level = m_hierarchy.rbegin(); level != m_hierarchy.rend(); ++level, --number) {
     if (m_targetEdgeLength > level->scale) {
-      say(2, ZYLString("optimizing positions of level %1").arg(number));
+      tell(2, "optimizing positions of level %1", number);
       for (int i = 0; i < m_numLevelIterationsPos; ++i) optimize_positions(*level);
     }
     auto const finer = std::next(level);

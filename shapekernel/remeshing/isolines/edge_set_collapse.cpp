@@ -117,7 +117,7 @@ std::pair<unsigned long long, unsigned long long> InstantMeshNew::collapseEdgeSe
   for (unsigned int const other : order) {
     EdgeSet const& chains = *findEdgeSet(other);
     if (doomed.contains(other) || chains.empty() || chains.front().empty()) continue;
-    if (chains.size() > 1) say(0, "hmmm");
+    if (chains.size() > 1) tell(0, "hmmm");
     for (unsigned int const duplicate : duplicatesOf(other)) doomed.insert(duplicate);
   }
   for (unsigned int const other : doomed) {

@@ -126,7 +126,7 @@ float InstantMeshNew::getLengthOfEdgeSet(unsigned int key, bool alongSegments) c
   unsigned int const start = startOf(set->front()), end = endOf(set->back());
   float const straight = (m_lineSegmentMesh->point(end) - m_lineSegmentMesh->point(start)).length();
   if (vertexAt(start) == NO_ID || vertexAt(end) == NO_ID) {
-    say(0, "hmmm");
+    tell(0, "hmmm");
     return straight;
   }
   std::vector<unsigned int> const path =
@@ -180,7 +180,7 @@ void InstantMeshNew::deleteTopologicalDuplicates() {
   std::vector<unsigned int> doomed;
   forEachEdgeSet([&](unsigned int key, EdgeSet const& set) {
     if (isSeen[key] || set.empty() || set.front().empty()) return;
-    if (set.size() > 1) say(0, "hmmm");
+    if (set.size() > 1) tell(0, "hmmm");
     isSeen.set(key);
     for (unsigned int const other : duplicatesOf(key)) {
       if (isSeen[other]) continue;

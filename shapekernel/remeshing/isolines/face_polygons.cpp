@@ -374,7 +374,7 @@ void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
       }
     }
     if (face.size() > 4) {
-      say(0, ZYLString("got primitive of size %1").arg(static_cast<unsigned int>(face.size())));
+      tell(0, "got primitive of size %1", static_cast<unsigned int>(face.size()));
     }
     Pieces const pieces = PolygonCutter(graph, joined, face).cut();
     for (std::size_t i = face.size(); i < pieces.places.size(); ++i) {
