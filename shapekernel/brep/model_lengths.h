@@ -44,6 +44,8 @@ constexpr double CLOSED_SURFACE = 1e-4;
 constexpr double SAME_FACE = 0.01;
 /// Points are one while a conversion brings faces into shape.
 constexpr double WIDE_POINT = 1e-3;
+/// Trim curves that lead farther away from their surface are pulled back onto it.
+constexpr double FAR_FROM_SURFACE = 100;
 
 // Meshes.
 
@@ -64,6 +66,14 @@ constexpr double SHORTEST_PIECE = 1e-3;
 template <typename Shape>
 double unitOf(Shape const& shape) {
   return shape.nurbsPointEpsilon() / ParametricBase::m_doublePointEpsilon;
+}
+
+/// The same for a conversion, by the shortest segment that it leaves and the distance up to which
+/// edges are one. The larger of the two tells: with the unit in mind, hosts scale both, while in
+/// millimetres they may well lower one of them. 0 when neither tells anything.
+inline double unitForConversion(double minSegmentLength, double neighborTolerance) {
+  constexpr double USUAL_SEGMENT = 1e-3, USUAL_TOLERANCE = 0.05;
+  return std::max({minSegmentLength / USUAL_SEGMENT, neighborTolerance / USUAL_TOLERANCE, 0.0});
 }
 
 /// The same for a mesh that is to keep a distance. Coarse meshes leave it at 1.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <random>
 #include <vector>
 
 #include "shapekernel/brep/body_face.h"
@@ -146,6 +147,17 @@ inline Body makeRing(int numU, int numV, double radius = 100) {
     }
   }
   return body;
+}
+
+/// Moves each face by up to a distance along every axis: the same ones on every machine.
+inline void moveFaces(Body& body, double distance, unsigned int seed) {
+  std::mt19937 numbers(seed);
+  auto const offset = [&] { return distance * (numbers() / double(0x7FFFFFFF) - 1); };
+  for (int f = 0; f < body.numFaces(); ++f) {
+    SmartPtr<NURBSSurface::EvalTransform> const move = NURBSSurface::createEvalTransform();
+    for (int k = 0; k < 3; ++k) move->matrix()(k, 3) = offset();
+    body.face(f)->surface()->setEvalTransform(move);
+  }
 }
 
 /// Links the segments that run along each other in space, by comparing all pairs at a few places.
