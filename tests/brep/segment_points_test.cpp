@@ -1,4 +1,4 @@
-#include "shapekernel/brep/segment_points.h"
+#include "shapekernel/brep/sewing/segment_points.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "shapekernel/brep/passing_segments.h"
+#include "shapekernel/brep/sewing/passing_segments.h"
 
 #include "shapekernel/brep/closeness.h"
 

@@ -12,9 +12,9 @@
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/model_lengths.h"
-#include "shapekernel/brep/passing_segments.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/passing_segments.h"
 #include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {

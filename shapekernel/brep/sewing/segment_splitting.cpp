@@ -16,7 +16,7 @@
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
-#include "shapekernel/brep/segment_points.h"
+#include "shapekernel/brep/sewing/segment_points.h"
 #include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/spatial/point_distances.h"
 

@@ -8,9 +8,9 @@
 #include <optional>
 
 #include "shapekernel/brep/closeness.h"
-#include "shapekernel/brep/face_comparison.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/face_comparison.h"
 #include "shapekernel/foundation/progress_reporter.h"
 #include "shapekernel/spatial/kd_searcher.h"
 

@@ -1,4 +1,4 @@
-#include "shapekernel/brep/face_comparison.h"
+#include "shapekernel/brep/sewing/face_comparison.h"
 
 #include <algorithm>
 #include <limits>
