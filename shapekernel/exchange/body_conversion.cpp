@@ -319,8 +319,7 @@ class TarskIO::BodyConversion {
     }
   }
 
-  /// Links tell a small face from a broken one, and the sides of a thin
-  /// plate from duplicates.
+  /// Links tell a small face from a broken one, and the sides of a thin plate from duplicates.
   void linkWholeEdges() {
     ToleranceGuard const tolerances(m_body);
     m_body.setNurbsEpsilon(TIGHT_EPSILON);

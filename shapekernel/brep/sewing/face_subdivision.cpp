@@ -140,7 +140,7 @@ class Body::Subdivision {
 
   /// True when a face was cut.
   bool cut(ProgressReporter* reporter) {
-    // Rings of patches that close with an offset would be cut for ever.
+    // Rings of faces that close with an offset would be cut for ever.
     std::size_t const mostFaces = std::max<std::size_t>(100 * m_body.m_faces.size(), 10000);
     // Without knot lines this cuts nothing, but splits the edges of all trimmed faces.
     bool changed = m_body.subdivideUntrimmedFacesIter(m_savedLoops, m_tolerance,

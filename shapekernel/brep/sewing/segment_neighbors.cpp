@@ -184,7 +184,6 @@ class NeighborSearch {
     for (Match const& match : m_matches) {
       if (!areFree(match)) continue;
       double const distance = std::sqrt(match.deviation);
-
       for (unsigned int const i : {match.a, match.b}) {
         if (numClose[i] == 0) closest[i] = distance;
         if (distance <= 2 * closest[i] + closeness) ++numClose[i];

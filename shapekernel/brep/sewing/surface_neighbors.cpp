@@ -66,12 +66,12 @@ class SampledSide {
   Face::CheckAdjacencyData m_samples;  // without a curve when the side is too short
 };
 
-class PatchSearch {
+class SurfaceSearch {
  public:
   using DuplicateTest = std::function<bool(Surface const*, Surface const*)>;
 
   /// The surfaces are distinct and have a shape.
-  PatchSearch(std::vector<Surface*> const& surfaces, double tolerance, DuplicateTest areDuplicates)
+  SurfaceSearch(std::vector<Surface*> const& surfaces, double tolerance, DuplicateTest areDuplicates)
       : m_surfaces(surfaces),
         m_tolerance(tolerance),
         m_areDuplicates(std::move(areDuplicates)),
@@ -167,7 +167,7 @@ class PatchSearch {
     }
   }
 
-  /// Exact patches all deviate by nothing: there the way that the sides run decides, then the
+  /// Exact surfaces all deviate by nothing: there the way that the sides run decides, then the
   /// order.
   void offer(unsigned int side, Choice const& choice) {
     Choice& best = m_choices[side];
@@ -247,7 +247,7 @@ bool Body::determineSurfaceNeighbors(double const& tolerance, FaceSet const& fac
   auto const areDuplicates = [&](Surface const* a, Surface const* b) {
     return checkDuplicateSurfaces(a, b, tolerance, true);
   };
-  std::vector<Surface*> const linked = PatchSearch(surfaces, tolerance, areDuplicates).run();
+  std::vector<Surface*> const linked = SurfaceSearch(surfaces, tolerance, areDuplicates).run();
   bool const isFixed = checkAndFixConsistencyOfSurfaceNeighbors();
   for (Surface const* const surface : withRows(linked)) surface->clearOwnSamples();
   return !linked.empty() || isFixed;
