@@ -49,9 +49,7 @@ constexpr double FAR_FROM_SURFACE = 100;
 
 // Meshes.
 
-/// Added to the longest edge, so that a side of that very length isn't cut for rounding.
-constexpr double SPARE_LENGTH = 0.01;
-/// A crossing that is closer to a sample moves the sample.
+/// A crossing that is closer to a sample moves the sample, where the mesh keeps no distance.
 constexpr double NEAR_SAMPLE = 0.01;
 /// Rows of surfaces end where the sides of two are farther apart.
 constexpr double SIDE_GAP = 0.1;
@@ -59,6 +57,14 @@ constexpr double SIDE_GAP = 0.1;
 constexpr double CELL_RASTER = 0.01, SAME_CELL_POINT = 1e-3;
 /// Pieces of trim curves that are shorter don't count when their length is shared out.
 constexpr double SHORTEST_PIECE = 1e-3;
+
+// Shares of the distance that a mesh keeps. Hosts leave its tolerances at their defaults in any
+// unit, so these count up to here: that of points on trim curves, and that of points that merge.
+constexpr double POINT_SHARE = 0.01, MERGE_SHARE = 2e-5;
+/// Trim curves that are closer touch each other.
+constexpr double TOUCH_SHARE = 1e-3;
+/// A crossing that is closer to a sample moves the sample.
+constexpr double NEAR_SAMPLE_SHARE = 0.1;
 
 }  // namespace lengths
 

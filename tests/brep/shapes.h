@@ -161,7 +161,7 @@ inline void moveFaces(Body& body, double distance, unsigned int seed) {
 }
 
 /// Links the segments that run along each other in space, by comparing all pairs at a few places.
-inline void linkEdges(Body& body) {
+inline void linkEdges(Body& body, double tolerance = 1e-6) {
   struct Edge {
     Face::TrimLoopSegment* segment;
     std::array<Vec3<double>, 5> points;
@@ -179,9 +179,10 @@ inline void linkEdges(Body& body) {
       edges.push_back(edge);
     });
   }
-  auto const isAlong = [](Edge const& a, Edge const& b, bool opposite) {
+  auto const isAlong = [&](Edge const& a, Edge const& b, bool opposite) {
     for (int i = 0; i < 5; ++i) {
-      if ((a.points[i] - b.points[opposite ? 4 - i : i]).squaredLength() > 1e-12) return false;
+      Vec3<double> const gap = a.points[i] - b.points[opposite ? 4 - i : i];
+      if (gap.length() > tolerance) return false;
     }
     return true;
   };
