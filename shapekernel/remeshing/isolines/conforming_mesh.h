@@ -5,7 +5,7 @@
 
 #include "shapekernel/remeshing/instant_mesh_new.h"
 #include "shapekernel/remeshing/isolines/edge_key.h"
-#include "shapekernel/tessellation/delaunay_mesh.h"
+#include "shapekernel/spatial/delaunay_mesh.h"
 
 namespace pxg::geometry {
 

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "shapekernel/tessellation/delaunay_workspace.h"
+#include "shapekernel/spatial/delaunay_workspace.h"
 
 namespace pxg::geometry {
 namespace {

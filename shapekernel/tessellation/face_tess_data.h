@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "shapekernel/mesh/nearest_index.h"
+#include "shapekernel/spatial/delaunay_mesh.h"
 #include "shapekernel/spatial/indexed_poly_line.h"
 #include "shapekernel/tessellation/body_tessellator.h"
-#include "shapekernel/tessellation/delaunay_mesh.h"
 
 namespace pxg::geometry {
 
@@ -38,7 +38,7 @@ class BodyTessellator::FaceTessData {
   std::size_t numColumns() const { return linesU.size() - 1; }
   std::size_t numRows() const { return linesV.size() - 1; }
 
-  // face_domain.cpp
+  // face_tess_data.cpp
   /// The domain point where two lines cross.
   unsigned int gridPoint(std::size_t lineU, std::size_t lineV);
   /// The domain point at a place; makes one there, moved onto the raster of the tolerance.

@@ -19,7 +19,7 @@
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/export.h"
 #include "shapekernel/foundation/vector.h"
-#include "shapekernel/tessellation/record_pool.h"
+#include "shapekernel/spatial/record_pool.h"
 
 namespace pxg::geometry {
 

@@ -1,7 +1,7 @@
 // The exact stages of the predicates: each answers when its error bound allows, else the next one
 // computes more digits. The last has them all.
 
-#include "shapekernel/tessellation/predicates.h"
+#include "shapekernel/spatial/predicates.h"
 
 namespace pxg::geometry {
 namespace {

@@ -1,4 +1,4 @@
-#include "shapekernel/tessellation/face_domain.h"
+#include "shapekernel/tessellation/face_tess_data.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "shapekernel/tessellation/polygon_clipper.h"
+#include "shapekernel/spatial/polygon_clipper.h"
 
 #include <gtest/gtest.h>
 

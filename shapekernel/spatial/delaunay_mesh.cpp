@@ -1,11 +1,11 @@
 // The records of a triangulation, its input, and the order of the work.
 
-#include "shapekernel/tessellation/delaunay_mesh.h"
+#include "shapekernel/spatial/delaunay_mesh.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "shapekernel/tessellation/delaunay_workspace.h"
+#include "shapekernel/spatial/delaunay_workspace.h"
 
 namespace pxg::geometry {
 

@@ -9,7 +9,7 @@
 #include <limits>
 #include <optional>
 
-#include "shapekernel/tessellation/delaunay_workspace.h"
+#include "shapekernel/spatial/delaunay_workspace.h"
 
 namespace pxg::geometry {
 namespace {

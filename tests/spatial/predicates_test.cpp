@@ -1,4 +1,4 @@
-#include "shapekernel/tessellation/predicates.h"
+#include "shapekernel/spatial/predicates.h"
 
 #include <gtest/gtest.h>
 

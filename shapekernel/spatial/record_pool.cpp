@@ -1,4 +1,4 @@
-#include "shapekernel/tessellation/record_pool.h"
+#include "shapekernel/spatial/record_pool.h"
 
 #include <algorithm>
 

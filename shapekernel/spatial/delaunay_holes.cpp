@@ -1,6 +1,6 @@
 // Clears holes, and what lies outside the outermost segments.
 
-#include "shapekernel/tessellation/delaunay_workspace.h"
+#include "shapekernel/spatial/delaunay_workspace.h"
 
 namespace pxg::geometry {
 namespace {

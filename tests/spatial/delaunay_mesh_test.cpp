@@ -1,4 +1,4 @@
-#include "shapekernel/tessellation/delaunay_mesh.h"
+#include "shapekernel/spatial/delaunay_mesh.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,7 @@
 #include <random>
 #include <set>
 
-#include "shapekernel/tessellation/predicates.h"
+#include "shapekernel/spatial/predicates.h"
 
 namespace {
 

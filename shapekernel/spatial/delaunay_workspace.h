@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "shapekernel/tessellation/delaunay_mesh.h"
-#include "shapekernel/tessellation/predicates.h"
+#include "shapekernel/spatial/delaunay_mesh.h"
+#include "shapekernel/spatial/predicates.h"
 
 namespace pxg::geometry {
 

@@ -4,7 +4,7 @@
 // between the two of a pair the line runs through the polygon. A piece is then found by walking
 // along the polygon and crossing over at each link.
 
-#include "shapekernel/tessellation/polygon_clipper.h"
+#include "shapekernel/spatial/polygon_clipper.h"
 
 #include <algorithm>
 #include <cmath>
