@@ -6,6 +6,7 @@
 #include <new>
 #include <ostream>
 
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/surfaces/net_edit.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 #include "shapekernel/surfaces/surface_caches.h"
@@ -252,12 +253,12 @@ double NURBSSurface::homogeneousPointOrd(int i, int j, int coordinate) const {
 
 int NURBSSurface::knotUMultiplicity(double t, unsigned int& index, double tolerance) const {
   index = findKnotUIdx(t, tolerance);
-  return index == 0xFFFFFFFF ? 0 : knotUMultiplicity(int(index));
+  return index == NO_ID ? 0 : knotUMultiplicity(int(index));
 }
 
 int NURBSSurface::knotVMultiplicity(double t, unsigned int& index, double tolerance) const {
   index = findKnotVIdx(t, tolerance);
-  return index == 0xFFFFFFFF ? 0 : knotVMultiplicity(int(index));
+  return index == NO_ID ? 0 : knotVMultiplicity(int(index));
 }
 
 int NURBSSurface::knotUMultiplicity(double t, double tolerance) const {

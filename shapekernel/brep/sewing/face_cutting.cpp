@@ -6,6 +6,7 @@
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/surface_samples.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -89,7 +90,7 @@ void cutFace(Body& body, Body::Face& face, int k, std::vector<double> const& cut
   Surface& rest = *face.surface();
   k == 0 ? rest.setPeriodicU(false) : rest.setPeriodicV(false);
   for (std::size_t i = cuts.size(); i-- > 0;) {
-    Body::Face& piece = *body.createFace(0xFFFFFFFF);
+    Body::Face& piece = *body.createFace(NO_ID);
     piece.setShellId(face.shellId());
     piece.setCADIdentifier(face.getCADIdentifier());
     piece.setIsASide(face.isASide());

@@ -9,6 +9,7 @@
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/progress_reporter.h"
 
 namespace pxg::geometry {
@@ -215,7 +216,7 @@ bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, F
   faces.clear();
   for (Face const* const face : named) {
     unsigned int const f = faceIdx(face);
-    if (f != 0xFFFFFFFF) faces.insert(f);
+    if (f != NO_ID) faces.insert(f);
   }
   bool const areAllGone = faces.empty() && !named.empty();
   if (changed && !areAllGone) clearSurfaceNeighbors(faces);

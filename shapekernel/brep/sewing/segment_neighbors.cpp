@@ -15,6 +15,7 @@
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/sewing/passing_segments.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
@@ -308,7 +309,7 @@ void Body::fixCorruptSegmentNeighbors(double const& tolerance, bool unlinkOtherB
     face->fixCorruptSegmentNeighbors(tolerance);
     if (!unlinkOtherBodies) continue;
     forEachSegment(*face, [&](TrimLoopSegment& segment) {
-      if (segment.neighbor() && faceIdx(segment.neighbor()->face()) == 0xFFFFFFFF) {
+      if (segment.neighbor() && faceIdx(segment.neighbor()->face()) == NO_ID) {
         segment.setNeighbor(nullptr);
       }
     });

@@ -41,8 +41,8 @@ void Body::TrimLoopSegmentPointTree::clear(bool releaseMemory) {
 /// distance of epsilon is another one.
 unsigned int Body::TrimLoopSegmentPointTree::findOnSegment(TrimLoopSegmentPoint const& p) const {
   auto const chain = m_chains.find(p.segment);
-  unsigned int i = chain == m_chains.end() ? NONE : chain->second.latest;
-  while (i != NONE && !((m_points[i].point - p.point).squaredLength() < m_epsilon * m_epsilon)) {
+  unsigned int i = chain == m_chains.end() ? NO_ID : chain->second.latest;
+  while (i != NO_ID && !((m_points[i].point - p.point).squaredLength() < m_epsilon * m_epsilon)) {
     i = m_previous[i];
   }
   return i;
@@ -52,11 +52,11 @@ unsigned int Body::TrimLoopSegmentPointTree::addPoint(TrimLoopSegmentPoint const
   unsigned int found;
   double distance;
   m_tree->nearest(p.point, found, distance, m_epsilon);
-  if (found != NONE && m_points[found].segment != p.segment) found = findOnSegment(p);
-  if (found != NONE) return found;
+  if (found != NO_ID && m_points[found].segment != p.segment) found = findOnSegment(p);
+  if (found != NO_ID) return found;
 
   unsigned int const i = numPoints();
-  Chain& chain = m_chains.try_emplace(p.segment, Chain{i, NONE}).first->second;
+  Chain& chain = m_chains.try_emplace(p.segment, Chain{i, NO_ID}).first->second;
   m_previous.push_back(chain.latest);
   chain.latest = i;
   m_points.push_back(p);
@@ -86,7 +86,7 @@ double Body::TrimLoopSegmentPointTree::nearest(unsigned int& index, Vec3<double>
                                                TrimLoopSegment const* exclude) const {
   Array<unsigned int> found;
   double const distance = nearest(found, p, maxDistance, exclude);
-  index = found.empty() ? NONE : found.front();
+  index = found.empty() ? NO_ID : found.front();
   return distance;
 }
 

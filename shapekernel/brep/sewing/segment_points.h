@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "shapekernel/brep/body_face.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
@@ -24,8 +25,6 @@ struct PointAccess<Body::TrimLoopSegmentPoint> {
 
 class Body::TrimLoopSegmentPointTree {
  public:
-  static constexpr unsigned int NONE = 0xFFFFFFFF;
-
   /// Points of one segment that are closer than epsilon count as one.
   explicit TrimLoopSegmentPointTree(double const& epsilon);
   TrimLoopSegmentPointTree(TrimLoopSegmentPointTree const&) = delete;

@@ -72,7 +72,7 @@ class Places {
         place = static_cast<int>(m_positions.size());
         m_positions.push_back(points.point(i).point);
         m_tree.insert(place);
-        m_latest.push_back(PointTree::NONE);
+        m_latest.push_back(NO_ID);
       }
       m_previous.push_back(m_latest[place]);
       m_latest[place] = i;
@@ -83,7 +83,7 @@ class Places {
   /// Calls visit with the indices of the points there.
   template <typename Visit>
   void forPointsAt(unsigned int place, Visit visit) const {
-    for (unsigned int i = m_latest[place]; i != PointTree::NONE; i = m_previous[i]) visit(i);
+    for (unsigned int i = m_latest[place]; i != NO_ID; i = m_previous[i]) visit(i);
   }
 
   /// Finds the places within a distance of a line, and some others.

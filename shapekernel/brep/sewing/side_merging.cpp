@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -16,11 +17,11 @@ namespace {
 using Segment = Face::TrimLoopSegment;
 using Line = std::array<Vec2<double>, 2>;
 
-/// The side of its surface's domain that a segment lies on; side::NONE when it lies on none.
+/// The side of its surface's domain that a segment lies on; NO_ID when it lies on none.
 unsigned int sideUnder(Segment const& segment) {
   Face const* const face = segment.face();
   if (!face || !face->isOnDomainBoundary(&segment, ParametricBase::doubleEpsilon())) {
-    return side::NONE;
+    return NO_ID;
   }
   BoundingBox<Vec2<double>> const domain = segment.surface()->boundingBox2D(),
                                   box = segment.boundingBox2D();
@@ -44,7 +45,7 @@ class Run {
     m_after = cyclic(i + 1);
   }
 
-  bool isOnSide() const { return m_side != side::NONE; }
+  bool isOnSide() const { return m_side != NO_ID; }
   bool hasGrown() const { return !m_joined.empty(); }
 
   /// The segment that follows the run (1) or comes before it (-1), if it lies on the same side.

@@ -13,6 +13,7 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/mesh/nearest_index.h"
 
 namespace pxg::geometry {
@@ -50,12 +51,12 @@ class SampledSide {
   SampledSide(SampledSide const&) = delete;
   SampledSide& operator=(SampledSide const&) = delete;
 
-  /// The orientation code of two sides that lie on each other, else side::NONE.
+  /// The orientation code of two sides that lie on each other, else NO_ID.
   unsigned int compare(SampledSide& other, double tolerance, double& deviation) {
     Array<double> parameters;
     int const adjacency =
         Face::checkAdjacency(parameters, m_samples, other.m_samples, tolerance, deviation, 5);
-    if (adjacency == 0) return side::NONE;
+    if (adjacency == 0) return NO_ID;
     bool const isCrossed = side::PLACES[m_side].constant != side::PLACES[other.m_side].constant;
     return (adjacency == 1 ? side::REVERSED : 0) | (isCrossed ? side::CROSSED : 0);
   }
@@ -71,7 +72,8 @@ class SurfaceSearch {
   using DuplicateTest = std::function<bool(Surface const*, Surface const*)>;
 
   /// The surfaces are distinct and have a shape.
-  SurfaceSearch(std::vector<Surface*> const& surfaces, double tolerance, DuplicateTest areDuplicates)
+  SurfaceSearch(std::vector<Surface*> const& surfaces, double tolerance,
+                DuplicateTest areDuplicates)
       : m_surfaces(surfaces),
         m_tolerance(tolerance),
         m_areDuplicates(std::move(areDuplicates)),
@@ -88,7 +90,7 @@ class SurfaceSearch {
     }
     std::vector<Surface*> linked;
     for (unsigned int i = 0; i < m_choices.size(); ++i) {
-      if (m_choices[i].side == side::NONE) continue;
+      if (m_choices[i].side == NO_ID) continue;
       surfaceOf(i).setNeighbor(i % side::COUNT, &surfaceOf(m_choices[i].side),
                                m_choices[i].orientation);
       if (linked.empty() || linked.back() != &surfaceOf(i)) linked.push_back(&surfaceOf(i));
@@ -107,8 +109,8 @@ class SurfaceSearch {
   };
   /// What a side is to be linked to.
   struct Choice {
-    unsigned int side = side::NONE;
-    unsigned int orientation = side::NONE;
+    unsigned int side = NO_ID;
+    unsigned int orientation = NO_ID;
     double deviation = std::numeric_limits<double>::max();
     bool runsOpposite = true;  // around its surface
   };
@@ -158,7 +160,7 @@ class SurfaceSearch {
         if (&surfaceOf(a) == &surfaceOf(b) || (isLinked(a) && isLinked(b))) continue;
         double deviation = 0;
         unsigned int const orientation = samplesOf(i).compare(samplesOf(j), m_tolerance, deviation);
-        if (orientation == side::NONE || isDuplicate(a / side::COUNT, b / side::COUNT)) continue;
+        if (orientation == NO_ID || isDuplicate(a / side::COUNT, b / side::COUNT)) continue;
         if (deviation <= ParametricBase::squaredDoubleEpsilon()) deviation = 0;  // rounding
         bool const runsOpposite = group[i].isFalling != group[j].isFalling;
         offer(a, {b, orientation, deviation, runsOpposite});
@@ -229,7 +231,7 @@ std::vector<Surface*> surfacesOf(Body& body, Body::FaceSet const& faces) {
 bool isConsistent(Surface const& surface, unsigned int side) {
   Surface const* const neighbor = surface.neighbor(side);
   unsigned int const back = surface.neighborSide(side);
-  if (neighbor == &surface || back == side::NONE || neighbor->neighbor(back) != &surface) {
+  if (neighbor == &surface || back == NO_ID || neighbor->neighbor(back) != &surface) {
     return false;
   }
   unsigned int const beside = side ^ 2;
@@ -257,7 +259,7 @@ unsigned int Body::checkSurfaceAdjacency(Surface const* a, int sideA, Surface co
                                          double& deviation, double const& tolerance) const {
   deviation = 0;
   auto const isSide = [](int side) { return 0 <= side && side < static_cast<int>(side::COUNT); };
-  if (!isSide(sideA) || !isSide(sideB) || a->isEmpty() || b->isEmpty()) return side::NONE;
+  if (!isSide(sideA) || !isSide(sideB) || a->isEmpty() || b->isEmpty()) return NO_ID;
   SampledSide first(*a, sideA, tolerance), second(*b, sideB, tolerance);
   return first.compare(second, tolerance, deviation);
 }
@@ -271,7 +273,7 @@ bool Body::checkAndFixConsistencyOfSurfaceNeighbors() const {
       if (!neighbor || isConsistent(surface, side)) continue;
       unsigned int const back = surface.neighborSide(side);
       surface.clearNeighbor(side);
-      if (back != side::NONE) neighbor->clearNeighbor(back);
+      if (back != NO_ID) neighbor->clearNeighbor(back);
       changed = true;
     }
   }
