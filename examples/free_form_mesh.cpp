@@ -1,9 +1,11 @@
-// From a CAD system's free-form patches to one closed mesh in a file. The six patches of a pebble know
-// nothing of each other: the library finds that they share twelve edges.
+// From a CAD system's free-form patches to one closed mesh. The six patches of a pebble know
+// nothing of each other: the library finds that they share twelve edges. Body and mesh are stored,
+// and the mesh is written for other programs, too.
 
 #include <shapekernel/shapekernel.h>
 
 #include <cmath>
+#include <fstream>
 #include <iostream>
 
 using namespace pxg::geometry;
@@ -41,6 +43,23 @@ VRNFace* patch(int axis, int side) {
   return face;
 }
 
+/// Later, setCompressedBody takes the bytes and decodeBody makes the body of them.
+bool store(Body const& body, char const* path) {
+  BodyChunk chunk;
+  chunk.encodeBody(body, /*multiChunk*/ true);
+  bool isMultiChunk = true;
+  auto const* const bytes = reinterpret_cast<char const*>(chunk.compressedBody(isMultiChunk));
+  std::ofstream file(path, std::ios::binary);
+  file.write(bytes, static_cast<std::streamsize>(chunk.sizeOfCompressedBody()));
+  return file.flush().good();
+}
+
+bool store(RawMesh const& mesh, char const* path) {
+  serialization::OutputBuffer file;
+  mesh.serialize(file, /*compress*/ true);
+  return file.writeToFile(path);
+}
+
 }  // namespace
 
 int main() {
@@ -63,7 +82,7 @@ int main() {
   std::cout << body.numFaces() << " faces, " << (body.isClosed() ? "closed" : "open") << ", "
             << mesh->numTriangles() << " triangles\n";
 
-  serialization::OutputBuffer file;
-  mesh->serialize(file, /*compress*/ true);
-  return file.writeToFile("pebble.mesh") ? 0 : 1;
+  if (!store(body, "pebble.body") || !store(*mesh, "pebble.mesh")) return 1;
+  if (!InstantMesh::dumpObj(*mesh, "pebble.obj")) return 1;
+  std::cout << "Open pebble.obj in any viewer." << std::endl;
 }

@@ -98,7 +98,7 @@ class SHAPEKERNEL_EXPORT Body {
   int enableEvaluation(int features) const;
   void disableEvaluation(int features) const;
   void limitKnotMultiplicity(double const& tolerance);
-  /// Whether every trim segment has a neighbour.
+  /// Whether every trim segment has a neighbour, however the faces are turned; see fixOrientation.
   bool isClosed() const;
   /// Removes all faces and shell transforms.
   void clear(bool freeMemory);

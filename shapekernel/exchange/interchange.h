@@ -30,7 +30,9 @@ struct VRNTrimLoopSegment {
   void* tag = nullptr;
   void* unused = nullptr;
   VRNCurve2D* curve = nullptr;
-  double rangeStart = 0;  // parameters of the curve
+  // The piece of the curve between two of its parameters. Set both: without a length there is no
+  // segment, and the hole or the whole face is missing.
+  double rangeStart = 0;
   double rangeEnd = 0;
   VRNTrimLoopSegment* neighbor = nullptr;  // of the adjacent face, along the same edge; not owned
   int unused2 = 0;

@@ -27,7 +27,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
 
   // Limits of what a removal may do. Distances and lengths are not limited unless they are set.
 
-  /// Between the surface before the reduction and what remains of it.
+  /// From the points of the surface before the reduction to what remains of it. Between them the
+  /// new surface can lie a third farther off: where a tolerance counts everywhere, set 0.7 of it.
   float getMaxDistance() const { return std::sqrt(m_maxSqrDistance); }
   float const& getMaxSqrDistance() const { return m_maxSqrDistance; }
   void setMaxDistance(float const& distance) { m_maxSqrDistance = distance * distance; }
@@ -54,7 +55,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
   void setMaxRoundnessDistortion(float const& distortion) { m_maxRoundnessDistortion = distortion; }
 
   /// Between the normals of triangles that come to lie side by side; a right angle by default.
-  /// Sharper edges keep their points, and those beside them.
+  /// Sharper edges keep their points, and those beside them. After rounding, many right angles are
+  /// sharper, too: with 1.7, parts with square edges lose far more triangles.
   float getMaxDihedralAngle() const { return m_maxDihedralAngle; }
   void setMaxDihedralAngle(float const& angle) { m_maxDihedralAngle = angle; }
 

@@ -10,6 +10,9 @@
 //   if (reducer.prepareReduction(featureEdges)) reducer.reduce(removals);
 //   reducer.cleanUpReduction();
 //
+// Join loose triangles first, with the HealingOperator: as long as each has points of its own, none
+// can go, and reduce answers true all the same.
+//
 // Removed points remain as unused ones, as do normals and texture coordinates that nothing shows
 // any more. Once nobody needs the old ids:
 //

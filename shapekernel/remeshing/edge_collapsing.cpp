@@ -103,9 +103,9 @@ bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const&
   bool const isFeature = view.isFeature(edge);
   double const sqrMaxDist = double(maxDist) * maxDist;
   Vec3<double> const kept = view.place(keep);
-  // A triangle that is no higher looks anywhere.
-  double const largest = std::max({std::abs(kept.x), std::abs(kept.y), std::abs(kept.z), 1.0});
-  double const flat = largest / (1 << 20);
+  // A triangle whose height is no larger than the rounding of its corners looks anywhere.
+  double const largest = std::max({std::abs(kept.x), std::abs(kept.y), std::abs(kept.z)});
+  constexpr double ROUNDING = 1.0 / (1 << 20);
   auto const isFolded = [](Vec3<double> const& n, Vec3<double> const& other, double least) {
     double const cosine = n.dot(other);
     if (least == 0) return !(cosine > 0);
@@ -122,7 +122,8 @@ bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const&
       Vec3<double> const ka = view.place(a) - kept, kb = view.place(b) - kept;
       Vec3<double> const after = ka.cross(kb);
       double const sqrSize = ka.squaredLength() + kb.squaredLength();
-      if (!(after.squaredLength() > flat * flat * sqrSize)) return false;
+      double const flat = ROUNDING * ROUNDING * std::max(largest * largest, sqrSize);
+      if (!(after.squaredLength() > flat * sqrSize)) return false;
       if (isFolded(view.normal(removed, a, b), after, 0)) return false;
       unsigned int const beside = view.neighbor(edge::next(r));
       if (edge::isEdge(beside) && isFolded(view.normal(beside), after, foldThreshold)) return false;

@@ -8,6 +8,7 @@
 #include "shapekernel/mesh/raw_mesh_utils.h"
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
 
 namespace pxg::geometry {
 
@@ -143,9 +144,10 @@ bool InstantMesh::init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy) {
   m_level0ToInput.reserve(mesh->numPoints());
   std::vector<Vec3<unsigned int>> triangles;
   triangles.reserve(mesh->numTriangles());
+  Topology const topology = mesh->topology();
   mesh->triangles()->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& corners = mesh->triangle(t);
-    if (!isUsable(*mesh, corners)) return;
+    if (!isUsable(*mesh, corners) || isFilm(topology, t)) return;
     m_keptTriangles.push_back(t);
     for (int c = 0; c < 3; ++c) {
       unsigned int const p = corners[c];

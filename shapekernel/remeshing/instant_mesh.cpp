@@ -1,5 +1,6 @@
 #include "shapekernel/remeshing/instant_mesh.h"
 
+#include <algorithm>
 #include <iostream>
 
 #include "shapekernel/mesh/raw_mesh_bvh.h"
@@ -15,11 +16,18 @@ InstantMesh::~InstantMesh() = default;
 void InstantMesh::run() {
   resetSolution();
   if (!canRun()) return;
+  forgetRemovedTriangles();
   optimizeOrientations();
   optimizePositions();
   m_inputBVH.reset();
   splitTriangles();
   collapseEdges();
+}
+
+void InstantMesh::forgetRemovedTriangles() {
+  auto const isGone = [&](unsigned int e) { return !isWhole(mappedTriangle(e / 3)); };
+  for (std::vector<unsigned int>& chain : m_constraintChains) std::erase_if(chain, isGone);
+  m_inputMesh->buildNeighborInfo(false, false);  // does nothing while it is up to date
 }
 
 bool InstantMesh::canRun() const {
@@ -32,7 +40,7 @@ bool InstantMesh::canRun() const {
   double numPoints = 0;
   for (unsigned int const t : m_keptTriangles) {
     Vec3<unsigned int> const corners = mappedTriangle(t);
-    if (corners.x == NO_ID || corners.y == NO_ID || corners.z == NO_ID) continue;
+    if (!isWhole(corners)) continue;
     Vec3<double> const ab = (points[corners.y] - points[corners.x]) * m_inverseTargetEdgeLength;
     Vec3<double> const ac = (points[corners.z] - points[corners.x]) * m_inverseTargetEdgeLength;
     numPoints += 0.5 * ab.cross(ac).length() + ab.length() + ac.length() + (ac - ab).length();

@@ -94,7 +94,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   InstantMesh& operator=(InstantMesh const& other);
   virtual ~InstantMesh();
 
-  // Set these before init. An edge length of 0 or less, or no number, gives no result.
+  // Set these before init. An edge length of 0 or less, or no number, gives no result. Details
+  // smaller than this length may go; a hole twice as wide becomes about a hexagon.
   double targetEdgeLength() const { return m_targetEdgeLength; }
   void setTargetEdgeLength(double l) {
     m_targetEdgeLength = l;
@@ -126,7 +127,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   int getVerboseLevel() const { return m_verboseLevel; }
   void setVerboseLevel(int v) { m_verboseLevel = v; }
 
-  /// Makes the result of the mesh given to init, or none when there is nothing to make it of.
+  /// Makes the result of the mesh given to init, or none when there is nothing to make it of. Once
+  /// it runs it can't be stopped.
   virtual void run();
   /// The diagonals of quads have edge feature 4. A reduction would keep them: before one, call
   /// deleteEdgeFeatures and deletePointStateFeatures.
@@ -145,7 +147,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   // input_analysis.cpp
   /// Takes a mesh with neighbours and a normal for each point, and marks the edges that are to be
   /// kept in it with edge feature 2. False, and nothing changed, for other meshes: where normals
-  /// have indices, as after a tessellation, call deleteNormalIndices, deleteNormals and
+  /// have indices, as in tessellations and hulls, call deleteNormalIndices, deleteNormals and
   /// generateNormals(180, false). Without the hierarchy the fields are not smoothed.
   bool init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy);
 
@@ -158,7 +160,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// Halves edges until none is longer. Input with edges up to half the edge length is best.
   static void preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length);
   // pure_quad_mesh.cpp
-  /// Cuts the faces of the result until all are quads.
+  /// Cuts the faces of the result so that all are quads: four times as many, with edges of half the
+  /// length. Ask for twice the length before.
   void makePureQuadMesh();
   // obj_dump.cpp
   /// False when the file can't be written.
@@ -249,6 +252,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// Whether there is an input, and an edge length with which the result stays below a size that
   /// can be made.
   bool canRun() const;
+  /// The host may have taken triangles out of the input since init.
+  void forgetRemovedTriangles();
   /// Prints a line when the messages of this level are wanted.
   void say(int level, ZYLString const& text) const;
   HierarchyLevel const& finestLevel() const;
@@ -381,6 +386,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   std::vector<Vec3<float>> m_featurePoints;
 
  private:
+  class SplitPointFinder;
   class TriangleSplitter;
   class EdgeCollapser;
 

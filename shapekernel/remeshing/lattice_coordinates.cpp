@@ -6,6 +6,7 @@
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/remeshing/field_symmetry.h"
 #include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
@@ -44,7 +45,7 @@ void InstantMesh::computeTexCoords() {
   m_cornerTexCoords.reserve(3 * m_keptTriangles.size());
   for (unsigned int const t : m_keptTriangles) {
     Vec3<unsigned int> const ids = mappedTriangle(t);
-    if (ids.x == NO_ID || ids.y == NO_ID || ids.z == NO_ID) {
+    if (!isWhole(ids)) {
       m_cornerTexCoords.insert(m_cornerTexCoords.end(), 3, {NONE, NONE});
       continue;
     }

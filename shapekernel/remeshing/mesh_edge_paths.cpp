@@ -20,7 +20,8 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
   };
   offer(start, 0, NO_ID);
   while (!m_queue.empty()) {
-    auto const [distance, p] = m_queue.top();
+    float const distance = m_queue.top().first;
+    unsigned int const p = m_queue.top().second;
     m_queue.pop();
     if (p == target) return;
     if (distance > m_records[p].distance) continue;  // a shorter way has been found since

@@ -3,6 +3,10 @@
 // Alone that would cut needles into ever thinner needles: each diagonal of a narrow strip gets a
 // point of its own, and so a row between the sides. There the sides are halved first, after which
 // the diagonals can turn and become short.
+//
+// STL files are full of flat triangles, whose third corner lies on their longest edge. Halved, that
+// edge could get a second point at the corner, and between the two a crack. Such edges are turned,
+// so that the triangle beside them is cut at the corner, too.
 
 #include <algorithm>
 #include <iostream>
@@ -65,7 +69,7 @@ class Subdivision {
       m_edges.pop();
       // Another edge by now, or split already.
       if (sqrLengthOf(e) != sqrLength || isBesideLongerOne(e)) continue;
-      if (!isSettledInStrip(e)) halve(e);
+      if (!isTurnedToCorner(e) && !isSettledInStrip(e)) halve(e);
     }
     return m_numSplits;
   }
@@ -98,6 +102,7 @@ class Subdivision {
   }
 
   bool halve(unsigned int e) {
+    if (isFilm(m_mesh.topology(), e / 3)) return false;
     Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
     Vec3<float> const middle = 0.5f * (a + b);
     // Far from the origin there may be no point between the ends.
@@ -119,6 +124,57 @@ class Subdivision {
     return true;
   }
 
+  void offerAfterFlip(EdgeQuad const& quad) {
+    offer(quad.e);
+    for (unsigned int const h : quad.outerAfterFlip()) offer(h);
+  }
+
+  /// Turns the longest edge of a flat triangle, which then is a part of the one beside it.
+  bool isTurnedToCorner(unsigned int e) {
+    unsigned int const o = m_mesh.neighbor(e);
+    if (!edge::isEdge(o)) return false;
+    EdgeQuad const quad(WorkingMesh(m_mesh), e);
+    Vec3<double> const ab = quad.b - quad.a;
+    double const sqrLength = ab.squaredLength();
+    auto const isOnEdge = [&](Vec3<double> const& corner) {
+      constexpr double FLAT = 1e-6;
+      Vec3<double> const toCorner = corner - quad.a;
+      double const along = ab.dot(toCorner);
+      return 0 < along && along < sqrLength &&
+             ab.cross(toCorner).squaredLength() <= FLAT * FLAT * sqrLength * sqrLength;
+    };
+    bool const isFlat = isOnEdge(quad.c), isOtherFlat = isOnEdge(quad.d);
+    // Edges only ever become shorter by this, so it has an end.
+    if (!isFlat && !isOtherFlat) return false;
+    if (!((quad.d - quad.c).squaredLength() < sqrLength) || !flip(m_mesh, quad)) return false;
+    if (isFlat != isOtherFlat) {
+      std::array const outer = quad.outerAfterFlip();
+      if (isFlat) {
+        takeOver(e, o, {outer[2], outer[3]});
+      } else {
+        takeOver(o, e, {outer[0], outer[1]});
+      }
+    }
+    offerAfterFlip(quad);
+    return true;
+  }
+
+  /// What was known of the turned edge goes to the sides that lie where it was.
+  void takeOver(unsigned int flat, unsigned int other, std::array<unsigned int, 2> const& sides) {
+    m_inputTriangles[flat / 3] = m_inputTriangles[other / 3];
+    if (m_mesh.hasTriangleFaceIdxArray()) {
+      m_mesh.setTriangleFaceIdx(flat / 3, m_mesh.getTriangleFaceIdx(other / 3));
+    }
+    if (!m_mesh.hasEdgeFeatures()) return;
+    unsigned int const word = m_mesh.edgeFeature(flat) | m_mesh.edgeFeature(other);
+    m_mesh.setEdgeFeature(flat, 0);
+    m_mesh.setEdgeFeature(other, 0);
+    for (unsigned int const side : sides) {
+      m_mesh.addEdgeFeature(side, word);
+      if (edge::isEdge(m_mesh.neighbor(side))) m_mesh.addEdgeFeature(m_mesh.neighbor(side), word);
+    }
+  }
+
   /// Turns a long diagonal of a strip inside of an input triangle, or halves a side of the strip;
   /// then the diagonal is offered again.
   bool isSettledInStrip(unsigned int e) {
@@ -134,8 +190,7 @@ class Subdivision {
     // No edge beside it is longer, so the quad is convex. Less than that is rounding.
     constexpr double SHORTER = 0.98;
     if ((quad.d - quad.c).squaredLength() < SHORTER * sqrLength && flip(m_mesh, quad)) {
-      offer(quad.e);
-      for (unsigned int const h : quad.outerAfterFlip()) offer(h);
+      offerAfterFlip(quad);
       return true;
     }
     unsigned int const side =

@@ -135,6 +135,11 @@ InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength,
   std::list<TargetEdgePath> found;
   std::vector<TargetEdgePath> scratch;
   Surroundings surroundings(mesh);
+  // Each point's list takes no more than so many paths, from all split points together.
+  std::vector<unsigned int> numThrough(mesh.maxPointId() + 1);
+  auto const isTooMany = [&](TargetEdgePath const& path) {
+    return ++numThrough[path.pointIds[1]] > m_maxPathsPerPoint;
+  };
   auto const isGone = [&](unsigned int p) { return mesh.backRefs(p).empty(); };
   known.resize(m_splitPointIds.size());
   for (std::size_t i = 0; i < known.size(); ++i) {
@@ -151,7 +156,11 @@ InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength,
     paths.assign(found.begin(), found.end());
     mergeSort(std::span(paths), scratch, byEndDistance);
     paths.erase(std::unique(paths.begin(), paths.end(), joinSame), paths.end());
+    std::erase_if(paths, isTooMany);
+    for (TargetEdgePath const& path : paths) numThrough[path.pointIds[1]] = 0;
+    paths.shrink_to_fit();
     surroundings.find(p, known[i].seen);
+    known[i].seen.shrink_to_fit();
     known[i].isFound = true;
   }
 

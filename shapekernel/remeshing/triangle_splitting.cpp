@@ -47,7 +47,7 @@ class InstantMesh::TriangleSplitter {
     bool const hasFeatures = input.hasEdgeFeatures();
     for (unsigned int const t : m.m_keptTriangles) {
       Vec3<unsigned int> const corners = m.mappedTriangle(t);
-      if (corners.x == NO_ID || corners.y == NO_ID || corners.z == NO_ID) continue;
+      if (!isWhole(corners)) continue;
       unsigned int const added = m_triangles[t] = m_mesh.addTriangle(corners);
       for (unsigned int c = 0; hasFeatures && c < 3; ++c) {
         if (input.checkEdgeFeature(3 * t + c, FEATURE_EDGE)) {

@@ -13,6 +13,19 @@ constexpr unsigned int QUAD_DIAGONAL = 4;
 /// More points than this are never made: they would not fit into a mesh.
 constexpr double MOST_POINTS = 1 << 28;
 
+/// Whether a triangle has all its vertices, as mappedTriangle tells them.
+inline bool isWhole(Vec3<unsigned int> const& vertices) {
+  return vertices.x != NO_ID && vertices.y != NO_ID && vertices.z != NO_ID;
+}
+
+/// Whether a triangle and another one close each other, with nothing between them. Divided, such a
+/// pair would have four triangles at an edge.
+inline bool isFilm(Topology const& mesh, unsigned int t) {
+  unsigned int const* const n = mesh.neighbors + 3 * t;
+  return edge::isEdge(n[0]) && edge::isEdge(n[1]) && edge::isEdge(n[2]) && n[0] / 3 == n[1] / 3 &&
+         n[0] / 3 == n[2] / 3;
+}
+
 /// The working mesh for inner loops; good until a point or triangle is added.
 struct WorkingMesh : Topology {
   explicit WorkingMesh(RawMesh const& mesh)

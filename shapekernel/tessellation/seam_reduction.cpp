@@ -34,15 +34,10 @@ bool BodyTessellator::seamReductionProgressCB(ReduceData::ProgressData* data) {
 }
 
 bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const {
-  auto const announce = [&](char const* message) {
-    if (!m_reporter) return;
-    m_reporter->setMessage(message);
-    m_reporter->setAllowUserCancel(false);
-  };
-  announce("Building global mesh");
+  stage.begin("Building global mesh", 1);
   if (m_reporter) {
-    m_reporter->setRange(1);
     m_reporter->setStep(0);
+    m_reporter->setAllowUserCancel(false);
   }
   m_globalMesh = std::make_shared<RawMesh>(0);
   GlobalMeshLinks const links = createGlobalMesh(*m_globalMesh, stage);
@@ -52,7 +47,10 @@ bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const
   if (m_config.applySeamReduction() && !m_onlyGridFaces && m_globalMesh->numTriangles() > 0) {
     GlobalPointInfo const pointInfos(links.points, m_globalMesh->maxPointId() + 1);
     pinSeamEnds(pointInfos);
-    announce("Prepare seam reduction");
+    if (m_reporter) {
+      m_reporter->setMessage("Prepare seam reduction");
+      m_reporter->setAllowUserCancel(false);
+    }
     Array<RemovalData> removals;
     isDone = reduceSeams(removals, static_cast<unsigned int>(links.numBoundaryPoints));
     m_globalMesh->doUpdateNeighborInfo(false);

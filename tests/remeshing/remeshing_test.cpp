@@ -102,6 +102,82 @@ TEST(Remeshing, NoTriangleReachesOverTheRimsOfAPrismOrCutCylinder) {
   }
 }
 
+double volumeOf(RawMesh const& mesh) {
+  double sum = 0;
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<unsigned int> const& ids = mesh.triangle(t);
+    Vec3<double> const a(mesh.point(ids.x)), b(mesh.point(ids.y)), c(mesh.point(ids.z));
+    sum += a.dot(b.cross(c)) / 6;
+  });
+  return sum;
+}
+
+TEST(Remeshing, AWallMuchThinnerThanTheEdgesKeepsItsShapeAndTheirLength) {
+  for (bool const isBent : {false, true}) {
+    RawMesh mesh = cube(isBent ? 40 : 1, 10);
+    mesh.points()->forEachUsed([&](unsigned int p) {
+      Vec3<double> v(mesh.point(p));
+      v.z *= 0.01;
+      double const radius = 4 + v.z, angle = v.x / 4;
+      if (isBent) v = {radius * std::sin(angle), v.y, radius * std::cos(angle)};
+      mesh.setPoint(p, Vec3<float>(v));
+    });
+    for (int const type : {0, 1, 2}) {
+      auto const input = prepared(mesh);
+      InstantMesh::preSubdivideInput(input, 0.5f);
+      auto const result = remeshed(input, {1, 30, type});
+      ASSERT_TRUE(result);
+      EdgeTable const table(*result, 1);
+      EXPECT_TRUE(table.isClosed()) << isBent << ' ' << type;
+      EXPECT_LT(table.longest, 3.5) << isBent << ' ' << type;
+      EXPECT_LT(distanceBetween(mesh, *result, 2000).largest, isBent ? 0.3 : 1e-5) << type;
+      EXPECT_NEAR(volumeOf(*result), volumeOf(mesh), isBent ? 1 : 1e-4) << isBent << ' ' << type;
+    }
+  }
+}
+
+TEST(Remeshing, AFlatTriangleOpensNoCrack) {
+  RawMesh mesh = cube(1);
+  // Its corner lies in the middle of the edge, so that the triangle there becomes two and a flat
+  // one.
+  Vec3<unsigned int> const t = mesh.triangle(0);
+  unsigned int const middle = mesh.addPoint(0.5f * (mesh.point(t.x) + mesh.point(t.y)));
+  mesh.removeTriangle(0);
+  mesh.addTriangle(t.x, middle, t.z);
+  mesh.addTriangle(middle, t.y, t.z);
+  mesh.addTriangle(t.x, t.y, middle);
+  auto const input = prepared(mesh);
+  InstantMesh::preSubdivideInput(input, 0.15f);
+  auto const result = remeshed(input, {0.3, 30, 1});
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(EdgeTable(*result, 0.3).isClosed());
+  EXPECT_LT(distanceBetween(mesh, *result, 500).largest, 1e-5);
+}
+
+TEST(Remeshing, ABallMuchSmallerThanTheEdgesBecomesATetrahedron) {
+  for (double const length : {1e4, 1e5, 1e9}) {
+    auto const result = remeshed(prepared(ball(12)), {length, 30, 1});
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->numPoints(), 4u) << length;
+    EXPECT_TRUE(EdgeTable(*result, length).isClosed()) << length;
+  }
+}
+
+TEST(Remeshing, TrianglesThatAreTakenOutAfterInitAreMissingInTheResult) {
+  auto const input = prepared(cube(12));
+  InstantMesh remesher;
+  remesher.setTargetEdgeLength(0.25);
+  remesher.setCreaseAngle(30);
+  ASSERT_TRUE(remesher.init(input, true));
+  for (unsigned int t = 0; t < 2 * 12 * 12; ++t) input->removeTriangle(t);
+  remesher.run();
+  ASSERT_TRUE(remesher.getResult());
+  double area = 0;
+  remesher.getResult()->triangles()->forEachUsed(
+      [&](unsigned int t) { area += remesher.getResult()->triangleNormal(t, false).length() / 2; });
+  EXPECT_NEAR(area, 5, 0.1);
+}
+
 TEST(Remeshing, AFlatPlateBecomesARegularGridOfQuads) {
   auto const plate = prepared(sheet(20, [](double, double) { return 0.0; }));
   // Lines in one direction can't follow all four sides, but squares can.

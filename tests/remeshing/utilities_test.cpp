@@ -45,6 +45,10 @@ TEST(RemeshingUtilities, LongEdgesAreHalvedUntilNoneIsLonger) {
                                    {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}}));
   InstantMesh::preSubdivideInput(fin, 0.1f);
   EXPECT_LT(fin->numTriangles(), 100u);
+  // Two triangles that close each other: cut, they would all meet at the new edges.
+  auto const film = prepared(meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 1}}));
+  InstantMesh::preSubdivideInput(film, 0.1f);
+  EXPECT_TRUE(EdgeTable(*film, 0.1).isClosed());
 }
 
 TEST(RemeshingUtilities, NeedlesAndStripsAreCutAcrossNotAlong) {

@@ -79,25 +79,28 @@ TEST(VoidRegions, AreCountedAroundSingleVoxels) {
     ASSERT_TRUE(wrap.initialize({{}, {70, 40, isFlat ? 1.f : 20.f}}, {}, isFlat));
     fillWithVoids(wrap, 3);
     DenseWrap const dense(wrap);
-    for (auto const& [stopStates, innerVoidIsVoid, ringSize] :
+    for (Arguments const& given :
          {Arguments{4, false, 2}, {6, false, 1}, {4, true, 2}, {0, false, 3}, {0, true, 0}}) {
-      int const stopping = stopStates | (stopStates && !innerVoidIsVoid ? DenseWrap::INNER : 0);
-      int const voids = DenseWrap::OUTER | (innerVoidIsVoid ? DenseWrap::INNER : 0);
+      int const stopping =
+          given.stopStates | (given.stopStates && !given.innerVoidIsVoid ? DenseWrap::INNER : 0);
+      int const voids = DenseWrap::OUTER | (given.innerVoidIsVoid ? DenseWrap::INNER : 0);
       int numChecked = 0, numSeparate = 0;
       dense.forEach([&](Vec3<int> const& voxel) {
         if (++numChecked % (isFlat ? 3 : 43) != 0) return;
-        int const expected = dense.numVoids(voxel, voids, stopping, ringSize >= 2);
+        int const expected = dense.numVoids(voxel, voids, stopping, given.ringSize >= 2);
         numSeparate += expected > 1;
-        EXPECT_EQ(wrap.numVoidRegionsInNRing(voxel, stopStates, innerVoidIsVoid, ringSize),
+        EXPECT_EQ(wrap.numVoidRegionsInNRing(voxel, given.stopStates, given.innerVoidIsVoid,
+                                             given.ringSize),
                   expected);
         long long key = 0;
         Vec3<short> inBlock;
         OpenWrap::voxelBlockPosOfVoxelPos(inBlock, voxel);
         OpenWrap::blockVoxelAddressAndBlockIndex(key, voxel);
-        if (InBlockPositions::isOnBoundary(inBlock, isFlat ? 2 : 3, ringSize < 2 ? 1 : 2)) return;
+        if (InBlockPositions::isOnBoundary(inBlock, isFlat ? 2 : 3, given.ringSize < 2 ? 1 : 2))
+          return;
         auto const& block = static_cast<VoxelBlock4States const&>(wrap.voxelBlock(key));
-        EXPECT_EQ(OpenWrap::numVoidRegionsInNRing(inBlock, block, stopStates, innerVoidIsVoid,
-                                                  !isFlat, ringSize),
+        EXPECT_EQ(OpenWrap::numVoidRegionsInNRing(inBlock, block, given.stopStates,
+                                                  given.innerVoidIsVoid, !isFlat, given.ringSize),
                   expected);
       });
       EXPECT_GT(numSeparate, 5);

@@ -1,13 +1,15 @@
-// A run that the host cancels, at any stage.
+// What a run tells its reporter, and how the host cancels it at any stage.
 
 #include <gtest/gtest.h>
+
+#include <limits>
 
 #include "tests/tessellation/shapes.h"
 
 namespace pxg::geometry {
 namespace {
 
-/// Cancels at a question.
+/// Cancels at a question, and checks that no step passes the range.
 class Canceller : public ProgressReporter {
  public:
   explicit Canceller(int atQuestion) : m_left(atQuestion) {}
@@ -16,10 +18,10 @@ class Canceller : public ProgressReporter {
 
   void beginReport(ZYLString const&) override { ++m_numOpenReports; }
   void endReport() override { --m_numOpenReports; }
-  void setRange(unsigned int) override {}
+  void setRange(unsigned int steps) override { m_range = steps; }
   void setMessage(ZYLString const&) override {}
   void setUnits(ZYLString const&) override {}
-  void setStep(unsigned int) override {}
+  void setStep(unsigned int step) override { EXPECT_LE(step, m_range); }
   void incStep() override {}
   void incSteps(unsigned int) override {}
   bool checkUserCancel() override { return --m_left <= 0; }
@@ -31,6 +33,7 @@ class Canceller : public ProgressReporter {
  private:
   int m_left;
   int m_numOpenReports = 0;
+  unsigned int m_range = 0;
 };
 
 TEST(BodyTessellator, ARunAfterACancelGivesTheMeshOfAnUntouchedBody) {
@@ -56,6 +59,16 @@ TEST(BodyTessellator, ARunAfterACancelGivesTheMeshOfAnUntouchedBody) {
     EXPECT_EQ(fingerprint(result), expected);
   }
   EXPECT_GT(numCancelled, 5);
+}
+
+TEST(BodyTessellator, ThreadsStayWithinTheRangeOfEachStage) {
+  Body body = makePlateWithHoles(2, 20);
+  linkAll(body);
+  Tessellation const result = withEmptyMeshes(body);
+  BodyTessellator::FaceConfigMap faceConfigs;
+  Canceller reporter(std::numeric_limits<int>::max());
+  BodyTessellator tessellator(result.faces, {}, body, faceConfigs, true, 2, false, &reporter);
+  EXPECT_TRUE(tessellator.tessellate(nullptr));
 }
 
 }  // namespace
