@@ -1,5 +1,6 @@
 #include "shapekernel/sdf/solid_parts.h"
 
+#include <algorithm>
 #include <numeric>
 #include <utility>
 
