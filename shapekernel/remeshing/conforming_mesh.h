@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "shapekernel/remeshing/edge_key.h"
 #include "shapekernel/remeshing/instant_mesh_new.h"
 #include "shapekernel/tessellation/delaunay_mesh.h"
 
@@ -39,12 +40,15 @@ class InstantMeshNew::ConformingMesh {
   void findEnds(std::size_t triangle, Vertices const& candidates);
   /// False when the triangle can't be cut.
   bool cut(std::size_t triangle, unsigned int crossing);
-  void addWhole(unsigned int t);
+  void divideByOutline(unsigned int t);
+  void addFlatTriangles();
   void dropPieces();
   void closeCracks();
+  void addCreases();
 
-  unsigned int keyOf(unsigned int e) const { return std::min(e, m_input.neighbor(e)); }
+  unsigned int keyOf(unsigned int e) const { return edgeKey(m_input, e); }
   unsigned int vertexOf(unsigned int corner) const { return m_vertices[m_input.corners[corner]]; }
+  bool isCovered(unsigned int t) const;
   bool isDivided(unsigned int t) const;
   /// The vertices on an edge from its start to its end.
   Vertices verticesAlong(unsigned int e) const;

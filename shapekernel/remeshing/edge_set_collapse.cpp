@@ -7,6 +7,7 @@
 
 #include "shapekernel/foundation/indexed_heap.h"
 #include "shapekernel/remeshing/instant_mesh_new.h"
+#include "shapekernel/remeshing/isoline_mesh.h"
 #include "shapekernel/remeshing/line_segment_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
@@ -188,7 +189,9 @@ void InstantMeshNew::collapseEdgeSetsWithWeakCrossingPoints() {
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   auto const isWeak = [&](unsigned int p) { return graph.checkPointFeature(p, WEAK_CROSSING); };
   auto const choose = [&](unsigned int a, unsigned int b) {
-    return isWeak(a) && graph.checkPointFeature(b, CROSSING) ? Survivor::END : Survivor::NONE;
+    return isWeak(a) && graph.checkPointFeature(b, CROSSING) && creaseRank(a) <= creaseRank(b)
+               ? Survivor::END
+               : Survivor::NONE;
   };
   std::vector<unsigned int> first;
   forEachEdgeSet([&](unsigned int key, EdgeSet& set) {
@@ -229,9 +232,19 @@ void InstantMeshNew::collapseShortInteriorEdgeSets() {
     if (graph.checkPointFeature(a, BORDER_POINT) || graph.checkPointFeature(b, BORDER_POINT)) {
       return Survivor::NONE;
     }
-    return deviationFromRightAngle(a) < deviationFromRightAngle(b) ? Survivor::START
-                                                                   : Survivor::END;
+    unsigned int const startRank = creaseRank(a), endRank = creaseRank(b);
+    bool const keepsStart = startRank != endRank
+                                ? startRank > endRank
+                                : deviationFromRightAngle(a) < deviationFromRightAngle(b);
+    return keepsStart ? Survivor::START : Survivor::END;
   });
+}
+
+unsigned int InstantMeshNew::creaseRank(unsigned int p) const {
+  unsigned int const vertex = vertexAt(p);
+  return m_isolineMesh->validPointId(vertex) && m_isolineMesh->hasPointFeatures()
+             ? m_isolineMesh->pointFeature(vertex)
+             : 0;
 }
 
 /// How far from a right angle the sets at a point meet, where they come nearest to one.

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <unordered_set>
 
+#include "shapekernel/remeshing/face_division.h"
+#include "shapekernel/remeshing/face_outlines.h"
 #include "shapekernel/remeshing/instant_mesh_new.h"
 #include "shapekernel/remeshing/isoline_mesh.h"
 #include "shapekernel/remeshing/line_segment_mesh.h"
@@ -122,6 +124,37 @@ class QuadFinder {
   std::vector<float> m_scores;
 };
 
+/// The triangles of a polygon, by the places of their corners in it.
+struct Pieces {
+  Pieces(LineSegmentMesh const& graph, std::vector<unsigned int> const& corners_)
+      : corners(corners_) {
+    for (unsigned int const corner : corners) places.push_back(graph.point(corner));
+  }
+
+  std::vector<unsigned int> corners;  // of the polygon, and NO_ID for each point inside
+  std::vector<Vec3<float>> places;
+  std::vector<std::array<std::size_t, 3>> triangles;
+
+  /// Puts a point between the two triangles at an edge, which makes four of them.
+  void divide(std::size_t i, std::size_t j) {
+    std::size_t const middle = places.size(), count = triangles.size();
+    std::vector<std::size_t> apexes;
+    for (std::size_t t = 0; t < count; ++t) {
+      std::array<std::size_t, 3> corner = triangles[t];
+      if (std::ranges::count(corner, i) + std::ranges::count(corner, j) != 2) continue;
+      apexes.push_back(corner[0] + corner[1] + corner[2] - i - j);
+      std::ranges::replace(triangles[t], j, middle);
+      std::ranges::replace(corner, i, middle);
+      triangles.push_back(corner);
+    }
+    auto const [first, second] = std::pair(apexes.front(), apexes.back());
+    corners.push_back(NO_ID);
+    places.push_back((places[i] + places[j] + places[first] + places[second]) * 0.25f);
+    // Where a polygon touches itself, both triangles can have the same corner there.
+    if (corners[first] != NO_ID && corners[first] == corners[second]) divide(middle, second);
+  }
+};
+
 /// Finds the triangles of a polygon that lie side by side, also where its outline turns inward, and
 /// are as even as can be.
 class PolygonCutter {
@@ -133,21 +166,25 @@ class PolygonCutter {
     m_normal.normalize(0);
   }
 
-  /// Calls add with the corners of each triangle.
-  template <typename Add>
-  void cut(Add add) {
+  Pieces cut() {
     findBestCuts();
-    std::vector<std::pair<std::size_t, std::size_t>> open = {{0, size() - 1}};
+    Pieces result(m_graph, m_corners);
+    std::vector<std::pair<std::size_t, std::size_t>> open = {{0, size() - 1}}, joinedTwice;
     while (!open.empty()) {
       auto const [i, j] = open.back();
       open.pop_back();
       if (j - i < 2) continue;
       std::size_t const k = m_cuts.empty() ? j - 1 : m_cuts[i * size() + j].middle;
-      m_joined.insert(m_corners[i], m_corners[j]);
-      add(m_corners[i], m_corners[k], m_corners[j]);
+      if (j - i < size() - 1 && m_corners[i] != m_corners[j]) {
+        if (m_joined.contains(m_corners[i], m_corners[j])) joinedTwice.emplace_back(i, j);
+        m_joined.insert(m_corners[i], m_corners[j]);
+      }
+      result.triangles.push_back({i, k, j});
       open.push_back({k, j});
       open.push_back({i, k});
     }
+    for (auto const& [i, j] : joinedTwice) result.divide(i, j);
+    return result;
   }
 
  private:
@@ -178,7 +215,9 @@ class PolygonCutter {
               m_cuts[i * size() + k].cost + m_cuts[k * size() + j].cost + costOf(i, k, j);
           if (cost < best.cost) best = {cost, k};
         }
-        if (span + 1 < size() && !mayJoin(i, j)) best.cost += 1e9;
+        if (span + 1 < size() && !mayJoin(i, j)) {
+          best.cost += m_corners[i] == m_corners[j] ? 1e15 : 1e9;
+        }
         m_cuts[i * size() + j] = best;
       }
     }
@@ -213,14 +252,29 @@ class PolygonCutter {
 std::vector<InstantMeshNew::Polygon> InstantMeshNew::collectFaces() {
   RawMesh& mesh = *m_isolineMesh;
   transferEdgeSetsToMeshEdgeFeatures();
+  // The surface also ends where lines have gone or more than two triangles meet.
+  BitField isMarked(3ull * mesh.triangles()->numSlots());
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      if (isOutline(e) || !edge::isEdge(mesh.neighbor(e))) isMarked.set(e);
+    }
+  });
+  BitField isCorner(mesh.points()->numSlots());
+  for (auto p = m_lineSegmentMesh->pointStart(); !p.stop(); ++p) {
+    if (m_lineSegmentMesh->checkPointFeature(p.index(), CROSSING))
+      isCorner.set(vertexAt(p.index()));
+  }
+
+  FaceDivision division(mesh, static_cast<float>(workingEdgeLength()), isMarked, isCorner);
+  FaceOutlines outlines(mesh, isMarked, isCorner);
   BitField visited(mesh.triangles()->numSlots());
-  std::vector<Polygon> faces;
   std::vector<unsigned int> triangles, removed;
+  unsigned int numFaces = 0;
   mesh.triangles()->forEachUsed([&](unsigned int t) {
     if (visited[t]) return;
     triangles.clear();
-    determineFace(t, visited, static_cast<unsigned int>(faces.size()), triangles);
-    bool const isOpen = std::ranges::any_of(triangles, [&](unsigned int u) {
+    determineFace(t, visited, numFaces, triangles);
+    bool const isOpen = !m_followBoundaries && std::ranges::any_of(triangles, [&](unsigned int u) {
       for (unsigned int e = 3 * u; e < 3 * u + 3; ++e) {
         if (mesh.boundaryEdge(e) && !isOutline(e)) return true;
       }
@@ -229,9 +283,16 @@ std::vector<InstantMeshNew::Polygon> InstantMeshNew::collectFaces() {
     if (isOpen) {
       removed.insert(removed.end(), triangles.begin(), triangles.end());
     } else {
-      faces.push_back(findCorners(triangles));
+      for (std::vector<unsigned int> const& part : division.divide(triangles)) {
+        outlines.addFace(part);
+      }
+      ++numFaces;
     }
   });
+  std::vector<Polygon> faces = outlines.polygons();
+  for (Polygon& face : faces) {
+    for (unsigned int& corner : face) corner = makePointAt(corner);
+  }
   // No cut may lead through what lies outside.
   for (unsigned int const t : removed) mesh.removeTriangle(t);
   if (!removed.empty()) mesh.buildNeighborInfo(true, false);
@@ -283,7 +344,7 @@ void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
   std::vector<unsigned int> points(m_vertexOfPoint.size(), NO_ID);
   for (Polygon const& face : faces) {
     if (face.size() < 3) continue;
-    std::vector<unsigned int> r;
+    Polygon r;
     for (unsigned int const corner : face) {
       unsigned int& p = points[corner];
       if (p == NO_ID) {
@@ -301,21 +362,27 @@ void InstantMeshNew::makeResult(std::vector<Polygon> const& faces) {
       };
       bool const firstIsJoined = joined.contains(face[0], face[2]);
       bool const secondIsJoined = joined.contains(face[1], face[3]);
-      bool const takesSecond = firstIsJoined != secondIsJoined ? firstIsJoined : fold(1) <= fold(0);
-      if (takesSecond) std::rotate(r.begin(), r.begin() + 1, r.end());
-      joined.insert(face[takesSecond], face[takesSecond + 2]);
-      unsigned int const first = mesh.addTriangle(r[0], r[1], r[2]);
-      unsigned int const second = mesh.addTriangle(r[0], r[2], r[3]);
-      mesh.addEdgeFeature(3 * first + 2, QUAD_DIAGONAL);
-      mesh.addEdgeFeature(3 * second, QUAD_DIAGONAL);
-      continue;
+      if (!firstIsJoined || !secondIsJoined) {
+        bool const takesSecond = !secondIsJoined && (firstIsJoined || fold(1) <= fold(0));
+        if (takesSecond) std::rotate(r.begin(), r.begin() + 1, r.end());
+        joined.insert(face[takesSecond], face[takesSecond + 2]);
+        unsigned int const first = mesh.addTriangle(r[0], r[1], r[2]);
+        unsigned int const second = mesh.addTriangle(r[0], r[2], r[3]);
+        mesh.addEdgeFeature(3 * first + 2, QUAD_DIAGONAL);
+        mesh.addEdgeFeature(3 * second, QUAD_DIAGONAL);
+        continue;
+      }
     }
     if (face.size() > 4) {
       say(0, ZYLString("got primitive of size %1").arg(static_cast<unsigned int>(face.size())));
     }
-    PolygonCutter(graph, joined, face).cut([&](unsigned int a, unsigned int b, unsigned int c) {
-      mesh.addTriangle(points[a], points[b], points[c]);
-    });
+    Pieces const pieces = PolygonCutter(graph, joined, face).cut();
+    for (std::size_t i = face.size(); i < pieces.places.size(); ++i) {
+      r.push_back(mesh.addPoint(m_frame.fromFrame(pieces.places[i])));
+    }
+    for (auto const& [a, b, c] : pieces.triangles) {
+      if (r[a] != r[b] && r[b] != r[c] && r[c] != r[a]) mesh.addTriangle(r[a], r[b], r[c]);
+    }
   }
   mesh.buildNeighborInfo(false, false);
   if (m_keepFeaturePointsMode == 1) reduceFinalBoundary();

@@ -16,6 +16,8 @@
 // 0.6 edge lengths; up to 1.5 most shapes still come out whole. Six-fold fields have no such lines.
 // Remembered feature points count in mode 1 alone, where borders run straight between corners.
 //
+// What is closed stays closed; details much smaller than an edge length can go.
+//
 // This header is the table of contents: each group of operations is defined in the source that
 // stands above it. Hosts call run; all other operations are its stages.
 
@@ -70,7 +72,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   InstantMeshNew& operator=(InstantMeshNew const& other);
   ~InstantMeshNew() override;
 
-  /// Gives no result while the isolines are those of the host's own call of getIsolineSegments.
+  /// Can't be stopped. Gives no result while the isolines are those of the host's own call of
+  /// getIsolineSegments.
   void run() override;
   /// Makes the result of the fields.
   void buildUndirectedLineSegmentMesh();
@@ -184,6 +187,9 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   static constexpr unsigned int BORDER_EDGE = 1;
   /// The edge feature of the isoline mesh under edge sets.
   static constexpr unsigned int OUTLINE = 1;
+  /// The point features of the isoline mesh on creases, and where these end, meet or turn.
+  static constexpr unsigned int ON_CREASE = 1;
+  static constexpr unsigned int CREASE_END = 2;
   /// The point feature of the result where the border turns or a feature point is kept.
   static constexpr unsigned int RESULT_CORNER = 1;
 
@@ -261,6 +267,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   std::vector<unsigned int> allEdgeSets() const;
   unsigned int removeFromEdgeSet(unsigned int e, bool passFeaturesOn);
   float deviationFromRightAngle(unsigned int p) const;
+  /// Higher on creases, and highest where these end.
+  unsigned int creaseRank(unsigned int p) const;
 
   // mesh_faces.cpp
   bool isOutline(unsigned int meshEdge) const;
@@ -268,7 +276,6 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// when they don't lead back there.
   template <typename Visit>
   bool walkAround(std::vector<unsigned int> const& triangles, Visit visit) const;
-  Polygon findCorners(std::vector<unsigned int> const& triangles) const;
 
   // face_polygons.cpp
   std::vector<Polygon> collectFaces();

@@ -30,6 +30,9 @@ class InstantMeshNew::IsolineTracer {
       trace(i);
     }
     m_firstPieces.push_back(m_out.size());
+    m_remesher.m_inputMesh->triangles()->forEachUsed([&](unsigned int t) {
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) copyCorner(m_input.start(e));
+    });
     ConformingMesh(m_remesher, m_vertices, m_parameters, m_crossings, m_out, m_firstPieces).build();
   }
 
@@ -211,20 +214,35 @@ bool InstantMeshNew::computeIsolineSegmentOfTriangle(std::pair<Vec3<double>, Vec
                                                      int coordinate, double cornerSnapDistance,
                                                      double zeroTolerance) const {
   if (optimizationType == 2) return false;
+  // Coordinates count from a lattice point beside the first corner. Of several lines through the
+  // triangle the one next to that will do.
+  std::array<double, 3> values;
+  for (int k = 0; k < 3; ++k) values[k] = triangle.texCoords[k][coordinate];
+  auto const [lowest, highest] = std::ranges::minmax(values);
+  double const line = lowest > zeroTolerance     ? std::ceil(lowest - zeroTolerance)
+                      : highest < -zeroTolerance ? std::floor(highest + zeroTolerance)
+                                                 : 0;
+  for (double& value : values) {
+    value -= line;
+    if (std::abs(value) <= zeroTolerance) value = 0;
+  }
   int numCrossings = 0;
-  for (int k = 0; k < 3; ++k) {
-    int const next = (k + 1) % 3;
-    double a = triangle.texCoords[k][coordinate], b = triangle.texCoords[next][coordinate];
-    // Coordinates count from a lattice point beside the first corner. The line next to it will do.
-    double const shift = a > 1 || b > 1 ? -1 : a < -1 || b < -1 ? 1 : 0;
-    a += shift;
-    b += shift;
-    if (std::abs(a) <= zeroTolerance) a = 0;
-    if (std::abs(b) <= zeroTolerance) b = 0;
-    if (!((a < 0 && b >= 0) || (a >= 0 && b < 0))) continue;
-    double const t = -a / (b - a);
-    Vec3<double> const crossing = triangle.positions[k] * (1 - t) + triangle.positions[next] * t;
+  auto const add = [&](Vec3<double> const& crossing) {
     (numCrossings++ == 0 ? piece.first : piece.second) = crossing;
+  };
+  if (std::ranges::count(values, 0) == 2) {
+    // Along an edge, whichever side of it the triangle lies on.
+    for (int k = 0; k < 3; ++k) {
+      if (values[k] == 0) add(triangle.positions[k]);
+    }
+  } else {
+    for (int k = 0; k < 3; ++k) {
+      int const next = (k + 1) % 3;
+      double const a = values[k], b = values[next];
+      if (!((a < 0 && b >= 0) || (a >= 0 && b < 0))) continue;
+      double const t = -a / (b - a);
+      add(triangle.positions[k] * (1 - t) + triangle.positions[next] * t);
+    }
   }
   if (numCrossings < 2) return false;
 
@@ -258,8 +276,8 @@ unsigned int InstantMeshNew::adjustIsolinePointToInputMesh(unsigned int triangle
     return input.start(e);
   }
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
-    // Both triangles at an edge note places on it the same way round.
-    unsigned int const key = std::min(e, input.neighbor(e));
+    // All triangles at an edge note places on it the same way round.
+    unsigned int const key = edgeKey(input, e);
     Vec3<float> const start = placeOf(input.start(key)), end = placeOf(input.end(key));
     float t;
     if (!(math::distancePointSegment(point, start, end, t) < m_edgeSnapTolerance)) continue;

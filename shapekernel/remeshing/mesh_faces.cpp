@@ -150,33 +150,6 @@ bool InstantMeshNew::walkAround(std::vector<unsigned int> const& triangles, Visi
   return true;
 }
 
-/// The crossing points around a face. None when its outline is broken.
-InstantMeshNew::Polygon InstantMeshNew::findCorners(
-    std::vector<unsigned int> const& triangles) const {
-  Polygon corners;
-  bool const isWhole = walkAround(triangles, [&](unsigned int e) {
-    unsigned int const p = pointAt(m_isolineMesh->edgeStart(e));
-    if (p == NO_ID) return false;
-    if (!m_lineSegmentMesh->checkPointFeature(p, CROSSING)) return true;
-    // A line that leads back to where it starts is no part of the outline, nor one that ends inside
-    // the face.
-    if (!corners.empty() && corners.back() == p) return true;
-    if (corners.size() > 1 && corners[corners.size() - 2] == p) {
-      corners.pop_back();
-    } else {
-      corners.push_back(p);
-    }
-    return true;
-  });
-  if (!isWhole) return {};
-  while (corners.size() > 1 && corners.front() == corners.back()) corners.pop_back();
-  while (corners.size() > 2 && corners[1] == corners.back()) {
-    corners.erase(corners.begin());
-    corners.pop_back();
-  }
-  return corners;
-}
-
 void InstantMeshNew::getOrderedEdgeSetForFace(std::vector<unsigned int> const& triangles,
                                               std::vector<std::pair<unsigned int, bool>>& ordered) {
   if (triangles.empty()) return;

@@ -144,6 +144,7 @@ unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsign
   for (Words* const words : m_triangleWords) {
     if (words) (*words)[t] = (*words)[whole];
   }
+  for (Triples* const ids : m_attributeIds) (*ids)[t] = (*ids)[whole];
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) addEdgeToBackRefs(e);
   return t;
 }

@@ -2,6 +2,8 @@
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
+#include "shapekernel/mesh/corner_attribute.h"
+
 namespace pxg::geometry {
 
 namespace {
@@ -147,6 +149,10 @@ void Sqrt3Mesh::updateInternalArrayPointers() {
   m_triangleWords = {findArray<unsigned int>(ID_TRIANGLE_FEATURES),
                      findArray<unsigned int>(ID_TRIANGLE_FACE_INDICES),
                      findArray<unsigned int>(ID_TRIANGLEGROUP_INDICES)};
+  m_attributeIds.clear();
+  forEachAttribute([this](auto& attribute) {
+    if (attribute.isIndexed()) m_attributeIds.push_back(&attribute.indices());
+  });
 
   std::array<RawDataArrayBase*, 8> arrays;
   std::ranges::transform(ownArrays(), arrays.begin(),
@@ -192,8 +198,7 @@ bool Sqrt3Mesh::createAllArrays() {
   if (!createPoints() || !createTriangles()) return false;
   for (OwnArray const& row : ownArrays()) {
     if (!acceptOwnArray(row) && findOwnArray(row)) {
-      row.defaultValue&& existsRawDataArray(row.id) ? deleteArray(row.id)
-                                                    : deleteMultiArray(row.id);
+      existsRawDataArray(row.id) ? deleteArray(row.id) : deleteMultiArray(row.id);
     }
     if (!createOwnArray(row.id)) return false;
   }

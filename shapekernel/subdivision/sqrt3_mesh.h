@@ -15,8 +15,10 @@
 // lies in further arrays of the mesh. Whoever merges, removes, adds or compacts elements afterwards
 // must call initSubdivision again. So must whoever goes on after memory has run out.
 //
-// The parts of a triangle take over its features, its face and its group. Normals, colours and
-// texture coordinates are not computed for them; undoing brings back those that were there.
+// The parts of a triangle take over its features, its face and its group, and where normals,
+// colours or texture coordinates have ids of their own, those of its corners. New values are not
+// computed; undoing brings back those that were there. Edge features stay where they are while
+// other edges take these places, so they count at the start only.
 
 #pragma once
 
@@ -422,6 +424,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   Triples* m_neighborWords = nullptr;
   EdgeLists* m_edgeLists = nullptr;
   std::array<Words*, 3> m_triangleWords = {};  // features, faces and groups, null without any
+  std::vector<Triples*> m_attributeIds;        // of normals and the like that have ids of their own
 
   LevelLists m_triangleLists;
   LevelLists m_vertices;
