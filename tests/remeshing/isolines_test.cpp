@@ -122,6 +122,18 @@ TEST(Isolines, APinholeDoesNotGrow) {
   }
 }
 
+TEST(Isolines, SharpEdgesOfNoiseAreNoCreases) {
+  std::mt19937 random(1);
+  RawMesh const smooth = ball(30);
+  RawMesh scan = smooth;
+  for (unsigned int p = 0; p < scan.numPoints(); ++p) {
+    scan.setPoint(p, scan.point(p) * (1 + 0.008f * (float(random() % 201) / 100 - 1)));
+  }
+  auto const result = quadsOf(scan, 0.15), expected = quadsOf(smooth, 0.15);
+  ASSERT_TRUE(result && expected);
+  EXPECT_LT(result->numTriangles(), 1.2 * expected->numTriangles());
+}
+
 TEST(FaceDivision, CutsHandlesOpen) {
   // A ring without one triangle; the edge length is so large that nothing else needs a cut.
   RawMesh ring = torus(40, 16);
