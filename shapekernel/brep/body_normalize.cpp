@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "shapekernel/brep/body_face.h"
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/trim_loop.h"
 
 namespace pxg::geometry {
@@ -21,6 +22,36 @@ void mirrorKnots(Surface& surface, int axis) {
   for (int i = 0; i < static_cast<int>(former.size()); ++i) {
     axis == 0 ? surface.setKnotU(i, -former[i]) : surface.setKnotV(i, -former[i]);
   }
+}
+
+/// Seam curves of other systems run a little beside the ends of a closed surface. Moves their
+/// control points onto them: between the two sides a strip would get lost.
+void alignSeam(Face& face, double distance) {
+  Surface const& surface = *face.surface();
+  Box const loop = face.boundingBox2D(), domain = surface.boundingBox2D();
+  if (surface.isEmpty() || loop.isEmpty()) return;
+  Uv const widths = domainWidths(surface, distance);
+  for (int const axis : {0, 1}) {
+    double const ends[] = {domain.min[axis], domain.max[axis]};
+    if (!(std::abs(loop.min[axis] - ends[0]) <= widths[axis] &&
+          std::abs(loop.max[axis] - ends[1]) <= widths[axis] &&
+          (axis == 0 ? surface.isClosedU(distance) : surface.isClosedV(distance)))) {
+      continue;
+    }
+    forEachSegment(face, [&](Face::TrimLoopSegment& segment) {
+      segment.beginEdit();
+      for (int i = 0; i < segment.numPoints(); ++i) {
+        Uv uv = segment.point(i);
+        for (double const end : ends) {
+          if (uv[axis] == end || !(std::abs(uv[axis] - end) <= widths[axis])) continue;
+          uv[axis] = end;
+          segment.setPoint(i, uv, segment.pointWeight(i));
+        }
+      }
+      segment.endEdit();
+    });
+  }
+  face.invalidateBoundingBox(Face::BOXES_2D);
 }
 
 /// Cuts one direction down to a range. A periodic surface is left whole when the range runs across
@@ -103,6 +134,7 @@ void Body::normalize(unsigned int const& mode) {
       // is not kept up to date.
       NURBSSurface::CompoundEdit const edit(surface);
       if (mode & NORMALIZE_TRIM_SURFACE) {
+        alignSeam(face, m_nurbsPointEpsilon);
         cutToLoop(face, (mode & NORMALIZE_MIRROR_KNOTS) != 0);
         surface.computeBoundingBox2D();
         if (surface.isEmpty()) {

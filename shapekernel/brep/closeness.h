@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 #include "shapekernel/surfaces/nurbs_surface.h"
 
@@ -27,14 +28,36 @@ inline bool isWithin(Vec2<double> const& a, Vec2<double> const& b, Vec2<double> 
   return Vec2<double>((a.x - b.x) / widths.x, (a.y - b.y) / widths.y).squaredLength() <= 1;
 }
 
+/// How long a surface is in space along u (0) or v (1), by three rows of its control points. Those
+/// with a point at infinity don't count.
+inline double lengthAlong(NURBSSurface const& surface, int axis) {
+  int const sizes[] = {surface.numPointsU(), surface.numPointsV()};
+  double longest = 0;
+  for (int const row : {0, sizes[1 - axis] / 2, sizes[1 - axis] - 1}) {
+    double length = 0;
+    for (int i = 1; i < sizes[axis]; ++i) {
+      length += axis == 0 ? (surface.point(i, row) - surface.point(i - 1, row)).length()
+                          : (surface.point(row, i) - surface.point(row, i - 1)).length();
+    }
+    if (std::isfinite(length)) longest = std::max(longest, length);
+  }
+  return longest;
+}
+
 /// The widths in u and in v that stand for a distance in space. The surface tells a single one, for
-/// the longer side of its domain: around a tall cylinder that may be more than the whole turn.
+/// whatever direction needs the larger: around a tall cylinder that may be more than the whole
+/// turn.
 inline Vec2<double> domainWidths(NURBSSurface const& surface, double distance) {
+  constexpr double MOST = 0.05;  // of the domain
   BoundingBox<Vec2<double>> const& domain = surface.boundingBox2D();
-  Vec2<double> const size = domain.max - domain.min;
-  double const share = surface.domainEpsilon(domain, distance) / std::max(size.x, size.y),
-               least = surface.nurbsEpsilon();
-  return {std::max(share * size.x, least), std::max(share * size.y, least)};
+  double const epsilon = surface.domainEpsilon(domain, distance);
+  Vec2<double> widths;
+  for (int const axis : {0, 1}) {
+    double const size = domain.max[axis] - domain.min[axis];
+    double const share = std::min(MOST, distance / lengthAlong(surface, axis));
+    widths[axis] = std::max(std::min(epsilon, share * size), surface.nurbsEpsilon());
+  }
+  return widths;
 }
 
 }  // namespace pxg::geometry

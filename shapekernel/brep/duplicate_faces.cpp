@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
 #include <optional>
 
 #include "shapekernel/brep/closeness.h"
@@ -19,15 +18,29 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The faces that the segments of a face are linked to, in ascending order; null stands for none.
-std::vector<Face const*> linkedFaces(Face const& face) {
-  std::vector<Face const*> faces;
+/// An edge of a face that is linked to another face, or to none.
+struct LinkedEdge {
+  Face const* face;
+  Vec3<double> middle;
+};
+
+/// Sorted by face, then from lower to upper x.
+std::vector<LinkedEdge> linkedEdges(Face const& face) {
+  std::vector<LinkedEdge> edges;
   forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
-    faces.push_back(segment.neighbor() ? segment.neighbor()->face() : nullptr);
+    LinkedEdge edge{segment.neighbor() ? segment.neighbor()->face() : nullptr, {}};
+    if (edge.face && isOnSurface(segment)) {
+      Vec2<double> const range = segment.domainRange();
+      Vec2<double> uv;
+      segment.eval(uv, 0.5 * (range.x + range.y));
+      segment.surface()->eval(edge.middle, uv);
+    }
+    edges.push_back(edge);
   });
-  std::ranges::sort(faces, std::less<>());
-  faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
-  return faces;
+  std::ranges::sort(edges, [](LinkedEdge const& a, LinkedEdge const& b) {
+    return a.face != b.face ? std::less<>()(a.face, b.face) : a.middle.x < b.middle.x;
+  });
+  return edges;
 }
 
 class DuplicateSearch {
@@ -84,32 +97,41 @@ class DuplicateSearch {
     BoundingBox<Vec3<double>> box;  // of the outer loop, roughly
     // Once somebody has asked for them.
     Array<LoopOutline> outlines;  // of all loops
-    std::vector<Face const*> linkedFaces;
+    std::vector<LinkedEdge> edges;
 
-    bool isLinkedTo(Candidate const& other) const {
-      return std::ranges::binary_search(linkedFaces, other.face, std::less<>());
-    }
     bool isLinkedAllAround(Candidate const& other) const {
-      return linkedFaces.size() == 1 && isLinkedTo(other);
+      return !edges.empty() && edges.front().face == other.face && edges.back().face == other.face;
     }
   };
 
   void measure(Candidate& c) const {
     if (!c.outlines.empty()) return;
-    c.linkedFaces = linkedFaces(*c.face);
+    c.edges = linkedEdges(*c.face);
     for (int l = 0; l < c.face->numTrimmingLoops(); ++l) {
       c.outlines.push_back(measureOutline(*c.face->trimmingLoop(l), 0.1 * m_tolerance));
     }
   }
 
-  /// The sides of a thin solid, and its narrow faces, may be closer than the tolerance. Their links
-  /// tell them apart: the copies of a face have no neighbour in common.
-  static bool areBesideEachOther(Candidate const& a, Candidate const& b) {
-    if (a.isLinkedTo(b)) return !(a.isLinkedAllAround(b) && b.isLinkedAllAround(a));
-    std::vector<Face const*> common;
-    std::ranges::set_intersection(a.linkedFaces, b.linkedFaces, std::back_inserter(common),
-                                  std::less<>());
-    return std::ranges::any_of(common, [](Face const* face) { return face != nullptr; });
+  /// The sides of a thin solid, and its narrow faces, may be closer than the tolerance. There a
+  /// third face has an edge to each, side by side. Links between the two say nothing: of edges that
+  /// lie on each other, those of copies may be linked.
+  bool areBesideEachOther(Candidate const& a, Candidate const& b) const {
+    double const reach = 2 * m_tolerance;
+    auto first = b.edges.begin();  // the first one that may be close
+    return std::ranges::any_of(a.edges, [&](LinkedEdge const& edge) {
+      if (!edge.face || edge.face == a.face || edge.face == b.face) return false;
+      while (first != b.edges.end() &&
+             (std::less<>()(first->face, edge.face) ||
+              (first->face == edge.face && first->middle.x < edge.middle.x - reach))) {
+        ++first;
+      }
+      for (auto other = first; other != b.edges.end() && other->face == edge.face &&
+                               other->middle.x <= edge.middle.x + reach;
+           ++other) {
+        if (isWithin(other->middle, edge.middle, reach)) return true;
+      }
+      return false;
+    });
   }
 
   /// Holes may come in any order.

@@ -29,18 +29,20 @@ Uv eval(Segment const& segment, double t) {
 }
 
 /// Whether a segment is shorter in space. On a collapsed side it isn't: there it leads around the
-/// pole. A few chords tell most segments apart.
-bool isShort(Segment const& segment, Surface const& surface, double minLength) {
+/// pole. A few chords tell most segments apart. For those of that very length rounding would
+/// decide, on each side of an edge anew.
+bool isShort(Segment const& segment, Surface const& surface, double length) {
+  double const minLength = (1 - 1e-6) * length;
   Vec2<double> const range = segment.domainRange();
   int const numSteps = segment.numPoints() - 1;
   bool isCollapsed = surface.hasDegeneratedSides();
   Point previous = eval(surface, segment.point(0));
-  double length = 0;
+  double sum = 0;
   for (int k = 1; k <= numSteps; ++k) {
     Uv const uv = eval(segment, range.x + k * (range.y - range.x) / numSteps);
     Point const point = eval(surface, uv);
-    length += (point - previous).length();
-    if (!(length < minLength)) return false;
+    sum += (point - previous).length();
+    if (!(sum < minLength)) return false;
     isCollapsed &= surface.isOnDegeneratedSide(uv, ParametricBase::doubleEpsilon()) != 0;
     previous = point;
   }

@@ -44,12 +44,12 @@ constexpr double CLOSED_SURFACE = 1e-4;
 constexpr double SAME_FACE = 0.01;
 /// Points are one while a conversion brings faces into shape.
 constexpr double WIDE_POINT = 1e-3;
+/// Trim curves that lead farther away from their surface are pulled back onto it.
+constexpr double FAR_FROM_SURFACE = 100;
 
 // Meshes.
 
-/// Added to the longest edge, so that a side of that very length isn't cut for rounding.
-constexpr double SPARE_LENGTH = 0.01;
-/// A crossing that is closer to a sample moves the sample.
+/// A crossing that is closer to a sample moves the sample, where the mesh keeps no distance.
 constexpr double NEAR_SAMPLE = 0.01;
 /// Rows of surfaces end where the sides of two are farther apart.
 constexpr double SIDE_GAP = 0.1;
@@ -58,12 +58,28 @@ constexpr double CELL_RASTER = 0.01, SAME_CELL_POINT = 1e-3;
 /// Pieces of trim curves that are shorter don't count when their length is shared out.
 constexpr double SHORTEST_PIECE = 1e-3;
 
+// Shares of the distance that a mesh keeps. Hosts leave its tolerances at their defaults in any
+// unit, so these count up to here: that of points on trim curves, and that of points that merge.
+constexpr double POINT_SHARE = 0.01, MERGE_SHARE = 2e-5;
+/// Trim curves that are closer touch each other.
+constexpr double TOUCH_SHARE = 1e-3;
+/// A crossing that is closer to a sample moves the sample.
+constexpr double NEAR_SAMPLE_SHARE = 0.1;
+
 }  // namespace lengths
 
 /// The length of a millimetre in the coordinates of a body or surface, by its point tolerance.
 template <typename Shape>
 double unitOf(Shape const& shape) {
   return shape.nurbsPointEpsilon() / ParametricBase::m_doublePointEpsilon;
+}
+
+/// The same for a conversion, by the shortest segment that it leaves and the distance up to which
+/// edges are one. The larger of the two tells: with the unit in mind, hosts scale both, while in
+/// millimetres they may well lower one of them. 0 when neither tells anything.
+inline double unitForConversion(double minSegmentLength, double neighborTolerance) {
+  constexpr double USUAL_SEGMENT = 1e-3, USUAL_TOLERANCE = 0.05;
+  return std::max({minSegmentLength / USUAL_SEGMENT, neighborTolerance / USUAL_TOLERANCE, 0.0});
 }
 
 /// The same for a mesh that is to keep a distance. Coarse meshes leave it at 1.

@@ -17,7 +17,7 @@ PassingSegments::PassingSegments(SegmentList const& segments, double tolerance)
   m_boxes.build(boxes, 0);
 }
 
-bool PassingSegments::isPassed(unsigned int segment, double distance) const {
+bool PassingSegments::isPassed(unsigned int segment, unsigned int partner, double distance) const {
   Face::TrimLoopSegment const& passed = *m_segments[segment];
   Vec2<double> const range = passed.domainRange();
   Vec2<double> uv;
@@ -29,7 +29,9 @@ bool PassingSegments::isPassed(unsigned int segment, double distance) const {
   double const reach = distance + m_tolerance, accuracy = 0.1 * distance;
   m_boxes.visitNearest(middle, reach * reach, [&](unsigned int i, unsigned int, double& bound) {
     Face::TrimLoopSegment const& other = *m_segments[i];
-    if (isFound || m_segments.face(i) == m_segments.face(segment) || isLinked(other)) return;
+    if (isFound || i == partner || m_segments.face(i) == m_segments.face(segment) ||
+        isLinked(other))
+      return;
     PlaceOnSamples place = findOnSamples(m_samples[i].points, m_samples[i].parameters, middle);
     if (place.sqrDist > reach * reach) return;
     Vec3<double> closest;

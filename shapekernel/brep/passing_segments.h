@@ -13,9 +13,9 @@ class PassingSegments {
   /// The tolerance says how densely they are sampled. The list may not change meanwhile.
   PassingSegments(SegmentList const& segments, double tolerance);
 
-  /// Whether one of another face, still without neighbour, comes within a distance of the middle of
-  /// a segment.
-  bool isPassed(unsigned int segment, double distance) const;
+  /// Whether one of another face, still without neighbour and not the partner, comes within a
+  /// distance of the middle of a segment.
+  bool isPassed(unsigned int segment, unsigned int partner, double distance) const;
 
  private:
   SegmentList const& m_segments;

@@ -58,8 +58,12 @@ class NeighborSearch {
   /// Links what distances decide, then what orientations do. True when the former linked any.
   bool run() {
     comparePairs(findPairs());
-    bool const changed = linkClosest();
-    linkByOrientation();
+    bool changed = linkSeams();
+    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
+    for (double const closeness : {coincident, lengths::SAME_EDGE * m_unit}) {
+      changed |= linkClosest(closeness);
+      linkByOrientation();
+    }
     return changed;
   }
 
@@ -138,7 +142,7 @@ class NeighborSearch {
           !(isOnOneFace && coincideInDomain(*m_segments[pair.a], *m_segments[pair.b],
                                             lengths::COINCIDENT_EDGES * m_unit))) {
         // Opposite edges of a strip may be close, but no closer than the strip is wide.
-        bool const isSeam = isOnOneFace && deviation < ParametricBase::squaredDoublePointEpsilon();
+        bool const isSeam = isOnOneFace && std::sqrt(deviation) < lengths::SAME_EDGE * m_unit;
         m_matches.push_back({pair, deviation, adjacency, isSeam});
       }
       for (unsigned int const i : {pair.a, pair.b}) {
@@ -161,27 +165,34 @@ class NeighborSearch {
     b.clearSamples();
   }
 
-  bool linkClosest() {
+  /// The two sides of a seam belong together, whatever else touches the face there.
+  bool linkSeams() const {
     bool changed = false;
-    // Of each segment: how many are about as close to it as the closest one.
-    std::vector<unsigned int> numTight(m_segments.size());
-    std::vector<double> closest(m_segments.size());
-    double const tight = lengths::COINCIDENT_EDGES * m_unit, accuracy = lengths::SAME_EDGE * m_unit;
     for (Match const& match : m_matches) {
-      if (match.deviation >= tight * tight) break;
-      // Whatever else touches the face there.
-      if (match.isSeam && areFree(match)) {
-        link(match);
-        changed = true;
-      }
+      if (!match.isSeam || !areFree(match)) continue;
+      link(match);
+      changed = true;
+    }
+    return changed;
+  }
+
+  /// Passes over segments that several edges are close to: no farther away than a length, nor than
+  /// twice as far as the closest one.
+  bool linkClosest(double closeness) {
+    std::vector<unsigned int> numClose(m_segments.size());
+    std::vector<double> closest(m_segments.size());
+    for (Match const& match : m_matches) {
+      if (!areFree(match)) continue;
       double const distance = std::sqrt(match.deviation);
+
       for (unsigned int const i : {match.a, match.b}) {
-        if (numTight[i] == 0) closest[i] = distance;
-        if (distance <= 2 * closest[i] + accuracy) ++numTight[i];
+        if (numClose[i] == 0) closest[i] = distance;
+        if (distance <= 2 * closest[i] + closeness) ++numClose[i];
       }
     }
     m_isAmbiguous.resize(m_segments.size());
-    for (unsigned int i = 0; i < m_segments.size(); ++i) m_isAmbiguous[i] = numTight[i] > 1;
+    for (unsigned int i = 0; i < m_segments.size(); ++i) m_isAmbiguous[i] = numClose[i] > 1;
+    bool changed = false;
     for (Match const& match : m_matches) {
       if (m_isAmbiguous[match.a] || m_isAmbiguous[match.b] || !areFree(match)) continue;
       if (hasToWait(match)) continue;
@@ -196,8 +207,8 @@ class NeighborSearch {
     double const distance = std::sqrt(match.deviation);
     if (m_areSplit || distance < lengths::LOOSE_EDGE * m_unit) return false;
     if (!m_passing) m_passing.emplace(m_segments, m_adjacencyTolerance);
-    return m_passing->isPassed(match.a, 0.5 * distance) ||
-           m_passing->isPassed(match.b, 0.5 * distance);
+    return m_passing->isPassed(match.a, match.b, 0.5 * distance) ||
+           m_passing->isPassed(match.b, match.a, 0.5 * distance);
   }
 
   /// What the links of a loop say about its face.

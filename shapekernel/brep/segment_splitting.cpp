@@ -227,11 +227,12 @@ class SplitSearch {
         if (p.segment->face() == segment.face()) return;
         SplitPoint const found = project(p, segment, *t);
         double const distance = (found.point - p.point).length();
-        // An edge that ends here measures the distance of its own corner from these ends the same
-        // way, so that both are split or neither is.
-        if (!(distance < m_tolerance) ||
-            isWithin(p.point, samples.points.front(), m_endTolerance) ||
-            isWithin(p.point, samples.points.back(), m_endTolerance) ||
+        // How far the point lies from the end along the edge: its distance from the edge doesn't
+        // count. An edge that ends here measures the distance of its own corner from these ends the
+        // same way, so that both are split or neither is.
+        double const endDistance = std::hypot(m_endTolerance, distance);
+        if (!(distance < m_tolerance) || isWithin(p.point, samples.points.front(), endDistance) ||
+            isWithin(p.point, samples.points.back(), endDistance) ||
             (m_minAngle > 0 && !(found.normal.angle(p.normal) > m_minAngle))) {
           return;
         }

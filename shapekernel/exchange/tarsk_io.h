@@ -97,6 +97,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
   /// How far edges may be apart that are one.
   void setNeighborTolerance(double tolerance) { m_neighborTolerance = tolerance; }
   void setMinSegmentLength(double length) { m_minSegmentLength = length; }
+  /// Smaller faces go, unless they would leave a hole.
   void setMinSurfaceArea(double area) { m_minSurfaceArea = area; }
   /// For body conversions, called from the thread that converts: in a parallel batch each converter
   /// needs one of its own, or none.

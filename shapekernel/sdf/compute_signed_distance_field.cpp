@@ -1,12 +1,13 @@
 #include "shapekernel/sdf/compute_signed_distance_field.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <iostream>
+#include <limits>
 #include <numbers>
 
 #include "shapekernel/foundation/timer.h"
-#include "shapekernel/sdf/distance_blocks.h"
 #include "shapekernel/shrinkwrap/domain_blocks.h"
 
 namespace pxg::geometry {
@@ -46,7 +47,7 @@ int ComputeSignedDistanceField::run(std::shared_ptr<SemiSparseVoxelGrid> grid,
   clearField();
   constexpr int LOWEST = std::numeric_limits<int>::min(), HIGHEST = std::numeric_limits<int>::max();
   computeDistanceFields({{LOWEST, LOWEST, LOWEST}, {HIGHEST, HIGHEST, HIGHEST}});
-  if (m_verboseLevel >= 2) printMemoryUsage("mem after computing distance field:");
+  tellMemory(2, "mem after computing distance field:");
   return 0;
 }
 
@@ -120,14 +121,14 @@ void ComputeSignedDistanceField::restoreRegions() {
   });
   setRegions(m_positiveRegionLayers, WRAP);
   setRegions(m_negativeRegionLayers, INNER_VOID);
-  tell("time for setting positive/negative regions: ", stage.current(), " s");
+  tell(2, "time for setting positive/negative regions: %1 s", stage.current());
   if (m_compressionLevel == 0) return;
   stage.start();
   if (m_compressionLevel >= 2) {
     runAll(*m_threadPool, blocks.size(), 1,
            [&](std::size_t i) { blocks[static_cast<unsigned int>(i)].removeBlockUsage(); });
   }
-  tell("time for compressing state-fields: ", stage.current(), " s");
+  tell(2, "time for compressing state-fields: %1 s", stage.current());
 }
 
 void ComputeSignedDistanceField::computeBlocks(std::function<void(BlockThreadData*)> const& job) {
@@ -136,7 +137,7 @@ void ComputeSignedDistanceField::computeBlocks(std::function<void(BlockThreadDat
   for (unsigned int const block : blocks.withStates(1 << INNER_VOID | 1 << GEOMETRY | 1 << WRAP)) {
     visited.push_back(blockThreadData(blocks.key(block)));
   }
-  tell("# blocks to visit: ", visited.size());
+  tell(2, "# blocks to visit: %1", visited.size());
   std::atomic<unsigned int> numVisited = 0;
   runAll(*m_threadPool, visited.size(), 1, [&](std::size_t i) {
     unsigned int const number = numVisited++;

@@ -98,9 +98,6 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   template <typename Measure>
   void computeBlock(BlockThreadData& record, BoundingBox<Vec3<int>> const& domain,
                     Measure const& measure);
-  /// For the host who wants to know every step.
-  template <typename... Values>
-  void tell(Values const&... values) const;
 
   /// For each step of the band, what it took from the outer and the inner void.
   std::list<VoxelLists> m_positiveRegionLayers, m_negativeRegionLayers;

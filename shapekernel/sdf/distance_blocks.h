@@ -16,18 +16,12 @@
 
 #include <algorithm>
 #include <array>
-#include <iostream>
 #include <limits>
 #include <memory>
 
 #include "shapekernel/sdf/compute_signed_distance_field.h"
 
 namespace pxg::geometry {
-
-template <typename... Values>
-void ComputeSignedDistanceField::tell(Values const&... values) const {
-  if (m_verboseLevel >= 2) (std::cout << ... << values) << std::endl;
-}
 
 template <typename Measure>
 void ComputeSignedDistanceField::computeBlock(BlockThreadData& record,

@@ -133,7 +133,7 @@ void Mesh::createMesh() {
     }
   }
   m_mesh->buildNeighborInfo(false, false);
-  tell("Time for creating mesh: ", timer.current(), "s");
+  tell(2, "Time for creating mesh: %1s", timer.current());
 }
 
 void Mesh::createMesh(IRawMesh::SearchTree<Vec3<float>>& pointTree) {
@@ -165,14 +165,14 @@ void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
   Timer const total;
   Timer stage;
   WideBVH hierarchy = NearestTriangle::hierarchyOf(*m_mesh, *m_threadPool);
-  tell("time for building bvh: ", stage.current(), "s");
+  tell(2, "time for building bvh: %1s", stage.current());
   Vec3<float> const extent = m_mesh->boundingBox().max - m_mesh->boundingBox().min;
-  tell("# pts: ", m_mesh->numPoints(), "  # tris: ", m_mesh->numTriangles());
-  tell("BBox: [", extent.x, " ", extent.y, " ", extent.z, "]");
+  tell(2, "# pts: %1  # tris: %2", m_mesh->numPoints(), m_mesh->numTriangles());
+  tell(2, "BBox: [%1 %2 %3]", extent.x, extent.y, extent.z);
   stage.start();
   ComputeSDFThreadData data{
       NearestTriangle(m_mesh, std::move(hierarchy), *m_threadPool, actualVoxelSize() / 50)};
-  tell("time for computing triangle data: ", stage.current(), "s");
+  tell(2, "time for computing triangle data: %1s", stage.current());
 
   data.domain = domain;
   if (numDilations() > 0) {
@@ -181,21 +181,21 @@ void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
                                     1.00499999523162841796875) *
                  static_cast<float>(numDilations());
   }
-  tell("limit: ", data.limit);
+  tell(2, "limit: %1", data.limit);
 
   if (numDilations() >= 0) {
     stage.start();
     voxelizeGeometry();
-    tell("time for voxelization: ", stage.current(), "s");
+    tell(2, "time for voxelization: %1s", stage.current());
     if (m_signFromRegions) {
       stage.start();
       makeCleanVoid();
-      tell("time for flood-fill: ", stage.current(), " s");
+      tell(2, "time for flood-fill: %1 s", stage.current());
     }
   }
   stage.start();
   if (numDilations() >= 0) growBand();
-  tell("time for ", numDilations() + 1, " offset-dilations: ", stage.current(), "s");
+  tell(2, "time for %1 offset-dilations: %2s", numDilations() + 1, stage.current());
   if (m_signFromRegions) restoreRegions();
 
   stage.start();
@@ -203,8 +203,8 @@ void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
                             ? computeDistanceFieldBlockFIX_SSVG_SDF_COMP_2025_06_25
                             : computeDistanceFieldBlock;
   computeBlocks([&](BlockThreadData* block) { compute(block, &data); });
-  tell("\ntime for computing sdf: ", stage.current(), "s");
-  tell("total time for computing distance field: ", total.current(), "s");
+  tell(2, "\ntime for computing sdf: %1s", stage.current());
+  tell(2, "total time for computing distance field: %1s", total.current());
 }
 
 }  // namespace pxg::geometry

@@ -14,10 +14,6 @@
 
 namespace pxg::geometry {
 
-inline void append(std::vector<short>& list, std::vector<short> const& voxels) {
-  list.insert(list.end(), voxels.begin(), voxels.end());
-}
-
 /// Voxels of a block of the domain and of a rim around it, without a look at their states.
 template <int RIM>
 class BlockVoxels {

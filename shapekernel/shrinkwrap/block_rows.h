@@ -61,6 +61,10 @@ inline bool isSet(BlockRows const& rows, short address) {
   return rows[static_cast<std::size_t>(address >> 5)] >> (address & 31) & 1;
 }
 
+inline void append(std::vector<short>& list, std::vector<short> const& voxels) {
+  list.insert(list.end(), voxels.begin(), voxels.end());
+}
+
 /// Calls visit for each voxel whose bit is set, in the order of their addresses.
 template <typename Visit>
 void forEachVoxel(BlockRows const& rows, Visit const& visit) {

@@ -1,30 +1,11 @@
 // Growth by one voxel: of the geometry into any void, and of the wrap into the inner void.
 
-#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/layer_record.h"
+#include "shapekernel/shrinkwrap/step_rules.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
 
 namespace pxg::geometry {
-
-namespace {
-
-/// What the geometry grows into from some of its voxels.
-template <int RIM>
-VoxelBits<RIM> reachedByGeometry(StatesAround<RIM> const& states, VoxelBits<RIM> const& front) {
-  return front.touching() & ~states.is(VoxelShrinkWrap::GEOMETRY);
-}
-
-/// What the wrap grows into from some of its voxels.
-template <int RIM>
-VoxelBits<RIM> reachedByWrap(StatesAround<RIM> const& states, VoxelBits<RIM> const& wrap,
-                             bool faceTestGeometry) {
-  auto reached = states.is(VoxelShrinkWrap::INNER_VOID) & wrap.widened();
-  if (faceTestGeometry) reached &= ~states.is(VoxelShrinkWrap::GEOMETRY).touching();
-  return reached;
-}
-
-}  // namespace
 
 void VoxelShrinkWrap::dilateGeometry(VoxelLists& grown, VoxelLists* fromOuterVoid,
                                      VoxelLists* fromInnerVoid) {
@@ -37,7 +18,7 @@ void VoxelShrinkWrap::dilateGeometry(VoxelLists& grown, VoxelLists* fromOuterVoi
   std::vector<Lists> lists(growing.size());
   changeVoxels<1>(
       blocks, growing, [&](StatesAround<1> const& states, std::size_t i, VoxelChanges& changes) {
-        auto const reached = reachedByGeometry(states, states.is(GEOMETRY));
+        auto const reached = step_rules::reachedByGeometry(states, states.is(GEOMETRY));
         changes.set(reached, GEOMETRY);
         lists[i].grown = addressesOf(reached.block());
         if (fromOuterVoid) {
@@ -70,42 +51,14 @@ void VoxelShrinkWrap::doDilationStep(bool storeLayer) {
   storeCompressedLayer(record);
 }
 
-void VoxelShrinkWrap::collectGeoVoxels(BlockThreadData* record, std::vector<short>* voxels) {
-  if (!record || !voxels) return;
-  record->owner->countJob();
-  BlockJob<1> const job(*record->owner, record->key);
-  *voxels = addressesOf(job.states().is(GEOMETRY).block());
-}
-
-void VoxelShrinkWrap::prepareCollectDilatedGeoVoxels(BlockThreadData* record,
-                                                     std::vector<short>* front) {
-  if (!record || !front) return;
-  record->owner->countJob();
-  BlockJob<2> const job(*record->owner, record->key);
-  auto const reached = reachedByGeometry(job.states(), job.bitsOf(*front));
-  front->clear();
-  putList(*record, 0, addressesOf(reached.block()));
-  record->globalWorkingSets[0].clear();
-  job.addBeyond(record->globalWorkingSets[0], reached);
-}
-
 void VoxelShrinkWrap::dilateOuterWrap(bool faceTestGeometry) {
   DomainBlocks const blocks(*this);
   changeVoxels<1>(blocks, blocks.withStates(1 << INNER_VOID, 1 << WRAP),
                   [=](StatesAround<1> const& states, std::size_t, VoxelChanges& changes) {
-                    changes.set(reachedByWrap(states, states.is(WRAP), faceTestGeometry), WRAP);
+                    changes.set(
+                        step_rules::reachedByWrap(states, states.is(WRAP), faceTestGeometry), WRAP);
                   });
   reportProgress(2 * blocks.size());
-}
-
-void VoxelShrinkWrap::prepareDilateOuterWrap(BlockThreadData* record,
-                                             std::vector<short> const* wrap,
-                                             bool faceTestGeometry) {
-  if (!record || !wrap) return;
-  record->owner->countJob();
-  BlockJob<2> const job(*record->owner, record->key);
-  job.addTo(record->globalWorkingSets[0],
-            reachedByWrap(job.states(), job.bitsOf(*wrap), faceTestGeometry));
 }
 
 }  // namespace pxg::geometry

@@ -3,7 +3,7 @@
 // Voxels that stand between two voids stay, and hold the wrap beside them for a round: taken away
 // all at once, voxels that could go one by one might open a hole.
 
-#include "shapekernel/shrinkwrap/block_job.h"
+#include "shapekernel/shrinkwrap/step_rules.h"
 #include "shapekernel/shrinkwrap/void_regions.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
@@ -13,29 +13,6 @@ namespace pxg::geometry {
 namespace {
 
 using Bits = VoxelBits<2>;
-
-/// The wrap of a block that has nothing but outer void before it: what can go, and what would join
-/// or split voids.
-struct ExposedWrap {
-  BlockRows removable{}, splitting{};
-};
-
-/// Among these voxels, when they are given.
-ExposedWrap exposedWrap(StatesAround<2> const& states, bool isFlat, BlockRows const* among) {
-  Bits const outer = states.is(VoxelShrinkWrap::OUTER_VOID),
-             wrap = states.is(VoxelShrinkWrap::WRAP);
-  Bits const held =
-      (states.is(VoxelShrinkWrap::INNER_VOID) | states.is(VoxelShrinkWrap::GEOMETRY)).touching();
-  BlockRows tested = (wrap & outer.touching() & ~held).block();
-  if (among) tested = common(tested, *among);
-  ExposedWrap exposed;
-  forEachVoxel(tested, [&](Vec3<int> const& voxel) {
-    bool const splitsVoid = numVoidRegionsInTwoRings(cubeAround(outer, voxel, isFlat),
-                                                     cubeAround(wrap, voxel, isFlat)) > 1;
-    addVoxel(splitsVoid ? exposed.splitting : exposed.removable, voxel);
-  });
-  return exposed;
-}
 
 /// The voxels that one of the others holds: those beside a face that is exposed.
 Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
@@ -54,19 +31,6 @@ Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
     held |= exposedBeside.behind(step) | exposedBeside.behind(-step);
   }
   return held;
-}
-
-/// The same for a single voxel: calls visit with the steps to the wrap that it holds.
-template <typename StateAt, typename Visit>
-void visitHeld(bool threeD, StateAt const& stateAt, Visit const& visit) {
-  auto const& steps = VoxelGridPositions::m_faceNeighMask;
-  for (Vec3<int> const& exposed : steps) {
-    if ((!threeD && exposed.z != 0) || stateAt(exposed) != VoxelShrinkWrap::OUTER_VOID) continue;
-    for (Vec3<int> const& beside : steps) {
-      if ((!threeD && beside.z != 0) || beside.dot(exposed) != 0) continue;
-      if (stateAt(beside) == VoxelShrinkWrap::WRAP) visit(beside);
-    }
-  }
 }
 
 }  // namespace
@@ -98,7 +62,7 @@ bool VoxelShrinkWrap::erode(VoxelRows* layer) {
     blocks.forEachAround(visited, [&](std::size_t i) {
       StatesAround<2> const states(blocks, visited[i]);
       auto const exposed =
-          exposedWrap(states, blocks.isFlat(), layer ? layer->of(visited[i]) : nullptr);
+          step_rules::exposedWrap(states, blocks.isFlat(), layer ? layer->of(visited[i]) : nullptr);
       removable.set(visited[i], exposed.removable);
       splitting.set(visited[i], exposed.splitting);
     });
@@ -120,49 +84,6 @@ bool VoxelShrinkWrap::erode(VoxelRows* layer) {
     if (numEroded == 0) return eroded;
     if (layer && numEroded == numRemovable) return true;
   }
-}
-
-void VoxelShrinkWrap::prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
-                                        std::vector<short>* layer, KeptVoxels* kept) {
-  if (!record || !wrap || !kept) return;
-  VoxelShrinkWrap& owner = *record->owner;
-  BlockJob<2> const job(owner, record->key);
-  BlockRows tested = rowsOf(*wrap);
-  if (layer) tested = common(tested, rowsOf(*layer));
-  bool const isFlat = !owner.isRealVolume();
-  auto const exposed = exposedWrap(job.states(), isFlat, &tested);
-  putList(*record, 0, takeVoxels(*wrap, exposed.removable));
-  if (layer) takeVoxels(*layer, exposed.removable);
-
-  KeptVoxels held;
-  forEachVoxel(exposed.splitting, [&](Vec3<int> const& voxel) {
-    owner.prepareErodeLayerGrid(voxelBlockOffset(record->key) + voxel, held, !isFlat);
-  });
-  std::lock_guard const lock(owner.m_mutex);
-  for (auto& [key, voxels] : held) (*kept)[key].merge(voxels);
-}
-
-void VoxelShrinkWrap::prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
-                                             std::unordered_set<short>& kept, bool threeD) {
-  Vec3<short> position;
-  InBlockPositions::voxelAddress(position, voxel);
-  auto const neighbor = [&](Vec3<int> const& step) {
-    return InBlockPositions::voxelAddress(position + Vec3<short>(step));
-  };
-  visitHeld(
-      threeD, [&](Vec3<int> const& step) { return block.state(neighbor(step)); },
-      [&](Vec3<int> const& step) { kept.insert(neighbor(step)); });
-}
-
-void VoxelShrinkWrap::prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept,
-                                            bool threeD) const {
-  visitHeld(
-      threeD, [&](Vec3<int> const& step) { return state(voxel + step, false); },
-      [&](Vec3<int> const& step) {
-        long long key = 0;
-        short const address = blockVoxelAddressAndBlockIndex(key, voxel + step);
-        kept[key].insert(address);
-      });
 }
 
 /// One block after the other, so that each voxel sees those that went before.

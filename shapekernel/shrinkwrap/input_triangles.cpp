@@ -7,13 +7,11 @@
 #include <atomic>
 #include <cmath>
 #include <cstring>
-#include <iostream>
 
 #include "shapekernel/foundation/finite.h"
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/serialization/block_compressor.h"
-#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/triangle_voxels.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
@@ -129,13 +127,8 @@ void VoxelShrinkWrap::addSTLTriangles(std::vector<Triangle> const& triangles, bo
   unsigned long long const rawSize = triangles.size() * sizeof(Triangle);
   compression::compress(compressionMethod, &pack, resizeVector<unsigned char>, triangles.data(),
                         rawSize, nullptr, nullptr, 0x80000000);
-  if (m_verboseLevel >= 1) {
-    float const percent = static_cast<float>(pack.size()) / static_cast<float>(rawSize) * 100;
-    log::printMsg(std::cout, ZYLString("compressed STL tris: %1 bytes -> %2 bytes (%3%)")
-                                 .arg(rawSize)
-                                 .arg(static_cast<unsigned long long>(pack.size()))
-                                 .arg(static_cast<double>(percent)));
-  }
+  float const percent = static_cast<float>(pack.size()) / static_cast<float>(rawSize) * 100;
+  tell(1, "compressed STL tris: %1 bytes -> %2 bytes (%3%)", rawSize, pack.size(), percent);
   (primary ? m_primaryTrianglePacks : m_secondaryTrianglePacks).push_back(std::move(pack));
   (primary ? m_numPrimaryTriangles : m_numSecondaryTriangles) += triangles.size();
 }
@@ -153,23 +146,6 @@ void VoxelShrinkWrap::findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>
     if (!isFinite(corner)) return;
   }
   collectTouchedVoxels(triangle, m_voxelDomain, voxels);
-}
-
-void VoxelShrinkWrap::voxelizeTriangle(Triangle const& triangle,
-                                       std::unordered_map<long long, std::mutex*>* blockMutexes) {
-  std::vector<Vec3<int>> voxels;
-  findTouchedVoxels(triangle, voxels);
-  VoxelLists lists;
-  for (Vec3<int> const& voxel : voxels) {
-    long long key = 0;
-    short const address = blockVoxelAddressAndBlockIndex(key, voxel);
-    lists[key].push_back(address);
-  }
-  for (auto const& [key, addresses] : lists) {
-    std::unique_lock<std::mutex> lock;
-    if (blockMutexes) lock = std::unique_lock(*blockMutexes->at(key));
-    BlockChange(voxelBlock(key)).set(addresses, GEOMETRY);
-  }
 }
 
 unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
@@ -198,14 +174,8 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
   marks.apply();
 
   unsigned long long const numVoxels = numVoxelsOfState(GEOMETRY);
-  if (m_verboseLevel >= 2) {
-    log::printMsg(std::cout, ZYLString("  time for import mesh: %1 s").arg(timer.current()));
-  }
-  if (m_verboseLevel >= 1) {
-    log::printMsg(std::cout, ZYLString("  number of geo-voxels: %1 from %2 input triangles")
-                                 .arg(numVoxels)
-                                 .arg(numTriangles));
-  }
+  tell(2, "  time for import mesh: %1 s", timer.current());
+  tell(1, "  number of geo-voxels: %1 from %2 input triangles", numVoxels, numTriangles);
   return numVoxels;
 }
 

@@ -73,12 +73,8 @@ void VoxelShrinkWrap::compressLayer(LayerRecord& record, VoxelLists const& layer
   unsigned long long const size = record.sizeInMemory();
   float const percent =
       plainSize ? 100 * static_cast<float>(size) / static_cast<float>(plainSize) : 0;
-  log::printMsg(std::cout,
-                ZYLString("  compression of voxel layer: %1 Bytes -> %2 Bytes (%3% in %4 s)")
-                    .arg(plainSize)
-                    .arg(size)
-                    .arg(static_cast<double>(percent))
-                    .arg(timer.current()));
+  tell(2, "  compression of voxel layer: %1 Bytes -> %2 Bytes (%3% in %4 s)", plainSize, size,
+       percent, timer.current());
 }
 
 bool VoxelShrinkWrap::uncompressLayer(VoxelLists& layer, LayerRecord const& record) const {

@@ -1,13 +1,61 @@
 // The void outside, and the wrap that faces it.
+//
+// After the dilation, its last layer becomes the wrap. It has a piece around each part of the
+// input, and one in each void that it encloses. Which are the outer ones shows when the outer void
+// is flooded: it touches no others, and these are dropped.
 
 #include <algorithm>
 
-#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/voxel_components.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
 
 namespace pxg::geometry {
+
+int VoxelShrinkWrap::removeInnerVoxelSets() {
+  if (sizeOfLayer(m_dilationFront) == 0) return NO_VOXEL_SETS;
+
+  for (Vec3<int> const& seed : m_seedVoxels) {
+    if (contains(seed) && state(seed, true) < GEOMETRY) continue;
+    Vec3<float> position;
+    getVoxelCenter(position, seed);
+    tell(1,
+         "Interior voxel shrink wrap failed: seed position [%1 %2 %3] is part of the dilated "
+         "geometry or lies outside of volume domain!",
+         position.x, position.y, position.z);
+    return FAILED;
+  }
+
+  tellMemory(2, "getting voxel-sets -> for blocks only");
+  setStates(m_dilationFront, WRAP);
+  m_dilationFront.clear();
+  tellMemory(2, "getting voxel-sets -> for global volume");
+  // To count them takes a flood.
+  if (m_verboseLevel >= 2) tell(2, "# outer sets: %1", numOuterVoxelSets());
+  reportProgress(numVoxelBlocks());
+  return 0;
+}
+
+/// The pieces of the wrap that the outer void touches.
+unsigned long long VoxelShrinkWrap::numOuterVoxelSets() {
+  makeCleanVoid();
+  DomainBlocks const blocks(*this);
+  VoxelComponents const pieces(blocks, 1 << WRAP, VoxelComponents::THROUGH_CORNERS);
+  VoxelLists outer;
+  collectVoxels<1>(blocks, blocks.withStates(1 << WRAP), outer,
+                   [](StatesAround<1> const& states, std::size_t) {
+                     return (states.is(WRAP) & states.is(OUTER_VOID).touching()).block();
+                   });
+  std::vector<char> isOuter(pieces.size());
+  for (auto const& [key, voxels] : outer) {
+    for (short const address : voxels) {
+      Vec3<int> voxel = voxelBlockOffset(key);
+      addBlockVoxel(voxel, address);
+      isOuter[pieces.componentOf(voxel)] = true;
+    }
+  }
+  return static_cast<unsigned long long>(std::count(isOuter.begin(), isOuter.end(), true));
+}
 
 void VoxelShrinkWrap::makeCleanVoid() {
   constexpr unsigned char NO_VOID = 1 << GEOMETRY | 1 << WRAP;
@@ -56,31 +104,6 @@ void VoxelShrinkWrap::setStateOfBlock(VoxelBlock4States* block, unsigned char st
   if (isPacked) block->removeBlockUsage();
 }
 
-void VoxelShrinkWrap::propagateBlockVoxelStates(VoxelLists& beyond, long long key,
-                                                std::vector<short> const& seeds,
-                                                unsigned char state, unsigned char keep) {
-  countJob();
-  DomainBlocks const block(*this, key, 0);
-  BlockChange const change(voxelBlock(key));
-  VoxelComponents const pieces(block, 15u & ~(keep | 1u << state), VoxelComponents::THROUGH_FACES);
-  std::vector<char> isReached(pieces.size());
-  for (short const seed : seeds) {
-    Vec3<int> voxel = voxelBlockOffset(key);
-    addBlockVoxel(voxel, seed);
-    std::size_t const piece = pieces.componentOf(voxel);
-    if (piece != VoxelComponents::NONE) isReached[piece] = true;
-  }
-  BlockRows const reached = pieces.voxelsOf(0, isReached);
-  change.set(addressesOf(reached), static_cast<State>(state));
-  BlockVoxels<2> const voxels(*this, key);
-  voxels.addBeyond(beyond, voxels.bitsOf(reached).touching());
-}
-
-void VoxelShrinkWrap::propagateBlockVoxelState(VoxelLists& beyond, long long key, short voxel,
-                                               unsigned char state, unsigned char keep) {
-  propagateBlockVoxelStates(beyond, key, {voxel}, state, keep);
-}
-
 void VoxelShrinkWrap::keepOuterWrap() {
   DomainBlocks const blocks(*this);
   changeVoxels<1>(blocks, blocks.withStates(1 << WRAP),
@@ -88,13 +111,6 @@ void VoxelShrinkWrap::keepOuterWrap() {
                     changes.set(states.is(WRAP) & ~states.is(OUTER_VOID).touching(), INNER_VOID);
                   });
   reportProgress(2 * blocks.size());
-}
-
-void VoxelShrinkWrap::prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap) {
-  if (!record || !wrap) return;
-  BlockJob<1> const job(*record->owner, record->key);
-  std::vector<short> kept = takeVoxels(*wrap, job.states().is(OUTER_VOID).touching().block());
-  putList(*record, 1, std::exchange(*wrap, std::move(kept)));
 }
 
 }  // namespace pxg::geometry

@@ -6,8 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iostream>
-#include <sstream>
 
 #include "shapekernel/foundation/platform.h"
 #include "shapekernel/foundation/progress_reporter.h"
@@ -20,13 +18,6 @@
 namespace pxg::geometry {
 
 namespace {
-
-template <typename... Values>
-std::string joined(Values const&... values) {
-  std::ostringstream text;
-  (text << ... << values);
-  return text.str();
-}
 
 /// The voxel that holds a place, or one that no domain has.
 Vec3<int> voxelAt(Vec3<float> const& place) {
@@ -187,7 +178,7 @@ int VoxelShrinkWrap::doShrinkWrapPass(bool releaseTriangles) {
     result = removeInnerVoxelSets();
     setAlgorithmState(SETS_REMOVED);
     realignMemory();
-    tellMemory("finished dilation steps (total: ", timer.current(), " s)");
+    tellMemory(2, "finished dilation steps (total: %1 s)", timer.current());
     timer.start();
   }
   if (result == 0) {
@@ -204,8 +195,7 @@ bool VoxelShrinkWrap::dilate(int numKept) {
     auto const step = static_cast<int>(m_compressedLayers.size());
     doDilationStep(numKept <= step && step < m_numDilations);
     if (m_threadPool->checkCancel()) return false;
-    tellMemory("  finished dilation step ", step, "/", m_numDilations, " (", timer.current(),
-               " s)");
+    tellMemory(2, "  finished dilation step %1/%2 (%3 s)", step, m_numDilations, timer.current());
   }
   m_compressedLayers.erase(m_compressedLayers.begin(),
                            std::next(m_compressedLayers.begin(), numKept));
@@ -231,7 +221,7 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     realignMemory();
   }
   if (getShrinkWrapPassState() < SKINNY) {
-    tellMemory("finished contraction steps (total: ", timer.current(), " s)");
+    tellMemory(2, "finished contraction steps (total: %1 s)", timer.current());
     thinOut();
     setAlgorithmState(SKINNY);
   }
@@ -287,8 +277,8 @@ int VoxelShrinkWrap::contract() {
     }
     removeWrapVoxelsAtVoid(false);
     double const total = timer.current();
-    tellMemory("  finished contraction step ", m_compressedLayers.size(), " (", total, " [",
-               layerTime, " ", dilationTime, " ", total - layerTime - dilationTime, "] s)");
+    tellMemory(2, "  finished contraction step %1 (%2 [%3 %4 %5] s)", m_compressedLayers.size(),
+               total, layerTime, dilationTime, total - layerTime - dilationTime);
     if (m_threadPool->checkCancel()) return CANCELLED;
   }
   m_erosionLayers.clear();
@@ -320,7 +310,7 @@ bool VoxelShrinkWrap::fillCorners() {
 void VoxelShrinkWrap::thinOut() {
   Timer const timer;
   makeSkinnyWrap(false);
-  tellMemory("finished skinny wrap (", timer.current(), " s)");
+  tellMemory(2, "finished skinny wrap (%1 s)", timer.current());
 }
 
 bool VoxelShrinkWrap::penetrateAndRetract() {
@@ -341,14 +331,12 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
   while (stepsLeft > 0) {
     Timer const stepTimer;
     bool const changed = retractPenetration();
-    tellMemory("finished retraction step ", 2 * configured - stepsLeft,
-               " (total: ", stepTimer.current(), " s)");
+    tellMemory(2, "finished retraction step %1 (total: %2 s)", 2 * configured - stepsLeft,
+               stepTimer.current());
     stepsLeft = changed ? stepsLeft - 1 : 0;
     if (changed && m_threadPool->checkCancel()) return false;
   }
-  if (m_verboseLevel >= 1) {
-    printMemoryUsage(joined("finished retraction (", timer.current(), " s)").c_str());
-  }
+  tellMemory(1, "finished retraction (%1 s)", timer.current());
   setStates(m_globalWorkingSets[2], INNER_VOID);
   m_globalWorkingSets[2].clear();
   m_lockedWrapVoxels.clear();
@@ -372,13 +360,13 @@ bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) 
     }
     unsigned long long const numReached = penetrateWrap();
     if (m_useErosion) erodeLayer(m_wrapVoxels);
-    tellMemory("  finished ", kind, "penetration step ", numSteps - stepsLeft, "/", numSteps, " (",
-               stepTimer.current(), " s)");
+    tellMemory(2, "  finished %1penetration step %2/%3 (%4 s)", kind, numSteps - stepsLeft,
+               numSteps, stepTimer.current());
     stepsLeft = numReached > 0 ? stepsLeft - 1 : 0;
     if (numReached > 0 && m_threadPool->checkCancel()) return false;
   }
   m_retractedBlockKeys.clear();
-  tellMemory("finished ", kind, "penetration steps (total: ", timer.current(), " s)");
+  tellMemory(2, "finished %1penetration steps (total: %2 s)", kind, timer.current());
   return true;
 }
 
@@ -422,19 +410,6 @@ void VoxelShrinkWrap::realignMemory() {
   m_blockThreadData.rehash(0);
   ThreadPoolBase::resetThreadLocalStorage(m_threadPool.get());
   platform::returnFreedMemory();
-}
-
-template <typename... Values>
-void VoxelShrinkWrap::tell(int verbosity, char const* text, Values const&... values) const {
-  if (m_verboseLevel < verbosity) return;
-  ZYLString message(text);
-  ((message = message.arg(values)), ...);
-  log::printMsg(std::cout, message);
-}
-
-template <typename... Values>
-void VoxelShrinkWrap::tellMemory(Values const&... values) {
-  if (m_verboseLevel >= 2) printMemoryUsage(joined(values...).c_str());
 }
 
 }  // namespace pxg::geometry

@@ -1,16 +1,9 @@
-// After the dilation, its last layer becomes the wrap.
-//
-// The layer has a piece around each part of the input, and one in each void that it encloses. Which
-// are the outer ones shows when the outer void is flooded: it touches no others, and these are
-// dropped.
+// The pieces of the wrap as sets of voxels, for hosts that choose among them.
 
 #include <algorithm>
-#include <iostream>
 #include <numeric>
-#include <sstream>
 
 #include "shapekernel/serialization/block_compressor.h"
-#include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/voxel_components.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
@@ -68,55 +61,6 @@ void* resizeAddresses(void* vector, unsigned long long size) {
 }
 
 }  // namespace
-
-int VoxelShrinkWrap::removeInnerVoxelSets() {
-  if (sizeOfLayer(m_dilationFront) == 0) return NO_VOXEL_SETS;
-
-  for (Vec3<int> const& seed : m_seedVoxels) {
-    if (contains(seed) && state(seed, true) < GEOMETRY) continue;
-    if (m_verboseLevel >= 1) {
-      Vec3<float> position;
-      getVoxelCenter(position, seed);
-      std::ostringstream text;
-      text << "Interior voxel shrink wrap failed: seed position [" << position.x << " "
-           << position.y << " " << position.z
-           << "] is part of the dilated geometry or lies outside of volume domain!";
-      log::printMsg(std::cout, text.str());
-    }
-    return FAILED;
-  }
-
-  if (m_verboseLevel >= 2) printMemoryUsage("getting voxel-sets -> for blocks only");
-  setStates(m_dilationFront, WRAP);
-  m_dilationFront.clear();
-  if (m_verboseLevel >= 2) {
-    printMemoryUsage("getting voxel-sets -> for global volume");
-    log::printMsg(std::cout, ZYLString("# outer sets: %1").arg(numOuterVoxelSets()));
-  }
-  reportProgress(numVoxelBlocks());
-  return 0;
-}
-
-/// The pieces of the wrap that the outer void touches.
-unsigned long long VoxelShrinkWrap::numOuterVoxelSets() {
-  makeCleanVoid();
-  DomainBlocks const blocks(*this);
-  VoxelComponents const pieces(blocks, 1 << WRAP, VoxelComponents::THROUGH_CORNERS);
-  VoxelLists outer;
-  collectVoxels<1>(blocks, blocks.withStates(1 << WRAP), outer,
-                   [](StatesAround<1> const& states, std::size_t) {
-                     return (states.is(WRAP) & states.is(OUTER_VOID).touching()).block();
-                   });
-  std::vector<char> isOuter(pieces.size());
-  for (auto const& [key, voxels] : outer) {
-    for (short const address : voxels) {
-      Vec3<int> voxel = voxelBlockOffset(key);
-      addBlockVoxel(voxel, address);
-      isOuter[pieces.componentOf(voxel)] = true;
-    }
-  }
-  return static_cast<unsigned long long>(std::count(isOuter.begin(), isOuter.end(), true));
-}
 
 void VoxelShrinkWrap::getVoxelSets(VoxelSets& sets) {
   DomainBlocks const blocks(*this);

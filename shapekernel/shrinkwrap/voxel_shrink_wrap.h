@@ -24,6 +24,7 @@
 
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/messages.h"
 #include "shapekernel/mesh/i_raw_mesh.h"
 #include "shapekernel/voxel/semi_sparse_voxel_grid.h"
 
@@ -259,6 +260,18 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
                   float finalPenetrationDepth, long long maxNumVoxels, bool twoD);
   /// The blocks of the domain, all outer void. False when they are too many.
   bool makeBlocks();
+  // Print a line when the verbose level reaches that of the message. The values take the places of
+  // %1, %2 and so on.
+  template <typename... Values>
+  void tell(int level, char const* text, Values const&... values) const {
+    log::tell(m_verboseLevel, level, text, values...);
+  }
+  /// With the memory that is used.
+  template <typename... Values>
+  void tellMemory(int level, char const* text, Values const&... values) {
+    if (m_verboseLevel < level) return;
+    printMemoryUsage(log::filledIn(text, values...).nativeString().c_str());
+  }
   void setupProgressReporter();
   /// Counts steps as done and asks the reporter for a cancel.
   void reportProgress(unsigned long long steps);
@@ -301,20 +314,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static std::vector<Triangle> uncompressTriangles(std::vector<unsigned char> const& pack);
   /// Makes geometry of all voxels that the triangles touch, and counts the geometry.
   unsigned long long voxelizeGeometry();
-  /// The same for one triangle. Threads that do this at the same time need a mutex for each block.
-  void voxelizeTriangle(Triangle const& triangle,
-                        std::unordered_map<long long, std::mutex*>* blockMutexes);
 
   // The steps of a run work on all blocks at once. Between them, the wrap is told by the states of
   // the voxels alone; its lists are made at the end.
-  //
-  // For hosts that take a step block by block, each is followed by the jobs that it consists of,
-  // which go by the same rules. A job has the record of a block, where it leaves what it finds: in
-  // the numbered lists and, for voxels of other blocks, too, in the numbered sets. It also has a
-  // list of the block's voxels, such as its wrap. Lists are plain; with a null one, or no record,
-  // nothing happens. Jobs that prepare, collect or lock only look at voxels, and can run side by
-  // side; the others change none but those of their block. What looks at a single voxel needs the
-  // blocks around it pinned while other threads pack some.
 
   // dilation.cpp
 
@@ -324,20 +326,16 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   /// Grows the geometry and records what was added, packed when the layer will be needed.
   void doDilationStep(bool storeLayer);
-  /// Replaces the list by the geometry of the block.
-  static void collectGeoVoxels(BlockThreadData* record, std::vector<short>* voxels);
-  /// List 0 and set 0 take what geometry reaches from the front, which is emptied.
-  static void prepareCollectDilatedGeoVoxels(BlockThreadData* record, std::vector<short>* front);
 
   /// Grows the wrap into the inner void, over edges and corners, too; when it tests for geometry,
   /// not into voxels that have some behind a face.
   void dilateOuterWrap(bool faceTestGeometry);
-  /// Set 0 takes what the wrap reaches, in its own block, too.
-  static void prepareDilateOuterWrap(BlockThreadData* record, std::vector<short> const* wrap,
-                                     bool faceTestGeometry);
 
   // outer_void.cpp
 
+  /// Makes wrap of the last dilated layer. Changes nothing when that is empty or a seed is not in
+  /// the void.
+  int removeInnerVoxelSets();
   /// Tells the void that can be reached from the seeds, or else from the domain's first voxel, from
   /// all other.
   void makeCleanVoid();
@@ -346,78 +344,22 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void setStateOfBlocks(unsigned char state, unsigned char keep);
   static void setStateOfBlock(VoxelBlock4States* block, unsigned char state, unsigned char keep,
                               ProgressReporter* reporter, ThreadPoolBase* pool);
-  // Floods a block from some of its voxels through faces. The lists take the voxels beyond it that
-  // the flood comes to, whatever their state.
-  void propagateBlockVoxelStates(VoxelLists& beyond, long long key, std::vector<short> const& seeds,
-                                 unsigned char state, unsigned char keep);
-  void propagateBlockVoxelState(VoxelLists& beyond, long long key, short voxel, unsigned char state,
-                                unsigned char keep);
 
   /// Makes inner void of the wrap that doesn't touch outer void through a face.
   void keepOuterWrap();
-  /// Moves that wrap to list 1.
-  static void prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap);
-
-  // voxel_sets.cpp
-
-  /// Makes wrap of the last dilated layer. Changes nothing when that is empty or a seed is not in
-  /// the void.
-  int removeInnerVoxelSets();
-  /// Makes wrap of the last dilated layer, empties its lists and finds its pieces. Voxels that were
-  /// wrap before belong to none.
-  void getVoxelSets(VoxelSets& sets);
-  /// The same for a block and its part of the layer.
-  static void getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
-                                   std::vector<short>* front);
-  /// Unites the sets that meet at these voxels. Their references are sorted by addresses, and tell
-  /// the new sets afterwards.
-  void mergeVoxelSets(SmartAllocVector<long long> const& border, VoxelSets& sets,
-                      SmartAllocVector<VoxelBackRefItem>& references) const;
-  void setStateOfVoxelSet(VoxelSet const& set, unsigned char state);
-  // Packs a set in place, by a compression::Method, and unpacks it, sorted by z, y and x.
-  static void compressUSVoxelPosList(VoxelSet& set, int method);
-  static void uncompressUSVoxelPosList(VoxelSet& set);
 
   // contraction.cpp
 
   bool hasCompressedLayers() const { return !m_compressedLayers.empty(); }
   /// Moves the wrap onto the last layer; false when that can't be read.
   bool addCompressedLayerToWrap();
-  /// List 0 takes the voxels of the layer that join the wrap, list 1 those that become inner void,
-  /// set 0 the wrap that gives way, in its own block, too.
-  static void prepareCompressedLayerToWrap(BlockThreadData* record,
-                                           std::vector<short> const* layer);
-  // Whether a voxel of the layer joins the wrap. Given are its neighbours behind faces, of which
-  // those with a bit in the mask are wrap; what gives way of these is appended. Lists are faster.
-  bool prepareCompressedLayerToWrapNeighborCheckBlock(short const* neighbors, long long key,
-                                                      int mask,
-                                                      std::vector<short>& givingWay) const;
-  bool prepareCompressedLayerToWrapNeighborCheckGrid(long long const* neighbors, int mask,
-                                                     VoxelLists& givingWay) const;
-  /// Of the wrap that gives way, removes what touches inner void from the list.
-  static void updateToOuterVoidList(BlockThreadData* record, std::vector<short>* givingWay);
-  /// Adds to list 0 the wrap in the layer that touches inner void.
-  static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
-                                                          std::vector<short> const* layer);
 
   // thinning.cpp
 
   /// Removes wrap that touches one void and is not held by geometry or the other one.
   unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid);
-  /// Moves the wrap to be removed to list 1, and all other to list 2.
-  static void prepareRemoveWrapVoxelAtVoid(BlockThreadData* record, std::vector<short>* wrap,
-                                           bool atOuterVoid);
   /// Keeps the wrap that touches outer void or geometry through a face.
   void makeSkinnyWrap(bool immediate);
-  /// Moves the wrap that inner void or geometry holds to list 0, and all other to list 1.
-  static void lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record, std::vector<short>* wrap);
-  /// Moves the wrap of list 0 that outer void or geometry holds to list 2; what neither these nor
-  /// inner void hold goes to list 1.
-  static void lockWrapVoxelsToOuterVoid(BlockThreadData* record);
-  /// Makes outer void of list 1.
-  static void setWrapVoxelsToVoid(BlockThreadData* record);
-  /// List 2 becomes the wrap and, unless it is kept, list 0 inner void.
-  static void setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap, bool keepList0);
 
   // erosion.cpp
 
@@ -425,74 +367,24 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool erodeLayers();
   /// Erodes the wrap in the layer, which keeps what stays; all wrap for m_wrapVoxels.
   bool erodeLayer(VoxelLists& layer);
-  /// Moves the wrap that can go to list 0, out of the layer, too, when there is one. The wrap that
-  /// must stay for that is added to what is kept; jobs share it.
-  static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
-                                std::vector<short>* layer, KeptVoxels* kept);
-  // What a voxel between two voids holds: the wrap beside its exposed faces.
-  static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
-                                     std::unordered_set<short>& kept, bool threeD);
-  void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
   void erodeWrapImmediately();
-
-  // void_regions.cpp
-
-  // How many regions of void meet around a voxel, within two steps of it or, for a ring size below
-  // 2, one. None when outer void doesn't touch it through a face, or a state does whose bit is set
-  // in stopStates; to these belongs inner void, unless it is void like the other or there are none.
-  int numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates, bool innerVoidIsVoid,
-                            int ringSize) const;
-  /// For voxels whose ring lies in the block.
-  static int numVoidRegionsInNRing(Vec3<short> const& voxel, VoxelBlock4States const& block,
-                                   unsigned char stopStates, bool innerVoidIsVoid, bool is3D,
-                                   int ringSize);
-  /// Of the addresses, -1 stands for what lies beyond the domain.
-  bool anyFaceNeighborInInnerVoid(std::span<long long const> neighbors) const;
 
   // corner_filling.cpp
 
   /// One round; the result is the number of voxels that the wrap has lost. After none, all is done.
   unsigned long long retractNonConvexWrap();
-  /// Set 0 takes the outer void in corners of the wrap; the result is 1 when there is some.
-  static void collectRetractNonConvexWrapCandidates(BlockThreadData* record,
-                                                    std::vector<short> const* wrap);
-  // The same for a voxel of the wrap, in a grid with this many dimensions. Lists are faster.
-  bool collectRetractNonConvexWrapCandidates3D(Vec3<int> const& voxel, VoxelLists& found) const;
-  bool collectRetractNonConvexWrapCandidates2D(Vec3<int> const& voxel, VoxelLists& found) const;
 
   // penetration.cpp
 
   void lockWrapVoxelsForRetractPenetration();
   /// The number of voxels that have joined the wrap.
   unsigned long long penetrateWrap();
-  /// List 1 and set 0 take the inner void that joins the wrap, list 0 the wrap that erosion leaves
-  /// behind; the result is 1 when the wrap touches inner void.
-  static void preparePenetration(BlockThreadData* record, std::vector<short> const* wrap);
-  /// Removes what touches geometry from list 0.
-  static void penetrationKeepWrapAtOuterVoid(BlockThreadData* record);
-  /// List 0 becomes outer void, list 1 wrap; in list 1 stands then how many voxels have joined.
-  static void applyPenetration(BlockThreadData* record, std::vector<short>* wrap);
   /// False when nothing was left to be taken back.
   bool retractPenetration();
-  /// List 2 takes the wrap that becomes inner void, list 1 and set 1 the outer void that joins.
-  static void prepareRectractPenetration(BlockThreadData* record, std::vector<short> const* wrap);
-  /// In list 1 stands then what has changed.
-  static void retractPenetrationApply(BlockThreadData* record, std::vector<short>* wrap);
 
   // gap_blocking.cpp
 
   void blockGaps();
-  /// List 0 and set 0 take the voxels in gaps that the wrap touches.
-  static void prepareBlockGaps(BlockThreadData* record, std::vector<short> const* wrap);
-  // For single voxels. The blocks that they look at stay pinned and are noted; the caller releases
-  // them.
-  /// The same for a voxel of the wrap and its neighbours behind faces. Always 1.
-  static int collectGapVoxels(VoxelShrinkWrap const* wrap, std::span<long long const> neighbors,
-                              Vec3<int> const& voxel, long long key, VoxelLists& beyond,
-                              std::vector<short>& found, std::set<long long>& pinned);
-  /// Whether a step from one voxel to the next leads into a gap.
-  bool voxelPlaneCollidesWithGeometry(Vec3<int> const& from, Vec3<int> const& to,
-                                      std::set<long long>& pinned) const;
 
   // run.cpp
 
@@ -542,6 +434,141 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool storeCompressedLayer(LayerRecord& record);
   bool loadCompressedLayer(LayerRecord& record);
   std::string getLayerFileName(int layer) const;
+
+  // For hosts that take the steps of a run block by block: the jobs of which they consist, in the
+  // order of the steps. They go by the same rules, but no run takes them.
+  //
+  // A job has the record of a block, where it leaves what it finds: in the numbered lists and, for
+  // voxels of other blocks, too, in the numbered sets. It also has a list of the block's voxels,
+  // such as its wrap. Lists are plain; with a null one, or no record, nothing happens. Jobs that
+  // prepare, collect or lock only look at voxels, and can run side by side; the others change none
+  // but those of their block. What looks at a single voxel needs the blocks around it pinned while
+  // other threads pack some.
+
+  // block_steps.cpp
+
+  /// Makes geometry of the voxels that a triangle touches. Threads that do this at the same time
+  /// need a mutex for each block.
+  void voxelizeTriangle(Triangle const& triangle,
+                        std::unordered_map<long long, std::mutex*>* blockMutexes);
+
+  /// Replaces the list by the geometry of the block.
+  static void collectGeoVoxels(BlockThreadData* record, std::vector<short>* voxels);
+  /// List 0 and set 0 take what geometry reaches from the front, which is emptied.
+  static void prepareCollectDilatedGeoVoxels(BlockThreadData* record, std::vector<short>* front);
+  /// Set 0 takes what the wrap grows into, in its own block, too; see dilateOuterWrap.
+  static void prepareDilateOuterWrap(BlockThreadData* record, std::vector<short> const* wrap,
+                                     bool faceTestGeometry);
+
+  // Floods a block from some of its voxels through faces; for the states, see setStateOfBlocks. The
+  // lists take the voxels beyond it that the flood comes to, whatever their state.
+  void propagateBlockVoxelStates(VoxelLists& beyond, long long key, std::vector<short> const& seeds,
+                                 unsigned char state, unsigned char keep);
+  void propagateBlockVoxelState(VoxelLists& beyond, long long key, short voxel, unsigned char state,
+                                unsigned char keep);
+  /// Moves the wrap that doesn't touch outer void through a face to list 1.
+  static void prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap);
+
+  /// List 0 takes the voxels of the layer that join the wrap, list 1 those that become inner void,
+  /// set 0 the wrap that gives way, in its own block, too.
+  static void prepareCompressedLayerToWrap(BlockThreadData* record,
+                                           std::vector<short> const* layer);
+  // Whether a voxel of the layer joins the wrap. Given are its neighbours behind faces, of which
+  // those with a bit in the mask are wrap; what gives way of these is appended. Lists are faster.
+  bool prepareCompressedLayerToWrapNeighborCheckBlock(short const* neighbors, long long key,
+                                                      int mask,
+                                                      std::vector<short>& givingWay) const;
+  bool prepareCompressedLayerToWrapNeighborCheckGrid(long long const* neighbors, int mask,
+                                                     VoxelLists& givingWay) const;
+  /// Of the wrap that gives way, removes what touches inner void from the list.
+  static void updateToOuterVoidList(BlockThreadData* record, std::vector<short>* givingWay);
+  /// Adds to list 0 the wrap in the layer that touches inner void.
+  static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
+                                                          std::vector<short> const* layer);
+
+  /// Moves the wrap that removeWrapVoxelsAtVoid removes to list 1, and all other to list 2.
+  static void prepareRemoveWrapVoxelAtVoid(BlockThreadData* record, std::vector<short>* wrap,
+                                           bool atOuterVoid);
+  /// Moves the wrap that inner void or geometry holds to list 0, and all other to list 1.
+  static void lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record, std::vector<short>* wrap);
+  /// Moves the wrap of list 0 that outer void or geometry holds to list 2; what neither these nor
+  /// inner void hold goes to list 1.
+  static void lockWrapVoxelsToOuterVoid(BlockThreadData* record);
+  /// Makes outer void of list 1.
+  static void setWrapVoxelsToVoid(BlockThreadData* record);
+  /// List 2 becomes the wrap and, unless it is kept, list 0 inner void.
+  static void setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap, bool keepList0);
+
+  /// Moves the wrap that can go to list 0, out of the layer, too, when there is one. The wrap that
+  /// must stay for that is added to what is kept; jobs share it.
+  static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
+                                std::vector<short>* layer, KeptVoxels* kept);
+  // What a voxel between two voids holds: the wrap beside its exposed faces.
+  static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
+                                     std::unordered_set<short>& kept, bool threeD);
+  void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
+
+  /// Set 0 takes the outer void in corners of the wrap; the result is 1 when there is some.
+  static void collectRetractNonConvexWrapCandidates(BlockThreadData* record,
+                                                    std::vector<short> const* wrap);
+  // The same for a voxel of the wrap, in a grid with this many dimensions. Lists are faster.
+  bool collectRetractNonConvexWrapCandidates3D(Vec3<int> const& voxel, VoxelLists& found) const;
+  bool collectRetractNonConvexWrapCandidates2D(Vec3<int> const& voxel, VoxelLists& found) const;
+
+  /// List 0 and set 0 take the voxels in gaps that the wrap touches.
+  static void prepareBlockGaps(BlockThreadData* record, std::vector<short> const* wrap);
+  // For single voxels. The blocks that they look at stay pinned and are noted; the caller releases
+  // them.
+  /// The same for a voxel of the wrap and its neighbours behind faces. Always 1.
+  static int collectGapVoxels(VoxelShrinkWrap const* wrap, std::span<long long const> neighbors,
+                              Vec3<int> const& voxel, long long key, VoxelLists& beyond,
+                              std::vector<short>& found, std::set<long long>& pinned);
+  /// Whether a step from one voxel to the next leads into a gap.
+  bool voxelPlaneCollidesWithGeometry(Vec3<int> const& from, Vec3<int> const& to,
+                                      std::set<long long>& pinned) const;
+
+  /// List 1 and set 0 take the inner void that joins the wrap, list 0 the wrap that erosion leaves
+  /// behind; the result is 1 when the wrap touches inner void.
+  static void preparePenetration(BlockThreadData* record, std::vector<short> const* wrap);
+  /// Removes what touches geometry from list 0.
+  static void penetrationKeepWrapAtOuterVoid(BlockThreadData* record);
+  /// List 0 becomes outer void, list 1 wrap; in list 1 stands then how many voxels have joined.
+  static void applyPenetration(BlockThreadData* record, std::vector<short>* wrap);
+  /// List 2 takes the wrap that becomes inner void, list 1 and set 1 the outer void that joins.
+  static void prepareRectractPenetration(BlockThreadData* record, std::vector<short> const* wrap);
+  /// In list 1 stands then what has changed.
+  static void retractPenetrationApply(BlockThreadData* record, std::vector<short>* wrap);
+
+  // voxel_sets.cpp
+
+  /// Makes wrap of the last dilated layer, empties its lists and finds its pieces. Voxels that were
+  /// wrap before belong to none.
+  void getVoxelSets(VoxelSets& sets);
+  /// The same for a block and its part of the layer.
+  static void getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
+                                   std::vector<short>* front);
+  /// Unites the sets that meet at these voxels. Their references are sorted by addresses, and tell
+  /// the new sets afterwards.
+  void mergeVoxelSets(SmartAllocVector<long long> const& border, VoxelSets& sets,
+                      SmartAllocVector<VoxelBackRefItem>& references) const;
+  void setStateOfVoxelSet(VoxelSet const& set, unsigned char state);
+  // Packs a set in place, by a compression::Method, and unpacks it, sorted by z, y and x.
+  static void compressUSVoxelPosList(VoxelSet& set, int method);
+  static void uncompressUSVoxelPosList(VoxelSet& set);
+
+  // void_regions.cpp
+
+  // How many regions of void meet around a voxel, within two steps of it or, for a ring size below
+  // 2, one. None when outer void doesn't touch it through a face, or a state does whose bit is set
+  // in stopStates; to these belongs inner void, unless it is void like the other or there are none.
+  int numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates, bool innerVoidIsVoid,
+                            int ringSize) const;
+  /// For voxels whose ring lies in the block.
+  static int numVoidRegionsInNRing(Vec3<short> const& voxel, VoxelBlock4States const& block,
+                                   unsigned char stopStates, bool innerVoidIsVoid, bool is3D,
+                                   int ringSize);
+  /// Of the addresses, -1 stands for what lies beyond the domain.
+  bool anyFaceNeighborInInnerVoid(std::span<long long const> neighbors) const;
 
   static constexpr unsigned char m_outsideState = OUTER_VOID;
 
@@ -648,10 +675,11 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
                                             std::vector<unsigned int>* changedBlocks);
   /// All of the whole wrap, when there is no layer.
   bool erode(VoxelRows* layer);
-  bool findCorners(long long key, std::vector<short> const& voxels, VoxelLists& found) const;
   /// Replaces the voxels by those that the triangle touches.
   void findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const;
   int largestGapSize() const;
+  // What jobs on single blocks share.
+  bool findCorners(long long key, std::vector<short> const& voxels, VoxelLists& found) const;
   void pinOnce(long long key, std::set<long long>& pinned) const;
   void countJob() const;
   // The lists of records, which hosts may have packed.
@@ -672,10 +700,6 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool hasSoundDomain() const;
   bool hasSoundSettings() const;
   void forgetEverything();
-  template <typename... Values>
-  void tell(int verbosity, char const* text, Values const&... values) const;
-  template <typename... Values>
-  void tellMemory(Values const&... values);
   void printConfig(VoxelShrinkWrapConfig const& config, float scale) const;
   void printGrid();
 };

@@ -30,7 +30,7 @@ bool BodyTessellator::arcLengthParametrization(ThreadPool* pool) {
       bool const hasSamples =
           !(alongV ? surface->arcLengthSamplesV() : surface->arcLengthSamplesU()).empty();
       if (hasSamples || isCovered[2 * i + alongV]) continue;
-      rows.push_back({surface, alongV, &m_config});
+      rows.push_back({surface, alongV, m_config});
       for (auto const& member : rowThrough(surface, alongV)) {
         unsigned int const face = m_body->faceIdx(member.surface);
         if (face < numFaces) {

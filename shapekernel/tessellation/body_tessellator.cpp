@@ -4,6 +4,7 @@
 #include <compare>
 #include <numeric>
 #include <tuple>
+#include <utility>
 
 namespace pxg::geometry {
 
@@ -70,6 +71,15 @@ void BodyTessellator::prepareFaceMeshes() const {
     mesh->createNormals();
     if (m_nurbsUVs) mesh->createTexCoords(static_cast<unsigned int>(m_textureUnitForNurbsUVs));
   }
+  m_areMeshesPrepared = true;
+}
+
+bool BodyTessellator::hasFreshFaceMeshes() const {
+  // Another tessellator that shares the meshes may have filled them.
+  return std::exchange(m_areMeshesPrepared, false) &&
+         std::ranges::all_of(m_faceMeshes, [](std::shared_ptr<RawMesh> const& mesh) {
+           return !mesh || (mesh->numPoints() == 0 && mesh->numTriangles() == 0);
+         });
 }
 
 std::shared_ptr<RawMesh> BodyTessellator::getGlobalMesh(ThreadPool* pool) {

@@ -89,7 +89,10 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   static VersionInfo getVersion() { return s_TessellatorVersion; }
   /// The texture set that gets the parameters of the surfaces.
   int getTextureUnitForNurbsUVs() const { return m_textureUnitForNurbsUVs; }
-  void setTextureUnitForNurbsUVs(int unit) { m_textureUnitForNurbsUVs = unit; }
+  void setTextureUnitForNurbsUVs(int unit) {
+    m_textureUnitForNurbsUVs = unit;
+    m_areMeshesPrepared = false;
+  }
   /// The edges of the global mesh along a trim segment, on the side of its face. Valid until the
   /// next run.
   std::vector<unsigned int> const& getGlobalEdgeIndicesOfSegment(
@@ -100,12 +103,14 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// for each face.
   bool tessellate(ThreadPool* pool) const;
 
-  // surface_sampling.cpp
+  // surface_sampling.cpp, row_sampling.cpp
   // What a request for surface samples fills, bits of the mode.
   static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // sampleSlotU(0) and sampleSlotV(0)
   static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // where there are none
   /// Samples every surface. False after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
+
+  // row_sampling.cpp
   /// Samples the row of surfaces through this one, along v or u.
   void getAdaptiveParamsOfSurface(Surface const* surface, TessellatorConfig const& config,
                                   bool alongV, unsigned int mode) const;
@@ -292,6 +297,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // body_tessellator.cpp
   /// Empties them and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
+  /// Whether nothing has happened to them since they were prepared; to be asked once.
+  bool hasFreshFaceMeshes() const;
 
   // tessellation_run.cpp
   /// Makes the sample lines of a surface reach over all of its face.
@@ -309,14 +316,28 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // surface_sampling.cpp
   class SurfaceSampling;
-  /// Samples rows side by side and shows what was made for each surface. False after a cancel.
+  double gridTolerance() const;
+
+  // row_sampling.cpp
+  using Row = std::list<SurfaceArrayTessData>;
+  /// Does a job for each row, side by side. It gets spare records, whose memory the next one takes
+  /// over. False after a cancel.
+  bool forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
+               std::function<void(Row&, RowRequest const&)> const& job) const;
+  /// Samples rows and shows what was made for each surface. False after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  /// Samples a row and returns what was made for it. It takes over spare records and their memory.
-  std::list<SurfaceArrayTessData> sampleRow(std::list<SurfaceArrayTessData>& spare,
-                                            Surface const* surface, TessellatorConfig const& config,
-                                            bool alongV, unsigned int mode) const;
-  double gridTolerance() const;
+  // These return what was made for the row.
+  Row takeRow(Row& spare, RowRequest const& request) const;
+  Row sampleRow(Row& spare, RowRequest const& request, unsigned int mode) const;
+  /// Divides the intervals between the lines of the surface that the row goes through, and those of
+  /// all others alike.
+  Row divideRow(Row& spare, RowRequest const& request,
+                std::vector<unsigned char> const& parts) const;
+  /// Fine parameters for all surfaces, and their lines at these.
+  void sampleFinely(Row& row, TessellatorConfig const& config) const;
+  /// Carries the parameters of one surface to all others.
+  void continueParameters(Row& row, SurfaceArrayTessData const& source) const;
 
   // segment_sampling.cpp
   /// The neighbour with which a segment shares its samples. Null also when the link is one-sided,
@@ -332,6 +353,17 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
   /// False when one of the two doesn't keep enough samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
+
+  // narrow_places.cpp
+  /// A segment, the one that shares its samples if there is one, and the configuration of its face.
+  struct SampledEdge {
+    TrimLoopSegment const *segment, *partner;
+    TessellatorConfig const* config;
+  };
+  /// Samples edges more finely where their chords cross or touch others of a face.
+  void partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const;
+  /// They are named by their first samples on the segment.
+  void halveChords(SampledEdge const& edge, std::vector<std::size_t> const& chords) const;
 
   // uv_cut_edges.cpp
   static void markSegmentEdges(RawMesh* mesh, Body::Face const* face,
@@ -389,6 +421,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;  // covered by sample lines
   /// Surfaces whose faces have equal configurations form a group: rows don't leave it.
   std::map<Surface const*, unsigned int> m_surfaceGroups;
+
+  mutable bool m_areMeshesPrepared = false;
 
   // Results of the run.
   /// Whether every face was a plain grid, so that there are no seams to reduce.

@@ -7,14 +7,23 @@
 #include <limits>
 
 #include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/tessellation/tessellator_config.h"
 
 namespace pxg::geometry {
 
 /// What the distance within which points merge in space amounts to in the parameter plane.
+inline double mergeDistanceInDomain(Face::Surface const& surface, TessellatorConfig const& config) {
+  double const most = lengths::MERGE_SHARE * config.maxDist();
+  return surface.domainEpsilon(surface.boundingBox2D(),
+                               std::min(config.mergePointsEpsilon(), most));
+}
+
+/// The step of the raster on which places in the parameter plane lie.
 inline double domainTolerance(Face::Surface const& surface, TessellatorConfig const& config) {
-  return std::min(1e-5,
-                  surface.domainEpsilon(surface.boundingBox2D(), config.mergePointsEpsilon()));
+  constexpr double MOST = 1e-5;
+  Vec2<double> const size = surface.boundingBox2D().max - surface.boundingBox2D().min;
+  return std::min(MOST * std::min({1.0, size.x, size.y}), mergeDistanceInDomain(surface, config));
 }
 
 /// Whether two places in space are one in a mesh. It has float coordinates: nothing is finer there

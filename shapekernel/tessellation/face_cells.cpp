@@ -189,7 +189,9 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
       Uv const uv = data.domainPoints[corners[k]];
       Uv const clamped(std::clamp(uv.x, window.min.x, std::max(window.min.x, window.max.x)),
                        std::clamp(uv.y, window.min.y, std::max(window.min.y, window.max.y)));
-      if (clamped != uv) corners[k] = data.domainPointAt(clamped);
+      // Trim segments may run a little beside the domain, and their points stay.
+      bool const isSample = data.domainPointSources[corners[k]].sample;
+      if (clamped != uv && !isSample) corners[k] = data.domainPointAt(clamped);
       box.extend(clamped);
     }
     Uv const size = box.max - box.min;

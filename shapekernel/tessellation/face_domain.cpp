@@ -228,12 +228,13 @@ void BodyTessellator::FaceTessData::makeBands() {
       sumOfHeights += std::abs(polygon[i].y - polygon[i - 1].y);
     }
   }
-  // So many that the lists hold a few times as many edges as there are.
+  // So many that the lists hold a few times as many edges as there are. Loops can lie on a line.
   double const height = box.max.y - box.min.y;
-  double const numBands = std::clamp(4 * numEdges * height / sumOfHeights, 1.0, numEdges + 1);
+  double const numBands =
+      height > 0 ? std::clamp(4 * numEdges * height / sumOfHeights, 1.0, numEdges + 1) : 1;
   m_bands.first.assign(static_cast<std::size_t>(numBands) + 1, 0);
   m_bandStart = box.min.y;
-  m_bandsPerUnit = std::floor(numBands) / height;
+  m_bandsPerUnit = height > 0 ? std::floor(numBands) / height : 0;
 
   std::vector<Entry> entries;
   for (std::uint32_t k = 0; k < loopPolygons.size(); ++k) {

@@ -8,7 +8,6 @@
 #include <optional>
 #include <span>
 
-#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {
@@ -201,6 +200,26 @@ ArcShape shapeOf(Row const& row, int first, int last, TessellatorConfig const& c
   return shape;
 }
 
+/// How many steps keep a line from falling onto itself where all of it is within the distance: one
+/// for each quarter of a turn, from half a turn on. What is larger bends too far for fewer steps.
+double stepsAround(Line const& line, int first, int last, double maxDist) {
+  constexpr int NUM_PLACES = 16;
+  Vec3<double> const chord = line.points[last] - line.points[first];
+  double const sqrLength = chord.squaredLength();
+  double sqrBulge = 0;
+  for (int i = 1; i < NUM_PLACES; ++i) {
+    Vec3<double> offset = line.points[first + (last - first) * i / NUM_PLACES] - line.points[first];
+    if (sqrLength > 0) offset -= chord * (offset.dot(chord) / sqrLength);
+    sqrBulge = std::max(sqrBulge, offset.squaredLength());
+  }
+  double const bulge = std::sqrt(sqrBulge);
+  if (bulge > 4 * maxDist) return 1;
+  // A circular arc rises by tan(angle / 4) / 2 of its chord.
+  double const quarters =
+      4 * std::atan2(2 * bulge, std::sqrt(sqrLength)) / (0.5 * std::numbers::pi);
+  return quarters > 1.8 ? std::ceil(quarters - 0.1) : 1;
+}
+
 /// Writes the chosen parameters of every element, in ascending order.
 void select(Row& row, std::span<int const> indices) {
   for (Element& e : row) {
@@ -317,7 +336,8 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
       longest = std::max(longest, line.length);
     });
 
-    double steps = std::ceil(longest / (config.maxLength() + lengths::SPARE_LENGTH));
+    // A side of the longest length isn't cut for rounding.
+    double steps = std::ceil(longest / (1.001 * config.maxLength()));
     bool isFlat = false;
     if (splitAtBreaks) {
       ArcShape const shape = shapeOf(chain, first, end, config);
@@ -328,6 +348,9 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
         steps = std::max<double>(steps, arcs);
       }
     }
+    forEachLine(chain, [&](Line const& line) {
+      steps = std::max(steps, stepsAround(line, first, end, config.maxDist()));
+    });
     double const step = longest / steps;
 
     // Steps of equal length, shortened where a chord would miss. While none is, the length is

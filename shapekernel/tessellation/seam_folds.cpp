@@ -2,7 +2,8 @@
 // the same sliver beside it. Then an edge behind the sliver has four triangles.
 //
 // Where both faces have the same triangle, back to back, the two go. Elsewhere one of the faces
-// gives the edge to the other corners of its two triangles.
+// gives the edge to the other corners of its two triangles. So it does where a round face touches a
+// flat one from within.
 
 #include <algorithm>
 #include <array>
@@ -172,7 +173,12 @@ bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
     std::ranges::stable_sort(edges, {}, faceOf);
     bool const areOfTwoFaces = edges.size() == 4 && faceOf(edges[0]) == faceOf(edges[1]) &&
                                faceOf(edges[2]) == faceOf(edges[3]);
-    if (!areOfTwoFaces || !faceLinks.areLinked(faceOf(edges[0]), faceOf(edges[2]))) continue;
+    if (!areOfTwoFaces) continue;
+    // Walls that lie on each other keep their common triangles.
+    std::array const apexes = {apexOf(mesh, edges[0]), apexOf(mesh, edges[1])};
+    bool const shareTriangles = std::ranges::count(apexes, apexOf(mesh, edges[2])) > 0 ||
+                                std::ranges::count(apexes, apexOf(mesh, edges[3])) > 0;
+    if (shareTriangles && !faceLinks.areLinked(faceOf(edges[0]), faceOf(edges[2]))) continue;
     if (!turn(edges[0], edges[1])) turn(edges[2], edges[3]);
   }
   return !changed.empty();

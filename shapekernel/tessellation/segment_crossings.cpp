@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
@@ -44,6 +45,15 @@ double findCrossing(Face::TrimLoopSegment const& segment, double low, double hig
   }
 }
 
+/// A crossing as close as this to a sample moves the sample instead of adding one. Where the mesh
+/// doesn't have to keep a distance, corners of the segment mustn't get lost.
+double nearSample(TessellatorConfig const& config) {
+  double const byLength = lengths::NEAR_SAMPLE_SHARE * config.maxLength();
+  return std::min(byLength, config.maxDist() < TessellatorConfig::UNLIMITED
+                                ? lengths::NEAR_SAMPLE_SHARE * config.maxDist()
+                                : lengths::NEAR_SAMPLE);
+}
+
 /// The nearest line within the tolerance of a coordinate moves it, and so does the next one then.
 void snapToLines(double& coordinate, Array<double> const& lines, double tolerance) {
   auto line = std::ranges::lower_bound(lines, coordinate - tolerance);
@@ -60,17 +70,36 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
                                              double const& eps) const {
   int const d = direction;
   Surface const& surface = *segment->surface();
-  // A crossing as close as this to a sample moves the sample instead of adding one, unless the mesh
-  // is to be so fine that this would show.
-  double const near = std::min(lengths::NEAR_SAMPLE, 0.1 * m_config.maxDist());
-  for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
+  if (samples.size() < 2 || isoValues.size() < 2) return;
+  // Segments that meet in a corner may miss each other a little. Where one of them starts beyond
+  // the last line, it would cross this beside the corner, on the other segment.
+  double const width = domainWidths(surface, m_config.pointEpsilon())[d];
+  for (Sample* const end : {&samples.front(), &samples.back()}) {
+    Vec2<double> uv = end->point2D();
+    double const inside = std::clamp(uv[d], isoValues.front(), isoValues.back());
+    if (std::abs(uv[d] - inside) <= width) uv[d] = inside;
+    end->setPoint2D(uv);
+  }
+  double const near = nearSample(m_config);
+  // Those still to come, the next one last.
+  SegmentSamples coming(samples.rbegin(), samples.rend());
+  samples.clear();
+  while (!coming.empty()) {
+    samples.push_back(coming.back());
+    coming.pop_back();
+    if (coming.empty()) return;
     std::span<double const> const lines =
-        linesBetween(isoValues, samples[i].point2D()[d], samples[i + 1].point2D()[d]);
+        linesBetween(isoValues, samples.back().point2D()[d], coming.back().point2D()[d]);
     for (double const line : lines) {
       // Each crossing that was found shortens what is left.
-      Sample &a = samples[i], &b = samples[i + 1];
+      Sample &a = samples.back(), &b = coming.back();
       double const from = a.point2D()[d], to = b.point2D()[d];
       if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
+      if (from == line) {
+        a.setOnIsoline(true);
+        a.setMandatory(true);
+        continue;
+      }
 
       double const share = (line - from) / (to - from);
       Vec2<double> guess = a.point2D() + (b.point2D() - a.point2D()) * share;
@@ -93,18 +122,22 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         return isEnd && std::abs(line - sample.point2D()[d]) > eps &&
                isOnePoint(sample.point(), point, 10 * m_config.mergePointsEpsilon());
       };
-      if (isAtEnd(a, i == 0) || isAtEnd(b, i + 2 == samples.size())) continue;
-      auto const isNear = [&](Sample const& sample, bool isEnd) {
-        return (sample.point() - point).squaredLength() < near * near &&
-               (!isEnd || std::abs(line - sample.point2D()[d]) <= eps);
+      bool const isStart = samples.size() == 1, isEnd = coming.size() == 1;
+      if (isAtEnd(a, isStart) || isAtEnd(b, isEnd)) continue;
+      double const sqrNear = std::min(near * near, 0.04 * (b.point() - a.point()).squaredLength());
+      auto const isNear = [&](Sample const& sample, bool isFixed) {
+        double const coordinate = sample.point2D()[d];
+        if ((sample.point() - point).squaredLength() >= sqrNear) return false;
+        if (isFixed) return std::abs(line - coordinate) <= eps;
+        return !std::ranges::binary_search(isoValues, coordinate);  // else that line would lose it
       };
-      bool const isNearA = isNear(a, i == 0);
-      bool const isNearB = isNear(b, i + 2 == samples.size());
+      bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);
       if (!isNearA && !isNearB) {
         Sample crossing(t, uv, point);
         crossing.setOnIsoline(true);
         crossing.setMandatory(true);
-        samples.insert(samples.begin() + static_cast<std::ptrdiff_t>(i) + 1, crossing);
+        coming.push_back(crossing);
+        if (to > from) break;  // the other lines lie beyond this one
         continue;
       }
       bool const takesA = isNearA && (!isNearB || std::abs(line - from) < std::abs(line - to));

@@ -110,11 +110,7 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
   }
   double const angleLimit = withNormals ? config.maxNormalAngle() * std::numbers::pi / 180
                                         : std::numeric_limits<double>::infinity();
-  double density = config.adaptiveResolution();
-  if (config.maxDist() < TessellatorConfig::UNLIMITED) density /= config.maxDist();
-  density = std::max(density, 1.0);
-  if (config.maxLength() < 1) density /= config.maxLength();
-  density = std::max(density, STEPS_FOR_A_CHORD / config.maxLength());
+  double const density = fineStepsPerLength(config);
 
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;

@@ -65,13 +65,15 @@ struct Course {
 class Projection {
  public:
   Projection(Segment const& segment, TessellatorConfig const& config)
-      : m_segment(segment), m_config(config) {}
+      : m_segment(segment),
+        m_accuracy(0.1 * config.mergePointsEpsilon()),
+        m_farthest(std::max(config.pointEpsilon(),
+                            std::min(config.maxDist(), 0.05 * Course(segment).length))) {}
 
   Sample operator()(Vec3<double> const& target) {
     // The place before is close by. If that leads astray, the whole segment is searched.
     Sample const near = m_hasStarted ? find(target, true) : find(target, false);
-    double const farthest = std::max(m_config.pointEpsilon(), m_config.maxDist());
-    if (!m_hasStarted || (near.point() - target).squaredLength() <= farthest * farthest) {
+    if (!m_hasStarted || (near.point() - target).squaredLength() <= m_farthest * m_farthest) {
       m_hasStarted = true;
       return near;
     }
@@ -86,16 +88,19 @@ class Projection {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    // Closer than points have to be to merge: the search ends within its tolerance.
-    m_segment.surface()->findParameter(t, uv, foot, target, m_segment,
-                                       0.1 * m_config.mergePointsEpsilon(), m_config.maxDist(),
-                                       startGiven);
+    // The places at which the search may start lie about as far apart as the root of its tolerance.
+    m_segment.surface()->findParameter(t, uv, foot, target, m_segment, m_accuracy,
+                                       0.01 * m_farthest, startGiven);
     m_t = t;
     return {t, uv, foot};
   }
 
   Segment const& m_segment;
-  TessellatorConfig const& m_config;
+  /// Closer than points have to be to merge: the search ends within its tolerance.
+  double m_accuracy;
+  /// Whatever is farther from the segment may belong elsewhere on it. However coarse the mesh is to
+  /// be, the two sides of a small ring aren't one.
+  double m_farthest;
   double m_t = 0;
   bool m_hasStarted = false;
 };
@@ -128,25 +133,32 @@ class NearestSample {
   IndexedPrimitiveBVH<Vec3<double>> m_bvh;
 };
 
-/// Drops the samples that are not the nearest one to any sample of the other segment.
-void keepNearest(Samples& samples, Samples const& others, bool reverse, double tolerance) {
+/// Drops the samples that are not the nearest one to any sample of the other segment. Ends belong
+/// to ends: where a segment closes, its two ends lie in one place.
+void keepNearest(Samples& samples, Samples const& others) {
   NearestSample const nearestTo(samples);
-  auto const last = static_cast<unsigned int>(samples.size()) - 1;
   std::vector<bool> isKept(samples.size());
-  for (std::size_t i = 0; i < others.size(); ++i) {
-    unsigned int nearest = nearestTo(others[i].point());
-    bool const isClose =
-        (others[i].point() - samples[nearest].point()).squaredLength() <= tolerance * tolerance;
-    // Where a segment closes, its two ends lie in one place.
-    if (isClose && i == 0) nearest = reverse ? last : 0;
-    if (isClose && i > 0 && i + 1 == others.size()) nearest = reverse ? 0 : last;
-    isKept[nearest] = true;
-  }
+  isKept.front() = isKept.back() = true;
+  for (std::size_t i = 1; i + 1 < others.size(); ++i) isKept[nearestTo(others[i].point())] = true;
   std::size_t kept = 0;
   for (std::size_t i = 0; i < samples.size(); ++i) {
     if (isKept[i] && kept++ != i) samples[kept - 1] = samples[i];
   }
   samples.resize(kept);
+}
+
+/// Whether no sample lies nearer to one beside its partner than to the partner itself.
+bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
+  std::size_t const count = samples.size();
+  if (others.size() != count) return false;
+  for (std::size_t i = 1; i + 1 < count; ++i) {
+    std::size_t const partner = reverse ? count - 1 - i : i;
+    auto const sqrDistTo = [&](std::size_t k) {
+      return (samples[i].point() - others[k].point()).squaredLength();
+    };
+    if (std::min(sqrDistTo(partner - 1), sqrDistTo(partner + 1)) < sqrDistTo(partner)) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -292,7 +304,7 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
   takeBack();
 
   bool const isOpposite = one.segment->hasNeighborSameOrientation();
-  if (one.samples().size() != other.samples().size()) {
+  if (!arePaired(one.samples(), other.samples(), isOpposite)) {
     removeSingleNeighborSamples(one.samples(), other.samples(), isOpposite, one.config);
   }
   if (one.samples().size() < 2 || other.samples().size() < 2) return false;
@@ -322,7 +334,10 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
   if (samples.size() < 2) return;
   Projection project(*segment, config);
   SegmentSamples all = samples;
-  for (Sample const& other : neighbor->sampleSlot(0)) {
+  // Ends belong to ends, even where they miss each other a little.
+  SegmentSamples const& others = neighbor->sampleSlot(0);
+  for (std::size_t i = 1; i + 1 < others.size(); ++i) {
+    Sample const& other = others[i];
     if (!takeAll && other.isFromNeighbor()) continue;
     Sample taken = project(other.point());
     taken.setMandatory(takeAll || other.mandatory());
@@ -334,7 +349,10 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
   // Of samples in one place, one is left. Those on a line of the surface come first, then those
   // that have to stay.
   double const merge = config.mergePointsEpsilon();
+  double const halfRange = 0.5 * (samples.back().t() - samples.front().t());
   auto const isSamePlace = [&](Sample const& a, Sample const& b) {
+    // Not the two ends of a closed segment.
+    if (b.t() - a.t() > halfRange) return false;
     if ((a.point2D() - b.point2D()).squaredLength() <= eps * eps) return true;
     bool const isLineFromBoundary =
         segmentOnDomainBoundary &&
@@ -386,9 +404,8 @@ void BodyTessellator::removeUnnecessarySegmentSamples(SegmentSamples& samples) c
   std::erase_if(samples, [](Sample const& sample) { return !sample.mandatory(); });
 }
 
-void BodyTessellator::removeSingleNeighborSamples(SegmentSamples& a, SegmentSamples& b,
-                                                  bool reverse,
-                                                  TessellatorConfig const& config) const {
+void BodyTessellator::removeSingleNeighborSamples(SegmentSamples& a, SegmentSamples& b, bool,
+                                                  TessellatorConfig const&) const {
   if (a.size() < 2 || b.size() < 2) {
     a.clear();
     b.clear();
@@ -396,8 +413,8 @@ void BodyTessellator::removeSingleNeighborSamples(SegmentSamples& a, SegmentSamp
   }
   // Each round but the first makes b smaller.
   do {
-    keepNearest(b, a, reverse, config.pointEpsilon());
-    keepNearest(a, b, reverse, config.pointEpsilon());
+    keepNearest(b, a);
+    keepNearest(a, b);
   } while (a.size() != b.size());
 }
 

@@ -9,6 +9,7 @@
 
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/body_tessellator.h"
+#include "shapekernel/tessellation/domain_tolerance.h"
 
 namespace pxg::geometry {
 
@@ -60,12 +61,15 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
     Sample& a = samples[i];
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
-      // The two sides of a seam keep points of their own, unless the surface between their places
-      // in the domain lies between them in space as well.
+      // The two sides of a seam keep points of their own, unless the seam gapes a little or the
+      // surface between their places in the domain lies between them in space as well.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
-      if (sqrDist > 100 * m_config.mergePointsEpsilon()) continue;
+      bool const isGap = !isOnePoint(a.point(), b.point(), m_config.mergePointsEpsilon()) &&
+                         isOnePoint(a.point(), b.point(), m_config.pointEpsilon());
+      double const unit = unitForDistance(m_config.maxDist());
+      if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon() * unit * unit) continue;
     }
     b.setPointAkku(a.pointAkku());
   }

@@ -21,6 +21,9 @@ namespace pxg::geometry {
 
 namespace {
 
+/// Where a normal turns by more than its limit, it is looked at that often on the way.
+constexpr int STEPS_FOR_AN_ANGLE = 16;
+
 /// A surface with the direction in which it is sampled.
 struct Sampled {
   Face::Surface const& surface;
@@ -178,8 +181,9 @@ class BreakSearch {
 void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
                             double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
-  double const numSteps =
-      std::min(static_cast<double>(MOST_FINE_PARAMETERS), std::trunc(density * length) + 1);
+  // As many as can be had where a length isn't finite.
+  double const numSteps = std::max<double>(
+      STEPS_FOR_A_CHORD, std::min<double>(MOST_FINE_PARAMETERS, std::trunc(density * length) + 1));
   double const step = (knots.back() - knots.front()) / numSteps;
   double const mostByLength = shortest / STEPS_FOR_A_CHORD * numSteps / length;
   double first = 0;
@@ -317,6 +321,11 @@ bool limitsNormals(TessellatorConfig const& config) {
   return std::abs(angle) > EPSILON && std::abs(angle - 180) > EPSILON;
 }
 
+double fineStepsPerLength(TessellatorConfig const& config) {
+  return std::max(config.adaptiveResolution() / config.maxDist(),
+                  STEPS_FOR_A_CHORD / config.maxLength());
+}
+
 void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds) {
   std::size_t const numIntervals = breaks.lengths.size();
@@ -328,7 +337,11 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
     if (i > 0) angle = std::max(angle, breaks.angles[i - 1]);
     if (i + 1 < numIntervals) angle = std::max(angle, breaks.angles[i + 1]);
     if (angle > density.angleLimit) {
-      count *= std::max(2.0, std::trunc(0.25 * angle / density.angleLimit));
+      double const numLimits = angle / density.angleLimit;
+      count = std::max(count * std::max(2.0, std::trunc(0.25 * numLimits)),
+                       std::ceil(STEPS_FOR_AN_ANGLE * numLimits));
+    } else {
+      count = std::max<double>(count, STEPS_FOR_A_CHORD);
     }
     counts.push_back(count);
     total += count;
@@ -437,21 +450,16 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
                                 ? BreakSearch(s, data.rows, angleLimit).run(chords)
                                 : withoutBreaks(s, data.rows, chords);
 
-  double density = config.adaptiveResolution();
-  if (config.maxDist() < TessellatorConfig::UNLIMITED) density /= config.maxDist();
-  density = 2 * std::max(density, 1.0);
-  if (config.maxLength() < 1) density /= config.maxLength();
-  density = std::max(density, STEPS_FOR_A_CHORD / config.maxLength());
-  double const shortest = std::min(config.maxLength(), m_config.maxLengthOfArcLengthSamples());
+  double const density = 2 * fineStepsPerLength(config);
   data.params.clear();
   if (std::isfinite(angleLimit)) {
     data.params.push_back(breaks.params.front());
-    appendFineParameters(data.params, breaks,
-                         {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit, shortest},
-                         true);
+    appendFineParameters(
+        data.params, breaks,
+        {static_cast<double>(MOST_FINE_PARAMETERS), density, angleLimit, config.maxLength()}, true);
   } else {
     appendNeededParameters(data.params, s, breaks.lengths.front(), density, config.maxDist(),
-                           shortest);
+                           config.maxLength());
   }
 }
 
@@ -535,7 +543,7 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ch
     data.params.back() = nearestEnd(data.params.back());
 
     // Means of the curvature need few values, unless its changes are looked at.
-    constexpr std::size_t CURVATURES_FOR_A_SPAN = 32;
+    constexpr std::size_t CURVATURES_FOR_A_SPAN = 12;
     bool const looksForChanges =
         m_config.minConsideredCurvature() > std::numeric_limits<double>::epsilon();
     std::size_t const step =

@@ -49,10 +49,11 @@ struct BodyTessellator::SurfaceArrayTessData {
 struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
-  TessellatorConfig const* config;
+  TessellatorConfig config;
 };
 
-/// Chords are chosen to a fraction of their length: that many steps for each are fine enough.
+/// Chords are chosen to a fraction of their length: that many steps for each are fine enough. There
+/// are no fewer for a whole curve.
 inline constexpr int STEPS_FOR_A_CHORD = 48;
 
 /// The same where normals are limited: most of a turn may lie in a small part of the chord.
@@ -87,6 +88,9 @@ struct FineDensity {
 /// With the inner bounds, they become parameters as well.
 void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds);
+
+/// Fine steps for each unit of length.
+double fineStepsPerLength(TessellatorConfig const& config);
 
 /// Whether normals are looked at: not while any angle between them is allowed.
 bool limitsNormals(TessellatorConfig const& config);

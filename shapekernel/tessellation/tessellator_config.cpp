@@ -5,6 +5,8 @@
 #include <limits>
 #include <numbers>
 
+#include "shapekernel/brep/model_lengths.h"
+
 namespace pxg::geometry {
 namespace {
 
@@ -52,6 +54,7 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   if (sound.maxDist() >= TessellatorConfig::UNLIMITED) {
     sound.setMaxNormalAngle(std::min(sound.maxNormalAngle(), 90.0));
   }
+  sound.setPointEpsilon(std::min(config.pointEpsilon(), lengths::POINT_SHARE * sound.maxDist()));
   double const merge = config.mergePointsEpsilon();
   if (!(merge > 0 && std::isfinite(merge))) {
     sound.setMergePointsEpsilon(TessellatorConfig().mergePointsEpsilon());

@@ -64,6 +64,16 @@ TEST(DuplicateFaces, AreTheWallsBetweenTouchingSolids) {
   }
 }
 
+TEST(DuplicateFaces, AreFoundThoughSomeOfTheirEdgesAreLinkedToEachOther) {
+  Body body = makeStackedBoxes(2);
+  linkEdges(body);
+  for (int const side : {0, 1}) {  // of the lids between the boxes
+    body.face(5)->trimmingLoop(0)->segment(side)->setNeighbor(
+        body.face(10)->trimmingLoop(0)->segment(1 - side), false);
+  }
+  EXPECT_EQ(findGroups(body), Groups({{5, 10}}));
+}
+
 TEST(DuplicateFaces, ArentTheSidesOfAThinSolid) {
   Body const solids[] = {
       makeBox({10, 10, 0.008}),

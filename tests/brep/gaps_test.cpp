@@ -27,7 +27,9 @@ struct Gaps : testing::Test {
 
 TEST_F(Gaps, ShortSegmentsGoAndTheirNeighboursMoveTogether) {
   Face::TrimLoop& loop = addLoop(face, {{0, 0}, {10, 0}, {10, 0.008}, {10, 10}, {0, 10}});
-  EXPECT_FALSE(loop.deleteShortSegments(0.008));
+  for (double const rounding : {-1e-12, 0.0, 1e-12}) {
+    EXPECT_FALSE(loop.deleteShortSegments(0.008 + rounding));
+  }
   EXPECT_FALSE(loop.deleteShortSegments(std::nan("")));
   EXPECT_TRUE(loop.deleteShortSegments(0.01));
   ASSERT_EQ(loop.numSegments(), 4);

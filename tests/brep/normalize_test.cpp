@@ -104,6 +104,16 @@ TEST(Normalize, ASeamThatAFaceRunsAcrossStays) {
   expectCorner(beside, 2, pointOf(0.5, 4));
 }
 
+TEST(Normalize, SeamCurvesBesideTheEndsOfAClosedSurfaceMoveOntoThem) {
+  Body body;
+  NURBSSurface const wall = makeCylinderWall(5, 10);
+  double const turn = wall.boundingBox2D().max.x;
+  Face& face = addCutOut(body, wall, {0.00001, 2}, {turn - 0.000005, 4});
+  body.normalize(TRIM_TO_UNIT_SQUARE);
+  EXPECT_TRUE(face.surface()->isClosedU(1e-12));
+  EXPECT_EQ(face.boundingBox2D(), Box(Uv(0, 0), Uv(1, 1)));
+}
+
 TEST(Normalize, OnlyControlPointsFarOutsideArePulledBack) {
   Body body;
   Face& face = addCutOut(body, makePlane(), {0, 0}, {10, 10});

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <random>
 #include <vector>
 
 #include "shapekernel/brep/body_face.h"
@@ -148,8 +149,19 @@ inline Body makeRing(int numU, int numV, double radius = 100) {
   return body;
 }
 
+/// Moves each face by up to a distance along every axis: the same ones on every machine.
+inline void moveFaces(Body& body, double distance, unsigned int seed) {
+  std::mt19937 numbers(seed);
+  auto const offset = [&] { return distance * (numbers() / double(0x7FFFFFFF) - 1); };
+  for (int f = 0; f < body.numFaces(); ++f) {
+    SmartPtr<NURBSSurface::EvalTransform> const move = NURBSSurface::createEvalTransform();
+    for (int k = 0; k < 3; ++k) move->matrix()(k, 3) = offset();
+    body.face(f)->surface()->setEvalTransform(move);
+  }
+}
+
 /// Links the segments that run along each other in space, by comparing all pairs at a few places.
-inline void linkEdges(Body& body) {
+inline void linkEdges(Body& body, double tolerance = 1e-6) {
   struct Edge {
     Face::TrimLoopSegment* segment;
     std::array<Vec3<double>, 5> points;
@@ -167,9 +179,10 @@ inline void linkEdges(Body& body) {
       edges.push_back(edge);
     });
   }
-  auto const isAlong = [](Edge const& a, Edge const& b, bool opposite) {
+  auto const isAlong = [&](Edge const& a, Edge const& b, bool opposite) {
     for (int i = 0; i < 5; ++i) {
-      if ((a.points[i] - b.points[opposite ? 4 - i : i]).squaredLength() > 1e-12) return false;
+      Vec3<double> const gap = a.points[i] - b.points[opposite ? 4 - i : i];
+      if (gap.length() > tolerance) return false;
     }
     return true;
   };

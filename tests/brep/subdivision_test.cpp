@@ -120,6 +120,16 @@ TEST(Subdivision, CutsGoAroundACurvedRing) {
   EXPECT_EQ(countFreeEdges(ring), 0);
 }
 
+TEST(Subdivision, PatchesThatMissEachOtherALittleStayWhole) {
+  for (unsigned int seed = 0; seed < 10; ++seed) {
+    Body ring = makeRing(13, 3);
+    moveFaces(ring, 0.02, seed);
+    Body::FaceSet all;
+    ring.subdivideUntrimmedFaces(0.05, 0.05, all, 0, 0, false, nullptr);
+    EXPECT_EQ(ring.numFaces(), 13 * 3) << seed;
+  }
+}
+
 TEST(Subdivision, AClosedWallIsCutWhereOthersEndOnIt) {
   Body body;
   NURBSSurface const wall = makeCylinderWall(5, 10);

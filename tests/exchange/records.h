@@ -105,4 +105,11 @@ inline VRNFace* makeRectangleFace(Vec3<double> const& corner, Vec3<double> const
   return face;
 }
 
+/// The six rectangles of a box.
+inline std::vector<VRNFace*> makeBoxFaces(Vec3<double> const& size) {
+  Vec3<double> const x(size.x, 0, 0), y(0, size.y, 0), z(0, 0, size.z);
+  return {makeRectangleFace({}, z, y), makeRectangleFace(x, y, z),  makeRectangleFace({}, x, z),
+          makeRectangleFace(y, z, x),  makeRectangleFace({}, y, x), makeRectangleFace(z, x, y)};
+}
+
 }  // namespace pxg::geometry

@@ -62,5 +62,20 @@ TEST(BodyTessellator, ArcLengthSamplesReachFromEndToEndInStepsWithinTheLimit) {
   EXPECT_EQ(wall.arcLengthSamplesV().size(), 2u);
 }
 
+TEST(BodyTessellator, CoarseMeshesDontCoarsenTheArcLengthSamples) {
+  Body body = makePotato(100);
+  TessellatorConfig config;
+  config.setMaxDist(30);
+  tessellate(body, config);
+  Face::Surface const& surface = *body.face(0)->surface();
+  Array<double> const& samples = surface.arcLengthSamplesU();
+  Array<Vec3<double>> points(samples.size());
+  surface.evalPointsFixedV(points, samples, surface.domainRangeV().x);
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    EXPECT_LE((points[i] - points[i - 1]).length(), 1.001 * config.maxLengthOfArcLengthSamples());
+  }
+  EXPECT_GT(points.size(), 100u);
+}
+
 }  // namespace
 }  // namespace pxg::geometry

@@ -49,6 +49,10 @@ TEST(BodyTessellator, AFaceThatCantBeMeshedIsLeftOutAndTheOthersStay) {
        [&](Body& body) {
          addLoop(square(body), {{0, 0}, {NO_NUMBER, 5}, {5, 5}});
        }},
+      {"a loop without height",
+       [&](Body& body) {
+         addLoop(square(body), {{0, 5}, {9, 5}, {9, 5 + 1e-9}});
+       }},
       {"a loop far away",
        [&](Body& body) {
          addRectangle(square(body), {1e15, 0}, {1e15 + 8, 5});

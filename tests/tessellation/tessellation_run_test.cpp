@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "shapekernel/reduction/reducer.h"
+#include "shapekernel/tessellation/tessellation_check.h"
 #include "tests/tessellation/shapes.h"
 
 namespace pxg::geometry {
@@ -276,6 +277,99 @@ TEST(BodyTessellator, TheAngleLimitCountsWhereTheDistanceAllowsAnything) {
     EXPECT_GT(MeshFacts(*mesh).volume, 12 * 25 * std::sin(pi / 12) * 10);
     body.clearSamples(3);
   }
+}
+
+TEST(BodyTessellator, BodiesBecomeTheSameMeshInAnyUnitHoweverCoarseThatIs) {
+  struct {
+    char const* name;
+    std::function<Body()> make;
+    double size;
+  } const cases[] = {
+      {"ball", [] { return makeBall(); }, 10},
+      {"ring", [] { return makeRing(1, 1); }, 260},
+      {"ring in pieces", [] { return makeRing(5, 3); }, 260},
+      {"cylinder", [] { return makeCylinder(); }, 10},
+      {"potato", [] { return makePotato(10); }, 20},
+  };
+  for (auto const& [name, make, size] : cases) {
+    std::map<std::pair<double, double>, unsigned int> expected;
+    for (double const unit : {1.0, 0.001, 0.0254, 1000.0}) {
+      Body body = make();
+      linkAll(body);
+      place(body, unit, {});
+      for (double const distance : {1.0, 0.2, 0.01}) {
+        for (double const length : {0.0, 0.2}) {
+          SCOPED_TRACE(std::string(name) + " in units of " + std::to_string(unit) + ", distance " +
+                       std::to_string(distance) + ", length " + std::to_string(length));
+          TessellatorConfig config;
+          config.setMaxDist(distance * size * unit);
+          config.setMaxLength(length * size * unit);
+          config.setMergePointsEpsilon(unit * config.mergePointsEpsilon());
+          config.setPointEpsilon(unit * config.pointEpsilon());
+          config.setMaxLengthOfArcLengthSamples(size * unit);
+          body.clearSamples(3);
+          auto const mesh = tessellate(body, config).global;
+          MeshFacts const facts(*mesh);
+          EXPECT_EQ(facts.numOpenEdges, 0u);
+          EXPECT_GT(facts.volume, 0.02 * std::pow(size * unit, 3));
+          unsigned int& count = expected[{distance, length}];
+          if (unit == 1) count = mesh->numTriangles();
+          EXPECT_NEAR(mesh->numTriangles(), count, 0.05 * count);
+        }
+      }
+    }
+  }
+}
+
+TEST(BodyTessellator, OnlyLinesThroughABumpBecomeMore) {
+  // Patches of 25 by 25 in one plane, of which one has a bump.
+  auto const makeNetwork = [](int count) {
+    constexpr int N = 7;
+    Body body;
+    for (int y = 0; y < count; ++y) {
+      for (int x = 0; x < count; ++x) {
+        Array<Vec3<double>> points;
+        for (int k = 0; k < N * N; ++k) {
+          int const i = k % N, j = k / N;
+          bool const isHigh = x == 0 && y == 0 && i >= 2 && i <= 4 && j >= 2 && j <= 4;
+          points.push_back({25 * (x + i / 6.0), 25 * (y + j / 6.0), isHigh ? 8.0 : 0.0});
+        }
+        Array<double> const knots = {0, 1, 2, 3, 4};
+        Array<int> const multiplicities = {4, 1, 1, 1, 4};
+        addFace(body,
+                NURBSSurface(3, 3, points, {}, knots, multiplicities, knots, multiplicities, 0));
+      }
+    }
+    linkAll(body);
+    return body;
+  };
+  TessellatorConfig config;
+  config.setMaxDist(0.05);
+  auto const alone = tessellate(makeNetwork(1), config).global->numTriangles();
+  EXPECT_LT(tessellate(makeNetwork(6), config).global->numTriangles(), 2 * alone);
+}
+
+TEST(BodyTessellator, OneSteepPlaceLeavesTheRestOfItsSurfaceCoarse) {
+  constexpr int N = 40;
+  Array<Vec3<double>> points;
+  for (int j = 0; j < N; ++j) {
+    for (int i = 0; i < N; ++i) {
+      points.push_back({double(i), double(j), i == 17 && j == 22 ? 10.0 : 0.0});
+    }
+  }
+  Array<double> knots;
+  for (int i = 0; i <= N - 3; ++i) knots.push_back(i);
+  Array<int> multiplicities(knots.size(), 1);
+  multiplicities.front() = multiplicities.back() = 4;
+  Body body;
+  addFace(body, NURBSSurface(3, 3, points, {}, knots, multiplicities, knots, multiplicities, 0));
+  Tessellation const result = tessellate(body);
+  EXPECT_LT(result.global->numTriangles(), 600u);
+  TessellatorConfig limit;
+  limit.setMaxDist(0.11);
+  auto const check = CheckBodyTessellation(body, result.faces, limit, {})
+                         .check(0.01, 0.1, CheckFaceTessellation::FACE_TO_MESH, 1, false);
+  EXPECT_EQ(check.numSamplesAboveLimit, 0u);
 }
 
 }  // namespace

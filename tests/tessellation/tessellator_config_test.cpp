@@ -101,10 +101,12 @@ TEST(TessellatorConfig, GivesSamplingSoundLimitsWhateverItHolds) {
   wide.setMaxNormalAngle(NO_NUMBER);
   EXPECT_EQ(soundLimits(wide).maxNormalAngle(), 180);
   TessellatorConfig fine;
-  fine.setMaxDist(1e-3);
+  fine.setMaxDist(0.01);
   fine.setMaxNormalAngle(15);
   fine.setAdaptiveResolution(4);
   EXPECT_TRUE(soundLimits(fine) == fine);
+  fine.setMaxDist(1e-5);
+  EXPECT_DOUBLE_EQ(soundLimits(fine).pointEpsilon(), 1e-7);
 }
 
 }  // namespace

@@ -1,0 +1,403 @@
+// The steps of a run, block by block, as hosts take them that schedule jobs of their own.
+//
+// A run takes its steps on all blocks at once and never comes here. Both go by the rules of
+// step_rules.h, and so change the same voxels.
+
+#include "shapekernel/shrinkwrap/block_job.h"
+#include "shapekernel/shrinkwrap/step_rules.h"
+#include "shapekernel/shrinkwrap/voxel_components.h"
+#include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// What a voxel between two voids holds: calls visit with the steps to the wrap beside its exposed
+/// faces.
+template <typename StateAt, typename Visit>
+void visitHeld(bool threeD, StateAt const& stateAt, Visit const& visit) {
+  auto const& steps = VoxelGridPositions::m_faceNeighMask;
+  for (Vec3<int> const& exposed : steps) {
+    if ((!threeD && exposed.z != 0) || stateAt(exposed) != VoxelShrinkWrap::OUTER_VOID) continue;
+    for (Vec3<int> const& beside : steps) {
+      if ((!threeD && beside.z != 0) || beside.dot(exposed) != 0) continue;
+      if (stateAt(beside) == VoxelShrinkWrap::WRAP) visit(beside);
+    }
+  }
+}
+
+}  // namespace
+
+void VoxelShrinkWrap::voxelizeTriangle(Triangle const& triangle,
+                                       std::unordered_map<long long, std::mutex*>* blockMutexes) {
+  std::vector<Vec3<int>> voxels;
+  findTouchedVoxels(triangle, voxels);
+  VoxelLists lists;
+  for (Vec3<int> const& voxel : voxels) {
+    long long key = 0;
+    short const address = blockVoxelAddressAndBlockIndex(key, voxel);
+    lists[key].push_back(address);
+  }
+  for (auto const& [key, addresses] : lists) {
+    std::unique_lock<std::mutex> lock;
+    if (blockMutexes) lock = std::unique_lock(*blockMutexes->at(key));
+    BlockChange(voxelBlock(key)).set(addresses, GEOMETRY);
+  }
+}
+
+void VoxelShrinkWrap::collectGeoVoxels(BlockThreadData* record, std::vector<short>* voxels) {
+  if (!record || !voxels) return;
+  record->owner->countJob();
+  BlockJob<1> const job(*record->owner, record->key);
+  *voxels = addressesOf(job.states().is(GEOMETRY).block());
+}
+
+void VoxelShrinkWrap::prepareCollectDilatedGeoVoxels(BlockThreadData* record,
+                                                     std::vector<short>* front) {
+  if (!record || !front) return;
+  record->owner->countJob();
+  BlockJob<2> const job(*record->owner, record->key);
+  auto const reached = step_rules::reachedByGeometry(job.states(), job.bitsOf(*front));
+  front->clear();
+  putList(*record, 0, addressesOf(reached.block()));
+  record->globalWorkingSets[0].clear();
+  job.addBeyond(record->globalWorkingSets[0], reached);
+}
+
+void VoxelShrinkWrap::prepareDilateOuterWrap(BlockThreadData* record,
+                                             std::vector<short> const* wrap,
+                                             bool faceTestGeometry) {
+  if (!record || !wrap) return;
+  record->owner->countJob();
+  BlockJob<2> const job(*record->owner, record->key);
+  job.addTo(record->globalWorkingSets[0],
+            step_rules::reachedByWrap(job.states(), job.bitsOf(*wrap), faceTestGeometry));
+}
+
+void VoxelShrinkWrap::propagateBlockVoxelStates(VoxelLists& beyond, long long key,
+                                                std::vector<short> const& seeds,
+                                                unsigned char state, unsigned char keep) {
+  countJob();
+  DomainBlocks const block(*this, key, 0);
+  BlockChange const change(voxelBlock(key));
+  VoxelComponents const pieces(block, 15u & ~(keep | 1u << state), VoxelComponents::THROUGH_FACES);
+  std::vector<char> isReached(pieces.size());
+  for (short const seed : seeds) {
+    Vec3<int> voxel = voxelBlockOffset(key);
+    addBlockVoxel(voxel, seed);
+    std::size_t const piece = pieces.componentOf(voxel);
+    if (piece != VoxelComponents::NONE) isReached[piece] = true;
+  }
+  BlockRows const reached = pieces.voxelsOf(0, isReached);
+  change.set(addressesOf(reached), static_cast<State>(state));
+  BlockVoxels<2> const voxels(*this, key);
+  voxels.addBeyond(beyond, voxels.bitsOf(reached).touching());
+}
+
+void VoxelShrinkWrap::propagateBlockVoxelState(VoxelLists& beyond, long long key, short voxel,
+                                               unsigned char state, unsigned char keep) {
+  propagateBlockVoxelStates(beyond, key, {voxel}, state, keep);
+}
+
+void VoxelShrinkWrap::prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap) {
+  if (!record || !wrap) return;
+  BlockJob<1> const job(*record->owner, record->key);
+  std::vector<short> kept = takeVoxels(*wrap, job.states().is(OUTER_VOID).touching().block());
+  putList(*record, 1, std::exchange(*wrap, std::move(kept)));
+}
+
+void VoxelShrinkWrap::prepareCompressedLayerToWrap(BlockThreadData* record,
+                                                   std::vector<short> const* layer) {
+  if (!record || !layer) return;
+  VoxelShrinkWrap const& owner = *record->owner;
+  owner.countJob();
+  BlockJob<3> const job(owner, record->key);
+  auto const move = step_rules::moveOnto(job.bitsOf(*layer), job.states(), !owner.isRealVolume(),
+                                         step_rules::ALL_FACES);
+  std::vector<short> left = *layer;
+  putList(*record, 0, takeVoxels(left, move.joining.block()));
+  putList(*record, 1, std::move(left));
+  if (!owner.m_useErosion) job.addTo(record->globalWorkingSets[0], move.givingWay);
+}
+
+bool VoxelShrinkWrap::prepareCompressedLayerToWrapNeighborCheckBlock(
+    short const* neighbors, long long key, int mask, std::vector<short>& givingWay) const {
+  std::array<long long, 6> addresses{};
+  for (std::size_t i = 0; i < (isRealVolume() ? 6 : 4); ++i) {
+    Vec3<int> neighbor = voxelBlockOffset(key);
+    addBlockVoxel(neighbor, neighbors[i]);
+    addresses[i] = voxelAddress(neighbor);
+  }
+  VoxelLists lists;
+  bool const joins = prepareCompressedLayerToWrapNeighborCheckGrid(addresses.data(), mask, lists);
+  append(givingWay, lists[key]);
+  return joins;
+}
+
+bool VoxelShrinkWrap::prepareCompressedLayerToWrapNeighborCheckGrid(long long const* neighbors,
+                                                                    int mask,
+                                                                    VoxelLists& givingWay) const {
+  if (mask == 0) return false;
+  // A flat grid has no first and no last face.
+  auto const first = static_cast<std::size_t>(std::countr_zero(static_cast<unsigned int>(mask)));
+  int const shift = isRealVolume() ? 0 : 1;
+  Vec3<int> const voxel =
+      voxelBlockPos(neighbors[first]) - m_faceNeighMask[first + static_cast<std::size_t>(shift)];
+  long long key = 0;
+  short const address = blockVoxelAddressAndBlockIndex(key, voxel);
+  BlockJob<3> const job(*this, key);
+  auto const move = step_rules::moveOnto(job.bitsOf(std::vector{address}), job.states(),
+                                         !isRealVolume(), mask << shift);
+  if (!m_useErosion) job.addTo(givingWay, move.givingWay);
+  return isSet(move.joining.block(), address);
+}
+
+void VoxelShrinkWrap::updateToOuterVoidList(BlockThreadData* record,
+                                            std::vector<short>* givingWay) {
+  if (!record || !givingWay) return;
+  BlockJob<1> const job(*record->owner, record->key);
+  takeVoxels(*givingWay, job.states().is(INNER_VOID).touching().block());
+}
+
+void VoxelShrinkWrap::prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
+                                                                  std::vector<short> const* layer) {
+  if (!record || !layer) return;
+  BlockJob<1> const job(*record->owner, record->key);
+  std::vector<short> blocking = takeList(*record, 0), joined = *layer;
+  append(blocking, takeVoxels(joined, step_rules::wrapAtInnerVoid(job.states()).block()));
+  putList(*record, 0, std::move(blocking));
+}
+
+void VoxelShrinkWrap::prepareRemoveWrapVoxelAtVoid(BlockThreadData* record,
+                                                   std::vector<short>* wrap, bool atOuterVoid) {
+  if (!record || !wrap) return;
+  if (atOuterVoid) record->owner->countJob();
+  BlockJob<1> const job(*record->owner, record->key);
+  putList(*record, 1, takeVoxels(*wrap, step_rules::removable(job.states(), atOuterVoid).block()));
+  putList(*record, 2, std::exchange(*wrap, {}));
+}
+
+void VoxelShrinkWrap::lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record,
+                                                         std::vector<short>* wrap) {
+  if (!record || !wrap) return;
+  record->owner->countJob();
+  BlockJob<1> const job(*record->owner, record->key);
+  putList(*record, 0, takeVoxels(*wrap, step_rules::heldFromWithin(job.states()).block()));
+  putList(*record, 1, std::exchange(*wrap, {}));
+}
+
+void VoxelShrinkWrap::lockWrapVoxelsToOuterVoid(BlockThreadData* record) {
+  if (!record) return;
+  record->owner->countJob();
+  BlockJob<1> const job(*record->owner, record->key);
+  std::vector<short> wrap = takeList(*record, 0);
+  putList(*record, 2, takeVoxels(wrap, step_rules::heldFromOutside(job.states()).block()));
+  putList(*record, 0, takeVoxels(wrap, job.states().is(INNER_VOID).touching().block()));
+  putList(*record, 1, std::move(wrap));
+}
+
+void VoxelShrinkWrap::setWrapVoxelsToVoid(BlockThreadData* record) {
+  if (!record) return;
+  record->owner->countJob();
+  BlockChange(*record->block).set(takeList(*record, 1), OUTER_VOID);
+}
+
+void VoxelShrinkWrap::setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap,
+                                         bool keepList0) {
+  if (!record || !wrap) return;
+  record->owner->countJob();
+  *wrap = takeList(*record, 2);
+  if (!keepList0) BlockChange(*record->block).set(takeList(*record, 0), INNER_VOID);
+}
+
+void VoxelShrinkWrap::prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
+                                        std::vector<short>* layer, KeptVoxels* kept) {
+  if (!record || !wrap || !kept) return;
+  VoxelShrinkWrap& owner = *record->owner;
+  BlockJob<2> const job(owner, record->key);
+  BlockRows tested = rowsOf(*wrap);
+  if (layer) tested = common(tested, rowsOf(*layer));
+  bool const isFlat = !owner.isRealVolume();
+  auto const exposed = step_rules::exposedWrap(job.states(), isFlat, &tested);
+  putList(*record, 0, takeVoxels(*wrap, exposed.removable));
+  if (layer) takeVoxels(*layer, exposed.removable);
+
+  KeptVoxels held;
+  forEachVoxel(exposed.splitting, [&](Vec3<int> const& voxel) {
+    owner.prepareErodeLayerGrid(voxelBlockOffset(record->key) + voxel, held, !isFlat);
+  });
+  std::lock_guard const lock(owner.m_mutex);
+  for (auto& [key, voxels] : held) (*kept)[key].merge(voxels);
+}
+
+void VoxelShrinkWrap::prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
+                                             std::unordered_set<short>& kept, bool threeD) {
+  Vec3<short> position;
+  InBlockPositions::voxelAddress(position, voxel);
+  auto const neighbor = [&](Vec3<int> const& step) {
+    return InBlockPositions::voxelAddress(position + Vec3<short>(step));
+  };
+  visitHeld(
+      threeD, [&](Vec3<int> const& step) { return block.state(neighbor(step)); },
+      [&](Vec3<int> const& step) { kept.insert(neighbor(step)); });
+}
+
+void VoxelShrinkWrap::prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept,
+                                            bool threeD) const {
+  visitHeld(
+      threeD, [&](Vec3<int> const& step) { return state(voxel + step, false); },
+      [&](Vec3<int> const& step) {
+        long long key = 0;
+        short const address = blockVoxelAddressAndBlockIndex(key, voxel + step);
+        kept[key].insert(address);
+      });
+}
+
+void VoxelShrinkWrap::collectRetractNonConvexWrapCandidates(BlockThreadData* record,
+                                                            std::vector<short> const* wrap) {
+  if (!record || !wrap) return;
+  record->result = record->owner->findCorners(record->key, *wrap, record->globalWorkingSets[0]);
+}
+
+bool VoxelShrinkWrap::collectRetractNonConvexWrapCandidates3D(Vec3<int> const& voxel,
+                                                              VoxelLists& found) const {
+  long long key = 0;
+  short const address = blockVoxelAddressAndBlockIndex(key, voxel);
+  return findCorners(key, {address}, found);
+}
+
+bool VoxelShrinkWrap::collectRetractNonConvexWrapCandidates2D(Vec3<int> const& voxel,
+                                                              VoxelLists& found) const {
+  return collectRetractNonConvexWrapCandidates3D(voxel, found);
+}
+
+/// Those that touch one of the block's voxels.
+bool VoxelShrinkWrap::findCorners(long long key, std::vector<short> const& voxels,
+                                  VoxelLists& found) const {
+  BlockJob<2> const job(*this, key);
+  auto const inCorners =
+      step_rules::voidInCorners(job.states(), !isRealVolume()) & job.bitsOf(voxels).touching();
+  return job.addTo(found, inCorners);
+}
+
+void VoxelShrinkWrap::prepareBlockGaps(BlockThreadData* record, std::vector<short> const* wrap) {
+  if (!record || !wrap) return;
+  VoxelShrinkWrap const& owner = *record->owner;
+  owner.countJob();
+  VoxelLists beyond;
+  std::vector<short> found;
+  std::set<long long> pinned;
+  std::array<long long, 6> neighbors;
+  for (short const address : *wrap) {
+    Vec3<int> voxel = voxelBlockOffset(record->key);
+    addBlockVoxel(voxel, address);
+    // In a flat grid, nothing lies before and behind.
+    owner.getFaceNeighbors(neighbors, voxel);
+    collectGapVoxels(&owner, neighbors, voxel, record->key, beyond, found, pinned);
+  }
+  for (long long const key : pinned) owner.removeBlockUsage(key, 0);
+  record->result = !wrap->empty();
+  record->globalWorkingSets[0] = std::move(beyond);
+  putList(*record, 0, std::move(found));
+}
+
+int VoxelShrinkWrap::collectGapVoxels(VoxelShrinkWrap const* wrap,
+                                      std::span<long long const> neighbors, Vec3<int> const& voxel,
+                                      long long key, VoxelLists& beyond, std::vector<short>& found,
+                                      std::set<long long>& pinned) {
+  for (long long const neighbor : neighbors) {
+    if (neighbor < 0) continue;
+    long long block = 0;
+    short const address = blockVoxelAddressAndBlockIndex(block, neighbor);
+    wrap->pinOnce(block, pinned);
+    if (wrap->state(neighbor) != INNER_VOID) continue;
+    if (!wrap->voxelPlaneCollidesWithGeometry(voxel, voxelBlockPos(neighbor), pinned)) continue;
+    (block == key ? found : beyond[block]).push_back(address);
+  }
+  return 1;
+}
+
+void VoxelShrinkWrap::pinOnce(long long key, std::set<long long>& pinned) const {
+  if (pinned.insert(key).second) addBlockUsage(key, 0);
+}
+
+bool VoxelShrinkWrap::voxelPlaneCollidesWithGeometry(Vec3<int> const& from, Vec3<int> const& to,
+                                                     std::set<long long>& pinned) const {
+  auto const isGeometry = [&](Vec3<int> const& p) {
+    if (!contains(p)) return false;
+    pinOnce(voxelBlockIndexOfVoxelPos(p), pinned);
+    return state(p, true) == GEOMETRY;
+  };
+  return step_rules::isNarrow(from, to - from, largestGapSize(), !isRealVolume(), isGeometry);
+}
+
+void VoxelShrinkWrap::preparePenetration(BlockThreadData* record, std::vector<short> const* wrap) {
+  if (!record || !wrap) return;
+  VoxelShrinkWrap const& owner = *record->owner;
+  owner.countJob();
+  BlockJob<2> const job(owner, record->key);
+  VoxelBits<2> const listed = job.bitsOf(*wrap),
+                     joining = step_rules::joiningInside(job.states(), listed);
+  std::vector<short> left;
+  if (owner.m_useErosion) {
+    left = addressesOf(
+        common(step_rules::leftBehind(job.states(), !owner.isRealVolume()), listed.block()));
+  }
+  putList(*record, 0, std::move(left));
+  putList(*record, 1, addressesOf(joining.block()));
+  record->globalWorkingSets[0].clear();
+  bool const goesBeyond = job.addBeyond(record->globalWorkingSets[0], joining);
+  record->result = goesBeyond || !record->voxelLists[1].empty();
+}
+
+void VoxelShrinkWrap::penetrationKeepWrapAtOuterVoid(BlockThreadData* record) {
+  if (!record) return;
+  record->owner->countJob();
+  BlockJob<1> const job(*record->owner, record->key);
+  std::vector<short> left = takeList(*record, 0);
+  takeVoxels(left, job.states().is(GEOMETRY).touching().block());
+  putList(*record, 0, std::move(left));
+}
+
+void VoxelShrinkWrap::applyPenetration(BlockThreadData* record, std::vector<short>* wrap) {
+  if (!record || !wrap) return;
+  record->owner->countJob();
+  BlockChange const change(*record->block);
+  takeVoxels(*wrap, rowsOf(change.set(takeList(*record, 0), OUTER_VOID)));
+  std::vector<short> const joined = change.set(takeList(*record, 1), WRAP);
+  append(*wrap, joined);
+  putList(*record, 1, {static_cast<short>(joined.size())});
+}
+
+void VoxelShrinkWrap::prepareRectractPenetration(BlockThreadData* record,
+                                                 std::vector<short> const* wrap) {
+  if (!record || !wrap) return;
+  VoxelShrinkWrap const& owner = *record->owner;
+  owner.countJob();
+  BlockJob<2> const job(owner, record->key);
+  auto const locked = owner.m_lockedWrapVoxels.find(record->key);
+  bool const hasLocked = locked != owner.m_lockedWrapVoxels.end();
+  VoxelBits<2> const left =
+      job.bitsOf(*wrap) &
+      step_rules::leaving(job.states(),
+                          job.bitsOf(hasLocked ? locked->second : std::vector<short>()));
+  VoxelBits<2> const joining = step_rules::joiningOutside(job.states(), left);
+  putList(*record, 1, addressesOf(joining.block()));
+  putList(*record, 2, addressesOf(left.block()));
+  record->globalWorkingSets[1].clear();
+  job.addBeyond(record->globalWorkingSets[1], joining);
+}
+
+void VoxelShrinkWrap::retractPenetrationApply(BlockThreadData* record, std::vector<short>* wrap) {
+  if (!record || !wrap) return;
+  record->owner->countJob();
+  BlockChange const change(*record->block);
+  std::vector<short> changed = change.set(takeList(*record, 2), INNER_VOID);
+  takeVoxels(*wrap, rowsOf(changed));
+  std::vector<short> const joined = change.set(takeList(*record, 1), WRAP);
+  append(*wrap, joined);
+  append(changed, joined);
+  putList(*record, 1, std::move(changed));
+}
+
+}  // namespace pxg::geometry

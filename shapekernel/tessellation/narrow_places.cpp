@@ -1,0 +1,243 @@
+// Places that are narrower than the distance which the mesh keeps.
+//
+// Chords of trim segments may cut corners by as much as the distance. Where the sides of a face are
+// closer to each other than that, their chords can cross in the parameter plane, and what lies
+// between them would get no triangles. So chords that cross or touch are halved, together with
+// those on the other side of their edge, until they part.
+
+#include <algorithm>
+#include <compare>
+#include <numeric>
+#include <set>
+#include <unordered_map>
+
+#include "shapekernel/brep/model_lengths.h"
+#include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/body_tessellator.h"
+#include "shapekernel/tessellation/stage_runner.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Uv = Vec2<double>;
+using Sample = Face::TrimLoopSegmentSample;
+using Segment = Face::TrimLoopSegment;
+
+/// Between two samples of a segment.
+struct Chord {
+  Segment const* segment;
+  std::size_t index;  // of the first sample
+  BoundingBox<Uv> box = {};
+
+  Uv const& start() const { return segment->sampleSlot(0)[index].point2D(); }
+  Uv const& end() const { return segment->sampleSlot(0)[index + 1].point2D(); }
+
+  /// Whether the segment leaves the chord.
+  bool isBent(double tolerance) const {
+    double const from = segment->sampleSlot(0)[index].t();
+    double const to = segment->sampleSlot(0)[index + 1].t();
+    for (double const share : {0.5, 0.25, 0.75}) {
+      Uv uv;
+      segment->eval(uv, from + share * (to - from));
+      double const sqrDist = math::squaredDistancePointSegment(uv, start(), end());
+      if (sqrDist > tolerance * tolerance) return true;
+    }
+    return false;
+  }
+};
+
+bool areNear(Uv const& a, Uv const& b, double tolerance) {
+  return (a - b).squaredLength() <= tolerance * tolerance;
+}
+
+/// Whether chords come within the tolerance of each other, except at one common end.
+bool touch(Chord const& one, Chord const& other, double tolerance) {
+  Uv const a = one.start(), b = one.end(), c = other.start(), d = other.end();
+  bool const meetAtA = areNear(a, c, tolerance) || areNear(a, d, tolerance);
+  bool const meetAtB = areNear(b, c, tolerance) || areNear(b, d, tolerance);
+  if (meetAtA || meetAtB) return meetAtA && meetAtB;
+  auto const isNear = [&](Uv const& p, Uv const& from, Uv const& to) {
+    return math::squaredDistancePointSegment(p, from, to) <= tolerance * tolerance;
+  };
+  if (isNear(a, c, d) || isNear(b, c, d) || isNear(c, a, b) || isNear(d, a, b)) return true;
+  auto const isLeft = [](Uv const& p, Uv const& from, Uv const& to) {
+    return (to.x - from.x) * (p.y - from.y) > (to.y - from.y) * (p.x - from.x);
+  };
+  return isLeft(a, c, d) != isLeft(b, c, d) && isLeft(c, a, b) != isLeft(d, a, b);
+}
+
+bool overlap(BoundingBox<Uv> const& a, BoundingBox<Uv> const& b) {
+  return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
+}
+
+/// Visits the pairs of chords whose boxes overlap, some more than once: halves the crowd until few
+/// are left.
+template <typename Visit>
+void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
+  constexpr std::size_t FEW = 16;
+  if (chords.size() > FEW) {
+    auto const middle = [](Chord const* chord) { return (chord->box.min + chord->box.max) * 0.5; };
+    BoundingBox<Uv> middles;
+    for (Chord const* const chord : chords) middles.extend(middle(chord));
+    Uv const size = middles.max - middles.min;
+    int const axis = size.x > size.y ? 0 : 1;
+    auto const median = chords.begin() + static_cast<std::ptrdiff_t>(chords.size() / 2);
+    std::ranges::nth_element(chords, median, {},
+                             [&](Chord const* chord) { return middle(chord)[axis]; });
+    double const cut = middle(*median)[axis];
+    std::vector<Chord const*> below, above;
+    for (Chord const* const chord : chords) {
+      if (chord->box.min[axis] <= cut) below.push_back(chord);
+      if (chord->box.max[axis] >= cut) above.push_back(chord);
+    }
+    // Those that lie across each other can't be parted.
+    if (4 * std::max(below.size(), above.size()) <= 3 * chords.size()) {
+      forEachPair(below, visit);
+      forEachPair(above, visit);
+      return;
+    }
+  }
+  for (std::size_t i = 0; i < chords.size(); ++i) {
+    for (std::size_t k = 0; k < i; ++k) {
+      if (overlap(chords[i]->box, chords[k]->box)) visit(*chords[i], *chords[k]);
+    }
+  }
+}
+
+/// The bent chords of a face that cross or touch others.
+std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig const& config) {
+  double const tolerance = face.surface()->domainEpsilon(
+      face.surface()->boundingBox2D(),
+      std::min(config.pointEpsilon(), lengths::TOUCH_SHARE * config.maxDist()));
+  std::vector<Chord> chords;
+  forEachSegment(face, [&](Segment const& segment) {
+    for (std::size_t i = 0; i + 1 < segment.sampleSlot(0).size(); ++i) {
+      Chord chord{&segment, i};
+      chord.box.extend(chord.start());
+      chord.box.extend(chord.end());
+      chord.box.min -= Uv(tolerance, tolerance);
+      chords.push_back(chord);
+    }
+  });
+  std::vector<Chord const*> all;
+  for (Chord const& chord : chords) all.push_back(&chord);
+  std::vector<bool> touches;
+  // A chord alone doesn't go around anything.
+  for (Chord const& chord : chords) {
+    touches.push_back(areNear(chord.start(), chord.end(), tolerance));
+  }
+  forEachPair(all, [&](Chord const& a, Chord const& b) {
+    if (!touch(a, b, tolerance)) return;
+    touches[&a - chords.data()] = touches[&b - chords.data()] = true;
+  });
+  std::vector<Chord> found;
+  for (std::size_t i = 0; i < chords.size(); ++i) {
+    if (touches[i] && chords[i].isBent(tolerance)) found.push_back(chords[i]);
+  }
+  return found;
+}
+
+Sample sampleAt(Segment const& segment, double t) {
+  Uv uv;
+  Vec3<double> point;
+  segment.eval(uv, t);
+  segment.surface()->eval(point, uv);
+  return {t, uv, point};
+}
+
+/// The one nearest to a place, if it lies between two others.
+Sample sampleNear(Segment const& segment, Vec3<double> const& place, Sample const& before,
+                  Sample const& after, double accuracy) {
+  double const middle = 0.5 * (before.t() + after.t());
+  double t = middle;
+  Uv uv;
+  Vec3<double> foot;
+  segment.surface()->findParameter(t, uv, foot, place, segment, accuracy, accuracy, true);
+  return before.t() < t && t < after.t() ? Sample(t, uv, foot) : sampleAt(segment, middle);
+}
+
+}  // namespace
+
+void BodyTessellator::halveChords(SampledEdge const& edge,
+                                  std::vector<std::size_t> const& chords) const {
+  SegmentSamples& samples = edge.segment->sampleSlot(0);
+  std::size_t const last = samples.size() - 1;
+  auto const add = [](SegmentSamples& all, std::size_t chord, Sample middle) {
+    middle.setSegOnDomainBoundary(all[chord].isSegOnDomainBoundary() &&
+                                  all[chord + 1].isSegOnDomainBoundary());
+    all.push_back(middle);
+  };
+  for (std::size_t const i : chords) {
+    add(samples, i, sampleAt(*edge.segment, 0.5 * (samples[i].t() + samples[i + 1].t())));
+    if (!edge.partner) continue;
+    SegmentSamples& others = edge.partner->sampleSlot(0);
+    std::size_t const k = edge.segment->hasNeighborSameOrientation() ? last - 1 - i : i;
+    add(others, k,
+        sampleNear(*edge.partner, samples.back().point(), others[k], others[k + 1],
+                   0.1 * m_config.mergePointsEpsilon()));
+  }
+  for (TrimLoopSegment const* const side : {edge.segment, edge.partner}) {
+    if (!side) continue;
+    std::ranges::sort(side->sampleSlot(0), {}, &Sample::t);
+    adaptSegmentSamplesToSurfaceIsovalues(side, *edge.config);
+  }
+}
+
+void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const {
+  /// A chord of an edge, by its place on the first of the two segments.
+  struct Place {
+    std::size_t edge, chord;
+    auto operator<=>(Place const&) const = default;
+  };
+  std::unordered_map<TrimLoopSegment const*, std::size_t> edgeOf;
+  for (std::size_t i = 0; i < edges.size(); ++i) {
+    // Two that couldn't be sampled together go on alone.
+    TrimLoopSegment const* const partner = edges[i].partner;
+    if (partner && partner->sampleSlot(0).size() != edges[i].segment->sampleSlot(0).size()) {
+      edges[i].partner = nullptr;
+      edges.push_back({partner, nullptr, &m_faceConfigs[m_body->faceIdx(partner->face())]});
+    }
+    edgeOf[edges[i].segment] = i;
+    if (edges[i].partner) edgeOf[edges[i].partner] = i;
+  }
+  auto const placeOf = [&](Chord const& chord) {
+    std::size_t const edge = edgeOf.at(chord.segment);
+    bool const isTurned =
+        chord.segment == edges[edge].partner && chord.segment->hasNeighborSameOrientation();
+    std::size_t const count = chord.segment->sampleSlot(0).size();
+    return Place{edge, isTurned ? count - 2 - chord.index : chord.index};
+  };
+
+  std::vector<unsigned int> faces(m_body->numFaces());
+  std::iota(faces.begin(), faces.end(), 0u);
+  constexpr int MOST_ROUNDS = 10;
+  for (int round = 0; round < MOST_ROUNDS && !faces.empty(); ++round) {
+    std::vector<std::vector<Chord>> found(faces.size());
+    stage.runSilently(faces.size(), [&](std::size_t i) {
+      found[i] =
+          findTouchingChords(*m_body->face(static_cast<int>(faces[i])), m_faceConfigs[faces[i]]);
+    });
+    std::set<Place> places;
+    for (std::vector<Chord> const& ofFace : found) {
+      for (Chord const& chord : ofFace) {
+        if (edgeOf.contains(chord.segment)) places.insert(placeOf(chord));
+      }
+    }
+    faces.clear();
+    for (auto place = places.begin(); place != places.end();) {
+      SampledEdge const& edge = edges[place->edge];
+      std::vector<std::size_t> chords;
+      for (std::size_t const k = place->edge; place != places.end() && place->edge == k; ++place) {
+        chords.push_back(place->chord);
+      }
+      halveChords(edge, chords);
+      faces.push_back(m_body->faceIdx(edge.segment->face()));
+      if (edge.partner) faces.push_back(m_body->faceIdx(edge.partner->face()));
+    }
+    std::ranges::sort(faces);
+    faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
+  }
+}
+
+}  // namespace pxg::geometry

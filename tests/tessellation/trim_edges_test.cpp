@@ -1,0 +1,136 @@
+// Edges between faces: whatever their trim curves are like, both sides keep the same points.
+
+#include <gtest/gtest.h>
+
+#include "tests/tessellation/shapes.h"
+
+namespace pxg::geometry {
+namespace {
+
+using std::numbers::pi;
+using Curve = Face::DomainCurve;
+using Line = Array<Vec2<double>>;
+
+void addClosedLoop(Face& face, Line points) {
+  points.push_back(points.front());
+  face.createTrimmingLoop()->createSegment()->copy(Curve::createPolyLine(points, 0, 1));
+}
+
+/// A plate of 20 by 20 by 5 with a hole of 10 by 10. Each of the hole's edges is one curve; its
+/// wall begins them a little later than the lids do.
+Body makePlateWithSquareHole(double delay) {
+  Body body = makeBox({20, 20, 5});
+  addClosedLoop(*body.face(4), {{5, 5}, {15, 5}, {15, 15}, {5, 15}});
+  addClosedLoop(*body.face(5), {{5, 5}, {15, 5}, {15, 15}, {5, 15}});
+  Array<Vec3<double>> points;
+  for (double const z : {0.0, 5.0}) {
+    for (auto const& [x, y] : Line{{5 + delay, 5}, {15, 5}, {15, 15}, {5, 15}, {5, 5}})
+      points.push_back({x, y, z});
+    points.push_back({5 + delay, 5, z});
+  }
+  NURBSSurface const wall(1, 1, points, {}, {0, 1, 2, 3, 4, 4 + 1e-6}, {2, 1, 1, 1, 1, 2}, {0, 1},
+                          {2, 2}, 0);
+  addFace(body, wall).changeOrientation(true);
+  return body;
+}
+
+/// A tube of radius 20 and height 10. Its inner circles begin a little later than the outer ones.
+Body makeTube(double thickness) {
+  Body body = makeCylinder(20, 10);
+  double const inner = 20 - thickness;
+  Vec2<double> const x(std::cos(0.1), std::sin(0.1)), y(-x.y, x.x);
+  addFace(body, NURBSSurface::createCone({}, {x.x, x.y, 0}, {y.x, y.y, 0}, inner, inner, 0, 0, 10))
+      .changeOrientation(true);
+  for (int const lid : {1, 2}) {
+    double const side = lid == 1 ? -1 : 1;  // the lower one is seen from below
+    body.face(lid)->createTrimmingLoop()->createSegment()->copy(Curve::createCircle(
+        {}, Vec2<double>(x.x, side * x.y) * inner, Vec2<double>(y.x, side * y.y) * inner, 0, 1));
+  }
+  return body;
+}
+
+/// A prism of height 10. This is the first side of its upper lid.
+Body makePrismWithSide(std::vector<Vec2<double>> const& outline, Line const& side) {
+  Body body = makePrism(outline, 10);
+  Face& lid = *body.face(body.numFaces() - 1);
+  lid.trimmingLoop(0)->segment(0)->copy(Curve::createPolyLine(side, 0, 1));
+  return body;
+}
+
+TEST(BodyTessellator, BothSidesOfAnEdgeHaveTheSamePoints) {
+  struct {
+    char const* name;
+    Body body;
+    double volume, tolerance;
+  } cases[] = {
+      {"closed edges", makePlateWithSquareHole(0), 1500, 10},
+      {"closed edges that begin a little beside each other", makePlateWithSquareHole(1e-5), 1500,
+       10},
+      {"a ring that is narrower than the distance", makeTube(0.05), 62.8, 63},
+      {"a corner that one side misses",
+       makePrismWithSide({{0, 0}, {10, 0}, {10, 5}, {5, 10}, {0, 10}}, {{-1e-5, 4e-6}, {10, 0}}),
+       875, 0.01},
+      {"a side that runs a little beside the domain",
+       makePrismWithSide({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, {{0, 0}, {5, -1e-5}, {10, 0}}), 1000,
+       0.01},
+  };
+  for (auto& [name, body, volume, tolerance] : cases) {
+    SCOPED_TRACE(name);
+    linkEdges(body, 1e-4);
+    for (double const maxLength : {0.0, 3.0}) {
+      TessellatorConfig config;
+      config.setMaxLength(maxLength);
+      body.clearSamples(3);
+      MeshFacts const facts(*tessellate(body, config).global);
+      EXPECT_EQ(facts.numOpenEdges, 0u);
+      EXPECT_NEAR(facts.volume, volume, tolerance);
+    }
+  }
+}
+
+TEST(BodyTessellator, DrilledBodiesCloseInAnyUnitHoweverCoarseTheirMeshIs) {
+  for (auto const& [make, volume] : std::initializer_list<std::pair<Body (*)(), double>>{
+           {[] { return makePlateWithHoles(4, 8); }, 1e5 - 16 * pi * 64 * 10},
+           {makeDrilledCylinder, 264200}}) {
+    for (double const unit : {0.001, 1.0, 1000.0}) {
+      Body body = make();
+      linkAll(body);
+      place(body, unit, {});
+      for (double const distance : {0.0562, 0.1, 1.0, 5.0, 10.0, 30.0}) {
+        SCOPED_TRACE(std::to_string(distance) + " in units of " + std::to_string(unit));
+        TessellatorConfig config;
+        config.setMaxDist(distance * unit);
+        config.setApplySeamReduction(false);
+        body.clearSamples(3);
+        MeshFacts const facts(*tessellate(body, config).global);
+        EXPECT_EQ(facts.numOpenEdges, 0u);
+        EXPECT_NEAR(facts.volume / std::pow(unit, 3), volume,
+                    distance * facts.area / std::pow(unit, 2));
+        EXPECT_GT(facts.volume, 0);
+      }
+    }
+  }
+}
+
+TEST(BodyTessellator, AWallThatTheSeamOfACylinderTouchesTurnsItsDiagonal) {
+  Body body = makeCylinder(5, 10);
+  addBox(body, {5, -5, 0}, {10, 10, 10}, /*shell*/ 1);
+  Face& wall = *body.face(3);
+  wall.deleteTrimmingLoop(0);
+  addLoop(wall, {{0, 0}, {10, 0}, {10, 5}, {10, 10}, {0, 10}, {0, 5}});
+  linkAll(body);
+  EXPECT_EQ(MeshFacts(*tessellate(body).global).numOpenEdges, 0u);
+}
+
+TEST(BodyTessellator, TrianglesDontOverlapWhereACornerTouchesALine) {
+  Body body;
+  Body::Face& face = *body.createFace(0xFFFFFFFF);
+  face.surface()->copy(makeRectangle({}, {14, 0, 0}, {0, 14, 0}));
+  addLoop(face, {{0, 0}, {4, 0}, {5, 2}, {4, 2}, {4.5, 3}, {3.5, 3}, {4, 4}, {2, 4}});
+  TessellatorConfig config;
+  config.setMaxLength(2);
+  EXPECT_NEAR(MeshFacts(*tessellate(body, config).global).area, 13, 1e-4);
+}
+
+}  // namespace
+}  // namespace pxg::geometry
