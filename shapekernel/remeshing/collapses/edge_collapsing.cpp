@@ -51,7 +51,8 @@ class InstantMesh::EdgeCollapser {
         m_length(static_cast<float>(remesher.m_targetEdgeLength * remesher.workingFrame().scale)) {}
 
   static bool isValid(RawMesh const& mesh, WorkingMesh const& view, unsigned int edge, bool keepEnd,
-                      int mode, float maxDist, bool checkNormals, float foldThreshold);
+                      int mode, float maxDist, bool checkNormals, float foldThreshold,
+                      double turnThreshold);
 
   void collapseShortEdges();
   void takeInNeighbors();
@@ -59,8 +60,11 @@ class InstantMesh::EdgeCollapser {
   void mergeRest();
 
  private:
+  static constexpr double STEADY = 0.5;
+
   bool isValid(unsigned int edge, bool keepEnd, int mode, float maxDist) const {
-    return isValid(m_mesh, m_view, edge, keepEnd, mode, maxDist, true, m.m_foldThreshold);
+    return isValid(m_mesh, m_view, edge, keepEnd, mode, maxDist, true, m.m_foldThreshold,
+                   m_turnThreshold);
   }
   /// Whether the point may move along the edge, as far as feature lines go.
   bool mayMove(unsigned int point, unsigned int edge) const {
@@ -89,6 +93,9 @@ class InstantMesh::EdgeCollapser {
   RawMesh& m_mesh;
   WorkingMesh m_view;
   float m_length;
+  // The least cosine between a triangle before and after a collapse. Step by step triangles could
+  // otherwise come to stand upright, and cut through a tube or along a rim.
+  double m_turnThreshold = STEADY;
   int m_sweepsLeft = 4096;
   int m_numSweeps = 0;
   int m_numCollapsed = 0;
@@ -96,7 +103,8 @@ class InstantMesh::EdgeCollapser {
 
 bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const& view,
                                          unsigned int edge, bool keepEnd, int mode, float maxDist,
-                                         bool checkNormals, float foldThreshold) {
+                                         bool checkNormals, float foldThreshold,
+                                         double turnThreshold) {
   unsigned int const keep = keepEnd ? view.end(edge) : view.start(edge);
   unsigned int const removed = keepEnd ? view.start(edge) : view.end(edge);
   if (!mesh.edgeValid(edge)) return false;
@@ -124,7 +132,7 @@ bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const&
       double const sqrSize = ka.squaredLength() + kb.squaredLength();
       double const flat = ROUNDING * ROUNDING * std::max(largest * largest, sqrSize);
       if (!(after.squaredLength() > flat * sqrSize)) return false;
-      if (isFolded(view.normal(removed, a, b), after, 0)) return false;
+      if (isFolded(view.normal(removed, a, b), after, turnThreshold)) return false;
       unsigned int const beside = view.neighbor(edge::next(r));
       if (edge::isEdge(beside) && isFolded(view.normal(beside), after, foldThreshold)) return false;
     }
@@ -139,7 +147,7 @@ bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const&
 bool InstantMesh::checkForValidEdgeCollapse(unsigned int edge, bool keepEnd, int mode,
                                             float maxDist, bool checkNormals) const {
   return EdgeCollapser::isValid(*m_resultMesh, WorkingMesh(*m_resultMesh), edge, keepEnd, mode,
-                                maxDist, checkNormals, m_foldThreshold);
+                                maxDist, checkNormals, m_foldThreshold, 0);
 }
 
 void InstantMesh::doEdgeCollapse(unsigned int edge, bool keepStart) {
@@ -256,6 +264,8 @@ void InstantMesh::EdgeCollapser::mergeRest() {
     // Long rows of such points must not melt into one.
     float const maxDist = cycle < 4 ? m_length * 1.75f : NO_LIMIT;
     if (cycle >= 2) m.m_foldThreshold = -0.707f;
+    // Small details melt away only when triangles may turn further, but not over any distance.
+    m_turnThreshold = cycle == 2 || cycle == 3 ? 0 : STEADY;
     repeat("collapsing edges part 3 (iter: %1)", [&] {
       for (unsigned int const v : rest) {
         if (m_view.edgesFrom(v).empty()) continue;

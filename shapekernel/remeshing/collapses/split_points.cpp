@@ -182,6 +182,45 @@ std::vector<Vec3<double>> clusterCenters(std::vector<Vec3<double>> const& places
   return sums;
 }
 
+/// The vertices around points, reached over the surface: what lies on another wall doesn't count,
+/// however near it is.
+class Coverage {
+ public:
+  Coverage(InstantMesh::HierarchyLevel const& level, double scale, double radius)
+      : m_level(level),
+        m_scale(scale),
+        m_sqrRadius(radius * radius),
+        m_lastCover(level.points.size()) {}
+
+  /// Covers what is near a place on a triangle.
+  void cover(Vec3<double> const& place, Vec3<unsigned int> const& triangle) {
+    ++m_numCovers;
+    m_open.clear();
+    auto const visit = [&](unsigned int v) {
+      if (m_lastCover[v] == m_numCovers) return;
+      if ((m_level.points[v] * m_scale - place).squaredLength() > m_sqrRadius) return;
+      m_lastCover[v] = m_numCovers;
+      m_open.push_back(v);
+    };
+    for (int c = 0; c < 3; ++c) visit(triangle[c]);
+    while (!m_open.empty()) {
+      unsigned int const v = m_open.back();
+      m_open.pop_back();
+      for (auto const* n = m_level.neighborStarts[v]; n != m_level.neighborStarts[v + 1]; ++n) {
+        visit(n->id);
+      }
+    }
+  }
+  bool isCovered(unsigned int vertex) const { return m_lastCover[vertex] != 0; }
+
+ private:
+  InstantMesh::HierarchyLevel const& m_level;
+  double m_scale, m_sqrRadius;
+  std::vector<unsigned int> m_lastCover;  // by vertex; 0 for none
+  std::vector<unsigned int> m_open;
+  unsigned int m_numCovers = 0;
+};
+
 }  // namespace
 
 /// Finds the points stage by stage.
@@ -367,17 +406,20 @@ void InstantMesh::SplitPointFinder::fillGaps() {
 /// Where neighbours in the field don't agree, lattice points are missing.
 void InstantMesh::SplitPointFinder::fillHoles() {
   // No place is farther than 0.71 lengths from the points of a whole lattice.
-  double const far = 0.9 * m_length;
-  BitField isVisited(m_level.points.size());
+  Coverage coverage(m_level, m_scale, 0.9 * m_length);
+  for (SplitPoint const& s : m.m_splitPoints) {
+    coverage.cover(s.position, m.mappedTriangle(s.triangle));
+  }
   for (unsigned int const t : m.m_keptTriangles) {
     Vec3<unsigned int> const ids = m.mappedTriangle(t);
     if (!isWhole(ids)) continue;
     for (int c = 0; c < 3; ++c) {
-      if (isVisited[ids[c]]) continue;
-      isVisited.set(ids[c]);
+      if (coverage.isCovered(ids[c])) continue;
       Vec3<double> const p = m_level.points[ids[c]] * m_scale, &normal = m_level.normals[ids[c]];
       Side const side{m_parts[ids.x], {normal, normal}};
-      if (m_points.nearest(p, far, side) < 0) add({t, 0, p}, side);
+      if (m_points.nearest(p, 0.25 * m_length, side) >= 0) continue;
+      add({t, 0, p}, side);
+      coverage.cover(p, ids);
     }
   }
 }

@@ -9,6 +9,7 @@
 
 #include <array>
 #include <numbers>
+#include <numeric>
 
 #include "shapekernel/remeshing/isolines/growing_edge_index.h"
 #include "shapekernel/remeshing/isolines/isoline_mesh.h"
@@ -351,11 +352,40 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
   }
 }
 
+/// The vertices on edges of the input that the lines must follow: not on those that noise
+/// makes sharp here and there, which join to no ring and to no more than two edge lengths.
+BitField InstantMeshNew::ConformingMesh::findCreases() const {
+  std::vector<unsigned int> groups(m_mesh.numPoints());
+  std::vector<float> lengths(groups.size()), sums(groups.size());
+  std::iota(groups.begin(), groups.end(), 0u);
+  auto const groupOf = [&](unsigned int v) {
+    while (groups[v] != v) v = groups[v] = groups[groups[v]];
+    return v;
+  };
+  auto const enough = static_cast<float>(2 * m_remesher.workingEdgeLength());
+  for (std::vector<unsigned int> const& chain : m_remesher.m_constraintChains) {
+    for (unsigned int const e : chain) {
+      unsigned int const v = vertexOf(e), w = vertexOf(edge::next(e));
+      bool const isRing = groupOf(v) == groupOf(w);
+      lengths[v] += isRing ? enough : (m_mesh.point(v) - m_mesh.point(w)).length();
+      groups[groupOf(v)] = groupOf(w);
+    }
+  }
+  for (unsigned int v = 0; v < groups.size(); ++v) sums[groupOf(v)] += lengths[v];
+  BitField result(groups.size());
+  for (unsigned int v = 0; v < groups.size(); ++v) {
+    if (sums[groupOf(v)] >= enough) result.set(v);
+  }
+  return result;
+}
+
 /// Near corners the field leaves the edges that the result must follow, so they become lines
 /// themselves. Their points are marked, and those where such edges end, meet or turn once more.
 void InstantMeshNew::ConformingMesh::addCreases() {
+  BitField const isOnCrease = findCreases();
   for (std::vector<unsigned int> const& chain : m_remesher.m_constraintChains) {
     if (m_input.neighbor(chain.front()) == NEIGHBOR_BOUNDARY) continue;
+    if (!isOnCrease[vertexOf(chain.front())]) continue;
     std::size_t const first = m_pieces.size();
     for (unsigned int const e : chain) {
       Vertices const along = verticesAlong(e);

@@ -44,6 +44,7 @@ class InstantMeshNew::ConformingMesh {
   void addFlatTriangles();
   void dropPieces();
   void closeCracks();
+  BitField findCreases() const;
   void addCreases();
 
   unsigned int keyOf(unsigned int e) const { return edgeKey(m_input, e); }

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <functional>
 #include <limits>
-#include <numeric>
 
 #include "shapekernel/spatial/point_distances.h"
 
@@ -23,6 +22,8 @@ constexpr float HIGH = 0.5f;
 /// How many points of an outline are tried together as starts, and how often others are.
 constexpr std::size_t NUM_STARTS = 8;
 constexpr std::size_t NUM_TRIES = 8;
+/// Leads from one of these to the next; a prime, so that none comes twice.
+constexpr std::size_t STRIDE = 7919;
 /// How often the triangles of a face are looked at, on average. Where thousands of holes are much
 /// smaller than an edge length, parts stay large.
 constexpr std::size_t MOST_EFFORT = 40;
@@ -38,12 +39,13 @@ FaceDivision::FaceDivision(RawMesh const& mesh, float length, BitField& isOutlin
       m_isCorner(isCorner),
       m_isVisited(isOutline.size()),
       m_faces(mesh.triangles()->numSlots()),
+      m_groups(mesh.triangles()->numSlots()),
       m_places(mesh.points()->numSlots()),
       m_records(mesh.points()->numSlots()) {}
 
 std::vector<FaceDivision::Triangles> FaceDivision::divide(Triangles face) {
   take(face);
-  connect(face, findOutlines(face));
+  cutOpen(face, findOutlines(face));
   std::vector<Triangles> result, waiting;
   std::size_t effort = MOST_EFFORT * face.size();
   waiting.push_back(std::move(face));
@@ -56,7 +58,6 @@ std::vector<FaceDivision::Triangles> FaceDivision::divide(Triangles face) {
     }
     effort -= part.size();
     take(part);
-    // There are still several where they touch each other.
     std::vector<Outline> const outlines = findOutlines(part);
     auto const numCuts = std::ranges::count_if(
         outlines, [&](Outline const& outline) { return cross(outline) || climb(part, outline); });
@@ -74,21 +75,26 @@ void FaceDivision::take(Triangles const& face) {
   for (unsigned int const t : face) m_faces[t] = m_face;
 }
 
+unsigned int FaceDivision::nextOnOutline(unsigned int e) const {
+  for (e = edge::next(e); !m_isOutline[e];) e = edge::next(m_topology.neighbor(e));
+  return e;
+}
+
 /// Those with corners, or long enough to have some.
 std::vector<FaceDivision::Outline> FaceDivision::findOutlines(Triangles const& face) {
   for (unsigned int const t : face) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) m_isVisited.unset(e);
   }
   std::vector<Outline> result;
+  m_smallOutlines.clear();
   for (unsigned int const t : face) {
     for (unsigned int first = 3 * t; first < 3 * t + 3; ++first) {
       if (!m_isOutline[first] || m_isVisited[first]) continue;
       auto const number = static_cast<unsigned int>(result.size());
       Outline outline;
-      for (unsigned int e = first; !m_isVisited[e];) {
+      for (unsigned int e = first; !m_isVisited[e]; e = nextOnOutline(e)) {
         m_isVisited.set(e);
         outline.edges.push_back(e);
-        for (e = edge::next(e); !m_isOutline[e];) e = edge::next(m_topology.neighbor(e));
       }
       bool const hasCorner = addCorners(outline.edges);
       for (unsigned int const e : outline.edges) {
@@ -100,6 +106,7 @@ std::vector<FaceDivision::Outline> FaceDivision::findOutlines(Triangles const& f
       if (hasCorner || outline.length > m_length) {
         result.push_back(std::move(outline));
       } else {
+        m_smallOutlines.push_back(first);
         for (unsigned int const e : outline.edges) m_places[m_topology.start(e)].outline = NO_ID;
       }
     }
@@ -159,6 +166,7 @@ void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) 
     std::ranges::pop_heap(m_waiting, std::greater<>());
     auto const [distance, p] = m_waiting.back();
     m_waiting.pop_back();
+    ++m_numVisits;
     Record const record = m_records[p];
     if (distance > record.distance) continue;  // a shorter way has been found since
     if (m_places[p].face == m_face && record.edge != NO_ID) {
@@ -203,50 +211,100 @@ void FaceDivision::mark(std::vector<unsigned int> const& way) {
   }
 }
 
-/// Joins outlines by the shortest ways between them that make one of all.
-void FaceDivision::connect(Triangles const& face, std::vector<Outline> const& outlines) {
-  if (outlines.size() < 2) return;
+/// Whether a face has one outline and no handles, as Euler's formula tells. Small outlines count as
+/// filled.
+bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& outlines) {
+  if (outlines.size() != 1) return false;
+  ++m_search;
+  std::size_t numInnerPoints = 0, numInnerSides = 0;
+  for (unsigned int const t : face) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      unsigned int const p = m_topology.start(e);
+      numInnerSides += !m_isOutline[e];
+      if (m_places[p].face == m_face || m_records[p].search == m_search) continue;
+      m_records[p].search = m_search;
+      ++numInnerPoints;
+    }
+  }
+  return numInnerPoints + face.size() + m_smallOutlines.size() == numInnerSides / 2 + 1;
+}
+
+/// Edges where ways from the outlines meet, shortest first: just so many that the face, cut along
+/// all these ways, is a disc.
+///
+/// The triangles are joined across all other edges, longest ways first, until they are one tree.
+std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
+                                                     std::vector<Outline> const& outlines) {
   std::vector<unsigned int> starts;
   for (Outline const& outline : outlines) {
     for (unsigned int const e : outline.edges) starts.push_back(m_topology.start(e));
   }
   search(starts, [](unsigned int, float) { return true; });
-  // Where points that were reached from different outlines lie side by side.
-  auto const outlineAt = [&](unsigned int p) { return m_places[m_records[p].start].outline; };
-  std::vector<std::pair<float, unsigned int>> meetings;
+
+  for (unsigned int const t : face) m_groups[t] = t;
+  auto const groupOf = [&](unsigned int t) {
+    while (m_groups[t] != t) t = m_groups[t] = m_groups[m_groups[t]];
+    return t;
+  };
+  auto const join = [&](unsigned int t, unsigned int u) {
+    unsigned int const a = groupOf(t), b = groupOf(u);
+    m_groups[a] = b;
+    return a != b;
+  };
+  // No way leads between the triangles around a small outline.
+  for (unsigned int const first : m_smallOutlines) {
+    unsigned int e = first;
+    do {
+      for (e = edge::next(e); !m_isOutline[e]; e = edge::next(m_topology.neighbor(e))) {
+        join(e / 3, m_topology.neighbor(e) / 3);
+      }
+    } while (e != first);
+  }
+  auto const isAtSmallOutline = [&](unsigned int p) {
+    return m_places[p].face == m_face && m_places[p].outline == NO_ID;
+  };
+  std::vector<std::pair<float, unsigned int>> edges;
   for (unsigned int const t : face) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-      unsigned int const p = m_topology.start(e), q = m_topology.end(e);
-      if (m_isOutline[e] || m_topology.neighbor(e) < e || m_records[p].search != m_search ||
-          m_records[q].search != m_search || outlineAt(p) == outlineAt(q)) {
-        continue;
+      unsigned int const p = m_topology.start(e), q = m_topology.end(e), n = m_topology.neighbor(e);
+      if (m_isOutline[e] || n < e || isAtSmallOutline(p) || isAtSmallOutline(q)) continue;
+      Record const &atP = m_records[p], &atQ = m_records[q];
+      if (atP.search != m_search || atQ.search != m_search) {
+        join(t, n / 3);
+      } else if (atP.edge != n && atQ.edge != e) {
+        edges.emplace_back(atP.distance + m_mesh.edgeVector(e).length() + atQ.distance, e);
       }
-      meetings.emplace_back(
-          m_records[p].distance + m_mesh.edgeVector(e).length() + m_records[q].distance, e);
     }
   }
-  std::ranges::sort(meetings);
-  std::vector<unsigned int> groups(outlines.size());
-  std::iota(groups.begin(), groups.end(), 0u);
-  auto const groupOf = [&](unsigned int outline) {
-    while (groups[outline] != outline) outline = groups[outline] = groups[groups[outline]];
-    return outline;
-  };
-  std::vector<unsigned int> joined;
-  for (auto const& [distance, e] : meetings) {
-    unsigned int const a = groupOf(outlineAt(m_topology.start(e)));
-    unsigned int const b = groupOf(outlineAt(m_topology.end(e)));
-    if (a == b) continue;
-    groups[a] = b;
-    joined.push_back(e);
+  std::ranges::sort(edges, std::greater<>());
+  std::vector<unsigned int> result;
+  for (auto const& [length, e] : edges) {
+    if (!join(e / 3, m_topology.neighbor(e) / 3)) result.push_back(e);
   }
-  for (unsigned int const e : joined) {
+  std::ranges::reverse(result);
+  return result;
+}
+
+/// Joins outlines by short ways, and cuts handles open, so that one outline is left and each way
+/// from one side to another cuts the face in two.
+void FaceDivision::cutOpen(Triangles const& face, std::vector<Outline> const& outlines) {
+  if (outlines.empty() || isDisc(face, outlines)) return;
+  for (unsigned int const e : findMeetings(face, outlines)) {
+    unsigned int const p = m_topology.start(e), q = m_topology.end(e);
     std::vector<unsigned int> way, rest;
-    appendWay(rest, m_topology.start(e));
-    for (std::size_t i = rest.size(); i-- > 0;) way.push_back(m_topology.neighbor(rest[i]));
+    appendWay(rest, p);
+    // Ways from one place can be the same at first.
+    bool const isRing = m_records[p].start == m_records[q].start;
+    if (!isRing) {
+      for (std::size_t i = rest.size(); i-- > 0;) way.push_back(m_topology.neighbor(rest[i]));
+    }
     way.push_back(e);
-    appendWay(way, m_topology.end(e));
+    appendWay(way, q);
     mark(way);
+    if (!isRing) continue;
+    rest.clear();
+    appendWay(rest, p);
+    if (!rest.empty()) mark(rest);
   }
 }
 
@@ -269,10 +327,14 @@ bool FaceDivision::cross(Outline const& outline) {
       return true;
     });
   };
-  // From some points no way leads through the face, as between two edges of one triangle.
+  // From some points no way leads through the face, as between two edges of one triangle. Where
+  // narrow parts branch, most ways cut off little, but many are tried in the time of one.
   std::size_t const count = outline.edges.size(), step = (count + NUM_STARTS - 1) / NUM_STARTS;
-  for (std::size_t first = 0; first < std::min(step, NUM_TRIES) && from == NO_ID; ++first) {
-    for (std::size_t i = first; i < count; i += step) {
+  std::size_t const mostVisits = m_numVisits + outline.edges.size();
+  for (std::size_t first = 0; first < step; ++first) {
+    bool const isTriedOn = from == NO_ID ? first < NUM_TRIES : most < outline.length / 8;
+    if (!isTriedOn || (first >= NUM_TRIES && m_numVisits > mostVisits)) break;
+    for (std::size_t i = first * STRIDE % step; i < count; i += step) {
       searchFrom(m_topology.start(outline.edges[i]));
     }
   }

@@ -42,9 +42,13 @@ class FaceDivision {
   };
 
   void take(Triangles const& face);
+  unsigned int nextOnOutline(unsigned int e) const;
   std::vector<Outline> findOutlines(Triangles const& face);
   bool addCorners(std::vector<unsigned int>& edges);
-  void connect(Triangles const& face, std::vector<Outline> const& outlines);
+  void cutOpen(Triangles const& face, std::vector<Outline> const& outlines);
+  bool isDisc(Triangles const& face, std::vector<Outline> const& outlines);
+  std::vector<unsigned int> findMeetings(Triangles const& face,
+                                         std::vector<Outline> const& outlines);
   bool cross(Outline const& outline);
   bool climb(Triangles const& face, Outline const& outline);
   std::vector<Triangles> partsOf(Triangles const& face);
@@ -59,11 +63,14 @@ class FaceDivision {
   float const m_length;
   BitField &m_isOutline, &m_isCorner;
   BitField m_isVisited;
-  unsigned int m_face = 0;            // the one in hand
-  std::vector<unsigned int> m_faces;  // by triangle
-  std::vector<Place> m_places;        // by point
-  std::vector<Record> m_records;      // by point
+  unsigned int m_face = 0;                    // the one in hand
+  std::vector<unsigned int> m_faces;          // by triangle
+  std::vector<unsigned int> m_groups;         // of joined triangles, as trees
+  std::vector<unsigned int> m_smallOutlines;  // an edge of each
+  std::vector<Place> m_places;                // by point
+  std::vector<Record> m_records;              // by point
   unsigned int m_search = 0;
+  std::size_t m_numVisits = 0;                            // of points by searches
   std::vector<std::pair<float, unsigned int>> m_waiting;  // a heap
 };
 
