@@ -2,8 +2,8 @@
 #include <functional>
 #include <random>
 
-#include "shapekernel/remeshing/face_division.h"
 #include "shapekernel/remeshing/instant_mesh_new.h"
+#include "shapekernel/remeshing/isolines/face_division.h"
 #include "shapekernel/remeshing/isolines/line_segment_bvh.h"
 #include "shapekernel/remeshing/isolines/line_segment_mesh.h"
 #include "shapekernel/remeshing/isolines/mesh_edge_paths.h"
