@@ -11,7 +11,7 @@
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/sewing/face_comparison.h"
-#include "shapekernel/foundation/progress_reporter.h"
+#include "shapekernel/foundation/report.h"
 #include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
@@ -176,18 +176,16 @@ Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReferenc
   Array<FaceSet> groups;
   if (numCandidates == 0) return groups;
 
-  if (reporter) {
-    reporter->beginReport("Detecting duplicate faces");
-    reporter->setMessage("Detecting duplicate faces");
-    reporter->setRange(numCandidates);
-  }
+  Report const report(reporter, "Detecting duplicate faces");
+  StageSteps steps(reporter);
+  steps.begin("Detecting duplicate faces", numCandidates);
   unsigned int numFound = 0;
   isTaken.assign(search.numFaces(), false);
   for (unsigned int i = 0; i < search.numFaces(); ++i) {
     if (isTaken[i]) continue;
     std::vector<unsigned int> const candidates = search.findCandidates(i, isTaken);
     if (candidates.empty()) continue;
-    if (reporter) reporter->setStep(std::min(numFound + 1, numCandidates));
+    steps.show(numFound + 1);
     FaceSet group;
     for (unsigned int const j : candidates) {
       if (!search.areEqual(i, j)) continue;
@@ -199,7 +197,6 @@ Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReferenc
     if (includeReference) group.insert(search.faceIndex(i));
     groups.push_back(group);
   }
-  if (reporter) reporter->endReport();
   return groups;
 }
 

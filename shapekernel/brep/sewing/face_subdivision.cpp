@@ -10,7 +10,7 @@
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/foundation/no_id.h"
-#include "shapekernel/foundation/progress_reporter.h"
+#include "shapekernel/foundation/report.h"
 
 namespace pxg::geometry {
 
@@ -141,6 +141,7 @@ class Body::Subdivision {
 
   /// True when a face was cut.
   bool cut(ProgressReporter* reporter) {
+    StageSteps steps(reporter);
     // Rings of faces that close with an offset would be cut for ever.
     std::size_t const mostFaces = std::max<std::size_t>(100 * m_body.m_faces.size(), 10000);
     // Without knot lines this cuts nothing, but splits the edges of all trimmed faces.
@@ -150,11 +151,9 @@ class Body::Subdivision {
     for (unsigned int n = 0;; ++n) {
       bool const isCut = cutOnce();
       changed |= isCut;
-      if (reporter) {
-        reporter->setMessage("Opt. iteration" + std::to_string(n));
-        reporter->setStep(n % 10);
-        if (reporter->checkUserCancel()) return changed;
-      }
+      // Nobody knows how many there will be.
+      steps.begin("Opt. iteration" + std::to_string(n), 10);
+      if (!steps.reach(n % 10)) return changed;
       if (!isCut || m_body.m_faces.size() > mostFaces) return changed;
     }
   }
@@ -199,7 +198,6 @@ class Body::Subdivision {
 bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
                                    double normalAngle, int growDepth, bool splitAtKnots,
                                    ProgressReporter* reporter) {
-  if (reporter) reporter->setRange(10);
   Subdivision subdivision(*this, tolerance, endPointTolerance);
   if (!subdivision.begin(faces)) return false;
   subdivision.select(normalAngle, growDepth, splitAtKnots, !faces.empty());

@@ -2,26 +2,10 @@
 
 #include <cstddef>
 
-#include "shapekernel/foundation/progress_reporter.h"
+#include "shapekernel/foundation/report.h"
 #include "shapekernel/foundation/thread_pool.h"
 
 namespace pxg::geometry {
-
-/// Between the beginning of a report and its end, however that comes.
-class Report {
- public:
-  Report(ProgressReporter* reporter, char const* title) : m_reporter(reporter) {
-    if (m_reporter) m_reporter->beginReport(title);
-  }
-  ~Report() {
-    if (m_reporter) m_reporter->endReport();
-  }
-  Report(Report const&) = delete;
-  Report& operator=(Report const&) = delete;
-
- private:
-  ProgressReporter* m_reporter;
-};
 
 /// Runs the items of one stage after another, on a pool or on the calling thread, and tells the
 /// reporter. Jobs on a pool may run in any order.
@@ -30,15 +14,13 @@ class StageRunner {
   /// A pool that may not be used for jobs is asked for a cancel only, and only without a reporter.
   /// Pool and reporter may be null.
   StageRunner(ProgressReporter* reporter, ThreadPool* pool, bool usePool)
-      : m_reporter(reporter), m_pool(pool), m_usePool(usePool && pool) {}
+      : m_isReported(reporter), m_steps(reporter), m_pool(pool), m_usePool(usePool && pool) {}
 
   /// For the reporter and, from here on, for its steps.
   void begin(char const* message, std::size_t numSteps) {
     m_step = 0;
     if (m_usePool) m_pool->reset();
-    if (!m_reporter) return;
-    m_reporter->setMessage(message);
-    m_reporter->setRange(static_cast<unsigned int>(numSteps));
+    m_steps.begin(message, numSteps);
   }
 
   /// Calls job(i) for each item and counts a step for each. False after a cancel; items may then be
@@ -79,12 +61,11 @@ class StageRunner {
  private:
   bool step() {
     ++m_step;
-    if (!m_reporter) return !(m_pool && m_pool->checkCancel());
-    m_reporter->setStep(m_step);
-    return !m_reporter->checkUserCancel();
+    return m_isReported ? m_steps.reach(m_step) : !(m_pool && m_pool->checkCancel());
   }
 
-  ProgressReporter* m_reporter;
+  bool m_isReported;
+  StageSteps m_steps;
   ThreadPool* m_pool;
   bool m_usePool;
   unsigned int m_step = 0;
