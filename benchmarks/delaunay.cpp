@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "benchmarks/compare.h"
-#include "shapekernel/tessellation/delaunay_mesh.h"
+#include "shapekernel/spatial/delaunay_mesh.h"
 
 using pxg::geometry::DelaunayMesh;
 using pxg::math::Vec2;

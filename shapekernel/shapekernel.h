@@ -57,6 +57,7 @@
 #include <shapekernel/serialization/block_compressor.h>
 #include <shapekernel/serialization/container.h>
 #include <shapekernel/shrinkwrap/voxel_shrink_wrap.h>
+#include <shapekernel/spatial/delaunay_mesh.h>
 #include <shapekernel/spatial/indexed_poly_line.h>
 #include <shapekernel/spatial/kd_searcher.h>
 #include <shapekernel/spatial/kd_tree.h>
@@ -68,7 +69,6 @@
 #include <shapekernel/subdivision/sqrt3_mesh.h>
 #include <shapekernel/surfaces/nurbs_surface.h>
 #include <shapekernel/tessellation/body_tessellator.h>
-#include <shapekernel/tessellation/delaunay_mesh.h>
 #include <shapekernel/tessellation/tessellation_check.h>
 #include <shapekernel/tessellation/tessellator_config.h>
 #include <shapekernel/voxel/float_field.h>

@@ -8,14 +8,13 @@
 #include <vector>
 
 #include "shapekernel/arrays/array_container.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/value_stream.h"
 #include "shapekernel/serialization/container.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-constexpr unsigned int NONE = Slots::NONE;
 
 /// Nothing in a file backs the ids of relations, so a damaged one could ask for billions.
 constexpr unsigned int MAX_RELATION_ID = 65535;
@@ -80,7 +79,7 @@ class ArrayContainer::Reader {
   }
 
   bool read() {
-    if (value(NONE) != m_serializeVersion || !readArrays(m_container.m_arrays) ||
+    if (value(NO_ID) != m_serializeVersion || !readArrays(m_container.m_arrays) ||
         !readArrays(m_container.m_multiArrays) || !readTable(m_container.m_connections) ||
         !readTable(m_container.m_indexGroups)) {
       return false;
@@ -138,7 +137,7 @@ class ArrayContainer::Reader {
     return array.deserialize(m_crc, m_in, head);
   }
   bool readRecord(RawMultiDataArray& array, RawDataArrayBase::Head& head) {
-    unsigned int version = NONE;
+    unsigned int version = NO_ID;
     if (!array.readRecord(m_crc, m_in, version, head)) return false;
     if (version < 2) m_withoutFreeLists.push_back(&array);
     return true;
@@ -150,7 +149,7 @@ class ArrayContainer::Reader {
     if (maxId > MAX_RELATION_ID) return false;
     std::vector<unsigned int> fillers;
     for (auto left = value(); left; --left) {
-      auto const id = value(NONE);
+      auto const id = value(NO_ID);
       if (id > maxId || table.valid(id)) return false;
       for (unsigned int i; (i = table.createArray(0)) != id;) fillers.push_back(i);
       for (auto members = value(); members; --members) {
@@ -175,7 +174,7 @@ class ArrayContainer::Reader {
       RawDataArrayBase& array = *stored.array;
       array.m_connectionId = stored.head.connectionId;
       array.m_indexGroupId =
-          groups.valid(stored.head.indexGroupId) ? stored.head.indexGroupId : NONE;
+          groups.valid(stored.head.indexGroupId) ? stored.head.indexGroupId : NO_ID;
       array.m_indexedArrayId = std::move(stored.head.indexedArrayId);
     }
     groups.forEachUsed([&](unsigned int group) {

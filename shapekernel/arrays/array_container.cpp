@@ -3,6 +3,8 @@
 #include <iostream>
 #include <new>
 
+#include "shapekernel/foundation/no_id.h"
+
 namespace pxg::geometry {
 
 /// Makes an array as the type that its elements call for.
@@ -117,7 +119,7 @@ ArrayID ArrayContainer::createMultiArray(unsigned int componentSize, unsigned in
 
 ArrayID ArrayContainer::insertArray(ArrayMemBase const& format, void const* defaultValue,
                                     ArrayID const& id) {
-  if (format.elementSize() < sizeof(Slots::NONE)) return {};
+  if (format.elementSize() < sizeof(NO_ID)) return {};
   return insert(m_arrays, id, [&](ArrayID const& name) {
     return makeArray<DataArray, RawDataArray>(format, name, format, defaultValue);
   });

@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "shapekernel/arrays/piece_writer.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -25,7 +26,7 @@ void ArrayMem::reserve(unsigned int n) {
 }
 
 void ArrayMem::makeRoomForOne() {
-  if (m_size == Slots::NONE) throw std::length_error("An array has run out of ids");
+  if (m_size == NO_ID) throw std::length_error("An array has run out of ids");
   m_buffer.grow(dataSize() + elementSize());
 }
 
@@ -69,7 +70,7 @@ bool ArrayMem::serialize(unsigned int& crc, std::ostream& out, Slots const* slot
     } else {
       for (unsigned int id = 0; id < m_size; ++id) {
         bool const used = slots->valid(id);
-        std::size_t const known = used ? elementSize() : sizeof(Slots::NONE);
+        std::size_t const known = used ? elementSize() : sizeof(NO_ID);
         pieces.write((*this)[id], known);
         pieces.writeZeros(elementSize() - known);
       }

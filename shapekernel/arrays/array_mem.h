@@ -6,6 +6,7 @@
 #include "shapekernel/arrays/element_format.h"
 #include "shapekernel/arrays/element_iterator.h"
 #include "shapekernel/foundation/byte_buffer.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -43,7 +44,7 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
   unsigned int size() const { return m_size; }
   unsigned int capacity() const {
     std::size_t const n = elementSize() ? m_buffer.size() / elementSize() : 0;
-    return static_cast<unsigned int>(std::min<std::size_t>(n, Slots::NONE));
+    return static_cast<unsigned int>(std::min<std::size_t>(n, NO_ID));
   }
   /// Bytes in use.
   std::size_t dataSize() const { return offset(m_size); }

@@ -53,7 +53,7 @@ bool RawDataArray::serialize(unsigned int& crc, std::ostream& out) const {
 
 bool RawDataArray::deserialize(unsigned int& crc, std::istream& in, Head& head) {
   doClear();
-  if (readValue(crc, in, NONE) != m_serializeVersion || !deserializeHead(crc, in, *this, head)) {
+  if (readValue(crc, in, NO_ID) != m_serializeVersion || !deserializeHead(crc, in, *this, head)) {
     return false;
   }
   auto const numUsed = readValue<unsigned int>(crc, in);
@@ -107,9 +107,9 @@ void RawMultiDataArray::writeLists(unsigned int& crc, std::ostream& out) const {
     return;
   }
   unsigned int first = m_last;
-  while (first != NONE && m_infos[first].prev != NONE) first = m_infos[first].prev;
+  while (first != NO_ID && m_infos[first].prev != NO_ID) first = m_infos[first].prev;
   std::size_t written = 0;
-  for (unsigned int id = first; id != NONE; id = m_infos[id].next) {
+  for (unsigned int id = first; id != NO_ID; id = m_infos[id].next) {
     LocalInfo const& info = m_infos[id];
     pieces.writeZeros(info.data - written);
     pieces.write(m_buffer.data() + info.data, info.size * elementSize());
@@ -128,7 +128,7 @@ bool RawMultiDataArray::deserialize(unsigned int& crc, std::istream& in, unsigne
 bool RawMultiDataArray::readRecord(unsigned int& crc, std::istream& in, unsigned int& version,
                                    Head& head) {
   doClear();
-  version = readValue(crc, in, NONE);
+  version = readValue(crc, in, NO_ID);
   if (version > m_serializeVersion || !deserializeHead(crc, in, *this, head)) return false;
   RawMultiDataArray lists(*this);
   if (!lists.readLists(crc, in, version)) return false;
@@ -187,7 +187,7 @@ bool RawMultiDataArray::readLists(unsigned int& crc, std::istream& in, unsigned 
 /// Walks the lists from the last in the buffer to the first; none may reach into the next.
 bool RawMultiDataArray::listsAreInPlace() {
   unsigned long long end = m_usedSize;
-  unsigned int next = NONE, id = m_last;
+  unsigned int next = NO_ID, id = m_last;
   for (unsigned int left = m_numUsed; left; --left) {
     if (!valid(id) || m_infos[id].next != next) return false;
     LocalInfo& info = m_infos[id];
@@ -202,12 +202,12 @@ bool RawMultiDataArray::listsAreInPlace() {
     next = id;
     id = info.prev;
   }
-  return id == NONE;
+  return id == NO_ID;
 }
 
 /// Makes a list of the free ids, the highest first.
 void RawMultiDataArray::linkFreeLists() {
-  m_firstFree = NONE;
+  m_firstFree = NO_ID;
   for (unsigned int id = 0; id < numSlots(); ++id) {
     if (m_valid[id]) continue;
     m_infos[id] = {};

@@ -9,12 +9,11 @@
 #include <algorithm>
 
 #include "shapekernel/arrays/array_container.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-constexpr unsigned int NONE = Slots::NONE;
 
 bool haveSameElements(RawDataArrayBase const& a, RawDataArrayBase const& b) {
   return &a == &b || (a.isConnected() && a.connectionId() == b.connectionId());
@@ -28,11 +27,11 @@ void ArrayContainer::forEachConnected(unsigned int connection, F f) const {
 }
 
 unsigned int ArrayContainer::connect(RawDataArrayBase& a, RawDataArrayBase& b) {
-  if (a.id() == b.id()) return NONE;
+  if (a.id() == b.id()) return NO_ID;
   if (a.isConnected()) {
     if (haveSameElements(a, b)) return a.m_connectionId;
     m_connections.remove(a.m_connectionId, &a);
-    a.m_connectionId = NONE;
+    a.m_connectionId = NO_ID;
   }
   visitArray(a, [&](auto& to) { visitArray(b, [&](auto const& from) { to.conform(from); }); });
   if (!b.isConnected()) {
@@ -49,9 +48,9 @@ void ArrayContainer::disconnect(RawDataArrayBase& array) {
   unsigned int const connection = array.m_connectionId;
   if (m_connections[connection].size() > 2) {
     m_connections.remove(connection, &array);
-    array.m_connectionId = NONE;
+    array.m_connectionId = NO_ID;
   } else {
-    for (RawDataArrayBase* const member : m_connections[connection]) member->m_connectionId = NONE;
+    for (RawDataArrayBase* const member : m_connections[connection]) member->m_connectionId = NO_ID;
     m_connections.deleteArray(connection);
   }
   updateIndexGroupIds();
@@ -159,13 +158,13 @@ void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
 void ArrayContainer::updateIndexGroupIds() {
   forEachArray([&](RawDataArrayBase& array) {
     if (!array.isIndexed()) return;
-    unsigned int found = NONE;
+    unsigned int found = NO_ID;
     m_indexGroups.forEachUsed([&](unsigned int group) {
       bool const pointsHere =
           std::ranges::any_of(m_indexGroups[group], [&](RawDataArrayBase const* member) {
             return member->isIndexing() && haveSameElements(*member->m_indexedArray, array);
           });
-      if (pointsHere && (found == NONE || group == array.m_indexGroupId)) found = group;
+      if (pointsHere && (found == NO_ID || group == array.m_indexGroupId)) found = group;
     });
     array.m_indexGroupId = found;
   });
@@ -175,7 +174,7 @@ void ArrayContainer::forgetRelations() {
   m_connections.clear();
   m_indexGroups.clear();
   forEachArray([](RawDataArrayBase& array) {
-    array.m_connectionId = array.m_indexGroupId = NONE;
+    array.m_connectionId = array.m_indexGroupId = NO_ID;
     array.m_indexedArray = nullptr;
   });
 }

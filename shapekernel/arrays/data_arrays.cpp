@@ -5,6 +5,7 @@
 #include <iostream>
 
 #include "shapekernel/arrays/array_container.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/small_array.h"
 
 namespace pxg::geometry {
@@ -39,7 +40,7 @@ RawDataArrayBase::RawDataArrayBase(ArrayContainer& container, RawDataArrayBase c
 }
 
 unsigned int RawDataArrayBase::connectTo(RawDataArrayBase& other) {
-  return isBeside(other) ? m_container->connect(*this, other) : Slots::NONE;
+  return isBeside(other) ? m_container->connect(*this, other) : NO_ID;
 }
 
 void RawDataArrayBase::disconnect() {
@@ -47,7 +48,7 @@ void RawDataArrayBase::disconnect() {
 }
 
 unsigned int RawDataArrayBase::indexInto(RawDataArrayBase& target) {
-  if (isIndexing() || !isBeside(target)) return Slots::NONE;
+  if (isIndexing() || !isBeside(target)) return NO_ID;
   ArrayID targetId = target.m_id;
   unsigned int const group = m_container->addToIndexGroup(*this, target);
   m_indexedArray = &target;
@@ -192,7 +193,7 @@ bool haveSameSlots(RawDataArrayBase& first, RawDataArrayBase& second) {
                       y.bitContainer())) {
         return false;
       }
-      for (unsigned int id = a.firstFree(); id != Slots::NONE; id = a.nextFree(id)) {
+      for (unsigned int id = a.firstFree(); id != NO_ID; id = a.nextFree(id)) {
         if (a.nextFree(id) != b.nextFree(id)) return false;
       }
       return true;

@@ -14,6 +14,7 @@
 #include "shapekernel/arrays/array_id.h"
 #include "shapekernel/arrays/multi_array_mem.h"
 #include "shapekernel/arrays/sparse_array_mem.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/vector.h"
 
 namespace pxg::geometry {
@@ -39,11 +40,11 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
     return m_defaultValue.empty() ? nullptr : m_defaultValue.data();
   }
 
-  /// NONE when the array is not connected.
+  /// NO_ID when the array is not connected.
   unsigned int connectionId() const { return m_connectionId; }
-  bool isConnected() const { return m_connectionId != Slots::NONE; }
+  bool isConnected() const { return m_connectionId != NO_ID; }
   /// True when others hold ids of this array's elements.
-  bool isIndexed() const { return m_indexGroupId != Slots::NONE; }
+  bool isIndexed() const { return m_indexGroupId != NO_ID; }
   /// True when this array holds ids of another's elements.
   bool isIndexing() const { return m_indexedArray != nullptr; }
   bool isIndexing(RawDataArrayBase const& target) const { return m_indexedArray == &target; }
@@ -51,11 +52,11 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   // Only arrays of the same container can be related.
 
   /// From now on this array has the elements that the other has. Returns the id of the connection,
-  /// NONE when both are the same array.
+  /// NO_ID when both are the same array.
   unsigned int connectTo(RawDataArrayBase& other);
   void disconnect();
   /// From now on the ids that this array holds follow the target's elements when these move.
-  /// Returns the id of the index group, NONE when the array already indexes into one.
+  /// Returns the id of the index group, NO_ID when the array already indexes into one.
   unsigned int indexInto(RawDataArrayBase& target);
   void deindex();
 
@@ -80,8 +81,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   /// What the records of all arrays begin with in a file, as it stands there.
   struct Head {
     std::vector<std::byte> defaultValue;
-    unsigned int connectionId = Slots::NONE;
-    unsigned int indexGroupId = Slots::NONE;
+    unsigned int connectionId = NO_ID;
+    unsigned int indexGroupId = NO_ID;
     ArrayID indexedArrayId;
   };
   void serializeHead(unsigned int& crc, std::ostream& out, ArrayMemBase const& format) const;
@@ -91,8 +92,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   ArrayID m_id;
   std::vector<std::byte> m_defaultValue;
-  unsigned int m_connectionId = Slots::NONE;
-  unsigned int m_indexGroupId = Slots::NONE;
+  unsigned int m_connectionId = NO_ID;
+  unsigned int m_indexGroupId = NO_ID;
   RawDataArrayBase* m_indexedArray = nullptr;
   ArrayID m_indexedArrayId;
   ArrayContainer* m_container = nullptr;

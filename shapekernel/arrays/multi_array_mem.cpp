@@ -102,15 +102,15 @@ void MultiArrayMem::putLast(unsigned int id, std::size_t place) {
   LocalInfo& info = m_infos[id];
   info.data = place;
   info.prev = m_last;
-  info.next = NONE;
-  if (m_last != NONE) m_infos[m_last].next = id;
+  info.next = NO_ID;
+  if (m_last != NO_ID) m_infos[m_last].next = id;
   m_last = id;
 }
 
 void MultiArrayMem::removeFromManagementInfo(unsigned int id, LocalInfo& info) {
   m_leftSize += room(info);
-  if (info.prev != NONE) m_infos[info.prev].next = info.next;
-  if (info.next != NONE) m_infos[info.next].prev = info.prev;
+  if (info.prev != NO_ID) m_infos[info.prev].next = info.next;
+  if (info.next != NO_ID) m_infos[info.next].prev = info.prev;
   if (m_last == id) m_last = info.prev;
 }
 
@@ -160,7 +160,7 @@ void MultiArrayMem::clearAllLocalArrays() {
 void MultiArrayMem::clear() {
   m_infos.clear();
   clearSlots();
-  m_last = NONE;
+  m_last = NO_ID;
   freeData();
 }
 
@@ -214,7 +214,7 @@ bool MultiArrayMem::layOut(std::size_t bufferSize, Room numElements) {
   ByteBuffer buffer;
   if (!buffer.tryResize(bufferSize)) return false;
   std::size_t place = 0;
-  m_last = NONE;
+  m_last = NO_ID;
   forEachUsed([&](unsigned int id) {
     LocalInfo const& info = m_infos[id];
     if (info.size) {
@@ -255,7 +255,7 @@ void MultiArrayMem::globalResizeNoCopy(unsigned int n, Array<int> const& sizes) 
   m_buffer.resize(bytes);
   m_usedSize = m_bufferSize = bytes;
   m_leftSize = 0;
-  m_last = NONE;
+  m_last = NO_ID;
   std::size_t place = 0;
   forEachUsed([&](unsigned int id) {
     m_infos[id].size = entry(sizes, id);

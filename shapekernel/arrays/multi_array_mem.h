@@ -31,8 +31,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   struct LocalInfo {
     unsigned long long data = 0;  // where it starts in the buffer; the next free id when it is free
     unsigned long long size = 0;  // in elements
-    unsigned int prev = NONE;     // the lists before and after it in the buffer
-    unsigned int next = NONE;
+    unsigned int prev = NO_ID;    // the lists before and after it in the buffer
+    unsigned int next = NO_ID;
   };
 
   explicit MultiArrayMem(ArrayMemBase const& format) : ArrayMemBase(format) {}
@@ -154,7 +154,7 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   void dprintRecords() const;
 
   std::vector<LocalInfo> m_infos;
-  unsigned int m_last = NONE;  // the last list in the buffer
+  unsigned int m_last = NO_ID;  // the last list in the buffer
   ByteBuffer m_buffer;
   // What the buffer counts as, in use and in all. The memory behind it may be smaller or larger.
   std::size_t m_usedSize = 0;
@@ -166,7 +166,7 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
  private:
   /// Bytes up to the next list.
   std::size_t room(LocalInfo const& info) const {
-    return (info.next == NONE ? m_usedSize : m_infos[info.next].data) - info.data;
+    return (info.next == NO_ID ? m_usedSize : m_infos[info.next].data) - info.data;
   }
   void putLast(unsigned int id, std::size_t place);
   void reuseLeftRoom(std::size_t bytes);

@@ -10,7 +10,7 @@ unsigned int Slots::currentMaxId() const {
       return static_cast<unsigned int>(64 * i + std::bit_width(bits) - 1);
     }
   }
-  return NONE;
+  return NO_ID;
 }
 
 unsigned int Slots::nextUsedAfterHole(unsigned int id) const {
@@ -24,7 +24,7 @@ unsigned int Slots::nextUsedAfterHole(unsigned int id) const {
 }
 
 bool Slots::restoreValidBits(BitField valid) {
-  if (valid.size() >= NONE) return false;
+  if (valid.size() >= NO_ID) return false;
   unsigned int const n = static_cast<unsigned int>(valid.size());
   m_valid = std::move(valid);
   if (n % 64) m_valid.bitContainer()[n / 64] &= ~(~BitField::Word(0) << n % 64);
@@ -41,7 +41,7 @@ void Slots::makeCompact(unsigned int n) {
   m_valid.clear();
   m_valid.resize(n);
   if (n) m_valid.setRange(0, n - 1);
-  m_firstFree = NONE;
+  m_firstFree = NO_ID;
   m_numUsed = n;
 }
 

@@ -9,6 +9,7 @@
 #include <bit>
 
 #include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/unaligned.h"
 
 namespace pxg::geometry {
@@ -17,7 +18,6 @@ namespace pxg::geometry {
 class SHAPEKERNEL_EXPORT Slots {
  public:
   /// Stands for no element and ends the list of free slots.
-  static constexpr unsigned int NONE = 0xFFFFFFFF;
 
   /// Used and free ones.
   unsigned int numSlots() const { return static_cast<unsigned int>(m_valid.size()); }
@@ -25,10 +25,10 @@ class SHAPEKERNEL_EXPORT Slots {
   bool valid(unsigned int id) const { return id < m_valid.size() && m_valid[id]; }
   BitField const& validBits() const { return m_valid; }
   /// True without free slots: then the ids are exactly 0 to numSlots() - 1.
-  bool isCompact() const { return m_firstFree == NONE; }
-  /// The slot that the next element takes, NONE when it takes a new one.
+  bool isCompact() const { return m_firstFree == NO_ID; }
+  /// The slot that the next element takes, NO_ID when it takes a new one.
   unsigned int firstFree() const { return m_firstFree; }
-  /// The highest id in use, NONE when there is none.
+  /// The highest id in use, NO_ID when there is none.
   unsigned int currentMaxId() const;
 
   /// The lowest id in use that is not below the given one, numSlots() when there is none.
@@ -76,7 +76,7 @@ class SHAPEKERNEL_EXPORT Slots {
       id = nextFree(id);
     }
     m_firstFree = firstFree;
-    return id == NONE;
+    return id == NO_ID;
   }
 
   /// Takes over the slots of another memory. The caller has copied their valid bits before it
@@ -109,7 +109,7 @@ class SHAPEKERNEL_EXPORT Slots {
   }
 
   BitField m_valid;
-  unsigned int m_firstFree = NONE;
+  unsigned int m_firstFree = NO_ID;
   unsigned int m_numUsed = 0;
 
  private:

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "shapekernel/curves/knot_vector.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -147,7 +148,7 @@ void SurfaceArcLengthParamGetter::paramByArcLengthBC(Vec2<double>& uv, double a,
   double distance;
   KdTreeSearcher(m_baryCoordsTree.get())
       .nearest({a, b}, node, distance, std::numeric_limits<double>::max());
-  if (node == 0xFFFFFFFF) node = 0;  // a or b is not a number
+  if (node == NO_ID) node = 0;  // a or b is not a number
 
   // The cell beside the node in which (a, b) lies.
   std::size_t const numU = m_samplesU.size(), numV = m_samplesV.size();

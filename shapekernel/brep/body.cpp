@@ -7,6 +7,7 @@
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/memory_size.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -45,11 +46,11 @@ Body::Face* Body::createFace(unsigned int index) {
 
 unsigned int Body::faceIdx(geometry::Face const* face) const {
   auto const found = m_face2IdxMap.find(face);
-  return found == m_face2IdxMap.end() ? 0xFFFFFFFF : found->second;
+  return found == m_face2IdxMap.end() ? NO_ID : found->second;
 }
 
 unsigned int Body::faceIdx(Surface const* surface) const {
-  return surface && surface->faceBackRef() ? faceIdx(surface->faceBackRef()) : 0xFFFFFFFF;
+  return surface && surface->faceBackRef() ? faceIdx(surface->faceBackRef()) : NO_ID;
 }
 
 void Body::buildFaceIdxMap() {
@@ -85,9 +86,7 @@ void Body::release(std::span<SmartPtr<Face> const> faces) {
     auto const [heir, isNew] = heirs.try_emplace(surface.get(), nullptr);
     if (isNew) {
       auto const sharers = surface->faces();
-      auto const stays = [&](geometry::Face const* sharer) {
-        return faceIdx(sharer) != 0xFFFFFFFF;
-      };
+      auto const stays = [&](geometry::Face const* sharer) { return faceIdx(sharer) != NO_ID; };
       auto const found = std::ranges::find_if(sharers, stays);
       if (found != sharers.end()) heir->second = *found;
     }

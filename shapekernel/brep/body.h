@@ -140,7 +140,7 @@ class SHAPEKERNEL_EXPORT Body {
   bool isEqual(Body const& other, double tolerance, std::vector<unsigned int> const& faces,
                std::vector<unsigned int> const& otherFaces) const;
 
-  // segment_neighbors.cpp
+  // sewing/segment_neighbors.cpp
   /// Links trim segments that run along each other. True when the body changed, except by links
   /// that only the orientation of a loop could decide.
   bool determineSegmentNeighbors(double adjacencyTolerance, double endPointTolerance,
@@ -154,7 +154,7 @@ class SHAPEKERNEL_EXPORT Body {
   /// Parts the face from the listed faces.
   void invalidateNeighborSegmentsOfFace(int faceIndex, FaceSet const& faces);
 
-  // patch_neighbors.cpp
+  // sewing/surface_neighbors.cpp
   /// Links surfaces that lie on each other along whole sides of their domains.
   bool determineSurfaceNeighbors(double const& tolerance, FaceSet const& faces);
   bool checkAndFixConsistencyOfSurfaceNeighbors() const;
@@ -168,7 +168,7 @@ class SHAPEKERNEL_EXPORT Body {
                           bool acrossUSides,
                           std::map<Surface const*, unsigned int> const* groups) const;
 
-  // side_merging.cpp
+  // sewing/side_merging.cpp
   /// Joins the pieces of each domain side in outer loops, and those of the neighbour with them.
   bool mergeSegmentsOnDomainBoundaries(FaceSet const& faces);
 
@@ -181,7 +181,7 @@ class SHAPEKERNEL_EXPORT Body {
   /// the faces that were turned.
   Array<unsigned int> fixOrientation(bool sameShellOnly);
 
-  // duplicate_faces.cpp
+  // sewing/duplicate_faces.cpp
   /// Groups of equal faces. The first face of each is listed only with includeReference. Here the
   /// empty set stands for no face.
   Array<FaceSet> duplicateFaces(double tolerance, bool includeReference, FaceSet const& faces,
@@ -199,7 +199,7 @@ class SHAPEKERNEL_EXPORT Body {
   void forceClosedTrimmingLoops(double tolerance);
   void fixClosedCornerLoops();
 
-  // patch_subdivision.cpp
+  // sewing/face_subdivision.cpp
   /// Cuts untrimmed faces until the corners of their neighbours lie on corners of their own. The
   /// set names the same faces afterwards, by their new indices.
   bool subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
@@ -236,40 +236,40 @@ class SHAPEKERNEL_EXPORT Body {
   /// Takes over the transforms of the shells to which these faces belong.
   void copyShellTransforms(Body const& source, std::vector<SmartPtr<Face>> const& faces);
 
-  // segment_points.cpp
+  // sewing/segment_points.cpp
   void fillSegmentEndPointsTree(TrimLoopSegmentPointTree& tree, FaceSet const& faces,
                                 bool skipLinkedSegments, bool withNormals,
                                 bool boundaryKnotPoints) const;
 
-  // patch_neighbors.cpp
+  // sewing/surface_neighbors.cpp
   unsigned int checkSurfaceAdjacency(Surface const* a, int sideA, Surface const* b, int sideB,
                                      double& deviation, double const& tolerance) const;
 
-  // segment_splitting.cpp
+  // sewing/segment_splitting.cpp
   /// Splits segments without neighbour where ends of others, or knot lines, lie on them.
   bool splitBoundarySegments(FaceSet* changedFaces, double tolerance, double endPointTolerance,
                              FaceSet const& faces, double normalAngle, bool boundaryKnotPoints,
                              bool splitAtG1Breaks);
 
-  // duplicate_faces.cpp
+  // sewing/duplicate_faces.cpp
   /// Whether b covers the trimmed region of a.
   bool checkDuplicateSurfaces(Surface const* a, Surface const* b, double tolerance,
                               bool compareBoxes) const;
   bool checkDuplicateSurfaces(unsigned int i, unsigned int j, double tolerance,
                               bool compareBoxes) const;
 
-  // patch_subdivision.cpp
+  // sewing/face_subdivision.cpp
   /// Adds the face of the seed to a selection, and those of the faces that are reached from it by
   /// crossing face after face. The first one is crossed to the side given.
   bool subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
                                             double tolerance, FaceSet& faces, int depth);
 
-  // patch_cutting.cpp
+  // sewing/face_cutting.cpp
   /// One pass. The pieces join the faces.
   bool subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                    double tolerance, double endPointTolerance, FaceSet& faces);
 
-  // split_propagation.cpp
+  // sewing/split_propagation.cpp
   void propagateSplitValues(std::list<SurfaceArrayPropagateData>& records, Surface const* surface,
                             std::list<double> const& values, bool valuesAreV,
                             FaceSet const& faces) const;

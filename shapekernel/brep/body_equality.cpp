@@ -1,7 +1,7 @@
 #include <numeric>
 #include <ostream>
 
-#include "shapekernel/brep/face_comparison.h"
+#include "shapekernel/brep/sewing/face_comparison.h"
 
 namespace pxg::geometry {
 

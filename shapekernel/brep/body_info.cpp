@@ -8,6 +8,7 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -100,7 +101,7 @@ void BodyInfo::reorderFaces(std::vector<unsigned int> const& order) {
   for (FaceInfo& info : reordered) {
     for (FaceInfo::NeighborInfo& neighbor : info.neighborInfos) {
       unsigned int& index = neighbor.neighborFaceIdx;
-      index = index < newIndices.size() ? newIndices[index] : 0xFFFFFFFF;
+      index = index < newIndices.size() ? newIndices[index] : NO_ID;
     }
   }
   m_faceInfos = std::move(reordered);

@@ -7,6 +7,7 @@
 
 #include "shapekernel/arrays/item_container_info.h"
 #include "shapekernel/brep/body.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -27,8 +28,8 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   struct FaceInfo : ItemInfo {
     /// How the face meets its neighbour along a trim segment. Angles are in degrees.
     struct NeighborInfo {
-      unsigned int neighborFaceIdx = 0xFFFFFFFF;  // none, or not in the body
-      float maxAngle = 180;                       // between the normals of the two faces
+      unsigned int neighborFaceIdx = NO_ID;  // none, or not in the body
+      float maxAngle = 180;                  // between the normals of the two faces
       Vec3<float> avgNeighborNormal;
       float maxNormalDeviation = 0;  // of the neighbour's normals from their mean
     };

@@ -12,6 +12,7 @@
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -26,13 +27,13 @@ class FaceGroups {
         m_numFaces(body.numFaces()),
         m_firstLinks(m_numFaces + 1),
         m_longEdges(m_numFaces, UNKNOWN),
-        m_groupOf(m_numFaces, NONE),
+        m_groupOf(m_numFaces, NO_ID),
         m_isTurned(m_numFaces) {
     for (unsigned int f = 0; f < m_numFaces; ++f) {
       forEachSegment(*body.face(f), [&](Face::TrimLoopSegment const& segment) {
         Face const* const other = segment.neighbor() ? segment.neighbor()->face() : nullptr;
-        unsigned int const g = other ? body.faceIdx(other) : NONE;
-        if (g == NONE) return;
+        unsigned int const g = other ? body.faceIdx(other) : NO_ID;
+        if (g == NO_ID) return;
         if (sameShellOnly && body.face(f)->shellId() != body.face(g)->shellId()) return;
         m_links.push_back({&segment, g, segment.hasNeighborSameOrientation()});
       });
@@ -53,8 +54,6 @@ class FaceGroups {
   }
 
  private:
-  static constexpr unsigned int NONE = 0xFFFFFFFF;
-
   struct Link {
     Face::TrimLoopSegment const* segment;
     unsigned int face;  // on the other side

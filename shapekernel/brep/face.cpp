@@ -6,6 +6,7 @@
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -66,7 +67,7 @@ unsigned int Face::trimmingLoopIdx(TrimLoop const* loop) const {
   for (std::size_t i = 0; i < m_trimmingLoops.size(); ++i) {
     if (m_trimmingLoops[i] == loop) return static_cast<unsigned int>(i);
   }
-  return 0xFFFFFFFF;
+  return NO_ID;
 }
 
 Face::TrimLoop* Face::createTrimmingLoop() {

@@ -136,7 +136,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// Straightens segments that meet on a collapsed side of the domain.
   void fixClosedCornerLoop();
 
-  // segment_match.cpp
+  // sewing/segment_match.cpp
   // Whether two curves are the same edge: 0 no, 1 in opposite directions, 2 in the same direction.
   // Fewer than 3 samples ask for a quick test by the ends alone.
   /// In space. maxSqrDist gets the largest squared distance between samples, if that was measured.

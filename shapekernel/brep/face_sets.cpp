@@ -6,16 +6,15 @@
 
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/shared_list.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
 namespace {
 
-constexpr unsigned int NONE = 0xFFFFFFFF;
-
 /// The neighbour of a segment, if that lies on a face outside of the body.
 Face::TrimLoopSegment* neighborOutside(Body const& body, Face::TrimLoopSegment& segment) {
-  bool const isOutside = isLinked(segment) && body.faceIdx(segment.neighbor()->face()) == NONE;
+  bool const isOutside = isLinked(segment) && body.faceIdx(segment.neighbor()->face()) == NO_ID;
   return isOutside ? segment.neighbor() : nullptr;
 }
 
@@ -30,7 +29,7 @@ Array<unsigned int> connectedFaces(Body const& body, unsigned int start,
   Array<unsigned int> faces;
   std::priority_queue<unsigned int, std::vector<unsigned int>, std::greater<>> pending;
   auto const reach = [&](unsigned int i) {
-    if (i == NONE || isReached[i]) return;
+    if (i == NO_ID || isReached[i]) return;
     isReached[i] = true;
     pending.push(i);
   };

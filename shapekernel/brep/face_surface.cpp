@@ -1,6 +1,7 @@
 #include "shapekernel/brep/face_surface.h"
 
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -88,8 +89,8 @@ void Face::Surface::setNumSampleSlots(int const& count) const {
 
 unsigned int Face::Surface::neighborSide(unsigned int side) const {
   Surface const* const neighbor = m_neighbors[side].get();
-  if (!neighbor) return side::NONE;
-  unsigned int found = side::NONE;
+  if (!neighbor) return NO_ID;
+  unsigned int found = NO_ID;
   int count = 0;
   for (unsigned int other = 0; other < side::COUNT; ++other) {
     if (neighbor->m_neighbors[other] != this) continue;
@@ -97,15 +98,15 @@ unsigned int Face::Surface::neighborSide(unsigned int side) const {
     ++count;
   }
   if (count == 2) return neighborSide(side, neighbor);
-  return count == 1 ? found : side::NONE;
+  return count == 1 ? found : NO_ID;
 }
 
 unsigned int Face::Surface::neighborSide(unsigned int side, Surface const* neighbor) const {
   unsigned int const orientation = m_neighborOrientations[side];
-  if (isEmpty() || neighbor->isEmpty() || orientation > 3) return side::NONE;
+  if (isEmpty() || neighbor->isEmpty() || orientation > 3) return NO_ID;
   std::array<Vec3<double>, 4> const own = cornersOf(*this), others = cornersOf(*neighbor);
   auto const coincide = [&](int a, int b) { return isWithin(own[a], own[b], nurbsPointEpsilon()); };
-  if (coincide(0, 1) || coincide(2, 3) || (coincide(0, 2) && coincide(1, 3))) return side::NONE;
+  if (coincide(0, 1) || coincide(2, 3) || (coincide(0, 2) && coincide(1, 3))) return NO_ID;
 
   int const row = side::PLACES[side].constant == 1 ? 0 : coincide(0, 2) ? 2 : 1;
   Candidates const candidates = CANDIDATES[row][orientation];
@@ -131,14 +132,14 @@ void Face::Surface::setNeighbor(unsigned int side, Surface* neighbor, unsigned i
       side::isReversed(orientation);
 }
 
-void Face::Surface::clearNeighbor(unsigned int side) { setNeighbor(side, nullptr, side::NONE); }
+void Face::Surface::clearNeighbor(unsigned int side) { setNeighbor(side, nullptr, NO_ID); }
 
 /// For a surface that nobody will sample any more: no neighbour keeps a link to it.
 void Face::Surface::clearNeighbors() {
   for (unsigned int const side : side::SEARCH_ORDER) {
     SmartPtr<Surface> const neighbor = m_neighbors[side];
     m_neighbors[side] = nullptr;
-    m_neighborOrientations[side] = side::NONE;
+    m_neighborOrientations[side] = NO_ID;
     if (!neighbor) continue;
     for (SmartPtr<Surface>& back : neighbor->m_neighbors) {
       if (back == this) back = nullptr;
@@ -219,7 +220,7 @@ bool Face::Surface::NeighborIterator::hasPassedNext() const {
 }
 
 unsigned int Face::Surface::NeighborIterator::orientation() const {
-  return m_next ? m_current->neighborOrientation(m_side) : side::NONE;
+  return m_next ? m_current->neighborOrientation(m_side) : NO_ID;
 }
 
 bool Face::Surface::NeighborIterator::swapOtherParameter() const {

@@ -18,7 +18,7 @@ SegmentList::SegmentList(Body& body, std::set<unsigned int> const& faces) {
 unsigned int SegmentList::find(Face::TrimLoopSegment const* segment) const {
   auto const found =
       std::lower_bound(m_byAddress.begin(), m_byAddress.end(), std::pair(segment, 0u));
-  return found != m_byAddress.end() && found->first == segment ? found->second : NONE;
+  return found != m_byAddress.end() && found->first == segment ? found->second : NO_ID;
 }
 
 }  // namespace pxg::geometry

@@ -6,6 +6,7 @@
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -59,8 +60,6 @@ inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
 /// same on every run. The loops may not change meanwhile.
 class SegmentList {
  public:
-  static constexpr unsigned int NONE = 0xFFFFFFFF;
-
   /// No faces stand for all.
   explicit SegmentList(Body& body, std::set<unsigned int> const& faces = {});
 
@@ -68,7 +67,7 @@ class SegmentList {
   Face::TrimLoopSegment* operator[](unsigned int i) const { return m_segments[i]; }
   /// The index of the segment's face in the body.
   unsigned int face(unsigned int i) const { return m_faces[i]; }
-  /// The number of a segment, NONE when it isn't listed. Takes any address.
+  /// The number of a segment, NO_ID when it isn't listed. Takes any address.
   unsigned int find(Face::TrimLoopSegment const* segment) const;
 
  private:

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "shapekernel/foundation/array.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/ref_counted.h"
 
 namespace pxg::geometry {
@@ -23,7 +24,7 @@ std::vector<SmartPtr<T>> takeOut(std::vector<SmartPtr<T>>& list, Array<unsigned 
   for (unsigned int const i : indices) {
     if (i < isTaken.size()) isTaken[i] = true;
   }
-  newIndices.assign(list.size(), 0xFFFFFFFF);
+  newIndices.assign(list.size(), NO_ID);
   std::vector<SmartPtr<T>> taken, kept;
   for (std::size_t i = 0; i < list.size(); ++i) {
     if (!isTaken[i]) newIndices[i] = static_cast<unsigned int>(kept.size());

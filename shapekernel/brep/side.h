@@ -4,6 +4,8 @@
 
 #include <array>
 
+#include "shapekernel/foundation/no_id.h"
+
 namespace pxg::geometry::side {
 
 /// Where a side lies: at the upper or lower bound of the coordinate that is constant along it.
@@ -20,7 +22,6 @@ inline constexpr unsigned int BOTTOM = 1;
 inline constexpr unsigned int LEFT = 2;
 inline constexpr unsigned int RIGHT = 3;
 inline constexpr unsigned int COUNT = 4;
-inline constexpr unsigned int NONE = 0xFFFFFFFF;
 
 inline constexpr std::array<Place, COUNT> PLACES{{{1, true}, {1, false}, {0, false}, {0, true}}};
 

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "shapekernel/brep/face_surface.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -44,7 +45,7 @@ unsigned int Face::TrimLoop::segmentIdx(TrimLoopSegment const* segment) const {
   for (std::size_t i = 0; i < m_segments.size(); ++i) {
     if (m_segments[i] == segment) return static_cast<unsigned int>(i);
   }
-  return 0xFFFFFFFF;
+  return NO_ID;
 }
 
 Face::TrimLoopSegment* Face::TrimLoop::createSegment() {
@@ -68,7 +69,7 @@ void Face::TrimLoop::setSegment(int const& i, TrimLoopSegment* segment) {
   SmartPtr<TrimLoopSegment> const former = m_segments[i];
   m_segments[i] = segment;
   segment->m_trimmingLoop = this;
-  if (former->m_trimmingLoop == this && segmentIdx(former.get()) == 0xFFFFFFFF) {
+  if (former->m_trimmingLoop == this && segmentIdx(former.get()) == NO_ID) {
     former->m_trimmingLoop = nullptr;
   }
   outdateOwnBoxes(true);

@@ -2,6 +2,7 @@
 
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/trim_loop.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -12,7 +13,7 @@ Face::TrimLoopSegment& Face::TrimLoopSegment::operator=(TrimLoopSegment const& o
   if (this == &other) return *this;
   setNeighbor(nullptr);
   copy(other);
-  if (!m_trimmingLoop || m_trimmingLoop->segmentIdx(this) == 0xFFFFFFFF) {
+  if (!m_trimmingLoop || m_trimmingLoop->segmentIdx(this) == NO_ID) {
     m_trimmingLoop = other.m_trimmingLoop;
   }
   m_neighbor = other.m_neighbor;
@@ -66,8 +67,8 @@ namespace {
 template <typename Segment>
 Segment* stepInLoop(Segment* segment, int steps) {
   auto* const loop = segment->trimmingLoop();
-  unsigned int const i = loop ? loop->segmentIdx(segment) : 0xFFFFFFFF;
-  if (i == 0xFFFFFFFF) return nullptr;
+  unsigned int const i = loop ? loop->segmentIdx(segment) : NO_ID;
+  if (i == NO_ID) return nullptr;
   int const count = loop->numSegments();
   return loop->segment((static_cast<int>(i) + count + steps) % count);
 }

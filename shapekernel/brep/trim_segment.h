@@ -96,7 +96,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   unsigned int sizeInMemory(bool withCaches) const override;
   void compactMemory() override;
 
-  // segment_match.cpp
+  // sewing/segment_match.cpp
   /// The largest angle, in degrees, between the normals of the two faces along the segment; -1
   /// without a neighbour, or when the segment is too short. The neighbour's normals come back.
   double maxAngleToNeighbor(double const& tolerance, Array<Vec3<double>>& neighborNormals) const;

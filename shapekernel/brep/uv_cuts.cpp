@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "shapekernel/brep/body_face.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -77,7 +78,7 @@ void Body::Face::alignUvCutEndsOnDegeneratedSides(TrimLoopSegment& segment) cons
 
 void Body::Face::deleteUvCutSegment(TrimLoopSegment* segment) {
   unsigned int const i = m_uvCutSegments->segmentIdx(segment);
-  if (i == 0xFFFFFFFF) return;
+  if (i == NO_ID) return;
   if (i < m_uvCuts.size()) m_uvCuts.erase(m_uvCuts.begin() + i);
   m_uvCutSegments->deleteSegment(segment);
 }

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "shapekernel/curves/binomials.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -41,7 +42,7 @@ unsigned int findKnot(double t, std::span<double const> knots, double tolerance)
   for (std::size_t i = 0; i < knots.size(); ++i) {
     if (std::abs(t - knots[i]) <= tolerance) return static_cast<unsigned int>(i);
   }
-  return 0xFFFFFFFF;
+  return NO_ID;
 }
 
 int KnotVector::firstValid() const {

@@ -67,6 +67,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   NURBSCurve(int degree, V const* points, int numKnots, double const* knots,
              int const* multiplicities);
 
+  // detail/definition.h
+
   // Definition. The number of control points follows from the multiplicities: numDefinedPoints
   // tells it. A malformed definition leaves the curve empty. No weights, or weights that are all 1,
   // make a curve that is not rational. Knots that coincide are pushed apart.
@@ -156,6 +158,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
   void setNurbsG1MaxAngle(double degrees) const;
 
+  // detail/features.h
+
   // Evaluation features, kept up to date by every edit.
   int enableEvaluation(int features) const override;
   void disableEvaluation(int features) const override;
@@ -170,8 +174,12 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   bool isNumSamplesEstimationEnabled() const { return !m_numSamplesEstimation.empty(); }
   /// Builds the enabled features anew, unless an edit is running.
   void updateStuff() const;
+
+  // detail/definition.h
   /// Bit 1 marks the box as outdated.
   virtual void invalidateBoundingBox(int flags) const;
+
+  // detail/evaluation.h
 
   // Points and derivatives. A parameter outside the domain continues the first or last piece, on a
   // periodic curve it is wrapped. At a knot, derivatives are those of the piece before it while the
@@ -218,15 +226,19 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     return findKnot(t, knots(), tolerance);
   }
 
+  // detail/features.h
   /// The samples that keep the chords of a knot interval within a distance of the curve.
   int numSamplesForInterval(int interval, double tolerance) const;
   /// The same from the interval's speed: for curves that are mapped onto a surface.
   int surfaceCurveNumSamplesForInterval(int interval, double tolerance) const;
 
+  // detail/definition.h
   /// Of the control points.
   BoundingBox<Point> const& boundingBox() const;
   /// Compares the ends of a curve that is clamped at both and keeps the answer.
   bool checkAndSetClosed(double tolerance);
+
+  // detail/projection.h
 
   // Closest point: t and the curve point there. The search starts from t when it is given, else
   // from the nearest of chords that follow the curve within the sample tolerance.
@@ -246,6 +258,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Finds nothing: always false.
   static bool intersect(double& s, double& t, NURBSCurve const& a, NURBSCurve const& b,
                         double tolerance);
+
+  // detail/arc_length.h
 
   // Length from t0 to t1, or of the whole domain: of a polyline that is refined until its length
   // changes by no more than the tolerance. The first two forms return its vertices.
@@ -283,6 +297,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     arcLengthParametrization(parameters, pieceStarts, step, tolerance, cutAtCorners);
   }
 
+  // detail/editing.h
+
   // Knots. Insertion keeps the shape; no multiplicity exceeds the degree, at the ends the order.
   /// Returns the knot that was used: t, or the one that t lies on.
   double insertKnot(double t, int count);
@@ -302,6 +318,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Gives the ends of every Bezier segment the weight 1.
   void normalizeWeights();
 
+  // detail/cutting.h
+
   // Cuts. What remains keeps its parameters; a curve of which nothing remains is cleared.
   void trimSide(double t, TrimSide side);
   void trimRange(double a, double b);
@@ -314,6 +332,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Joins two curves whose domains and points meet; empty when they don't.
   static NURBSCurve concat(NURBSCurve const& first, NURBSCurve const& second,
                            bool skipEndPointTest);
+
+  // detail/factories.h
 
   // Factories, over the parameters from t0 to t1. Unusable arguments give the empty curve.
   static NURBSCurve createLine(Point const& p0, Point const& p1, double t0, double t1);
@@ -337,6 +357,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   static NURBSCurve createInterpolant(int type, double t0, double t1, Array<Point> const& points,
                                       Array<Point> const& tangents,
                                       Array<Vec2<double>> const& handleLengths);
+
+  // detail/fitting.h
   /// Cubic pieces, or a polyline, within the tolerance of every point.
   static NURBSCurve createFittingSpline(Array<Point> const& points, double tolerance);
 

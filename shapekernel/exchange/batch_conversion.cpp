@@ -1,6 +1,7 @@
 // Conversions of many bodies and curve sets, one after the other or one for each job of a pool.
 
 #include "shapekernel/exchange/tarsk_io.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/progress_reporter.h"
 #include "shapekernel/foundation/thread_pool.h"
 
@@ -84,7 +85,7 @@ void TarskIO::convertCurveSet(VRNCurveList const* curves,
     // A wire that can't stay is the last one, so no other one moves.
     bool const isEmpty = wire->isEmpty();
     if (isEmpty) m_wireSet->deleteWire(wire);
-    curve->wireIndex = isEmpty ? 0xFFFFFFFF : m_wireSet->numWires() - 1;
+    curve->wireIndex = isEmpty ? NO_ID : m_wireSet->numWires() - 1;
   }
 }
 

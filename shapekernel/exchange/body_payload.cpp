@@ -8,6 +8,7 @@
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/exchange/body_chunk.h"
 #include "shapekernel/exchange/surface_records.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -24,8 +25,6 @@ constexpr unsigned int SAME_ORIENTATION = 0x20;
 // Bits of a face's flag word.
 constexpr unsigned int A_SIDE = 1;
 constexpr unsigned int VISIBLE = 2;
-
-constexpr std::uint32_t NONE = 0xFFFFFFFF;
 
 /// Counts and widths as they stand at the start of the payload.
 struct HeaderBodyData {
@@ -240,7 +239,7 @@ void writeSegments(PayloadWriter& out, Numbering const& body) {
   for (Segment const* segment : segments) {
     if (!segment->neighbor()) continue;
     auto const found = body.segmentNumbers.find(segment->neighbor());
-    out.integer(found == body.segmentNumbers.end() ? NONE : found->second, indexWidth);
+    out.integer(found == body.segmentNumbers.end() ? NO_ID : found->second, indexWidth);
   }
   out.column(body.curves3D.size(), indexWidth, [](std::size_t i) { return i; });
   writeCurveShapes<Segment>(out, segments);
@@ -309,7 +308,7 @@ void BodyRecords::readFaces(PayloadReader& in) {
   m_faces.resize(numFaces);
   std::uint32_t const mask = m_header.surfaceIdxSize == 1   ? 0xFF
                              : m_header.surfaceIdxSize == 2 ? 0xFFFF
-                                                            : 0xFFFFFFFF;
+                                                            : NO_ID;
   std::uint32_t next = 0;
   std::size_t totalLoops = 0, totalSegments = 0, totalUvCuts = 0;
   for (std::size_t i = 0; i < numFaces; ++i) {
@@ -344,7 +343,7 @@ void BodyRecords::readFaces(PayloadReader& in) {
 void BodyRecords::readSegments(PayloadReader& in) {
   m_segments.readHeads(in, m_header.numSegments, m_header.segmentWidths());
   auto const readIndices = [&](unsigned int flag) {
-    Array<std::uint32_t> indices(m_segments.size(), NONE);
+    Array<std::uint32_t> indices(m_segments.size(), NO_ID);
     for (std::size_t i = 0; i < indices.size(); ++i) {
       if (m_segments.flags(i) & flag) indices[i] = in.integer(m_header.segmentIdxSize);
     }

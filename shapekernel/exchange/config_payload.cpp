@@ -5,6 +5,7 @@
 #include "shapekernel/exchange/body_chunk.h"
 #include "shapekernel/exchange/payload_reader.h"
 #include "shapekernel/exchange/wire_set_chunk.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/tessellation/tessellator_config.h"
 
 namespace pxg::geometry {
@@ -14,7 +15,6 @@ namespace {
 using ItemConfigs = std::map<unsigned int, TessellatorConfig>;
 
 constexpr std::uint32_t VERSION = 1;
-constexpr std::uint32_t NO_ITEM = 0xFFFFFFFF;
 
 /// Those of bodies store one more column than those of wire sets, and more spare bytes.
 struct Layout {
@@ -34,7 +34,7 @@ PayloadWriter configPayload(Layout const& layout, TessellatorConfig const& confi
   Array<TessellatorConfig const*> configs = {&config};
   Array<std::uint32_t> items;
   for (auto const& [item, own] : itemConfigs) {
-    if (item == NO_ITEM || own == config) continue;
+    if (item == NO_ID || own == config) continue;
     configs.push_back(&own);
     items.push_back(item);
   }

@@ -10,6 +10,7 @@
 
 #pragma once
 
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/zyl_string.h"
 
 /// In the parameter plane of a surface.
@@ -76,7 +77,7 @@ struct VRNFace {
   VRNTrimLoop** loops = nullptr;  // the outer one first
   unsigned int flags = 0;
   unsigned int faceIndex =
-      0xFFFFFFFF;  // set by the conversion: the face of the body, if there is one
+      pxg::geometry::NO_ID;  // set by the conversion: the face of the body, if there is one
 };
 
 struct VRNFaceList {
@@ -94,7 +95,7 @@ struct VRNCurve3D {
   int* multiplicities = nullptr;
   double* controlPoints = nullptr;  // x w, y w, z w, w
   unsigned int wireIndex =
-      0xFFFFFFFF;  // set by the conversion: the wire of the set, if there is one
+      pxg::geometry::NO_ID;  // set by the conversion: the wire of the set, if there is one
 };
 
 struct VRNCurveList {

@@ -1,6 +1,7 @@
 #include "shapekernel/exchange/surface_records.h"
 
 #include "shapekernel/brep/model_lengths.h"
+#include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
 
@@ -15,8 +16,6 @@ constexpr unsigned int CLOSED_V = 0x10;
 constexpr unsigned int HAS_NEIGHBORS = 0x20;
 constexpr unsigned int HAS_TRANSFORM = 0x80;
 
-constexpr std::uint32_t NONE = 0xFFFFFFFF;
-
 bool isBezierSpline(int degree, std::span<int const> multiplicities) {
   for (std::size_t i = 0; i < multiplicities.size(); ++i) {
     bool const isEnd = i == 0 || i + 1 == multiplicities.size();
@@ -27,7 +26,7 @@ bool isBezierSpline(int degree, std::span<int const> multiplicities) {
 
 std::uint32_t numberOf(Surface const* surface, SurfaceNumbers const& numbers) {
   auto const found = surface ? numbers.find(surface) : numbers.end();
-  return found == numbers.end() ? NONE : found->second;
+  return found == numbers.end() ? NO_ID : found->second;
 }
 
 unsigned int surfaceFlags(Surface const& surface, SurfaceNumbers const& numbers) {
@@ -38,7 +37,7 @@ unsigned int surfaceFlags(Surface const& surface, SurfaceNumbers const& numbers)
   if (surface.isClosedU(lengths::CLOSED_SURFACE)) flags |= CLOSED_U;
   if (surface.isClosedV(lengths::CLOSED_SURFACE)) flags |= CLOSED_V;
   for (unsigned int side = 0; side < side::COUNT; ++side) {
-    if (numberOf(surface.neighbor(side), numbers) != NONE) flags |= HAS_NEIGHBORS;
+    if (numberOf(surface.neighbor(side), numbers) != NO_ID) flags |= HAS_NEIGHBORS;
   }
   if (isBezierSpline(surface.degreeU(), surface.knotMultiplicitiesU()) &&
       isBezierSpline(surface.degreeV(), surface.knotMultiplicitiesV())) {
@@ -54,7 +53,7 @@ void writeNeighbors(PayloadWriter& out, Surface const& surface, SurfaceNumbers c
   for (unsigned int side = 0; side < side::COUNT; ++side) {
     std::uint32_t const neighbor = numberOf(surface.neighbor(side), numbers);
     out.integer(neighbor, indexWidth);
-    if (neighbor != NONE) orientations |= (surface.neighborOrientation(side) & 3) << 2 * side;
+    if (neighbor != NO_ID) orientations |= (surface.neighborOrientation(side) & 3) << 2 * side;
   }
   out.integer(orientations, 1);
 }
@@ -166,7 +165,7 @@ void SurfaceRecords::read(PayloadReader& in, std::size_t count, RecordWidths con
 
 void SurfaceRecords::readNeighbors(PayloadReader& in, int indexWidth) {
   for (Record& record : m_records) {
-    record.neighbors.fill(NONE);
+    record.neighbors.fill(NO_ID);
     if (!(record.flags & HAS_NEIGHBORS)) continue;
     for (std::uint32_t& neighbor : record.neighbors) neighbor = in.integer(indexWidth);
     record.orientations = in.value<unsigned char>();

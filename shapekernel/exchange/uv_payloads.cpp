@@ -7,6 +7,7 @@
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/exchange/body_chunk.h"
 #include "shapekernel/exchange/payload_reader.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/mesh/raw_mesh.h"
 
 namespace pxg::geometry {
@@ -15,7 +16,6 @@ namespace {
 
 using Corners = Vec3<unsigned int>;
 
-constexpr std::uint32_t NONE = 0xFFFFFFFF;
 constexpr std::size_t SPARE_BYTES = 1024;
 constexpr std::uint32_t BODY_UVS_VERSION = 1;
 constexpr std::uint32_t REFERENCE_UVS_VERSION = 4;
@@ -30,7 +30,7 @@ struct MeshHeader {
   std::uint8_t referenceSet = 0;
   std::uint8_t zeros[2] = {};
   std::uint32_t numTriangles = 0;
-  std::uint32_t maxChart = NONE;     // no charts
+  std::uint32_t maxChart = NO_ID;    // no charts
   std::uint32_t maxEdgeFeature = 0;  // since version 2
 };
 constexpr std::size_t OLD_HEADER_SIZE = 16;
@@ -108,7 +108,7 @@ MeshWriter::MeshWriter(RawMesh const& mesh, unsigned int referenceSet) : m_mesh(
       m_header.maxChart = std::max(m_header.maxChart, mesh.getChartIdx(t, referenceSet));
     }
     // A triangle outside all charts: the largest number that still says that there are some.
-    m_header.maxChart = std::min(m_header.maxChart, NONE - 1);
+    m_header.maxChart = std::min(m_header.maxChart, NO_ID - 1);
   }
   if (mesh.hasEdgeFeatures()) {
     for (unsigned int t : m_triangles) {
@@ -132,7 +132,7 @@ void MeshWriter::addSet(unsigned int number) {
 
 void MeshWriter::writeOffsets(PayloadWriter& out, NURBSSurface const& surface,
                               TexCoordSet const& set) const {
-  Array<std::uint32_t> pointOf(set.coords.size(), NONE);
+  Array<std::uint32_t> pointOf(set.coords.size(), NO_ID);
   for (unsigned int t : m_triangles) {
     Corners const& coords = m_mesh.texCoordTriIndices(t, set.number);
     for (int c = 0; c < 3; ++c) {
@@ -144,7 +144,7 @@ void MeshWriter::writeOffsets(PayloadWriter& out, NURBSSurface const& surface,
   Array<Vec3<float>> offsets(set.coords.size());
   evaluate(surface, set.coords, [&](std::size_t i, Vec3<float> const& onSurface) {
     Vec3<float> offset = onSurface;
-    if (pointOf[i] != NONE) offset -= m_mesh.point(pointOf[i]);
+    if (pointOf[i] != NO_ID) offset -= m_mesh.point(pointOf[i]);
     if (!(offset.squaredLength() < ON_SURFACE)) offsets[i] = offset;
   });
   for (int c = 0; c < 3; ++c) {
@@ -173,7 +173,7 @@ Array<unsigned char> MeshWriter::write(NURBSSurface const& surface) {
       return coord < set.places.size() ? set.places[coord] : 0;
     });
   }
-  if (m_header.maxChart != NONE) {
+  if (m_header.maxChart != NO_ID) {
     writeDifferences(
         out, m_triangles.size(), narrowestWidth(m_header.maxChart),
         [&](std::size_t i) { return m_mesh.getChartIdx(m_triangles[i], m_header.referenceSet); });
@@ -219,7 +219,7 @@ MeshRecords::MeshRecords(PayloadReader& in) {
   readSets(in);
   if (!in.isGood()) return;
   std::size_t const numTriangles = m_header.numTriangles;
-  if (m_header.maxChart != NONE) {
+  if (m_header.maxChart != NO_ID) {
     m_charts = readDifferences(in, numTriangles, narrowestWidth(m_header.maxChart));
   }
   if (m_header.maxEdgeFeature != 0) {

@@ -5,10 +5,9 @@
 
 #pragma once
 
-namespace pxg::geometry {
+#include "shapekernel/foundation/no_id.h"
 
-/// Stands where an id would stand and there is none.
-constexpr unsigned int NO_ID = 0xFFFFFFFF;
+namespace pxg::geometry {
 
 // What the neighbour word of an edge holds when it does not name the edge that runs the other way.
 

@@ -1,9 +1,9 @@
 #include "shapekernel/reduction/healing_operator.h"
 
 #include "shapekernel/mesh/corner_attribute.h"
-#include "shapekernel/reduction/attribute_splitting.h"
-#include "shapekernel/reduction/collapsed_texcoords.h"
-#include "shapekernel/reduction/solid_pairing.h"
+#include "shapekernel/reduction/healing/attribute_splitting.h"
+#include "shapekernel/reduction/healing/collapsed_texcoords.h"
+#include "shapekernel/reduction/healing/solid_pairing.h"
 
 namespace pxg::geometry::operators::mesh {
 

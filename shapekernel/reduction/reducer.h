@@ -100,6 +100,8 @@ class SHAPEKERNEL_EXPORT Reducer {
   static std::unique_ptr<RawMesh> createUVMesh(RawMesh* mesh, unsigned int set, bool pin);
 
  private:
+  friend class StarGeometry;
+  friend class StarHistory;
   friend class Star;
   friend class RegularStar;
   friend class BoundaryStar;

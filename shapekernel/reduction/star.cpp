@@ -27,6 +27,7 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   info.mesh = m_reducer->m_current->mesh;
   info.meshIndex = m_reducer->m_current->index;
   if (!gatherRing(point)) return;
+  m_hasHistory = false;
   prefetchHistory();
   if (m_reducer->m_data->areWeightCostsAllowed()) {
     m_distortionBefore = computeMaxDistortion();
@@ -202,21 +203,21 @@ bool Star::measureHistory(Offer& offer, float best) {
   offer.costs.distanceCosts = weight;
   float const perDistance = offer.costs.computeCosts();
   // The costs grow with the distance: from some distance on, they are higher than the best so far.
-  m_tooFar = perDistance > 0 ? best / perDistance * 1.0001f : INFINITE;
+  float tooFar = perDistance > 0 ? best / perDistance * 1.0001f : INFINITE;
   if (offer.target < m_cheapestTarget) {
-    m_tooFar = std::max(m_tooFar, std::numeric_limits<float>::denorm_min());
+    tooFar = std::max(tooFar, std::numeric_limits<float>::denorm_min());
   }
   // With a small weight, the costs don't tell what lies beyond the limit.
-  if (weight < 1) m_tooFar = std::min(m_tooFar, data.getMaxSqrDistance());
+  if (weight < 1) tooFar = std::min(tooFar, data.getMaxSqrDistance());
 
   if (hasManyTriangles()) m_reducedStar.boundPlanes(m_planeBoxes);
-  float const sqrDistance = std::max(offer.sqrDistance, sqrDistanceOfHistory());
+  float const sqrDistance = std::max(offer.sqrDistance, sqrDistanceOfHistory(tooFar));
   offer.costs.distanceCosts = weight * sqrDistance;
   CollapseCosts& known = knownCosts(offer.target);
   RemovalInfo costs = offer.costs;
   costs.dihedralCosts = leastDihedralCosts();
   known.least = leastOf(costs);
-  if (!(sqrDistance < m_tooFar)) return false;
+  if (!(sqrDistance < tooFar)) return false;
   known.setSqrDistance(sqrDistance);
   return true;
 }

@@ -1,5 +1,7 @@
 // The shape of a star, and of the reduced stars that may take its place.
 
+#include "shapekernel/reduction/star_geometry.h"
+
 #include "shapekernel/mesh/fan_iterator.h"
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/reduction/reducer.h"
@@ -9,10 +11,9 @@ namespace pxg::geometry {
 using math::NumberPair;
 using VecPair = VectorArray::VecPair;
 
-bool Star::gatherRing(unsigned int point) {
+bool StarGeometry::gatherRing(unsigned int point) {
   m_mesh = m_reducer->m_current;
   m_point = point;
-  m_hasHistory = false;
   m_reducedStars.clear();
   Topology const& topology = m_mesh->topology;
 
@@ -49,7 +50,7 @@ bool Star::gatherRing(unsigned int point) {
   return findApexes(numTriangles) && measureRing() && measureTriangles();
 }
 
-void Star::getAttributes() {
+void StarGeometry::getAttributes() {
   m_attributes.resize(2 * m_ringSize);
   for (unsigned int i = 0; i < 2 * m_ringSize; ++i) {
     Attributes& attributes = m_attributes[i];
@@ -62,7 +63,7 @@ void Star::getAttributes() {
   }
 }
 
-bool Star::measureRing() {
+bool StarGeometry::measureRing() {
   Vec const origin(m_mesh->points[m_point]);
   VectorArray& places = m_shape.places;
   auto const placeAt = [&](unsigned int i) { return Vec(m_mesh->points[m_neighbors[i].id]); };
@@ -85,7 +86,7 @@ bool Star::measureRing() {
   return true;
 }
 
-bool Star::findApexes(unsigned int numTriangles) {
+bool StarGeometry::findApexes(unsigned int numTriangles) {
   Topology const& topology = m_mesh->topology;
   m_shape.numOuter = 0;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
@@ -103,7 +104,7 @@ bool Star::findApexes(unsigned int numTriangles) {
   return true;
 }
 
-bool Star::measureTriangles() {
+bool StarGeometry::measureTriangles() {
   auto const apexAt = [&](unsigned int i) { return Vec(m_mesh->points[m_apexes[i]]); };
   auto const hasApex = [&](unsigned int i) { return m_apexes[i] != m_neighbors[i].id ? 1. : 0.; };
   VecPair const first = m_shape.places.pair(0);
@@ -144,7 +145,7 @@ bool Star::measureTriangles() {
   return numKnown[0] + numKnown[1] == m_shape.numOuter + numTwice;
 }
 
-void Star::setTargetOf(unsigned int edge) {
+void StarGeometry::setTargetOf(unsigned int edge) {
   // It is the target already when all are tried.
   if (m_target < m_ringSize && m_neighbors[m_target].edge == edge) return setTarget(m_target);
   unsigned int place = 0;
@@ -152,7 +153,7 @@ void Star::setTargetOf(unsigned int edge) {
   setTarget(place);
 }
 
-bool Star::normalsFit(unsigned int numPoints) const {
+bool StarGeometry::normalsFit(unsigned int numPoints) const {
   if (!m_mesh->normals) return true;
   ReduceData const& data = *m_reducer->m_data;
   Attributes const* const ring = &m_attributes[m_target];
@@ -171,7 +172,7 @@ bool Star::normalsFit(unsigned int numPoints) const {
   return true;
 }
 
-bool Star::curvaturesFit(unsigned int numPoints) const {
+bool StarGeometry::curvaturesFit(unsigned int numPoints) const {
   if (!m_mesh->limitsCurvature) return true;
   Attributes const* const ring = &m_attributes[m_target];
   float const most = m_reducer->m_data->getMaxCurvatureDiff();
@@ -181,12 +182,12 @@ bool Star::curvaturesFit(unsigned int numPoints) const {
   return true;
 }
 
-float Star::curvatureDifference() const {
+float StarGeometry::curvatureDifference() const {
   if (!m_mesh->limitsCurvature) return 0;
   return std::abs(meanCurvature(m_point) - m_attributes[m_target].meanCurvature);
 }
 
-bool Star::computeReducedCommonStuff() {
+bool StarGeometry::computeReducedCommonStuff() {
   ReduceData const& data = *m_reducer->m_data;
   double const distortion = m_reducedStars.distortion(m_target);
   if (distortion == std::numeric_limits<double>::infinity()) return false;
@@ -199,13 +200,13 @@ bool Star::computeReducedCommonStuff() {
   return m_reducedStars.innerCosine(m_target) > m_reducer->m_minDihedralCos;
 }
 
-bool Star::checkDihedralAngles() {
+bool StarGeometry::checkDihedralAngles() {
   if (!(m_reducedStars.outerCosine(m_target) > m_reducer->m_minDihedralCos)) return false;
   m_averageDihedralAngle = static_cast<float>(m_reducedStar.averageAngle());
   return true;
 }
 
-float Star::computeAverageDihedralAngle() const {
+float StarGeometry::computeAverageDihedralAngle() const {
   unsigned int const numTriangles = m_isBoundary ? m_ringSize - 1 : m_ringSize;
   double sum = 0, count = 0;
   for (unsigned int i = 0; i < numTriangles; i += 2) {
@@ -228,7 +229,7 @@ float Star::computeAverageDihedralAngle() const {
   return static_cast<float>(count == 0 ? std::numbers::pi : sum / count);
 }
 
-float Star::computeMaxDistortion() const {
+float StarGeometry::computeMaxDistortion() const {
   unsigned int const numTriangles = m_isBoundary ? m_ringSize - 1 : m_ringSize;
   NumberPair most = 1;
   for (unsigned int i = 0; i < numTriangles; i += 2) {
@@ -241,7 +242,7 @@ float Star::computeMaxDistortion() const {
   return static_cast<float>(std::max(most[0], most[1]));
 }
 
-float Star::meanCurvature(unsigned int const& point) const {
+float StarGeometry::meanCurvature(unsigned int const& point) const {
   return m_reducer->meanCurvature(point);
 }
 

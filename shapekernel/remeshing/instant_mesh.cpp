@@ -71,8 +71,4 @@ WorkingFrame InstantMesh::workingFrame() const {
   return frame;
 }
 
-void InstantMesh::say(int level, ZYLString const& text) const {
-  if (m_verboseLevel >= level) log::printMsg(std::cout, text);
-}
-
 }  // namespace pxg::geometry

@@ -30,6 +30,7 @@
 #include <vector>
 
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/messages.h"
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/foundation/zyl_string.h"
 #include "shapekernel/mesh/raw_mesh.h"
@@ -151,7 +152,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// generateNormals(180, false). Without the hierarchy the fields are not smoothed.
   bool init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy);
 
-  // feature_points.cpp
+  // fields/feature_points.cpp
   /// Notes the points on borders of the mesh and of its faces. In mode 1 their mean distance
   /// becomes the edge length if there is none.
   void rememberFeaturePoints(RawMesh const& mesh);
@@ -159,7 +160,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   // pre_subdivision.cpp
   /// Halves edges until none is longer. Input with edges up to half the edge length is best.
   static void preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length);
-  // pure_quad_mesh.cpp
+  // collapses/pure_quad_mesh.cpp
   /// Cuts the faces of the result so that all are quads: four times as many, with edges of half the
   /// length. Ask for twice the length before.
   void makePureQuadMesh();
@@ -167,7 +168,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// False when the file can't be written.
   static bool dumpObj(RawMesh const& mesh, char const* path);
 
-  // field_symmetry.cpp
+  // fields/field_symmetry.cpp
   // A direction q at a point with normal n stands for its turns by 180, 90 or 60 degrees. These
   // pick those that agree best: of two points, or of one with a reference. Zero where two
   // directions are at right angles to all turns.
@@ -255,25 +256,28 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// The host may have taken triangles out of the input since init.
   void forgetRemovedTriangles();
   /// Prints a line when the messages of this level are wanted.
-  void say(int level, ZYLString const& text) const;
+  template <typename... Values>
+  void tell(int level, char const* text, Values const&... values) const {
+    log::tell(m_verboseLevel, level, text, values...);
+  }
   HierarchyLevel const& finestLevel() const;
   /// A power of two brings the edge length to 1 or a little more, since some tolerances are fixed.
   WorkingFrame workingFrame() const;
 
-  // field_hierarchy.cpp
+  // fields/field_hierarchy.cpp
   void build();
   /// True when no two vertices were merged.
   bool downsampleGraph(HierarchyLevel& fine, HierarchyLevel& coarse);
   void doPointSegmentation(std::vector<WeightedNeighborVertex*> const& neighborStarts,
                            std::size_t n, std::vector<std::vector<unsigned int>>& segments) const;
 
-  // feature_lines.cpp
+  // fields/feature_lines.cpp
   void markFeatureEdges();
   void findConstraintChains();
   void constrainToChains();
   void propagateConstraints();
 
-  // field_optimization.cpp
+  // fields/field_optimization.cpp
   /// Where all fields begin; forgets the last result.
   void resetSolution();
   void initRandomTangents(std::vector<Vec3<double>>& q, std::vector<Vec3<double>> const& n) const;
@@ -287,20 +291,20 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   void propagatePositionFieldToLowerLevel(HierarchyLevel const& coarse, HierarchyLevel& fine);
   void propagateOrientationFields();
 
-  // lattice_coordinates.cpp
+  // fields/lattice_coordinates.cpp
   void computeTexCoords();
   void projectPositionsOntoInputMesh(HierarchyLevel& level);
 
-  // split_points.cpp
+  // collapses/split_points.cpp
   void computeSplitPoints();
 
-  // lattice_points.cpp
+  // collapses/lattice_points.cpp
   /// Appends the places on the triangle that lie within the tolerance, in units of the edge length,
   /// of lattice points.
   static void computeSplitPointsOfTriangle(double tolerance, std::vector<Vec3<double>>& out,
                                            Triangle const& triangle, int type);
 
-  // triangle_splitting.cpp
+  // collapses/triangle_splitting.cpp
   void splitTriangles();
   /// Makes split points of the points on borders and feature lines where one is remembered.
   void keepFeaturePoints();
@@ -311,17 +315,17 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// A triangle and its corner, or an edge, where p lies on one of these; then p is moved onto it.
   Vec3<unsigned int> getSplitData(Vec3<float>& p, unsigned int triangle) const;
 
-  // missed_split_points.cpp
+  // collapses/missed_split_points.cpp
   void insertMissedSplitPoints();
 
-  // edge_collapsing.cpp
+  // collapses/edge_collapsing.cpp
   void collapseEdges();
   /// Mode 1: the end that goes may touch no other split point; 2: it must not end a feature line.
   bool checkForValidEdgeCollapse(unsigned int edge, bool keepEnd, int mode, float maxDist,
                                  bool checkNormals) const;
   void doEdgeCollapse(unsigned int edge, bool keepStart);
 
-  // target_paths.cpp
+  // collapses/target_paths.cpp
   void processTargetPathRec(std::list<TargetEdgePath>& paths,
                             PathRecursionStack<TargetEdgePath>& pathStack,
                             PathRecursionStack<VisitedPIds>& visitedStack, unsigned int edge,
@@ -338,13 +342,13 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// looked for again only where points have gone.
   TargetPathLists collectTargetPaths(float maxLength, std::vector<KnownPaths>& known);
 
-  // edge_flipping.cpp
+  // collapses/edge_flipping.cpp
   void maximizeAngles();
 
-  // feature_points.cpp
+  // fields/feature_points.cpp
   void distributeAssociatedPoints();
 
-  // distance_minimization.cpp
+  // collapses/distance_minimization.cpp
   void minimizeDist();
   /// The largest distance between the two triangles at an edge and the input edges around the
   /// points that lie over them. The first four planes stand on the sides of their quad, at the
@@ -354,7 +358,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
                                 std::array<Vec3<float>, 6> const& vectors,
                                 std::vector<unsigned int> const& inputPoints, bool flipped) const;
 
-  // quad_pairing.cpp
+  // collapses/quad_pairing.cpp
   void markQuadDiagonals();
 
   std::shared_ptr<RawMesh> m_inputMesh;

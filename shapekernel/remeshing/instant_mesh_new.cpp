@@ -1,9 +1,9 @@
 #include "shapekernel/remeshing/instant_mesh_new.h"
 
 #include "shapekernel/mesh/raw_mesh_bvh.h"
-#include "shapekernel/remeshing/isoline_mesh.h"
-#include "shapekernel/remeshing/line_segment_bvh.h"
-#include "shapekernel/remeshing/line_segment_mesh.h"
+#include "shapekernel/remeshing/isolines/isoline_mesh.h"
+#include "shapekernel/remeshing/isolines/line_segment_bvh.h"
+#include "shapekernel/remeshing/isolines/line_segment_mesh.h"
 
 namespace pxg::geometry {
 

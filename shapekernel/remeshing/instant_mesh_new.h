@@ -78,7 +78,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Makes the result of the fields.
   void buildUndirectedLineSegmentMesh();
 
-  // isoline_pieces.cpp
+  // isolines/isoline_pieces.cpp
   /// Appends the pieces of all lines, and makes the isoline mesh: the input, cut along them.
   void getIsolineSegments(std::vector<IsolineSegment>& out, double vertexSnapDistance,
                           double cornerSnapDistance, double zeroTolerance);
@@ -92,7 +92,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   unsigned int adjustIsolinePointToInputMesh(unsigned int triangle, Vec3<float>& point,
                                              double vertexSnapDistance, EdgeParameters& parameters);
 
-  // isoline_graph.cpp
+  // isolines/isoline_graph.cpp
   /// Adds the pieces of one kind to the graph, along edges of the isoline mesh.
   void addIsolineSegments(std::vector<IsolineSegment> const& pieces, int kind);
   /// Leaves one edge between two points, and with directed one for each direction.
@@ -104,7 +104,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
   // Passes that join points of the graph along the isoline mesh. A dangling point has one edge.
 
-  // loose_lines.cpp
+  // isolines/loose_lines.cpp
   /// Dangling points that meet the border at the angle, in degrees, or steeper.
   void connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& bvh, float maxDistance,
                                              float maxAngleDeg);
@@ -114,7 +114,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Removes the lines that still end in dangling points.
   void deleteLooseIsolineSegments();
 
-  // gap_filling.cpp
+  // isolines/gap_filling.cpp
   /// Dangling points that are nearest to each other.
   void fillGapBetweenLooseIsolineSegments(LineSegmentMeshBVH& bvh, float radius);
   /// Crossing points with lines close by.
@@ -124,7 +124,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Makes crossing points of all points with more than two edges.
   void completeCrossingPoints();
 
-  // edge_sets.cpp
+  // isolines/edge_sets.cpp
   /// Sorts the edges of the graph into sets anew, and turns them so that they make chains.
   void createEdgeSets();
   /// Adds the crossing points at the ends of a set's chains.
@@ -141,7 +141,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Removes sets that end in dangling points, until there are none.
   void removeLooseEdgeSets();
 
-  // edge_set_collapse.cpp
+  // isolines/edge_set_collapse.cpp
   /// Draws the first chain of a set together in its end point, and removes what becomes redundant.
   /// Returns how many edges and sets are gone; touched receives the sets that have changed.
   std::pair<unsigned long long, unsigned long long> collapseEdgeSet(
@@ -154,7 +154,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void collapseShortBoundaryEdgeSets();
   void collapseShortInteriorEdgeSets();
 
-  // mesh_faces.cpp
+  // isolines/mesh_faces.cpp
   /// Replaces edges of the graph that lie on no edge of the isoline mesh. Crossing points are then
   /// the ends of chains alone.
   void alignLineSegmentsWithEdgeSets();
@@ -200,7 +200,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void extract();
   void cleanGraph(LineSegmentMeshBVH& bvh);
 
-  // isoline_graph.cpp
+  // isolines/isoline_graph.cpp
   static std::shared_ptr<LineSegmentMesh> emptyGraph();
   void buildGraph(std::vector<IsolineSegment> const& pieces, LineSegmentMeshBVH& bvh);
   void markCorners();
@@ -233,10 +233,10 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Whether an edge at the point belongs to one of the sets.
   bool touchesSets(unsigned int p, std::set<unsigned int> const& sets) const;
 
-  // gap_filling.cpp
+  // isolines/gap_filling.cpp
   bool isWeakCrossing(unsigned int p) const;
 
-  // edge_sets.cpp
+  // isolines/edge_sets.cpp
   EdgeSet* findEdgeSet(unsigned int key) {
     return key < m_edgeSets.size() && m_edgeSets[key] ? &*m_edgeSets[key] : nullptr;
   }
@@ -260,7 +260,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Returns how many there were.
   unsigned int removeEdges(Chain const& chain);
 
-  // edge_set_collapse.cpp
+  // isolines/edge_set_collapse.cpp
   enum class Survivor { NONE, START, END };
   template <typename Choose>
   void collapseEdgeSets(std::vector<unsigned int> const& first, double longest, Choose choose);
@@ -270,14 +270,14 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Higher on creases, and highest where these end.
   unsigned int creaseRank(unsigned int p) const;
 
-  // mesh_faces.cpp
+  // isolines/mesh_faces.cpp
   bool isOutline(unsigned int meshEdge) const;
   /// Calls visit for the edges around a face, from one that the first triangle with any has. False
   /// when they don't lead back there.
   template <typename Visit>
   bool walkAround(std::vector<unsigned int> const& triangles, Visit visit) const;
 
-  // face_polygons.cpp
+  // isolines/face_polygons.cpp
   std::vector<Polygon> collectFaces();
   void cutIntoQuads(std::vector<Polygon>& faces);
   void makeResult(std::vector<Polygon> const& faces);

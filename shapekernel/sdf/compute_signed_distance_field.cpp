@@ -61,6 +61,7 @@ int ComputeSignedDistanceField::run(std::shared_ptr<SemiSparseVoxelGrid> grid,
   m_actualVoxelSize = m_signedDistanceField->voxelSize();
   m_gridOrigin = m_signedDistanceField->gridOffset();
   if (!(m_actualVoxelSize > 0) || !std::isfinite(m_actualVoxelSize)) return -1;
+  m_offset = 0;
   m_numDilations = -1;
   m_numFirstPassSteps = m_penetrationDepthWithRetraction = m_finalPenetrationDepth = 0;
   m_blockingGapSizeForPenetrationWithRetraction = 0;
@@ -70,6 +71,7 @@ int ComputeSignedDistanceField::run(std::shared_ptr<SemiSparseVoxelGrid> grid,
     if (size[i] < 0 || size[i] > VoxelAddressShiftMask) return -1;
     numBlocks[i] = std::max((size[i] + 31) / 32, 1);
   }
+  setAlgorithmState(0);  // the grid of an earlier run with a config goes
   SemiSparseVoxelGrid::initialize(false);
   m_voxelDomain = {{}, numBlocks * 32 - Vec3<int>(1, 1, 1)};
   if (!makeBlocks()) return -1;

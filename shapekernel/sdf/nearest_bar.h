@@ -9,6 +9,7 @@
 #include <limits>
 #include <vector>
 
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/spatial/primitive_bvh.h"
 
@@ -64,7 +65,7 @@ class BarBVH : public IndexedPrimitiveBVH<Vec3<float>> {
 class SHAPEKERNEL_EXPORT NearestBar {
  public:
   struct Hit {
-    unsigned int bar = 0xFFFFFFFF;
+    unsigned int bar = NO_ID;
     /// Negative inside.
     float distance = std::numeric_limits<float>::max();
   };

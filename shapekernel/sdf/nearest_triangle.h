@@ -6,7 +6,7 @@
 // of the hierarchy wins.
 //
 // The normals there tell the side. Where they can't, because triangles lie side by side without
-// being joined, or upon each other, the whole mesh does; see WindingNumber.
+// being joined, or upon each other, the whole surface does; see SolidParts.
 
 #pragma once
 
@@ -21,7 +21,7 @@
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/thread_pool.h"
 #include "shapekernel/mesh/raw_mesh.h"
-#include "shapekernel/sdf/winding_number.h"
+#include "shapekernel/sdf/solid_parts.h"
 #include "shapekernel/spatial/wide_bvh.h"
 
 namespace pxg::geometry {
@@ -60,8 +60,9 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
     friend class NearestTriangle;
     WideBVH::Surroundings m_surroundings;
     bool m_isComplete = false;
-    // The last place whose side was asked for.
+    // The last place whose side was asked for, and what was nearest to it.
     Vec3<float> m_place;
+    unsigned int m_triangle = NO_ID;
     float m_distance = -std::numeric_limits<float>::max();  // none yet
     bool m_isInside = false;
   };
@@ -117,7 +118,8 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
                           std::size_t side);
   static bool measureThin(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
                           float bound);
-  /// Of the triangles around a point, each weighed with its angle there.
+  /// Of the triangles around a point, each weighed with its angle there; zero where they cancel
+  /// out.
   Vec3<float> normalOfPoint(unsigned int point) const;
   bool areJoinedAround(unsigned int point) const;
   /// That of a corner.
@@ -130,7 +132,11 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   std::optional<bool> isBehindPart(Vec3<float> const& place, Hit const& hit) const;
   /// Whether a surface that isn't joined to the part passes where it is nearest.
   bool isTouched(Vec3<float> const& place, Hit const& hit, bool isBehind) const;
-  /// Whether all triangles hang together and leave no edge open.
+  /// Up to which squared distance from there surfaces count as touching.
+  float touchingBound(Vec3<float> const& place) const;
+  /// By all of the surfaces that pass there; nothing when they are no solids.
+  std::optional<bool> isBehindSolids(Vec3<float> const& place, Hit const& hit) const;
+  /// Whether all triangles hang together, leave no edge open and nowhere lie upon each other.
   bool isOneSurface() const;
 
   std::shared_ptr<RawMesh const> m_mesh;
@@ -142,11 +148,11 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   std::vector<Vec3<float>> m_normalsOfPoints;
 
   /// Made for the first place that asks.
-  struct Winding {
-    std::once_flag isMade;
-    std::optional<WindingNumber> number;
+  struct Solids {
+    std::once_flag areMade;
+    std::optional<SolidParts> parts;
   };
-  std::shared_ptr<Winding> m_winding = std::make_shared<Winding>();
+  std::shared_ptr<Solids> m_solids = std::make_shared<Solids>();
 };
 
 }  // namespace pxg::geometry

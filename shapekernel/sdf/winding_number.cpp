@@ -57,20 +57,18 @@ class SumOfAngles {
 
 }  // namespace
 
-WindingNumber::WindingNumber(RawMesh const& mesh)
+WindingNumber::WindingNumber(RawMesh const& mesh, std::span<unsigned int const> triangles)
     : m_corners(mesh.triangles()->slots()), m_points(mesh.points()->slots()) {
   std::vector<Item> items;
-  items.reserve(mesh.numTriangles());
-  mesh.triangles()->forEachUsed([&](unsigned int t) {
-    items.push_back({centerOf(cornersOf(t)), t});
-  });
+  items.reserve(triangles.size());
+  for (unsigned int const t : triangles) items.push_back({centerOf(cornersOf(t)), t});
   std::size_t numNodes = 1;
   for (std::size_t size = items.size(); size > SMALL; size -= size / 2) numNodes = 2 * numNodes + 1;
   m_nodes.resize(numNodes);
   build(0, items);
   m_triangles.reserve(items.size());
   for (Item const& item : items) m_triangles.push_back(item.triangle);
-  m_numberInside = numberInside();
+  findInside();
 }
 
 Corners WindingNumber::cornersOf(unsigned int triangle) const {
@@ -139,22 +137,33 @@ float WindingNumber::operator()(Vec3<float> const& place) const {
 }
 
 /// Before and behind some triangles, the numbers of a solid are 0 and 1. Where there is nothing
-/// behind a surface, they are halves.
-int WindingNumber::numberInside() const {
-  constexpr std::size_t NUM_SAMPLES = 200;
-  double sum = 0, weight = 0;
-  for (std::size_t i = 0; i < m_triangles.size(); i += m_triangles.size() / NUM_SAMPLES + 1) {
-    Corners const corners = cornersOf(m_triangles[i]);
-    Vec3<float> const center = centerOf(corners), area = areaOf(corners);
-    float const size = area.length();
-    if (!(size > 0)) continue;
-    float const largest = std::max({std::abs(center.x), std::abs(center.y), std::abs(center.z)});
-    Vec3<float> const step = area / size * std::max(0.01f * std::sqrt(size), 0x1p-20f * largest);
-    sum += size * ((*this)(center + step) + (*this)(center - step));
-    weight += size;
+/// behind a surface, they are halves, one of them negative. Steps that go through a thin solid see
+/// 0 on both sides.
+void WindingNumber::findInside() {
+  // There may be very many small parts.
+  std::size_t const numSamples = std::min<std::size_t>(200, 16 + m_triangles.size() / 100);
+  for (float const relativeStep : {0.01f, 0.f}) {
+    double sum = 0, sumOfSizes = 0, weight = 0;
+    for (std::size_t i = 0; i < m_triangles.size(); i += m_triangles.size() / numSamples + 1) {
+      Corners const corners = cornersOf(m_triangles[i]);
+      Vec3<float> const center = centerOf(corners), area = areaOf(corners);
+      float const size = area.length();
+      if (!(size > 0)) continue;
+      float const largest = std::max({std::abs(center.x), std::abs(center.y), std::abs(center.z)});
+      float const step = std::max(relativeStep * std::sqrt(size), 0x1p-20f * largest);
+      float const before = (*this)(center + area / size * step);
+      float const behind = (*this)(center - area / size * step);
+      sum += size * (before + behind);
+      sumOfSizes += size * (std::abs(before) + std::abs(behind));
+      weight += size;
+    }
+    m_numberInside = sum > 0.5 * weight ? 1 : sum < -0.5 * weight ? -1 : 0;
+    m_isClosed = std::abs(sum) > 0.95 * weight;
+    if (sumOfSizes >= 0.5 * weight) return;
   }
-  double const twice = weight > 0 ? sum / weight : 0;
-  return twice > 0.5 ? 1 : twice < -0.5 ? -1 : 0;
+  // The walls coincide.
+  m_numberInside = 1;
+  m_isClosed = true;
 }
 
 }  // namespace pxg::geometry

@@ -1,4 +1,4 @@
-// How often a mesh goes around a place.
+// How often triangles go around a place.
 //
 // Around the inside of a solid it goes once, around the outside never. That holds however its
 // triangles are joined: by themselves, several times at the same place, with walls between them or
@@ -20,19 +20,19 @@ namespace pxg::geometry {
 class SHAPEKERNEL_EXPORT WindingNumber {
  public:
   /// The mesh must stay as it is.
-  explicit WindingNumber(RawMesh const& mesh);
+  WindingNumber(RawMesh const& mesh, std::span<unsigned int const> triangles);
 
   // Any thread may ask.
 
   /// Good enough to tell whole numbers apart.
   float operator()(Vec3<float> const& place) const;
 
-  /// Whether the mesh encloses a space, up to small openings. If not, numbers tell no side.
+  /// Whether the triangles enclose a space, up to openings. If not, numbers tell no side.
   bool isOfSolid() const { return m_numberInside != 0; }
-  /// Whether the place is on the side that most triangles have behind them.
-  bool isBehind(Vec3<float> const& place) const {
-    return (*this)(place) > 0.5f * static_cast<float>(m_numberInside);
-  }
+  /// The same, but for tiny openings.
+  bool isClosed() const { return m_isClosed; }
+  /// -1 when the front is inside, 0 when there is no inside.
+  int numberInside() const { return m_numberInside; }
 
  private:
   /// What stands for many triangles. Those of node n are halved between nodes 2 n + 1 and 2 n + 2.
@@ -51,14 +51,14 @@ class SHAPEKERNEL_EXPORT WindingNumber {
   std::array<Vec3<float>, 3> cornersOf(unsigned int triangle) const;
   /// The area of the triangles, which are put into their order.
   float build(std::size_t node, std::span<Item> items);
-  int numberInside() const;
+  void findInside();
 
   std::span<Vec3<unsigned int> const> m_corners;
   std::span<Vec3<float> const> m_points;
   std::vector<unsigned int> m_triangles;
   std::vector<Node> m_nodes;
-  /// -1 when the front is inside, 0 when there is no inside.
   int m_numberInside = 0;
+  bool m_isClosed = false;
 };
 
 }  // namespace pxg::geometry

@@ -73,7 +73,7 @@ std::vector<unsigned int> DomainBlocks::withKeys(std::span<long long const> keys
   std::vector<char> isWanted(size());
   for (long long const key : keys) {
     unsigned int const block = find(key);
-    if (block != NONE) isWanted[block] = true;
+    if (block != NO_ID) isWanted[block] = true;
   }
   std::erase_if(blocks, [&](unsigned int block) { return !isWanted[block]; });
   return blocks;

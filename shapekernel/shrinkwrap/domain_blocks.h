@@ -9,6 +9,7 @@
 #include <span>
 #include <vector>
 
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"
 
@@ -16,8 +17,6 @@ namespace pxg::geometry {
 
 class DomainBlocks {
  public:
-  static constexpr unsigned int NONE = 0xFFFFFFFF;
-
   /// Throws std::out_of_range when a block of the domain is missing.
   explicit DomainBlocks(VoxelShrinkWrap const& wrap);
   /// Only the block and those that are no more than so many blocks away.
@@ -33,11 +32,11 @@ class DomainBlocks {
   long long key(unsigned int block) const {
     return SemiSparseVoxelGrid::voxelAddress(position(block));
   }
-  /// NONE for a block that is not here.
+  /// NO_ID for a block that is not here.
   unsigned int find(Vec3<int> const& position) const {
     Vec3<int> const p = position - m_first;
     for (int i = 0; i < 3; ++i) {
-      if (p[i] < 0 || p[i] >= m_size[i]) return NONE;
+      if (p[i] < 0 || p[i] >= m_size[i]) return NO_ID;
     }
     return static_cast<unsigned int>((p.z * m_size.y + p.y) * m_size.x + p.x);
   }
@@ -52,7 +51,7 @@ class DomainBlocks {
       for (step.y = -1; step.y <= 1; ++step.y) {
         for (step.x = -1; step.x <= 1; ++step.x) {
           unsigned int const neighbor = find(center + step);
-          if (neighbor != NONE) visit(neighbor, step);
+          if (neighbor != NO_ID) visit(neighbor, step);
         }
       }
     }

@@ -23,7 +23,7 @@ class GeometryBits {
 
   bool operator()(Vec3<int> const& p) const {
     unsigned int const block = m_blocks.find(Vec3<int>(p.x >> 5, p.y >> 5, p.z >> 5));
-    if (block == DomainBlocks::NONE || !m_rows[block]) return false;
+    if (block == NO_ID || !m_rows[block]) return false;
     return (*m_rows[block])[static_cast<std::size_t>((p.z & 31) << 5 | (p.y & 31))] >> (p.x & 31) &
            1;
   }

@@ -126,7 +126,7 @@ VoxelBlockField* VoxelShrinkWrap::request4StatesField(VoxelBlock& block, unsigne
 bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
                                  VoxelShrinkWrapConfig const& config, bool twoD) {
   if (m_passState > 0) return true;
-  auto const box = inputBox.isEmpty() ? BoundingBox<Vec3<float>>({}, {}) : inputBox;
+  auto box = inputBox.isEmpty() ? BoundingBox<Vec3<float>>({}, {}) : inputBox;
   float const scale = config.sizesInPercent ? (box.max - box.min).length() / 100 : 1;
   m_retractNonConvexRegions = config.retractNonConvexRegions;
   m_useErosion = config.useErosion;
@@ -134,8 +134,11 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
 
   float const requested = config.voxelSize * scale;
   float voxelSize = std::max(requested, config.minVoxelSize);
-  if (voxelSize > 0) {
-    voxelSize = std::max(voxelSize, finestVoxelSize(box, config.offset * scale));
+  float const finest = finestVoxelSize(box, config.offset * scale);
+  if (voxelSize > 0 && voxelSize <= finest) {
+    voxelSize = finest;
+    // Numbers are finer where the box begins. Corners halfway between two numbers would coincide.
+    for (int i = 0; i < 3; ++i) box.min[i] = std::floor(box.min[i] / finest) * finest;
   }
   if (requested < voxelSize) {
     std::ostringstream text;

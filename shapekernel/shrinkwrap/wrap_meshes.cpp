@@ -93,7 +93,7 @@ void VoxelShrinkWrap::getVoxelSetMesh(RawMesh& mesh, SmartAllocVector<long long>
   DomainBlocks::Pins const pins(blocks, touched, true);
   auto const stateOf = [&](Vec3<int> const& p) {
     unsigned int const block = blocks.find(Vec3<int>(p.x >> 5, p.y >> 5, p.z >> 5));
-    if (block == DomainBlocks::NONE) return m_outsideState;
+    if (block == NO_ID) return m_outsideState;
     return blocks[block].state(InBlockPositions::voxelAddress(
         static_cast<short>(p.x & 31), static_cast<short>(p.y & 31), static_cast<short>(p.z & 31)));
   };

@@ -7,6 +7,7 @@
 
 #include <array>
 
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/spatial/kd_tree.h"
 
 namespace pxg::geometry {
@@ -28,17 +29,17 @@ class KdTreeSearcher {
   /// for no limit.
   void nearest(Point const& point, std::uint32_t& outIndex, Scalar& outDistance,
                Scalar maxDistance) {
-    outIndex = 0xFFFFFFFF;
+    outIndex = NO_ID;
     Scalar bound = squaredBound(maxDistance);
-    std::uint32_t firstLeaf = 0xFFFFFFFF;
+    std::uint32_t firstLeaf = NO_ID;
     visitLeaves(point, bound, [&](std::uint32_t leaf) {
-      if (firstLeaf == 0xFFFFFFFF) firstLeaf = leaf;
+      if (firstLeaf == NO_ID) firstLeaf = leaf;
       scan(leaf, point, bound, [&](std::uint32_t index, Scalar sqrDist) {
         bound = sqrDist;
         outIndex = index;
       });
     });
-    m_hasHint = firstLeaf != 0xFFFFFFFF;
+    m_hasHint = firstLeaf != NO_ID;
     m_hint = {firstLeaf, m_tree->m_box};
     outDistance = std::sqrt(bound);
   }

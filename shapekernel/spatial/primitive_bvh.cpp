@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "shapekernel/foundation/large_vector.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/small_array.h"
 
@@ -321,7 +322,7 @@ void IndexedPrimitiveBVH<T>::getNodeRec(unsigned int& nodeOut, unsigned int prim
 
 template <typename T>
 unsigned int IndexedPrimitiveBVH<T>::findLeaf(unsigned int primitive, BoundingBox<T> box) const {
-  unsigned int leaf = 0xFFFFFFFF;
+  unsigned int leaf = NO_ID;
   if (empty()) return leaf;
   for (int i = 0; i < T::DIMENSION; ++i) {
     box.min[i] -= typename T::Scalar(1e-4);
@@ -337,7 +338,7 @@ void IndexedPrimitiveBVH<T>::splitLeaf(BuildPrimitive const& primitive,
   BoundingBox<T> both = primitive.box;
   both.extend(newPrimitive.box);
   unsigned int const leaf = findLeaf(primitive.index, both);
-  if (leaf == 0xFFFFFFFF) return;
+  if (leaf == NO_ID) return;
   auto const n = static_cast<unsigned int>(nodes.size());
   nodes.push_back({primitive.box, primitive.index});
   nodes.push_back({newPrimitive.box, newPrimitive.index});

@@ -12,6 +12,7 @@
 
 #include "shapekernel/foundation/bounding_box.h"
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/thread_pool.h"
 
@@ -42,10 +43,10 @@ class IndexedPrimitiveBVH {
 
   struct Node {
     BoundingBox<T> box;
-    unsigned int left = 0xFFFFFFFF;   // the left child, or a leaf's primitive
-    unsigned int right = 0xFFFFFFFF;  // the right child, or 0xFFFFFFFF in a leaf
+    unsigned int left = NO_ID;   // the left child, or a leaf's primitive
+    unsigned int right = NO_ID;  // the right child, or 0xFFFFFFFF in a leaf
 
-    bool isLeaf() const { return right == 0xFFFFFFFF; }
+    bool isLeaf() const { return right == NO_ID; }
   };
 
   IndexedPrimitiveBVH() = default;

@@ -6,6 +6,7 @@
 #include <new>
 #include <ostream>
 
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/surfaces/net_edit.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 #include "shapekernel/surfaces/surface_caches.h"
@@ -252,12 +253,12 @@ double NURBSSurface::homogeneousPointOrd(int i, int j, int coordinate) const {
 
 int NURBSSurface::knotUMultiplicity(double t, unsigned int& index, double tolerance) const {
   index = findKnotUIdx(t, tolerance);
-  return index == 0xFFFFFFFF ? 0 : knotUMultiplicity(int(index));
+  return index == NO_ID ? 0 : knotUMultiplicity(int(index));
 }
 
 int NURBSSurface::knotVMultiplicity(double t, unsigned int& index, double tolerance) const {
   index = findKnotVIdx(t, tolerance);
-  return index == 0xFFFFFFFF ? 0 : knotVMultiplicity(int(index));
+  return index == NO_ID ? 0 : knotVMultiplicity(int(index));
 }
 
 int NURBSSurface::knotUMultiplicity(double t, double tolerance) const {
@@ -367,5 +368,34 @@ std::ostream& operator<<(std::ostream& out, NURBSSurface const& surface) {
   writeKnots("v", surface.knotsV(), surface.knotMultiplicitiesV());
   return out;
 }
+
+bool NURBSSurface::isEqual(NURBSSurface const& other, double tolerance) const {
+  if (isRational() != other.isRational()) return false;
+  for (int axis : {0, 1}) {
+    Axis const &a = m_net.axes[axis], &b = other.m_net.axes[axis];
+    if (a.degree != b.degree || a.numPoints != b.numPoints ||
+        !std::equal(a.knots.begin(), a.knots.end(), b.knots.begin(), b.knots.end(),
+                    [&](double s, double t) { return std::abs(s - t) <= tolerance; })) {
+      return false;
+    }
+  }
+  for (std::size_t i = 0; i < m_net.points.size(); ++i) {
+    if (!((m_net.point(i) - other.m_net.point(i)).squaredLength() <= tolerance * tolerance)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// Other forms of these.
+
+void NURBSSurface::setKnotU(int i, double value) { setKnot(0, i, value); }
+void NURBSSurface::setKnotV(int i, double value) { setKnot(1, i, value); }
+void NURBSSurface::setPeriodicU(bool on) { setPeriodic(0, on, m_net.axes[0].range()); }
+void NURBSSurface::setPeriodicV(bool on) { setPeriodic(1, on, m_net.axes[1].range()); }
+void NURBSSurface::setPeriodicU(bool on, double period) { setPeriodic(0, on, period); }
+void NURBSSurface::setPeriodicV(bool on, double period) { setPeriodic(1, on, period); }
+NURBSSurface& NURBSSurface::makeEndPointInterpolationU() { return clamp(0); }
+NURBSSurface& NURBSSurface::makeEndPointInterpolationV() { return clamp(1); }
 
 }  // namespace pxg::geometry

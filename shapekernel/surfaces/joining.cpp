@@ -55,4 +55,19 @@ NURBSSurface NURBSSurface::concat(int axis, NURBSSurface const& first, NURBSSurf
   return joined;
 }
 
+// Other forms of these.
+
+void NURBSSurface::swapDirectionU() { swapDirection(0); }
+void NURBSSurface::swapDirectionV() { swapDirection(1); }
+
+NURBSSurface NURBSSurface::concatU(NURBSSurface const& first, NURBSSurface const& second,
+                                   bool skipBoundaryTest) {
+  return concat(0, first, second, skipBoundaryTest);
+}
+
+NURBSSurface NURBSSurface::concatV(NURBSSurface const& first, NURBSSurface const& second,
+                                   bool skipBoundaryTest) {
+  return concat(1, first, second, skipBoundaryTest);
+}
+
 }  // namespace pxg::geometry

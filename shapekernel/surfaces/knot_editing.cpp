@@ -120,4 +120,44 @@ void NURBSSurface::reparametrize(int axis, double start, double end) {
   geometry::makeBezierSpline(m_net, axis, m_nurbsEpsilon);
 }
 
+// Other forms of these.
+
+double NURBSSurface::insertKnotU(double t, int count) { return insertKnot(0, t, count); }
+double NURBSSurface::insertKnotV(double t, int count) { return insertKnot(1, t, count); }
+
+double NURBSSurface::insertKnotU(int knotIndex, int count) {
+  return insertKnot(0, knotU(knotIndex), count);
+}
+
+double NURBSSurface::insertKnotV(int knotIndex, int count) {
+  return insertKnot(1, knotV(knotIndex), count);
+}
+
+void NURBSSurface::insertKnotsU(Array<int> const& knotIndices, Array<int> const& counts) {
+  insertKnots(0, knotIndices, counts);
+}
+
+void NURBSSurface::insertKnotsV(Array<int> const& knotIndices, Array<int> const& counts) {
+  insertKnots(1, knotIndices, counts);
+}
+
+void NURBSSurface::removeKnotU(int knotIndex, int count, double tolerance) {
+  removeKnot(0, knotIndex, count, tolerance);
+}
+
+void NURBSSurface::removeKnotV(int knotIndex, int count, double tolerance) {
+  removeKnot(1, knotIndex, count, tolerance);
+}
+
+void NURBSSurface::minimizeKnotsU(double tolerance) { minimizeKnots(0, tolerance); }
+void NURBSSurface::minimizeKnotsV(double tolerance) { minimizeKnots(1, tolerance); }
+void NURBSSurface::limitKnotUMultiplicity(double tolerance) { limitKnotMultiplicity(0, tolerance); }
+void NURBSSurface::limitKnotVMultiplicity(double tolerance) { limitKnotMultiplicity(1, tolerance); }
+NURBSSurface& NURBSSurface::makeBezierSplineU() { return makeBezierSpline(0); }
+NURBSSurface& NURBSSurface::makeBezierSplineV() { return makeBezierSpline(1); }
+void NURBSSurface::increaseDegreeU(int by) { raiseDegree(0, by); }
+void NURBSSurface::increaseDegreeV(int by) { raiseDegree(1, by); }
+void NURBSSurface::reparametrizeU(double start, double end) { reparametrize(0, start, end); }
+void NURBSSurface::reparametrizeV(double start, double end) { reparametrize(1, start, end); }
+
 }  // namespace pxg::geometry

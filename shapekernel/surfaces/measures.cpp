@@ -156,22 +156,51 @@ void NURBSSurface::normalCone(Vec& axis, double& angle, double tolerance) const 
   angle = std::acos(std::max(least, -1.0));
 }
 
-bool NURBSSurface::isEqual(NURBSSurface const& other, double tolerance) const {
-  if (isRational() != other.isRational()) return false;
-  for (int axis : {0, 1}) {
-    Axis const &a = m_net.axes[axis], &b = other.m_net.axes[axis];
-    if (a.degree != b.degree || a.numPoints != b.numPoints ||
-        !std::equal(a.knots.begin(), a.knots.end(), b.knots.begin(), b.knots.end(),
-                    [&](double s, double t) { return std::abs(s - t) <= tolerance; })) {
-      return false;
-    }
-  }
-  for (std::size_t i = 0; i < m_net.points.size(); ++i) {
-    if (!((m_net.point(i) - other.m_net.point(i)).squaredLength() <= tolerance * tolerance)) {
-      return false;
-    }
-  }
-  return true;
+// Other forms of these.
+
+double NURBSSurface::arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
+                               DomainCurve const& curve, double start, double end,
+                               double tolerance) const {
+  return measure(parameters, points, &normals, curve, {start, end}, tolerance);
+}
+
+double NURBSSurface::arcLength(Array<double>& parameters, Array<Vec>& points,
+                               DomainCurve const& curve, double start, double end,
+                               double tolerance) const {
+  return measure(parameters, points, nullptr, curve, {start, end}, tolerance);
+}
+
+double NURBSSurface::arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
+                               DomainCurve const& curve, double tolerance) const {
+  return measure(parameters, points, &normals, curve, curve.domainRange(), tolerance);
+}
+
+double NURBSSurface::arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
+                               DomainCurve const& curve, double tolerance) const {
+  Vec2<double> const range = curve.domainRange();
+  return arcLength(parameters, points, longestChord, curve, range.x, range.y, tolerance);
+}
+
+double NURBSSurface::arcLength(Array<double>& parameters, Array<Vec>& points,
+                               DomainCurve const& curve, double tolerance) const {
+  return measure(parameters, points, nullptr, curve, curve.domainRange(), tolerance);
+}
+
+double NURBSSurface::arcLength(DomainCurve const& curve, double tolerance) const {
+  Vec2<double> const range = curve.domainRange();
+  return arcLength(curve, range.x, range.y, tolerance);
+}
+
+double NURBSSurface::arcLengthFixedU(double startV, double endV, double tolerance) const {
+  return isolineLength(1, startV, endV, tolerance);
+}
+
+double NURBSSurface::arcLengthFixedV(double startU, double endU, double tolerance) const {
+  return isolineLength(0, startU, endU, tolerance);
+}
+
+double NURBSSurface::surfaceArea(double tolerance) const {
+  return area(tolerance, std::numeric_limits<double>::infinity());
 }
 
 }  // namespace pxg::geometry

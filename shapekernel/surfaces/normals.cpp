@@ -160,4 +160,47 @@ void NURBSSurface::evalMeanAndGaussianCurvatureFixedU(Vec& point, Vec& normal, d
   local.getCurvatures(mean, gaussian);
 }
 
+// Other forms of these.
+
+void NURBSSurface::evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u,
+                                         double v) const {
+  double mean;
+  evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+}
+
+void NURBSSurface::evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian,
+                                         Uv const& uv) const {
+  evalGaussianCurvature(point, normal, gaussian, uv.x, uv.y);
+}
+
+void NURBSSurface::evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian,
+                                               double v) const {
+  double mean;
+  evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
+}
+
+void NURBSSurface::evalGaussianCurvatureFixedV(Vec& point, Vec& normal, double& gaussian,
+                                               double u) const {
+  evalGaussianCurvatureFixedU(point, normal, gaussian, u);
+}
+
+void NURBSSurface::evalMeanCurvature(Vec& point, Vec& normal, double& mean, double u,
+                                     double v) const {
+  double gaussian;
+  evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
+}
+
+void NURBSSurface::evalMeanCurvature(Vec& point, Vec& normal, double& mean, Uv const& uv) const {
+  evalMeanCurvature(point, normal, mean, uv.x, uv.y);
+}
+
+void NURBSSurface::evalMeanCurvatureFixedU(Vec& point, Vec& normal, double& mean, double v) const {
+  double gaussian;
+  evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
+}
+
+void NURBSSurface::evalMeanCurvatureFixedV(Vec& point, Vec& normal, double& mean, double u) const {
+  evalMeanCurvatureFixedU(point, normal, mean, u);
+}
+
 }  // namespace pxg::geometry

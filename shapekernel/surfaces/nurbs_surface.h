@@ -93,6 +93,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                double const* knotsU, int const* multiplicitiesU, int numKnotsV,
                double const* knotsV, int const* multiplicitiesV, unsigned int flags);
 
+  // definition.cpp
+
   // Definition. Points come row by row, u fastest; numDefinedPoints tells how many each direction
   // needs, and the pointer forms read that many. Vec4 points are multiplied by their weights, Vec3
   // points are not. Bits 1 and 2 of the flags make the surface periodic in u and v. A malformed
@@ -127,12 +129,12 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void beginEdit() { m_edits.isEditing = true; }
   void endEdit();
   void setPoint(int i, int j, Vec const& point, double weight);
-  void setKnotU(int i, double value) { setKnot(0, i, value); }
-  void setKnotV(int i, double value) { setKnot(1, i, value); }
-  void setPeriodicU(bool on) { setPeriodic(0, on, m_net.axes[0].range()); }
-  void setPeriodicV(bool on) { setPeriodic(1, on, m_net.axes[1].range()); }
-  void setPeriodicU(bool on, double period) { setPeriodic(0, on, period); }
-  void setPeriodicV(bool on, double period) { setPeriodic(1, on, period); }
+  void setKnotU(int i, double value);
+  void setKnotV(int i, double value);
+  void setPeriodicU(bool on);
+  void setPeriodicV(bool on);
+  void setPeriodicU(bool on, double period);
+  void setPeriodicV(bool on, double period);
 
   /// Brackets an edit of several steps: the features are dropped when the outermost one begins.
   /// When it ends they are built again, and all that was known about the surface is outdated.
@@ -232,6 +234,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   unsigned int findKnotVIdx(double t, double tolerance) const {
     return findKnot(t, knotsV(), tolerance);
   }
+
+  // shape_properties.cpp
   /// The domain in the parameter plane.
   BoundingBox<Uv> const& boundingBox2D() const;
   void computeBoundingBox2D() const;
@@ -253,6 +257,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setEvalTransform(SmartPtr<EvalTransform> t) { m_evalTransform = t; }
   void setShellEvalTransform(SmartPtr<EvalTransform> t) { m_shellEvalTransform = t; }
 
+  // features.cpp
+
   // Evaluation features, kept up to date by every edit.
   int enableEvaluation(int features) const override;
   void disableEvaluation(int features) const override;
@@ -270,6 +276,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Bit 1 marks the box of the domain as outdated, bit 2 the box in space.
   virtual void invalidateBoundingBox(int flags) const;
 
+  // evaluation.cpp
+
   // Points and partial derivatives. Outside the domain the outermost patch goes on; a periodic
   // parameter is wrapped. On a knot, derivatives are those of the patch before it while the Bezier
   // patches are on, else of the one after it. Along a direction of degree 1 the second derivative
@@ -284,6 +292,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, Uv const& uv) const {
     evalD2(point, du, dv, duv, duu, dvv, uv.x, uv.y);
   }
+
+  // isolines.cpp
 
   // Many points of one isoline, far faster than one by one. Threads may share the surface as for
   // single points.
@@ -316,6 +326,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void evalD2FixedV(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u) const {
     evalD2FixedU(point, du, dv, duv, duu, dvv, u);
   }
+
+  // normals.cpp
 
   // Unit normals, on the side of du x dv, and unit tangents; zero where there is none. On a
   // collapsed side they are those of a point close by.
@@ -370,34 +382,14 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // Gaussian and mean curvature, 0 where the surface has no tangent plane. A ball whose normals
   // point outward has a negative mean curvature.
-  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u, double v) const {
-    double mean;
-    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
-  }
-  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, Uv const& uv) const {
-    evalGaussianCurvature(point, normal, gaussian, uv.x, uv.y);
-  }
-  void evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian, double v) const {
-    double mean;
-    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
-  }
-  void evalGaussianCurvatureFixedV(Vec& point, Vec& normal, double& gaussian, double u) const {
-    evalGaussianCurvatureFixedU(point, normal, gaussian, u);
-  }
-  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, double u, double v) const {
-    double gaussian;
-    evalMeanAndGaussianCurvature(point, normal, mean, gaussian, u, v);
-  }
-  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, Uv const& uv) const {
-    evalMeanCurvature(point, normal, mean, uv.x, uv.y);
-  }
-  void evalMeanCurvatureFixedU(Vec& point, Vec& normal, double& mean, double v) const {
-    double gaussian;
-    evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, v);
-  }
-  void evalMeanCurvatureFixedV(Vec& point, Vec& normal, double& mean, double u) const {
-    evalMeanCurvatureFixedU(point, normal, mean, u);
-  }
+  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u, double v) const;
+  void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, Uv const& uv) const;
+  void evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian, double v) const;
+  void evalGaussianCurvatureFixedV(Vec& point, Vec& normal, double& gaussian, double u) const;
+  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, double u, double v) const;
+  void evalMeanCurvature(Vec& point, Vec& normal, double& mean, Uv const& uv) const;
+  void evalMeanCurvatureFixedU(Vec& point, Vec& normal, double& mean, double v) const;
+  void evalMeanCurvatureFixedV(Vec& point, Vec& normal, double& mean, double u) const;
   void evalMeanAndGaussianCurvature(Vec& point, Vec& normal, double& mean, double& gaussian,
                                     double u, double v) const;
   void evalMeanAndGaussianCurvature(Vec& point, Vec& normal, double& mean, double& gaussian,
@@ -413,6 +405,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // Properties of the shape, found on demand and kept until the surface changes.
 
+  // shape_properties.cpp
   void checkAndSetDegeneratedSides() const;
   bool hasDegeneratedSides() const { return degeneratedSides() != 0; }
   bool isDegeneratedSide(int sides) const { return (degeneratedSides() & sides) != 0; }
@@ -423,8 +416,6 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   }
   /// Moves the parameters onto the collapsed sides closer than the tolerance and returns these.
   int degeneratedSidesOfParams(double& u, double& v, double tolerance) const;
-  /// Whether the surface is empty or has less than this area.
-  bool isDegenerated(double minArea) const;
 
   // Whether opposite sides coincide. The first tolerance asked with decides until the surface
   // changes or the answer is reset.
@@ -432,8 +423,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   bool isClosed(double tolerance) const { return isClosedU(tolerance) || isClosedV(tolerance); }
   bool isClosedU(double tolerance) const { return isClosedAlong(0, tolerance); }
   bool isClosedV(double tolerance) const { return isClosedAlong(1, tolerance); }
-  void resetClosedU() const { resetClosed(0); }
-  void resetClosedV() const { resetClosed(1); }
+  void resetClosedU() const;
+  void resetClosedV() const;
 
   /// Whether the control points lie in a plane.
   bool isPlanar() const { return planarity() != Planarity::CURVED; }
@@ -448,39 +439,25 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void knotTangentsV(Vec& before, Vec& after, int column, int knot) const;
   // The inner knots at which these directions turn by more than nurbsG1MaxAngle. As many rows are
   // looked at as the other direction has knots.
-  Array<double> const& g1DiscontinuitiesU() const { return g1Discontinuities(0); }
-  Array<double> const& g1DiscontinuitiesV() const { return g1Discontinuities(1); }
+  Array<double> const& g1DiscontinuitiesU() const;
+  Array<double> const& g1DiscontinuitiesV() const;
+
+  // sampling.cpp
 
   // Sampling: how many chords keep within a distance of the surface, and where they begin and end.
-  int numSamplesForIntervalU(int interval, double tolerance) const {
-    return numSamplesForInterval(0, interval, tolerance);
-  }
-  int numSamplesForIntervalV(int interval, double tolerance) const {
-    return numSamplesForInterval(1, interval, tolerance);
-  }
+  int numSamplesForIntervalU(int interval, double tolerance) const;
+  int numSamplesForIntervalV(int interval, double tolerance) const;
   void numSamplesForPatch(Vec2<int>& counts, int intervalU, int intervalV, double tolerance) const;
-  int numSamplesU(double tolerance) const { return numSamples(0, tolerance); }
-  int numSamplesV(double tolerance) const { return numSamples(1, tolerance); }
-  int numSamplesU(double start, double end, double tolerance) const {
-    return numSamples(0, start, end, tolerance);
-  }
-  int numSamplesV(double start, double end, double tolerance) const {
-    return numSamples(1, start, end, tolerance);
-  }
-  void parametrizationU(Array<double>& parameters, double tolerance) const {
-    parametrization(0, parameters, tolerance);
-  }
-  void parametrizationV(Array<double>& parameters, double tolerance) const {
-    parametrization(1, parameters, tolerance);
-  }
+  int numSamplesU(double tolerance) const;
+  int numSamplesV(double tolerance) const;
+  int numSamplesU(double start, double end, double tolerance) const;
+  int numSamplesV(double start, double end, double tolerance) const;
+  void parametrizationU(Array<double>& parameters, double tolerance) const;
+  void parametrizationV(Array<double>& parameters, double tolerance) const;
   void parametrizationU(Array<double>& parameters, double start, double end, double tolerance,
-                        bool clearFirst) const {
-    parametrization(0, parameters, start, end, tolerance, clearFirst);
-  }
+                        bool clearFirst) const;
   void parametrizationV(Array<double>& parameters, double start, double end, double tolerance,
-                        bool clearFirst) const {
-    parametrization(1, parameters, start, end, tolerance, clearFirst);
-  }
+                        bool clearFirst) const;
   // Parameters of a domain curve, dense enough for its image on the surface.
   void curveParametrization(Array<double>& parameters, DomainCurve const& curve,
                             double tolerance) const;
@@ -505,27 +482,20 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // between two of them. An empty list stands for the whole curve. uvs gets the curve's points.
   void insertSurfaceParamsU(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
-                            double tolerance) const {
-    insertSurfaceParams(parameters, uvs, isoValues, curve, tolerance, 0);
-  }
+                            double tolerance) const;
   void insertSurfaceParamsV(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
-                            double tolerance) const {
-    insertSurfaceParams(parameters, uvs, isoValues, curve, tolerance, 1);
-  }
+                            double tolerance) const;
   void insertSurfaceParamsU(Array<double>& parameters, Array<double> const& isoValues,
-                            DomainCurve const& curve, double tolerance) const {
-    insertSurfaceParams(parameters, isoValues, curve, tolerance, 0);
-  }
+                            DomainCurve const& curve, double tolerance) const;
   void insertSurfaceParamsV(Array<double>& parameters, Array<double> const& isoValues,
-                            DomainCurve const& curve, double tolerance) const {
-    insertSurfaceParams(parameters, isoValues, curve, tolerance, 1);
-  }
+                            DomainCurve const& curve, double tolerance) const;
 
   // Closest points. The search starts from the given parameters, or else from the best of samples
   // as dense as the sample tolerance asks. It ends within the point tolerance of the target, or
   // where nothing around is closer: in rare cases, in another valley than the closest point of all.
 
+  // projection.cpp
   /// On the surface, within the bounds, which may lie beyond the seam of a periodic surface. With
   /// seedFromUV, the samples around uv are looked at first.
   void findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
@@ -536,163 +506,129 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                      double pointTolerance, double sampleTolerance, bool startGiven) const;
   // On the isoline of the current slot. On a simple plane, the point may leave the isoline.
   void findParameterFixedU(double& v, Vec& point, Vec const& target, double pointTolerance,
-                           double sampleTolerance, bool startGiven) const {
-    findOnIsoline(1, v, point, target, pointTolerance, sampleTolerance, startGiven);
-  }
+                           double sampleTolerance, bool startGiven) const;
   void findParameterFixedV(double& u, Vec& point, Vec const& target, double pointTolerance,
-                           double sampleTolerance, bool startGiven) const {
-    findOnIsoline(0, u, point, target, pointTolerance, sampleTolerance, startGiven);
-  }
+                           double sampleTolerance, bool startGiven) const;
   // The best samples alone.
   void findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin, double uMax,
-                            double vMin, double vMax) const {
-    findInitialParameter(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, false);
-  }
+                            double vMin, double vMax) const;
   void findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance, double uMin,
-                                  double uMax, double vMin, double vMax) const {
-    findInitialParameter(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, true);
-  }
+                                  double uMax, double vMin, double vMax) const;
   double findInitialParameter(Vec const& target, DomainCurve const& curve, double tolerance,
                               int firstKnot, int lastKnot) const;
-  double findInitialParameterFixedU(Vec const& target, double tolerance) const {
-    return findStartOnIsoline(1, target, tolerance);
-  }
-  double findInitialParameterFixedV(Vec const& target, double tolerance) const {
-    return findStartOnIsoline(0, target, tolerance);
-  }
+  double findInitialParameterFixedU(Vec const& target, double tolerance) const;
+  double findInitialParameterFixedV(Vec const& target, double tolerance) const;
+
+  // measures.cpp
 
   // The length of a domain curve's image, over a range of its parameters or all of them. The longer
   // forms return the samples: parameters, points, and normals or the longest chord.
   double arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
-                   DomainCurve const& curve, double start, double end, double tolerance) const {
-    return measure(parameters, points, &normals, curve, {start, end}, tolerance);
-  }
+                   DomainCurve const& curve, double start, double end, double tolerance) const;
   double arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
                    DomainCurve const& curve, double start, double end, double tolerance) const;
   double arcLength(Array<double>& parameters, Array<Vec>& points, DomainCurve const& curve,
-                   double start, double end, double tolerance) const {
-    return measure(parameters, points, nullptr, curve, {start, end}, tolerance);
-  }
+                   double start, double end, double tolerance) const;
   double arcLength(DomainCurve const& curve, double start, double end, double tolerance) const;
   double arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
-                   DomainCurve const& curve, double tolerance) const {
-    return measure(parameters, points, &normals, curve, curve.domainRange(), tolerance);
-  }
+                   DomainCurve const& curve, double tolerance) const;
   double arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
-                   DomainCurve const& curve, double tolerance) const {
-    Vec2<double> const range = curve.domainRange();
-    return arcLength(parameters, points, longestChord, curve, range.x, range.y, tolerance);
-  }
+                   DomainCurve const& curve, double tolerance) const;
   double arcLength(Array<double>& parameters, Array<Vec>& points, DomainCurve const& curve,
-                   double tolerance) const {
-    return measure(parameters, points, nullptr, curve, curve.domainRange(), tolerance);
-  }
-  double arcLength(DomainCurve const& curve, double tolerance) const {
-    Vec2<double> const range = curve.domainRange();
-    return arcLength(curve, range.x, range.y, tolerance);
-  }
+                   double tolerance) const;
+  double arcLength(DomainCurve const& curve, double tolerance) const;
   // The length of the current slot's isoline.
-  double arcLengthFixedU(double startV, double endV, double tolerance) const {
-    return isolineLength(1, startV, endV, tolerance);
-  }
-  double arcLengthFixedV(double startU, double endU, double tolerance) const {
-    return isolineLength(0, startU, endU, tolerance);
-  }
+  double arcLengthFixedU(double startV, double endV, double tolerance) const;
+  double arcLengthFixedV(double startU, double endU, double tolerance) const;
 
   /// From samples as dense as the tolerance asks.
-  double surfaceArea(double tolerance) const {
-    return area(tolerance, std::numeric_limits<double>::infinity());
-  }
+  double surfaceArea(double tolerance) const;
+  /// Whether the surface is empty or has less than this area.
+  bool isDegenerated(double minArea) const;
   /// The mean direction of sampled normals, and the largest angle between it and one of them.
   void normalCone(Vec& axis, double& angle, double tolerance) const;
 
+  // knot_editing.cpp
+
   // Knots. Insertion keeps the shape; no multiplicity exceeds the degree, at the ends the order.
   // The knot that was used comes back: t, or the one that t lies on.
-  double insertKnotU(double t, int count) { return insertKnot(0, t, count); }
-  double insertKnotV(double t, int count) { return insertKnot(1, t, count); }
-  double insertKnotU(int knotIndex, int count) { return insertKnot(0, knotU(knotIndex), count); }
-  double insertKnotV(int knotIndex, int count) { return insertKnot(1, knotV(knotIndex), count); }
-  void insertKnotsU(Array<int> const& knotIndices, Array<int> const& counts) {
-    insertKnots(0, knotIndices, counts);
-  }
-  void insertKnotsV(Array<int> const& knotIndices, Array<int> const& counts) {
-    insertKnots(1, knotIndices, counts);
-  }
+  double insertKnotU(double t, int count);
+  double insertKnotV(double t, int count);
+  double insertKnotU(int knotIndex, int count);
+  double insertKnotV(int knotIndex, int count);
+  void insertKnotsU(Array<int> const& knotIndices, Array<int> const& counts);
+  void insertKnotsV(Array<int> const& knotIndices, Array<int> const& counts);
   // Removes copies of an inner knot while no row of control points moves by more than the
   // tolerance. The largest tolerance removes them all.
-  void removeKnotU(int knotIndex, int count, double tolerance) {
-    removeKnot(0, knotIndex, count, tolerance);
-  }
-  void removeKnotV(int knotIndex, int count, double tolerance) {
-    removeKnot(1, knotIndex, count, tolerance);
-  }
+  void removeKnotU(int knotIndex, int count, double tolerance);
+  void removeKnotV(int knotIndex, int count, double tolerance);
   // Removes the knots that the surface doesn't need.
   void minimizeKnots(double tolerance);
-  void minimizeKnotsU(double tolerance) { minimizeKnots(0, tolerance); }
-  void minimizeKnotsV(double tolerance) { minimizeKnots(1, tolerance); }
+  void minimizeKnotsU(double tolerance);
+  void minimizeKnotsV(double tolerance);
   // Brings the multiplicities of inner knots down to the degree.
   void limitKnotMultiplicity(double tolerance);
-  void limitKnotUMultiplicity(double tolerance) { limitKnotMultiplicity(0, tolerance); }
-  void limitKnotVMultiplicity(double tolerance) { limitKnotMultiplicity(1, tolerance); }
+  void limitKnotUMultiplicity(double tolerance);
+  void limitKnotVMultiplicity(double tolerance);
+
+  // definition.cpp
 
   // Normal forms of the same shape.
   NURBSSurface& makeEndPointInterpolation();
-  NURBSSurface& makeEndPointInterpolationU() { return clamp(0); }
-  NURBSSurface& makeEndPointInterpolationV() { return clamp(1); }
+  NURBSSurface& makeEndPointInterpolationU();
+  NURBSSurface& makeEndPointInterpolationV();
+
+  // knot_editing.cpp
   NURBSSurface& makeBezierSpline();
-  NURBSSurface& makeBezierSplineU() { return makeBezierSpline(0); }
-  NURBSSurface& makeBezierSplineV() { return makeBezierSpline(1); }
+  NURBSSurface& makeBezierSplineU();
+  NURBSSurface& makeBezierSplineV();
   /// The other direction ends as a Bezier spline.
   void increaseDegree(int byU, int byV);
-  void increaseDegreeU(int by) { raiseDegree(0, by); }
-  void increaseDegreeV(int by) { raiseDegree(1, by); }
+  void increaseDegreeU(int by);
+  void increaseDegreeV(int by);
   /// Maps the domain, and the period, to another range. Nothing happens unless that rises.
   void reparametrize(double startU, double endU, double startV, double endV);
-  void reparametrizeU(double start, double end) { reparametrize(0, start, end); }
-  void reparametrizeV(double start, double end) { reparametrize(1, start, end); }
+  void reparametrizeU(double start, double end);
+  void reparametrizeV(double start, double end);
+
+  // trimming.cpp
 
   // Cuts. What remains keeps its parameters; a surface of which nothing remains is cleared.
-  void trimU(double u, TrimSide side) { trim(0, u, side == UMin || side == VMin); }
-  void trimV(double v, TrimSide side) { trim(1, v, side == UMin || side == VMin); }
+  void trimU(double u, TrimSide side);
+  void trimV(double v, TrimSide side);
   void trimSide(double t, TrimSide side);
   // On a periodic surface that is whole and closed, a range may cross the seam. The result starts
   // up to a period before the old domain then, and isn't periodic in that direction.
   void trimRange(double startU, double endU, double startV, double endV);
-  void trimRange(Vec2<double> const& u, Vec2<double> const& v) { trimRange(u.x, u.y, v.x, v.y); }
-  void trimRangeU(double start, double end) { trimRange(0, start, end); }
-  void trimRangeV(double start, double end) { trimRange(1, start, end); }
-  void trimRangeU(Vec2<double> const& range) { trimRange(0, range.x, range.y); }
-  void trimRangeV(Vec2<double> const& range) { trimRange(1, range.x, range.y); }
+  void trimRange(Vec2<double> const& u, Vec2<double> const& v);
+  void trimRangeU(double start, double end);
+  void trimRangeV(double start, double end);
+  void trimRangeU(Vec2<double> const& range);
+  void trimRangeV(Vec2<double> const& range);
   /// The quarters before u and v, after u, after v and after both.
   void split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4, double u,
              double v) const;
   void split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4,
-             Uv const& uv) const {
-    split(s1, s2, s3, s4, uv.x, uv.y);
-  }
-  void splitU(NURBSSurface& first, NURBSSurface& second, double u) const {
-    split(0, first, second, u);
-  }
-  void splitV(NURBSSurface& first, NURBSSurface& second, double v) const {
-    split(1, first, second, v);
-  }
+             Uv const& uv) const;
+  void splitU(NURBSSurface& first, NURBSSurface& second, double u) const;
+  void splitV(NURBSSurface& first, NURBSSurface& second, double v) const;
   /// Removes tiny strips along a side, a TrimSide. The side itself stays where it is.
   void fixTrimming(int side);
 
+  // joining.cpp
+
   // Reverses directions: a domain [a, b] becomes [-b, -a].
   void swapDirection();
-  void swapDirectionU() { swapDirection(0); }
-  void swapDirectionV() { swapDirection(1); }
+  void swapDirectionU();
+  void swapDirectionV();
   // Joins two surfaces whose domains and sides meet; empty when they don't. The result has the
   // parameters of the first one, but neither its transforms, its tolerances nor its periods.
   static NURBSSurface concatU(NURBSSurface const& first, NURBSSurface const& second,
-                              bool skipBoundaryTest) {
-    return concat(0, first, second, skipBoundaryTest);
-  }
+                              bool skipBoundaryTest);
   static NURBSSurface concatV(NURBSSurface const& first, NURBSSurface const& second,
-                              bool skipBoundaryTest) {
-    return concat(1, first, second, skipBoundaryTest);
-  }
+                              bool skipBoundaryTest);
+
+  // primitives.cpp
 
   // Factories. Unusable arguments give the empty surface.
   /// The points origin + u directionU + v directionV.
@@ -713,6 +649,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                   Vec const& radius, double startAngle);
 
  protected:
+  // features.cpp
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;

@@ -172,4 +172,37 @@ double NURBSSurface::findStartOnIsoline(int axis, Vec const& target, double tole
                         pointAt);
 }
 
+// Other forms of these.
+
+void NURBSSurface::findParameterFixedU(double& v, Vec& point, Vec const& target,
+                                       double pointTolerance, double sampleTolerance,
+                                       bool startGiven) const {
+  findOnIsoline(1, v, point, target, pointTolerance, sampleTolerance, startGiven);
+}
+
+void NURBSSurface::findParameterFixedV(double& u, Vec& point, Vec const& target,
+                                       double pointTolerance, double sampleTolerance,
+                                       bool startGiven) const {
+  findOnIsoline(0, u, point, target, pointTolerance, sampleTolerance, startGiven);
+}
+
+void NURBSSurface::findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin,
+                                        double uMax, double vMin, double vMax) const {
+  findInitialParameter(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, false);
+}
+
+void NURBSSurface::findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance,
+                                              double uMin, double uMax, double vMin,
+                                              double vMax) const {
+  findInitialParameter(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, true);
+}
+
+double NURBSSurface::findInitialParameterFixedU(Vec const& target, double tolerance) const {
+  return findStartOnIsoline(1, target, tolerance);
+}
+
+double NURBSSurface::findInitialParameterFixedV(Vec const& target, double tolerance) const {
+  return findStartOnIsoline(0, target, tolerance);
+}
+
 }  // namespace pxg::geometry

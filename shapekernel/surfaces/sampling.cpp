@@ -337,4 +337,65 @@ void NURBSSurface::insertSurfaceParams(Array<double>& parameters, Array<double> 
                    parameters.end());
 }
 
+// Other forms of these.
+
+int NURBSSurface::numSamplesForIntervalU(int interval, double tolerance) const {
+  return numSamplesForInterval(0, interval, tolerance);
+}
+
+int NURBSSurface::numSamplesForIntervalV(int interval, double tolerance) const {
+  return numSamplesForInterval(1, interval, tolerance);
+}
+
+int NURBSSurface::numSamplesU(double tolerance) const { return numSamples(0, tolerance); }
+int NURBSSurface::numSamplesV(double tolerance) const { return numSamples(1, tolerance); }
+
+int NURBSSurface::numSamplesU(double start, double end, double tolerance) const {
+  return numSamples(0, start, end, tolerance);
+}
+
+int NURBSSurface::numSamplesV(double start, double end, double tolerance) const {
+  return numSamples(1, start, end, tolerance);
+}
+
+void NURBSSurface::parametrizationU(Array<double>& parameters, double tolerance) const {
+  parametrization(0, parameters, tolerance);
+}
+
+void NURBSSurface::parametrizationV(Array<double>& parameters, double tolerance) const {
+  parametrization(1, parameters, tolerance);
+}
+
+void NURBSSurface::parametrizationU(Array<double>& parameters, double start, double end,
+                                    double tolerance, bool clearFirst) const {
+  parametrization(0, parameters, start, end, tolerance, clearFirst);
+}
+
+void NURBSSurface::parametrizationV(Array<double>& parameters, double start, double end,
+                                    double tolerance, bool clearFirst) const {
+  parametrization(1, parameters, start, end, tolerance, clearFirst);
+}
+
+void NURBSSurface::insertSurfaceParamsU(Array<double>& parameters, Array<Uv>& uvs,
+                                        Array<double> const& isoValues, DomainCurve const& curve,
+                                        double tolerance) const {
+  insertSurfaceParams(parameters, uvs, isoValues, curve, tolerance, 0);
+}
+
+void NURBSSurface::insertSurfaceParamsV(Array<double>& parameters, Array<Uv>& uvs,
+                                        Array<double> const& isoValues, DomainCurve const& curve,
+                                        double tolerance) const {
+  insertSurfaceParams(parameters, uvs, isoValues, curve, tolerance, 1);
+}
+
+void NURBSSurface::insertSurfaceParamsU(Array<double>& parameters, Array<double> const& isoValues,
+                                        DomainCurve const& curve, double tolerance) const {
+  insertSurfaceParams(parameters, isoValues, curve, tolerance, 0);
+}
+
+void NURBSSurface::insertSurfaceParamsV(Array<double>& parameters, Array<double> const& isoValues,
+                                        DomainCurve const& curve, double tolerance) const {
+  insertSurfaceParams(parameters, isoValues, curve, tolerance, 1);
+}
+
 }  // namespace pxg::geometry

@@ -243,4 +243,11 @@ void NURBSSurface::computeBoundingBox2D() const {
   caches().boxes.isDomainKnown = true;
 }
 
+// Other forms of these.
+
+void NURBSSurface::resetClosedU() const { resetClosed(0); }
+void NURBSSurface::resetClosedV() const { resetClosed(1); }
+Array<double> const& NURBSSurface::g1DiscontinuitiesU() const { return g1Discontinuities(0); }
+Array<double> const& NURBSSurface::g1DiscontinuitiesV() const { return g1Discontinuities(1); }
+
 }  // namespace pxg::geometry

@@ -119,4 +119,31 @@ void NURBSSurface::fixTrimming(int side) {
   } while (isTiny());
 }
 
+// Other forms of these.
+
+void NURBSSurface::trimU(double u, TrimSide side) { trim(0, u, side == UMin || side == VMin); }
+void NURBSSurface::trimV(double v, TrimSide side) { trim(1, v, side == UMin || side == VMin); }
+
+void NURBSSurface::trimRange(Vec2<double> const& u, Vec2<double> const& v) {
+  trimRange(u.x, u.y, v.x, v.y);
+}
+
+void NURBSSurface::trimRangeU(double start, double end) { trimRange(0, start, end); }
+void NURBSSurface::trimRangeV(double start, double end) { trimRange(1, start, end); }
+void NURBSSurface::trimRangeU(Vec2<double> const& range) { trimRange(0, range.x, range.y); }
+void NURBSSurface::trimRangeV(Vec2<double> const& range) { trimRange(1, range.x, range.y); }
+
+void NURBSSurface::split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4,
+                         Uv const& uv) const {
+  split(s1, s2, s3, s4, uv.x, uv.y);
+}
+
+void NURBSSurface::splitU(NURBSSurface& first, NURBSSurface& second, double u) const {
+  split(0, first, second, u);
+}
+
+void NURBSSurface::splitV(NURBSSurface& first, NURBSSurface& second, double v) const {
+  split(1, first, second, v);
+}
+
 }  // namespace pxg::geometry

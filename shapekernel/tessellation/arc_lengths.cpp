@@ -5,8 +5,8 @@
 
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/side.h"
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/tessellation/segment_arc_lengths.h"
-#include "shapekernel/tessellation/stage_runner.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {

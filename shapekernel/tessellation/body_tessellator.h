@@ -164,7 +164,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void akkumulateNeighborSamples(TrimLoopSegment const* segment,
                                  TrimLoopSegment const* neighbor) const;
 
-  // face_domain.cpp
+  // face_tess_data.cpp
   /// Returns how many indices the polygons of the trim loops have.
   int createPolygons(FaceTessData& data) const;
 
@@ -258,7 +258,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void removeSingleNeighborSamples(SegmentSamples& a, SegmentSamples& b, bool reverse,
                                    TessellatorConfig const& config) const;
 
-  // face_domain.cpp
+  // face_tess_data.cpp
   void addSegmentSampleToPolygon(FaceTessData& data, Face::TrimLoopSegmentSample& sample,
                                  bool onIsoline, int const& polygonIndex, bool loopPolygon) const;
   void addSurfaceParamsToDomainPts(FaceTessData& data) const;

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "shapekernel/tessellation/cell_diagonal.h"
-#include "shapekernel/tessellation/face_domain.h"
+#include "shapekernel/tessellation/face_tess_data.h"
 
 namespace pxg::geometry {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "shapekernel/tessellation/face_domain.h"
+#include "shapekernel/tessellation/face_tess_data.h"
 
 namespace pxg::geometry {
 

@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "shapekernel/brep/model_lengths.h"
+#include "shapekernel/spatial/polygon_clipper.h"
 #include "shapekernel/spatial/polygon_triangulators.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
-#include "shapekernel/tessellation/face_domain.h"
-#include "shapekernel/tessellation/polygon_clipper.h"
+#include "shapekernel/tessellation/face_tess_data.h"
 
 namespace pxg::geometry {
 

@@ -11,8 +11,8 @@
 #include <limits>
 #include <numeric>
 
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/tessellation/place_joining.h"
-#include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
 

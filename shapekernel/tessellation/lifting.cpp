@@ -5,7 +5,7 @@
 #include <set>
 
 #include "shapekernel/tessellation/domain_tolerance.h"
-#include "shapekernel/tessellation/face_domain.h"
+#include "shapekernel/tessellation/face_tess_data.h"
 
 namespace pxg::geometry {
 

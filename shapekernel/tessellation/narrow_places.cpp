@@ -12,9 +12,9 @@
 #include <unordered_map>
 
 #include "shapekernel/brep/model_lengths.h"
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/body_tessellator.h"
-#include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
 

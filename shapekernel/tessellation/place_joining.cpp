@@ -15,8 +15,8 @@
 #include <cstring>
 #include <numeric>
 
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/mesh/nearest_index.h"
-#include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
 

@@ -5,7 +5,7 @@
 
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
-#include "shapekernel/tessellation/stage_runner.h"
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {

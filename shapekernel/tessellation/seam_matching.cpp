@@ -11,12 +11,12 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/mesh/nearest_index.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/global_mesh.h"
 #include "shapekernel/tessellation/place_joining.h"
-#include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
 

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <numbers>
 
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/reduction/reducer.h"
 #include "shapekernel/tessellation/global_mesh.h"
-#include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
 

@@ -6,6 +6,7 @@
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/model_lengths.h"
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 
@@ -14,10 +15,6 @@ namespace pxg::geometry {
 namespace {
 
 using Sample = Face::TrimLoopSegmentSample;
-
-bool isFinite(Vec3<double> const& p) {
-  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
-}
 
 /// The lines that an arc from one coordinate to another may cross, in ascending order. A line at
 /// the start counts as crossed, one at the end doesn't.

@@ -6,6 +6,7 @@
 #include <limits>
 #include <numbers>
 
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
@@ -34,10 +35,6 @@ struct Image {
     withNormals ? surface.evalNormal(point, normal, uv) : surface.eval(point, uv);
   }
 };
-
-bool isFinite(Vec3<double> const& p) {
-  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
-}
 
 /// Divides the way from the first to the last parameter where the normal has turned by the limit.
 /// The last parameter itself is not looked at.

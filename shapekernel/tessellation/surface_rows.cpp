@@ -15,6 +15,7 @@
 
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
@@ -384,8 +385,8 @@ std::list<Body::SurfaceOrientTupel> BodyTessellator::rowThrough(Surface const* s
   };
   auto const meet = [&](Body::SurfaceOrientTupel const& member,
                         Body::SurfaceOrientTupel const& next) {
-    if (m_body->faceIdx(member.surface) == 0xFFFFFFFF || member.surface->isEmpty()) return false;
-    if (m_body->faceIdx(next.surface) == 0xFFFFFFFF || next.surface->isEmpty()) return false;
+    if (m_body->faceIdx(member.surface) == NO_ID || member.surface->isEmpty()) return false;
+    if (m_body->faceIdx(next.surface) == NO_ID || next.surface->isEmpty()) return false;
     auto const a = endsOfSide(member, !member.swapOtherParameter);
     auto const b = endsOfSide(next, next.swapOtherParameter);
     return (isNear(a[0], b[0]) && isNear(a[1], b[1])) || (isNear(a[0], b[1]) && isNear(a[1], b[0]));

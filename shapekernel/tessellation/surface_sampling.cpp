@@ -12,8 +12,8 @@
 #include <set>
 
 #include "shapekernel/brep/side.h"
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/tessellation/grid_misses.h"
-#include "shapekernel/tessellation/stage_runner.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {

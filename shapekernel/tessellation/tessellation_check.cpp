@@ -6,9 +6,9 @@
 #include <optional>
 
 #include "shapekernel/brep/arc_length_getters.h"
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/body_tessellator.h"
-#include "shapekernel/tessellation/stage_runner.h"
 
 namespace pxg::geometry {
 

@@ -9,6 +9,7 @@
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/spatial/indexed_poly_line.h"
 #include "shapekernel/spatial/primitive_bvh.h"
@@ -32,7 +33,7 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
     /// 9 and 10: from the face, inside and on its boundary. 4 or 5, and 6: from the mesh to the
     /// surface and to the trimming.
     unsigned int type = 0;
-    unsigned int faceIndex = 0xFFFFFFFF;
+    unsigned int faceIndex = NO_ID;
   };
   struct Result {
     unsigned int numSamples = 0;

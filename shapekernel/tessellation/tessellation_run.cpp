@@ -6,10 +6,10 @@
 #include <optional>
 
 #include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
-#include "shapekernel/tessellation/face_domain.h"
-#include "shapekernel/tessellation/stage_runner.h"
+#include "shapekernel/tessellation/face_tess_data.h"
 
 namespace pxg::geometry {
 

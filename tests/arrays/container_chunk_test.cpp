@@ -18,8 +18,6 @@ using serialization::OutputBuffer;
 
 namespace {
 
-constexpr unsigned int NONE = Slots::NONE;
-
 /// Payloads written field by field.
 class Fields {
  public:
@@ -76,28 +74,28 @@ bool restore(ArrayContainer& container, std::string const& payload) {
 std::string smallContainer(U32 version) {
   Fields f;
   f(U32(0), U32(1), POINTS, U32(3), U32(1));
-  f(U32(0), POINTS, U8(1), U32(5), U32(0), NONE, ArrayID(), U32(0), U32(3), U32(4), U32(4));
+  f(U32(0), POINTS, U8(1), U32(5), U32(0), NO_ID, ArrayID(), U32(0), U32(3), U32(4), U32(4));
   f(U32(3), U32(1), U32(4));
   f(U32(1), U64(4), U64(0b1101));
-  f(U32(0), U32(16), U32(10), NONE, U32(12), U32(13), U64(16));
+  f(U32(0), U32(16), U32(10), NO_ID, U32(12), U32(13), U64(16));
 
   f(U32(1), EDGES, U32(3), U32(1));
-  f(version, EDGES, U8(0), U32(0), NONE, ArrayID(), U32(1), U32(3), U32(4), U32(4));
+  f(version, EDGES, U8(0), U32(0), NO_ID, ArrayID(), U32(1), U32(3), U32(4), U32(4));
   f(U32(1), U64(4), U64(0b1101));
   f(U64(24), U32(9), U32(0), U32(7), U32(8), U32(0), U32(0), U64(32));
   f(U32(4), U32(4));
   if (version == 3) {
     f(U64(96));
     f(U64(8), U64(2), U32(3), U32(2));
-    f(U64(NONE), U64(0), NONE, NONE);
-    f(U64(20), U64(0), U32(0), NONE);
-    f(U64(0), U64(1), NONE, U32(0));
-    f(U64(8), U64(NONE), U64(20), U64(0));
+    f(U64(NO_ID), U64(0), NO_ID, NO_ID);
+    f(U64(20), U64(0), U32(0), NO_ID);
+    f(U64(0), U64(1), NO_ID, U32(0));
+    f(U64(8), U64(NO_ID), U64(20), U64(0));
   } else {  // next before previous, and nothing to tell which id is reused first
     f(U64(8), U64(2), U32(2), U32(3));
     f(U64(1) << 60, U64(5), U32(0), U32(0));
-    f(U64(20), U64(0), NONE, U32(0));
-    f(U64(0), U64(1), U32(0), NONE);
+    f(U64(20), U64(0), NO_ID, U32(0));
+    f(U64(0), U64(1), U32(0), NO_ID);
   }
   f(U32(1), U32(3), U32(2));
   if (version > 0) f(U8(1));
@@ -181,7 +179,7 @@ TEST(StoredContainer, LosesRelationsToArraysThatAreNotStored) {
 
 TEST(StoredContainer, MayNameAnIndexGroupThatIsGone) {
   std::string bytes = smallContainer(3);
-  std::string const relations = Fields()(U32(0), NONE, ArrayID()).bytes();
+  std::string const relations = Fields()(U32(0), NO_ID, ArrayID()).bytes();
   bytes.replace(bytes.find(relations), relations.size(),
                 Fields()(U32(0), U32(7), ArrayID()).bytes());
   ArrayContainer container;

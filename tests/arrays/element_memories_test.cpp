@@ -113,9 +113,9 @@ TEST(Slots, AreFoundAcrossTheWordsOfTheirBits) {
   memory.forEachUsed([&](unsigned int id) { ids.push_back(id); });
   EXPECT_EQ(ids, values(memory));
   EXPECT_EQ(memory.currentMaxId(), 200u);
-  EXPECT_FALSE(memory.valid(201) || memory.valid(300) || memory.valid(Slots::NONE));
+  EXPECT_FALSE(memory.valid(201) || memory.valid(300) || memory.valid(NO_ID));
   memory.clear();
-  EXPECT_EQ(memory.currentMaxId(), Slots::NONE);
+  EXPECT_EQ(memory.currentMaxId(), NO_ID);
 }
 
 TEST(StoredMemory, HoldsItsWholeRoomAndReadsBackOnlyIntoTheSame) {

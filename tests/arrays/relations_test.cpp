@@ -11,8 +11,6 @@ using namespace pxg::geometry;
 
 namespace {
 
-constexpr unsigned int NONE = Slots::NONE;
-
 /// A container of plain numbers under these identifiers.
 ArrayContainer numbers(std::vector<ArrayID> const& ids) {
   ArrayContainer container;
@@ -69,7 +67,7 @@ TEST(ConnectedArrays, HaveTheSameElementsAndHoles) {
 
   EXPECT_EQ(colors.connectTo(triangles), 0u);
   EXPECT_EQ(lists.connectTo(colors), 0u);
-  EXPECT_EQ(colors.connectTo(colors), NONE);
+  EXPECT_EQ(colors.connectTo(colors), NO_ID);
   EXPECT_EQ(colors.size(), 3u);
   EXPECT_EQ(lists.numArrays(), 3u);
   EXPECT_FALSE(colors.valid(2) || colors.valid(4) || lists.valid(4));
@@ -110,7 +108,7 @@ TEST(IndexingArrays, FollowTheElementsThatMove) {
 TEST(IndexingArrays, CanBeToldOfMoves) {
   ArrayContainer container = numbers({TRIANGLES});
   auto& triangles = *container.findArray<unsigned int>(TRIANGLES);
-  for (unsigned int const id : {4u, 5u, 6u, 7u, NONE}) triangles.add(id);
+  for (unsigned int const id : {4u, 5u, 6u, 7u, NO_ID}) triangles.add(id);
   triangles.remove(0);
   MultiArray<RawDataArrayBase*> groups;
   groups.append(groups.createArray(1), &triangles);
@@ -118,7 +116,7 @@ TEST(IndexingArrays, CanBeToldOfMoves) {
   observer.movedRangeElem(0, 5, 2);
   observer.movedOneElem(3, 7);
   EXPECT_EQ(std::vector(triangles.data() + 1, triangles.data() + 5),
-            (std::vector{0u, 1u, 3u, NONE}));
+            (std::vector{0u, 1u, 3u, NO_ID}));
 }
 
 TEST(IndexingArrays, KeepTheirGroupUntilTheLastIsGone) {
@@ -127,7 +125,7 @@ TEST(IndexingArrays, KeepTheirGroupUntilTheLastIsGone) {
   auto& triangles = container.getArray(TRIANGLES);
   auto& neighbors = container.getArray(NEIGHBORS);
   EXPECT_EQ(triangles.indexInto(points), 0u);
-  EXPECT_EQ(triangles.indexInto(neighbors), NONE);
+  EXPECT_EQ(triangles.indexInto(neighbors), NO_ID);
   EXPECT_EQ(neighbors.indexInto(points), 0u);
   // Leaving a connection, or none, changes nothing for those that point here.
   points.disconnect();
@@ -159,8 +157,8 @@ TEST(Arrays, AreRelatedOnlyToArraysOfTheirContainer) {
   RawDataArray& triangles = container.getArray(TRIANGLES);
   RawDataArray copy = other.getArray(POINTS);  // in no container
   for (RawDataArray* const array : {&other.getArray(POINTS), &copy}) {
-    EXPECT_EQ(triangles.connectTo(*array), NONE);
-    EXPECT_EQ(triangles.indexInto(*array), NONE);
+    EXPECT_EQ(triangles.connectTo(*array), NO_ID);
+    EXPECT_EQ(triangles.indexInto(*array), NO_ID);
     EXPECT_FALSE(triangles.isConnected() || triangles.isIndexing());
   }
 }

@@ -25,7 +25,7 @@ inline ArrayID const EDGES("{60000000-0000-0000-0000-000000000000}", "Edges", tr
 /// Every second slot is a hole.
 inline ArrayContainer strip(unsigned int numTriangles) {
   ArrayContainer container;
-  Corners const none(Slots::NONE, Slots::NONE, Slots::NONE);
+  Corners const none(NO_ID, NO_ID, NO_ID);
   container.createArray(ArrayMemBase::TYPE_FLOAT, 3, nullptr, POINTS);
   container.createArray(ArrayMemBase::TYPE_ID, 3, &none, TRIANGLES);
   container.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, STATES);
@@ -78,7 +78,7 @@ inline void expectStrip(ArrayContainer const& container, unsigned int numTriangl
       EXPECT_EQ(points[triangles[t][k]].x, float(numbers[t] + k));
       unsigned int const neighbor = neighbors[t][k];
       if (numbers[t] + 1 == numTriangles) {
-        EXPECT_EQ(neighbor, Slots::NONE);
+        EXPECT_EQ(neighbor, NO_ID);
       } else {
         EXPECT_EQ(neighbor % 3, k);
         EXPECT_EQ(numbers[neighbor / 3], numbers[t] + 1);

@@ -7,8 +7,6 @@
 namespace pxg::geometry {
 namespace {
 
-constexpr unsigned int NONE = 0xFFFFFFFF;
-
 using NeighborInfo = BodyInfo::FaceInfo::NeighborInfo;
 
 TEST(BodyInfo, DescribesTheFacesOfABox) {
@@ -29,7 +27,7 @@ TEST(BodyInfo, DescribesTheFacesOfABox) {
     std::set<unsigned int> neighbors;
     for (NeighborInfo const& neighbor : info.faceInfo(f).neighborInfos) {
       neighbors.insert(neighbor.neighborFaceIdx);
-      if (neighbor.neighborFaceIdx == NONE) continue;
+      if (neighbor.neighborFaceIdx == NO_ID) continue;
       EXPECT_NEAR(neighbor.maxAngle, 90, 1e-3);
       EXPECT_LT((neighbor.avgNeighborNormal - normals[neighbor.neighborFaceIdx]).length(), 1e-6f);
       EXPECT_LT(neighbor.maxNormalDeviation, 0.1f);
@@ -38,7 +36,7 @@ TEST(BodyInfo, DescribesTheFacesOfABox) {
     EXPECT_FALSE(neighbors.contains(f) || neighbors.contains(f ^ 1));
   }
   NeighborInfo const& none = info.faceInfo(0).neighborInfos[0];
-  EXPECT_EQ(none.neighborFaceIdx, NONE);
+  EXPECT_EQ(none.neighborFaceIdx, NO_ID);
   EXPECT_EQ(none.maxAngle, 180);
   EXPECT_EQ(info.faceInfo(5).boundingBox, BoundingBox<Vec3<float>>({0, 0, 30}, {10, 20, 30}));
   EXPECT_EQ(info.sizeInMemory(), body.sizeInMemory(false));
@@ -48,7 +46,7 @@ TEST(BodyInfo, NeighborsFollowAChangedOrderOfFaces) {
   BodyInfo info;
   info.setInfoFromDistribution({{5, 10, 1, 1, 0}, {2, 20, 2, 0, 1}, {5, 30, 3, 1, 1}});
   for (int i = 0; i < 3; ++i) {
-    for (unsigned int const neighbor : {0u, 1u, 2u, 77u, NONE}) {
+    for (unsigned int const neighbor : {0u, 1u, 2u, 77u, NO_ID}) {
       info.faceInfo(i).neighborInfos.push_back({neighbor, 0, {}, 0});
     }
   }
@@ -60,7 +58,7 @@ TEST(BodyInfo, NeighborsFollowAChangedOrderOfFaces) {
   std::vector<unsigned int> neighbors, faces;
   for (NeighborInfo const& n : info.faceInfo(1).neighborInfos)
     neighbors.push_back(n.neighborFaceIdx);
-  EXPECT_EQ(neighbors, (std::vector<unsigned int>{1, 2, 0, NONE, NONE}));
+  EXPECT_EQ(neighbors, (std::vector<unsigned int>{1, 2, 0, NO_ID, NO_ID}));
 
   EXPECT_EQ(info.getShellIDs(), (std::vector<unsigned int>{2, 5}));
   EXPECT_EQ(info.numFacesInShell(5), 2);

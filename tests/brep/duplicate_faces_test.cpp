@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "shapekernel/brep/face_comparison.h"
+#include "shapekernel/brep/sewing/face_comparison.h"
 #include "shapekernel/foundation/progress_reporter.h"
 #include "tests/brep/shapes.h"
 

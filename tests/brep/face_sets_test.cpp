@@ -7,8 +7,6 @@
 namespace pxg::geometry {
 namespace {
 
-constexpr unsigned int NONE = 0xFFFFFFFF;
-
 using Segment = Face::TrimLoopSegment;
 
 std::vector<Body::Face const*> facesOf(Body const& body) {
@@ -42,7 +40,7 @@ TEST(FaceSets, CutFacesComeBackToTheirPlaces) {
 
     Array<unsigned int> newIndices;
     body.cutFaces(cut, newIndices, indices, true);
-    EXPECT_EQ(newIndices, (Array<unsigned int>{0, NONE, 1, NONE, 2, 3}));
+    EXPECT_EQ(newIndices, (Array<unsigned int>{0, NO_ID, 1, NO_ID, 2, 3}));
     EXPECT_EQ(facesOf(body), (std::vector{faces[0], faces[2], faces[4], faces[5]}));
     EXPECT_EQ(facesOf(cut), (std::vector{faces[indices[0]], faces[indices[1]]}));
     EXPECT_EQ(cut.face(0)->body(), &cut);
@@ -124,7 +122,7 @@ TEST(FaceSets, PartsCanTakeOverTheLinksToOtherBodies) {
   ASSERT_EQ(parts.size(), 1u);
   Segment* const copy = neighbor.neighbor();
   ASSERT_NE(copy, nullptr);
-  EXPECT_NE(parts[0]->faceIdx(copy->face()), NONE);
+  EXPECT_NE(parts[0]->faceIdx(copy->face()), NO_ID);
   EXPECT_EQ(copy->neighbor(), &neighbor);
   EXPECT_FALSE(copy->hasNeighborSameOrientation());
   EXPECT_EQ(copy->sampleSlot(0)[0].pointAkku(), joint.pointAkku());

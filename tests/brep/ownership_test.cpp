@@ -99,7 +99,7 @@ TEST(Ownership, ADyingFacePartsItsNeighboursFromIt) {
   SmartPtr<Face::TrimLoop> const loop = face->trimmingLoop(0);
   face.reset();
   EXPECT_EQ(surface.neighbor(side::BOTTOM), nullptr);
-  EXPECT_EQ(dying->neighborOrientation(side::TOP), side::NONE);
+  EXPECT_EQ(dying->neighborOrientation(side::TOP), NO_ID);
   EXPECT_EQ(dying->faceBackRef(), nullptr);
   EXPECT_EQ(dying->trimmedDomain(), dying->boundingBox2D());
   EXPECT_EQ(neighbor.neighbor(), nullptr);

@@ -24,7 +24,7 @@ std::array<Vec3<double>, 2> endsOf(Surface const& surface, unsigned int side) {
 /// Compares the links between two tiles with the ends of all their sides.
 void expectLinksWhereSidesMeet(Surface const& a, Surface const& b) {
   for (unsigned int s = 0; s < side::COUNT; ++s) {
-    unsigned int expected = side::NONE, back = side::NONE;
+    unsigned int expected = NO_ID, back = NO_ID;
     auto const ends = endsOf(a, s);
     for (unsigned int t = 0; t < side::COUNT; ++t) {
       auto const others = endsOf(b, t);
@@ -33,8 +33,8 @@ void expectLinksWhereSidesMeet(Surface const& a, Surface const& b) {
       expected = (isReversed ? side::REVERSED : 0) + ((s < 2) != (t < 2) ? side::CROSSED : 0);
       back = t;
     }
-    ASSERT_EQ(a.neighbor(s), back == side::NONE ? nullptr : &b);
-    if (back == side::NONE) continue;
+    ASSERT_EQ(a.neighbor(s), back == NO_ID ? nullptr : &b);
+    if (back == NO_ID) continue;
     EXPECT_EQ(a.neighborOrientation(s), expected);
     EXPECT_EQ(a.neighborSide(s), back);
   }

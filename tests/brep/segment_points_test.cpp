@@ -1,4 +1,4 @@
-#include "shapekernel/brep/segment_points.h"
+#include "shapekernel/brep/sewing/segment_points.h"
 
 #include <gtest/gtest.h>
 
@@ -62,7 +62,7 @@ TEST_F(SegmentPoints, AreFoundTheFarthestFirstButNotOnTheExcludedFace) {
   EXPECT_EQ(tree.nearest(index, {}, 5, nullptr), 3);
   EXPECT_EQ(index, 2u);
   EXPECT_EQ(tree.nearest(index, {}, 1.5, segment(0, 2)), std::numeric_limits<double>::max());
-  EXPECT_EQ(index, Tree::NONE);
+  EXPECT_EQ(index, NO_ID);
 }
 
 TEST_F(SegmentPoints, AreSortedBySegmentAndParameterWithoutRepetitions) {

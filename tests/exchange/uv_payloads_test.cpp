@@ -10,8 +10,6 @@
 namespace pxg::geometry {
 namespace {
 
-constexpr unsigned int NONE = 0xFFFFFFFF;
-
 TEST(BodyUvs, ReplaceTheEntriesThatTheBlockHolds) {
   BodyChunk::UvArrays const source = {{7, {{1, 2, -0.0f}, {}}}};
   BodyChunk chunk;
@@ -74,7 +72,7 @@ TEST(ReferenceUvs, BringTheMeshOfAFaceBack) {
     source.setEdgeFeature(3 * t.index() + 1, 100 * chart);
   }
   for (bool const hasLooseTriangle : {false, true}) {
-    if (hasLooseTriangle) source.setChartIdx(source.triangleStart().index(), 3, NONE);
+    if (hasLooseTriangle) source.setChartIdx(source.triangleStart().index(), 3, NO_ID);
     ASSERT_TRUE(BodyChunk::encodeReferenceUVs(face, source, 3));
     RawMesh mesh;
     ASSERT_TRUE(BodyChunk::decodeReferenceUVs(mesh, face));

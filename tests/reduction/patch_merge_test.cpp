@@ -1,4 +1,4 @@
-#include "shapekernel/reduction/patch_merge.h"
+#include "shapekernel/reduction/healing/patch_merge.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 #include <numbers>
 #include <random>
 
-#include "shapekernel/remeshing/smallest_ball.h"
+#include "shapekernel/remeshing/fields/smallest_ball.h"
 #include "tests/reduction/shapes.h"
 #include "tests/remeshing/remeshed.h"
 

@@ -136,6 +136,35 @@ TEST(Remeshing, AWallMuchThinnerThanTheEdgesKeepsItsShapeAndTheirLength) {
   }
 }
 
+TEST(Remeshing, EachLayerOfAPleatHasPointsOfItsOwn) {
+  // The first and the third layer face the same way, and hang together.
+  RawMesh mesh = cube(30, 30);
+  mesh.points()->forEachUsed([&](unsigned int p) {
+    Vec3<double> const v(mesh.point(p));
+    double const way = v.x + 15, toEnd = std::abs(way - 20), x = way < 10 ? way : toEnd;
+    mesh.setPoint(p, Vec3<float>(Vec3<double>(x, v.y / 3, 1e-6 * v.z + 1e-5 * way)));
+  });
+  auto const input = prepared(mesh);
+  InstantMesh::preSubdivideInput(input, 0.5f);
+  auto const result = remeshed(input, {1, 30, 1});
+  ASSERT_TRUE(result);
+  EdgeTable const table(*result, 1);
+  EXPECT_TRUE(table.isClosed());
+  EXPECT_LT(table.longest, 3.5);
+}
+
+TEST(Remeshing, NoTriangleCutsThroughATubeBarelyThickerThanTheEdges) {
+  RawMesh const mesh = torus(48, 24);
+  for (int const type : {0, 1}) {
+    auto const input = prepared(mesh);
+    InstantMesh::preSubdivideInput(input, 0.525f);
+    auto const result = remeshed(input, {1.05, 30, type});
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(EdgeTable(*result, 1.05).isClosed()) << type;
+    EXPECT_LT(distanceBetween(mesh, *result, 2000).largest, 0.4) << type;
+  }
+}
+
 TEST(Remeshing, AFlatTriangleOpensNoCrack) {
   RawMesh mesh = cube(1);
   // Its corner lies in the middle of the edge, so that the triangle there becomes two and a flat

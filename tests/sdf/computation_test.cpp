@@ -149,6 +149,20 @@ TEST(MeshDistance, ReplacesAllThatAFieldHadBefore) {
   }
 }
 
+TEST(MeshDistance, FillsABoxAsIfThereHadBeenNoRunBefore) {
+  ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
+  computation.addSTLTriangles(sphereOf(8, 30), true, 0);
+  Config config(1);
+  config.offset = 1;
+  for (int i = 0; i < 2; ++i) {
+    auto const band = newField(), box = newField({3, 0, 0});
+    ASSERT_EQ(computation.run(band, config), 0);
+    EXPECT_EQ(numMissing(*band, 9, 1), 0);
+    ASSERT_EQ(computation.run(box, Vec3<int>(9, 9, 9), true, false), 0);
+    EXPECT_NEAR(box->signedDistance(Vec3<int>(6, 0, 0), nullptr), 1.53f, 0.05f);
+  }
+}
+
 TEST(MeshDistance, IsTheSameWhenAHostGoesThroughTheBlocksItself) {
   struct Host : ComputeSignedDistanceFieldOfTriangleMesh {
     using ComputeSignedDistanceFieldOfTriangleMesh::ComputeSignedDistanceFieldOfTriangleMesh;

@@ -139,6 +139,42 @@ TEST(NearestTriangle, SeesThroughWallsWithinASolid) {
   }
 }
 
+TEST(NearestTriangle, TellsTheInsideOfASolidWhateverIsBesideIt) {
+  std::minstd_rand random;
+  std::uniform_real_distribution<float> coordinate(-2, 2);
+  Vec3<float> const size(1, 0.2f, 1);
+  std::vector<Corners> const ground = {{{{-90, -90, -9}, {90, -90, -9}, {0, 90, -9}}}};
+  std::vector<Corners> turnedInsideOut;
+  for (auto const& [a, b, c] : wedgeOf({9, 9, 9})) {
+    Vec3<float> const beside(9, 0, 0);
+    turnedInsideOut.push_back({a + beside, c + beside, b + beside});
+  }
+  for (auto const& neighbor : {ground, turnedInsideOut}) {
+    for (auto const& solid : {doubled(wedgeOf(size)), cutApart(wedgeOf(size))}) {
+      Search const both(joined(solid, neighbor));
+      for (int i = 0; i < 2000; ++i) {
+        Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
+        float const distance = both.signedDistance(p);
+        if (std::abs(distance) < 1e-5f) continue;
+        EXPECT_EQ(distance < 0, isInWedge(p, size)) << p;
+      }
+    }
+  }
+}
+
+TEST(NearestTriangle, FindsNoInsideWhereTheWallsOfASolidCoincide) {
+  Corners const front = {{{0, 0, 0}, {2, 0, 0}, {0, 2, 0}}};
+  Search const plate({front, {front[0], front[2], front[1]}});
+  for (Vec3<float> const& p : {Vec3<float>(0.5f, 0.5f, 1),
+                               {0.5f, 0.5f, -1},
+                               {1, -1, 1},
+                               {3, 3, -1},
+                               {-1, -1, 1},
+                               {-1, -1, -1}}) {
+    EXPECT_GT(plate.signedDistance(p), 0) << p;
+  }
+}
+
 TEST(NearestTriangle, TellsTheSideOfASurfaceByItsPlanesWhereItEnds) {
   Search const sheet({{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}}, {{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}}});
   for (float const x : {-2.f, 0.3f, 5.f}) {

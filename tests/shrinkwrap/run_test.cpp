@@ -140,20 +140,22 @@ TEST(ShrinkWrapRun, LeavesNoBubblesInTheHull) {
 }
 
 TEST(ShrinkWrapRun, ClosesTheHullFarFromTheOrigin) {
-  for (float const voxelSize : {0.02f, 0.1f, 1.f}) {
-    VoxelShrinkWrap wrap(1, nullptr);
-    Vec3<float> const corner(500000, 4500000, 100);
-    wrap.addSTLTriangles(boxSoup(corner, corner + Vec3<float>(10, 10, 10)), true, 1);
-    ASSERT_EQ(wrap.run({.voxelSize = voxelSize, .minVoxelSize = 0}), 0);
-    EXPECT_EQ(wrap.actualVoxelSize(), std::max(voxelSize, 0.5f)) << "as fine as numbers are there";
-    RawMesh hull(RawMesh::CREATE_POINTS);
-    wrap.getWrapMesh(hull, false, false);
-    EXPECT_GT(hull.numTriangles(), 1000u);
-    for (auto t = hull.triangleStart(); !t.stop(); ++t) {
-      Vec3<float> const a = hull.point((*t)[0]), b = hull.point((*t)[1]), c = hull.point((*t)[2]);
-      ASSERT_GT((b - a).cross(c - a).length(), 0);
+  // The second box begins where numbers are twice as fine.
+  for (Vec3<float> const& corner : {Vec3<float>(500000, 4500000, 100), {0, 0, 4194299.25f}}) {
+    for (float const voxelSize : {0.02f, 0.1f, 1.f}) {
+      VoxelShrinkWrap wrap(1, nullptr);
+      wrap.addSTLTriangles(boxSoup(corner, corner + Vec3<float>(10, 10, 10)), true, 1);
+      ASSERT_EQ(wrap.run({.voxelSize = voxelSize, .minVoxelSize = 0}), 0);
+      EXPECT_EQ(wrap.actualVoxelSize(), std::max(voxelSize, 0.5f)) << "as fine as numbers are";
+      RawMesh hull(RawMesh::CREATE_POINTS);
+      wrap.getWrapMesh(hull, false, false);
+      EXPECT_GT(hull.numTriangles(), 1000u);
+      for (auto t = hull.triangleStart(); !t.stop(); ++t) {
+        Vec3<float> const a = hull.point((*t)[0]), b = hull.point((*t)[1]), c = hull.point((*t)[2]);
+        ASSERT_GT((b - a).cross(c - a).length(), 0);
+      }
+      EXPECT_EQ(numOpenEdges(wrap), 0);
     }
-    EXPECT_EQ(numOpenEdges(wrap), 0);
   }
 }
 

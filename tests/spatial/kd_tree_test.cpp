@@ -11,7 +11,6 @@ namespace {
 using namespace pxg::geometry;
 using namespace pxg::math;
 
-constexpr std::uint32_t NONE = 0xFFFFFFFF;
 constexpr float FAR = std::numeric_limits<float>::max();
 
 using Points = std::vector<Vec3<float>>;
@@ -56,7 +55,7 @@ TYPED_TEST(KdTreeOf, FindsWhatALinearSearchFinds) {
     Scalar distance;
     grown.nearest(p, index, distance, std::numeric_limits<Scalar>::max());
     if (points.empty()) {
-      EXPECT_EQ(index, NONE);
+      EXPECT_EQ(index, NO_ID);
     } else {
       EXPECT_EQ(distance, expected.front());
       EXPECT_EQ((p - points[index]).length(), distance);
@@ -65,7 +64,7 @@ TYPED_TEST(KdTreeOf, FindsWhatALinearSearchFinds) {
     std::vector<std::uint32_t> indices;
     std::vector<Scalar> distances;
     Scalar const radius = 3;
-    std::uint32_t const k = i % 2 ? 7 : NONE;
+    std::uint32_t const k = i % 2 ? 7 : NO_ID;
     grown.kNearest(p, indices, distances, k, radius);
     expected.erase(std::lower_bound(expected.begin(), expected.end(), radius), expected.end());
     if (expected.size() > k) expected.resize(k);
@@ -91,7 +90,7 @@ TYPED_TEST(KdTreeOf, FindsWhatALinearSearchFinds) {
   KdTreeSearcher<V, Array<V>> searcher(&built);
   std::vector<std::uint32_t> all;
   std::vector<Scalar> distances;
-  searcher.kNearest(V(), all, distances, NONE, std::numeric_limits<Scalar>::max());
+  searcher.kNearest(V(), all, distances, NO_ID, std::numeric_limits<Scalar>::max());
   std::sort(all.begin(), all.end());
   ASSERT_EQ(all.size(), points.size());
   for (std::uint32_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i], i);
@@ -107,7 +106,7 @@ TEST(KdTree, ElementsMustBeNearerThanTheLimit) {
   std::uint32_t index;
   float distance;
   tree.nearest({9, 0, 0}, index, distance, 3);
-  EXPECT_EQ(index, NONE);
+  EXPECT_EQ(index, NO_ID);
   EXPECT_EQ(distance, 3);
 
   std::vector<std::uint32_t> indices = {77};
@@ -200,7 +199,7 @@ TEST(KdTree, StaysShallowWhenPointsComeInOrder) {
     EXPECT_LT(tree.maxDepth(), 4 * 12 + 40u) << c.name;
     std::vector<std::uint32_t> all;
     std::vector<float> distances;
-    tree.kNearest({}, all, distances, NONE, FAR);
+    tree.kNearest({}, all, distances, NO_ID, FAR);
     std::sort(all.begin(), all.end());
     ASSERT_EQ(all.size(), points.size()) << c.name;
     for (std::uint32_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i], i);

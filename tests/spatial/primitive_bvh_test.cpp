@@ -9,15 +9,13 @@ namespace {
 using namespace pxg::geometry;
 using namespace pxg::math;
 
-constexpr unsigned int NONE = 0xFFFFFFFF;
-
 /// Opens what owners of a hierarchy use.
 template <typename V>
 struct Hierarchy : IndexedPrimitiveBVH<V> {
   using IndexedPrimitiveBVH<V>::nodes;
 
   unsigned int leafOf(unsigned int primitive, BoundingBox<V> const& box) const {
-    unsigned int node = NONE;
+    unsigned int node = NO_ID;
     this->getNodeRec(node, primitive, 0, box);
     return node;
   }
@@ -78,12 +76,12 @@ TYPED_TEST(BvhOf, FindsEveryBoxNearAPointOnceFromRightToLeft) {
       EXPECT_EQ(bvh.near(center, 50), expected);
 
       unsigned int const leaf = bvh.leafOf(probe.index, probe.box);
-      ASSERT_NE(leaf, NONE);
+      ASSERT_NE(leaf, NO_ID);
       EXPECT_EQ(bvh.nodes[leaf].left, probe.index);
       EXPECT_EQ(bvh.nodes[leaf].box, probe.box);
     }
-    EXPECT_EQ(bvh.leafOf(700, all), NONE);
-    EXPECT_EQ(bvh.leafOf(5, {all.max + all.max, all.max + all.max}), NONE);
+    EXPECT_EQ(bvh.leafOf(700, all), NO_ID);
+    EXPECT_EQ(bvh.leafOf(5, {all.max + all.max, all.max + all.max}), NO_ID);
   }
 }
 

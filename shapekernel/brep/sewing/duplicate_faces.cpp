@@ -1,0 +1,233 @@
+// Faces that a body holds more than once.
+//
+// A search tree over the boxes of the outer loops finds the few faces that may be equal. They are
+// compared by what costs least: the outlines of their loops, points on these, then the surfaces.
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+
+#include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/face_comparison.h"
+#include "shapekernel/foundation/report.h"
+#include "shapekernel/spatial/kd_searcher.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// An edge of a face that is linked to another face, or to none.
+struct LinkedEdge {
+  Face const* face;
+  Vec3<double> middle;
+};
+
+/// Sorted by face, then from lower to upper x.
+std::vector<LinkedEdge> linkedEdges(Face const& face) {
+  std::vector<LinkedEdge> edges;
+  forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
+    LinkedEdge edge{segment.neighbor() ? segment.neighbor()->face() : nullptr, {}};
+    if (edge.face && isOnSurface(segment)) {
+      Vec2<double> const range = segment.domainRange();
+      Vec2<double> uv;
+      segment.eval(uv, 0.5 * (range.x + range.y));
+      segment.surface()->eval(edge.middle, uv);
+    }
+    edges.push_back(edge);
+  });
+  std::ranges::sort(edges, [](LinkedEdge const& a, LinkedEdge const& b) {
+    return a.face != b.face ? std::less<>()(a.face, b.face) : a.middle.x < b.middle.x;
+  });
+  return edges;
+}
+
+class DuplicateSearch {
+ public:
+  DuplicateSearch(Body const& body, Body::FaceSet const& faces, double tolerance)
+      : m_tolerance(tolerance) {
+    for (unsigned int const f : faces) {
+      if (f >= static_cast<unsigned int>(body.numFaces())) break;
+      Body::Face const& face = *body.face(static_cast<int>(f));
+      if (face.numTrimmingLoops() == 0 || face.isDegenerated(tolerance * tolerance)) continue;
+      LoopOutline const outline = measureOutline(*face.trimmingLoop(0), tolerance);
+      if (!outline.box.isEmpty()) m_faces.push_back({f, &face, outline.box, {}, {}});
+    }
+    // Faces may have a corner of their boxes in common, or the middle: this place they hardly do.
+    for (Candidate const& c : m_faces) m_places.push_back(0.6 * c.box.min + 0.4 * c.box.max);
+    m_tree.emplace(LEAF_SIZE, &m_places, true);
+  }
+
+  /// The faces are numbered in the order of their indices.
+  unsigned int numFaces() const { return static_cast<unsigned int>(m_faces.size()); }
+  unsigned int faceIndex(unsigned int i) const { return m_faces[i].index; }
+
+  /// The faces after i that may be equal to it, except those that have been taken.
+  std::vector<unsigned int> findCandidates(unsigned int i, std::vector<bool> const& isTaken) {
+    std::vector<unsigned int> found;
+    std::vector<double> distances;
+    m_tree->kNearest(m_places[i], found, distances, 0xFFFFFFFF, 10 * m_tolerance);
+    Candidate const& a = m_faces[i];
+    std::erase_if(found, [&](unsigned int j) {
+      Candidate const& b = m_faces[j];
+      return j <= i || isTaken[j] || a.face->numTrimmingLoops() != b.face->numTrimmingLoops() ||
+             !isWithin(a.box.min, b.box.min, 10 * m_tolerance) ||
+             !isWithin(a.box.max, b.box.max, 10 * m_tolerance);
+    });
+    std::ranges::sort(found);
+    return found;
+  }
+
+  bool areEqual(unsigned int i, unsigned int j) {
+    Candidate &a = m_faces[i], &b = m_faces[j];
+    if (areIdentical(*a.face, *b.face)) return true;
+    measure(a);
+    measure(b);
+    return !areBesideEachOther(a, b) && isEqual(a.outlines[0], b.outlines[0], m_tolerance) &&
+           haveEqualLoops(a, b) &&
+           coversRegion(*b.face->surface(), *a.face->surface(), a.face->boundingBox2D(),
+                        m_tolerance);
+  }
+
+ private:
+  struct Candidate {
+    unsigned int index;
+    Body::Face const* face;
+    BoundingBox<Vec3<double>> box;  // of the outer loop, roughly
+    // Once somebody has asked for them.
+    Array<LoopOutline> outlines;  // of all loops
+    std::vector<LinkedEdge> edges;
+
+    bool isLinkedAllAround(Candidate const& other) const {
+      return !edges.empty() && edges.front().face == other.face && edges.back().face == other.face;
+    }
+  };
+
+  void measure(Candidate& c) const {
+    if (!c.outlines.empty()) return;
+    c.edges = linkedEdges(*c.face);
+    for (int l = 0; l < c.face->numTrimmingLoops(); ++l) {
+      c.outlines.push_back(measureOutline(*c.face->trimmingLoop(l), 0.1 * m_tolerance));
+    }
+  }
+
+  /// The sides of a thin solid, and its narrow faces, may be closer than the tolerance. There a
+  /// third face has an edge to each, side by side. Links between the two say nothing: of edges that
+  /// lie on each other, those of copies may be linked.
+  bool areBesideEachOther(Candidate const& a, Candidate const& b) const {
+    double const reach = 2 * m_tolerance;
+    auto first = b.edges.begin();  // the first one that may be close
+    return std::ranges::any_of(a.edges, [&](LinkedEdge const& edge) {
+      if (!edge.face || edge.face == a.face || edge.face == b.face) return false;
+      while (first != b.edges.end() &&
+             (std::less<>()(first->face, edge.face) ||
+              (first->face == edge.face && first->middle.x < edge.middle.x - reach))) {
+        ++first;
+      }
+      for (auto other = first; other != b.edges.end() && other->face == edge.face &&
+                               other->middle.x <= edge.middle.x + reach;
+           ++other) {
+        if (isWithin(other->middle, edge.middle, reach)) return true;
+      }
+      return false;
+    });
+  }
+
+  /// Holes may come in any order.
+  bool haveEqualLoops(Candidate const& a, Candidate const& b) const {
+    if (a.isLinkedAllAround(b) && b.isLinkedAllAround(a)) return true;
+    int const numLoops = a.face->numTrimmingLoops();
+    for (int k = 0; k < numLoops; ++k) {
+      int l = 0;
+      while (l < numLoops &&
+             !(isEqual(a.outlines[k], b.outlines[l], m_tolerance) &&
+               runsAlong(*a.face->trimmingLoop(k), *b.face->trimmingLoop(l), m_tolerance))) {
+        ++l;
+      }
+      if (l == numLoops) return false;
+    }
+    return true;
+  }
+
+  static constexpr unsigned int LEAF_SIZE = 32;
+
+  double m_tolerance;
+  std::vector<Candidate> m_faces;
+  std::vector<Vec3<double>> m_places;
+  std::optional<KdTreeDSAndSearcher<Vec3<double>, std::vector<Vec3<double>>>> m_tree;
+};
+
+}  // namespace
+
+Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReference,
+                                          FaceSet const& faces, ProgressReporter* reporter) const {
+  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
+  DuplicateSearch search(*this, faces, tolerance);
+  std::vector<bool> isTaken(search.numFaces());
+  unsigned int numCandidates = 0;
+  for (unsigned int i = 0; i < search.numFaces(); ++i) {
+    if (isTaken[i]) continue;
+    for (unsigned int const j : search.findCandidates(i, isTaken)) {
+      isTaken[j] = true;
+      ++numCandidates;
+    }
+  }
+  Array<FaceSet> groups;
+  if (numCandidates == 0) return groups;
+
+  Report const report(reporter, "Detecting duplicate faces");
+  StageSteps steps(reporter);
+  steps.begin("Detecting duplicate faces", numCandidates);
+  unsigned int numFound = 0;
+  isTaken.assign(search.numFaces(), false);
+  for (unsigned int i = 0; i < search.numFaces(); ++i) {
+    if (isTaken[i]) continue;
+    std::vector<unsigned int> const candidates = search.findCandidates(i, isTaken);
+    if (candidates.empty()) continue;
+    steps.show(numFound + 1);
+    FaceSet group;
+    for (unsigned int const j : candidates) {
+      if (!search.areEqual(i, j)) continue;
+      isTaken[j] = true;
+      group.insert(search.faceIndex(j));
+    }
+    if (group.empty()) continue;
+    numFound += static_cast<unsigned int>(group.size());
+    if (includeReference) group.insert(search.faceIndex(i));
+    groups.push_back(group);
+  }
+  return groups;
+}
+
+Array<Body::FaceSet> Body::duplicateFaces(double tolerance, bool includeReference,
+                                          ProgressReporter* reporter) const {
+  FaceSet all;
+  for (int i = 0; i < numFaces(); ++i) all.insert(all.end(), static_cast<unsigned int>(i));
+  return duplicateFaces(tolerance, includeReference, all, reporter);
+}
+
+bool Body::deleteDuplicateFaces(double tolerance, ProgressReporter* reporter) {
+  Array<FaceSet> const groups = duplicateFaces(tolerance, false, reporter);
+  if (groups.empty()) return false;
+  Array<unsigned int> duplicates, newIndices;
+  for (FaceSet const& group : groups) {
+    duplicates.insert(duplicates.end(), group.begin(), group.end());
+  }
+  deleteFaces(newIndices, duplicates);
+  return true;
+}
+
+bool Body::checkDuplicateSurfaces(Surface const* a, Surface const* b, double tolerance,
+                                  bool compareBoxes) const {
+  return (!compareBoxes || haveEqualBoxes(*a, *b, tolerance)) &&
+         coversRegion(*b, *a, a->trimmedDomain(), tolerance);
+}
+
+bool Body::checkDuplicateSurfaces(unsigned int i, unsigned int j, double tolerance,
+                                  bool compareBoxes) const {
+  return checkDuplicateSurfaces(m_faces[i]->surface(), m_faces[j]->surface(), tolerance,
+                                compareBoxes);
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,339 @@
+// Links between the trim segments of faces that meet.
+//
+// Two segments can be the same edge only if their ends meet, and then the middles of their chords
+// are close too: a search tree over these finds the pairs. Each pair is compared once, and the
+// closest are linked first. Where several edges lie on each other, as in the walls between touching
+// solids, distances can't tell who belongs together. There a face follows the links that it already
+// has: its neighbour is one that agrees with them and has no other.
+// The two sides of a seam always belong together.
+
+#include <algorithm>
+#include <optional>
+
+#include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/model_lengths.h"
+#include "shapekernel/brep/prepared_evaluation.h"
+#include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/passing_segments.h"
+#include "shapekernel/foundation/no_id.h"
+#include "shapekernel/spatial/kd_searcher.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+using Segment = Face::TrimLoopSegment;
+
+/// Whether two segments of one face are the same curve in its domain.
+bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
+  Face::Surface const& surface = *a.surface();
+  double const epsilon = surface.domainEpsilon(surface.boundingBox2D(), accuracy);
+  Vec2<double> starts[2], ends[2];
+  a.boundaryPoints2D(starts[0], ends[0]);
+  b.boundaryPoints2D(starts[1], ends[1]);
+  for (Vec2<double> const& end : {starts[0], ends[0]}) {
+    if (!isWithin(end, starts[1], epsilon) && !isWithin(end, ends[1], epsilon)) return false;
+  }
+  Array<double> parameters;
+  Array<Vec2<double>> points;
+  if (a.arcLength(parameters, points, epsilon) < epsilon) return true;
+  return std::all_of(points.begin() + 1, points.end() - 1, [&](Vec2<double> const& p) {
+    double t = 0;
+    Vec2<double> closest;
+    b.findParameter(t, closest, p, epsilon / 2, epsilon / 2, false);
+    return isWithin(closest, p, epsilon);
+  });
+}
+
+class NeighborSearch {
+ public:
+  /// Unless edges are split where others end on them, one may have to wait for the right neighbour.
+  NeighborSearch(Body& body, Body::FaceSet const& faces, double adjacencyTolerance,
+                 double endPointTolerance, bool areSplit)
+      : m_segments(body, faces),
+        m_unit(unitOf(body)),
+        m_adjacencyTolerance(adjacencyTolerance),
+        m_endTolerance(std::min(adjacencyTolerance, endPointTolerance)),
+        m_areSplit(areSplit) {}
+
+  /// Links what distances decide, then what orientations do. True when the former linked any.
+  bool run() {
+    comparePairs(findPairs());
+    bool changed = linkSeams();
+    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
+    for (double const closeness : {coincident, lengths::SAME_EDGE * m_unit}) {
+      changed |= linkClosest(closeness);
+      linkByOrientation();
+    }
+    return changed;
+  }
+
+ private:
+  /// Two segments, by number; the lower one comes first.
+  struct Pair {
+    unsigned int a, b;
+  };
+  /// A pair that is the same edge.
+  struct Match : Pair {
+    double deviation;  // the largest squared distance between the two
+    int adjacency;     // 1 when they run in opposite directions, 2 in the same one
+    bool isSeam;       // the face meets itself there
+
+    unsigned int other(unsigned int i) const { return i == a ? b : a; }
+  };
+  /// A segment without neighbour, and where it begins and ends.
+  struct Free {
+    unsigned int number;
+    Vec3<double> start, end;
+  };
+
+  std::vector<Pair> findPairs() const {
+    std::vector<Free> free;
+    std::vector<Vec3<double>> middles;
+    for (unsigned int i = 0; i < m_segments.size(); ++i) {
+      Segment const& segment = *m_segments[i];
+      if (isLinked(segment) || !isOnSurface(segment)) continue;
+      Free f{i, {}, {}};
+      segment.boundaryPoints(f.start, f.end);
+      free.push_back(f);
+      middles.push_back(0.5 * (f.start + f.end));
+    }
+    KdTreeDSAndSearcher<Vec3<double>, std::vector<Vec3<double>>> tree(32, &middles, true);
+    std::vector<Pair> pairs;
+    std::vector<std::uint32_t> close;
+    std::vector<double> distances;
+    for (std::uint32_t i = 0; i < free.size(); ++i) {
+      close.clear();
+      distances.clear();
+      tree.kNearest(middles[i], close, distances, 0xFFFFFFFF, m_endTolerance);
+      std::sort(close.begin(), close.end());
+      for (auto j = std::upper_bound(close.begin(), close.end(), i); j != close.end(); ++j) {
+        Free const &a = free[i], &b = free[*j];
+        if (doEndsMeet(a.start, a.end, b.start, b.end, m_endTolerance)) {
+          pairs.push_back({a.number, b.number});
+        }
+      }
+    }
+    return pairs;
+  }
+
+  /// Fills m_matches. A segment is sampled for its first pair; the samples go after its last.
+  void comparePairs(std::vector<Pair> const& pairs) {
+    std::vector<unsigned int> numPairsLeft(m_segments.size());
+    for (Pair const& pair : pairs) {
+      ++numPairsLeft[pair.a];
+      ++numPairsLeft[pair.b];
+    }
+    Array<double> parameters;
+    std::vector<std::unique_ptr<Face::CheckAdjacencyData>> samples(m_segments.size());
+    auto const samplesOf = [&](unsigned int i) -> Face::CheckAdjacencyData& {
+      if (!samples[i]) {
+        samples[i] = std::make_unique<Face::CheckAdjacencyData>();
+        Face::prepareCheckAdjacencyData(parameters, *samples[i], m_segments[i],
+                                        m_segments[i]->surface(), m_adjacencyTolerance);
+      }
+      return *samples[i];
+    };
+    for (Pair const& pair : pairs) {
+      double deviation = 0;
+      int const adjacency = Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
+                                                 m_adjacencyTolerance, deviation, 5);
+      bool const isOnOneFace = m_segments.face(pair.a) == m_segments.face(pair.b);
+      if (adjacency != 0 &&
+          !(isOnOneFace && coincideInDomain(*m_segments[pair.a], *m_segments[pair.b],
+                                            lengths::COINCIDENT_EDGES * m_unit))) {
+        // Opposite edges of a strip may be close, but no closer than the strip is wide.
+        bool const isSeam = isOnOneFace && std::sqrt(deviation) < lengths::SAME_EDGE * m_unit;
+        m_matches.push_back({pair, deviation, adjacency, isSeam});
+      }
+      for (unsigned int const i : {pair.a, pair.b}) {
+        if (--numPairsLeft[i] == 0) samples[i].reset();
+      }
+    }
+    std::sort(m_matches.begin(), m_matches.end(), [](Match const& x, Match const& y) {
+      return std::tie(x.deviation, x.a, x.b) < std::tie(y.deviation, y.a, y.b);
+    });
+  }
+
+  bool areFree(Pair const& pair) const {
+    return !isLinked(*m_segments[pair.a]) && !isLinked(*m_segments[pair.b]);
+  }
+
+  void link(Match const& match) const {
+    Segment &a = *m_segments[match.a], &b = *m_segments[match.b];
+    a.setNeighbor(&b, match.adjacency == 1);
+    a.clearSamples();
+    b.clearSamples();
+  }
+
+  /// The two sides of a seam belong together, whatever else touches the face there.
+  bool linkSeams() const {
+    bool changed = false;
+    for (Match const& match : m_matches) {
+      if (!match.isSeam || !areFree(match)) continue;
+      link(match);
+      changed = true;
+    }
+    return changed;
+  }
+
+  /// Passes over segments that several edges are close to: no farther away than a length, nor than
+  /// twice as far as the closest one.
+  bool linkClosest(double closeness) {
+    std::vector<unsigned int> numClose(m_segments.size());
+    std::vector<double> closest(m_segments.size());
+    for (Match const& match : m_matches) {
+      if (!areFree(match)) continue;
+      double const distance = std::sqrt(match.deviation);
+      for (unsigned int const i : {match.a, match.b}) {
+        if (numClose[i] == 0) closest[i] = distance;
+        if (distance <= 2 * closest[i] + closeness) ++numClose[i];
+      }
+    }
+    m_isAmbiguous.resize(m_segments.size());
+    for (unsigned int i = 0; i < m_segments.size(); ++i) m_isAmbiguous[i] = numClose[i] > 1;
+    bool changed = false;
+    for (Match const& match : m_matches) {
+      if (m_isAmbiguous[match.a] || m_isAmbiguous[match.b] || !areFree(match)) continue;
+      if (hasToWait(match)) continue;
+      link(match);
+      changed = true;
+    }
+    return changed;
+  }
+
+  /// Whether one of the two segments runs along a closer edge, which others divide in other places.
+  bool hasToWait(Match const& match) {
+    double const distance = std::sqrt(match.deviation);
+    if (m_areSplit || distance < lengths::LOOSE_EDGE * m_unit) return false;
+    if (!m_passing) m_passing.emplace(m_segments, m_adjacencyTolerance);
+    return m_passing->isPassed(match.a, match.b, 0.5 * distance) ||
+           m_passing->isPassed(match.b, match.a, 0.5 * distance);
+  }
+
+  /// What the links of a loop say about its face.
+  struct LoopLinks {
+    int count = 0;
+    int vote = 0;  // of those across which the faces agree, less the others
+  };
+
+  void linkByOrientation() const {
+    std::vector<LoopLinks> loops;
+    std::vector<unsigned int> loopOf(m_segments.size());
+    for (unsigned int i = 0; i < m_segments.size(); ++i) {
+      Segment const& segment = *m_segments[i];
+      if (i == 0 || segment.trimmingLoop() != m_segments[i - 1]->trimmingLoop()) {
+        loops.emplace_back();
+      }
+      loopOf[i] = static_cast<unsigned int>(loops.size()) - 1;
+      if (!isLinked(segment)) continue;
+      ++loops.back().count;
+      loops.back().vote += segment.hasNeighborSameOrientation() ? 1 : -1;
+    }
+
+    // The closest match that each segment may take where one of the two is ambiguous.
+    std::vector<Match const*> choices(m_segments.size());
+    for (Match const& match : m_matches) {
+      if (!areFree(match) || !(m_isAmbiguous[match.a] || m_isAmbiguous[match.b])) continue;
+      for (unsigned int const i : {match.a, match.b}) {
+        LoopLinks const &own = loops[loopOf[i]], &others = loops[loopOf[match.other(i)]];
+        if (choices[i] || own.count == 0 || others.count > 0) continue;
+        if (match.adjacency == (own.vote >= 0 ? 1 : 2)) choices[i] = &match;
+      }
+    }
+    // The closest first, as the matches lie: the walls of a slit would take each other before the
+    // lids took them.
+    std::ranges::sort(choices);
+    for (Match const* const choice : choices) {
+      if (choice && areFree(*choice)) link(*choice);
+    }
+  }
+
+  SegmentList m_segments;
+  double m_unit;
+  double m_adjacencyTolerance;
+  double m_endTolerance;
+  bool m_areSplit;
+  std::optional<PassingSegments> m_passing;  // once a loose match asks for them
+  std::vector<Match> m_matches;              // the closest first
+  std::vector<bool> m_isAmbiguous;           // several edges lie on this one
+};
+
+}  // namespace
+
+bool Body::determineSegmentNeighbors(double adjacencyTolerance, double endPointTolerance,
+                                     FaceSet const& faces, bool splitBoundaryFirst,
+                                     bool splitAtG1Breaks) {
+  bool const isSplit =
+      splitBoundaryFirst && splitBoundarySegments(nullptr, adjacencyTolerance, endPointTolerance,
+                                                  faces, 0, false, splitAtG1Breaks);
+  PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
+  NeighborSearch search(*this, faces, adjacencyTolerance, endPointTolerance, splitBoundaryFirst);
+  return search.run() || isSplit;
+}
+
+bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces) {
+  double const accuracy = std::clamp(tolerance, lengths::COARSEST_SAMPLING * unitOf(*this),
+                                     lengths::ROUGH_SAMPLING * unitOf(*this));
+  bool changed = false;
+  /// Whether the faces on both sides of a segment already meet behind it.
+  auto const isCornerClosed = [](Segment& next, Segment& previous) {
+    if (!isLinked(next) || !isLinked(previous)) return false;
+    Segment const* const after = next.neighbor()->nextSegment();
+    Segment const* const before = previous.neighbor()->prevSegment();
+    return after && before && after->neighbor() == before;
+  };
+  forEachFace(*this, faces, [&](unsigned int f) {
+    Surface const& surface = *m_faces[f]->surface();
+    if (surface.isEmpty()) return;
+    for (int l = 0; l < m_faces[f]->numTrimmingLoops(); ++l) {
+      TrimLoop& loop = *m_faces[f]->trimmingLoop(l);
+      if (loop.numSegments() < 3) continue;
+      for (int i = 0; i < loop.numSegments();) {
+        int const count = loop.numSegments();
+        Segment& segment = *loop.segment(i);
+        if (!isLinked(segment) && !segment.isEmpty() &&
+            isCornerClosed(*loop.segment((i + 1) % count),
+                           *loop.segment((i + count - 1) % count)) &&
+            surface.arcLength(segment, accuracy) <= tolerance) {
+          loop.deleteSegment(i);
+          changed = true;
+        } else {
+          ++i;
+        }
+      }
+    }
+  });
+  return changed;
+}
+
+void Body::fixCorruptSegmentNeighbors(double const& tolerance, bool unlinkOtherBodies) {
+  for (SmartPtr<Face> const& face : m_faces) {
+    face->fixCorruptSegmentNeighbors(tolerance);
+    if (!unlinkOtherBodies) continue;
+    forEachSegment(*face, [&](TrimLoopSegment& segment) {
+      if (segment.neighbor() && faceIdx(segment.neighbor()->face()) == NO_ID) {
+        segment.setNeighbor(nullptr);
+      }
+    });
+  }
+}
+
+void Body::adjustSegmentEndPoints(double const& tolerance) {
+  for (SmartPtr<Face> const& face : m_faces) face->adjustSegmentEndPoints(tolerance);
+}
+
+void Body::invalidateNeighborSegments() {
+  for (int i = 0; i < numFaces(); ++i) invalidateNeighborSegmentsOfFace(i, {});
+}
+
+void Body::invalidateNeighborSegmentsOfFace(int faceIndex, FaceSet const& faces) {
+  forEachSegment(*m_faces[faceIndex], [&](TrimLoopSegment& segment) {
+    if (!segment.neighbor()) return;
+    if (faces.empty() || faces.contains(faceIdx(segment.neighbor()->face()))) {
+      segment.setNeighbor(nullptr);
+    }
+  });
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstddef>
+
+#include "shapekernel/foundation/report.h"
+#include "shapekernel/foundation/thread_pool.h"
+
+namespace pxg::geometry {
+
+/// Runs the items of one stage after another, on a pool or on the calling thread, and tells the
+/// reporter. Jobs on a pool may run in any order.
+class StageRunner {
+ public:
+  /// A pool that may not be used for jobs is asked for a cancel only, and only without a reporter.
+  /// Pool and reporter may be null.
+  StageRunner(ProgressReporter* reporter, ThreadPool* pool, bool usePool)
+      : m_isReported(reporter), m_steps(reporter), m_pool(pool), m_usePool(usePool && pool) {}
+
+  /// For the reporter and, from here on, for its steps.
+  void begin(char const* message, std::size_t numSteps) {
+    m_step = 0;
+    if (m_usePool) m_pool->reset();
+    m_steps.begin(message, numSteps);
+  }
+
+  /// Calls job(i) for each item and counts a step for each. False after a cancel; items may then be
+  /// left out.
+  template <typename Job>
+  bool run(std::size_t numItems, Job const& job) {
+    if (!m_usePool) {
+      for (std::size_t i = 0; i < numItems; ++i) {
+        job(i);
+        if (!step()) return false;
+      }
+      return true;
+    }
+    for (std::size_t i = 0; i < numItems; ++i) {
+      m_pool->schedule([this, i, &job] {
+        if (m_pool->checkCancel()) return;
+        job(i);
+        m_pool->increaseProgressBar();
+      });
+    }
+    m_pool->wait();
+    return !m_pool->checkCancel();
+  }
+
+  /// Without steps and to the end.
+  template <typename Job>
+  void runSilently(std::size_t numItems, Job const& job) {
+    for (std::size_t i = 0; i < numItems; ++i) {
+      if (m_usePool) {
+        m_pool->schedule([i, &job] { job(i); });
+      } else {
+        job(i);
+      }
+    }
+    if (m_usePool) m_pool->wait();
+  }
+
+ private:
+  bool step() {
+    ++m_step;
+    return m_isReported ? m_steps.reach(m_step) : !(m_pool && m_pool->checkCancel());
+  }
+
+  bool m_isReported;
+  StageSteps m_steps;
+  ThreadPool* m_pool;
+  bool m_usePool;
+  unsigned int m_step = 0;
+};
+
+}  // namespace pxg::geometry

@@ -1,0 +1,112 @@
+#include "shapekernel/reduction/healing/attribute_splitting.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <unordered_map>
+
+namespace pxg::geometry {
+
+Places::Places(Topology::Triples const& indices, Slots const& elements,
+               std::vector<unsigned int> const& representatives)
+    : ofCorners(3 * std::size_t(indices.numSlots()), NO_ID), elements(representatives.size()) {
+  std::iota(this->elements.begin(), this->elements.end(), 0u);
+  forEachWithElements(indices, elements, [&](unsigned int t) {
+    for (unsigned int c = 0; c < 3; ++c) ofCorners[3 * t + c] = representatives[indices[t][c]];
+  });
+}
+
+void Places::partByPoints(Topology::Triples const& triangles) {
+  using Key = unsigned long long;
+  auto const keyOf = [&](std::size_t c) {
+    return Key(ofCorners[c]) << 32 | triangles.components()[c];
+  };
+  std::vector<Key> keys;
+  keys.reserve(ofCorners.size());
+  for (std::size_t c = 0; c < ofCorners.size(); ++c) {
+    if (ofCorners[c] != NO_ID) keys.push_back(keyOf(c));
+  }
+  std::ranges::sort(keys);
+  keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
+  for (std::size_t c = 0; c < ofCorners.size(); ++c) {
+    if (ofCorners[c] == NO_ID) continue;
+    ofCorners[c] =
+        static_cast<unsigned int>(std::ranges::lower_bound(keys, keyOf(c)) - keys.begin());
+  }
+  std::vector<unsigned int> parted;
+  parted.reserve(keys.size());
+  for (Key const key : keys) parted.push_back(elements[key >> 32]);
+  elements = std::move(parted);
+}
+
+bool Places::hasCollapsed(unsigned int triangle) const {
+  unsigned int const* const at = &ofCorners[3 * std::size_t(triangle)];
+  return at[0] != NO_ID && (at[0] == at[1] || at[1] == at[2] || at[2] == at[0]);
+}
+
+void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
+                   Places const& places, PatchMerge const& merge) {
+  std::span const words = neighbors.components();
+  // Free slots hold links of the array.
+  indices.forEachUsed([&](unsigned int t) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) words[e] = merge.neighbor(e);
+  });
+  // The surface closes over collapsed triangles: the two edges left of one run against each other.
+  std::span const ids = indices.components();
+  indices.forEachUsed([&](unsigned int t) {
+    if (!places.hasCollapsed(t)) return;
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      unsigned int const next = edge::next(e), prev = edge::prev(e);
+      if (ids[e] != ids[next] || ids[next] == ids[prev]) continue;
+      words[next] = prev;
+      words[prev] = next;
+    }
+  });
+}
+
+void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
+                Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers) {
+  std::span const ids = triangles.components();
+  std::span const words = neighbors.components();
+  /// Of two corners at a point, at least one of them in a closed fan: the one in the shorter such.
+  auto const inClosedFan = [&](unsigned int a, unsigned int b) {
+    // Both walk around the point by turns, until one is back.
+    std::array const firsts = {a, b};
+    std::array at = firsts;
+    for (unsigned int i = 0;; i ^= 1) {
+      if (edge::isEdge(at[i])) at[i] = words[edge::prev(at[i])];
+      if (at[i] == firsts[i]) return firsts[i];
+    }
+  };
+  auto const part = [&](unsigned int a, unsigned int b) {
+    unsigned int const first = inClosedFan(a, b), own = points.duplicate(ids[first]);
+    unsigned int c = first;
+    do {
+      ids[c] = own;
+      c = words[edge::prev(c)];
+    } while (c != first);
+  };
+  auto const ends = [&](unsigned int e) {
+    return static_cast<unsigned long long>(ids[e]) << 32 | ids[edge::next(e)];
+  };
+  // Each time two edges get different ends. As their points are new, no others come together, so
+  // that fewer are left each time.
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
+    std::unordered_map<unsigned long long, unsigned int> edges;
+    for (unsigned int const e : edgesInLayers) {
+      unsigned int& f = edges.try_emplace(ends(e), e).first->second;
+      if (ends(f) != ends(e)) f = e;  // it has got other ends since
+      if (f == e) continue;
+      std::swap(words[e], words[f]);
+      for (unsigned int const g : {e, f}) {
+        if (edge::isEdge(words[g])) words[words[g]] = g;
+      }
+      part(e, f);
+      part(edge::next(e), edge::next(f));
+      isDone = false;
+    }
+  }
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,445 @@
+#include "shapekernel/remeshing/isolines/face_division.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <limits>
+
+#include "shapekernel/spatial/point_distances.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+// In edge lengths.
+/// Each corner makes an outline longer by so much, and each way that doesn't end in one.
+constexpr float PRICE_OF_CORNER = 0.5f;
+/// Faces with a longer outline are cut, by ways that save at least so much.
+constexpr float LARGE = 10;
+constexpr float LEAST_SAVING = 2;
+/// Sides get a corner where they lead farther off, and faces a line where they rise higher.
+constexpr float HIGH = 0.5f;
+/// How many points of an outline are tried together as starts, and how often others are.
+constexpr std::size_t NUM_STARTS = 8;
+constexpr std::size_t NUM_TRIES = 8;
+/// Leads from one of these to the next; a prime, so that none comes twice.
+constexpr std::size_t STRIDE = 7919;
+/// How often the triangles of a face are looked at, on average. Where thousands of holes are much
+/// smaller than an edge length, parts stay large.
+constexpr std::size_t MOST_EFFORT = 40;
+
+}  // namespace
+
+FaceDivision::FaceDivision(RawMesh const& mesh, float length, BitField& isOutline,
+                           BitField& isCorner)
+    : m_mesh(mesh),
+      m_topology(mesh.topology()),
+      m_length(length),
+      m_isOutline(isOutline),
+      m_isCorner(isCorner),
+      m_isVisited(isOutline.size()),
+      m_faces(mesh.triangles()->numSlots()),
+      m_groups(mesh.triangles()->numSlots()),
+      m_places(mesh.points()->numSlots()),
+      m_records(mesh.points()->numSlots()) {}
+
+std::vector<FaceDivision::Triangles> FaceDivision::divide(Triangles face) {
+  take(face);
+  cutOpen(face, findOutlines(face));
+  std::vector<Triangles> result, waiting;
+  std::size_t effort = MOST_EFFORT * face.size();
+  waiting.push_back(std::move(face));
+  while (!waiting.empty()) {
+    Triangles part = std::move(waiting.back());
+    waiting.pop_back();
+    if (effort < part.size()) {
+      result.push_back(std::move(part));
+      continue;
+    }
+    effort -= part.size();
+    take(part);
+    std::vector<Outline> const outlines = findOutlines(part);
+    auto const numCuts = std::ranges::count_if(
+        outlines, [&](Outline const& outline) { return cross(outline) || climb(part, outline); });
+    if (numCuts > 0) {
+      for (Triangles& rest : partsOf(part)) waiting.push_back(std::move(rest));
+    } else {
+      result.push_back(std::move(part));
+    }
+  }
+  return result;
+}
+
+void FaceDivision::take(Triangles const& face) {
+  ++m_face;
+  for (unsigned int const t : face) m_faces[t] = m_face;
+}
+
+unsigned int FaceDivision::nextOnOutline(unsigned int e) const {
+  for (e = edge::next(e); !m_isOutline[e];) e = edge::next(m_topology.neighbor(e));
+  return e;
+}
+
+/// Those with corners, or long enough to have some.
+std::vector<FaceDivision::Outline> FaceDivision::findOutlines(Triangles const& face) {
+  for (unsigned int const t : face) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) m_isVisited.unset(e);
+  }
+  std::vector<Outline> result;
+  m_smallOutlines.clear();
+  for (unsigned int const t : face) {
+    for (unsigned int first = 3 * t; first < 3 * t + 3; ++first) {
+      if (!m_isOutline[first] || m_isVisited[first]) continue;
+      auto const number = static_cast<unsigned int>(result.size());
+      Outline outline;
+      for (unsigned int e = first; !m_isVisited[e]; e = nextOnOutline(e)) {
+        m_isVisited.set(e);
+        outline.edges.push_back(e);
+      }
+      bool const hasCorner = addCorners(outline.edges);
+      for (unsigned int const e : outline.edges) {
+        unsigned int const p = m_topology.start(e);
+        m_places[p] = {m_face, number, outline.length};
+        outline.length += m_mesh.edgeVector(e).length();
+        if (m_isCorner[p]) outline.length += PRICE_OF_CORNER * m_length;
+      }
+      if (hasCorner || outline.length > m_length) {
+        result.push_back(std::move(outline));
+      } else {
+        m_smallOutlines.push_back(first);
+        for (unsigned int const e : outline.edges) m_places[m_topology.start(e)].outline = NO_ID;
+      }
+    }
+  }
+  return result;
+}
+
+/// Where an outline leads far from the straight ways between its corners. False when it has none.
+bool FaceDivision::addCorners(std::vector<unsigned int>& edges) {
+  auto const isCorner = [&](unsigned int e) { return m_isCorner[m_topology.start(e)]; };
+  auto const first = std::ranges::find_if(edges, isCorner);
+  if (first == edges.end()) return false;
+  std::rotate(edges.begin(), first, edges.end());
+  auto const at = [&](std::size_t i) { return m_mesh.edgeStartPoint(edges[i % edges.size()]); };
+  for (std::size_t begin = 0; begin < edges.size();) {
+    std::size_t end = begin + 1;
+    while (end < edges.size() && !isCorner(edges[end])) ++end;
+    std::size_t farthest = end;
+    float most = HIGH * m_length;
+    for (std::size_t i = begin + 1; i < end; ++i) {
+      float t;
+      float const distance = math::distancePointSegment(at(i), at(begin), at(end), t);
+      if (!(distance > most)) continue;
+      most = distance;
+      farthest = i;
+    }
+    // What lies before a new corner is looked at once more.
+    if (farthest == end) {
+      begin = end;
+    } else {
+      m_isCorner.set(m_topology.start(edges[farthest]));
+    }
+  }
+  return true;
+}
+
+float FaceDivision::priceOf(unsigned int p) const {
+  return m_isCorner[p] ? 0 : PRICE_OF_CORNER * m_length;
+}
+
+/// Searches the face from some points, and calls visit(p, distance) for others on outlines until it
+/// returns false. Ways touch outlines with their ends only.
+template <typename Visit>
+void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) {
+  ++m_search;
+  m_waiting.clear();
+  auto const offer = [&](unsigned int p, Record const& found) {
+    Record& record = m_records[p];
+    bool const isKnown = record.search == m_search;
+    if (isKnown && (record.edge == NO_ID || !(record.distance > found.distance))) return;
+    record = found;
+    m_waiting.emplace_back(found.distance, p);
+    std::ranges::push_heap(m_waiting, std::greater<>());
+  };
+  for (unsigned int const p : starts) offer(p, {priceOf(p), NO_ID, p, m_search});
+  while (!m_waiting.empty()) {
+    std::ranges::pop_heap(m_waiting, std::greater<>());
+    auto const [distance, p] = m_waiting.back();
+    m_waiting.pop_back();
+    ++m_numVisits;
+    Record const record = m_records[p];
+    if (distance > record.distance) continue;  // a shorter way has been found since
+    if (m_places[p].face == m_face && record.edge != NO_ID) {
+      if (m_places[p].outline != NO_ID && !visit(p, distance)) return;
+      continue;
+    }
+    for (unsigned int const e : m_topology.edgesFrom(p)) {
+      if (m_faces[e / 3] != m_face || m_isOutline[e]) continue;
+      offer(m_topology.end(e),
+            {distance + m_mesh.edgeVector(e).length(), e, record.start, m_search});
+    }
+  }
+}
+
+/// Appends the way from a point back to where the last search began, or to a line there.
+void FaceDivision::appendWay(std::vector<unsigned int>& way, unsigned int p) const {
+  for (unsigned int e = m_records[p].edge; e != NO_ID && !m_isOutline[e];) {
+    way.push_back(m_topology.neighbor(e));
+    e = m_records[m_topology.start(e)].edge;
+  }
+}
+
+/// Edges in a row become a line, with corners at its ends and about every edge length.
+void FaceDivision::mark(std::vector<unsigned int> const& way) {
+  float length = 0;
+  for (unsigned int const e : way) length += m_mesh.edgeVector(e).length();
+  float const step = length / std::max(1.0f, std::round(length / m_length));
+  float done = 0, next = step;
+  m_isCorner.set(m_topology.start(way.front()));
+  m_isCorner.set(m_topology.end(way.back()));
+  for (unsigned int const e : way) {
+    m_isOutline.set(e);
+    m_isOutline.set(m_topology.neighbor(e));
+    // No other way leads across.
+    if (e != way.front()) m_places[m_topology.start(e)] = {m_face};
+    float const after = done + m_mesh.edgeVector(e).length();
+    if (after >= next) {
+      m_isCorner.set(next - done < after - next ? m_topology.start(e) : m_topology.end(e));
+      next += step * std::ceil((after - next) / step + 1e-3f);
+    }
+    done = after;
+  }
+}
+
+/// Whether a face has one outline and no handles, as Euler's formula tells. Small outlines count as
+/// filled.
+bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& outlines) {
+  if (outlines.size() != 1) return false;
+  ++m_search;
+  std::size_t numInnerPoints = 0, numInnerSides = 0;
+  for (unsigned int const t : face) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      unsigned int const p = m_topology.start(e);
+      numInnerSides += !m_isOutline[e];
+      if (m_places[p].face == m_face || m_records[p].search == m_search) continue;
+      m_records[p].search = m_search;
+      ++numInnerPoints;
+    }
+  }
+  return numInnerPoints + face.size() + m_smallOutlines.size() == numInnerSides / 2 + 1;
+}
+
+/// Edges where ways from the outlines meet, shortest first: just so many that the face, cut along
+/// all these ways, is a disc.
+///
+/// The triangles are joined across all other edges, longest ways first, until they are one tree.
+std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
+                                                     std::vector<Outline> const& outlines) {
+  std::vector<unsigned int> starts;
+  for (Outline const& outline : outlines) {
+    for (unsigned int const e : outline.edges) starts.push_back(m_topology.start(e));
+  }
+  search(starts, [](unsigned int, float) { return true; });
+
+  for (unsigned int const t : face) m_groups[t] = t;
+  auto const groupOf = [&](unsigned int t) {
+    while (m_groups[t] != t) t = m_groups[t] = m_groups[m_groups[t]];
+    return t;
+  };
+  auto const join = [&](unsigned int t, unsigned int u) {
+    unsigned int const a = groupOf(t), b = groupOf(u);
+    m_groups[a] = b;
+    return a != b;
+  };
+  // No way leads between the triangles around a small outline.
+  for (unsigned int const first : m_smallOutlines) {
+    unsigned int e = first;
+    do {
+      for (e = edge::next(e); !m_isOutline[e]; e = edge::next(m_topology.neighbor(e))) {
+        join(e / 3, m_topology.neighbor(e) / 3);
+      }
+    } while (e != first);
+  }
+  auto const isAtSmallOutline = [&](unsigned int p) {
+    return m_places[p].face == m_face && m_places[p].outline == NO_ID;
+  };
+  std::vector<std::pair<float, unsigned int>> edges;
+  for (unsigned int const t : face) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      unsigned int const p = m_topology.start(e), q = m_topology.end(e), n = m_topology.neighbor(e);
+      if (m_isOutline[e] || n < e || isAtSmallOutline(p) || isAtSmallOutline(q)) continue;
+      Record const &atP = m_records[p], &atQ = m_records[q];
+      if (atP.search != m_search || atQ.search != m_search) {
+        join(t, n / 3);
+      } else if (atP.edge != n && atQ.edge != e) {
+        edges.emplace_back(atP.distance + m_mesh.edgeVector(e).length() + atQ.distance, e);
+      }
+    }
+  }
+  std::ranges::sort(edges, std::greater<>());
+  std::vector<unsigned int> result;
+  for (auto const& [length, e] : edges) {
+    if (!join(e / 3, m_topology.neighbor(e) / 3)) result.push_back(e);
+  }
+  std::ranges::reverse(result);
+  return result;
+}
+
+/// Joins outlines by short ways, and cuts handles open, so that one outline is left and each way
+/// from one side to another cuts the face in two.
+void FaceDivision::cutOpen(Triangles const& face, std::vector<Outline> const& outlines) {
+  if (outlines.empty() || isDisc(face, outlines)) return;
+  for (unsigned int const e : findMeetings(face, outlines)) {
+    unsigned int const p = m_topology.start(e), q = m_topology.end(e);
+    std::vector<unsigned int> way, rest;
+    appendWay(rest, p);
+    // Ways from one place can be the same at first.
+    bool const isRing = m_records[p].start == m_records[q].start;
+    if (!isRing) {
+      for (std::size_t i = rest.size(); i-- > 0;) way.push_back(m_topology.neighbor(rest[i]));
+    }
+    way.push_back(e);
+    appendWay(way, q);
+    mark(way);
+    if (!isRing) continue;
+    rest.clear();
+    appendWay(rest, p);
+    if (!rest.empty()) mark(rest);
+  }
+}
+
+/// Cuts a face in two by the way that saves most, so that many cuts halve it again and again.
+bool FaceDivision::cross(Outline const& outline) {
+  if (outline.length <= LARGE * m_length) return false;
+  unsigned int from = NO_ID, to = NO_ID;
+  float most = LEAST_SAVING * m_length;
+  auto const searchFrom = [&](unsigned int start) {
+    search({start}, [&](unsigned int p, float distance) {
+      if (distance > outline.length / 2 - most) return false;
+      if (m_places[p].outline != m_places[start].outline) return true;
+      float const along = std::abs(m_places[p].way - m_places[start].way);
+      float const saved = std::min(along, outline.length - along) - distance - priceOf(p);
+      if (saved > most) {
+        most = saved;
+        from = start;
+        to = p;
+      }
+      return true;
+    });
+  };
+  // From some points no way leads through the face, as between two edges of one triangle. Where
+  // narrow parts branch, most ways cut off little, but many are tried in the time of one.
+  std::size_t const count = outline.edges.size(), step = (count + NUM_STARTS - 1) / NUM_STARTS;
+  std::size_t const mostVisits = m_numVisits + outline.edges.size();
+  for (std::size_t first = 0; first < step; ++first) {
+    bool const isTriedOn = from == NO_ID ? first < NUM_TRIES : most < outline.length / 8;
+    if (!isTriedOn || (first >= NUM_TRIES && m_numVisits > mostVisits)) break;
+    for (std::size_t i = first * STRIDE % step; i < count; i += step) {
+      searchFrom(m_topology.start(outline.edges[i]));
+    }
+  }
+  if (from == NO_ID) return false;
+  search({from}, [&](unsigned int p, float) { return p != to; });
+  std::vector<unsigned int> way;
+  appendWay(way, to);
+  mark(way);
+  return true;
+}
+
+/// Leads a line over the top of a face that rises far above its outline, or sinks. Lines that lead
+/// into the face and back don't count as outline here.
+bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
+  auto const leadsBack = [&](unsigned int e) {
+    unsigned int const n = m_topology.neighbor(e);
+    return edge::isEdge(n) && m_faces[n / 3] == m_face;
+  };
+  float around = 0;
+  Vec3<float> center;
+  std::vector<unsigned int> ring;
+  for (unsigned int const e : outline.edges) m_places[m_topology.start(e)].outline = NO_ID;
+  for (unsigned int const e : outline.edges) {
+    if (leadsBack(e)) {
+      for (unsigned int const p : {m_topology.start(e), m_topology.end(e)}) {
+        if (m_places[p].outline == NO_ID) m_places[p].way = around;
+      }
+      continue;
+    }
+    ring.push_back(m_topology.start(e));
+    center += m_mesh.point(ring.back());
+    m_places[ring.back()] = {m_face, 0, around};
+    around += m_mesh.edgeVector(e).length();
+  }
+  if (ring.empty()) return false;
+  center /= static_cast<float>(ring.size());
+  Vec3<float> normal;
+  for (std::size_t i = 0; i < ring.size(); ++i) {
+    normal +=
+        (m_mesh.point(ring[i]) - center).cross(m_mesh.point(ring[(i + 1) % ring.size()]) - center);
+  }
+  normal.normalize(0);
+
+  auto const heightOf = [&](unsigned int p) { return normal.dot(m_mesh.point(p) - center); };
+  float lowest = 0, highest = 0;
+  for (unsigned int const p : ring) {
+    lowest = std::min(lowest, heightOf(p));
+    highest = std::max(highest, heightOf(p));
+  }
+  unsigned int top = NO_ID;
+  float most = HIGH * m_length;
+  for (unsigned int const t : face) {
+    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+      unsigned int const p = m_topology.start(e);
+      float const height = heightOf(p), rise = std::max(height - highest, lowest - height);
+      if (!(rise > most)) continue;
+      most = rise;
+      top = p;
+    }
+  }
+  if (top == NO_ID) return false;
+
+  // Up one side, unless a line is there, and down the other.
+  auto const findWay = [&](auto isTarget) {
+    unsigned int found = NO_ID;
+    search({top}, [&](unsigned int p, float) {
+      if (isTarget(p)) found = p;
+      return found == NO_ID;
+    });
+    if (found == NO_ID) return found;
+    std::vector<unsigned int> way;
+    appendWay(way, found);
+    mark(way);
+    return found;
+  };
+  float foot = m_places[top].way;
+  if (m_places[top].face != m_face) {
+    unsigned int const first = findWay([](unsigned int) { return true; });
+    if (first == NO_ID) return false;
+    foot = m_places[first].way;
+  }
+  return findWay([&](unsigned int p) {
+           float const along = std::abs(m_places[p].way - foot);
+           return std::min(along, around - along) > around / 4;
+         }) != NO_ID;
+}
+
+/// What is left whole by the marks.
+std::vector<FaceDivision::Triangles> FaceDivision::partsOf(Triangles const& face) {
+  std::vector<Triangles> result;
+  for (unsigned int const first : face) {
+    if (m_faces[first] != m_face) continue;
+    Triangles& part = result.emplace_back(1, first);
+    m_faces[first] = 0;
+    for (std::size_t i = 0; i < part.size(); ++i) {
+      for (unsigned int e = 3 * part[i]; e < 3 * part[i] + 3; ++e) {
+        if (m_isOutline[e]) continue;
+        unsigned int const t = m_topology.neighbor(e) / 3;
+        if (m_faces[t] != m_face) continue;
+        m_faces[t] = 0;
+        part.push_back(t);
+      }
+    }
+  }
+  return result;
+}
+
+}  // namespace pxg::geometry

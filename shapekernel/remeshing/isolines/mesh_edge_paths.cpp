@@ -1,0 +1,49 @@
+#include "shapekernel/remeshing/isolines/mesh_edge_paths.h"
+
+#include <algorithm>
+
+namespace pxg::geometry {
+
+void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned int target) {
+  ++m_search;
+  m_queue = {};
+  if (!m_mesh->validPointId(start)) return;
+  m_records.resize(m_mesh->points()->numSlots());
+  Topology const mesh = m_mesh->topology();
+  Vec3<float> const* const points = m_mesh->points()->data();
+
+  auto const offer = [&](unsigned int p, float distance, unsigned int previous) {
+    Record& record = m_records[p];
+    if (record.search == m_search && !(record.distance > distance)) return;
+    record = {distance, previous, m_search};
+    m_queue.push({distance, p});
+  };
+  offer(start, 0, NO_ID);
+  while (!m_queue.empty()) {
+    float const distance = m_queue.top().first;
+    unsigned int const p = m_queue.top().second;
+    m_queue.pop();
+    if (p == target) return;
+    if (distance > m_records[p].distance) continue;  // a shorter way has been found since
+    auto const walk = [&](unsigned int to) {
+      float const whole = distance + (points[to] - points[p]).length();
+      if (whole < maxDistance) offer(to, whole, p);
+    };
+    for (unsigned int const e : mesh.edgesFrom(p)) {
+      walk(mesh.end(e));
+      // The edge that ends here is met as the neighbour's, unless it has none.
+      unsigned int const before = edge::prev(e);
+      if (!edge::isEdge(mesh.neighbor(before))) walk(mesh.start(before));
+    }
+  }
+}
+
+std::vector<unsigned int> MeshEdgePathFinder::path(unsigned int target) const {
+  std::vector<unsigned int> result;
+  if (target >= m_records.size() || m_records[target].search != m_search) return result;
+  for (unsigned int p = target; p != NO_ID; p = m_records[p].previous) result.push_back(p);
+  std::ranges::reverse(result);
+  return result;
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,246 @@
+// The triangulation of the points by divide and conquer.
+//
+// The points are halved again and again, by turns with an upright and a level line. Two or three of
+// them are triangulated at once; then the halves are sewn together from their lower common tangent
+// upwards. Triangles without an apex surround each part, so that its outline is a ring to walk on.
+
+#include <algorithm>
+
+#include "shapekernel/spatial/delaunay_workspace.h"
+
+namespace pxg::geometry {
+namespace {
+
+using Triangle = DelaunayMesh::Triangle;
+
+// The ring around an outline, counterclockwise. A handle on it either leads away from a point of
+// the outline, with the next point as apex, or arrives at one, with the previous point as apex.
+
+void moveOriginOn(Triangle& t) { t.nextEdge(), t.reverseEdge(); }
+void moveOriginBack(Triangle& t) { t.reverseEdge(), t.prevEdge(); }
+void moveDestinationOn(Triangle& t) { t.reverseEdge(), t.nextEdge(); }
+void moveDestinationBack(Triangle& t) { t.prevEdge(), t.reverseEdge(); }
+
+double* oppositeApex(Triangle t) {
+  t.reverseEdge();
+  return t.apex();
+}
+
+/// From the points of two outlines that face each other down to those of the lower common tangent.
+void moveToTangent(Triangle& left, Triangle& right) {
+  for (bool isMoving = true; isMoving;) {
+    isMoving = false;
+    if (ccw(left.destination(), left.apex(), right.origin()) > 0) {
+      moveDestinationBack(left);
+      isMoving = true;
+    }
+    if (ccw(right.apex(), right.origin(), left.destination()) > 0) {
+      moveOriginOn(right);
+      isMoving = true;
+    }
+  }
+}
+
+}  // namespace
+
+void DelaunayMesh::triangulatePoints() {
+  std::vector<Point>& points = m_work->points;
+  auto const byX = [](Point const& a, Point const& b) {
+    if (a.x != b.x) return a.x < b.x;
+    if (a.y != b.y) return a.y < b.y;
+    return a.vertex->number < b.vertex->number;
+  };
+  std::sort(points.begin(), points.end(), byX);
+  std::size_t kept = 0;
+  for (Point const& point : points) {
+    if (kept > 0 && points[kept - 1].x == point.x && points[kept - 1].y == point.y) {
+      dropVertex(*point.vertex, points[kept - 1].vertex);
+    } else {
+      points[kept++] = point;
+    }
+  }
+  points.resize(kept);
+  if (kept > 1) removeHullTriangles(triangulate(points.data(), kept, 0, true).left);
+}
+
+/// Divides by x for axis 0, by y for axis 1.
+DelaunayMesh::Hull DelaunayMesh::triangulate(Point* points, std::size_t size, int axis,
+                                             bool isDivided) {
+  auto const byX = [](Point const& a, Point const& b) {
+    return a.x < b.x || (a.x == b.x && a.y < b.y);
+  };
+  auto const byY = [](Point const& a, Point const& b) {
+    return a.y < b.y || (a.y == b.y && a.x < b.x);
+  };
+  if (size <= 3) {
+    if (!isDivided) std::sort(points, points + size, byX);
+    return triangulateFew(points, size);
+  }
+  std::size_t const half = size / 2;
+  if (!isDivided && axis == 0) std::nth_element(points, points + half, points + size, byX);
+  if (!isDivided && axis == 1) std::nth_element(points, points + half, points + size, byY);
+  Hull const lower = triangulate(points, half, 1 - axis, false);
+  Hull const upper = triangulate(points + half, size - half, 1 - axis, false);
+  return mergeHulls(lower, upper, axis);
+}
+
+/// Two or three points from left to right: a triangle, or a line with two sides.
+DelaunayMesh::Hull DelaunayMesh::triangulateFew(Point* points, std::size_t size) {
+  double* const a = &points[0].x;
+  double* const b = &points[1].x;
+  // The ring's triangle on the edge from a to b of the outline, as seen from outside.
+  auto const ringEdge = [&](double* from, double* to) { return createTriangle(to, from, nullptr); };
+  auto const follow = [](Triangle before, Triangle after) {
+    before.prevEdge();
+    after.nextEdge();
+    before.bond(after);
+  };
+  auto const hull = [](Triangle left, Triangle right) {
+    left.nextEdge();
+    right.prevEdge();
+    return Hull{left, right};
+  };
+  if (size == 2) {
+    Triangle const ab = ringEdge(a, b), ba = ringEdge(b, a);
+    ab.bond(ba);
+    follow(ab, ba);
+    follow(ba, ab);
+    return hull(ab, ab);
+  }
+  double* const c = &points[2].x;
+  double const area = ccw(a, b, c);
+  if (area == 0) {
+    Triangle const ab = ringEdge(a, b), bc = ringEdge(b, c), cb = ringEdge(c, b),
+                   ba = ringEdge(b, a);
+    ab.bond(ba);
+    bc.bond(cb);
+    follow(ab, bc);
+    follow(bc, cb);
+    follow(cb, ba);
+    follow(ba, ab);
+    return hull(ab, bc);
+  }
+  double* const second = area > 0 ? b : c;
+  double* const third = area > 0 ? c : b;
+  Triangle inner = createTriangle(a, second, third);
+  Triangle const first = ringEdge(a, second), next = ringEdge(second, third),
+                 last = ringEdge(third, a);
+  for (Triangle const& outer : {first, next, last}) {
+    inner.bond(outer);
+    inner.nextEdge();
+  }
+  follow(first, next);
+  follow(next, last);
+  follow(last, first);
+  return hull(first, area > 0 ? next : first);
+}
+
+/// Joins two parts, the first to the left of the second or, for axis 1, below it.
+DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper, int axis) {
+  Triangle farLeft = lower.left, innerLeft = lower.right;
+  Triangle innerRight = upper.left, farRight = upper.right;
+  if (axis == 1) {
+    // Turned by a right angle: the lowest and highest points take the place of the outer ones.
+    while (farLeft.apex()[1] < farLeft.origin()[1]) moveOriginOn(farLeft);
+    while (oppositeApex(innerLeft)[1] > innerLeft.destination()[1]) moveDestinationOn(innerLeft);
+    while (innerRight.apex()[1] < innerRight.origin()[1]) moveOriginOn(innerRight);
+    while (oppositeApex(farRight)[1] > farRight.destination()[1]) moveDestinationOn(farRight);
+  }
+
+  moveToTangent(innerLeft, innerRight);
+  double* const left = innerLeft.destination();
+  double* const right = innerRight.origin();
+  Triangle leftRing = innerLeft, rightRing = innerRight;  // of what lies above the tangent
+  leftRing.reverseEdge();
+  rightRing.reverseEdge();
+
+  Triangle const tangent = createTriangle(right, left, nullptr);
+  Triangle atLeft, atRight;
+  tangent.nextEdge(atLeft);
+  tangent.prevEdge(atRight);
+  atLeft.bond(innerLeft);
+  atRight.bond(innerRight);
+  if (farLeft.origin() == left) farLeft = atLeft;
+  if (farRight.destination() == right) farRight = atRight;
+  sewUp(tangent, leftRing, rightRing);
+
+  if (axis == 1) {
+    while (oppositeApex(farLeft)[0] < farLeft.origin()[0]) moveOriginBack(farLeft);
+    while (farRight.apex()[0] > farRight.destination()[0]) moveDestinationBack(farRight);
+  }
+  return {farLeft, farRight};
+}
+
+/// Fills the gap above an edge between two parts. The base leads along it from the right part to
+/// the left one; the rings arrive at its right end and lead away from its left end.
+void DelaunayMesh::sewUp(Triangle base, Triangle leftRing, Triangle rightRing) {
+  double *left = base.destination(), *right = base.origin();
+  double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
+  leftRing.unbond(*this);  // from what lies below, where a flip would write
+  for (;;) {
+    bool const isLeftDone = ccw(upperLeft, left, right) <= 0;
+    bool const isRightDone = ccw(upperRight, left, right) <= 0;
+    if (isLeftDone && isRightDone) break;
+
+    // Edges of the parts give way to a point behind them that lies in their circle with the base.
+    while (!isLeftDone) {
+      Triangle edge, inside;
+      leftRing.prevEdge(edge);
+      edge.reverseEdge(inside);
+      double* const behind = inside.apex();
+      if (!behind || !isInCircle(left, right, upperLeft, behind)) break;
+      flipEdge(edge);
+      leftRing = inside;
+      upperLeft = behind;
+    }
+    while (!isRightDone) {
+      Triangle edge;
+      rightRing.nextEdge(edge);
+      double* const behind = oppositeApex(edge);
+      if (!behind || !isInCircle(left, right, upperRight, behind)) break;
+      flipEdge(edge);
+      edge.prevEdge(rightRing);
+      upperRight = behind;
+    }
+
+    // One triangle of the rings gets the other end of the base as its third corner.
+    if (isLeftDone || (!isRightDone && isInCircle(upperLeft, left, right, upperRight))) {
+      base.bond(rightRing);
+      rightRing.setOrigin(left);
+      rightRing.prevEdge(base);
+      base.reverseEdge(rightRing);
+      right = upperRight;
+      upperRight = rightRing.apex();
+    } else {
+      base.bond(leftRing);
+      leftRing.setDestination(right);
+      leftRing.nextEdge(base);
+      base.reverseEdge(leftRing);
+      leftRing.unbond(*this);
+      left = upperLeft;
+      upperLeft = leftRing.apex();
+    }
+  }
+  Triangle top = createTriangle(left, right, nullptr);
+  top.bond(base);
+  top.nextEdge();
+  top.bond(rightRing);
+  top.nextEdge();
+  top.bond(leftRing);
+}
+
+/// Removes the ring, from any edge on it that leads away from a point.
+void DelaunayMesh::removeHullTriangles(Triangle const& start) {
+  Triangle t = start;
+  do {
+    Triangle inside, next = t;
+    t.prevEdge(inside);
+    inside.reverseEdge();
+    if (inside.apex()) inside.unbond(*this);  // else the points lie on a line
+    moveOriginOn(next);
+    removeTriangle(t.trianglePtr());
+    t = next;
+  } while (t != start);
+}
+
+}  // namespace pxg::geometry

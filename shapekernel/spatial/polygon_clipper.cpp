@@ -1,0 +1,273 @@
+// Cuts a polygon against one line after the other, such as the sides of a box.
+//
+// Where the polygon meets a line, its corners there are sorted along it and linked in pairs:
+// between the two of a pair the line runs through the polygon. A piece is then found by walking
+// along the polygon and crossing over at each link.
+
+#include "shapekernel/spatial/polygon_clipper.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <tuple>
+#include <utility>
+
+namespace pxg::geometry {
+
+namespace {
+
+constexpr unsigned int VISITED = 1;
+constexpr double SNAP_DISTANCE = 10 * std::numeric_limits<float>::epsilon();
+constexpr double EQUAL_SQUARED_DISTANCE = 0x1p-46;
+
+double roundTo(double step, double x) { return step > 0 ? step * std::round(x / step) : x; }
+
+double cross(Vec2<double> const& a, Vec2<double> const& b) { return a.x * b.y - a.y * b.x; }
+
+bool isFinite(ClipPoint const& corner) {
+  return std::isfinite(corner.point.x) && std::isfinite(corner.point.y);
+}
+
+/// Where the polygon changes sides, or one end of where it touches the side.
+struct Meeting {
+  double position;
+  int order;             // among meetings at the same position
+  std::size_t corner;    // the one next to the inside where the polygon changes sides
+  std::size_t otherEnd;  // of the corners that lie on the side one after the other
+  bool changesSides;
+  bool leavesInside;  // else it comes back there
+};
+
+using Corners = std::vector<ClipPoint*>;
+
+/// The corners of a piece in order, to go through them by number.
+Corners cornersOf(PolygonClipper::Piece& piece) {
+  Corners corners;
+  corners.reserve(piece.size());
+  for (ClipPoint& corner : piece) corners.push_back(&corner);
+  return corners;
+}
+
+/// Where the corners meet the side, run by run of those that lie on it.
+std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
+                                  unsigned int innerBit) {
+  auto const place = [&](std::size_t i) { return corners[i]->flags & (onBit | innerBit); };
+  std::size_t const size = corners.size();
+  std::size_t start = 0;
+  while (start < size && place(start) == onBit) ++start;
+  std::vector<Meeting> meetings;
+  if (start == size) return meetings;
+  for (std::size_t i = 1; i <= size; ++i) {
+    std::size_t const first = (start + i) % size;
+    if (place(first) != onBit) continue;
+    while (place((start + i + 1) % size) == onBit) ++i;
+    std::size_t const last = (start + i) % size;
+    std::size_t const before = (first + size - 1) % size, after = (last + 1) % size;
+    bool const wasInside = place(before) == innerBit;
+    bool const changesSides = place(before) != place(after);
+    auto const meet = [&](std::size_t corner, std::size_t otherEnd, int order, bool leavesInside) {
+      meetings.push_back(
+          {corners[corner]->key, order, corner, otherEnd, changesSides, leavesInside});
+    };
+    if (changesSides) {
+      meet(wasInside ? first : last, wasInside ? last : first, 0, wasInside);
+    } else {
+      // Two meetings at one position: the order tells on which side of the corner the polygon lies.
+      Vec2<double> const& point = corners[first]->point;
+      bool const turnsLeft =
+          cross(corners[before]->point - point, corners[after]->point - point) > 0;
+      meet(first, last, 0, wasInside);
+      meet(last, first, turnsLeft == wasInside ? -1 : 1, !wasInside);
+    }
+  }
+  return meetings;
+}
+
+/// Links the corners between which the side runs through the polygon.
+void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
+  std::stable_sort(meetings.begin(), meetings.end(), [](Meeting const& a, Meeting const& b) {
+    return std::tie(a.position, a.order) < std::tie(b.position, b.order);
+  });
+  // Corners of the polygon on the way to the partner belong to the piece.
+  auto const towards = [&](Meeting const& from, double to) {
+    if (!from.changesSides) return from.corner;
+    double const end = corners[from.otherEnd]->key;
+    bool const isBetween = std::min(from.position, to) <= end && end <= std::max(from.position, to);
+    return isBetween ? from.otherEnd : from.corner;
+  };
+  for (auto it = meetings.begin(); it != meetings.end(); it += 2) {
+    // The next one, unless rounding made crossings change places: then pieces would end outside.
+    auto const partner = std::find_if(it + 1, meetings.end(), [&](Meeting const& meeting) {
+      return meeting.leavesInside != it->leavesInside;
+    });
+    std::rotate(it + 1, partner, partner + 1);
+    Meeting const &a = it[0], &b = it[1];
+    if (a.corner == b.otherEnd && b.corner == a.otherEnd) continue;  // the polygon leads there
+    ClipPoint& first = *corners[towards(a, b.position)];
+    ClipPoint& second = *corners[towards(b, first.key)];
+    first.link = &second;
+    second.link = &first;
+  }
+}
+
+}  // namespace
+
+ClipPoint defaultAxisIntersection(void*, ClipPoint const& a, ClipPoint const& b, double value,
+                                  int axis, double epsilon) {
+  double const s = (value - a.point[axis]) / (b.point[axis] - a.point[axis]);
+  int const other = 1 - axis;
+  ClipPoint crossing;
+  crossing.point[axis] = roundTo(epsilon, value);
+  crossing.point[other] = roundTo(epsilon, (1 - s) * a.point[other] + s * b.point[other]);
+  return crossing;
+}
+
+void PolygonClipper::clipAgainstSide() {
+  std::vector<Piece> remaining;
+  for (Piece& piece : pieces) {
+    if (!classify(piece)) continue;
+    linkSideCrossings(piece);
+    Corners const corners = cornersOf(piece);
+    // Once linked, a corner keeps its number there.
+    for (std::size_t i = 0; i < corners.size(); ++i) corners[i]->key = static_cast<double>(i);
+
+    for (std::size_t start = 0; start < corners.size(); ++start) {
+      if (corners[start]->flags & VISITED) continue;
+      Piece part;
+      unsigned int anyFlags = 0;
+      bool isOutside = false;
+      auto const visit = [&](ClipPoint& corner) {
+        corner.flags |= VISITED;
+        anyFlags |= corner.flags;
+        if (!(corner.flags & (onBit | innerBit))) isOutside = true;
+        if (!part.empty() &&
+            (part.back().point - corner.point).squaredLength() <= EQUAL_SQUARED_DISTANCE) {
+          return;
+        }
+        part.push_back(corner);
+        part.back().link = nullptr;
+      };
+      std::size_t i = start;
+      do {
+        visit(*corners[i]);
+        if (ClipPoint* const partner = corners[i]->link) {
+          part.back().flags |= ClipPoint::BRIDGE_END;
+          visit(*partner);
+          i = static_cast<std::size_t>(partner->key);
+        }
+        i = (i + 1) % corners.size();
+      } while (i != start);
+      // Without a corner inside it is flat.
+      if (!isOutside && (anyFlags & innerBit) && part.size() >= 3) {
+        remaining.push_back(std::move(part));
+      }
+    }
+  }
+  pieces = std::move(remaining);
+}
+
+void PolygonClipper::linkSideCrossings(Piece& piece) {
+  if (piece.empty()) return;
+  auto const place = [&](ClipPoint const& corner) { return corner.flags & (onBit | innerBit); };
+  unsigned int const first = place(piece.front());
+  ClipPoint before = piece.back();
+  for (auto corner = piece.begin(); corner != piece.end(); ++corner) {
+    bool const isOn = place(*corner) == onBit;
+    if (!isOn && place(before) != onBit && place(before) != place(*corner)) {
+      ClipPoint crossing = intersect(before, *corner);
+      crossing.flags |= onBit;
+      crossing.link = nullptr;
+      piece.insert(corner, crossing);
+    }
+    unsigned int const after = std::next(corner) == piece.end() ? first : place(*std::next(corner));
+    bool const onlyTouches = isOn && place(before) == after && after != onBit;
+    before = *corner;
+    // It meets the side twice.
+    if (onlyTouches) corner = piece.insert(std::next(corner), before);
+  }
+  for (ClipPoint& corner : piece) corner.key = corner.point.dot(lineDirection);
+  Corners const corners = cornersOf(piece);
+  std::vector<Meeting> meetings = findMeetings(corners, onBit, innerBit);
+  linkMeetings(meetings, corners);
+}
+
+ClipPoint PolygonClipper::lineIntersection(ClipPoint const& a, ClipPoint const& b) const {
+  Vec2<double> const edge = b.point - a.point;
+  double const t = cross(linePoint - a.point, lineDirection) / cross(edge, lineDirection);
+  Vec2<double> const place = a.point + edge * t;
+  ClipPoint crossing;
+  crossing.point = {roundTo(epsilon, place.x), roundTo(epsilon, place.y)};
+  return crossing;
+}
+
+bool PolygonClipper::classify(Piece& piece) {
+  if (piece.size() < 3 || !std::ranges::all_of(piece, isFinite)) piece.clear();
+  for (ClipPoint& corner : piece) {
+    corner.flags &= ~(onBit | innerBit | VISITED);
+    corner.link = nullptr;
+  }
+  return !piece.empty();
+}
+
+ClipPoint PolygonClipper::intersect(ClipPoint const& a, ClipPoint const& b) {
+  return lineIntersection(a, b);
+}
+
+void BoxClipper::clipToBox(double const box[4], AxisIntersectionCallback callback, void* data) {
+  intersectionCallback = callback ? callback : defaultAxisIntersection;
+  userData = data;
+  struct Side {
+    int axis;
+    unsigned int onBit, innerBit;
+    Vec2<double> point, direction;
+  };
+  for (Side const& side : {Side{0, 0x10, 0x100, {box[0], box[3]}, {0, -1}},
+                           Side{1, 0x80, 0x800, {box[0], box[1]}, {1, 0}},
+                           Side{0, 0x20, 0x200, {box[2], box[1]}, {0, 1}},
+                           Side{1, 0x40, 0x400, {box[2], box[3]}, {-1, 0}}}) {
+    axis = side.axis;
+    onBit = side.onBit;
+    innerBit = side.innerBit;
+    linePoint = side.point;
+    lineDirection = side.direction;
+    clipAgainstSide();
+  }
+  auto const isInside = [](ClipPoint const& corner) {
+    return (corner.flags & ClipPoint::INSIDE) == ClipPoint::INSIDE;
+  };
+  status = pieces.empty()                                                  ? NOTHING_LEFT
+           : pieces.size() > 1 || std::ranges::any_of(pieces[0], isInside) ? CLIPPED
+                                                                           : ON_SIDES;
+}
+
+bool BoxClipper::classify(Piece& piece) {
+  if (!PolygonClipper::classify(piece)) return false;
+  double const side = linePoint[axis];
+  // The inside lies to the left of the line.
+  double const inward = axis == 0 ? -lineDirection.y : lineDirection.x;
+  for (ClipPoint& corner : piece) {
+    double& x = corner.point[axis];
+    if (std::abs(side - x) <= SNAP_DISTANCE) {
+      x = side;
+      corner.flags |= onBit;
+    } else if ((x - side) * inward > 0) {
+      corner.flags |= innerBit;
+    }
+  }
+  return true;
+}
+
+ClipPoint BoxClipper::intersect(ClipPoint const& a, ClipPoint const& b) {
+  return axisIntersection(a, b);
+}
+
+ClipPoint BoxClipper::axisIntersection(ClipPoint const& a, ClipPoint const& b) const {
+  if (!(a.flags & ClipPoint::BRIDGE_END)) {
+    return intersectionCallback(userData, a, b, linePoint[axis], axis, epsilon);
+  }
+  ClipPoint crossing = defaultAxisIntersection(nullptr, a, b, linePoint[axis], axis, epsilon);
+  crossing.flags |= ClipPoint::BRIDGE_END;
+  return crossing;
+}
+
+}  // namespace pxg::geometry
