@@ -75,11 +75,15 @@ double unitOf(Shape const& shape) {
 }
 
 /// The same for a conversion, by the shortest segment that it leaves and the distance up to which
-/// edges are one. The larger of the two tells: with the unit in mind, hosts scale both, while in
-/// millimetres they may well lower one of them. 0 when neither tells anything.
-inline double unitForConversion(double minSegmentLength, double neighborTolerance) {
+/// edges are one. With the unit in mind, hosts scale both, while they may well change one of them
+/// alone: so it is the value nearest to the usual unit that lies between what the two tell.
+inline double unitForConversion(double minSegmentLength, double neighborTolerance, double usual) {
   constexpr double USUAL_SEGMENT = 1e-3, USUAL_TOLERANCE = 0.05;
-  return std::max({minSegmentLength / USUAL_SEGMENT, neighborTolerance / USUAL_TOLERANCE, 0.0});
+  auto const [low, high] =
+      std::minmax({minSegmentLength / USUAL_SEGMENT, neighborTolerance / USUAL_TOLERANCE});
+  // Neither tells anything.
+  if (!(high > 0)) return usual;
+  return std::clamp(usual, low, high);
 }
 
 /// The same for a mesh that is to keep a distance. Coarse meshes leave it at 1.

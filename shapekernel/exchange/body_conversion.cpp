@@ -40,12 +40,11 @@ class ToleranceGuard {
   double m_epsilon, m_pointEpsilon;
 };
 
-/// Lowers the point tolerance of a body to the unit in which a conversion is told its lengths.
+/// Sets the point tolerance of a body to the unit in which a conversion is told its lengths.
 void adaptToUnit(Body& body, double minSegmentLength, double neighborTolerance) {
-  double const unit = unitForConversion(minSegmentLength, neighborTolerance);
-  if (unit > 0 && unit < unitOf(body)) {
-    body.setNurbsPointEpsilon(unit * ParametricBase::m_doublePointEpsilon);
-  }
+  double const before = unitOf(body);
+  double const unit = unitForConversion(minSegmentLength, neighborTolerance, before);
+  if (unit != before) body.setNurbsPointEpsilon(unit * ParametricBase::m_doublePointEpsilon);
 }
 
 /// The bar starts anew: some stages have no steps.

@@ -117,18 +117,34 @@ TEST(BodyConversion, HolesWithShortEdgesStayOpenInAnyUnit) {
   }
 }
 
-TEST(BodyConversion, TouchingSolidsStayClosed) {
-  std::vector<VRNFace*> faces = makeBoxFaces({10, 20, 30});
-  for (VRNFace* const face : makeBoxFaces({10, 20, 30})) {
-    for (int i = 0; i < 4; ++i) face->surface->controlPoints[4 * i + 2] += 30;
-    faces.push_back(face);
+TEST(BodyConversion, TouchingSolidsStayClosedInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0, 1000.0}) {
+    for (double const gap : {0.0, 0.004}) {
+      std::vector<VRNFace*> faces;
+      for (int const floor : {0, 1, 2}) {
+        for (VRNFace* const face : makeBoxFaces(millimetre * Vec3<double>(10, 20, 30))) {
+          // Each face lies a little beside its place.
+          auto const turn = static_cast<double>(7 * faces.size());
+          for (int i = 0; i < 4; ++i) {
+            double* const point = face->surface->controlPoints + 4 * i;
+            for (int k = 0; k < 3; ++k) point[k] += gap * millimetre * std::sin(turn + k);
+            point[2] += 30 * floor * millimetre;
+          }
+          faces.push_back(face);
+        }
+      }
+      FaceRecords records(faces);
+      Body body;
+      auto const converter =
+          TarskIO::createDefault(&body, nullptr, false, false, false, 0.05 * millimetre);
+      converter->setMinSegmentLength(0.001 * millimetre);
+      converter->setMinSurfaceArea(1e-4 * millimetre * millimetre);
+      converter->convertToBody(&records, {}, nullptr);
+      EXPECT_EQ(body.numFaces(), 18);
+      EXPECT_TRUE(body.isClosed()) << millimetre << " " << gap;
+      EXPECT_TRUE(body.fixOrientation(false).empty());
+    }
   }
-  FaceRecords records(faces);
-  Body body;
-  defaultConverter(body)->convertToBody(&records, {}, nullptr);
-  EXPECT_EQ(body.numFaces(), 12);
-  EXPECT_TRUE(body.isClosed());
-  EXPECT_TRUE(body.fixOrientation(false).empty());
 }
 
 TEST(BodyConversion, FacesOnBothSidesOfAnEmptyOneBecomeNeighbors) {

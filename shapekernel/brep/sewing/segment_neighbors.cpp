@@ -231,16 +231,19 @@ class NeighborSearch {
       loops.back().vote += segment.hasNeighborSameOrientation() ? 1 : -1;
     }
 
-    // The closest match that each ambiguous segment may take.
+    // The closest match that each segment may take where one of the two is ambiguous.
     std::vector<Match const*> choices(m_segments.size());
     for (Match const& match : m_matches) {
-      if (!areFree(match)) continue;
+      if (!areFree(match) || !(m_isAmbiguous[match.a] || m_isAmbiguous[match.b])) continue;
       for (unsigned int const i : {match.a, match.b}) {
         LoopLinks const &own = loops[loopOf[i]], &others = loops[loopOf[match.other(i)]];
-        if (!m_isAmbiguous[i] || choices[i] || own.count == 0 || others.count > 0) continue;
+        if (choices[i] || own.count == 0 || others.count > 0) continue;
         if (match.adjacency == (own.vote >= 0 ? 1 : 2)) choices[i] = &match;
       }
     }
+    // The closest first, as the matches lie: the walls of a slit would take each other before the
+    // lids took them.
+    std::ranges::sort(choices);
     for (Match const* const choice : choices) {
       if (choice && areFree(*choice)) link(*choice);
     }
