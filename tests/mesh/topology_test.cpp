@@ -92,6 +92,18 @@ TEST(Topology, OfAnySoupFollowsFromItsTriangles) {
     ASSERT_TRUE(mesh.buildNeighborInfo(true, false));
     expectTrueTopology(mesh);
     if (HasFatalFailure()) return;
+    if (run % 3 == 2) continue;
+    // Searches from both ends of an edge find its neighbour, too.
+    auto const* const backRefs = mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS);
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+        unsigned int const start = mesh.edgeStart(e), end = mesh.edgeEnd(e);
+        unsigned int found = B;
+        RawMesh::searchNeighborInBackRefs(mesh.triangles(), backRefs, end, e, start, true, found);
+        RawMesh::searchNeighborInBackRefs(mesh.triangles(), backRefs, start, e, end, false, found);
+        EXPECT_EQ(found, mesh.neighbor(e));
+      }
+    });
   }
 }
 

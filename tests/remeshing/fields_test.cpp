@@ -16,6 +16,7 @@ using Vector = Vec3<double>;
 struct Fields : InstantMesh {
   std::list<HierarchyLevel> const& levels() const { return m_hierarchy; }
   using InstantMesh::computeSplitPointsOfTriangle;
+  using InstantMesh::projectPositionsOntoInputMesh;
   auto const& chains() const { return m_constraintChains; }
 };
 
@@ -120,6 +121,27 @@ TEST(RemeshingFields, FeatureLinesRunFromCornerToCorner) {
   fields.setCreaseAngle(-1);
   ASSERT_TRUE(fields.init(halves, false));
   EXPECT_EQ(fields.chains().size(), 7u);
+}
+
+TEST(RemeshingFields, PositionsNearTheInputMoveToItsNearestPointAndOthersStay) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> coordinate(-0.7, 0.7);
+  for (double const unit : {0.001, 1.0, 1000.0}) {
+    Fields fields;
+    fields.setTargetEdgeLength(0.4 * unit);
+    ASSERT_TRUE(fields.init(prepared(cube(6, unit)), true));
+    for (int i = 0; i < 500; ++i) {
+      Vector const p(coordinate(random), coordinate(random), coordinate(random));
+      Vector nearest;
+      for (int c = 0; c < 3; ++c) nearest[c] = std::clamp(p[c], -0.5, 0.5);
+      if (nearest == p) continue;  // inside
+      InstantMesh::HierarchyLevel level;
+      level.fieldPositions = {p * unit};
+      fields.projectPositionsOntoInputMesh(level);
+      Vector const expected = (p - nearest).length() < 0.1 ? nearest : p;
+      EXPECT_LT((level.fieldPositions[0] / unit - expected).length(), 1e-6) << unit;
+    }
+  }
 }
 
 TEST(RemeshingFields, LatticePointsOfATriangleAreThoseWithinIt) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/tessellation/shapes.h"
 
 namespace pxg::geometry {
@@ -130,6 +132,47 @@ TEST(BodyTessellator, TrianglesDontOverlapWhereACornerTouchesALine) {
   TessellatorConfig config;
   config.setMaxLength(2);
   EXPECT_NEAR(MeshFacts(*tessellate(body, config).global).area, 13, 1e-4);
+}
+
+TEST(BodyTessellator, SamplesOfASegmentAreRefinedToTheDistanceAndFoundOnesStandInOrder) {
+  struct Sampler : BodyTessellator {
+    using BodyTessellator::BodyTessellator;
+    using BodyTessellator::getCoarseSegmentParametrization;
+    using BodyTessellator::getSegmentParametrization;
+    using BodyTessellator::insertFoundSegmentSample;
+  };
+  Body const body = makeCylinder(5, 10);
+  BodyTessellator::FaceConfigMap faceConfigs;
+  Sampler const sampler(withEmptyMeshes(body).faces, {}, body, faceConfigs, false, false, nullptr);
+  Face::TrimLoopSegment const& rim = *body.face(2)->trimmingLoop(0)->segment(0);
+  auto& samples = rim.sampleSlot(0);
+  for (double const distance : {1.0, 0.1, 0.001}) {
+    TessellatorConfig config;
+    config.setMaxDist(distance);
+    Array<double> params;
+    samples.clear();
+    sampler.getCoarseSegmentParametrization(params, &rim, false, 0, config, true);
+    sampler.getSegmentParametrization(params, &rim, config);
+    EXPECT_GT(double(samples.size()), pi / std::acos(1 - distance / 5));
+    for (std::size_t i = 1; i < samples.size(); ++i) {
+      EXPECT_LT(samples[i - 1].t(), samples[i].t());
+      Vec3<double> const middle = (samples[i - 1].point() + samples[i].point()) * 0.5;
+      EXPECT_LE(5 - std::hypot(middle.x, middle.y), distance);
+    }
+  }
+
+  for (bool const reverse : {false, true}) {
+    samples.clear();
+    for (double const t : {0, 1, 2, 3, 4}) samples.push_back({t, {}, {}});
+    auto hint = reverse ? std::prev(samples.end()) : samples.begin();
+    Array<double> found = {0.2, 0.6, 2.5, 3.1, 3.2};
+    if (reverse) std::ranges::reverse(found);
+    for (double const t : found) {
+      sampler.insertFoundSegmentSample(samples, hint, {t, {}, {}}, reverse);
+    }
+    EXPECT_EQ(samples.size(), 10u);
+    EXPECT_TRUE(std::is_sorted(samples.begin(), samples.end()));
+  }
 }
 
 }  // namespace
