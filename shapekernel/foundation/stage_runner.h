@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 
 #include "shapekernel/foundation/report.h"
@@ -56,6 +57,16 @@ class StageRunner {
       }
     }
     if (m_usePool) m_pool->wait();
+  }
+
+  /// The same for items that are too small for jobs of their own.
+  template <typename Job>
+  void runInBlocks(std::size_t numItems, Job const& job) {
+    constexpr std::size_t BLOCK = 64;
+    runSilently((numItems + BLOCK - 1) / BLOCK, [&](std::size_t block) {
+      std::size_t const end = std::min(numItems, (block + 1) * BLOCK);
+      for (std::size_t i = block * BLOCK; i < end; ++i) job(i);
+    });
   }
 
  private:

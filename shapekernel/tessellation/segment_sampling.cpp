@@ -10,6 +10,7 @@
 #include <limits>
 #include <optional>
 
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/primitive_bvh.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
@@ -195,11 +196,26 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
   return meet ? neighbor : nullptr;
 }
 
+std::vector<Face::TrimLoopSegment const*> BodyTessellator::findPartners(StageRunner& stage) const {
+  std::vector<TrimLoopSegment const*> segments;
+  for (int i = 0; i < m_body->numFaces(); ++i) {
+    forEachSegment(*m_body->face(i), [&](TrimLoopSegment const& s) { segments.push_back(&s); });
+  }
+  std::vector<TrimLoopSegment const*> partners(segments.size());
+  stage.runInBlocks(segments.size(), [&](std::size_t i) { partners[i] = partnerOf(segments[i]); });
+  return partners;
+}
+
 void BodyTessellator::tessellateSegment(TrimLoopSegment const* segment,
                                         TessellatorConfig const& config,
                                         TessellatorConfig const* neighborConfig) const {
+  sampleSegment(segment, config, neighborConfig ? partnerOf(segment) : nullptr, neighborConfig);
+}
+
+void BodyTessellator::sampleSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
+                                    TrimLoopSegment const* partner,
+                                    TessellatorConfig const* partnerConfig) const {
   if (!isSampleable(*segment)) return;
-  TrimLoopSegment const* const partner = neighborConfig ? partnerOf(segment) : nullptr;
   SegmentSamples& samples = segment->sampleSlot(0);
   if (!partner) {
     if (!isSound(samples)) sampleAlone({segment, config});
@@ -208,7 +224,7 @@ void BodyTessellator::tessellateSegment(TrimLoopSegment const* segment,
   // Samples of a former run or a stored body are used if they fit each other.
   SegmentSamples& others = partner->sampleSlot(0);
   if (isSound(samples) && isSound(others) && samples.size() == others.size()) return;
-  SampledSegment const one{segment, config}, other{partner, *neighborConfig};
+  SampledSegment const one{segment, config}, other{partner, *partnerConfig};
   if (sampleTogether(one, other)) return;
   sampleAlone(one);
   sampleAlone(other);

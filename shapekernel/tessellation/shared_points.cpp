@@ -4,9 +4,10 @@
 #include <algorithm>
 #include <array>
 #include <optional>
-#include <set>
 #include <unordered_map>
+#include <unordered_set>
 
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
@@ -76,11 +77,18 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
 }
 
 void BodyTessellator::akkumulateSharedPoints() const {
+  StageRunner stage(nullptr, nullptr, false);
+  akkumulateSharedPoints(findPartners(stage));
+}
+
+void BodyTessellator::akkumulateSharedPoints(
+    std::vector<TrimLoopSegment const*> const& partners) const {
   std::unordered_map<Face::PointAkku const*, std::vector<Sample*>> endSamples;
-  std::set<TrimLoopSegment const*> visited;
+  std::unordered_set<TrimLoopSegment const*> visited;
+  auto nextPartner = partners.begin();
   for (int i = 0; i < m_body->numFaces(); ++i) {
     forEachSegment(*m_body->face(i), [&](TrimLoopSegment const& segment) {
-      TrimLoopSegment const* const partner = partnerOf(&segment);
+      TrimLoopSegment const* const partner = *nextPartner++;
       if (!visited.contains(partner)) akkumulateNeighborSamples(&segment, partner);
       visited.insert(&segment);
       SegmentSamples& samples = segment.sampleSlot(0);

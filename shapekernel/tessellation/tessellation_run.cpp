@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <unordered_set>
 
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/foundation/stage_runner.h"
@@ -122,8 +123,10 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
 
   if (!getAdaptiveParamsOfSurfaces(pool, ADAPTIVE_SAMPLES | ARC_LENGTH_SAMPLES)) return false;
   fitSampleLinesToFaces();
-  if (!sampleSegments(pool)) return false;
-  if (usesNeighbors(m_config)) akkumulateSharedPoints();
+  StageRunner stage(m_reporter, pool, m_multithreaded);
+  std::vector<TrimLoopSegment const*> const partners = findPartners(stage);
+  if (!sampleSegments(partners, stage)) return false;
+  if (usesNeighbors(m_config)) akkumulateSharedPoints(partners);
   for (int i = 0; i < m_body->numFaces(); ++i) {
     m_body->face(i)->computeHasDefaultTrimmingLoop(m_faceConfigs[i].maxDist());
   }
@@ -158,16 +161,18 @@ void BodyTessellator::fitSampleLinesToFaces() const {
   }
 }
 
-bool BodyTessellator::sampleSegments(ThreadPool* pool) const {
+bool BodyTessellator::sampleSegments(std::vector<TrimLoopSegment const*> const& partners,
+                                     StageRunner& stage) const {
   std::vector<SampledEdge> edges;
-  std::set<TrimLoopSegment const*> paired;
+  std::unordered_set<TrimLoopSegment const*> paired;
+  auto nextPartner = partners.begin();
   for (int i = 0; i < m_body->numFaces(); ++i) {
     Body::Face const& face = *m_body->face(i);
     face.findUvCutSegmentsIntersections(m_uvCutIntersections, m_config.pointEpsilon());
-    if (!hasLines(*face.surface())) continue;
+    bool const isSampled = hasLines(*face.surface());
     forEachSegment(face, [&](TrimLoopSegment const& segment) {
-      if (paired.contains(&segment)) return;
-      TrimLoopSegment const* const partner = partnerOf(&segment);
+      TrimLoopSegment const* const partner = *nextPartner++;
+      if (!isSampled || paired.contains(&segment)) return;
       if (partner) paired.insert(partner);
       edges.push_back({&segment, partner, &m_faceConfigs[i]});
     });
@@ -183,12 +188,11 @@ bool BodyTessellator::sampleSegments(ThreadPool* pool) const {
       }
     }
   }
-  StageRunner stage(m_reporter, pool, m_multithreaded);
   stage.begin("Tessellating trimming loops", edges.size());
   bool const isDone = stage.run(edges.size(), [&](std::size_t i) {
     auto const& [segment, partner, config] = edges[i];
-    tessellateSegment(segment, *config,
-                      partner ? &m_faceConfigs[m_body->faceIdx(partner->face())] : nullptr);
+    sampleSegment(segment, *config, partner,
+                  partner ? &m_faceConfigs[m_body->faceIdx(partner->face())] : nullptr);
   });
   if (!isDone) return false;
   partNarrowPlaces(edges, stage);
