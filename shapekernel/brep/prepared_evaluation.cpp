@@ -1,6 +1,9 @@
 #include "shapekernel/brep/prepared_evaluation.h"
 
+#include <unordered_set>
+
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/foundation/stage_runner.h"
 
 namespace pxg::geometry {
 
@@ -14,6 +17,23 @@ PreparedEvaluation::PreparedEvaluation(Body const& body, int features,
     forEachSegment(face, [&](Face::TrimLoopSegment const& s) { prepare(s, features); });
     Face::TrimLoop const& cuts = *face.uvCutSegments();
     for (int i = 0; i < cuts.numSegments(); ++i) prepare(*cuts.segment(i), features);
+  });
+}
+
+PreparedEvaluation::PreparedEvaluation(Body const& body, int features, StageRunner& stage)
+    : PreparedEvaluation() {
+  // Faces may share a surface, which only one thread may prepare.
+  std::unordered_set<Face::Surface const*> surfaces;
+  auto const add = [&](ParametricBase const& part) { m_prepared.push_back({&part, 0}); };
+  for (int f = 0; f < body.numFaces(); ++f) {
+    Body::Face const& face = *body.face(f);
+    if (surfaces.insert(face.surface()).second) add(*face.surface());
+    forEachSegment(face, add);
+    Face::TrimLoop const& cuts = *face.uvCutSegments();
+    for (int i = 0; i < cuts.numSegments(); ++i) add(*cuts.segment(i));
+  }
+  stage.runInBlocks(m_prepared.size(), [&](std::size_t i) {
+    m_prepared[i].features = m_prepared[i].part->enableEvaluation(features);
   });
 }
 

@@ -9,6 +9,8 @@
 
 namespace pxg::geometry {
 
+class StageRunner;
+
 /// The features of a curve, or those of a surface that curves have too, as enableEvaluation takes
 /// them.
 template <typename Parametric>
@@ -24,6 +26,8 @@ class PreparedEvaluation {
  public:
   /// Features as enableEvaluation takes them. No faces stand for all.
   PreparedEvaluation(Body const& body, int features, std::set<unsigned int> const& faces = {});
+  /// All faces, on the threads of a stage.
+  PreparedEvaluation(Body const& body, int features, StageRunner& stage);
   ~PreparedEvaluation();
   PreparedEvaluation(PreparedEvaluation const&) = delete;
   PreparedEvaluation& operator=(PreparedEvaluation const&) = delete;

@@ -116,15 +116,15 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   std::optional<ThreadPool> ownPool;
   if (m_multithreaded) pool = &ownPool.emplace(m_numThreads, 250u, m_reporter);
   Report const report(m_reporter, "Tessellating Body");
+  StageRunner stage(m_reporter, pool, m_multithreaded);
   PreparedEvaluation const prepared(
-      *m_body, ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION);
+      *m_body, ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION, stage);
 
   m_onlyGridFaces = true;
   m_uvCutIntersections.clear();
   m_segmentGlobalEdges.clear();
   m_globalMesh.reset();
   if (!hasFreshFaceMeshes()) prepareFaceMeshes();
-  StageRunner stage(m_reporter, pool, m_multithreaded);
   std::vector<Surface const*> const surfaces = distinctSurfaces(*m_body);
   stage.runInBlocks(surfaces.size(), [&](std::size_t i) { surfaces[i]->computePlanarFlags(); });
 
