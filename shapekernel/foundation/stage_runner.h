@@ -46,6 +46,10 @@ class StageRunner {
     return !m_pool->checkCancel();
   }
 
+  /// Whether the user has cancelled since the last stage began, also while items ran silently. The
+  /// next stage forgets it.
+  bool isCancelled() const { return m_usePool && m_pool->checkCancel(); }
+
   /// Without steps and to the end.
   template <typename Job>
   void runSilently(std::size_t numItems, Job const& job) {

@@ -127,11 +127,12 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   if (!hasFreshFaceMeshes()) prepareFaceMeshes();
   std::vector<Surface const*> const surfaces = distinctSurfaces(*m_body);
   stage.runInBlocks(surfaces.size(), [&](std::size_t i) { surfaces[i]->computePlanarFlags(); });
+  if (stage.isCancelled()) return false;
 
   if (!getAdaptiveParamsOfSurfaces(pool, ADAPTIVE_SAMPLES | ARC_LENGTH_SAMPLES)) return false;
   fitSampleLinesToFaces();
   std::vector<TrimLoopSegment const*> const partners = findPartners(stage);
-  if (!sampleSegments(partners, stage)) return false;
+  if (stage.isCancelled() || !sampleSegments(partners, stage)) return false;
   if (usesNeighbors(m_config)) akkumulateSharedPoints(partners);
   std::vector<unsigned char> isPlain(m_faceConfigs.size());
   stage.runInBlocks(m_faceConfigs.size(), [&](std::size_t i) {
@@ -139,6 +140,7 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
     face.computeHasDefaultTrimmingLoop(m_faceConfigs[i].maxDist());
     isPlain[i] = isPlainGrid(face);
   });
+  if (stage.isCancelled()) return false;
   WidenedLines const widened(*m_body, m_faceConfigs, isPlain);
   return tessellateIntoMultipleMeshes(pool);
 }
