@@ -60,7 +60,7 @@ constexpr double SHORTEST_PIECE = 1e-3;
 
 // Shares of the distance that a mesh keeps. Hosts leave its tolerances at their defaults in any
 // unit, so these count up to here: that of points on trim curves, and that of points that merge.
-constexpr double POINT_SHARE = 0.01, MERGE_SHARE = 2e-5;
+constexpr double POINT_SHARE = 0.01, MERGE_SHARE = 5e-6;
 /// Trim curves that are closer touch each other.
 constexpr double TOUCH_SHARE = 1e-3;
 /// A crossing that is closer to a sample moves the sample.

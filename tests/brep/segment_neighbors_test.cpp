@@ -186,6 +186,24 @@ TEST(SegmentNeighbors, OfTheWallsOfASlitAreTheLids) {
   }
 }
 
+TEST(SegmentNeighbors, OfABridgeWithoutWidthAreTheWallsBesideIt) {
+  for (double const unit : {0.001, 1.0}) {
+    std::vector<Vec2<double>> outline = {{0, 0},        {3.024, 0},    {3.024, 0.2}, {3.012, 0.2},
+                                         {3.012, 1e-6}, {0.012, 1e-6}, {0.012, 0.2}, {0, 0.2}};
+    for (Vec2<double>& corner : outline) corner *= unit;
+    Body body = makePrism(outline, 7 * unit);
+    body.setNurbsPointEpsilon(1e-4 * unit);
+    findNeighbors(body, 0.05 * unit);
+    // The two long sides of a lid are one line but for their ends.
+    for (int const lid : {8, 9}) {
+      forEachSegment(*body.face(lid), [&](Segment& segment) {
+        ASSERT_TRUE(segment.neighbor()) << unit;
+        EXPECT_NE(segment.neighbor()->face(), body.face(lid)) << unit;
+      });
+    }
+  }
+}
+
 TEST(SegmentNeighbors, KnowWhetherTheirFacesAgree) {
   Body body;
   addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));

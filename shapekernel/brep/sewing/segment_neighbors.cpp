@@ -45,6 +45,15 @@ bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
   });
 }
 
+/// How far the ends of two curves miss each other, the better way round.
+double gapAtEnds(Face::CheckAdjacencyData const& a, Face::CheckAdjacencyData const& b) {
+  auto const &p = a.samplePoints, &q = b.samplePoints;
+  auto const sqrGap = [&](Vec3<double> const& start, Vec3<double> const& end) {
+    return std::max((p.front() - start).squaredLength(), (p.back() - end).squaredLength());
+  };
+  return std::sqrt(std::min(sqrGap(q.front(), q.back()), sqrGap(q.back(), q.front())));
+}
+
 class NeighborSearch {
  public:
   /// Unless edges are split where others end on them, one may have to wait for the right neighbour.
@@ -59,7 +68,8 @@ class NeighborSearch {
   /// Links what distances decide, then what orientations do. True when the former linked any.
   bool run() {
     comparePairs(findPairs());
-    bool changed = linkSeams();
+    bool changed = linkByEnds();
+    changed |= linkSeams();
     double const coincident = lengths::COINCIDENT_EDGES * m_unit;
     for (double const closeness : {coincident, lengths::SAME_EDGE * m_unit}) {
       changed |= linkClosest(closeness);
@@ -75,9 +85,10 @@ class NeighborSearch {
   };
   /// A pair that is the same edge.
   struct Match : Pair {
-    double deviation;  // the largest squared distance between the two
-    int adjacency;     // 1 when they run in opposite directions, 2 in the same one
-    bool isSeam;       // the face meets itself there
+    double deviation;  // the largest squared distance between the two, ends aside
+    double gapAtEnds;
+    int adjacency;  // 1 when they run in opposite directions, 2 in the same one
+    bool isSeam;    // the face meets itself there
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
@@ -144,7 +155,8 @@ class NeighborSearch {
                                             lengths::COINCIDENT_EDGES * m_unit))) {
         // Opposite edges of a strip may be close, but no closer than the strip is wide.
         bool const isSeam = isOnOneFace && std::sqrt(deviation) < lengths::SAME_EDGE * m_unit;
-        m_matches.push_back({pair, deviation, adjacency, isSeam});
+        double const gap = gapAtEnds(samplesOf(pair.a), samplesOf(pair.b));
+        m_matches.push_back({pair, deviation, gap, adjacency, isSeam});
       }
       for (unsigned int const i : {pair.a, pair.b}) {
         if (--numPairsLeft[i] == 0) samples[i].reset();
@@ -164,6 +176,31 @@ class NeighborSearch {
     a.setNeighbor(&b, match.adjacency == 1);
     a.clearSamples();
     b.clearSamples();
+  }
+
+  /// Of several edges on one line, those that end in the same places belong together. The long
+  /// sides of a bridge without width would pass for a seam.
+  bool linkByEnds() const {
+    double const sameEdge = lengths::SAME_EDGE * m_unit;
+    double const sameEnds = lengths::COINCIDENT_EDGES * m_unit;
+    std::vector<unsigned int> numOnLine(m_segments.size()), numWithEnds(m_segments.size());
+    for (Match const& match : m_matches) {
+      if (match.deviation > sameEdge * sameEdge) break;
+      for (unsigned int const i : {match.a, match.b}) {
+        ++numOnLine[i];
+        numWithEnds[i] += match.gapAtEnds <= sameEnds;
+      }
+    }
+    bool changed = false;
+    for (Match const& match : m_matches) {
+      if (match.deviation > sameEdge * sameEdge) break;
+      if (match.gapAtEnds > sameEnds || !areFree(match)) continue;
+      if (numWithEnds[match.a] != 1 || numWithEnds[match.b] != 1) continue;
+      if (numOnLine[match.a] == 1 && numOnLine[match.b] == 1) continue;
+      link(match);
+      changed = true;
+    }
+    return changed;
   }
 
   /// The two sides of a seam belong together, whatever else touches the face there.
