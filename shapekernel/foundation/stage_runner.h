@@ -35,11 +35,15 @@ class StageRunner {
       }
       return true;
     }
-    for (std::size_t i = 0; i < numItems; ++i) {
-      m_pool->schedule([this, i, &job] {
-        if (m_pool->checkCancel()) return;
-        job(i);
-        m_pool->increaseProgressBar();
+    // Very many items are small ones: jobs of their own would take longer than they do.
+    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 1024, 1, 64);
+    for (std::size_t first = 0; first < numItems; first += atOnce) {
+      m_pool->schedule([this, first, end = std::min(first + atOnce, numItems), &job] {
+        for (std::size_t i = first; i < end; ++i) {
+          if (m_pool->checkCancel()) return;
+          job(i);
+          m_pool->increaseProgressBar();
+        }
       });
     }
     m_pool->wait();
