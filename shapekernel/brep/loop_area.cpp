@@ -104,8 +104,9 @@ bool Face::TrimLoop::isDegenerated(double minArea) const {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return true;
   if (m_face->hasDefaultTrimmingLoop() &&
-      surface->isClosed(lengths::CLOSED_SURFACE * unitOf(*surface)))
+      surface->isClosed(lengths::CLOSED_SURFACE * unitOf(*surface))) {
     return false;
+  }
   double const distance = surface->nurbsPointEpsilon();
   Array<Point> const samples = sampleLoop(*this, std::max(distance, std::sqrt(minArea)));
   if (enclosesMore(minArea, samples, *surface, distance)) return false;

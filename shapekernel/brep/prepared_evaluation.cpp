@@ -7,6 +7,18 @@
 
 namespace pxg::geometry {
 
+namespace {
+
+/// The trim segments of a face and its UV cuts.
+template <typename Visit>
+void forEachCurve(Body::Face const& face, Visit const& visit) {
+  forEachSegment(face, visit);
+  Face::TrimLoop const& cuts = *face.uvCutSegments();
+  for (int i = 0; i < cuts.numSegments(); ++i) visit(*cuts.segment(i));
+}
+
+}  // namespace
+
 /// Complete before it prepares anything: when that fails, the destructor still runs.
 PreparedEvaluation::PreparedEvaluation(Body const& body, int features,
                                        std::set<unsigned int> const& faces)
@@ -14,9 +26,7 @@ PreparedEvaluation::PreparedEvaluation(Body const& body, int features,
   forEachFace(body, faces, [&](unsigned int f) {
     Body::Face const& face = *body.face(static_cast<int>(f));
     prepare(*face.surface(), features);
-    forEachSegment(face, [&](Face::TrimLoopSegment const& s) { prepare(s, features); });
-    Face::TrimLoop const& cuts = *face.uvCutSegments();
-    for (int i = 0; i < cuts.numSegments(); ++i) prepare(*cuts.segment(i), features);
+    forEachCurve(face, [&](Face::TrimLoopSegment const& s) { prepare(s, features); });
   });
 }
 
@@ -28,11 +38,9 @@ PreparedEvaluation::PreparedEvaluation(Body const& body, int features, StageRunn
   for (int f = 0; f < body.numFaces(); ++f) {
     Body::Face const& face = *body.face(f);
     if (surfaces.insert(face.surface()).second) add(*face.surface());
-    forEachSegment(face, add);
-    Face::TrimLoop const& cuts = *face.uvCutSegments();
-    for (int i = 0; i < cuts.numSegments(); ++i) add(*cuts.segment(i));
+    forEachCurve(face, add);
   }
-  stage.runInBlocks(m_prepared.size(), [&](std::size_t i) {
+  stage.runSilently(m_prepared.size(), [&](std::size_t i) {
     m_prepared[i].features = m_prepared[i].part->enableEvaluation(features);
   });
 }

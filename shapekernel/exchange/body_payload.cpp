@@ -308,7 +308,7 @@ void BodyRecords::readFaces(PayloadReader& in) {
   m_faces.resize(numFaces);
   std::uint32_t const mask = m_header.surfaceIdxSize == 1   ? 0xFF
                              : m_header.surfaceIdxSize == 2 ? 0xFFFF
-                                                            : NO_ID;
+                                                            : 0xFFFFFFFF;
   std::uint32_t next = 0;
   std::size_t totalLoops = 0, totalSegments = 0, totalUvCuts = 0;
   for (std::size_t i = 0; i < numFaces; ++i) {

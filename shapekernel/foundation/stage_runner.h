@@ -35,18 +35,11 @@ class StageRunner {
       }
       return true;
     }
-    // Very many items are small ones: jobs of their own would take longer than they do.
-    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 1024, 1, 64);
-    for (std::size_t first = 0; first < numItems; first += atOnce) {
-      m_pool->schedule([this, first, end = std::min(first + atOnce, numItems), &job] {
-        for (std::size_t i = first; i < end; ++i) {
-          if (m_pool->checkCancel()) return;
-          job(i);
-          m_pool->increaseProgressBar();
-        }
-      });
-    }
-    m_pool->wait();
+    schedule(numItems, [&](std::size_t i) {
+      if (m_pool->checkCancel()) return;
+      job(i);
+      m_pool->increaseProgressBar();
+    });
     return !m_pool->checkCancel();
   }
 
@@ -57,27 +50,23 @@ class StageRunner {
   /// Without steps and to the end.
   template <typename Job>
   void runSilently(std::size_t numItems, Job const& job) {
-    for (std::size_t i = 0; i < numItems; ++i) {
-      if (m_usePool) {
-        m_pool->schedule([i, &job] { job(i); });
-      } else {
-        job(i);
-      }
-    }
-    if (m_usePool) m_pool->wait();
-  }
-
-  /// The same for items that are too small for jobs of their own.
-  template <typename Job>
-  void runInBlocks(std::size_t numItems, Job const& job) {
-    constexpr std::size_t BLOCK = 64;
-    runSilently((numItems + BLOCK - 1) / BLOCK, [&](std::size_t block) {
-      std::size_t const end = std::min(numItems, (block + 1) * BLOCK);
-      for (std::size_t i = block * BLOCK; i < end; ++i) job(i);
-    });
+    if (m_usePool) return schedule(numItems, job);
+    for (std::size_t i = 0; i < numItems; ++i) job(i);
   }
 
  private:
+  /// Very many items are small ones: jobs of their own would take longer than they do.
+  template <typename Job>
+  void schedule(std::size_t numItems, Job const& job) {
+    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 256, 1, 64);
+    for (std::size_t first = 0; first < numItems; first += atOnce) {
+      m_pool->schedule([first, end = std::min(first + atOnce, numItems), &job] {
+        for (std::size_t i = first; i < end; ++i) job(i);
+      });
+    }
+    m_pool->wait();
+  }
+
   bool step() {
     ++m_step;
     return m_isReported ? m_steps.reach(m_step) : !(m_pool && m_pool->checkCancel());

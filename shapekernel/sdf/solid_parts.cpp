@@ -1,43 +1,17 @@
 #include "shapekernel/sdf/solid_parts.h"
 
-#include <algorithm>
-#include <numeric>
 #include <utility>
+
+#include "shapekernel/foundation/disjoint_sets.h"
 
 namespace pxg::geometry {
 
-namespace {
-
-/// Sets of points, each named by one of them.
-class PointSets {
- public:
-  explicit PointSets(std::size_t numPoints) : m_parents(numPoints) {
-    std::iota(m_parents.begin(), m_parents.end(), 0u);
-  }
-  unsigned int find(unsigned int point) {
-    while (m_parents[point] != point) {
-      point = std::exchange(m_parents[point], m_parents[m_parents[point]]);
-    }
-    return point;
-  }
-  void unite(unsigned int a, unsigned int b) {
-    a = find(a);
-    b = find(b);
-    m_parents[std::max(a, b)] = std::min(a, b);
-  }
-
- private:
-  std::vector<unsigned int> m_parents;
-};
-
-}  // namespace
-
 SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()->slots().size()) {
   auto const corners = mesh.triangles()->slots();
-  PointSets sets(mesh.points()->slots().size());
+  DisjointSets sets(mesh.points()->slots().size());
   mesh.triangles()->forEachUsed([&](unsigned int t) {
-    sets.unite(corners[t].x, corners[t].y);
-    sets.unite(corners[t].x, corners[t].z);
+    sets.join(corners[t].x, corners[t].y);
+    sets.join(corners[t].x, corners[t].z);
   });
 
   std::vector<unsigned int> partOfSet(mesh.points()->slots().size(), NO_ID);

@@ -180,7 +180,7 @@ void BodyTessellator::halveChords(SampledEdge const& edge,
   for (TrimLoopSegment const* const side : {edge.segment, edge.partner}) {
     if (!side) continue;
     std::ranges::sort(side->sampleSlot(0), {}, &Sample::t);
-    adaptSegmentSamplesToSurfaceIsovalues(side, *edge.config);
+    adaptSegmentSamplesToSurfaceIsovalues(side, m_faceConfigs[m_body->faceIdx(side->face())]);
   }
 }
 

@@ -202,7 +202,7 @@ std::vector<Face::TrimLoopSegment const*> BodyTessellator::findPartners(StageRun
     forEachSegment(*m_body->face(i), [&](TrimLoopSegment const& s) { segments.push_back(&s); });
   }
   std::vector<TrimLoopSegment const*> partners(segments.size());
-  stage.runInBlocks(segments.size(), [&](std::size_t i) { partners[i] = partnerOf(segments[i]); });
+  stage.runSilently(segments.size(), [&](std::size_t i) { partners[i] = partnerOf(segments[i]); });
   return partners;
 }
 

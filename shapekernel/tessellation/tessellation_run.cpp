@@ -126,7 +126,7 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   m_globalMesh.reset();
   if (!hasFreshFaceMeshes()) prepareFaceMeshes();
   std::vector<Surface const*> const surfaces = distinctSurfaces(*m_body);
-  stage.runInBlocks(surfaces.size(), [&](std::size_t i) { surfaces[i]->computePlanarFlags(); });
+  stage.runSilently(surfaces.size(), [&](std::size_t i) { surfaces[i]->computePlanarFlags(); });
   if (stage.isCancelled()) return false;
 
   if (!getAdaptiveParamsOfSurfaces(pool, ADAPTIVE_SAMPLES | ARC_LENGTH_SAMPLES)) return false;
@@ -135,7 +135,7 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   if (stage.isCancelled() || !sampleSegments(partners, stage)) return false;
   if (usesNeighbors(m_config)) akkumulateSharedPoints(partners);
   std::vector<unsigned char> isPlain(m_faceConfigs.size());
-  stage.runInBlocks(m_faceConfigs.size(), [&](std::size_t i) {
+  stage.runSilently(m_faceConfigs.size(), [&](std::size_t i) {
     Body::Face const& face = *m_body->face(static_cast<int>(i));
     face.computeHasDefaultTrimmingLoop(m_faceConfigs[i].maxDist());
     isPlain[i] = isPlainGrid(face);

@@ -30,8 +30,9 @@ bool PassingSegments::isPassed(unsigned int segment, unsigned int partner, doubl
   m_boxes.visitNearest(middle, reach * reach, [&](unsigned int i, unsigned int, double& bound) {
     Face::TrimLoopSegment const& other = *m_segments[i];
     if (isFound || i == partner || m_segments.face(i) == m_segments.face(segment) ||
-        isLinked(other))
+        isLinked(other)) {
       return;
+    }
     PlaceOnSamples place = findOnSamples(m_samples[i].points, m_samples[i].parameters, middle);
     if (place.sqrDist > reach * reach) return;
     Vec3<double> closest;

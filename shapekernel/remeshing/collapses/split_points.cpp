@@ -9,10 +9,10 @@
 
 #include <algorithm>
 #include <array>
-#include <numeric>
 #include <optional>
 
 #include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/remeshing/instant_mesh.h"
 #include "shapekernel/remeshing/working_mesh.h"
@@ -46,26 +46,6 @@ struct Side {
     }
     return true;
   }
-};
-
-/// Vertices that hang together have a number in common, the lowest of their ids.
-class Parts {
- public:
-  explicit Parts(std::size_t numVertices) : m_next(numVertices) {
-    std::iota(m_next.begin(), m_next.end(), 0u);
-  }
-
-  unsigned int operator[](unsigned int v) {
-    while (m_next[v] != v) v = m_next[v] = m_next[m_next[v]];
-    return v;
-  }
-  void join(unsigned int v, unsigned int w) {
-    unsigned int const a = (*this)[v], b = (*this)[w];
-    m_next[std::max(a, b)] = std::min(a, b);
-  }
-
- private:
-  std::vector<unsigned int> m_next;  // towards that number
 };
 
 /// Places that are looked up while their number grows.
@@ -280,7 +260,7 @@ class InstantMesh::SplitPointFinder {
   Side sideOf(unsigned int e) {
     unsigned int const n = m.m_inputMesh->neighbor(e);
     Vec3<double> const normal = normalOf(e / 3);
-    return {m_parts[m.m_inputToLevel0[m.m_inputMesh->edgeStart(e)]],
+    return {m_parts.find(m.m_inputToLevel0[m.m_inputMesh->edgeStart(e)]),
             {normal, edge::isEdge(n) ? normalOf(n / 3) : normal}};
   }
 
@@ -295,7 +275,7 @@ class InstantMesh::SplitPointFinder {
   InstantMesh& m;
   HierarchyLevel const& m_level;
   double m_scale, m_length;
-  Parts m_parts;
+  DisjointSets m_parts;  // vertices that hang together
   std::vector<LineEdge> m_edges;
   std::vector<Line> m_lines;
   Places m_points;
@@ -342,7 +322,7 @@ void InstantMesh::SplitPointFinder::addLatticePoints() {
       computeSplitPointsOfTriangle(tolerance, found, triangle, m.m_optimizationType);
       if (found.empty()) continue;
       Vec3<double> const normal = normalOf(t);
-      Side const side{m_parts[ids.x], {normal, normal}};
+      Side const side{m_parts.find(ids.x), {normal, normal}};
       for (Vec3<double> const& q : found) {
         if (m_points.nearest(q, spacing, side) < 0) add({t, 0, q}, side);
       }
@@ -416,7 +396,7 @@ void InstantMesh::SplitPointFinder::fillHoles() {
     for (int c = 0; c < 3; ++c) {
       if (coverage.isCovered(ids[c])) continue;
       Vec3<double> const p = m_level.points[ids[c]] * m_scale, &normal = m_level.normals[ids[c]];
-      Side const side{m_parts[ids.x], {normal, normal}};
+      Side const side{m_parts.find(ids.x), {normal, normal}};
       if (m_points.nearest(p, 0.25 * m_length, side) >= 0) continue;
       add({t, 0, p}, side);
       coverage.cover(p, ids);

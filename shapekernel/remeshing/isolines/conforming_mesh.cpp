@@ -9,8 +9,8 @@
 
 #include <array>
 #include <numbers>
-#include <numeric>
 
+#include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/remeshing/isolines/growing_edge_index.h"
 #include "shapekernel/remeshing/isolines/isoline_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
@@ -355,26 +355,20 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
 /// The vertices on edges of the input that the lines must follow: not on those that noise
 /// makes sharp here and there, which join to no ring and to no more than two edge lengths.
 BitField InstantMeshNew::ConformingMesh::findCreases() const {
-  std::vector<unsigned int> groups(m_mesh.numPoints());
-  std::vector<float> lengths(groups.size()), sums(groups.size());
-  std::iota(groups.begin(), groups.end(), 0u);
-  auto const groupOf = [&](unsigned int v) {
-    while (groups[v] != v) v = groups[v] = groups[groups[v]];
-    return v;
-  };
+  DisjointSets groups(m_mesh.numPoints());
+  std::vector<float> lengths(m_mesh.numPoints()), sums(lengths.size());
   auto const enough = static_cast<float>(2 * m_remesher.workingEdgeLength());
   for (std::vector<unsigned int> const& chain : m_remesher.m_constraintChains) {
     for (unsigned int const e : chain) {
       unsigned int const v = vertexOf(e), w = vertexOf(edge::next(e));
-      bool const isRing = groupOf(v) == groupOf(w);
+      bool const isRing = !groups.join(v, w);
       lengths[v] += isRing ? enough : (m_mesh.point(v) - m_mesh.point(w)).length();
-      groups[groupOf(v)] = groupOf(w);
     }
   }
-  for (unsigned int v = 0; v < groups.size(); ++v) sums[groupOf(v)] += lengths[v];
-  BitField result(groups.size());
-  for (unsigned int v = 0; v < groups.size(); ++v) {
-    if (sums[groupOf(v)] >= enough) result.set(v);
+  for (unsigned int v = 0; v < lengths.size(); ++v) sums[groups.find(v)] += lengths[v];
+  BitField result(lengths.size());
+  for (unsigned int v = 0; v < lengths.size(); ++v) {
+    if (sums[groups.find(v)] >= enough) result.set(v);
   }
   return result;
 }

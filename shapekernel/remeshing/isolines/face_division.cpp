@@ -241,22 +241,13 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
   }
   search(starts, [](unsigned int, float) { return true; });
 
-  for (unsigned int const t : face) m_groups[t] = t;
-  auto const groupOf = [&](unsigned int t) {
-    while (m_groups[t] != t) t = m_groups[t] = m_groups[m_groups[t]];
-    return t;
-  };
-  auto const join = [&](unsigned int t, unsigned int u) {
-    unsigned int const a = groupOf(t), b = groupOf(u);
-    m_groups[a] = b;
-    return a != b;
-  };
+  for (unsigned int const t : face) m_groups.part(t);
   // No way leads between the triangles around a small outline.
   for (unsigned int const first : m_smallOutlines) {
     unsigned int e = first;
     do {
       for (e = edge::next(e); !m_isOutline[e]; e = edge::next(m_topology.neighbor(e))) {
-        join(e / 3, m_topology.neighbor(e) / 3);
+        m_groups.join(e / 3, m_topology.neighbor(e) / 3);
       }
     } while (e != first);
   }
@@ -270,7 +261,7 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
       if (m_isOutline[e] || n < e || isAtSmallOutline(p) || isAtSmallOutline(q)) continue;
       Record const &atP = m_records[p], &atQ = m_records[q];
       if (atP.search != m_search || atQ.search != m_search) {
-        join(t, n / 3);
+        m_groups.join(t, n / 3);
       } else if (atP.edge != n && atQ.edge != e) {
         edges.emplace_back(atP.distance + m_mesh.edgeVector(e).length() + atQ.distance, e);
       }
@@ -279,7 +270,7 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
   std::ranges::sort(edges, std::greater<>());
   std::vector<unsigned int> result;
   for (auto const& [length, e] : edges) {
-    if (!join(e / 3, m_topology.neighbor(e) / 3)) result.push_back(e);
+    if (!m_groups.join(e / 3, m_topology.neighbor(e) / 3)) result.push_back(e);
   }
   std::ranges::reverse(result);
   return result;

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/mesh/raw_mesh.h"
 
 namespace pxg::geometry {
@@ -65,7 +66,7 @@ class FaceDivision {
   BitField m_isVisited;
   unsigned int m_face = 0;                    // the one in hand
   std::vector<unsigned int> m_faces;          // by triangle
-  std::vector<unsigned int> m_groups;         // of joined triangles, as trees
+  DisjointSets m_groups;                      // of joined triangles
   std::vector<unsigned int> m_smallOutlines;  // an edge of each
   std::vector<Place> m_places;                // by point
   std::vector<Record> m_records;              // by point

@@ -1,7 +1,6 @@
 #include "shapekernel/remeshing/isolines/face_outlines.h"
 
 #include <algorithm>
-#include <numeric>
 #include <tuple>
 
 #include "shapekernel/remeshing/isolines/edge_key.h"
@@ -88,20 +87,15 @@ void FaceOutlines::findSides(Face& face) {
   }
 }
 
-unsigned int FaceOutlines::nameOf(unsigned int chain) {
-  while (m_names[chain] != chain) chain = m_names[chain] = m_names[m_names[chain]];
-  return chain;
-}
-
 /// Takes away what makes no sides of polygons: chains that lead into the face and back, and the
 /// face itself when it has two sides or fewer. Returns whether this can change others.
 bool FaceOutlines::reduce(Face& face) {
-  auto const gone = static_cast<unsigned int>(m_names.size() - 1);
+  auto const gone = static_cast<unsigned int>(m_isOutline.size());
   for (Ring& ring : face.rings) {
-    std::erase_if(ring, [&](Side const& side) { return nameOf(side.chain) == gone; });
+    std::erase_if(ring, [&](Side const& side) { return m_names.find(side.chain) == gone; });
     Ring rest;
     auto const leadsBack = [&](Side const& a, Side const& b) {
-      return a.from == b.to && nameOf(a.chain) == nameOf(b.chain);
+      return a.from == b.to && m_names.find(a.chain) == m_names.find(b.chain);
     };
     for (Side const& side : ring) {
       if (!rest.empty() && leadsBack(rest.back(), side)) {
@@ -119,8 +113,9 @@ bool FaceOutlines::reduce(Face& face) {
   std::erase_if(face.rings, [](Ring const& ring) { return ring.empty(); });
   if (face.rings.size() != 1 || face.rings[0].size() > 2) return false;
   Ring const& ring = face.rings[0];
-  unsigned int const first = nameOf(ring.front().chain), last = nameOf(ring.back().chain);
-  m_names[std::min(first, last)] = ring.size() == 1 ? gone : std::max(first, last);
+  unsigned int const first = m_names.find(ring.front().chain),
+                     last = m_names.find(ring.back().chain);
+  m_names.join(first, ring.size() == 1 ? gone : last);
   face.rings.clear();
   return true;
 }
@@ -148,7 +143,7 @@ bool FaceOutlines::addCorners() {
     for (Ring const& ring : face.rings) {
       for (Side const& side : ring) {
         auto const [a, b] = std::minmax(side.from, side.to);
-        uses.push_back({a, b, nameOf(side.chain), &side});
+        uses.push_back({a, b, m_names.find(side.chain), &side});
       }
     }
   }
@@ -167,9 +162,8 @@ bool FaceOutlines::addCorners() {
 
 std::vector<FaceOutlines::Polygon> FaceOutlines::polygons() {
   addHoles();
-  m_names.resize(m_isOutline.size() + 1);
   do {
-    std::iota(m_names.begin(), m_names.end(), 0u);
+    m_names.reset(m_isOutline.size() + 1);
     for (Face& face : m_faces) findSides(face);
     for (bool isChanged = true; isChanged;) {
       isChanged = false;

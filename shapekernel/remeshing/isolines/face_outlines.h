@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/mesh/raw_mesh.h"
 
 namespace pxg::geometry {
@@ -46,7 +47,6 @@ class FaceOutlines {
   void addOutline(Face& face, unsigned int start, Next next);
   void findSides(Face& face);
 
-  unsigned int nameOf(unsigned int chain);
   bool reduce(Face& face);
   bool addCorners();
   bool divide(Side const& side);
@@ -58,7 +58,7 @@ class FaceOutlines {
   BitField m_isVisited;
   std::vector<unsigned int> m_edges;  // outline after outline
   std::vector<Face> m_faces;
-  std::vector<unsigned int> m_names;  // of chains that are one, as trees
+  DisjointSets m_names;  // of chains that are one, and beyond them of those that are gone
 };
 
 }  // namespace pxg::geometry
