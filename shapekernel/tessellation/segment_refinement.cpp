@@ -79,12 +79,12 @@ bool BodyTessellator::getCoarseSegmentParametrization(Array<double>& params,
   }
   SegmentSamples& samples = segment->sampleSlot(0);
   for (std::size_t i = 0; i < params.size(); ++i) {
-    Sample const sample = image.sampleAt(params[i]);
+    Sample sample = image.sampleAt(params[i]);
     if (!isFinite(sample.point())) continue;
     bool const isLast = i + 1 == params.size();
     if (isLast || samples.empty() ||
         (sample.point() - samples.back().point()).squaredLength() > config.sqrPointEpsilon()) {
-      samples.push_back(sample);
+      samples.push_back(std::move(sample));
     }
   }
   if (insertIsoValues) {
@@ -111,9 +111,7 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
 
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;
-  std::list<SurfaceArrayTessData> chain(1);
-  chain.front().tessData.resize(1);
-  SurfaceTessData& line = chain.front().tessData.front();
+  std::list<SurfaceArrayTessData> chain;
   SegmentSamples refined = {samples.front()};
   for (std::size_t j = 0; j + 1 < samples.size(); ++j) {
     double const start = samples[j].t(), end = samples[j + 1].t();
@@ -129,7 +127,13 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
       appendFineParameters(params, breaks, {mostSteps, density, angleLimit}, false);
       params.push_back(end);
     }
+    if (params.size() == 2) {  // nothing to choose from
+      refined.push_back(samples[j + 1]);
+      continue;
+    }
 
+    if (chain.empty()) chain.emplace_back().tessData.resize(1);
+    SurfaceTessData& line = chain.front().tessData.front();
     std::size_t const count = params.size();
     line.points.resize(count);
     line.distances.resize(count - 1);
