@@ -111,6 +111,9 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
       face.surface()->boundingBox2D(),
       std::min(config.pointEpsilon(), lengths::TOUCH_SHARE * config.maxDist()));
   std::vector<Chord> chords;
+  std::size_t count = 0;
+  forEachSegment(face, [&](Segment const& segment) { count += segment.sampleSlot(0).size(); });
+  chords.reserve(count);
   forEachSegment(face, [&](Segment const& segment) {
     for (std::size_t i = 0; i + 1 < segment.sampleSlot(0).size(); ++i) {
       Chord chord{&segment, i};
@@ -121,8 +124,10 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
     }
   });
   std::vector<Chord const*> all;
+  all.reserve(chords.size());
   for (Chord const& chord : chords) all.push_back(&chord);
   std::vector<bool> touches;
+  touches.reserve(chords.size());
   // A chord alone doesn't go around anything.
   for (Chord const& chord : chords) {
     touches.push_back(areNear(chord.start(), chord.end(), tolerance));

@@ -78,6 +78,7 @@ bool BodyTessellator::getCoarseSegmentParametrization(Array<double>& params,
     image.surface.curveParametrization(params, *segment, config.maxDist());
   }
   SegmentSamples& samples = segment->sampleSlot(0);
+  samples.reserve(samples.size() + params.size());
   for (std::size_t i = 0; i < params.size(); ++i) {
     Sample sample = image.sampleAt(params[i]);
     if (!isFinite(sample.point())) continue;
@@ -123,7 +124,7 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
       double const mostSteps =
           withNormals ? MOST_FINE_PARAMETERS
                       : std::min<double>(STEPS_FOR_A_CHORD * numChords, MOST_FINE_PARAMETERS);
-      params = {start};
+      params.assign(1, start);
       appendFineParameters(params, breaks, {mostSteps, density, angleLimit}, false);
       params.push_back(end);
     }

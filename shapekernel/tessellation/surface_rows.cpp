@@ -86,7 +86,9 @@ Array<double> chordParameters(Sampled const& s, double tolerance) {
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) total += countOf(i);
   double const share = std::min(1.0, static_cast<double>(MOST_FINE_PARAMETERS) / total);
 
-  Array<double> params = {knots.front()};
+  Array<double> params;
+  params.reserve(static_cast<std::size_t>(share * total) + knots.size());
+  params.push_back(knots.front());
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
     int const count = std::max(1, static_cast<int>(countOf(i) * share));
     for (int k = 1; k < count; ++k) {
@@ -330,7 +332,7 @@ double fineStepsPerLength(TessellatorConfig const& config) {
 void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds) {
   std::size_t const numIntervals = breaks.lengths.size();
-  Array<double> counts;
+  FineBreaks::Values counts;
   double total = 0;
   for (std::size_t i = 0; i < numIntervals; ++i) {
     double count = std::trunc(density.perLength * breaks.lengths[i]) + 1;
@@ -348,6 +350,10 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
     total += count;
   }
   double const share = std::min(1.0, density.most / total);
+  if (breaks.chords.empty()) {
+    double const most = std::min(density.most, total);
+    params.reserve(params.size() + static_cast<std::size_t>(most) + numIntervals + 1);
+  }
   for (std::size_t i = 0; i < numIntervals; ++i) {
     int const count = std::max(1, static_cast<int>(counts[i] * share));
     double const step = (breaks.params[i + 1] - breaks.params[i]) / count;
