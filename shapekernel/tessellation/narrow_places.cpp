@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <compare>
 #include <numeric>
+#include <optional>
 #include <set>
 #include <unordered_map>
 
@@ -195,7 +196,6 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
     std::size_t edge, chord;
     auto operator<=>(Place const&) const = default;
   };
-  std::unordered_map<TrimLoopSegment const*, std::size_t> edgeOf;
   for (std::size_t i = 0; i < edges.size(); ++i) {
     // Two that couldn't be sampled together go on alone.
     TrimLoopSegment const* const partner = edges[i].partner;
@@ -203,11 +203,10 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
       edges[i].partner = nullptr;
       edges.push_back({partner, nullptr, &m_faceConfigs[m_body->faceIdx(partner->face())]});
     }
-    edgeOf[edges[i].segment] = i;
-    if (edges[i].partner) edgeOf[edges[i].partner] = i;
   }
+  std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;  // of those found
   auto const placeOf = [&](Chord const& chord) {
-    std::size_t const edge = edgeOf.at(chord.segment);
+    std::size_t const edge = *edgeOf.at(chord.segment);
     bool const isTurned =
         chord.segment == edges[edge].partner && chord.segment->hasNeighborSameOrientation();
     std::size_t const count = chord.segment->sampleSlot(0).size();
@@ -223,10 +222,20 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
       found[i] =
           findTouchingChords(*m_body->face(static_cast<int>(faces[i])), m_faceConfigs[faces[i]]);
     });
+    edgeOf.clear();
+    for (std::vector<Chord> const& ofFace : found) {
+      for (Chord const& chord : ofFace) edgeOf[chord.segment] = {};
+    }
+    if (edgeOf.empty()) return;
+    for (std::size_t i = 0; i < edges.size(); ++i) {
+      for (TrimLoopSegment const* const side : {edges[i].segment, edges[i].partner}) {
+        if (auto const place = edgeOf.find(side); place != edgeOf.end()) place->second = i;
+      }
+    }
     std::set<Place> places;
     for (std::vector<Chord> const& ofFace : found) {
       for (Chord const& chord : ofFace) {
-        if (edgeOf.contains(chord.segment)) places.insert(placeOf(chord));
+        if (edgeOf[chord.segment]) places.insert(placeOf(chord));
       }
     }
     faces.clear();

@@ -79,10 +79,14 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     end->setPoint2D(uv);
   }
   double const near = nearSample(m_config);
+  auto const first = std::adjacent_find(samples.begin(), samples.end(), [&](auto& a, auto& b) {
+    return !linesBetween(isoValues, a.point2D()[d], b.point2D()[d]).empty();
+  });
+  if (first == samples.end()) return;
   // Those still to come, the next one last.
   SegmentSamples coming(std::make_move_iterator(samples.rbegin()),
-                        std::make_move_iterator(samples.rend()));
-  samples.clear();
+                        std::make_move_iterator(std::make_reverse_iterator(first)));
+  samples.erase(first, samples.end());
   while (!coming.empty()) {
     samples.push_back(std::move(coming.back()));
     coming.pop_back();

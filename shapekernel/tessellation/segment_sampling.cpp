@@ -10,6 +10,7 @@
 #include <limits>
 #include <optional>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/primitive_bvh.h"
 #include "shapekernel/tessellation/body_tessellator.h"
@@ -67,6 +68,36 @@ struct Course {
     return length + (end - last).length();
   }
 };
+
+/// Whether a segment is straight and crosses no sample line of its surface, except one on which it
+/// starts: its ends then tell as much as any samples between them.
+bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
+  Face::Surface const& surface = *segment.surface();
+  if (segment.degree() > 1 || segment.numKnots() > 2 || segment.isRational()) return false;
+  if (surface.isRational()) return false;
+  Vec2<double> ends[2];
+  segment.boundaryPoints2D(ends[0], ends[1]);
+  for (int const axis : {0, 1}) {
+    Array<double> const& lines = axis == 0 ? surface.sampleSlotU(0) : surface.sampleSlotV(0);
+    if (lines.size() < 2) continue;
+    double const least = lines.front(), most = lines.back();
+    double from = ends[0][axis], to = ends[1][axis];
+    // Ends a little outside move onto the outermost line.
+    if (std::min(from, to) < least || std::max(from, to) > most) {
+      double const width = domainWidths(surface, config.pointEpsilon())[axis];
+      for (double* const end : {&from, &to}) {
+        double const inside = std::clamp(*end, least, most);
+        if (std::abs(*end - inside) <= width) *end = inside;
+      }
+    }
+    double const low = std::min(from, to), high = std::max(from, to);
+    auto const first = std::ranges::upper_bound(lines, low);
+    if (first != lines.end() && *first < high) return false;
+    bool const startsOnLine = std::ranges::binary_search(lines, from);
+    if (startsOnLine && from != to && high - low <= 1e4 * tolerance) return false;
+  }
+  return true;
+}
 
 /// Projects points that follow each other along a segment.
 class Projection {
@@ -250,7 +281,9 @@ void BodyTessellator::sampleSegment(TrimLoopSegment const* segment, TessellatorC
 void BodyTessellator::sampleCoarsely(SampledSegment const& s) const {
   Array<double> scratch;
   s.samples().clear();
-  getCoarseSegmentParametrization(scratch, s.segment, true, s.tolerance, s.config, s.isOnBoundary);
+  getCoarseSegmentParametrization(
+      scratch, s.segment, true, s.tolerance, s.config,
+      s.isOnBoundary || runsBetweenLines(*s.segment, m_config, s.tolerance));
   if (s.samples().empty()) return;
   s.samples().front().setMandatory(true);
   s.samples().back().setMandatory(true);

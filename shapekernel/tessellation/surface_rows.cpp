@@ -55,6 +55,8 @@ struct Sampled {
     return alongV ? surface.numSamplesForIntervalV(interval, tolerance)
                   : surface.numSamplesForIntervalU(interval, tolerance);
   }
+  /// Whether lines are straight between knots.
+  bool isStraight() const { return (alongV ? surface.degreeV() : surface.degreeU()) == 1; }
   /// The ends of the part that the surface's points decide.
   Vec2<double> domain() const { return alongV ? surface.domainRangeV() : surface.domainRangeU(); }
 };
@@ -553,8 +555,11 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ch
     constexpr std::size_t CURVATURES_FOR_A_SPAN = 12;
     bool const looksForChanges =
         m_config.minConsideredCurvature() > std::numeric_limits<double>::epsilon();
-    std::size_t const step =
-        looksForChanges ? 1 : data.params.size() / (CURVATURES_FOR_A_SPAN * s.knots().size()) + 1;
+    std::size_t const step = looksForChanges  ? 1
+                             : s.isStraight() ? data.params.size()
+                                              : data.params.size() / (CURVATURES_FOR_A_SPAN *
+                                                                      s.knots().size()) +
+                                                    1;
 
     data.rows = representativeRows(s, data.params, data.rows, !withNormals);
     data.tessData.resize(data.rows.size());
