@@ -51,6 +51,7 @@ struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig config;
+  std::list<Body::SurfaceOrientTupel> members;
 };
 
 /// Chords are chosen to a fraction of their length: that many steps for each are fine enough. There
