@@ -1,10 +1,11 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstddef>
 
+#include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/report.h"
-#include "shapekernel/foundation/thread_pool.h"
 
 namespace pxg::geometry {
 
@@ -55,16 +56,20 @@ class StageRunner {
   }
 
  private:
-  /// Very many items are small ones: jobs of their own would take longer than they do.
+  /// Each thread takes the next items when it has done its own. Very many items are small ones:
+  /// some at once, or the threads would wait for each other.
   template <typename Job>
   void schedule(std::size_t numItems, Job const& job) {
-    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 256, 1, 64);
-    for (std::size_t first = 0; first < numItems; first += atOnce) {
-      m_pool->schedule([first, end = std::min(first + atOnce, numItems), &job] {
-        for (std::size_t i = first; i < end; ++i) job(i);
-      });
-    }
-    m_pool->wait();
+    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 1024, 1, 64);
+    std::size_t const numJobs =
+        std::min<std::size_t>(m_pool->numThreads(), (numItems + atOnce - 1) / atOnce);
+    std::atomic<std::size_t> next = 0;
+    scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) {
+      std::size_t first;
+      while ((first = next.fetch_add(atOnce)) < numItems) {
+        for (std::size_t i = first; i < std::min(first + atOnce, numItems); ++i) job(i);
+      }
+    });
   }
 
   bool step() {

@@ -4,13 +4,13 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
-#include <unordered_set>
 
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/face_tess_data.h"
+#include "shapekernel/tessellation/segment_pairs.h"
 
 namespace pxg::geometry {
 
@@ -131,9 +131,9 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
 
   if (!getAdaptiveParamsOfSurfaces(pool, ADAPTIVE_SAMPLES | ARC_LENGTH_SAMPLES)) return false;
   fitSampleLinesToFaces();
-  std::vector<TrimLoopSegment const*> const partners = findPartners(stage);
-  if (stage.isCancelled() || !sampleSegments(partners, stage)) return false;
-  if (usesNeighbors(m_config)) akkumulateSharedPoints(partners);
+  SegmentPairs const pairs = findPairs(stage);
+  if (stage.isCancelled() || !sampleSegments(pairs, stage)) return false;
+  if (usesNeighbors(m_config)) akkumulateSharedPoints(pairs, stage);
   std::vector<unsigned char> isPlain(m_faceConfigs.size());
   stage.runSilently(m_faceConfigs.size(), [&](std::size_t i) {
     Body::Face const& face = *m_body->face(static_cast<int>(i));
@@ -171,21 +171,19 @@ void BodyTessellator::fitSampleLinesToFaces() const {
   }
 }
 
-bool BodyTessellator::sampleSegments(std::vector<TrimLoopSegment const*> const& partners,
-                                     StageRunner& stage) const {
+bool BodyTessellator::sampleSegments(SegmentPairs const& pairs, StageRunner& stage) const {
   std::vector<SampledEdge> edges;
-  std::unordered_set<TrimLoopSegment const*> paired;
-  auto nextPartner = partners.begin();
+  std::vector<bool> isPaired(pairs.size());
   for (int i = 0; i < m_body->numFaces(); ++i) {
     Body::Face const& face = *m_body->face(i);
     face.findUvCutSegmentsIntersections(m_uvCutIntersections, m_config.pointEpsilon());
     bool const isSampled = hasLines(*face.surface());
-    forEachSegment(face, [&](TrimLoopSegment const& segment) {
-      TrimLoopSegment const* const partner = *nextPartner++;
-      if (!isSampled || paired.contains(&segment)) return;
-      if (partner) paired.insert(partner);
-      edges.push_back({&segment, partner, &m_faceConfigs[i]});
-    });
+    if (!isSampled) continue;
+    for (unsigned int s = pairs.firstOfFace[i]; s < pairs.firstOfFace[i + 1]; ++s) {
+      if (isPaired[s]) continue;
+      if (pairs.partners[s] != NO_ID) isPaired[pairs.partners[s]] = true;
+      edges.push_back({pairs.segments[s], pairs.partnerOf(s), &m_faceConfigs[i]});
+    }
   }
   for (int i = 0; i < m_body->numFaces(); ++i) {
     Body::Face const& face = *m_body->face(i);
