@@ -55,6 +55,9 @@ class StageRunner {
     for (std::size_t i = 0; i < numItems; ++i) job(i);
   }
 
+  /// Where the jobs run. Null when they run on the calling thread.
+  ThreadPool* pool() const { return m_usePool ? m_pool : nullptr; }
+
  private:
   /// Each thread takes the next items when it has done its own. Very many items are small ones:
   /// some at once, or the threads would wait for each other.
