@@ -52,9 +52,17 @@ class FaceBoundary {
     });
   }
 
-  /// Most points lie in the very place. Those that the triangulation made beside a sample lie where
-  /// the face itself sees it.
+  /// Most points lie in the very place of a sample of the face. Those that the triangulation made
+  /// beside one lie where the face itself sees it.
   void moveOntoSeams(int face, float distance) {
+    NearestIndex<Vec3<float>> own(distance);
+    m_seams.forEachSegmentOfFace(
+        face, [&](Face::TrimLoopSegment const*, std::span<unsigned int const> places) {
+          for (unsigned int const place : places) {
+            Vec3<float> const& at = m_seams.places()[place];
+            if (own.nearest(at) != place) own.insert(at, place);
+          }
+        });
     std::vector<unsigned int> others;
     auto const match = [&](unsigned int p, unsigned int place) {
       m_match[p] = place;
@@ -62,7 +70,10 @@ class FaceBoundary {
     };
     m_mesh.points()->forEachUsed([&](unsigned int p) {
       if (!m_mesh.boundaryPoint(p) && !isSeam(p)) return;
-      unsigned int const place = m_seams.nearest(m_mesh.point(p), distance);
+      unsigned int place = own.nearest(m_mesh.point(p));
+      if (place == NO_ID || m_seams.places()[place] != m_mesh.point(p)) {
+        place = m_seams.nearest(m_mesh.point(p), distance);
+      }
       place == NO_ID ? others.push_back(p) : match(p, place);
     });
     if (others.empty()) return;
