@@ -45,6 +45,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegmentSample {
   // Copies share the point in space.
   TrimLoopSegmentSample(TrimLoopSegmentSample const&) = default;
   TrimLoopSegmentSample& operator=(TrimLoopSegmentSample const&) = default;
+  TrimLoopSegmentSample(TrimLoopSegmentSample&&) noexcept = default;
+  TrimLoopSegmentSample& operator=(TrimLoopSegmentSample&&) noexcept = default;
 
   /// A sample with a point of its own, at the same place.
   TrimLoopSegmentSample getCopy() const;
