@@ -59,18 +59,23 @@ class StageRunner {
   ThreadPool* pool() const { return m_usePool ? m_pool : nullptr; }
 
  private:
-  /// Each thread takes the next items when it has done its own. Very many items are small ones:
-  /// some at once, or the threads would wait for each other.
+  /// Each thread takes the next items when it has done its own: the first ones singly, since large
+  /// ones are put there, and then some at once, since very many are small.
   template <typename Job>
   void schedule(std::size_t numItems, Job const& job) {
-    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 1024, 1, 64);
-    std::size_t const numJobs =
-        std::min<std::size_t>(m_pool->numThreads(), (numItems + atOnce - 1) / atOnce);
-    std::atomic<std::size_t> next = 0;
+    constexpr std::size_t SINGLE = 256;
+    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 2048, 1, 64);
+    auto const firstOf = [&](std::size_t turn) {
+      return turn < SINGLE ? turn : SINGLE + (turn - SINGLE) * atOnce;
+    };
+    std::atomic<std::size_t> nextTurn = 0;
+    std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numItems);
     scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) {
-      std::size_t first;
-      while ((first = next.fetch_add(atOnce)) < numItems) {
-        for (std::size_t i = first; i < std::min(first + atOnce, numItems); ++i) job(i);
+      for (;;) {
+        std::size_t const turn = nextTurn++;
+        std::size_t const end = std::min(firstOf(turn + 1), numItems);
+        if (firstOf(turn) >= end) return;
+        for (std::size_t i = firstOf(turn); i < end; ++i) job(i);
       }
     });
   }

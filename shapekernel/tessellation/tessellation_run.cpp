@@ -246,27 +246,34 @@ bool BodyTessellator::sampleSegments(SegmentPairs const& pairs, StageRunner& sta
 }
 
 bool BodyTessellator::tessellateIntoMultipleMeshes(ThreadPool* pool) const {
-  // A large face that comes last would work alone.
-  auto const costOf = [&](int i) {
-    Face const& face = *m_body->face(i);
-    double numSamples = 1;
+  StageRunner stage(m_reporter, pool, m_multithreaded);
+  std::vector<double> costs(m_faceMeshes.size());
+  stage.runSilently(costs.size(), [&](std::size_t i) {
+    if (!m_faceMeshes[i]) return;
+    Face const& face = *m_body->face(static_cast<int>(i));
+    costs[i] = 1;
     forEachSegment(face, [&](TrimLoopSegment const& segment) {
-      numSamples += static_cast<double>(segment.sampleSlot(0).size());
+      costs[i] += static_cast<double>(segment.sampleSlot(0).size());
     });
     Surface const& surface = *face.surface();
-    return numSamples + static_cast<double>(surface.sampleSlotU(0).size()) *
-                            static_cast<double>(surface.sampleSlotV(0).size());
-  };
-  std::vector<std::pair<double, int>> faces;
-  for (int i = 0; i < m_body->numFaces(); ++i) {
-    if (m_faceMeshes[i]) faces.push_back({-costOf(i), i});
-  }
-  std::ranges::sort(faces);
+    costs[i] += static_cast<double>(surface.sampleSlotU(0).size()) *
+                static_cast<double>(surface.sampleSlotV(0).size());
+  });
 
-  StageRunner stage(m_reporter, pool, m_multithreaded);
+  // A large face that comes last would work alone. The others keep their order: what they need lies
+  // side by side in memory.
+  std::vector<int> faces;
+  for (int i = 0; i < m_body->numFaces(); ++i) {
+    if (m_faceMeshes[i]) faces.push_back(i);
+  }
+  double const large = 0.001 * std::accumulate(costs.begin(), costs.end(), 0.0);
+  auto const small = std::stable_partition(faces.begin(), faces.end(),
+                                           [&](int face) { return costs[face] > large; });
+  std::stable_sort(faces.begin(), small, [&](int a, int b) { return costs[a] > costs[b]; });
+
   stage.begin("Triangulating face", faces.size());
   bool const isDone = stage.run(faces.size(), [&](std::size_t k) {
-    int const i = faces[k].second;
+    int const i = faces[k];
     FaceTessData data(m_body->face(i), this, m_config);
     data.mesh = m_faceMeshes[i].get();
     if (createPolygons(data) > 2) triangulateFace(data);
