@@ -45,6 +45,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegmentSample {
   // Copies share the point in space.
   TrimLoopSegmentSample(TrimLoopSegmentSample const&) = default;
   TrimLoopSegmentSample& operator=(TrimLoopSegmentSample const&) = default;
+  // What was moved from has no point any more: it may only be assigned or destroyed.
   TrimLoopSegmentSample(TrimLoopSegmentSample&&) noexcept = default;
   TrimLoopSegmentSample& operator=(TrimLoopSegmentSample&&) noexcept = default;
 
