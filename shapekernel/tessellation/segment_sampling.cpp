@@ -244,16 +244,6 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
              : nullptr;
 }
 
-std::vector<Face::TrimLoopSegment const*> BodyTessellator::findPartners(StageRunner& stage) const {
-  std::vector<TrimLoopSegment const*> segments;
-  for (int i = 0; i < m_body->numFaces(); ++i) {
-    forEachSegment(*m_body->face(i), [&](TrimLoopSegment const& s) { segments.push_back(&s); });
-  }
-  std::vector<TrimLoopSegment const*> partners(segments.size());
-  stage.runSilently(segments.size(), [&](std::size_t i) { partners[i] = partnerOf(segments[i]); });
-  return partners;
-}
-
 void BodyTessellator::tessellateSegment(TrimLoopSegment const* segment,
                                         TessellatorConfig const& config,
                                         TessellatorConfig const* neighborConfig) const {
