@@ -68,7 +68,8 @@ void RawDataArrayBase::dprint() const {
 }
 
 void RawDataArrayBase::setDefaultValue(void const* value, unsigned int size) {
-  m_defaultValue.assign(size, std::byte(0));
+  m_defaultValue.clear();
+  m_defaultValue.resize(size);
   if (value && size) std::memcpy(m_defaultValue.data(), value, size);
 }
 

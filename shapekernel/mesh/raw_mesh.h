@@ -17,6 +17,7 @@ namespace pxg::geometry {
 
 enum class Branches : bool;
 enum class MeshArray : unsigned int;
+class ArraysByKind;
 struct StandardArray;
 struct MergeSettings;
 
@@ -685,9 +686,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // array_creation.cpp
   bool createStandardArray(MeshArray kind, unsigned int set = 0);
   bool deleteStandardArray(MeshArray kind, unsigned int set = 0);
-  RawDataArrayBase* findStandardArray(MeshArray kind, unsigned int set);
-  /// What an array of the set follows or indexes into: the triangles for want of index triples.
-  RawDataArrayBase* findRelative(MeshArray kind, unsigned int set);
+  ArraysByKind arraysByKind() const;
   /// After an array has come or gone: fetches the pointers and ties the others to what is there.
   void adoptArrays();
   /// Gives all standard arrays the relations that they should have.
@@ -776,7 +775,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   bool storedFlagsHaveArrays() const;
   /// False when the arrays can't be worked with. Mends what older meshes left behind.
   bool acceptStoredArrays();
-  bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array);
+  /// The target is what the array indexes into, null when it isn't there.
+  bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array,
+                       RawDataArrayBase* target);
 
   /// Null in a copy until it is stored.
   mutable VrnUuid m_id;

@@ -72,7 +72,7 @@ void settleAlone(unsigned int e, Topology const& topology, unsigned int* neighbo
 
 /// Settles the edges between a point and all others, except those with lower ids.
 void settleAround(unsigned int point, Topology const& topology, unsigned int* neighbors,
-                  std::vector<Spoke>& spokes) {
+                  SmallArray<Spoke, 32>& spokes) {
   spokes.clear();
   auto const visit = [&](unsigned int other, unsigned int e, bool leaves) {
     if (other == point || !topology.backRefs->valid(other)) {
@@ -229,7 +229,7 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
   auto const setState = [&](unsigned int point) {
     updatePointState(neighbors, states, edgeFeatures, point, topology.edgesFrom(point));
   };
-  std::vector<Spoke> spokes;
+  SmallArray<Spoke, 32> spokes;
   backRefs->forEachUsed([&](unsigned int point) {
     // The triangles around a point can lie anywhere in memory: send for those of a later one.
     for (unsigned int const e : topology.edgesFrom(point + 8)) {
