@@ -95,6 +95,17 @@ unsigned int RawDataArray::add(void const* element) {
   return id;
 }
 
+unsigned int RawDataArray::append(unsigned int n) {
+  unsigned int const first = numSlots();
+  // Nothing fails any more when there is room.
+  if (isConnected()) m_container->reserveConnected(m_connectionId, first + n);
+  Memory::append(n);
+  for (unsigned int i = 0; i < n && isConnected(); ++i) {
+    m_container->addDefaultToConnected(m_connectionId, m_id);
+  }
+  return first;
+}
+
 unsigned int RawDataArray::duplicate(unsigned int id) {
   if (isConnected()) m_container->makeRoomInConnected(m_connectionId, m_id);
   unsigned int const copy = Memory::duplicate(id);

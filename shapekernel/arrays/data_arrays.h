@@ -117,6 +117,9 @@ class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseAr
   void const* data() const { return m_memory.data(); }
 
   unsigned int add(void const* element);
+  /// Adds elements that the caller has to set, and returns the first id. The array may not have
+  /// free slots.
+  unsigned int append(unsigned int n);
   unsigned int duplicate(unsigned int id);
   void remove(unsigned int id);
   void reserve(unsigned int n);
@@ -268,6 +271,11 @@ class DataArray final : public RawDataArray {
   T const& operator[](unsigned int id) const { return data()[id]; }
 
   unsigned int add(T const& value) { return RawDataArray::add(&value); }
+  /// These elements are to be set; see RawDataArray::append.
+  std::span<T> append(unsigned int n) {
+    unsigned int const first = RawDataArray::append(n);
+    return slots().subspan(first);
+  }
 
   Iterator start() { return Iterator(*this); }
   ConstIterator start() const { return ConstIterator(*this); }

@@ -18,6 +18,7 @@ namespace pxg::geometry {
 enum class Branches : bool;
 enum class MeshArray : unsigned int;
 class ArraysByKind;
+class ThreadPoolBase;
 struct StandardArray;
 struct MergeSettings;
 
@@ -267,6 +268,11 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   unsigned int addPoint(Vec3<float> const& position) override;
   unsigned int addPoint(float const& x, float const& y, float const& z) override;
   unsigned int duplicatePoint(unsigned int point) override;
+  // New elements for the caller to set, before anything else happens to the mesh. It may not have
+  // lost any of their kind.
+  std::span<Vec3<float>> appendPoints(unsigned int count);
+  std::span<Vec3<float>> appendNormals(unsigned int count);
+  std::span<Vec3<unsigned int>> appendTriangles(unsigned int count);
   void reservePoints(unsigned int count) override;
   void reserveTriangles(unsigned int count) override;
   unsigned int addNormal(Vec3<float> const& normal) override;
@@ -433,6 +439,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
 
   // topology.cpp
   bool buildNeighborInfo(bool forceRebuild, bool keepValidLinks) override;
+  /// The same for a mesh whose neighbourhood isn't known, on the threads of a pool if there is one.
+  bool buildNeighborInfo(ThreadPoolBase* pool);
   static void updateNeighborInfoForEdge(Triples const* triangles, EdgeLists const* backRefs,
                                         Triples* neighbors, unsigned int edge);
   static void searchNeighborInBackRefs(Triples const* triangles, EdgeLists const* backRefs,
@@ -629,12 +637,13 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void setPointState(unsigned int point, unsigned int state, Words* states);
 
   // topology.cpp
+  bool buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPoolBase* pool);
   bool buildBackRefs();
   static bool buildBackRefHelper(Triples const* triangles, EdgeLists* backRefs,
                                  unsigned int maxPointId);
   static void buildNeighborInfoHelper(Triples const* triangles, Triples* neighbors,
                                       EdgeLists* backRefs, Words* states,
-                                      Triples const* edgeFeatures);
+                                      Triples const* edgeFeatures, ThreadPoolBase* pool = nullptr);
   void updateNeighborInfoForEdge(unsigned int edge);
   void updatePointState(unsigned int point);
   void updatePointState(unsigned int point, EdgeList const& backRefs);
