@@ -95,7 +95,7 @@ int Mesh::distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& 
 
 /// Corners that differ by no more than files round them are the same. Thin walls stay two.
 float Mesh::joiningDistance() const {
-  constexpr float ROUNDING = 0x1p-16f;
+  constexpr float ROUNDING = 0x1p-18f;
   float farthest = 0;
   for (int i = 0; i < 3; ++i) {
     farthest = std::max({farthest, std::abs(m_inputBox.min[i]), std::abs(m_inputBox.max[i])});

@@ -421,7 +421,7 @@ bool NearestTriangle::isInside(Vec3<float> const& place, Hit const& hit,
   SolidParts const& solids = *m_solids->parts;
   unsigned int const part = solids.partOf(hit.triangle);
   if (isBehind && !isTouched(place, hit, *isBehind)) {
-    return *isBehind || solids.isInOthers(place, part);
+    return *isBehind || solids.isInAny(place);
   }
   if (known && solids.isSolid(part) && part == solids.partOf(neighborhood->m_triangle)) {
     return *known;

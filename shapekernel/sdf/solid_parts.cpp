@@ -49,24 +49,18 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
   if (!boxes.empty()) m_boxesOfSolids.build(boxes, /*method: by surface*/ 2);
 }
 
-std::optional<bool> SolidParts::isInside(Vec3<float> const& place, unsigned int part) const {
-  WindingNumber const& number = m_parts[part];
-  if (number.isOfSolid()) {
-    float const limit = 0.5f * static_cast<float>(number.numberInside());
-    if (number(place) > limit) return true;
-  }
-  if (isInOthers(place, part)) return true;
-  if (!number.isOfSolid()) return {};
-  return false;
+bool SolidParts::isInAny(Vec3<float> const& place) const {
+  float sum = 0;
+  m_boxesOfSolids.visitNearest(
+      place, 0, [&](unsigned int part, unsigned int, float&) { sum += m_parts[part](place); });
+  return sum > 0.5f;
 }
 
-bool SolidParts::isInOthers(Vec3<float> const& place, unsigned int part) const {
-  // In a cavity, the solid around it doesn't count.
-  float sum = m_parts[part].numberInside() < 0 ? -1 : 0;
-  m_boxesOfSolids.visitNearest(place, 0, [&](unsigned int other, unsigned int, float&) {
-    if (other != part) sum += m_parts[other](place);
-  });
-  return sum > 0.5f;
+std::optional<bool> SolidParts::isInside(Vec3<float> const& place, unsigned int part) const {
+  if (isInAny(place)) return true;
+  WindingNumber const& number = m_parts[part];
+  if (!number.isOfSolid()) return {};
+  return number(place) > 0.5f * static_cast<float>(number.numberInside());
 }
 
 }  // namespace pxg::geometry

@@ -28,11 +28,11 @@ class SHAPEKERNEL_EXPORT SolidParts {
 
   unsigned int partOf(unsigned int triangle) const { return m_partOfTriangle[triangle]; }
   bool isSolid(unsigned int part) const { return m_parts[part].isOfSolid(); }
-  /// Whether the place is behind the surface of the part, or in another solid. Nothing when the
-  /// part is no solid and no other holds the place.
+  /// Whether the place is in a solid, and not in a cavity there.
+  bool isInAny(Vec3<float> const& place) const;
+  /// The same, or whether it is behind the surface of the part, which may be turned inside out.
+  /// Nothing when that is no solid, either.
   std::optional<bool> isInside(Vec3<float> const& place, unsigned int part) const;
-  /// The same for a place that is not behind the surface of the part.
-  bool isInOthers(Vec3<float> const& place, unsigned int part) const;
 
  private:
   std::vector<unsigned int> m_partOfTriangle;
