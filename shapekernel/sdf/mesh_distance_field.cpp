@@ -1,5 +1,6 @@
 #include "shapekernel/sdf/mesh_distance_field.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "shapekernel/foundation/timer.h"

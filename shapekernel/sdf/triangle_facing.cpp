@@ -5,6 +5,7 @@
 #include "shapekernel/sdf/triangle_facing.h"
 
 #include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "shapekernel/mesh/triangle_normal.h"
@@ -25,9 +26,9 @@ class Surfaces {
   std::vector<unsigned int> trianglesToTurn() {
     std::vector<unsigned int> result;
     m_mesh.triangles()->forEachUsed([&](unsigned int t) {
-      bool isAgainst = false;
-      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) isAgainst |= edgeAgainst(e) != NO_ID;
-      if (m_facings[t] == UNKNOWN && isAgainst) addTurned(t, result);
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
+        if (m_facings[t] == UNKNOWN && edgeAgainst(e) != NO_ID) addTurned(t, result);
+      }
     });
     return result;
   }
