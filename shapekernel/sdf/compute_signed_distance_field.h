@@ -22,7 +22,8 @@ namespace pxg::geometry {
 struct ComputeSignedDistanceFieldConfig : VoxelShrinkWrapConfig {
   /// Distances are those of the voxels' centres, or else of their lowest corners.
   unsigned char sampleAtVoxelCenter = 1;
-  /// Inside is what can't be reached from outside, or else what lies behind the surface.
+  /// Inside is what can't be reached from outside, or else what lies behind the surface or in any
+  /// solid.
   unsigned char signFromRegions = 0;
   /// On each side of the surface; 2 at the least.
   int bandWidthInVoxels = 4;
