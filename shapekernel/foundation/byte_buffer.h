@@ -32,7 +32,7 @@ class ByteBuffer {
     if (size == 0) {
       std::free(std::exchange(m_data, nullptr));
     } else if (!m_data || std::max(size, m_size) > SMALL) {
-      void* const data = reallocate(m_data, std::max(m_size, SMALL), std::max(size, SMALL));
+      void* const data = reallocate(m_data, m_size, std::max(size, SMALL));
       if (!data) return false;
       m_data = static_cast<std::byte*>(data);
     }
