@@ -6,7 +6,7 @@
 #include <tuple>
 #include <utility>
 
-#include "shapekernel/tessellation/segment_pairs.h"
+#include "shapekernel/tessellation/body_segments.h"
 
 namespace pxg::geometry {
 

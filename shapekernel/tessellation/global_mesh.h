@@ -8,7 +8,7 @@
 
 #include "shapekernel/mesh/edge.h"
 #include "shapekernel/spatial/primitive_bvh.h"
-#include "shapekernel/tessellation/segment_pairs.h"
+#include "shapekernel/tessellation/body_segments.h"
 
 namespace pxg::geometry {
 

@@ -1,7 +1,9 @@
 // Samples rows of surfaces that continue each other, side by side on all threads.
 
 #include <algorithm>
+#include <array>
 #include <mutex>
+#include <thread>
 
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
@@ -52,18 +54,22 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
     }
     (isFree ? free : late).push_back(&row);
   }
-  // As many lists of records as jobs run at once: what a row has filled serves the next one.
-  std::vector<Row> spares;
-  std::mutex mutex;
-  auto const run = [&](RowRequest const& row) {
+  // What a row has filled serves the next one. Each thread mostly finds the same place free.
+  struct Place {
+    std::mutex mutex;
     Row spare;
-    if (std::scoped_lock const lock(mutex); !spares.empty()) {
-      spare = std::move(spares.back());
-      spares.pop_back();
+  };
+  std::array<Place, 64> places;
+  auto const run = [&](RowRequest const& row) {
+    std::size_t const first = std::hash<std::thread::id>()(std::this_thread::get_id());
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      Place& place = places[(first + i) % places.size()];
+      if (std::unique_lock const lock(place.mutex, std::try_to_lock); lock) {
+        return job(place.spare, row);
+      }
     }
+    Row spare;
     job(spare, row);
-    std::scoped_lock const lock(mutex);
-    spares.push_back(std::move(spare));
   };
   if (!stage.run(free.size(), [&](std::size_t i) { run(*free[i]); })) return false;
   for (RowRequest const* const row : late) run(*row);

@@ -13,7 +13,7 @@
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
-#include "shapekernel/tessellation/segment_pairs.h"
+#include "shapekernel/tessellation/body_segments.h"
 
 namespace pxg::geometry {
 

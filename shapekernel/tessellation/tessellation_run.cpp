@@ -11,7 +11,7 @@
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/face_tess_data.h"
-#include "shapekernel/tessellation/segment_pairs.h"
+#include "shapekernel/tessellation/body_segments.h"
 
 namespace pxg::geometry {
 

@@ -1,4 +1,4 @@
-#include "shapekernel/tessellation/segment_pairs.h"
+#include "shapekernel/tessellation/body_segments.h"
 
 #include <bit>
 #include <cstdint>
