@@ -122,6 +122,25 @@ TEST(Isolines, APinholeDoesNotGrow) {
   }
 }
 
+TEST(Isolines, PinsMuchThinnerThanAnEdgeKeepTheirTips) {
+  for (float const length : {0.2f, 0.25f, 0.35f, 0.4f}) {
+    // The square in the middle of one side becomes the tip, the ring around it the foot.
+    RawMesh mesh = cube(5);
+    mesh.points()->forEachUsed([&](unsigned int p) {
+      Vec3<float> const q = mesh.point(p);
+      float const off = std::max(std::abs(q.x), std::abs(q.y)), scale = 0.025f * length / off;
+      if (q.z < 0.49f || off > 0.35f) return;
+      mesh.setPoint(p, {q.x * scale, q.y * scale, off < 0.2f ? q.z + 1.7f * length : q.z});
+    });
+    auto const dense = prepared(mesh);
+    InstantMesh::preSubdivideInput(dense, length / 2);
+    auto const result = quadsOf(*dense, length);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(EdgeTable(*result, length).isClosed()) << length;
+    EXPECT_LT(distanceBetween(mesh, *result).largest, 0.2 * length) << length;
+  }
+}
+
 TEST(Isolines, SharpEdgesOfNoiseAreNoCreases) {
   std::mt19937 random(1);
   RawMesh const smooth = ball(30);
