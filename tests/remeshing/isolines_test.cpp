@@ -142,15 +142,20 @@ TEST(Isolines, PinsMuchThinnerThanAnEdgeKeepTheirTips) {
 }
 
 TEST(Isolines, SharpEdgesOfNoiseAreNoCreases) {
-  std::mt19937 random(1);
   RawMesh const smooth = ball(30);
-  RawMesh scan = smooth;
-  for (unsigned int p = 0; p < scan.numPoints(); ++p) {
-    scan.setPoint(p, scan.point(p) * (1 + 0.008f * (float(random() % 201) / 100 - 1)));
+  auto const expected = quadsOf(smooth, 0.15);
+  ASSERT_TRUE(expected);
+  // Where very many edges are sharp, the field alone makes more triangles.
+  for (auto const& [noise, most] : {std::pair(0.008f, 1.2), {0.016f, 4.5}}) {
+    std::mt19937 random(1);
+    RawMesh scan = smooth;
+    for (unsigned int p = 0; p < scan.numPoints(); ++p) {
+      scan.setPoint(p, scan.point(p) * (1 + noise * (float(random() % 201) / 100 - 1)));
+    }
+    auto const result = quadsOf(scan, 0.15);
+    ASSERT_TRUE(result);
+    EXPECT_LT(result->numTriangles(), most * expected->numTriangles()) << noise;
   }
-  auto const result = quadsOf(scan, 0.15), expected = quadsOf(smooth, 0.15);
-  ASSERT_TRUE(result && expected);
-  EXPECT_LT(result->numTriangles(), 1.2 * expected->numTriangles());
 }
 
 TEST(FaceDivision, CutsHandlesOpen) {

@@ -154,13 +154,20 @@ TEST(Remeshing, EachLayerOfAPleatHasPointsOfItsOwn) {
 }
 
 TEST(Remeshing, NoTriangleCutsThroughATubeBarelyThickerThanTheEdges) {
-  RawMesh const mesh = torus(48, 24);
-  for (int const type : {0, 1}) {
+  struct {
+    RawMesh mesh;
+    double length;
+    int type;
+    float longest;  // edge of the input
+  } const cases[] = {{torus(48, 24), 1.05, 0, 0.525f},
+                     {torus(48, 24), 1.05, 1, 0.525f},
+                     {torus(60, 24), 1.12, 2, 1}};
+  for (auto const& [mesh, length, type, longest] : cases) {
     auto const input = prepared(mesh);
-    InstantMesh::preSubdivideInput(input, 0.525f);
-    auto const result = remeshed(input, {1.05, 30, type});
+    InstantMesh::preSubdivideInput(input, longest);
+    auto const result = remeshed(input, {length, 30, type});
     ASSERT_TRUE(result);
-    EXPECT_TRUE(EdgeTable(*result, 1.05).isClosed()) << type;
+    EXPECT_TRUE(EdgeTable(*result, length).isClosed()) << type;
     EXPECT_LT(distanceBetween(mesh, *result, 2000).largest, 0.4) << type;
   }
 }
