@@ -362,11 +362,11 @@ BitField InstantMeshNew::ConformingMesh::findCreases() const {
   };
   std::vector<Chain> chains;
   for (std::vector<unsigned int> const& edges : m_remesher.m_constraintChains) {
-    Chain& chain =
-        chains.emplace_back(vertexOf(edges.front()), vertexOf(edge::next(edges.back())), 0.f);
+    Chain chain{vertexOf(edges.front()), vertexOf(edge::next(edges.back())), 0};
     for (unsigned int const e : edges) {
       chain.length += (m_mesh.point(vertexOf(e)) - m_mesh.point(vertexOf(edge::next(e)))).length();
     }
+    chains.push_back(chain);
   }
   auto const length = static_cast<float>(m_remesher.workingEdgeLength());
   BitField isEnd(m_mesh.numPoints()), result(chains.size());
@@ -384,8 +384,9 @@ BitField InstantMeshNew::ConformingMesh::findCreases() const {
   }
   for (unsigned int v = 0; v < lengths.size(); ++v) sums[groups.find(v)] += lengths[v];
   for (std::size_t i = 0; i < chains.size(); ++i) {
-    auto const& [start, end, _] = chains[i];
-    if (isEnd[start] && isEnd[end] && sums[groups.find(start)] >= 2 * length) result.set(i);
+    Chain const& chain = chains[i];
+    if (!isEnd[chain.start] || !isEnd[chain.end]) continue;
+    if (sums[groups.find(chain.start)] >= 2 * length) result.set(i);
   }
   return result;
 }
