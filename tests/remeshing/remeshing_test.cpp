@@ -172,6 +172,16 @@ TEST(Remeshing, NoTriangleCutsThroughATubeBarelyThickerThanTheEdges) {
   }
 }
 
+TEST(Remeshing, ARodBarelyThickerThanTheEdgesGetsNoLongOnes) {
+  RawMesh const rod = cylinder(24, 17);
+  auto const input = prepared(rod);
+  InstantMesh::preSubdivideInput(input, 0.7f);
+  auto const result = remeshed(input, {1.4, 30, 2});
+  ASSERT_TRUE(result);
+  EXPECT_LT(EdgeTable(*result, 1.4).longest, 2.2 * 1.4);
+  EXPECT_LT(distanceBetween(rod, *result).largest, 0.4 * 1.4);
+}
+
 TEST(Remeshing, AFlatTriangleOpensNoCrack) {
   RawMesh mesh = cube(1);
   // Its corner lies in the middle of the edge, so that the triangle there becomes two and a flat
