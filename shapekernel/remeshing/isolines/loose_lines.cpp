@@ -140,7 +140,17 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
   };
 
   MeshEdgePathFinder finder(m_isolineMesh);
-  GrowingEdgeIndex index = indexOf(graph, bvh);
+  // A tree of their own for faces with very many edges, made for the first of them.
+  constexpr std::size_t MANY = 1000;
+  LineSegmentMeshBVH tree(m_lineSegmentMesh);
+  std::optional<GrowingEdgeIndex> index;
+  auto const edgesNear = [&](Vec3<float> const& place) {
+    if (!index) {
+      tree.build(0);
+      index.emplace(indexOf(graph, tree));
+    }
+    return std::span(index->near(place, maxDistance));
+  };
   bool isChanged = false;
   JoinedSets groups;
   for (unsigned int const p : danglingPoints()) {
@@ -170,9 +180,8 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
     Vec3<float> const place = graph.point(p);
     float nearest = maxDistance, t = 0;
     unsigned int found = NO_ID;
-    constexpr std::size_t MANY = 1000;
     std::span<unsigned int const> candidates = edgesByFace.at(face);
-    if (candidates.size() > MANY) candidates = index.near(place, maxDistance);
+    if (candidates.size() > MANY) candidates = edgesNear(place);
     for (unsigned int const e : candidates) {
       if (!edgesByFace.isAt(e, face) || graph.checkEdgeFeature(e, BORDER_EDGE)) continue;
       float at;
@@ -196,7 +205,7 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
     if (target == p || graph.areJoined(p, target)) continue;
     uniteSets(groups, key, graph.edgeSetIndex(found));
     for (unsigned int const e : join(finder, p, target, 2 * maxDistance)) {
-      add(index, graph, e);
+      if (index) add(*index, graph, e);
       addToFaces(e);
       isChanged = true;
     }
