@@ -363,11 +363,9 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
   Vec3<float> center, normal;
   for (unsigned int const p : ring) center += m_mesh.point(p);
   center /= static_cast<float>(ring.size());
-  std::vector<Vec3<float>> corners;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     Vec3<float> const &p = m_mesh.point(ring[i]), &q = m_mesh.point(ring[(i + 1) % ring.size()]);
     normal += (p - center).cross(q - center);
-    if (m_isCorner[ring[i]]) corners.push_back(p);
   }
   normal.normalize(0);
   auto const forEachPoint = [&](auto visit) {
@@ -384,6 +382,17 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
   });
   if (!hasLinesInside && highest - lowest <= HIGH * m_length) return NO_ID;
 
+  std::vector<Vec3<float>> corners;
+  for (unsigned int const p : ring) {
+    if (m_isCorner[p]) corners.push_back(m_mesh.point(p));
+  }
+  if (corners.size() < 3) {
+    // It will get some later, about there.
+    corners.clear();
+    for (std::size_t i = 0; i < ring.size(); i += ring.size() / 16 + 1) {
+      corners.push_back(m_mesh.point(ring[i]));
+    }
+  }
   unsigned int top = NO_ID;
   float most = HIGH * HIGH * m_length * m_length;
   forEachPoint([&](unsigned int p) {

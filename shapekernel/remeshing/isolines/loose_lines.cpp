@@ -27,7 +27,7 @@ void add(GrowingEdgeIndex& index, LineSegmentMesh const& graph, unsigned int e) 
   index.add(e, graph.point(graph.edge(e).x), graph.point(graph.edge(e).y));
 }
 
-/// The edges of a graph on and around each face of the mesh under it.
+/// The edges of a graph on and around each face of the mesh under it; those inside come twice.
 class EdgesByFace {
  public:
   using Sides = std::array<unsigned int, 2>;  // NO_ID where there is no face
@@ -36,7 +36,7 @@ class EdgesByFace {
     if (e >= m_sides.size()) m_sides.resize(e + 1, {NO_ID, NO_ID});
     m_sides[e] = faces;
     for (unsigned int const face : faces) {
-      if (face == NO_ID || (&face == &faces[1] && face == faces[0])) continue;
+      if (face == NO_ID) continue;
       if (face >= m_edges.size()) m_edges.resize(face + 1);
       m_edges[face].push_back(e);
     }
