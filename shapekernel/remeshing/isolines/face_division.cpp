@@ -393,16 +393,21 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
       corners.push_back(m_mesh.point(ring[i]));
     }
   }
+  // Beside a line that leads up already, its end is the better top.
+  constexpr float PREFERENCE = 1.5f;
+  float const least = HIGH * HIGH * m_length * m_length;
   unsigned int top = NO_ID;
-  float most = HIGH * HIGH * m_length * m_length;
+  float most = 0;
   forEachPoint([&](unsigned int p) {
-    float nearest = (m_mesh.point(p) - center).squaredLength();
-    for (std::size_t i = 0; nearest > most && i < corners.size(); ++i) {
-      nearest = std::min(nearest, sqrDistToTriangle(m_mesh.point(p), center, corners[i],
-                                                    corners[(i + 1) % corners.size()]));
+    float sqrDistance = (m_mesh.point(p) - center).squaredLength();
+    for (std::size_t i = 0; sqrDistance > least && i < corners.size(); ++i) {
+      sqrDistance = std::min(sqrDistance, sqrDistToTriangle(m_mesh.point(p), center, corners[i],
+                                                            corners[(i + 1) % corners.size()]));
     }
-    if (!(nearest > most)) return;
-    most = nearest;
+    if (!(sqrDistance > least)) return;
+    float const rank = m_places[p].face == m_face ? PREFERENCE * sqrDistance : sqrDistance;
+    if (!(rank > most)) return;
+    most = rank;
     top = p;
   });
   return top;
