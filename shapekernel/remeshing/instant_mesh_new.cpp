@@ -75,14 +75,16 @@ void InstantMeshNew::extract() {
   buildGraph(pieces, bvh);
   std::vector<Polygon> faces;
   if (!pieces.empty()) {
-    cleanGraph(bvh);
+    cleanGraph();
     faces = collectFaces();
     cutIntoQuads(faces);
   }
   makeResult(faces);
 }
 
-void InstantMeshNew::cleanGraph(LineSegmentMeshBVH& bvh) {
+void InstantMeshNew::cleanGraph() {
+  // None of these stages searches the tree that they keep true for hosts.
+  LineSegmentMeshBVH bvh(nullptr);
   auto const length = static_cast<float>(workingEdgeLength());
   auto const quarter = static_cast<float>(0.25 * workingEdgeLength());
 
@@ -109,7 +111,6 @@ void InstantMeshNew::cleanGraph(LineSegmentMeshBVH& bvh) {
   createEdgeSets();
   deleteTopologicalDuplicates();
   createEdgeSets();
-  bvh.build(0);
   connectLooseIsolineSegmentsToOtherIsolineSegments(bvh, length);
   completeCrossingPoints();
   createEdgeSets();

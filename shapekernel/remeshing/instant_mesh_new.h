@@ -198,7 +198,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   WorkingFrame extractionFrame() const;
   double workingEdgeLength() const { return m_targetEdgeLength * m_frame.scale; }
   void extract();
-  void cleanGraph(LineSegmentMeshBVH& bvh);
+  void cleanGraph();
 
   // isolines/isoline_graph.cpp
   static std::shared_ptr<LineSegmentMesh> emptyGraph();

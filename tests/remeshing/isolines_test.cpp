@@ -122,16 +122,40 @@ TEST(Isolines, APinholeDoesNotGrow) {
   }
 }
 
-TEST(Isolines, SharpEdgesOfNoiseAreNoCreases) {
-  std::mt19937 random(1);
-  RawMesh const smooth = ball(30);
-  RawMesh scan = smooth;
-  for (unsigned int p = 0; p < scan.numPoints(); ++p) {
-    scan.setPoint(p, scan.point(p) * (1 + 0.008f * (float(random() % 201) / 100 - 1)));
+TEST(Isolines, PinsMuchThinnerThanAnEdgeKeepTheirTips) {
+  for (float const length : {0.2f, 0.25f, 0.35f, 0.4f}) {
+    // The square in the middle of one side becomes the tip, the ring around it the foot.
+    RawMesh mesh = cube(5);
+    mesh.points()->forEachUsed([&](unsigned int p) {
+      Vec3<float> const q = mesh.point(p);
+      float const off = std::max(std::abs(q.x), std::abs(q.y)), scale = 0.025f * length / off;
+      if (q.z < 0.49f || off > 0.35f) return;
+      mesh.setPoint(p, {q.x * scale, q.y * scale, off < 0.2f ? q.z + 1.7f * length : q.z});
+    });
+    auto const dense = prepared(mesh);
+    InstantMesh::preSubdivideInput(dense, length / 2);
+    auto const result = quadsOf(*dense, length);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(EdgeTable(*result, length).isClosed()) << length;
+    EXPECT_LT(distanceBetween(mesh, *result).largest, 0.2 * length) << length;
   }
-  auto const result = quadsOf(scan, 0.15), expected = quadsOf(smooth, 0.15);
-  ASSERT_TRUE(result && expected);
-  EXPECT_LT(result->numTriangles(), 1.2 * expected->numTriangles());
+}
+
+TEST(Isolines, SharpEdgesOfNoiseAreNoCreases) {
+  RawMesh const smooth = ball(30);
+  auto const expected = quadsOf(smooth, 0.15);
+  ASSERT_TRUE(expected);
+  // Where very many edges are sharp, the field alone makes more triangles.
+  for (auto const& [noise, most] : {std::pair(0.008f, 1.2), {0.016f, 4.5}}) {
+    std::mt19937 random(1);
+    RawMesh scan = smooth;
+    for (unsigned int p = 0; p < scan.numPoints(); ++p) {
+      scan.setPoint(p, scan.point(p) * (1 + noise * (float(random() % 201) / 100 - 1)));
+    }
+    auto const result = quadsOf(scan, 0.15);
+    ASSERT_TRUE(result);
+    EXPECT_LT(result->numTriangles(), most * expected->numTriangles()) << noise;
+  }
 }
 
 TEST(FaceDivision, CutsHandlesOpen) {

@@ -154,15 +154,32 @@ TEST(Remeshing, EachLayerOfAPleatHasPointsOfItsOwn) {
 }
 
 TEST(Remeshing, NoTriangleCutsThroughATubeBarelyThickerThanTheEdges) {
-  RawMesh const mesh = torus(48, 24);
-  for (int const type : {0, 1}) {
+  struct {
+    RawMesh mesh;
+    double length;
+    int type;
+    float longest;  // edge of the input
+  } const cases[] = {{torus(48, 24), 1.05, 0, 0.525f},
+                     {torus(48, 24), 1.05, 1, 0.525f},
+                     {torus(60, 24), 1.12, 2, 1}};
+  for (auto const& [mesh, length, type, longest] : cases) {
     auto const input = prepared(mesh);
-    InstantMesh::preSubdivideInput(input, 0.525f);
-    auto const result = remeshed(input, {1.05, 30, type});
+    InstantMesh::preSubdivideInput(input, longest);
+    auto const result = remeshed(input, {length, 30, type});
     ASSERT_TRUE(result);
-    EXPECT_TRUE(EdgeTable(*result, 1.05).isClosed()) << type;
+    EXPECT_TRUE(EdgeTable(*result, length).isClosed()) << type;
     EXPECT_LT(distanceBetween(mesh, *result, 2000).largest, 0.4) << type;
   }
+}
+
+TEST(Remeshing, ARodBarelyThickerThanTheEdgesGetsNoLongOnes) {
+  RawMesh const rod = cylinder(24, 17);
+  auto const input = prepared(rod);
+  InstantMesh::preSubdivideInput(input, 0.7f);
+  auto const result = remeshed(input, {1.4, 30, 2});
+  ASSERT_TRUE(result);
+  EXPECT_LT(EdgeTable(*result, 1.4).longest, 2.2 * 1.4);
+  EXPECT_LT(distanceBetween(rod, *result).largest, 0.4 * 1.4);
 }
 
 TEST(Remeshing, AFlatTriangleOpensNoCrack) {

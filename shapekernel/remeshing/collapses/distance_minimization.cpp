@@ -126,7 +126,8 @@ void InstantMesh::minimizeDist() {
   WorkingMesh const view(mesh);
   WorkingFrame const frame = workingFrame();
   PointLists& lists = m_associatedPoints;
-  auto const tolerance = static_cast<float>(m_targetEdgeLength * frame.scale * 0.05);
+  double const length = m_targetEdgeLength * frame.scale;
+  auto const tolerance = static_cast<float>(length * 0.05);
 
   std::vector<unsigned int> inputPoints;
   auto const gather = [&](unsigned int e) {
@@ -144,6 +145,9 @@ void InstantMesh::minimizeDist() {
     EdgeQuad const quad(view, e);
     EdgeQuad::Angles const angles = quad.angles();
     if (!angles.isConvex) return;
+    // Along a thin rod longer and longer edges would be closer, and make slivers.
+    double const sqrFlipped = (quad.c - quad.d).squaredLength();
+    if (sqrFlipped > 4 * length * length && sqrFlipped > (quad.b - quad.a).squaredLength()) return;
     inputPoints.clear();
     gather(e);
     gather(o);

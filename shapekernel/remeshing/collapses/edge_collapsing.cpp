@@ -64,8 +64,10 @@ class InstantMesh::EdgeCollapser {
 
   bool isValid(unsigned int edge, bool keepEnd, int mode, float maxDist) const {
     return isValid(m_mesh, m_view, edge, keepEnd, mode, maxDist, true, m.m_foldThreshold,
-                   m_turnThreshold);
+                   m_turnThreshold) &&
+           !cutsThrough(edge, keepEnd);
   }
+  bool cutsThrough(unsigned int edge, bool keepEnd) const;
   /// Whether the point may move along the edge, as far as feature lines go.
   bool mayMove(unsigned int point, unsigned int edge) const {
     return !m_view.isOnLine(point) || m_view.isFeature(edge);
@@ -142,6 +144,25 @@ bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const&
     }
   }
   return mesh.isEdgeCollapseValid(edge);
+}
+
+/// Whether an edge longer than others would lead through the body, from one side of a tube to the
+/// other: at both ends it goes steeply inward.
+bool InstantMesh::EdgeCollapser::cutsThrough(unsigned int edge, bool keepEnd) const {
+  constexpr double LONG = 1.3, STEEP = 0.75;
+  unsigned int const keep = keepEnd ? m_view.end(edge) : m_view.start(edge);
+  unsigned int const removed = keepEnd ? m_view.start(edge) : m_view.end(edge);
+  Vec3<double> const kept = m_view.place(keep);
+  auto const leadsInward = [&](unsigned int p, Vec3<double> const& way) {
+    Vec3<double> normal;
+    for (unsigned int const r : m_view.edgesFrom(p)) normal += m_view.normal(r);
+    return way.dot(normal) < -STEEP * way.length() * normal.length();
+  };
+  return std::ranges::any_of(m_view.edgesFrom(removed), [&](unsigned int r) {
+    Vec3<double> const way = m_view.place(m_view.end(r)) - kept;
+    return way.squaredLength() > LONG * LONG * m_length * m_length && leadsInward(keep, way) &&
+           leadsInward(m_view.end(r), -way);
+  });
 }
 
 bool InstantMesh::checkForValidEdgeCollapse(unsigned int edge, bool keepEnd, int mode,

@@ -352,23 +352,41 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
   }
 }
 
-/// The vertices on edges of the input that the lines must follow: not on those that noise
-/// makes sharp here and there, which join to no ring and to no more than two edge lengths.
+/// Which of the chains of sharp edges the lines must follow. Noise makes edges sharp here and
+/// there, in chains that are short, or join to no ring and to no more than two edge lengths. Short
+/// chains count only where they join others.
 BitField InstantMeshNew::ConformingMesh::findCreases() const {
+  struct Chain {
+    unsigned int start, end;
+    float length;
+  };
+  std::vector<Chain> chains;
+  for (std::vector<unsigned int> const& edges : m_remesher.m_constraintChains) {
+    Chain chain{vertexOf(edges.front()), vertexOf(edge::next(edges.back())), 0};
+    for (unsigned int const e : edges) {
+      chain.length += (m_mesh.point(vertexOf(e)) - m_mesh.point(vertexOf(edge::next(e)))).length();
+    }
+    chains.push_back(chain);
+  }
+  auto const length = static_cast<float>(m_remesher.workingEdgeLength());
+  BitField isEnd(m_mesh.numPoints()), result(chains.size());
+  for (Chain const& chain : chains) {
+    if (chain.start != chain.end && chain.length < length / 2) continue;
+    isEnd.set(chain.start);
+    isEnd.set(chain.end);
+  }
   DisjointSets groups(m_mesh.numPoints());
   std::vector<float> lengths(m_mesh.numPoints()), sums(lengths.size());
-  auto const enough = static_cast<float>(2 * m_remesher.workingEdgeLength());
-  for (std::vector<unsigned int> const& chain : m_remesher.m_constraintChains) {
-    for (unsigned int const e : chain) {
-      unsigned int const v = vertexOf(e), w = vertexOf(edge::next(e));
-      bool const isRing = !groups.join(v, w);
-      lengths[v] += isRing ? enough : (m_mesh.point(v) - m_mesh.point(w)).length();
-    }
+  for (Chain const& chain : chains) {
+    if (!isEnd[chain.start] || !isEnd[chain.end]) continue;
+    bool const isRing = !groups.join(chain.start, chain.end);
+    lengths[chain.start] += isRing ? 2 * length : chain.length;
   }
   for (unsigned int v = 0; v < lengths.size(); ++v) sums[groups.find(v)] += lengths[v];
-  BitField result(lengths.size());
-  for (unsigned int v = 0; v < lengths.size(); ++v) {
-    if (sums[groups.find(v)] >= enough) result.set(v);
+  for (std::size_t i = 0; i < chains.size(); ++i) {
+    Chain const& chain = chains[i];
+    if (!isEnd[chain.start] || !isEnd[chain.end]) continue;
+    if (sums[groups.find(chain.start)] >= 2 * length) result.set(i);
   }
   return result;
 }
@@ -376,10 +394,10 @@ BitField InstantMeshNew::ConformingMesh::findCreases() const {
 /// Near corners the field leaves the edges that the result must follow, so they become lines
 /// themselves. Their points are marked, and those where such edges end, meet or turn once more.
 void InstantMeshNew::ConformingMesh::addCreases() {
-  BitField const isOnCrease = findCreases();
+  BitField const isCrease = findCreases();
+  std::size_t number = 0;
   for (std::vector<unsigned int> const& chain : m_remesher.m_constraintChains) {
-    if (m_input.neighbor(chain.front()) == NEIGHBOR_BOUNDARY) continue;
-    if (!isOnCrease[vertexOf(chain.front())]) continue;
+    if (!isCrease[number++] || m_input.neighbor(chain.front()) == NEIGHBOR_BOUNDARY) continue;
     std::size_t const first = m_pieces.size();
     for (unsigned int const e : chain) {
       Vertices const along = verticesAlong(e);

@@ -140,7 +140,25 @@ bool FaceDivision::addCorners(std::vector<unsigned int>& edges) {
       m_isCorner.set(m_topology.start(edges[farthest]));
     }
   }
+  keepTip(edges);
   return true;
+}
+
+/// The tip of something thin can lie between two sides that meet nothing else there. With a third
+/// corner the face stays, and the tip with it.
+void FaceDivision::keepTip(std::vector<unsigned int> const& edges) {
+  auto const isCorner = [&](unsigned int e) { return m_isCorner[m_topology.start(e)]; };
+  if (std::ranges::count_if(edges, isCorner) != 2) return;
+  auto const second = std::find_if(edges.begin() + 1, edges.end(), isCorner);
+  Vec3<float> const way = m_mesh.edgeStartPoint(edges.front()) - m_mesh.edgeStartPoint(*second);
+  if (way.length() <= HIGH * m_length) return;
+  auto const isTip = [&](unsigned int e) {
+    auto const isLine = [&](unsigned int other) { return m_isOutline[other]; };
+    return std::ranges::count_if(m_topology.edgesFrom(m_topology.start(e)), isLine) == 2;
+  };
+  if (!isTip(edges.front()) && !isTip(*second)) return;
+  auto const count = second - edges.begin(), rest = edges.end() - second;
+  m_isCorner.set(m_topology.start(count > rest ? edges[count / 2] : second[rest / 2]));
 }
 
 float FaceDivision::priceOf(unsigned int p) const {
@@ -337,6 +355,64 @@ bool FaceDivision::cross(Outline const& outline) {
   return true;
 }
 
+/// The point of a face that lies farthest off the polygon between the corners around it; none when
+/// all are near.
+unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned int> const& ring,
+                                   bool hasLinesInside) {
+  if (ring.empty()) return NO_ID;
+  Vec3<float> center, normal;
+  for (unsigned int const p : ring) center += m_mesh.point(p);
+  center /= static_cast<float>(ring.size());
+  for (std::size_t i = 0; i < ring.size(); ++i) {
+    Vec3<float> const &p = m_mesh.point(ring[i]), &q = m_mesh.point(ring[(i + 1) % ring.size()]);
+    normal += (p - center).cross(q - center);
+  }
+  normal.normalize(0);
+  auto const forEachPoint = [&](auto visit) {
+    for (unsigned int const t : face) {
+      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) visit(m_topology.start(e));
+    }
+  };
+  // Most faces are flat, and without lines that could lead out of the ring.
+  float lowest = 0, highest = 0;
+  forEachPoint([&](unsigned int p) {
+    float const height = normal.dot(m_mesh.point(p) - center);
+    lowest = std::min(lowest, height);
+    highest = std::max(highest, height);
+  });
+  if (!hasLinesInside && highest - lowest <= HIGH * m_length) return NO_ID;
+
+  std::vector<Vec3<float>> corners;
+  for (unsigned int const p : ring) {
+    if (m_isCorner[p]) corners.push_back(m_mesh.point(p));
+  }
+  if (corners.size() < 3) {
+    // It will get some later, about there.
+    corners.clear();
+    for (std::size_t i = 0; i < ring.size(); i += ring.size() / 16 + 1) {
+      corners.push_back(m_mesh.point(ring[i]));
+    }
+  }
+  // Beside a line that leads up already, its end is the better top.
+  constexpr float PREFERENCE = 1.5f;
+  float const least = HIGH * HIGH * m_length * m_length;
+  unsigned int top = NO_ID;
+  float most = 0;
+  forEachPoint([&](unsigned int p) {
+    float sqrDistance = (m_mesh.point(p) - center).squaredLength();
+    for (std::size_t i = 0; sqrDistance > least && i < corners.size(); ++i) {
+      sqrDistance = std::min(sqrDistance, sqrDistToTriangle(m_mesh.point(p), center, corners[i],
+                                                            corners[(i + 1) % corners.size()]));
+    }
+    if (!(sqrDistance > least)) return;
+    float const rank = m_places[p].face == m_face ? PREFERENCE * sqrDistance : sqrDistance;
+    if (!(rank > most)) return;
+    most = rank;
+    top = p;
+  });
+  return top;
+}
+
 /// Leads a line over the top of a face that rises far above its outline, or sinks. Lines that lead
 /// into the face and back don't count as outline here.
 bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
@@ -345,7 +421,6 @@ bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
     return edge::isEdge(n) && m_faces[n / 3] == m_face;
   };
   float around = 0;
-  Vec3<float> center;
   std::vector<unsigned int> ring;
   for (unsigned int const e : outline.edges) m_places[m_topology.start(e)].outline = NO_ID;
   for (unsigned int const e : outline.edges) {
@@ -356,61 +431,43 @@ bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
       continue;
     }
     ring.push_back(m_topology.start(e));
-    center += m_mesh.point(ring.back());
     m_places[ring.back()] = {m_face, 0, around};
     around += m_mesh.edgeVector(e).length();
   }
-  if (ring.empty()) return false;
-  center /= static_cast<float>(ring.size());
-  Vec3<float> normal;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    normal +=
-        (m_mesh.point(ring[i]) - center).cross(m_mesh.point(ring[(i + 1) % ring.size()]) - center);
-  }
-  normal.normalize(0);
-
-  auto const heightOf = [&](unsigned int p) { return normal.dot(m_mesh.point(p) - center); };
-  float lowest = 0, highest = 0;
-  for (unsigned int const p : ring) {
-    lowest = std::min(lowest, heightOf(p));
-    highest = std::max(highest, heightOf(p));
-  }
-  unsigned int top = NO_ID;
-  float most = HIGH * m_length;
-  for (unsigned int const t : face) {
-    for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-      unsigned int const p = m_topology.start(e);
-      float const height = heightOf(p), rise = std::max(height - highest, lowest - height);
-      if (!(rise > most)) continue;
-      most = rise;
-      top = p;
-    }
-  }
+  unsigned int const top = findTop(face, ring, ring.size() < outline.edges.size());
   if (top == NO_ID) return false;
 
   // Up one side, unless a line is there, and down the other.
-  auto const findWay = [&](auto isTarget) {
-    unsigned int found = NO_ID;
-    search({top}, [&](unsigned int p, float) {
-      if (isTarget(p)) found = p;
-      return found == NO_ID;
-    });
-    if (found == NO_ID) return found;
+  auto const markWay = [&](unsigned int foot) {
     std::vector<unsigned int> way;
-    appendWay(way, found);
+    appendWay(way, foot);
     mark(way);
-    return found;
   };
   float foot = m_places[top].way;
   if (m_places[top].face != m_face) {
-    unsigned int const first = findWay([](unsigned int) { return true; });
+    unsigned int first = NO_ID;
+    search({top}, [&](unsigned int p, float) {
+      first = p;
+      return false;
+    });
     if (first == NO_ID) return false;
+    markWay(first);
     foot = m_places[first].way;
   }
-  return findWay([&](unsigned int p) {
-           float const along = std::abs(m_places[p].way - foot);
-           return std::min(along, around - along) > around / 4;
-         }) != NO_ID;
+  // A neck, as at the foot of a pin, may let ways reach only what lies close by.
+  unsigned int last = NO_ID;
+  float farthest = 0;
+  search({top}, [&](unsigned int p, float) {
+    float const along = std::abs(m_places[p].way - foot), rest = around - along;
+    if (std::min(along, rest) > farthest) {
+      farthest = std::min(along, rest);
+      last = p;
+    }
+    return farthest <= around / 4;
+  });
+  if (last == NO_ID) return false;
+  markWay(last);
+  return true;
 }
 
 /// What is left whole by the marks.

@@ -46,11 +46,14 @@ class FaceDivision {
   unsigned int nextOnOutline(unsigned int e) const;
   std::vector<Outline> findOutlines(Triangles const& face);
   bool addCorners(std::vector<unsigned int>& edges);
+  void keepTip(std::vector<unsigned int> const& edges);
   void cutOpen(Triangles const& face, std::vector<Outline> const& outlines);
   bool isDisc(Triangles const& face, std::vector<Outline> const& outlines);
   std::vector<unsigned int> findMeetings(Triangles const& face,
                                          std::vector<Outline> const& outlines);
   bool cross(Outline const& outline);
+  unsigned int findTop(Triangles const& face, std::vector<unsigned int> const& ring,
+                       bool hasLinesInside);
   bool climb(Triangles const& face, Outline const& outline);
   std::vector<Triangles> partsOf(Triangles const& face);
   float priceOf(unsigned int p) const;

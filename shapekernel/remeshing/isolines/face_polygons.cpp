@@ -83,6 +83,21 @@ class QuadFinder {
     return *best > 0 ? static_cast<unsigned int>(best - m_scores.begin()) : NO_ID;
   }
 
+  /// Whether corners of the rest lie on the last side of a quad or beyond it. Slivers would come of
+  /// that, or triangles turned over.
+  bool touchesRest(unsigned int i) const {
+    constexpr float LEAST_HEIGHT = 0.05f;  // in lengths of that side
+    Vec3<float> const side = at(i + 3) - at(i);
+    Vec3<float> const up = quadNormal(at(i), at(i + 1), at(i + 2), at(i + 3)).cross(side);
+    float const sqrLength = side.squaredLength();
+    for (std::size_t k = i + 4; k < i + m_corners.size(); ++k) {
+      Vec3<float> const way = at(k) - at(i);
+      float const along = way.dot(side);
+      if (along > 0 && along < sqrLength && way.dot(up) < LEAST_HEIGHT * sqrLength) return true;
+    }
+    return false;
+  }
+
   /// Leaves a quad out of the choice until the next cut.
   void reject(unsigned int i) { m_scores[i] = 0; }
 
@@ -310,7 +325,7 @@ void InstantMeshNew::cutIntoQuads(std::vector<Polygon>& faces) {
       unsigned int const i = quadFinder.find();
       if (i == NO_ID) break;
       auto const corner = [&](std::size_t k) { return face[(i + k) % face.size()]; };
-      if (joined.contains(corner(0), corner(3))) {
+      if (joined.contains(corner(0), corner(3)) || quadFinder.touchesRest(i)) {
         quadFinder.reject(i);
         continue;
       }

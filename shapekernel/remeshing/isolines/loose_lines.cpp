@@ -1,7 +1,9 @@
 // Lines that stop short of the border or of the line that they should meet: these are joined to it,
 // and what stays loose is removed.
 
+#include <array>
 #include <numbers>
+#include <span>
 
 #include "shapekernel/remeshing/instant_mesh_new.h"
 #include "shapekernel/remeshing/isolines/growing_edge_index.h"
@@ -24,6 +26,32 @@ GrowingEdgeIndex indexOf(LineSegmentMesh& graph, LineSegmentMeshBVH& bvh) {
 void add(GrowingEdgeIndex& index, LineSegmentMesh const& graph, unsigned int e) {
   index.add(e, graph.point(graph.edge(e).x), graph.point(graph.edge(e).y));
 }
+
+/// The edges of a graph on and around each face of the mesh under it; those inside come twice.
+class EdgesByFace {
+ public:
+  using Sides = std::array<unsigned int, 2>;  // NO_ID where there is no face
+
+  void add(unsigned int e, Sides const& faces) {
+    if (e >= m_sides.size()) m_sides.resize(e + 1, {NO_ID, NO_ID});
+    m_sides[e] = faces;
+    for (unsigned int const face : faces) {
+      if (face == NO_ID) continue;
+      if (face >= m_edges.size()) m_edges.resize(face + 1);
+      m_edges[face].push_back(e);
+    }
+  }
+  bool isAt(unsigned int e, unsigned int face) const {
+    return face != NO_ID && e < m_sides.size() && std::ranges::count(m_sides[e], face) > 0;
+  }
+  std::span<unsigned int const> at(unsigned int face) const {
+    return face < m_edges.size() ? m_edges[face] : std::span<unsigned int const>();
+  }
+
+ private:
+  std::vector<Sides> m_sides;
+  std::vector<std::vector<unsigned int>> m_edges;
+};
 
 }  // namespace
 
@@ -92,14 +120,14 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
   auto const faceAt = [&](unsigned int meshEdge) {
     return meshEdge == NO_ID ? NO_ID : m_isolineMesh->getTriangleFaceIdx(meshEdge / 3);
   };
-  auto const areInFace = [&](unsigned int e, unsigned int face) {
+  EdgesByFace edgesByFace;
+  auto const addToFaces = [&](unsigned int e) {
     unsigned int const a = vertexAt(graph.edge(e).x), b = vertexAt(graph.edge(e).y);
-    if (face == NO_ID || !m_isolineMesh->validPointId(a) || !m_isolineMesh->validPointId(b)) {
-      return false;
-    }
-    return faceAt(m_isolineMesh->findEdge(a, b)) == face ||
-           faceAt(m_isolineMesh->findEdge(b, a)) == face;
+    if (!m_isolineMesh->validPointId(a) || !m_isolineMesh->validPointId(b)) return;
+    edgesByFace.add(e,
+                    {faceAt(m_isolineMesh->findEdge(a, b)), faceAt(m_isolineMesh->findEdge(b, a))});
   };
+  for (auto e = graph.edgeStart(); !e.stop(); ++e) addToFaces(e.index());
   // Whether an edge may be the place to join: of a chain with a loose end only that end is.
   auto const isOpenTo = [&](unsigned int e, EdgeSet const* set) {
     if (!set) return true;
@@ -112,7 +140,17 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
   };
 
   MeshEdgePathFinder finder(m_isolineMesh);
-  GrowingEdgeIndex index = indexOf(graph, bvh);
+  // A tree of their own for faces with very many edges, made for the first of them.
+  constexpr std::size_t MANY = 1000;
+  LineSegmentMeshBVH tree(m_lineSegmentMesh);
+  std::optional<GrowingEdgeIndex> index;
+  auto const edgesNear = [&](Vec3<float> const& place) {
+    if (!index) {
+      tree.build(0);
+      index.emplace(indexOf(graph, tree));
+    }
+    return std::span(index->near(place, maxDistance));
+  };
   bool isChanged = false;
   JoinedSets groups;
   for (unsigned int const p : danglingPoints()) {
@@ -140,14 +178,17 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
     }
 
     Vec3<float> const place = graph.point(p);
-    float nearest = std::numeric_limits<float>::max(), t = 0;
+    float nearest = maxDistance, t = 0;
     unsigned int found = NO_ID;
-    for (unsigned int const e : index.near(place, maxDistance)) {
-      if (!graph.edgeValid(e) || graph.checkEdgeFeature(e, BORDER_EDGE)) continue;
+    std::span<unsigned int const> candidates = edgesByFace.at(face);
+    if (candidates.size() > MANY) candidates = edgesNear(place);
+    for (unsigned int const e : candidates) {
+      if (!edgesByFace.isAt(e, face) || graph.checkEdgeFeature(e, BORDER_EDGE)) continue;
       float at;
       float const distance = math::distancePointSegment(place, graph.point(graph.edge(e).x),
                                                         graph.point(graph.edge(e).y), at);
-      if (!(distance < nearest) || !areInFace(e, face)) continue;
+      // Of equally near ones the first.
+      if (!(distance < nearest || (distance == nearest && e < found))) continue;
       unsigned int const set = graph.edgeSetIndex(e);
       if (group.contains(set) || !isOpenTo(e, findEdgeSet(set))) continue;
       std::set<unsigned int> crossings;
@@ -164,7 +205,8 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
     if (target == p || graph.areJoined(p, target)) continue;
     uniteSets(groups, key, graph.edgeSetIndex(found));
     for (unsigned int const e : join(finder, p, target, 2 * maxDistance)) {
-      add(index, graph, e);
+      if (index) add(*index, graph, e);
+      addToFaces(e);
       isChanged = true;
     }
   }

@@ -12,19 +12,26 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
   Topology const mesh = m_mesh->topology();
   Vec3<float> const* const points = m_mesh->points()->data();
 
+  // With a target, points come first whose way can still be the shortest to it.
+  bool const hasTarget = m_mesh->validPointId(target);
+  Vec3<float> const goal = hasTarget ? points[target] : Vec3<float>();
+  auto const keyOf = [&](unsigned int p) {
+    return m_records[p].distance + (hasTarget ? (goal - points[p]).length() : 0);
+  };
   auto const offer = [&](unsigned int p, float distance, unsigned int previous) {
     Record& record = m_records[p];
     if (record.search == m_search && !(record.distance > distance)) return;
     record = {distance, previous, m_search};
-    m_queue.push({distance, p});
+    m_queue.push({keyOf(p), p});
   };
   offer(start, 0, NO_ID);
   while (!m_queue.empty()) {
-    float const distance = m_queue.top().first;
+    float const key = m_queue.top().first;
     unsigned int const p = m_queue.top().second;
     m_queue.pop();
     if (p == target) return;
-    if (distance > m_records[p].distance) continue;  // a shorter way has been found since
+    if (key > keyOf(p)) continue;  // a shorter way has been found since
+    float const distance = m_records[p].distance;
     auto const walk = [&](unsigned int to) {
       float const whole = distance + (points[to] - points[p]).length();
       if (whole < maxDistance) offer(to, whole, p);
