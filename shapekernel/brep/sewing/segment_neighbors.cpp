@@ -8,6 +8,7 @@
 // The two sides of a seam always belong together.
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 
 #include "shapekernel/brep/closeness.h"
@@ -15,8 +16,9 @@
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/sewing/passing_segments.h"
+#include "shapekernel/brep/sewing/segment_pairs.h"
+#include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/foundation/no_id.h"
-#include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
 
@@ -67,7 +69,10 @@ class NeighborSearch {
 
   /// Links what distances decide, then what orientations do. True when the former linked any.
   bool run() {
-    comparePairs(findPairs());
+    std::vector<unsigned int> all(m_segments.size());
+    std::iota(all.begin(), all.end(), 0);
+    ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance);
+    comparePairs(found.pairs);
     bool changed = linkByEnds();
     changed |= linkSeams();
     double const coincident = lengths::COINCIDENT_EDGES * m_unit;
@@ -75,16 +80,12 @@ class NeighborSearch {
       changed |= linkClosest(closeness);
       linkByOrientation();
     }
-    return changed;
+    return linkConnected(found.crowded) || changed;
   }
 
  private:
-  /// Two segments, by number; the lower one comes first.
-  struct Pair {
-    unsigned int a, b;
-  };
   /// A pair that is the same edge.
-  struct Match : Pair {
+  struct Match : NumberedPair {
     double deviation;  // the largest squared distance between the two, ends aside
     double gapAtEnds;
     int adjacency;  // 1 when they run in opposite directions, 2 in the same one
@@ -92,46 +93,10 @@ class NeighborSearch {
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
-  /// A segment without neighbour, and where it begins and ends.
-  struct Free {
-    unsigned int number;
-    Vec3<double> start, end;
-  };
-
-  std::vector<Pair> findPairs() const {
-    std::vector<Free> free;
-    std::vector<Vec3<double>> middles;
-    for (unsigned int i = 0; i < m_segments.size(); ++i) {
-      Segment const& segment = *m_segments[i];
-      if (isLinked(segment) || !isOnSurface(segment)) continue;
-      Free f{i, {}, {}};
-      segment.boundaryPoints(f.start, f.end);
-      free.push_back(f);
-      middles.push_back(0.5 * (f.start + f.end));
-    }
-    KdTreeDSAndSearcher<Vec3<double>, std::vector<Vec3<double>>> tree(32, &middles, true);
-    std::vector<Pair> pairs;
-    std::vector<std::uint32_t> close;
-    std::vector<double> distances;
-    for (std::uint32_t i = 0; i < free.size(); ++i) {
-      close.clear();
-      distances.clear();
-      tree.kNearest(middles[i], close, distances, 0xFFFFFFFF, m_endTolerance);
-      std::sort(close.begin(), close.end());
-      for (auto j = std::upper_bound(close.begin(), close.end(), i); j != close.end(); ++j) {
-        Free const &a = free[i], &b = free[*j];
-        if (doEndsMeet(a.start, a.end, b.start, b.end, m_endTolerance)) {
-          pairs.push_back({a.number, b.number});
-        }
-      }
-    }
-    return pairs;
-  }
-
-  /// Fills m_matches. A segment is sampled for its first pair; the samples go after its last.
-  void comparePairs(std::vector<Pair> const& pairs) {
+  /// Adds to m_matches. A segment is sampled for its first pair; the samples go after its last.
+  void comparePairs(std::vector<NumberedPair> const& pairs) {
     std::vector<unsigned int> numPairsLeft(m_segments.size());
-    for (Pair const& pair : pairs) {
+    for (NumberedPair const& pair : pairs) {
       ++numPairsLeft[pair.a];
       ++numPairsLeft[pair.b];
     }
@@ -145,7 +110,7 @@ class NeighborSearch {
       }
       return *samples[i];
     };
-    for (Pair const& pair : pairs) {
+    for (NumberedPair const& pair : pairs) {
       double deviation = 0;
       int const adjacency = Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
                                                  m_adjacencyTolerance, deviation, 5);
@@ -167,7 +132,7 @@ class NeighborSearch {
     });
   }
 
-  bool areFree(Pair const& pair) const {
+  bool areFree(NumberedPair const& pair) const {
     return !isLinked(*m_segments[pair.a]) && !isLinked(*m_segments[pair.b]);
   }
 
@@ -284,6 +249,50 @@ class NeighborSearch {
     for (Match const* const choice : choices) {
       if (choice && areFree(*choice)) link(*choice);
     }
+  }
+
+  /// Where solids touch along an edge alone, all faces beside it are linked already. There those
+  /// that are connected belong together. Crowded edges look for each other only now.
+  bool linkConnected(std::vector<unsigned int>& crowded) {
+    std::vector<unsigned int> const solidOf = connectedFaces();
+    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
+    std::vector<double> closest(m_segments.size(), std::numeric_limits<double>::max());
+    std::erase_if(m_matches, [&](Match const& match) {
+      if (!areFree(match)) return true;
+      double const distance = std::sqrt(match.deviation);
+      double const least = std::min({closest[match.a], closest[match.b], distance});
+      for (unsigned int const i : {match.a, match.b}) closest[i] = std::min(closest[i], distance);
+      return solidOf[match.a] != solidOf[match.b] ||
+             distance > 2 * least + lengths::SAME_EDGE * m_unit;
+    });
+
+    std::erase_if(crowded, [&](unsigned int i) { return isLinked(*m_segments[i]); });
+    std::ranges::stable_sort(crowded, {}, [&](unsigned int i) { return solidOf[i]; });
+    std::vector<NumberedPair> pairs;
+    for (auto first = crowded.begin(); first != crowded.end();) {
+      auto const last = std::find_if(first, crowded.end(),
+                                     [&](unsigned int i) { return solidOf[i] != solidOf[*first]; });
+      ClosePairs const found = findSegmentPairs(m_segments, {first, last}, m_endTolerance);
+      pairs.insert(pairs.end(), found.pairs.begin(), found.pairs.end());
+      first = last;
+    }
+    comparePairs(pairs);
+    std::erase_if(m_matches, [&](Match const& m) { return m.deviation > coincident * coincident; });
+    bool const changed = linkSeams();
+    return linkClosest(coincident) || changed;
+  }
+
+  /// Of each segment, a number that the faces have in common which links connect with its own.
+  std::vector<unsigned int> connectedFaces() const {
+    std::vector<unsigned int> faces(m_segments.size());
+    for (unsigned int i = 0; i < m_segments.size(); ++i) faces[i] = m_segments.face(i);
+    DisjointSets sets(faces.empty() ? 0 : faces.back() + 1);
+    for (unsigned int i = 0; i < m_segments.size(); ++i) {
+      unsigned int const other = m_segments.find(m_segments[i]->neighbor());
+      if (other != NO_ID) sets.join(faces[i], faces[other]);
+    }
+    for (unsigned int& face : faces) face = sets.find(face);
+    return faces;
   }
 
   SegmentList m_segments;

@@ -1,0 +1,46 @@
+#include "shapekernel/brep/sewing/close_pairs.h"
+
+#include <algorithm>
+
+#include "shapekernel/spatial/kd_searcher.h"
+
+namespace pxg::geometry {
+
+using Point = math::Vec3<double>;
+
+ClosePairs findClosePairs(std::vector<Point> const& places, double reach, double crowdWidth) {
+  KdTreeDSAndSearcher<Point, std::vector<Point>> tree(32, &places, true);
+  ClosePairs found;
+  std::vector<std::uint32_t> close;
+  std::vector<double> distances;  // the largest first
+  for (std::uint32_t i = 0; i < places.size(); ++i) {
+    close.clear();
+    distances.clear();
+    tree.kNearest(places[i], close, distances, MANY_EDGES, reach);
+    if (close.size() == MANY_EDGES && distances.front() <= crowdWidth) {
+      found.crowded.push_back(i);
+      continue;
+    }
+    for (std::uint32_t const j : close) {
+      if (i != j) found.pairs.push_back({std::min(i, j), std::max(i, j)});
+    }
+  }
+  std::ranges::sort(found.pairs);
+  found.pairs.erase(std::unique(found.pairs.begin(), found.pairs.end()), found.pairs.end());
+  return found;
+}
+
+Point halfWay(std::span<Point const> points) {
+  double left = 0;
+  for (std::size_t i = 1; i < points.size(); ++i)
+    left += 0.5 * (points[i] - points[i - 1]).length();
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    double const chord = (points[i] - points[i - 1]).length();
+    if (left <= chord && chord > 0)
+      return points[i - 1] + (left / chord) * (points[i] - points[i - 1]);
+    left -= chord;
+  }
+  return points.empty() ? Point() : points.back();
+}
+
+}  // namespace pxg::geometry
