@@ -85,10 +85,9 @@ class TarskIO::BodyConversion {
     if (has(DELETE_EMPTY_FACES)) deleteEmptyFaces();
     cutDuplicates();
     if (has(FIND_SEGMENT_NEIGHBORS)) findSegmentNeighbors();
-    if (has(ORIENT_FACES)) orientFaces();
-    if (has(FIND_SURFACE_NEIGHBORS) && !findSurfaceNeighbors()) return false;
     if (!has(REMOVE_DUPLICATES) && m_duplicates.numFaces() > 0) restoreDuplicates();
-    return true;
+    if (has(ORIENT_FACES)) orientFaces();
+    return !has(FIND_SURFACE_NEIGHBORS) || findSurfaceNeighbors();
   }
 
   /// Tells where everything has gone.
@@ -346,46 +345,45 @@ class TarskIO::BodyConversion {
     // What the host doesn't take for one edge isn't one face either.
     double const tolerance = std::clamp(m_converter.m_neighborTolerance, m_body.nurbsPointEpsilon(),
                                         lengths::SAME_FACE * m_unit);
-    std::set<unsigned int> indices;
+    std::vector<unsigned int> groupOf(m_body.numFaces(), NO_ID);
+    std::vector<bool> isCut(m_body.numFaces());
+    unsigned int numGroups = 0;
     for (Body::FaceSet const& group :
          m_body.duplicateFaces(tolerance, true, m_converter.m_progressReporter)) {
-      for (auto f = std::next(group.begin()); f != group.end(); ++f) {
-        indices.insert(*f);
-        noteLinks(*m_body.face(static_cast<int>(*f)), group);
+      for (unsigned int const f : group) {
+        groupOf[f] = numGroups;
+        isCut[f] = f != *group.begin();
       }
+      ++numGroups;
     }
-    if (indices.empty()) return;
-    m_duplicateIndices.assign(indices.begin(), indices.end());
+    for (unsigned int f = 0; f < isCut.size(); ++f) {
+      if (!isCut[f]) continue;
+      m_duplicateIndices.push_back(f);
+      forEachSegment(*m_body.face(static_cast<int>(f)), [&](Face::TrimLoopSegment& segment) {
+        if (!isLinked(segment)) return;
+        unsigned int const other = m_body.faceIdx(segment.neighbor()->face());
+        if (other == NO_ID || groupOf[other] == groupOf[f]) {
+          segment.setNeighbor(nullptr);
+        } else if (!isCut[other]) {
+          m_cutLinks.push_back({&segment, segment.neighbor()});
+        }
+      });
+    }
+    if (m_duplicateIndices.empty()) return;
     Array<unsigned int> newIndices;
     m_body.cutFaces(m_duplicates, newIndices, m_duplicateIndices, true);
   }
 
-  /// Notes to which other faces a duplicate is linked.
-  void noteLinks(Body::Face& face, Body::FaceSet const& group) {
-    forEachSegment(face, [&](Face::TrimLoopSegment& segment) {
-      if (isLinked(segment) && !group.contains(m_body.faceIdx(segment.neighbor()->face()))) {
-        m_cutLinks.push_back({&segment, segment.neighbor()});
-      }
-    });
-  }
-
-  /// A wall that touches another solid is a duplicate, too. The faces around it still wait for it.
+  /// Copies of a solid are linked with each other. A wall that touches another solid is a
+  /// duplicate, too: the faces around it still wait for it.
   void restoreDuplicates() {
-    m_duplicates.invalidateNeighborSegments();
     m_body.restoreBody(m_duplicates, m_duplicateIndices);
     for (auto const& [segment, neighbor] : m_cutLinks) {
       if (isLinked(*segment) || isLinked(*neighbor) || !isOnSurface(*segment) ||
           !isOnSurface(*neighbor) || m_body.faceIdx(neighbor->face()) == NO_ID) {
         continue;
       }
-      int adjacency = compare(*segment, *neighbor);
-      // The faces around it may have been turned meanwhile.
-      bool isFirst = true;
-      forEachSegment(*segment->face(), [&](auto const& other) { isFirst &= !other.neighbor(); });
-      if (adjacency == 2 && isFirst && has(ORIENT_FACES)) {
-        segment->face()->changeOrientation(true);
-        adjacency = 1;
-      }
+      int const adjacency = compare(*segment, *neighbor);
       if (adjacency != 0) segment->setNeighbor(neighbor.get(), adjacency == 1);
     }
   }
@@ -407,12 +405,27 @@ class TarskIO::BodyConversion {
     m_body.fixOrientation(has(ORIENT_SHELLS_APART));
   }
 
+  /// None for all, as bodies take them.
+  Body::FaceSet facesWithoutDuplicates() const {
+    Body::FaceSet faces;
+    if (has(REMOVE_DUPLICATES) || m_duplicateIndices.empty()) return faces;
+    auto duplicate = m_duplicateIndices.begin();
+    for (unsigned int f = 0; f < static_cast<unsigned int>(m_body.numFaces()); ++f) {
+      if (duplicate != m_duplicateIndices.end() && *duplicate == f) {
+        ++duplicate;
+      } else {
+        faces.insert(faces.end(), f);
+      }
+    }
+    return faces;
+  }
+
   bool findSurfaceNeighbors() {
     {
       ToleranceGuard const tolerances(m_body);
       m_body.setNurbsEpsilon(TIGHT_EPSILON);
       beginStage(m_steps, "Detecting untrimmed surface neighbors", 1);
-      m_body.determineSurfaceNeighbors(m_converter.m_neighborTolerance, {});
+      m_body.determineSurfaceNeighbors(m_converter.m_neighborTolerance, facesWithoutDuplicates());
     }
     return m_steps.reach(1);
   }
