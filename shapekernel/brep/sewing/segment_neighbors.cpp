@@ -15,6 +15,7 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/face_copies.h"
 #include "shapekernel/brep/sewing/passing_segments.h"
 #include "shapekernel/brep/sewing/segment_pairs.h"
 #include "shapekernel/foundation/disjoint_sets.h"
@@ -314,8 +315,17 @@ bool Body::determineSegmentNeighbors(double adjacencyTolerance, double endPointT
       splitBoundaryFirst && splitBoundarySegments(nullptr, adjacencyTolerance, endPointTolerance,
                                                   faces, 0, false, splitAtG1Breaks);
   PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
-  NeighborSearch search(*this, faces, adjacencyTolerance, endPointTolerance, splitBoundaryFirst);
-  return search.run() || isSplit;
+  auto const search = [&](FaceSet const& among) {
+    return NeighborSearch(*this, among, adjacencyTolerance, endPointTolerance, splitBoundaryFirst)
+        .run();
+  };
+  bool changed = isSplit;
+  FaceCopies const copies(*this, faces);
+  if (!copies.isEmpty()) {
+    changed |= search(copies.originals());
+    changed |= copies.linkLikeOriginals();
+  }
+  return search(faces) || changed;
 }
 
 bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces) {
