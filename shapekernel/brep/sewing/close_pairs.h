@@ -24,11 +24,12 @@ struct NumberedPair {
 
 struct ClosePairs {
   std::vector<NumberedPair> pairs;    // in rising order
-  std::vector<unsigned int> crowded;  // those with very many others within the width of a crowd
+  std::vector<unsigned int> crowded;  // those with very many others in their crowd
 };
 
+/// Each place says how far its crowd reaches.
 ClosePairs findClosePairs(std::vector<math::Vec3<double>> const& places, double reach,
-                          double crowdWidth);
+                          std::vector<double> const& crowdWidths);
 
 /// Half way along a line through points. Curves that lie on each other have it in common, however
 /// they are parametrised.

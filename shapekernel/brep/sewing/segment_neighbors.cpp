@@ -72,16 +72,14 @@ class NeighborSearch {
   bool run() {
     std::vector<unsigned int> all(m_segments.size());
     std::iota(all.begin(), all.end(), 0);
-    ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance);
-    comparePairs(found.pairs);
-    bool changed = linkByEnds();
-    changed |= linkSeams();
     double const coincident = lengths::COINCIDENT_EDGES * m_unit;
-    for (double const closeness : {coincident, lengths::SAME_EDGE * m_unit}) {
-      changed |= linkClosest(closeness);
-      linkByOrientation();
-    }
-    return linkConnected(found.crowded) || changed;
+    ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance, coincident);
+    bool changed = linkAmong(found.pairs);
+    changed |= linkConnected(found.crowded);
+    // Of crowded edges without a solid, the very closest may still belong together.
+    found =
+        findSegmentPairs(m_segments, found.crowded, m_endTolerance, lengths::SAME_EDGE * m_unit);
+    return linkAmong(found.pairs) || changed;
   }
 
  private:
@@ -94,6 +92,20 @@ class NeighborSearch {
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
+
+  bool linkAmong(std::vector<NumberedPair> const& pairs) {
+    m_matches.clear();
+    if (pairs.empty()) return false;
+    comparePairs(pairs);
+    bool changed = linkByEnds();
+    changed |= linkSeams();
+    for (double const closeness : {lengths::COINCIDENT_EDGES, lengths::SAME_EDGE}) {
+      changed |= linkClosest(closeness * m_unit);
+      linkByOrientation();
+    }
+    return changed;
+  }
+
   /// Adds to m_matches. A segment is sampled for its first pair; the samples go after its last.
   void comparePairs(std::vector<NumberedPair> const& pairs) {
     std::vector<unsigned int> numPairsLeft(m_segments.size());
@@ -273,7 +285,8 @@ class NeighborSearch {
     for (auto first = crowded.begin(); first != crowded.end();) {
       auto const last = std::find_if(first, crowded.end(),
                                      [&](unsigned int i) { return solidOf[i] != solidOf[*first]; });
-      ClosePairs const found = findSegmentPairs(m_segments, {first, last}, m_endTolerance);
+      ClosePairs const found =
+          findSegmentPairs(m_segments, {first, last}, m_endTolerance, coincident);
       pairs.insert(pairs.end(), found.pairs.begin(), found.pairs.end());
       first = last;
     }

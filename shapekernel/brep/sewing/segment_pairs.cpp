@@ -22,7 +22,7 @@ struct Free {
 }  // namespace
 
 ClosePairs findSegmentPairs(SegmentList const& segments, std::vector<unsigned int> const& among,
-                            double endTolerance) {
+                            double endTolerance, double crowdWidth) {
   std::vector<Free> free;
   std::vector<Vec3<double>> places;
   for (unsigned int const i : among) {
@@ -45,17 +45,22 @@ ClosePairs findSegmentPairs(SegmentList const& segments, std::vector<unsigned in
     for (unsigned int const i : close.crowded) crowded.push_back(free[i]);
     free.swap(crowded);
   };
-  add(findClosePairs(places, endTolerance, endTolerance));
+  std::vector<double> crowdWidths(free.size(), endTolerance);
+  add(findClosePairs(places, endTolerance, crowdWidths));
   if (free.empty()) return found;
 
   double const unit = unitOf(*segments[free.front().number]->surface());
   places.clear();
+  crowdWidths.clear();
   for (Free const& f : free) {
-    double const accuracy = samplingTolerance(endTolerance, unit);
-    places.push_back(halfWay(sampleSegment(*segments[f.number], accuracy).points));
+    CurveSamples const samples =
+        sampleSegment(*segments[f.number], samplingTolerance(endTolerance, unit));
+    places.push_back(halfWay(samples.points));
+    // Edges that are as far apart as they are long don't lie on each other.
+    crowdWidths.push_back(std::min(crowdWidth, 0.1 * samples.length));
   }
   // The curves may differ in length, too.
-  add(findClosePairs(places, 2 * endTolerance, lengths::COINCIDENT_EDGES * unit));
+  add(findClosePairs(places, 2 * endTolerance, crowdWidths));
   for (Free const& f : free) found.crowded.push_back(f.number);
   std::ranges::sort(found.pairs);
   return found;

@@ -10,6 +10,6 @@ namespace pxg::geometry {
 /// Those whose ends meet, by number, of some segments that are still without neighbour. Crowded
 /// ones lie on too many others to be paired with them.
 ClosePairs findSegmentPairs(SegmentList const& segments, std::vector<unsigned int> const& among,
-                            double endTolerance);
+                            double endTolerance, double crowdWidth);
 
 }  // namespace pxg::geometry

@@ -172,8 +172,9 @@ class SurfaceSearch {
     if (group.size() > MANY_EDGES) {
       std::vector<Vec3<double>> places;
       for (std::size_t i = 0; i < group.size(); ++i) places.push_back(samplesOf(i).middle());
-      double const crowdWidth = lengths::COINCIDENT_EDGES * unitOf(surfaceOf(group.front().number));
-      for (auto const [i, j] : findClosePairs(places, 2 * m_tolerance, crowdWidth).pairs) {
+      std::vector<double> const crowdWidths(
+          group.size(), lengths::COINCIDENT_EDGES * unitOf(surfaceOf(group.front().number)));
+      for (auto const [i, j] : findClosePairs(places, 2 * m_tolerance, crowdWidths).pairs) {
         compare(i, j);
       }
       return;
