@@ -75,7 +75,7 @@ class TarskIO::BodyConversion {
         m_transforms(transforms),
         m_unit(unitOf(m_body)),
         m_steps(converter.m_progressReporter),
-        m_pool(useThreads ? 0 : 1, 250, nullptr),
+        m_pool(0, 250, nullptr),
         m_useThreads(useThreads) {}
 
   /// False after a cancel.

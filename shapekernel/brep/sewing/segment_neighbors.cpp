@@ -1,10 +1,10 @@
 // Links between the trim segments of faces that meet.
 //
-// Two segments can be the same edge only if their ends meet, and then the middles of their chords
-// are close too: a search tree over these finds the pairs. Each pair is compared once, and the
-// closest are linked first. Where several edges lie on each other, as in the walls between touching
-// solids, distances can't tell who belongs together. There a face follows the links that it already
-// has: its neighbour is one that agrees with them and has no other.
+// Each pair of segments that may be the same edge is compared once, and the closest are linked
+// first. Where several edges lie on each other, as in the walls between touching solids, distances
+// can't tell who belongs together. There a face follows the links that it already has: its
+// neighbour is one that agrees with them and has no other. What is still free then, as where solids
+// share a single edge, looks for a neighbour among the faces that it is connected with.
 // The two sides of a seam always belong together.
 
 #include <algorithm>

@@ -8,7 +8,7 @@
 namespace pxg::geometry {
 
 /// Those whose ends meet, by number, of some segments that are still without neighbour. Crowded
-/// ones lie on too many others to be paired with them.
+/// ones have very many others within the width of a crowd, and no pairs with these.
 ClosePairs findSegmentPairs(SegmentList const& segments, std::vector<unsigned int> const& among,
                             double endTolerance, double crowdWidth);
 
