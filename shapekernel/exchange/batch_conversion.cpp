@@ -68,7 +68,7 @@ void TarskIO::convertToBodyThread(VRNFaceList const* faces,
                                   std::map<VRNFace*, unsigned int> shellIds,
                                   std::map<VRNFace*, math::Mat4<double>>* transforms,
                                   ThreadPool* pool) {
-  convertToBody(faces, shellIds, transforms);
+  convertToBody(faces, shellIds, transforms, /*useThreads*/ false);
   pool->increaseProgressBar();
 }
 

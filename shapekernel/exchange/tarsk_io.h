@@ -179,6 +179,11 @@ class SHAPEKERNEL_EXPORT TarskIO {
     VRNTrimLoopSegment* input;
   };
 
+  // body_conversion.cpp
+  /// Only jobs of a pool keep to their own thread; the result is the same.
+  bool convertToBody(VRNFaceList const* faces, std::map<VRNFace*, unsigned int> const& shellIds,
+                     std::map<VRNFace*, math::Mat4<double>> const* transforms, bool useThreads);
+
   Body* m_body;
   WireSet* m_wireSet;
   unsigned int m_flags;

@@ -33,15 +33,6 @@ struct PlaneCurve {
   double arcLength = 0;
 };
 
-void sample(Array<double>& parameters, SurfaceCurve& c, double tolerance) {
-  c.arcLength = c.surface->arcLength(parameters, c.samplePoints, *c.curve,
-                                     samplingTolerance(tolerance, unitOf(*c.surface)));
-  c.sampleParameters = parameters;
-}
-void sample(Array<double>& parameters, PlaneCurve& c, double tolerance) {
-  c.arcLength = c.curve->arcLength(parameters, c.samplePoints, samplingTolerance(tolerance));
-}
-
 Vec3<double> pointAt(SurfaceCurve const& c, double t) {
   Vec2<double> uv;
   Vec3<double> point;
@@ -53,6 +44,47 @@ Vec2<double> pointAt(PlaneCurve const& c, double t) {
   Vec2<double> uv;
   c.curve->eval(uv, t);
   return uv;
+}
+
+/// Whether a line in the domain has a straight image, along which it runs evenly: the surface is a
+/// parallelogram.
+bool isStraight(DomainCurve const& curve, Face::Surface const& surface) {
+  if (curve.isRational() || curve.degree() != 1 || curve.numPoints() != 2) return false;
+  if (surface.isRational() || surface.numPointsU() != 2 || surface.numPointsV() != 2) return false;
+  // Beside its domain the surface goes on otherwise.
+  constexpr double ROUNDING = 1e-9;
+  BoundingBox<Vec2<double>> const &domain = surface.boundingBox2D(), &line = curve.boundingBox();
+  for (int const k : {0, 1}) {
+    double const margin = ROUNDING * (domain.max[k] - domain.min[k]);
+    if (!(domain.min[k] - margin <= line.min[k] && line.max[k] <= domain.max[k] + margin)) {
+      return false;
+    }
+  }
+  Vec3<double> const diagonal = surface.point(1, 1) - surface.point(0, 0);
+  Vec3<double> const twist = diagonal - (surface.point(1, 0) - surface.point(0, 0)) -
+                             (surface.point(0, 1) - surface.point(0, 0));
+  return isWithin(twist, {}, ROUNDING * diagonal.length());
+}
+
+void sample(Array<double>& parameters, SurfaceCurve& c, double tolerance) {
+  if (isStraight(*c.curve, *c.surface)) {
+    constexpr int COUNT = 5;
+    Vec2<double> const range = c.curve->domainRange();
+    c.sampleParameters.clear();
+    c.samplePoints.clear();
+    for (int i = 0; i < COUNT; ++i) {
+      c.sampleParameters.push_back(std::lerp(range.x, range.y, i / (COUNT - 1.0)));
+      c.samplePoints.push_back(pointAt(c, c.sampleParameters.back()));
+    }
+    c.arcLength = (c.samplePoints.back() - c.samplePoints.front()).length();
+    return;
+  }
+  c.arcLength = c.surface->arcLength(parameters, c.samplePoints, *c.curve,
+                                     samplingTolerance(tolerance, unitOf(*c.surface)));
+  c.sampleParameters = parameters;
+}
+void sample(Array<double>& parameters, PlaneCurve& c, double tolerance) {
+  c.arcLength = c.curve->arcLength(parameters, c.samplePoints, samplingTolerance(tolerance));
 }
 
 Vec3<double> closestPoint(SurfaceCurve const& c, Vec3<double> const& target, double tolerance,

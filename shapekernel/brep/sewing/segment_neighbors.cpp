@@ -1,22 +1,25 @@
 // Links between the trim segments of faces that meet.
 //
-// Two segments can be the same edge only if their ends meet, and then the middles of their chords
-// are close too: a search tree over these finds the pairs. Each pair is compared once, and the
-// closest are linked first. Where several edges lie on each other, as in the walls between touching
-// solids, distances can't tell who belongs together. There a face follows the links that it already
-// has: its neighbour is one that agrees with them and has no other.
+// Each pair of segments that may be the same edge is compared once, and the closest are linked
+// first. Where several edges lie on each other, as in the walls between touching solids, distances
+// can't tell who belongs together. There a face follows the links that it already has: its
+// neighbour is one that agrees with them and has no other. What is still free then, as where solids
+// share a single edge, looks for a neighbour among the faces that it is connected with.
 // The two sides of a seam always belong together.
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/face_copies.h"
 #include "shapekernel/brep/sewing/passing_segments.h"
+#include "shapekernel/brep/sewing/segment_pairs.h"
+#include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/foundation/no_id.h"
-#include "shapekernel/spatial/kd_searcher.h"
 
 namespace pxg::geometry {
 
@@ -67,24 +70,21 @@ class NeighborSearch {
 
   /// Links what distances decide, then what orientations do. True when the former linked any.
   bool run() {
-    comparePairs(findPairs());
-    bool changed = linkByEnds();
-    changed |= linkSeams();
+    std::vector<unsigned int> all(m_segments.size());
+    std::iota(all.begin(), all.end(), 0);
     double const coincident = lengths::COINCIDENT_EDGES * m_unit;
-    for (double const closeness : {coincident, lengths::SAME_EDGE * m_unit}) {
-      changed |= linkClosest(closeness);
-      linkByOrientation();
-    }
-    return changed;
+    ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance, coincident);
+    bool changed = linkAmong(found.pairs);
+    changed |= linkConnected(found.crowded);
+    // Of crowded edges without a solid, the very closest may still belong together.
+    found =
+        findSegmentPairs(m_segments, found.crowded, m_endTolerance, lengths::SAME_EDGE * m_unit);
+    return linkAmong(found.pairs) || changed;
   }
 
  private:
-  /// Two segments, by number; the lower one comes first.
-  struct Pair {
-    unsigned int a, b;
-  };
   /// A pair that is the same edge.
-  struct Match : Pair {
+  struct Match : NumberedPair {
     double deviation;  // the largest squared distance between the two, ends aside
     double gapAtEnds;
     int adjacency;  // 1 when they run in opposite directions, 2 in the same one
@@ -92,46 +92,24 @@ class NeighborSearch {
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
-  /// A segment without neighbour, and where it begins and ends.
-  struct Free {
-    unsigned int number;
-    Vec3<double> start, end;
-  };
 
-  std::vector<Pair> findPairs() const {
-    std::vector<Free> free;
-    std::vector<Vec3<double>> middles;
-    for (unsigned int i = 0; i < m_segments.size(); ++i) {
-      Segment const& segment = *m_segments[i];
-      if (isLinked(segment) || !isOnSurface(segment)) continue;
-      Free f{i, {}, {}};
-      segment.boundaryPoints(f.start, f.end);
-      free.push_back(f);
-      middles.push_back(0.5 * (f.start + f.end));
+  bool linkAmong(std::vector<NumberedPair> const& pairs) {
+    m_matches.clear();
+    if (pairs.empty()) return false;
+    comparePairs(pairs);
+    bool changed = linkByEnds();
+    changed |= linkSeams();
+    for (double const closeness : {lengths::COINCIDENT_EDGES, lengths::SAME_EDGE}) {
+      changed |= linkClosest(closeness * m_unit);
+      linkByOrientation();
     }
-    KdTreeDSAndSearcher<Vec3<double>, std::vector<Vec3<double>>> tree(32, &middles, true);
-    std::vector<Pair> pairs;
-    std::vector<std::uint32_t> close;
-    std::vector<double> distances;
-    for (std::uint32_t i = 0; i < free.size(); ++i) {
-      close.clear();
-      distances.clear();
-      tree.kNearest(middles[i], close, distances, 0xFFFFFFFF, m_endTolerance);
-      std::sort(close.begin(), close.end());
-      for (auto j = std::upper_bound(close.begin(), close.end(), i); j != close.end(); ++j) {
-        Free const &a = free[i], &b = free[*j];
-        if (doEndsMeet(a.start, a.end, b.start, b.end, m_endTolerance)) {
-          pairs.push_back({a.number, b.number});
-        }
-      }
-    }
-    return pairs;
+    return changed;
   }
 
-  /// Fills m_matches. A segment is sampled for its first pair; the samples go after its last.
-  void comparePairs(std::vector<Pair> const& pairs) {
+  /// Adds to m_matches. A segment is sampled for its first pair; the samples go after its last.
+  void comparePairs(std::vector<NumberedPair> const& pairs) {
     std::vector<unsigned int> numPairsLeft(m_segments.size());
-    for (Pair const& pair : pairs) {
+    for (NumberedPair const& pair : pairs) {
       ++numPairsLeft[pair.a];
       ++numPairsLeft[pair.b];
     }
@@ -145,7 +123,7 @@ class NeighborSearch {
       }
       return *samples[i];
     };
-    for (Pair const& pair : pairs) {
+    for (NumberedPair const& pair : pairs) {
       double deviation = 0;
       int const adjacency = Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
                                                  m_adjacencyTolerance, deviation, 5);
@@ -167,7 +145,7 @@ class NeighborSearch {
     });
   }
 
-  bool areFree(Pair const& pair) const {
+  bool areFree(NumberedPair const& pair) const {
     return !isLinked(*m_segments[pair.a]) && !isLinked(*m_segments[pair.b]);
   }
 
@@ -286,6 +264,51 @@ class NeighborSearch {
     }
   }
 
+  /// Where solids touch along an edge alone, all faces beside it are linked already. There those
+  /// that are connected belong together. Crowded edges look for each other only now.
+  bool linkConnected(std::vector<unsigned int>& crowded) {
+    std::vector<unsigned int> const solidOf = connectedFaces();
+    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
+    std::vector<double> closest(m_segments.size(), std::numeric_limits<double>::max());
+    std::erase_if(m_matches, [&](Match const& match) {
+      if (!areFree(match)) return true;
+      double const distance = std::sqrt(match.deviation);
+      double const least = std::min({closest[match.a], closest[match.b], distance});
+      for (unsigned int const i : {match.a, match.b}) closest[i] = std::min(closest[i], distance);
+      return solidOf[match.a] != solidOf[match.b] ||
+             distance > 2 * least + lengths::SAME_EDGE * m_unit;
+    });
+
+    std::erase_if(crowded, [&](unsigned int i) { return isLinked(*m_segments[i]); });
+    std::ranges::stable_sort(crowded, {}, [&](unsigned int i) { return solidOf[i]; });
+    std::vector<NumberedPair> pairs;
+    for (auto first = crowded.begin(); first != crowded.end();) {
+      auto const last = std::find_if(first, crowded.end(),
+                                     [&](unsigned int i) { return solidOf[i] != solidOf[*first]; });
+      ClosePairs const found =
+          findSegmentPairs(m_segments, {first, last}, m_endTolerance, coincident);
+      pairs.insert(pairs.end(), found.pairs.begin(), found.pairs.end());
+      first = last;
+    }
+    comparePairs(pairs);
+    std::erase_if(m_matches, [&](Match const& m) { return m.deviation > coincident * coincident; });
+    bool const changed = linkSeams();
+    return linkClosest(coincident) || changed;
+  }
+
+  /// Of each segment, a number that the faces have in common which links connect with its own.
+  std::vector<unsigned int> connectedFaces() const {
+    std::vector<unsigned int> faces(m_segments.size());
+    for (unsigned int i = 0; i < m_segments.size(); ++i) faces[i] = m_segments.face(i);
+    DisjointSets sets(faces.empty() ? 0 : faces.back() + 1);
+    for (unsigned int i = 0; i < m_segments.size(); ++i) {
+      unsigned int const other = m_segments.find(m_segments[i]->neighbor());
+      if (other != NO_ID) sets.join(faces[i], faces[other]);
+    }
+    for (unsigned int& face : faces) face = sets.find(face);
+    return faces;
+  }
+
   SegmentList m_segments;
   double m_unit;
   double m_adjacencyTolerance;
@@ -305,8 +328,17 @@ bool Body::determineSegmentNeighbors(double adjacencyTolerance, double endPointT
       splitBoundaryFirst && splitBoundarySegments(nullptr, adjacencyTolerance, endPointTolerance,
                                                   faces, 0, false, splitAtG1Breaks);
   PreparedEvaluation const prepared(*this, ParametricBase::EVAL_BEZIER, faces);
-  NeighborSearch search(*this, faces, adjacencyTolerance, endPointTolerance, splitBoundaryFirst);
-  return search.run() || isSplit;
+  auto const search = [&](FaceSet const& among) {
+    return NeighborSearch(*this, among, adjacencyTolerance, endPointTolerance, splitBoundaryFirst)
+        .run();
+  };
+  bool changed = isSplit;
+  FaceCopies const copies(*this, faces);
+  if (!copies.isEmpty()) {
+    changed |= search(copies.originals());
+    changed |= copies.linkLikeOriginals();
+  }
+  return search(faces) || changed;
 }
 
 bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces) {

@@ -13,6 +13,7 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/close_pairs.h"
 #include "shapekernel/foundation/no_id.h"
 #include "shapekernel/mesh/nearest_index.h"
 
@@ -60,6 +61,8 @@ class SampledSide {
     bool const isCrossed = side::PLACES[m_side].constant != side::PLACES[other.m_side].constant;
     return (adjacency == 1 ? side::REVERSED : 0) | (isCrossed ? side::CROSSED : 0);
   }
+
+  Vec3<double> middle() const { return halfWay(m_samples.samplePoints); }
 
  private:
   unsigned int m_side;
@@ -143,7 +146,8 @@ class SurfaceSearch {
     return sides;
   }
 
-  /// Compares each two sides of a group, unless both have neighbours already.
+  /// Compares each two sides of a group, unless both have neighbours already. In a large group only
+  /// the closest are compared.
   void compareAll(std::span<Side const> group) {
     std::vector<std::unique_ptr<SampledSide>> samples(group.size());
     auto const samplesOf = [&](std::size_t i) -> SampledSide& {
@@ -154,18 +158,29 @@ class SurfaceSearch {
       }
       return *samples[i];
     };
-    for (std::size_t i = 0; i < group.size(); ++i) {
-      for (std::size_t j = i + 1; j < group.size(); ++j) {
-        unsigned int const a = group[i].number, b = group[j].number;
-        if (&surfaceOf(a) == &surfaceOf(b) || (isLinked(a) && isLinked(b))) continue;
-        double deviation = 0;
-        unsigned int const orientation = samplesOf(i).compare(samplesOf(j), m_tolerance, deviation);
-        if (orientation == NO_ID || isDuplicate(a / side::COUNT, b / side::COUNT)) continue;
-        if (deviation <= ParametricBase::squaredDoubleEpsilon()) deviation = 0;  // rounding
-        bool const runsOpposite = group[i].isFalling != group[j].isFalling;
-        offer(a, {b, orientation, deviation, runsOpposite});
-        offer(b, {a, orientation, deviation, runsOpposite});
+    auto const compare = [&](std::size_t i, std::size_t j) {
+      unsigned int const a = group[i].number, b = group[j].number;
+      if (&surfaceOf(a) == &surfaceOf(b) || (isLinked(a) && isLinked(b))) return;
+      double deviation = 0;
+      unsigned int const orientation = samplesOf(i).compare(samplesOf(j), m_tolerance, deviation);
+      if (orientation == NO_ID || isDuplicate(a / side::COUNT, b / side::COUNT)) return;
+      if (deviation <= ParametricBase::squaredDoubleEpsilon()) deviation = 0;  // rounding
+      bool const runsOpposite = group[i].isFalling != group[j].isFalling;
+      offer(a, {b, orientation, deviation, runsOpposite});
+      offer(b, {a, orientation, deviation, runsOpposite});
+    };
+    if (group.size() > MANY_EDGES) {
+      std::vector<Vec3<double>> places;
+      for (std::size_t i = 0; i < group.size(); ++i) places.push_back(samplesOf(i).middle());
+      std::vector<double> const crowdWidths(
+          group.size(), lengths::COINCIDENT_EDGES * unitOf(surfaceOf(group.front().number)));
+      for (auto const [i, j] : findClosePairs(places, 2 * m_tolerance, crowdWidths).pairs) {
+        compare(i, j);
       }
+      return;
+    }
+    for (std::size_t i = 0; i < group.size(); ++i) {
+      for (std::size_t j = i + 1; j < group.size(); ++j) compare(i, j);
     }
   }
 

@@ -1,0 +1,52 @@
+#include "shapekernel/brep/sewing/close_pairs.h"
+
+#include <algorithm>
+
+#include "shapekernel/spatial/kd_searcher.h"
+
+namespace pxg::geometry {
+
+using Point = math::Vec3<double>;
+
+/// Of very many places, so many are the closest; one is the place itself.
+constexpr int FEW = 9;
+
+ClosePairs findClosePairs(std::vector<Point> const& places, double reach,
+                          std::vector<double> const& crowdWidths) {
+  KdTreeDSAndSearcher<Point, std::vector<Point>> tree(32, &places, true);
+  ClosePairs found;
+  std::vector<std::uint32_t> close;
+  std::vector<double> distances;  // the largest first
+  for (std::uint32_t i = 0; i < places.size(); ++i) {
+    close.clear();
+    distances.clear();
+    tree.kNearest(places[i], close, distances, MANY_EDGES, reach);
+    if (close.size() == MANY_EDGES) {
+      if (distances.front() <= crowdWidths[i]) {
+        found.crowded.push_back(i);
+        continue;
+      }
+      close.erase(close.begin(), close.end() - FEW);
+    }
+    for (std::uint32_t const j : close) {
+      if (i != j) found.pairs.push_back({std::min(i, j), std::max(i, j)});
+    }
+  }
+  std::ranges::sort(found.pairs);
+  found.pairs.erase(std::unique(found.pairs.begin(), found.pairs.end()), found.pairs.end());
+  return found;
+}
+
+Point halfWay(std::span<Point const> points) {
+  double left = 0;
+  for (std::size_t i = 1; i < points.size(); ++i) left += (points[i] - points[i - 1]).length() / 2;
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    Point const chord = points[i] - points[i - 1];
+    double const length = chord.length();
+    if (left <= length && length > 0) return points[i - 1] + (left / length) * chord;
+    left -= length;
+  }
+  return points.empty() ? Point() : points.back();
+}
+
+}  // namespace pxg::geometry

@@ -1,0 +1,94 @@
+#include "shapekernel/brep/sewing/face_copies.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+
+#include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/face_comparison.h"
+
+namespace pxg::geometry {
+
+namespace {
+
+/// A number that identical faces have in common, and hardly any others.
+std::uint64_t hashOf(Face const& face) {
+  std::uint64_t hash = 0;
+  auto const add = [&](auto const& points) {
+    for (auto const& point : points) {
+      for (int k = 0; k < point.DIMENSION; ++k) {
+        hash = (hash ^ std::bit_cast<std::uint64_t>(point[k])) * 0x9E3779B97F4A7C15;
+        hash ^= hash >> 32;
+      }
+    }
+  };
+  add(face.surface()->points());
+  forEachSegment(face, [&](Face::TrimLoopSegment const& segment) { add(segment.points()); });
+  return hash;
+}
+
+}  // namespace
+
+FaceCopies::FaceCopies(Body& body, Body::FaceSet const& faces) : m_body(body) {
+  struct Hashed {
+    std::uint64_t hash;
+    unsigned int face;
+    auto operator<=>(Hashed const&) const = default;
+  };
+  std::vector<Hashed> hashed;
+  forEachFace(body, faces, [&](unsigned int f) {
+    Body::Face const& face = *body.face(static_cast<int>(f));
+    bool isFree = false;
+    forEachSegment(face, [&](Face::TrimLoopSegment const& s) { isFree |= !isLinked(s); });
+    if (isFree && !face.surface()->isEmpty()) hashed.push_back({hashOf(face), f});
+  });
+  std::ranges::sort(hashed);
+
+  std::vector<bool> isCopy(body.numFaces());
+  m_copiesOf.assign(body.numFaces(), NO_ID);
+  for (std::size_t i = 1, first = 0; i < hashed.size(); ++i) {
+    unsigned int const original = hashed[first].face, face = hashed[i].face;
+    if (hashed[i].hash != hashed[first].hash ||
+        !areIdentical(*body.face(static_cast<int>(original)), *body.face(static_cast<int>(face)))) {
+      first = i;
+      continue;
+    }
+    if (m_copiesOf[original] == NO_ID) {
+      m_copiesOf[original] = static_cast<unsigned int>(m_copies.size());
+      m_copies.emplace_back();
+    }
+    m_copies[m_copiesOf[original]].push_back(face);
+    isCopy[face] = true;
+  }
+  if (m_copies.empty()) return;
+  forEachFace(body, faces, [&](unsigned int f) {
+    if (!isCopy[f]) m_originals.insert(m_originals.end(), f);
+  });
+}
+
+bool FaceCopies::linkLikeOriginals() const {
+  SegmentList const segments(m_body);
+  std::vector<unsigned int> firstOf(m_body.numFaces());  // segment of each face
+  for (unsigned int i = segments.size(); i-- > 0;) firstOf[segments.face(i)] = i;
+
+  bool changed = false;
+  for (unsigned int i = 0; i < segments.size(); ++i) {
+    if (m_copiesOf[segments.face(i)] == NO_ID) continue;
+    unsigned int const j = segments.find(segments[i]->neighbor());
+    if (j == NO_ID || m_copiesOf[segments.face(j)] == NO_ID) continue;
+    Copies const &copies = m_copies[m_copiesOf[segments.face(i)]],
+                 &others = m_copies[m_copiesOf[segments.face(j)]];
+    for (std::size_t k = 0; k < std::min(copies.size(), others.size()); ++k) {
+      auto const copyOf = [&](unsigned int segment, unsigned int face) {
+        return segments[firstOf[face] + segment - firstOf[segments.face(segment)]];
+      };
+      Face::TrimLoopSegment &a = *copyOf(i, copies[k]), &b = *copyOf(j, others[k]);
+      if (isLinked(a) || isLinked(b)) continue;
+      a.setNeighbor(&b, segments[i]->hasNeighborSameOrientation());
+      changed = true;
+    }
+  }
+  return changed;
+}
+
+}  // namespace pxg::geometry
