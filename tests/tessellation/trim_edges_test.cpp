@@ -115,16 +115,18 @@ TEST(BodyTessellator, DrilledBodiesCloseInAnyUnitHoweverCoarseTheirMeshIs) {
 }
 
 TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
-  constexpr double WIDTH = 6e-7;
-  for (double const unit : {0.001, 1.0, 1000.0}) {
-    Body body = makePrism(
-        {{0.02, 0.6 * WIDTH}, {-0.04, WIDTH}, {-0.18, -0.04}, {-0.3, -0.5}, {0, -0.3}, {0, 0}},
-        0.7);
-    linkEdges(body, 1e-8);
-    place(body, unit, {});
-    TessellatorConfig config;
-    config.setMaxDist(0.1 * unit);
-    EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 0u) << unit;
+  for (double const width : {6e-7, 1e-7, 1e-8, 1e-9}) {
+    for (double const unit : {0.001, 1.0, 1000.0}) {
+      Body body = makePrism(
+          {{0.02, 0.6 * width}, {-0.04, width}, {-0.18, -0.04}, {-0.3, -0.5}, {0, -0.3}, {0, 0}},
+          0.7);
+      linkEdges(body, 0.01 * width);
+      place(body, unit, {});
+      TessellatorConfig config;
+      config.setMaxDist(0.1 * unit);
+      EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 0u)
+          << width << " " << unit;
+    }
   }
 }
 
