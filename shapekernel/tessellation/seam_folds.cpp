@@ -170,16 +170,19 @@ bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
   };
   FaceLinks faceLinks(*m_body);
   for (auto& [ends, edges] : edgesByEnds) {
+    if (edges.size() != 4) continue;
     std::ranges::stable_sort(edges, {}, faceOf);
-    bool const areOfTwoFaces = edges.size() == 4 && faceOf(edges[0]) == faceOf(edges[1]) &&
-                               faceOf(edges[2]) == faceOf(edges[3]);
-    if (!areOfTwoFaces) continue;
-    // Walls that lie on each other keep their common triangles.
-    std::array const apexes = {apexOf(mesh, edges[0]), apexOf(mesh, edges[1])};
-    bool const shareTriangles = std::ranges::count(apexes, apexOf(mesh, edges[2])) > 0 ||
-                                std::ranges::count(apexes, apexOf(mesh, edges[3])) > 0;
-    if (shareTriangles && !faceLinks.areLinked(faceOf(edges[0]), faceOf(edges[2]))) continue;
-    if (!turn(edges[0], edges[1])) turn(edges[2], edges[3]);
+    for (std::size_t i = 0; i < 3; ++i) {
+      // A face that goes on across the edge.
+      if (faceOf(edges[i]) != faceOf(edges[i + 1])) continue;
+      std::array const apexes = {apexOf(mesh, edges[i]), apexOf(mesh, edges[i + 1])};
+      // Walls that lie on each other keep their common triangles.
+      bool const isCommon = std::ranges::any_of(edges, [&](unsigned int e) {
+        return faceOf(e) != faceOf(edges[i]) && std::ranges::count(apexes, apexOf(mesh, e)) > 0 &&
+               !faceLinks.areLinked(faceOf(edges[i]), faceOf(e));
+      });
+      if (!isCommon && turn(edges[i], edges[i + 1])) break;
+    }
   }
   return !changed.empty();
 }

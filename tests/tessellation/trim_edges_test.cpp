@@ -130,14 +130,16 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
   }
 }
 
-TEST(BodyTessellator, AWallThatTheSeamOfACylinderTouchesTurnsItsDiagonal) {
-  Body body = makeCylinder(5, 10);
-  addBox(body, {5, -5, 0}, {10, 10, 10}, /*shell*/ 1);
-  Face& wall = *body.face(3);
-  wall.deleteTrimmingLoop(0);
-  addLoop(wall, {{0, 0}, {10, 0}, {10, 5}, {10, 10}, {0, 10}, {0, 5}});
-  linkAll(body);
-  EXPECT_EQ(MeshFacts(*tessellate(body).global).numOpenEdges, 0u);
+TEST(BodyTessellator, AWallThatASeamOrAnEdgeTouchesTurnsItsDiagonal) {
+  for (Body body : {makeCylinder(5, 10), makePrism({{5, 0}, {-5, 5}, {-5, -5}}, 10)}) {
+    int const numFaces = body.numFaces();
+    addBox(body, {5, -5, 0}, {10, 10, 10}, /*shell*/ 1);
+    Face& wall = *body.face(numFaces);
+    wall.deleteTrimmingLoop(0);
+    addLoop(wall, {{0, 0}, {10, 0}, {10, 5}, {10, 10}, {0, 10}, {0, 5}});
+    linkAll(body);
+    EXPECT_EQ(MeshFacts(*tessellate(body).global).numOpenEdges, 0u) << numFaces;
+  }
 }
 
 TEST(BodyTessellator, TrianglesDontOverlapWhereACornerTouchesALine) {
