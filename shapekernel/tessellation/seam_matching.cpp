@@ -136,7 +136,11 @@ class FaceBoundary {
   /// Takes the samples that are missing into the boundary. One that lies on an edge splits it.
   /// Others are the tips of spikes too narrow for triangles in the domain, and get a flat one.
   void insertMissingSamples(int face, float maxDistance) {
-    std::unordered_set<unsigned int> found(m_match.begin(), m_match.end());
+    std::unordered_set<unsigned int> found;
+    for (unsigned int p = 0; p < m_match.size(); ++p) {
+      // Some have lost all their triangles.
+      if (m_match[p] != NO_ID && !m_mesh.unusedPoint(p)) found.insert(m_match[p]);
+    }
     auto const isFound = [&](unsigned int sample) { return found.contains(sample); };
     std::vector<Chain> const chains = findChains(face);
     if (std::ranges::all_of(chains,
