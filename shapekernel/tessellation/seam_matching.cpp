@@ -258,6 +258,44 @@ class FaceBoundary {
   std::vector<bool> m_isSeam;
 };
 
+/// Begins the mesh of a face that has none, because its loop lies on a line of the domain as far as
+/// the raster there tells: three of its samples become a flat triangle, the others join it later.
+void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, unsigned int texUnit) {
+  if (face.numTrimmingLoops() != 1) return;
+  std::vector<Face::TrimLoopSegmentSample const*> samples;
+  std::vector<Vec3<float>> places;
+  Face::TrimLoop const& loop = *face.trimmingLoop(0);
+  for (int s = 0; s < loop.numSegments(); ++s) {
+    for (Face::TrimLoopSegmentSample const& sample : loop.segment(s)->sampleSlot(0)) {
+      Vec3<float> const place(sample.point());
+      if (!places.empty() && places.back() == place) continue;
+      samples.push_back(&sample);
+      places.push_back(place);
+    }
+  }
+  // The first three that don't run back on themselves.
+  std::size_t first = 0;
+  while (first + 2 < places.size() && places[first] == places[first + 2]) ++first;
+  if (first + 2 >= places.size()) return;
+  Vec3<float> twiceArea;
+  float length = 0;
+  for (std::size_t i = 1; i < places.size(); ++i) {
+    twiceArea += (places[i - 1] - places[0]).cross(places[i] - places[0]);
+    length += (places[i] - places[i - 1]).length();
+  }
+  if (!(twiceArea.length() <= length * maxDistance)) return;
+  Vec3<unsigned int> corners;
+  for (int k : {0, 1, 2}) {
+    Vec2<double> const uv = samples[first + k]->point2D();
+    Vec3<double> normal;
+    face.surface()->evalNormal(normal, uv);
+    corners[k] = mesh.addPoint(places[first + k]);
+    mesh.setNormal(corners[k], Vec3<float>(normal));
+    if (mesh.hasTexCoords(texUnit)) mesh.setTexCoord(corners[k], Vec2<float>(uv), texUnit);
+  }
+  mesh.addTriangle(corners);
+}
+
 }  // namespace
 
 SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage) {
@@ -317,8 +355,14 @@ void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
                                                         StageRunner& stage) const {
   auto const mergeDistance = static_cast<float>(m_config.mergePointsEpsilon());
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
-    if (!m_faceMeshes[i] || m_faceMeshes[i]->numPoints() == 0) return;
+    if (!m_faceMeshes[i]) return;
     RawMesh& mesh = *m_faceMeshes[i];
+    if (mesh.numPoints() == 0) {
+      beginFlatMesh(mesh, *m_body->face(static_cast<int>(i)),
+                    static_cast<float>(m_config.maxDist()),
+                    static_cast<unsigned int>(m_textureUnitForNurbsUVs));
+    }
+    if (mesh.numPoints() == 0) return;
     mesh.buildNeighborInfo(false, false);
     mesh.doUpdateNeighborInfo(true);
     int const face = static_cast<int>(i);

@@ -130,6 +130,35 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
   }
 }
 
+TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
+  // Two squares whose common side has an end in its middle on one of them alone.
+  Body body;
+  std::vector<std::vector<Vec2<double>>> const outlines = {
+      {{0, 0}, {10, 0}, {10, 10}, {0, 10}},
+      {{0, -10}, {10, -10}, {10, 0}, {4, 1e-9}, {0, 0}},
+      {{0, 0}, {4, 1e-9}, {10, 0}}};
+  for (auto const& outline : outlines) {
+    Body::Face& face = *body.createFace(NO_ID);
+    face.surface()->copy(makeRectangle({0, -10, 0}, {10, 0, 0}, {0, 20, 0}));
+    std::vector<Vec2<double>> places;
+    for (Vec2<double> const& p : outline) places.push_back({p.x, p.y + 10});
+    addLoop(face, places);
+  }
+  auto const link = [&](int face, int segment, int otherFace, int otherSegment) {
+    Face::TrimLoopSegment* const one = body.face(face)->trimmingLoop(0)->segment(segment);
+    Face::TrimLoopSegment* const other =
+        body.face(otherFace)->trimmingLoop(0)->segment(otherSegment);
+    one->setNeighbor(other);
+    other->setNeighbor(one);
+  };
+  link(0, 0, 2, 2);
+  link(1, 2, 2, 1);
+  link(1, 3, 2, 0);
+  TessellatorConfig config;
+  config.setApplySeamReduction(false);
+  EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 6u);
+}
+
 TEST(BodyTessellator, AWallThatASeamOrAnEdgeTouchesTurnsItsDiagonal) {
   for (Body body : {makeCylinder(5, 10), makePrism({{5, 0}, {-5, 5}, {-5, -5}}, 10)}) {
     int const numFaces = body.numFaces();
