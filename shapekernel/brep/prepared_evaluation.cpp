@@ -1,5 +1,6 @@
 #include "shapekernel/brep/prepared_evaluation.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 #include "shapekernel/brep/segment_list.h"
@@ -25,34 +26,47 @@ PreparedEvaluation::PreparedEvaluation(Body const& body, int features,
     : PreparedEvaluation() {
   forEachFace(body, faces, [&](unsigned int f) {
     Body::Face const& face = *body.face(static_cast<int>(f));
-    prepare(*face.surface(), features);
-    forEachCurve(face, [&](Face::TrimLoopSegment const& s) { prepare(s, features); });
+    Parts& parts = m_faces.emplace_back();
+    prepare(parts, *face.surface(), features);
+    forEachCurve(face, [&](Face::TrimLoopSegment const& s) { prepare(parts, s, features); });
   });
 }
 
 PreparedEvaluation::PreparedEvaluation(Body const& body, int features, StageRunner& stage)
     : PreparedEvaluation() {
+  m_stage = &stage;
   // Faces may share a surface, which only one thread may prepare.
-  std::unordered_set<Face::Surface const*> surfaces;
-  auto const add = [&](ParametricBase const& part) { m_prepared.push_back({&part, 0}); };
+  std::vector<unsigned char> isFirst;
+  std::unordered_set<Face::Surface const*> surfaces(body.numFaces());
   for (int f = 0; f < body.numFaces(); ++f) {
-    Body::Face const& face = *body.face(f);
-    if (surfaces.insert(face.surface()).second) add(*face.surface());
-    forEachCurve(face, add);
+    isFirst.push_back(surfaces.insert(body.face(f)->surface()).second);
   }
-  stage.runSilently(m_prepared.size(), [&](std::size_t i) {
-    m_prepared[i].features = m_prepared[i].part->enableEvaluation(features);
+  m_faces.resize(isFirst.size());
+  stage.runSilently(m_faces.size(), [&](std::size_t f) {
+    Body::Face const& face = *body.face(static_cast<int>(f));
+    if (isFirst[f]) prepare(m_faces[f], *face.surface(), features);
+    forEachCurve(face, [&](Face::TrimLoopSegment const& s) { prepare(m_faces[f], s, features); });
   });
 }
 
 PreparedEvaluation::~PreparedEvaluation() {
-  for (auto const& [part, features] : m_prepared) part->disableEvaluation(features);
+  try {
+    if (m_stage) m_stage->runSilently(m_faces.size(), [&](std::size_t f) { release(m_faces[f]); });
+  } catch (...) {
+    // Without memory for jobs, the rest is done here.
+  }
+  std::ranges::for_each(m_faces, release);
 }
 
-void PreparedEvaluation::prepare(ParametricBase const& part, int features) {
-  m_prepared.push_back({&part, 0});
-  m_prepared.back().features = part.enableEvaluation(features);
-  if (m_prepared.back().features == 0) m_prepared.pop_back();
+void PreparedEvaluation::prepare(Parts& parts, ParametricBase const& part, int features) {
+  parts.push_back({&part, 0});
+  parts.back().features = part.enableEvaluation(features);
+  if (parts.back().features == 0) parts.pop_back();
+}
+
+void PreparedEvaluation::release(Parts& parts) {
+  for (auto const& [part, features] : parts) part->disableEvaluation(features);
+  parts.clear();
 }
 
 }  // namespace pxg::geometry

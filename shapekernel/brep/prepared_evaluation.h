@@ -26,21 +26,25 @@ class PreparedEvaluation {
  public:
   /// Features as enableEvaluation takes them. No faces stand for all.
   PreparedEvaluation(Body const& body, int features, std::set<unsigned int> const& faces = {});
-  /// All faces, on the threads of a stage.
+  /// All faces, on the threads of a stage, which does the same in the end.
   PreparedEvaluation(Body const& body, int features, StageRunner& stage);
   ~PreparedEvaluation();
   PreparedEvaluation(PreparedEvaluation const&) = delete;
   PreparedEvaluation& operator=(PreparedEvaluation const&) = delete;
 
  private:
-  PreparedEvaluation() = default;
-  void prepare(ParametricBase const& part, int features);
-
   struct Prepared {
     ParametricBase const* part;
     int features;  // enabled here
   };
-  std::vector<Prepared> m_prepared;
+  using Parts = std::vector<Prepared>;
+
+  PreparedEvaluation() = default;
+  static void prepare(Parts& parts, ParametricBase const& part, int features);
+  static void release(Parts& parts);
+
+  std::vector<Parts> m_faces;
+  StageRunner* m_stage = nullptr;
 };
 
 }  // namespace pxg::geometry

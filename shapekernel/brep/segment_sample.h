@@ -12,9 +12,9 @@ class SHAPEKERNEL_EXPORT Face::PointAkku final : public Shared {
   PointAkku(PointAkku const&) = default;
   PointAkku& operator=(PointAkku const&) = default;
 
-  void addPoint(Vec3<double> const& p) {
-    m_sum += p;
-    ++m_numPoints;
+  void addPoint(Vec3<double> const& p, int times = 1) {
+    m_sum += p * times;
+    m_numPoints += times;
   }
   /// (0, 0, 0) while there is no point.
   Vec3<double> point() const {
@@ -45,6 +45,9 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegmentSample {
   // Copies share the point in space.
   TrimLoopSegmentSample(TrimLoopSegmentSample const&) = default;
   TrimLoopSegmentSample& operator=(TrimLoopSegmentSample const&) = default;
+  // What was moved from has no point any more: it may only be assigned or destroyed.
+  TrimLoopSegmentSample(TrimLoopSegmentSample&&) noexcept = default;
+  TrimLoopSegmentSample& operator=(TrimLoopSegmentSample&&) noexcept = default;
 
   /// A sample with a point of its own, at the same place.
   TrimLoopSegmentSample getCopy() const;
@@ -52,6 +55,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegmentSample {
   void setSample(double t, Vec2<double> const& uv, Vec3<double> const& point, bool resetFlags);
   /// Joins the samples of another point and contributes the present one to it.
   void setPointAkku(PointAkku* akku);
+  /// Joins another sample without contributing anything.
+  void sharePointOf(TrimLoopSegmentSample const& other) { m_pointAkku = other.m_pointAkku; }
 
   double t() const { return m_t; }
   Vec2<double> const& point2D() const { return m_point2D; }

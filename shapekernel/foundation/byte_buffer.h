@@ -31,7 +31,7 @@ class ByteBuffer {
   [[nodiscard]] bool tryResize(std::size_t size) {
     if (size == 0) {
       std::free(std::exchange(m_data, nullptr));
-    } else if (void* const data = reallocate(m_data, size)) {
+    } else if (void* const data = reallocate(m_data, m_size, size)) {
       m_data = static_cast<std::byte*>(data);
     } else {
       return false;

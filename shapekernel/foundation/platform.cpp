@@ -3,12 +3,14 @@
 #include "shapekernel/foundation/platform.h"
 
 #include <malloc.h>
+#include <pthread.h>
 #include <sched.h>
 #include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdint>
 #include <filesystem>
@@ -41,6 +43,12 @@ bool randomBytes(void* bytes, std::size_t size) {
     size -= static_cast<std::size_t>(got);
   }
   return true;
+}
+
+unsigned int processMark() {
+  static std::atomic<unsigned int> mark{0};
+  static bool const isKept = pthread_atfork(nullptr, nullptr, [] { ++mark; }) == 0;
+  return isKept ? mark.load() : ++mark;
 }
 
 unsigned int coresPerMemoryNode() {

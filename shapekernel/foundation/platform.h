@@ -9,6 +9,9 @@ namespace pxg::geometry::platform {
 /// Fills the bytes at random; false when the system can't.
 bool randomBytes(void* bytes, std::size_t size);
 
+/// Differs between a process and those forked from it: for what they must not share. Cheap to ask.
+unsigned int processMark();
+
 /// Physical cores of one memory node, of those that the process may use; 0 when unknown.
 unsigned int coresPerMemoryNode();
 

@@ -8,13 +8,9 @@
 namespace pxg::geometry {
 
 /// Calls job(first, last) on the pool for ranges of at most so many numbers, which together are all
-/// those below count, and waits. A single range runs on the calling thread.
+/// those below count, and waits.
 template <typename Job>
-void runRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job const& job) {
-  if (count <= atOnce) {
-    if (count > 0) job(std::size_t(0), count);
-    return;
-  }
+void scheduleRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job const& job) {
   try {
     for (std::size_t first = 0; first < count; first += atOnce) {
       pool.schedule([&job, first, last = std::min(first + atOnce, count)] { job(first, last); });
@@ -24,6 +20,13 @@ void runRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job 
     throw;
   }
   pool.wait();
+}
+
+/// The same, but a single range runs on the calling thread.
+template <typename Job>
+void runRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job const& job) {
+  if (count > atOnce) return scheduleRanges(pool, count, atOnce, job);
+  if (count > 0) job(std::size_t(0), count);
 }
 
 /// Calls job(i) for all numbers below count on the pool, so many at once on a thread, and waits.

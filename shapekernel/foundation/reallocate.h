@@ -6,7 +6,8 @@
 
 namespace pxg::geometry {
 
-/// Like std::realloc, but has the system back large memory by large pages.
-SHAPEKERNEL_EXPORT void* reallocate(void* memory, std::size_t size);
+/// Like std::realloc, for memory whose size is known: small pieces don't wait for the thread that
+/// allocated them, and the system backs large ones by large pages.
+SHAPEKERNEL_EXPORT void* reallocate(void* memory, std::size_t size, std::size_t newSize);
 
 }  // namespace pxg::geometry

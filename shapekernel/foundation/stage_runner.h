@@ -1,10 +1,11 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstddef>
 
+#include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/report.h"
-#include "shapekernel/foundation/thread_pool.h"
 
 namespace pxg::geometry {
 
@@ -54,17 +55,29 @@ class StageRunner {
     for (std::size_t i = 0; i < numItems; ++i) job(i);
   }
 
+  /// Where the jobs run. Null when they run on the calling thread.
+  ThreadPool* pool() const { return m_usePool ? m_pool : nullptr; }
+
  private:
-  /// Very many items are small ones: jobs of their own would take longer than they do.
+  /// Each thread takes the next items when it has done its own: the first ones singly, since large
+  /// ones are put there, and then some at once, since very many are small.
   template <typename Job>
   void schedule(std::size_t numItems, Job const& job) {
-    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 256, 1, 64);
-    for (std::size_t first = 0; first < numItems; first += atOnce) {
-      m_pool->schedule([first, end = std::min(first + atOnce, numItems), &job] {
-        for (std::size_t i = first; i < end; ++i) job(i);
-      });
-    }
-    m_pool->wait();
+    constexpr std::size_t SINGLE = 256;
+    std::size_t const atOnce = std::clamp<std::size_t>(numItems / 2048, 1, 64);
+    auto const firstOf = [&](std::size_t turn) {
+      return turn < SINGLE ? turn : SINGLE + (turn - SINGLE) * atOnce;
+    };
+    std::atomic<std::size_t> nextTurn = 0;
+    std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numItems);
+    scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) {
+      for (;;) {
+        std::size_t const turn = nextTurn++;
+        std::size_t const end = std::min(firstOf(turn + 1), numItems);
+        if (firstOf(turn) >= end) return;
+        for (std::size_t i = firstOf(turn); i < end; ++i) job(i);
+      }
+    });
   }
 
   bool step() {

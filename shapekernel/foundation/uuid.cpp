@@ -6,9 +6,21 @@
 namespace pxg::geometry {
 
 VrnUuid VrnUuid::createRandom() {
-  VrnUuid id;
-  if (!platform::randomBytes(id.m_bytes.data(), id.m_bytes.size())) return {};
-  return id;
+  // Asking the system takes longer than all else in a small mesh, so each thread asks for many.
+  struct Supply {
+    std::array<VrnUuid, 32> ids;
+    std::size_t left = 0;
+    unsigned int process = 0;
+  };
+  thread_local Supply supply;
+  unsigned int const process = platform::processMark();
+  if (supply.left == 0 || supply.process != process) {
+    supply.left = 0;
+    if (!platform::randomBytes(supply.ids.data(), sizeof(supply.ids))) return {};
+    supply.left = supply.ids.size();
+    supply.process = process;
+  }
+  return supply.ids[--supply.left];
 }
 
 bool VrnUuid::serialize(unsigned int& crc, std::ostream& out) const {

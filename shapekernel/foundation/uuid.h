@@ -31,7 +31,11 @@ class SHAPEKERNEL_EXPORT VrnUuid {
   constexpr bool operator==(VrnUuid const& other) const {
     return std::bit_cast<Halves>(m_bytes) == std::bit_cast<Halves>(other.m_bytes);
   }
-  constexpr auto operator<=>(VrnUuid const&) const = default;
+  constexpr std::strong_ordering operator<=>(VrnUuid const& other) const {
+    Halves const a = std::bit_cast<Halves>(m_bytes), b = std::bit_cast<Halves>(other.m_bytes);
+    return a.first != b.first ? inOrder(a.first) <=> inOrder(b.first)
+                              : inOrder(a.second) <=> inOrder(b.second);
+  }
 
   /// Null when the system has no random bytes.
   static VrnUuid createRandom();
@@ -81,6 +85,10 @@ class SHAPEKERNEL_EXPORT VrnUuid {
     unsigned long long first, second;
     constexpr bool operator==(Halves const&) const = default;
   };
+  /// The number whose highest byte is the first of the half.
+  static constexpr unsigned long long inOrder(unsigned long long half) {
+    return std::endian::native == std::endian::little ? __builtin_bswap64(half) : half;
+  }
 
   std::array<unsigned char, 16> m_bytes{};
 };

@@ -221,11 +221,12 @@ bool RawMesh::degeneratedEdge(unsigned int edge) const {
 }
 
 unsigned int RawMesh::findEdge(unsigned int const& start, unsigned int const& end) const {
-  Topology const topology = this->topology();
-  for (unsigned int const e : topology.edgesFrom(start)) {
-    if (topology.end(e) == end) return e;
-  }
-  return NO_ID;
+  unsigned int found = NO_ID;
+  topology().anyEdgeBetween(start, end, [&](unsigned int e) {
+    found = e;
+    return true;
+  });
+  return found;
 }
 
 void RawMesh::findEdges(Array<unsigned int>& edges, unsigned int const& start,
@@ -237,10 +238,10 @@ void RawMesh::findEdges(Array<unsigned int>& edges, unsigned int const& start,
                         unsigned int const& end, Triples const* triangles,
                         EdgeLists const* backRefs) {
   edges.clear();
-  Topology const topology(triangles, backRefs);
-  for (unsigned int const e : topology.edgesFrom(start)) {
-    if (topology.end(e) == end) edges.push_back(e);
-  }
+  Topology(triangles, backRefs).anyEdgeBetween(start, end, [&](unsigned int e) {
+    edges.push_back(e);
+    return false;
+  });
 }
 
 }  // namespace pxg::geometry

@@ -31,20 +31,11 @@ Ends endsOf(Vec3<unsigned int> const& corners, int edge) {
 template <typename F>
 void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, Ends const& ends,
                         F f) {
-  Topology const topology(&triangles, &backRefs);
-  auto const [from, to] = ends;
-  auto const visit = [&](unsigned int t, bool isBetween) {
-    if (isBetween && triangles.valid(t) && RawMesh::degeneratedTriangle(triangles[t])) f(t);
-  };
-  // Both points see them: ask the one with fewer edges.
-  Topology::EdgeList const leaving = topology.edgesFrom(from), beyond = topology.edgesFrom(to);
-  if (leaving.size() <= beyond.size() || !backRefs.valid(to)) {
-    for (unsigned int const e : leaving) visit(edge::triangle(e), topology.end(e) == to);
-  } else {
-    for (unsigned int const e : beyond) {
-      visit(edge::triangle(e), topology.start(edge::prev(e)) == from);
-    }
-  }
+  Topology(&triangles, &backRefs).anyEdgeBetween(ends.from, ends.to, [&](unsigned int e) {
+    unsigned int const t = edge::triangle(e);
+    if (triangles.valid(t) && RawMesh::degeneratedTriangle(triangles[t])) f(t);
+    return false;
+  });
 }
 
 /// Those that run along an edge of a triangle, and those that run along edges of these.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "shapekernel/arrays/data_arrays.h"
 #include "shapekernel/mesh/edge.h"
 
@@ -40,6 +42,24 @@ struct Topology {
     unsigned int count = edges.size();
     while (count > 0 && edges[count - 1] >= numEdges) --count;
     return {edges.data(), count};
+  }
+
+  /// Calls visit(e) for the edges from one point to another, ascending, until it returns true. One
+  /// of the two can have very many edges: the other one sees them as well.
+  template <typename Visit>
+  bool anyEdgeBetween(unsigned int from, unsigned int to, Visit visit) const {
+    constexpr unsigned int MANY = 16;
+    EdgeList const leaving = edgesFrom(from);
+    if (leaving.size() > MANY && backRefs->valid(to)) {
+      EdgeList const beyond = edgesFrom(to);
+      if (beyond.size() < leaving.size()) {
+        return std::any_of(beyond.begin(), beyond.end(), [&](unsigned int e) {
+          return start(edge::prev(e)) == from && visit(edge::prev(e));
+        });
+      }
+    }
+    return std::any_of(leaving.begin(), leaving.end(),
+                       [&](unsigned int e) { return end(e) == to && visit(e); });
   }
 
   unsigned int const* corners;    // where each edge starts

@@ -24,6 +24,12 @@ double countSamples(double bend, double tolerance, int least, double most) {
   return std::isfinite(count) ? std::clamp<double>(count, least, most) : least;
 }
 
+void appendSteps(Array<double>& parameters, double t, double step, int count) {
+  std::size_t const first = parameters.size();
+  parameters.resize(first + count);
+  for (int k = 0; k < count; ++k, t += step) parameters[first + k] = t;
+}
+
 /// The part of the knot intervals between two parameters, each divided by its own count. Returns
 /// the sum of the counts and may append the parameters; the list then ends with the last one.
 template <typename CountOf>
@@ -51,8 +57,7 @@ int sampleRange(std::span<double const> knots, double start, double end, double 
     int const n = int(std::min<double>(std::max(2.0, count), MOST_SAMPLES));
     total += i == last ? n : n - 1;
     if (!parameters) continue;
-    double t = from;
-    for (int k = 0; k < n + (i == last); ++k, t += length / n) parameters->push_back(t);
+    appendSteps(*parameters, from, length / n, n + (i == last));
   }
   if (parameters) {
     if (parameters->empty()) parameters->push_back(start);
@@ -68,8 +73,7 @@ void sampleKnots(std::span<double const> knots, CountOf countOf, Array<double>& 
   parameters.clear();
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
     int const n = countOf(int(i));
-    double t = knots[i];
-    for (int k = 0; k < n; ++k, t += (knots[i + 1] - knots[i]) / n) parameters.push_back(t);
+    appendSteps(parameters, knots[i], (knots[i + 1] - knots[i]) / n, n);
   }
   if (!knots.empty()) parameters.push_back(knots.back());
 }

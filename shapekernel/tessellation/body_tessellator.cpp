@@ -6,6 +6,8 @@
 #include <tuple>
 #include <utility>
 
+#include "shapekernel/tessellation/segment_pairs.h"
+
 namespace pxg::geometry {
 
 VersionInfo const BodyTessellator::s_TessellatorVersion = {1, 0, 1};
@@ -90,8 +92,8 @@ std::shared_ptr<RawMesh> BodyTessellator::getGlobalMesh(ThreadPool* pool) {
 std::vector<unsigned int> const& BodyTessellator::getGlobalEdgeIndicesOfSegment(
     TrimLoopSegment const* segment) const {
   static std::vector<unsigned int> const NONE;
-  auto const found = m_segmentGlobalEdges.find(segment);
-  return found != m_segmentGlobalEdges.end() ? found->second : NONE;
+  unsigned int const i = m_segmentEdges ? m_segmentEdges->segments.find(segment) : NO_ID;
+  return i == NO_ID ? NONE : m_segmentEdges->edges[i];
 }
 
 }  // namespace pxg::geometry

@@ -8,7 +8,7 @@
 
 #include "shapekernel/mesh/edge.h"
 #include "shapekernel/spatial/primitive_bvh.h"
-#include "shapekernel/tessellation/body_tessellator.h"
+#include "shapekernel/tessellation/segment_pairs.h"
 
 namespace pxg::geometry {
 
@@ -18,25 +18,30 @@ class SeamPoints {
   SeamPoints(Body const& body, float mergeDistance, StageRunner& stage);
 
   std::span<Vec3<float> const> places() const { return m_places; }
+  BodySegments const& segments() const { return m_segments; }
+  /// The place of each sample of a segment.
+  std::span<unsigned int const> placesOf(std::size_t segment) const {
+    std::size_t const first = m_firstSamples[segment];
+    return std::span(m_samples).subspan(first, m_firstSamples[segment + 1] - first);
+  }
   /// The nearest place within the distance, NO_ID when there is none. Threads may ask at once.
   unsigned int nearest(Vec3<float> const& place, float distance) const;
 
   /// Calls visit(segment, points) for the segments of a face; there is a point for each sample.
   template <typename Visit>
   void forEachSegmentOfFace(int face, Visit visit) const {
-    for (std::size_t s = m_firstSegments[face]; s < m_firstSegments[face + 1]; ++s) {
-      visit(m_segments[s], std::span(m_samples).subspan(m_firstSamples[s],
-                                                        m_firstSamples[s + 1] - m_firstSamples[s]));
+    std::size_t s = m_segments.firstOfFace[face];
+    for (Face::TrimLoopSegment const* const segment : m_segments.ofFace(face)) {
+      visit(segment, placesOf(s++));
     }
   }
 
  private:
+  BodySegments m_segments;
+  std::vector<std::size_t> m_firstSamples;  // of each segment, and the end
+  std::vector<unsigned int> m_samples;      // the place of each sample
   std::vector<Vec3<float>> m_places;
   IndexedPrimitiveBVH<Vec3<float>> m_bvh;
-  std::vector<unsigned int> m_samples;  // the place of each sample, in the order of the segments
-  std::vector<Face::TrimLoopSegment const*> m_segments;
-  std::vector<std::size_t> m_firstSamples;   // of each segment, and the end
-  std::vector<std::size_t> m_firstSegments;  // of each face, and the end
 };
 
 /// The points of the face meshes that became one point of the global mesh.

@@ -224,6 +224,7 @@ double stepsAround(Line const& line, int first, int last, double maxDist) {
 void select(Row& row, std::span<int const> indices) {
   for (Element& e : row) {
     e.selectedParams.clear();
+    e.selectedParams.reserve(indices.size());
     for (int const i : indices) e.selectedParams.push_back(e.params[i]);
     if (e.selectedParams.back() < e.selectedParams.front()) std::ranges::reverse(e.selectedParams);
   }
@@ -321,8 +322,9 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
                                 ? findBreaks(chain, count, m_config.minConsideredCurvature())
                                 : Array<int>{0, count};
   forEachLine(chain, [](Line& line) {
-    line.walked = {0};
+    line.walked.clear();
     line.walked.reserve(line.distances.size() + 1);
+    line.walked.push_back(0);
     for (double const distance : line.distances) {
       line.walked.push_back(line.walked.back() + distance);
     }

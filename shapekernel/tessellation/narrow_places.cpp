@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <compare>
 #include <numeric>
+#include <optional>
 #include <set>
 #include <unordered_map>
 
@@ -111,6 +112,9 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
       face.surface()->boundingBox2D(),
       std::min(config.pointEpsilon(), lengths::TOUCH_SHARE * config.maxDist()));
   std::vector<Chord> chords;
+  std::size_t count = 0;
+  forEachSegment(face, [&](Segment const& segment) { count += segment.sampleSlot(0).size(); });
+  chords.reserve(count);
   forEachSegment(face, [&](Segment const& segment) {
     for (std::size_t i = 0; i + 1 < segment.sampleSlot(0).size(); ++i) {
       Chord chord{&segment, i};
@@ -121,8 +125,10 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
     }
   });
   std::vector<Chord const*> all;
+  all.reserve(chords.size());
   for (Chord const& chord : chords) all.push_back(&chord);
   std::vector<bool> touches;
+  touches.reserve(chords.size());
   // A chord alone doesn't go around anything.
   for (Chord const& chord : chords) {
     touches.push_back(areNear(chord.start(), chord.end(), tolerance));
@@ -190,7 +196,6 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
     std::size_t edge, chord;
     auto operator<=>(Place const&) const = default;
   };
-  std::unordered_map<TrimLoopSegment const*, std::size_t> edgeOf;
   for (std::size_t i = 0; i < edges.size(); ++i) {
     // Two that couldn't be sampled together go on alone.
     TrimLoopSegment const* const partner = edges[i].partner;
@@ -198,11 +203,10 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
       edges[i].partner = nullptr;
       edges.push_back({partner, nullptr, &m_faceConfigs[m_body->faceIdx(partner->face())]});
     }
-    edgeOf[edges[i].segment] = i;
-    if (edges[i].partner) edgeOf[edges[i].partner] = i;
   }
+  std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;  // of those found
   auto const placeOf = [&](Chord const& chord) {
-    std::size_t const edge = edgeOf.at(chord.segment);
+    std::size_t const edge = *edgeOf.at(chord.segment);
     bool const isTurned =
         chord.segment == edges[edge].partner && chord.segment->hasNeighborSameOrientation();
     std::size_t const count = chord.segment->sampleSlot(0).size();
@@ -218,10 +222,20 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
       found[i] =
           findTouchingChords(*m_body->face(static_cast<int>(faces[i])), m_faceConfigs[faces[i]]);
     });
+    edgeOf.clear();
+    for (std::vector<Chord> const& ofFace : found) {
+      for (Chord const& chord : ofFace) edgeOf[chord.segment] = {};
+    }
+    if (edgeOf.empty()) return;
+    for (std::size_t i = 0; i < edges.size(); ++i) {
+      for (TrimLoopSegment const* const side : {edges[i].segment, edges[i].partner}) {
+        if (auto const place = edgeOf.find(side); place != edgeOf.end()) place->second = i;
+      }
+    }
     std::set<Place> places;
     for (std::vector<Chord> const& ofFace : found) {
       for (Chord const& chord : ofFace) {
-        if (edgeOf.contains(chord.segment)) places.insert(placeOf(chord));
+        if (edgeOf[chord.segment]) places.insert(placeOf(chord));
       }
     }
     faces.clear();

@@ -41,16 +41,16 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
                               std::function<void(Row&, RowRequest const&)> const& job) const {
   // Surfaces whose links contradict each other can stand in two rows: the later one has to wait.
   std::vector<bool> isTaken(2 * m_body->numFaces());
-  std::vector<RowRequest> free, late;
+  std::vector<RowRequest const*> free, late;
   for (RowRequest const& row : rows) {
     bool isFree = true;
-    for (auto const& member : rowThrough(row.surface, row.alongV)) {
+    for (auto const& member : row.members) {
       bool const alongV = row.alongV != side::isCrossed(member.orientation);
       std::size_t const place = 2 * m_body->faceIdx(member.surface) + alongV;
       isFree = isFree && !isTaken[place];
       isTaken[place] = true;
     }
-    (isFree ? free : late).push_back(row);
+    (isFree ? free : late).push_back(&row);
   }
   // As many lists of records as jobs run at once: what a row has filled serves the next one.
   std::vector<Row> spares;
@@ -65,8 +65,8 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
     std::scoped_lock const lock(mutex);
     spares.push_back(std::move(spare));
   };
-  if (!stage.run(free.size(), [&](std::size_t i) { run(free[i]); })) return false;
-  std::ranges::for_each(late, run);
+  if (!stage.run(free.size(), [&](std::size_t i) { run(*free[i]); })) return false;
+  for (RowRequest const* const row : late) run(*row);
   return true;
 }
 
@@ -82,7 +82,7 @@ bool BodyTessellator::sampleRows(
 
 BodyTessellator::Row BodyTessellator::takeRow(Row& spare, RowRequest const& request) const {
   Row row;
-  for (auto const& member : rowThrough(request.surface, request.alongV)) {
+  for (auto const& member : request.members) {
     if (spare.empty()) spare.emplace_back();
     row.splice(row.end(), spare, spare.begin());
     SurfaceArrayTessData& data = row.back();
@@ -176,7 +176,8 @@ void BodyTessellator::getAdaptiveParamsOfSurface(Surface const* surface,
                                                  TessellatorConfig const& config, bool alongV,
                                                  unsigned int mode) const {
   Row spare;
-  if (!surface->isEmpty()) sampleRow(spare, {surface, alongV, soundLimits(config)}, mode);
+  if (surface->isEmpty()) return;
+  sampleRow(spare, {surface, alongV, soundLimits(config), rowThrough(surface, alongV)}, mode);
 }
 
 }  // namespace pxg::geometry

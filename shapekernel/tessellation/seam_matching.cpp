@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -52,9 +53,17 @@ class FaceBoundary {
     });
   }
 
-  /// Most points lie in the very place. Those that the triangulation made beside a sample lie where
-  /// the face itself sees it.
+  /// Most points lie in the very place of a sample of the face. Those that the triangulation made
+  /// beside one lie where the face itself sees it.
   void moveOntoSeams(int face, float distance) {
+    NearestIndex<Vec3<float>> own(distance);
+    m_seams.forEachSegmentOfFace(
+        face, [&](Face::TrimLoopSegment const*, std::span<unsigned int const> places) {
+          for (unsigned int const place : places) {
+            Vec3<float> const& at = m_seams.places()[place];
+            if (own.nearest(at) != place) own.insert(at, place);
+          }
+        });
     std::vector<unsigned int> others;
     auto const match = [&](unsigned int p, unsigned int place) {
       m_match[p] = place;
@@ -62,7 +71,10 @@ class FaceBoundary {
     };
     m_mesh.points()->forEachUsed([&](unsigned int p) {
       if (!m_mesh.boundaryPoint(p) && !isSeam(p)) return;
-      unsigned int const place = m_seams.nearest(m_mesh.point(p), distance);
+      unsigned int place = own.nearest(m_mesh.point(p));
+      if (place == NO_ID || m_seams.places()[place] != m_mesh.point(p)) {
+        place = m_seams.nearest(m_mesh.point(p), distance);
+      }
       place == NO_ID ? others.push_back(p) : match(p, place);
     });
     if (others.empty()) return;
@@ -298,20 +310,17 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
 
 }  // namespace
 
-SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage) {
-  std::vector<Vec3<float>> places;
-  for (int i = 0; i < body.numFaces(); ++i) {
-    m_firstSegments.push_back(m_segments.size());
-    forEachSegment(*body.face(i), [&](Face::TrimLoopSegment const& segment) {
-      m_segments.push_back(&segment);
-      m_firstSamples.push_back(places.size());
-      for (Face::TrimLoopSegmentSample const& sample : segment.sampleSlot(0)) {
-        places.push_back(Vec3<float>(sample.point()));
-      }
-    });
-  }
-  m_firstSegments.push_back(m_segments.size());
-  m_firstSamples.push_back(places.size());
+SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage)
+    : m_segments(body, stage), m_firstSamples(m_segments.size() + 1) {
+  stage.runSilently(m_segments.size(), [&](std::size_t s) {
+    m_firstSamples[s + 1] = m_segments.all[s]->sampleSlot(0).size();
+  });
+  std::partial_sum(m_firstSamples.begin(), m_firstSamples.end(), m_firstSamples.begin());
+  std::vector<Vec3<float>> places(m_firstSamples.back());
+  stage.runSilently(m_segments.size(), [&](std::size_t s) {
+    std::ranges::transform(m_segments.all[s]->sampleSlot(0), places.begin() + m_firstSamples[s],
+                           [](auto const& sample) { return Vec3<float>(sample.point()); });
+  });
 
   m_samples = joinNearest(places, mergeDistance, stage);
   for (unsigned int i = 0; i < m_samples.size(); ++i) {
@@ -320,10 +329,9 @@ SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage
     if (stays) m_places.push_back(places[i]);
   }
 
-  std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> points;
-  for (unsigned int i = 0; i < m_places.size(); ++i)
-    points.push_back({{m_places[i], m_places[i]}, i});
-  m_bvh.build(points, 0);
+  std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> points(m_places.size());
+  for (unsigned int i = 0; i < m_places.size(); ++i) points[i] = {{m_places[i], m_places[i]}, i};
+  stage.pool() ? m_bvh.build(points, 0, *stage.pool()) : m_bvh.build(points, 0);
 }
 
 unsigned int SeamPoints::nearest(Vec3<float> const& place, float distance) const {

@@ -60,7 +60,7 @@ bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const
   m_globalMesh->points()->forEachUsed(
       [&](unsigned int p) { m_globalMesh->setPointPinned(p, false); });
   if (!isDone) return false;
-  listSegmentEdges(links.seams);
+  listSegmentEdges(links.seams, stage);
   if (m_nurbsUVs) addTexCoordsToGlobalMesh(links);
   return true;
 }
@@ -141,30 +141,31 @@ void BodyTessellator::reduceFaceMeshes(Array<RemovalData> const& removals,
   });
 }
 
-void BodyTessellator::listSegmentEdges(SeamPoints const& seams) const {
+void BodyTessellator::listSegmentEdges(SeamPoints const& seams, StageRunner& stage) const {
   RawMesh const& mesh = *m_globalMesh;
-  Array<unsigned int> found;
-  for (int f = 0; f < m_body->numFaces(); ++f) {
-    seams.forEachSegmentOfFace(
-        f, [&](TrimLoopSegment const* segment, std::span<unsigned int const> samples) {
-          if (samples.empty()) return;
-          std::vector<unsigned int> left;
-          std::ranges::copy_if(samples, std::back_inserter(left),
-                               [&](unsigned int p) { return !mesh.unusedPoint(p); });
-          std::vector<unsigned int>& edges = m_segmentGlobalEdges[segment];
-          // The face may run along the segment or against it.
-          for (int pass = 0; pass < 2 && edges.empty(); ++pass) {
-            for (std::size_t i = 1; i < left.size(); ++i) {
-              found.clear();
-              mesh.findEdges(found, left[i - 1], left[i]);
-              std::ranges::copy_if(found, std::back_inserter(edges), [&](unsigned int e) {
-                return mesh.getTriangleFaceIdx(edge::triangle(e)) == static_cast<unsigned int>(f);
-              });
-            }
-            std::ranges::reverse(left);
-          }
-        });
-  }
+  BodySegments const& segments = seams.segments();
+  SegmentEdges list{segments, std::vector<std::vector<unsigned int>>(segments.size())};
+  stage.runSilently(static_cast<std::size_t>(m_body->numFaces()), [&](std::size_t f) {
+    std::vector<unsigned int> left;
+    Array<unsigned int> found;
+    for (unsigned int s = segments.firstOfFace[f]; s < segments.firstOfFace[f + 1]; ++s) {
+      left.clear();
+      std::ranges::copy_if(seams.placesOf(s), std::back_inserter(left),
+                           [&](unsigned int p) { return !mesh.unusedPoint(p); });
+      std::vector<unsigned int>& edges = list.edges[s];
+      // The face may run along the segment or against it.
+      for (int pass = 0; pass < 2 && edges.empty(); ++pass) {
+        for (std::size_t i = 1; i < left.size(); ++i) {
+          mesh.findEdges(found, left[i - 1], left[i]);
+          std::ranges::copy_if(found, std::back_inserter(edges), [&](unsigned int e) {
+            return mesh.getTriangleFaceIdx(edge::triangle(e)) == f;
+          });
+        }
+        std::ranges::reverse(left);
+      }
+    }
+  });
+  m_segmentEdges = std::make_shared<SegmentEdges const>(std::move(list));
 }
 
 void BodyTessellator::addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const {

@@ -77,19 +77,25 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
   if (samples.size() < 2 || isoValues.size() < 2) return;
   // Where a segment starts beyond the last line, it would cross this beside the corner, on the
   // segment that it meets there.
-  double const width = domainWidths(surface, widthOfCorners(m_config))[d];
   for (Sample* const end : {&samples.front(), &samples.back()}) {
     Vec2<double> uv = end->point2D();
     double const inside = std::clamp(uv[d], isoValues.front(), isoValues.back());
+    if (uv[d] == inside) continue;
+    double const width = domainWidths(surface, widthOfCorners(m_config))[d];
     if (std::abs(uv[d] - inside) <= width) uv[d] = inside;
     end->setPoint2D(uv);
   }
   double const near = nearSample(m_config);
+  auto const first = std::adjacent_find(samples.begin(), samples.end(), [&](auto& a, auto& b) {
+    return !linesBetween(isoValues, a.point2D()[d], b.point2D()[d]).empty();
+  });
+  if (first == samples.end()) return;
   // Those still to come, the next one last.
-  SegmentSamples coming(samples.rbegin(), samples.rend());
-  samples.clear();
+  SegmentSamples coming(std::make_move_iterator(samples.rbegin()),
+                        std::make_move_iterator(std::make_reverse_iterator(first)));
+  samples.erase(first, samples.end());
   while (!coming.empty()) {
-    samples.push_back(coming.back());
+    samples.push_back(std::move(coming.back()));
     coming.pop_back();
     if (coming.empty()) return;
     std::span<double const> const lines =

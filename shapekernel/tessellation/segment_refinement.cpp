@@ -2,6 +2,7 @@
 // surface; then finer between samples that are there.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -34,6 +35,36 @@ struct Image {
     segment.eval(uv, t);
     withNormals ? surface.evalNormal(point, normal, uv) : surface.eval(point, uv);
   }
+};
+
+/// How far chords are from the image of a straight segment on a bilinear patch, where it runs along
+/// a parabola.
+class Parabola {
+ public:
+  explicit Parabola(Image const& image) {
+    auto const& [segment, surface] = image;
+    if (segment.degree() > 1 || segment.numKnots() > 2 || segment.isRational()) return;
+    if (surface.degreeU() > 1 || surface.knotsU().size() > 2 || surface.isPeriodicU()) return;
+    if (surface.degreeV() > 1 || surface.knotsV().size() > 2 || surface.isPeriodicV()) return;
+    if (surface.isRational()) return;
+    Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+    std::array<Vec3<double>, 4> const corners = cornersOf(surface);
+    m_twist = (corners[0] - corners[1] - corners[2] + corners[3]).length() /
+              ((u.y - u.x) * (v.y - v.x));
+  }
+
+  /// Whether one chord between two samples is all that the limits ask for.
+  bool isFlat(Sample const& a, Sample const& b, TessellatorConfig const& config) const {
+    if (!(m_twist < std::numeric_limits<double>::infinity())) return false;
+    Vec2<double> const way = b.point2D() - a.point2D();
+    double const chord = (b.point() - a.point()).length();
+    double const height = 0.25 * m_twist * std::abs(way.x * way.y);
+    return height <= std::min(0.5 * config.maxDist(), 0.2 * chord) &&
+           chord + height <= config.maxLength();
+  }
+
+ private:
+  double m_twist = std::numeric_limits<double>::infinity();  // the mixed derivative
 };
 
 /// Divides the way from the first to the last parameter where the normal has turned by the limit.
@@ -78,13 +109,14 @@ bool BodyTessellator::getCoarseSegmentParametrization(Array<double>& params,
     image.surface.curveParametrization(params, *segment, config.maxDist());
   }
   SegmentSamples& samples = segment->sampleSlot(0);
+  samples.reserve(samples.size() + params.size());
   for (std::size_t i = 0; i < params.size(); ++i) {
-    Sample const sample = image.sampleAt(params[i]);
+    Sample sample = image.sampleAt(params[i]);
     if (!isFinite(sample.point())) continue;
     bool const isLast = i + 1 == params.size();
     if (isLast || samples.empty() ||
         (sample.point() - samples.back().point()).squaredLength() > config.sqrPointEpsilon()) {
-      samples.push_back(sample);
+      samples.push_back(std::move(sample));
     }
   }
   if (insertIsoValues) {
@@ -111,11 +143,16 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
 
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;
-  std::list<SurfaceArrayTessData> chain(1);
-  chain.front().tessData.resize(1);
-  SurfaceTessData& line = chain.front().tessData.front();
-  SegmentSamples refined = {samples.front()};
+  Parabola const parabola(image);
+  std::list<SurfaceArrayTessData> chain;
+  SegmentSamples refined;
+  refined.reserve(samples.size());
+  refined.push_back(samples.front());
   for (std::size_t j = 0; j + 1 < samples.size(); ++j) {
+    if (!withNormals && parabola.isFlat(samples[j], samples[j + 1], config)) {
+      refined.push_back(samples[j + 1]);
+      continue;
+    }
     double const start = samples[j].t(), end = samples[j + 1].t();
     image.surface.curveParametrization(params, *segment, start, end, config.maxDist());
     if (params.size() > 2) {
@@ -125,11 +162,12 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
       double const mostSteps =
           withNormals ? MOST_FINE_PARAMETERS
                       : std::min<double>(STEPS_FOR_A_CHORD * numChords, MOST_FINE_PARAMETERS);
-      params = {start};
+      params.assign(1, start);
       appendFineParameters(params, breaks, {mostSteps, density, angleLimit}, false);
       params.push_back(end);
     }
-
+    if (chain.empty()) chain.emplace_back().tessData.resize(1);
+    SurfaceTessData& line = chain.front().tessData.front();
     std::size_t const count = params.size();
     line.points.resize(count);
     line.distances.resize(count - 1);

@@ -10,6 +10,7 @@
 #include <limits>
 #include <optional>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/primitive_bvh.h"
 #include "shapekernel/tessellation/body_tessellator.h"
@@ -37,30 +38,66 @@ bool isSampleable(Segment const& segment) {
   return !segment.isEmpty() && segment.surface() && !segment.surface()->isEmpty();
 }
 
+Vec3<double> pointAt(Segment const& segment, double t) {
+  Vec2<double> uv;
+  Vec3<double> point;
+  segment.eval(uv, t);
+  segment.surface()->eval(point, uv);
+  return point;
+}
+
 /// The ends of a segment in space, and about how long it is between them.
 struct Course {
-  Vec3<double> start, end;
-  double length = 0;
+  Segment const& segment;
+  Vec2<double> range = segment.domainRange();
+  Vec3<double> start = pointAt(segment, range.x);
+  Vec3<double> end = pointAt(segment, range.x + (range.y - range.x));
 
-  explicit Course(Segment const& segment) {
+  /// Known at once. The length itself is no smaller, however it is rounded.
+  double leastLength() const { return (1 - 1e-12) * (end - start).length(); }
+  double length() const {
     constexpr int NUM_CHORDS = 8;
-    Vec2<double> const range = segment.domainRange();
-    Vec3<double> last;
-    for (int i = 0; i <= NUM_CHORDS; ++i) {
-      Vec2<double> uv;
-      Vec3<double> point;
-      segment.eval(uv, range.x + (range.y - range.x) * i / NUM_CHORDS);
-      segment.surface()->eval(point, uv);
-      if (i == 0) {
-        start = point;
-      } else {
-        length += (point - last).length();
-      }
+    double length = 0;
+    Vec3<double> last = start;
+    for (int i = 1; i < NUM_CHORDS; ++i) {
+      Vec3<double> const point =
+          pointAt(segment, range.x + (range.y - range.x) * i / NUM_CHORDS);
+      length += (point - last).length();
       last = point;
     }
-    end = last;
+    return length + (end - last).length();
   }
 };
+
+/// Whether a segment is straight and crosses no sample line of its surface, except one on which it
+/// starts: its ends then tell as much as any samples between them.
+bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
+  Face::Surface const& surface = *segment.surface();
+  if (segment.degree() > 1 || segment.numKnots() > 2 || segment.isRational()) return false;
+  if (surface.isRational()) return false;
+  Vec2<double> ends[2];
+  segment.boundaryPoints2D(ends[0], ends[1]);
+  for (int const axis : {0, 1}) {
+    Array<double> const& lines = axis == 0 ? surface.sampleSlotU(0) : surface.sampleSlotV(0);
+    if (lines.size() < 2) continue;
+    double const least = lines.front(), most = lines.back();
+    double from = ends[0][axis], to = ends[1][axis];
+    // Ends a little outside move onto the outermost line.
+    if (std::min(from, to) < least || std::max(from, to) > most) {
+      double const width = domainWidths(surface, config.pointEpsilon())[axis];
+      for (double* const end : {&from, &to}) {
+        double const inside = std::clamp(*end, least, most);
+        if (std::abs(*end - inside) <= width) *end = inside;
+      }
+    }
+    double const low = std::min(from, to), high = std::max(from, to);
+    auto const first = std::ranges::upper_bound(lines, low);
+    if (first != lines.end() && *first < high) return false;
+    bool const startsOnLine = std::ranges::binary_search(lines, from);
+    if (startsOnLine && from != to && high - low <= 1e4 * tolerance) return false;
+  }
+  return true;
+}
 
 /// Projects points that follow each other along a segment.
 class Projection {
@@ -68,8 +105,7 @@ class Projection {
   Projection(Segment const& segment, TessellatorConfig const& config)
       : m_segment(segment),
         m_accuracy(0.1 * config.mergePointsEpsilon()),
-        m_farthest(std::max(config.pointEpsilon(),
-                            std::min(config.maxDist(), 0.05 * Course(segment).length))) {}
+        m_farthest(farthestOn(segment, config)) {}
 
   Sample operator()(Vec3<double> const& target) {
     // The place before is close by. If that leads astray, the whole segment is searched.
@@ -94,6 +130,14 @@ class Projection {
                                        0.01 * m_farthest, startGiven);
     m_t = t;
     return {t, uv, foot};
+  }
+
+  static double farthestOn(Segment const& segment, TessellatorConfig const& config) {
+    constexpr double SHARE = 0.05;
+    Course const course{segment};
+    double length = course.leastLength();
+    if (SHARE * length < config.maxDist()) length = course.length();
+    return std::max(config.pointEpsilon(), std::min(config.maxDist(), SHARE * length));
   }
 
   Segment const& m_segment;
@@ -183,27 +227,21 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
     unsigned int const face = m_body->faceIdx(side->face());
     if (face >= m_faceConfigs.size() || !usesNeighbors(m_faceConfigs[face])) return nullptr;
   }
-  Course const a(*segment), b(*neighbor);
+  Course const a{*segment}, b{*neighbor};
   bool const isOpposite = segment->hasNeighborSameOrientation();
-  // Short segments may miss each other by more of their length, if the mesh doesn't show it.
-  double const length = std::min(a.length, b.length);
-  double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
-  auto const isNear = [&](Vec3<double> const& p, Vec3<double> const& q) {
-    return (p - q).squaredLength() <= tolerance * tolerance;
+  auto const meet = [&](double length) {
+    // Short segments may miss each other by more of their length, if the mesh doesn't show it.
+    double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
+    auto const isNear = [&](Vec3<double> const& p, Vec3<double> const& q) {
+      return (p - q).squaredLength() <= tolerance * tolerance;
+    };
+    return isNear(a.start, isOpposite ? b.end : b.start) &&
+           isNear(a.end, isOpposite ? b.start : b.end);
   };
-  bool const meet =
-      isNear(a.start, isOpposite ? b.end : b.start) && isNear(a.end, isOpposite ? b.start : b.end);
-  return meet ? neighbor : nullptr;
-}
-
-std::vector<Face::TrimLoopSegment const*> BodyTessellator::findPartners(StageRunner& stage) const {
-  std::vector<TrimLoopSegment const*> segments;
-  for (int i = 0; i < m_body->numFaces(); ++i) {
-    forEachSegment(*m_body->face(i), [&](TrimLoopSegment const& s) { segments.push_back(&s); });
-  }
-  std::vector<TrimLoopSegment const*> partners(segments.size());
-  stage.runSilently(segments.size(), [&](std::size_t i) { partners[i] = partnerOf(segments[i]); });
-  return partners;
+  return meet(std::min(a.leastLength(), b.leastLength())) ||
+                 meet(std::min(a.length(), b.length()))
+             ? neighbor
+             : nullptr;
 }
 
 void BodyTessellator::tessellateSegment(TrimLoopSegment const* segment,
@@ -233,7 +271,9 @@ void BodyTessellator::sampleSegment(TrimLoopSegment const* segment, TessellatorC
 void BodyTessellator::sampleCoarsely(SampledSegment const& s) const {
   Array<double> scratch;
   s.samples().clear();
-  getCoarseSegmentParametrization(scratch, s.segment, true, s.tolerance, s.config, s.isOnBoundary);
+  getCoarseSegmentParametrization(
+      scratch, s.segment, true, s.tolerance, s.config,
+      s.isOnBoundary || runsBetweenLines(*s.segment, m_config, s.tolerance));
   if (s.samples().empty()) return;
   s.samples().front().setMandatory(true);
   s.samples().back().setMandatory(true);
@@ -267,6 +307,7 @@ void BodyTessellator::sampleAlone(SampledSegment const& s) const {
 void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
                                         SampledSegment const& other) const {
   std::size_t const count = one.samples().size();
+  if (count == 2) return;  // the ends stay
   bool const isOpposite = one.segment->hasNeighborSameOrientation();
   auto const partner = [&](std::size_t i) { return isOpposite ? count - 1 - i : i; };
   // Rounded to the raster, places can come nearer by a step each.
@@ -348,24 +389,28 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
                                                        TessellatorConfig const& config) const {
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;
-  Projection project(*segment, config);
-  SegmentSamples all = samples;
   // Ends belong to ends, even where they miss each other a little.
   SegmentSamples const& others = neighbor->sampleSlot(0);
+  SegmentSamples all;
+  std::optional<Projection> project;
   for (std::size_t i = 1; i + 1 < others.size(); ++i) {
     Sample const& other = others[i];
     if (!takeAll && other.isFromNeighbor()) continue;
-    Sample taken = project(other.point());
+    if (!project) project.emplace(*segment, config);
+    Sample& taken = all.emplace_back((*project)(other.point()));
     taken.setMandatory(takeAll || other.mandatory());
     taken.setFromNeighbor(takeAll);
-    all.push_back(taken);
   }
-  std::stable_sort(all.begin(), all.end());
+  if (all.empty() && samples.size() == 2) return;
+  double const halfRange = 0.5 * (samples.back().t() - samples.front().t());
+  all.insert(all.begin(), std::make_move_iterator(samples.begin()),
+             std::make_move_iterator(samples.end()));
+  samples.clear();
+  if (!std::is_sorted(all.begin(), all.end())) std::stable_sort(all.begin(), all.end());
 
   // Of samples in one place, one is left. Those on a line of the surface come first, then those
   // that have to stay.
   double const merge = config.mergePointsEpsilon();
-  double const halfRange = 0.5 * (samples.back().t() - samples.front().t());
   auto const isSamePlace = [&](Sample const& a, Sample const& b) {
     // Not the two ends of a closed segment.
     if (b.t() - a.t() > halfRange) return false;
@@ -376,9 +421,8 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
     return isOnePoint(a.point(), b.point(), isLineFromBoundary ? 10 * merge : merge);
   };
   auto const rank = [](Sample const& s) { return s.isOnIsoline() ? 2 : s.mandatory() ? 1 : 0; };
-  samples.clear();
   for (std::size_t i = 0; i < all.size();) {
-    Sample left = all[i];
+    Sample left = std::move(all[i]);
     bool onIsoline = false, mandatory = false, onBoundary = false, fromNeighbor = false;
     auto const noteFlags = [&](Sample const& s) {
       onIsoline |= s.isOnIsoline();
@@ -389,13 +433,13 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
     noteFlags(left);
     for (++i; i < all.size() && isSamePlace(left, all[i]); ++i) {
       noteFlags(all[i]);
-      if (rank(all[i]) > rank(left)) left = all[i];
+      if (rank(all[i]) > rank(left)) left = std::move(all[i]);
     }
     left.setOnIsoline(onIsoline);
     left.setMandatory(mandatory);
     left.setSegOnDomainBoundary(onBoundary);
     left.setFromNeighbor(fromNeighbor);
-    samples.push_back(left);
+    samples.push_back(std::move(left));
   }
 }
 

@@ -55,6 +55,8 @@ struct Sampled {
     return alongV ? surface.numSamplesForIntervalV(interval, tolerance)
                   : surface.numSamplesForIntervalU(interval, tolerance);
   }
+  /// Whether lines are straight between knots.
+  bool isStraight() const { return (alongV ? surface.degreeV() : surface.degreeU()) == 1; }
   /// The ends of the part that the surface's points decide.
   Vec2<double> domain() const { return alongV ? surface.domainRangeV() : surface.domainRangeU(); }
 };
@@ -86,7 +88,9 @@ Array<double> chordParameters(Sampled const& s, double tolerance) {
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) total += countOf(i);
   double const share = std::min(1.0, static_cast<double>(MOST_FINE_PARAMETERS) / total);
 
-  Array<double> params = {knots.front()};
+  Array<double> params;
+  params.reserve(static_cast<std::size_t>(share * total) + knots.size());
+  params.push_back(knots.front());
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
     int const count = std::max(1, static_cast<int>(countOf(i) * share));
     for (int k = 1; k < count; ++k) {
@@ -330,7 +334,7 @@ double fineStepsPerLength(TessellatorConfig const& config) {
 void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds) {
   std::size_t const numIntervals = breaks.lengths.size();
-  Array<double> counts;
+  FineBreaks::Values counts;
   double total = 0;
   for (std::size_t i = 0; i < numIntervals; ++i) {
     double count = std::trunc(density.perLength * breaks.lengths[i]) + 1;
@@ -348,6 +352,10 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
     total += count;
   }
   double const share = std::min(1.0, density.most / total);
+  if (breaks.chords.empty()) {
+    double const most = std::min(density.most, total);
+    params.reserve(params.size() + static_cast<std::size_t>(most) + numIntervals + 1);
+  }
   for (std::size_t i = 0; i < numIntervals; ++i) {
     int const count = std::max(1, static_cast<int>(counts[i] * share));
     double const step = (breaks.params[i + 1] - breaks.params[i]) / count;
@@ -547,8 +555,11 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ch
     constexpr std::size_t CURVATURES_FOR_A_SPAN = 12;
     bool const looksForChanges =
         m_config.minConsideredCurvature() > std::numeric_limits<double>::epsilon();
-    std::size_t const step =
-        looksForChanges ? 1 : data.params.size() / (CURVATURES_FOR_A_SPAN * s.knots().size()) + 1;
+    std::size_t const step = looksForChanges  ? 1
+                             : s.isStraight() ? data.params.size()
+                                              : data.params.size() / (CURVATURES_FOR_A_SPAN *
+                                                                      s.knots().size()) +
+                                                    1;
 
     data.rows = representativeRows(s, data.params, data.rows, !withNormals);
     data.tessData.resize(data.rows.size());

@@ -11,6 +11,7 @@
 #include <list>
 
 #include "shapekernel/foundation/bit_field.h"
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 
 namespace pxg::geometry {
@@ -50,6 +51,7 @@ struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig config;
+  std::list<Body::SurfaceOrientTupel> members;
 };
 
 /// Chords are chosen to a fraction of their length: that many steps for each are fine enough. There
@@ -66,8 +68,10 @@ inline constexpr std::size_t MOST_FINE_PARAMETERS = 65536;
 /// Where a curve is divided before samples are chosen: at its ends, and wherever the normal has
 /// turned by the limit since the division before. Lengths and angles belong to the intervals.
 struct FineBreaks {
-  Array<double> params, lengths, angles;
-  Array<double> chords;  // that the distance limit asks for; without them all steps are taken
+  using Values = SmallArray<double, 4>;  // mostly there is one interval
+
+  Values params, lengths, angles;
+  Values chords;  // that the distance limit asks for; without them all steps are taken
 
   void add(double param, double length, double angle) {
     params.push_back(param);

@@ -30,8 +30,8 @@ void* operator new(std::size_t size) {
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
-void* pxg::geometry::reallocate(void* memory, std::size_t size) {
-  void* const grown = isToFail() ? nullptr : std::realloc(memory, size);
-  if (grown && size >= std::size_t(4) << 20) platform::preferLargePages(grown, size);
+void* pxg::geometry::reallocate(void* memory, std::size_t, std::size_t newSize) {
+  void* const grown = isToFail() ? nullptr : std::realloc(memory, newSize);
+  if (grown && newSize >= std::size_t(4) << 20) platform::preferLargePages(grown, newSize);
   return grown;
 }

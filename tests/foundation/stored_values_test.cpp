@@ -1,6 +1,8 @@
 // The bytes and checksums that files depend on.
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <sstream>
 #include <string>
@@ -97,8 +99,32 @@ TEST(Identifier, ReadsTheUsualTextForms) {
         "38D272AE-CC01-463B-A544-749D1BF6D02G", "38D272AE-CC01-463B-A544-749D1BF6D0"}) {
     EXPECT_TRUE(VrnUuid(wrong).isNull()) << wrong;
   }
-  EXPECT_LT(VrnUuid("7FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF"),
-            VrnUuid("80000000000000000000000000000000"));
+}
+
+TEST(Identifier, IsOrderedByteByByte) {
+  VrnUuid const ascending[] = {
+      VrnUuid("00000000000000000000000000000100"), VrnUuid("00000000000000000001000000000000"),
+      VrnUuid("01000000000000000000000000000000"), VrnUuid("01000000000000020000000000000001"),
+      VrnUuid("01000000000000020000000000000100"), VrnUuid("7FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF"),
+      VrnUuid("80000000000000000000000000000000")};
+  for (VrnUuid const& a : ascending) {
+    for (VrnUuid const& b : ascending) EXPECT_EQ(a <=> b, &a <=> &b);
+  }
+}
+
+TEST(Identifier, IsNeverDrawnByTwoProcesses) {
+  VrnUuid::createRandom();
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  pid_t const child = fork();
+  VrnUuid const id = VrnUuid::createRandom();
+  if (child == 0) _exit(write(ends[1], &id, sizeof(id)) != sizeof(id));
+  VrnUuid ofChild;
+  EXPECT_EQ(read(ends[0], &ofChild, sizeof(ofChild)), static_cast<ssize_t>(sizeof(ofChild)));
+  EXPECT_FALSE(ofChild.isNull());
+  EXPECT_NE(ofChild, id);
+  waitpid(child, nullptr, 0);
+  for (int const end : ends) close(end);
 }
 
 TEST(Identifier, IsStoredBehindItsVersion) {
