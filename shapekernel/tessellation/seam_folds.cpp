@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -57,6 +58,15 @@ bool canTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
   double const after =
       std::min(areaOf(mesh, a, right, left).dot(whole), areaOf(mesh, right, b, left).dot(whole));
   return after > 0 || after > before;
+}
+
+/// How far the two triangles of an edge move when it turns.
+double gapOfTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
+  Point const start(mesh.edgeStartPoint(e)), left(mesh.point(apexOf(mesh, e)));
+  Point const across = Point(mesh.point(apexOf(mesh, back))) - left;
+  Point const normal = (Point(mesh.edgeEndPoint(e)) - start).cross(across);
+  double const length = normal.length();
+  return length > 0 ? std::abs((left - start).dot(normal)) / length : 0;
 }
 
 /// The edges that have company: more than one other joins their ends.
@@ -170,16 +180,24 @@ bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
   };
   FaceLinks faceLinks(*m_body);
   for (auto& [ends, edges] : edgesByEnds) {
+    if (edges.size() != 4) continue;
     std::ranges::stable_sort(edges, {}, faceOf);
-    bool const areOfTwoFaces = edges.size() == 4 && faceOf(edges[0]) == faceOf(edges[1]) &&
-                               faceOf(edges[2]) == faceOf(edges[3]);
-    if (!areOfTwoFaces) continue;
-    // Walls that lie on each other keep their common triangles.
-    std::array const apexes = {apexOf(mesh, edges[0]), apexOf(mesh, edges[1])};
-    bool const shareTriangles = std::ranges::count(apexes, apexOf(mesh, edges[2])) > 0 ||
-                                std::ranges::count(apexes, apexOf(mesh, edges[3])) > 0;
-    if (shareTriangles && !faceLinks.areLinked(faceOf(edges[0]), faceOf(edges[2]))) continue;
-    if (!turn(edges[0], edges[1])) turn(edges[2], edges[3]);
+    // Those of faces that go on across them, by how far these are bent there.
+    std::vector<std::pair<double, std::size_t>> inside;
+    for (std::size_t i = 0; i < 3; ++i) {
+      if (faceOf(edges[i]) != faceOf(edges[i + 1])) continue;
+      std::array const apexes = {apexOf(mesh, edges[i]), apexOf(mesh, edges[i + 1])};
+      // Walls that lie on each other keep their common triangles.
+      bool const isCommon = std::ranges::any_of(edges, [&](unsigned int e) {
+        return faceOf(e) != faceOf(edges[i]) && std::ranges::count(apexes, apexOf(mesh, e)) > 0 &&
+               !faceLinks.areLinked(faceOf(edges[i]), faceOf(e));
+      });
+      if (!isCommon) inside.push_back({gapOfTurn(mesh, edges[i], edges[i + 1]), i});
+    }
+    std::ranges::sort(inside);
+    for (auto const& [gap, i] : inside) {
+      if (turn(edges[i], edges[i + 1])) break;
+    }
   }
   return !changed.empty();
 }

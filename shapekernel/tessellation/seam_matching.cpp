@@ -13,6 +13,7 @@
 #include <unordered_set>
 
 #include "shapekernel/foundation/stage_runner.h"
+#include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/nearest_index.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
@@ -144,46 +145,109 @@ class FaceBoundary {
     }
   }
 
-  /// Splits boundary edges at samples that lie on them.
+  /// Takes the samples that are missing into the boundary. One that lies on an edge splits it.
+  /// Others are the tips of spikes too narrow for triangles in the domain, and get a flat one.
   void insertMissingSamples(int face, float maxDistance) {
+    std::unordered_set<unsigned int> found;
+    for (unsigned int p = 0; p < m_match.size(); ++p) {
+      // Some have lost all their triangles.
+      if (m_match[p] != NO_ID && !m_mesh.unusedPoint(p)) found.insert(m_match[p]);
+    }
+    auto const isFound = [&](unsigned int sample) { return found.contains(sample); };
+    std::vector<Chain> const chains = findChains(face);
+    if (std::ranges::all_of(chains,
+                            [&](Chain const& c) { return std::ranges::all_of(c, isFound); }))
+      return;
     // The boundary edge that starts at each shared point.
     std::unordered_map<unsigned int, unsigned int> edgeFrom;
     forEachBoundaryEdge([&](unsigned int e) {
       if (m_match[m_mesh.edgeStart(e)] != NO_ID) edgeFrom[m_match[m_mesh.edgeStart(e)]] = e;
     });
-    std::unordered_set<unsigned int> found(m_match.begin(), m_match.end());
-    using Segment = Face::TrimLoopSegment;
-    m_seams.forEachSegmentOfFace(face, [&](Segment const* segment,
-                                           std::span<unsigned int const> samples) {
-      // Where the face meets itself, its mesh is closed unless it keeps a seam for coordinates.
-      bool const isOwnSeam = segment->neighbor() && segment->neighbor()->face() == segment->face();
-      if (isOwnSeam && m_isSeam.empty()) return;
-      for (std::size_t i = 1; i < samples.size(); ++i) {
-        auto const from = edgeFrom.find(samples[i - 1]);
-        if (from == edgeFrom.end() || found.contains(samples[i])) continue;
-        unsigned int const e = from->second;
-        Vec3<float> const place = m_seams.places()[samples[i]];
-        Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
+    for (Chain const& chain : chains) {
+      for (std::size_t i = 1; i < chain.size(); ++i) {
+        auto const from = edgeFrom.find(chain[i - 1]);
+        if (from == edgeFrom.end() || isFound(chain[i])) continue;
+        unsigned int const e = from->second, end = m_mesh.edgeEnd(e);
+        Vec3<float> const place = m_seams.places()[chain[i]];
         float t;
-        if (!(sqrDistToSegment(place, a, b, t) < maxDistance * maxDistance)) continue;
-        if (!(t > 0 && t < 1)) continue;
-        unsigned int const end = m_mesh.edgeEnd(e);
-        unsigned int const point = m_mesh.splitEdge(e, place, t);
+        float const sqrDistance =
+            sqrDistToSegment(place, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
+        unsigned int point = NO_ID;
+        if (sqrDistance < maxDistance * maxDistance && t > 0 && t < 1) {
+          point = m_mesh.splitEdge(e, place, t);
+        } else {
+          auto const next = std::find_if(chain.begin() + i, chain.end(), isFound);
+          if (next != chain.end() && m_match[end] == *next) point = addFlatTriangle(e, place);
+        }
         if (point == NO_ID) continue;
         m_match.resize(numPointSlots(), NO_ID);
-        m_match[point] = samples[i];
-        found.insert(samples[i]);
+        m_match[point] = chain[i];
+        found.insert(chain[i]);
         unsigned int const rest = m_mesh.findEdge(point, end);
         if (rest == NO_ID) continue;
-        edgeFrom[samples[i]] = rest;
+        edgeFrom[chain[i]] = rest;
+        edgeFrom[chain[i - 1]] = m_mesh.findEdge(m_mesh.edgeStart(e), point);
         // The split gives the edge behind the rest to another triangle, too.
         unsigned int const next = edge::next(rest);
         if (m_mesh.boundaryEdge(next) && m_match[end] != NO_ID) edgeFrom[m_match[end]] = next;
       }
-    });
+    }
   }
 
  private:
+  /// The shared points of samples that follow each other along a loop.
+  using Chain = std::vector<unsigned int>;
+
+  /// Those of a face. A loop goes on behind its last sample, until its first ones come again.
+  std::vector<Chain> findChains(int face) const {
+    std::vector<Chain> chains;
+    Face::TrimLoop const* loop = nullptr;
+    std::size_t first = 0;
+    bool isBroken = true;
+    auto const closeLoop = [&] {
+      if (first == chains.size() || isBroken || chains.back().back() != chains[first].front())
+        return;
+      Chain const start = chains[first];
+      chains.back().insert(chains.back().end(), start.begin() + 1, start.end());
+    };
+    m_seams.forEachSegmentOfFace(face, [&](Face::TrimLoopSegment const* segment,
+                                           std::span<unsigned int const> samples) {
+      if (segment->trimmingLoop() != loop) {
+        closeLoop();
+        loop = segment->trimmingLoop();
+        first = chains.size();
+        isBroken = true;
+      }
+      // Where the face meets itself, its mesh is closed unless it keeps a seam for coordinates.
+      bool const isOwnSeam = segment->neighbor() && segment->neighbor()->face() == segment->face();
+      if (isOwnSeam && m_isSeam.empty()) {
+        isBroken = true;
+        return;
+      }
+      if (samples.empty()) return;
+      if (isBroken) chains.emplace_back();
+      isBroken = false;
+      Chain& chain = chains.back();
+      for (unsigned int const sample : samples) {
+        if (chain.empty() || chain.back() != sample) chain.push_back(sample);
+      }
+    });
+    closeLoop();
+    return chains;
+  }
+
+  /// Joins an edge of the boundary to a place beside it.
+  unsigned int addFlatTriangle(unsigned int e, Vec3<float> const& place) {
+    std::vector<unsigned int> triangles;
+    unsigned int point;
+    m_mesh.fillSmallHole({e}, triangles, point);
+    m_mesh.setPoint(point, place);
+    m_mesh.forEachAttribute([&](auto& attribute) {
+      attribute.values()[attribute.id(3 * triangles.front() + 2)] = attribute.value(e);
+    });
+    return point;
+  }
+
   std::size_t numPointSlots() const { return m_mesh.points()->numSlots(); }
   bool isSeam(unsigned int p) const { return p < m_isSeam.size() && m_isSeam[p]; }
 
@@ -205,6 +269,44 @@ class FaceBoundary {
   std::vector<unsigned int> m_match;  // the shared point of each boundary point
   std::vector<bool> m_isSeam;
 };
+
+/// Begins the mesh of a face that has none, because its loop lies on a line of the domain as far as
+/// the raster there tells: three of its samples become a flat triangle, the others join it later.
+void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, unsigned int texUnit) {
+  if (face.numTrimmingLoops() != 1) return;
+  std::vector<Face::TrimLoopSegmentSample const*> samples;
+  std::vector<Vec3<float>> places;
+  Face::TrimLoop const& loop = *face.trimmingLoop(0);
+  for (int s = 0; s < loop.numSegments(); ++s) {
+    for (Face::TrimLoopSegmentSample const& sample : loop.segment(s)->sampleSlot(0)) {
+      Vec3<float> const place(sample.point());
+      if (!places.empty() && places.back() == place) continue;
+      samples.push_back(&sample);
+      places.push_back(place);
+    }
+  }
+  // The first three that don't run back on themselves.
+  std::size_t first = 0;
+  while (first + 2 < places.size() && places[first] == places[first + 2]) ++first;
+  if (first + 2 >= places.size()) return;
+  Vec3<float> twiceArea;
+  float length = 0;
+  for (std::size_t i = 1; i < places.size(); ++i) {
+    twiceArea += (places[i - 1] - places[0]).cross(places[i] - places[0]);
+    length += (places[i] - places[i - 1]).length();
+  }
+  if (!(twiceArea.length() <= length * maxDistance)) return;
+  Vec3<unsigned int> corners;
+  for (int k : {0, 1, 2}) {
+    Vec2<double> const uv = samples[first + k]->point2D();
+    Vec3<double> normal;
+    face.surface()->evalNormal(normal, uv);
+    corners[k] = mesh.addPoint(places[first + k]);
+    mesh.setNormal(corners[k], Vec3<float>(normal));
+    if (mesh.hasTexCoords(texUnit)) mesh.setTexCoord(corners[k], Vec2<float>(uv), texUnit);
+  }
+  mesh.addTriangle(corners);
+}
 
 }  // namespace
 
@@ -261,8 +363,14 @@ void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
                                                         StageRunner& stage) const {
   auto const mergeDistance = static_cast<float>(m_config.mergePointsEpsilon());
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
-    if (!m_faceMeshes[i] || m_faceMeshes[i]->numPoints() == 0) return;
+    if (!m_faceMeshes[i]) return;
     RawMesh& mesh = *m_faceMeshes[i];
+    if (mesh.numPoints() == 0) {
+      beginFlatMesh(mesh, *m_body->face(static_cast<int>(i)),
+                    static_cast<float>(m_config.maxDist()),
+                    static_cast<unsigned int>(m_textureUnitForNurbsUVs));
+    }
+    if (mesh.numPoints() == 0) return;
     mesh.buildNeighborInfo(false, false);
     mesh.doUpdateNeighborInfo(true);
     int const face = static_cast<int>(i);

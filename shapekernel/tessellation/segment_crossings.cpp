@@ -51,6 +51,13 @@ double nearSample(TessellatorConfig const& config) {
                                 : lengths::NEAR_SAMPLE);
 }
 
+/// Segments that meet in a corner may miss each other by this. Hosts leave the point tolerance at
+/// its default in any unit.
+double widthOfCorners(TessellatorConfig const& config) {
+  bool const isLimited = config.maxDist() < TessellatorConfig::UNLIMITED;
+  return std::max(config.pointEpsilon(), isLimited ? lengths::TOUCH_SHARE * config.maxDist() : 0);
+}
+
 /// The nearest line within the tolerance of a coordinate moves it, and so does the next one then.
 void snapToLines(double& coordinate, Array<double> const& lines, double tolerance) {
   auto line = std::ranges::lower_bound(lines, coordinate - tolerance);
@@ -68,13 +75,13 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
   int const d = direction;
   Surface const& surface = *segment->surface();
   if (samples.size() < 2 || isoValues.size() < 2) return;
-  // Segments that meet in a corner may miss each other a little. Where one of them starts beyond
-  // the last line, it would cross this beside the corner, on the other segment.
+  // Where a segment starts beyond the last line, it would cross this beside the corner, on the
+  // segment that it meets there.
   for (Sample* const end : {&samples.front(), &samples.back()}) {
     Vec2<double> uv = end->point2D();
     double const inside = std::clamp(uv[d], isoValues.front(), isoValues.back());
     if (uv[d] == inside) continue;
-    double const width = domainWidths(surface, m_config.pointEpsilon())[d];
+    double const width = domainWidths(surface, widthOfCorners(m_config))[d];
     if (std::abs(uv[d] - inside) <= width) uv[d] = inside;
     end->setPoint2D(uv);
   }
