@@ -169,8 +169,11 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   template <typename Raw>
   class List {
    public:
-    auto begin() const { return m_arrays.begin(); }
-    auto end() const { return m_arrays.end(); }
+    using Arrays = std::vector<std::unique_ptr<Raw>>;
+    using Iterator = typename Arrays::const_iterator;
+
+    Iterator begin() const { return m_arrays.begin(); }
+    Iterator end() const { return m_arrays.end(); }
     /// Null when there is none.
     Raw* find(ArrayID const& id) const {
       auto const place = placeOf(id);
@@ -191,12 +194,12 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
     void swap(List& other) { m_arrays.swap(other.m_arrays); }
 
    private:
-    auto placeOf(ArrayID const& id) const {
+    Iterator placeOf(ArrayID const& id) const {
       return std::lower_bound(begin(), end(), id,
                               [](auto const& array, ArrayID const& i) { return array->id() < i; });
     }
 
-    std::vector<std::unique_ptr<Raw>> m_arrays;
+    Arrays m_arrays;
   };
 
   template <template <typename> typename Typed, typename Raw, typename... Arguments>

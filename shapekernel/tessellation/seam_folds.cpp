@@ -179,7 +179,8 @@ bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
     return true;
   };
   FaceLinks faceLinks(*m_body);
-  for (auto& [ends, edges] : edgesByEnds) {
+  for (auto& byEnds : edgesByEnds) {
+    std::vector<unsigned int>& edges = byEnds.second;
     if (edges.size() != 4) continue;
     std::ranges::stable_sort(edges, {}, faceOf);
     // Those of faces that go on across them, by how far these are bent there.
