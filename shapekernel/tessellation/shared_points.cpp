@@ -75,6 +75,13 @@ void findJoints(std::span<Segment const* const> loop, unsigned int first, double
   }
 }
 
+/// Whether a point at an end of the segment stands for other samples, too.
+bool hasSharedEnd(Segment const* segment) {
+  auto const& samples = segment->sampleSlot(0);
+  auto const isShared = [](Sample const& s) { return s.pointAkku()->numAkkumulatedPoints() > 1; };
+  return !samples.empty() && (isShared(samples.front()) || isShared(samples.back()));
+}
+
 /// The ends of all segments, in sets of those that share a point. Threads may join sets that have
 /// nothing to do with each other.
 class SharedEnds {
@@ -106,8 +113,9 @@ class SharedEnds {
     unsigned int const kept = find(joint.kept), left = find(joint.left);
     if (kept == left) return;
     Face::PointAkku const& akku = *akkuOf(m_sets[left].holder);
-    if (akku.numAkkumulatedPoints() > 0) {
-      akkuOf(m_sets[kept].holder)->addPoint(akku.point(), m_sets[left].size);
+    Face::PointAkku& all = *akkuOf(m_sets[kept].holder);
+    if (&akku != &all && akku.numAkkumulatedPoints() > 0) {
+      all.addPoint(akku.point(), m_sets[left].size);
     }
     unite(kept, left);
   }
@@ -185,6 +193,12 @@ void BodyTessellator::akkumulateSharedPoints() const {
 }
 
 void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRunner& stage) const {
+  // Samples of an earlier run share points across pairs, which may have changed since: what adds to
+  // these points then has to stay on one thread.
+  if (stage.pool() && std::ranges::any_of(pairs.segments.all, hasSharedEnd)) {
+    StageRunner alone(nullptr, nullptr, false);
+    return akkumulateSharedPoints(pairs, alone);
+  }
   SharedEnds ends(pairs.segments.all);
   stage.runSilently(pairs.size(), [&](std::size_t i) {
     std::array const both = {static_cast<unsigned int>(i), pairs.partners[i]};
