@@ -79,10 +79,10 @@ class Thrower final : public Canceller {
   bool m_isCounting = false;
 };
 
-TEST(BodyTessellator, SampleLinesStayAsTheyAreWhenTheReporterThrows) {
-  Body body = makePlateWithHoles(4, 8);
+TEST(BodyTessellator, AReporterThatThrowsLeavesLinesAndPointsAsTheyAre) {
+  Body body = makePlateWithHoles(6, 5);
   linkAll(body);
-  tessellate(body);
+  std::string const expectedMesh = fingerprint(tessellate(body));
   auto const linesOf = [&] {
     std::vector<Array<double>> lines;
     for (int i = 0; i < body.numFaces(); ++i) {
@@ -91,14 +91,17 @@ TEST(BodyTessellator, SampleLinesStayAsTheyAreWhenTheReporterThrows) {
     }
     return lines;
   };
-  auto const expected = linesOf();
+  auto const expectedLines = linesOf();
   for (int report = 1; report <= 20; ++report) {
+    SCOPED_TRACE(report);
+    body.clearSamples(3);
     Tessellation const result = withEmptyMeshes(body);
     BodyTessellator::FaceConfigMap faceConfigs;
     Thrower reporter(report);
     BodyTessellator tessellator(result.faces, {}, body, faceConfigs, true, 2, false, &reporter);
     EXPECT_THROW(tessellator.tessellate(nullptr), std::runtime_error);
-    EXPECT_EQ(linesOf(), expected) << "after report " << report;
+    EXPECT_EQ(linesOf(), expectedLines);
+    EXPECT_EQ(fingerprint(tessellate(body)), expectedMesh);
   }
 }
 
