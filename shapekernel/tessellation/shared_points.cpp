@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <numeric>
 #include <optional>
 #include <span>
@@ -75,6 +76,13 @@ void findJoints(std::span<Segment const* const> loop, unsigned int first, double
   }
 }
 
+/// Whether a point at an end of the segment stands for other samples, too.
+bool hasSharedEnd(Segment const& segment) {
+  auto const& samples = segment.sampleSlot(0);
+  auto const isShared = [](Sample const& s) { return s.pointAkku()->numAkkumulatedPoints() > 1; };
+  return !samples.empty() && (isShared(samples.front()) || isShared(samples.back()));
+}
+
 /// The ends of all segments, in sets of those that share a point. Threads may join sets that have
 /// nothing to do with each other.
 class SharedEnds {
@@ -106,8 +114,9 @@ class SharedEnds {
     unsigned int const kept = find(joint.kept), left = find(joint.left);
     if (kept == left) return;
     Face::PointAkku const& akku = *akkuOf(m_sets[left].holder);
-    if (akku.numAkkumulatedPoints() > 0) {
-      akkuOf(m_sets[kept].holder)->addPoint(akku.point(), m_sets[left].size);
+    Face::PointAkku& all = *akkuOf(m_sets[kept].holder);
+    if (&akku != &all && akku.numAkkumulatedPoints() > 0) {
+      all.addPoint(akku.point(), m_sets[left].size);
     }
     unite(kept, left);
   }
@@ -118,8 +127,9 @@ class SharedEnds {
     return end;
   }
 
-  /// When all sets are joined: hands their points to the samples.
+  /// When the sets of a corner are joined: hands their point to the sample, if there is one.
   void showPoint(unsigned int end) const {
+    if (m_segments[end / 2]->sampleSlot(0).empty()) return;
     unsigned int set = end;
     while (m_sets[set].next != set) set = m_sets[set].next;
     Sample const& holder = sampleAt(m_sets[set].holder);
@@ -185,6 +195,16 @@ void BodyTessellator::akkumulateSharedPoints() const {
 }
 
 void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRunner& stage) const {
+  // Samples of an earlier run share points across pairs, which may have changed since: what adds to
+  // these points then has to stay on one thread.
+  if (stage.pool()) {
+    std::atomic<bool> areShared = false;
+    stage.runSilently(pairs.size(), [&](std::size_t i) {
+      if (hasSharedEnd(*pairs.segments.all[i])) areShared = true;
+    });
+    StageRunner alone(nullptr, nullptr, false);
+    if (areShared) return akkumulateSharedPoints(pairs, alone);
+  }
   SharedEnds ends(pairs.segments.all);
   stage.runSilently(pairs.size(), [&](std::size_t i) {
     std::array const both = {static_cast<unsigned int>(i), pairs.partners[i]};
@@ -217,13 +237,14 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
     if (joints[i].kept == NO_ID) continue;
     nextJoint[i] = std::exchange(firstJoint[corners.find(joints[i].kept)], i);
   }
-  stage.runSilently(firstJoint.size(), [&](std::size_t corner) {
+  std::vector<unsigned int> firstEnd(2 * pairs.size(), NO_ID), nextEnd(2 * pairs.size());
+  for (unsigned int end = 0; end < 2 * pairs.size(); ++end) {
+    nextEnd[end] = std::exchange(firstEnd[corners.find(end)], end);
+  }
+  // One job does both: a reporter that throws comes between stages.
+  stage.runSilently(firstEnd.size(), [&](std::size_t corner) {
     for (unsigned int i = firstJoint[corner]; i != NO_ID; i = nextJoint[i]) ends.join(joints[i]);
-  });
-  stage.runSilently(firstJoint.size(), [&](std::size_t end) {
-    if (!pairs.segments.all[end / 2]->sampleSlot(0).empty()) {
-      ends.showPoint(static_cast<unsigned int>(end));
-    }
+    for (unsigned int i = firstEnd[corner]; i != NO_ID; i = nextEnd[i]) ends.showPoint(i);
   });
 }
 

@@ -124,7 +124,7 @@ class WidenedLines {
   WidenedLines(Body const& body, FacesBySurface const& surfaces,
                std::vector<TessellatorConfig> const& configs,
                std::vector<unsigned char> const& isPlainGrid, StageRunner& stage)
-      : m_former(surfaces.numSurfaces()) {
+      : WidenedLines(surfaces.numSurfaces()) {
     stage.runSilently(surfaces.numSurfaces(), [&](std::size_t s) {
       Surface const& surface = surfaces.surface(s);
       if (!hasLines(surface)) return;
@@ -157,6 +157,9 @@ class WidenedLines {
 
  private:
   using Ends = std::pair<double, double>;
+
+  /// What this has made is destroyed, and its lines put back, also when widening is broken off.
+  explicit WidenedLines(std::size_t numSurfaces) : m_former(numSurfaces) {}
   static Ends endsOf(Array<double> const& lines) { return {lines.front(), lines.back()}; }
 
   struct Former {

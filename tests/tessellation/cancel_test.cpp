@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <limits>
+#include <stdexcept>
+#include <vector>
 
 #include "tests/tessellation/shapes.h"
 
@@ -59,6 +61,48 @@ TEST(BodyTessellator, ARunAfterACancelGivesTheMeshOfAnUntouchedBody) {
     EXPECT_EQ(fingerprint(result), expected);
   }
   EXPECT_GT(numCancelled, 5);
+}
+
+/// Throws at a report of progress, counted from the stage that samples trim segments.
+class Thrower final : public Canceller {
+ public:
+  explicit Thrower(int atReport) : Canceller(std::numeric_limits<int>::max()), m_left(atReport) {}
+  void setMessage(ZYLString const& text) override {
+    m_isCounting |= text.nativeString() == "Tessellating trimming loops";
+  }
+  void setStep(unsigned int) override {
+    if (m_isCounting && --m_left == 0) throw std::runtime_error("enough");
+  }
+
+ private:
+  int m_left;
+  bool m_isCounting = false;
+};
+
+TEST(BodyTessellator, AReporterThatThrowsLeavesLinesAndPointsAsTheyAre) {
+  Body body = makePlateWithHoles(6, 5);
+  linkAll(body);
+  std::string const expectedMesh = fingerprint(tessellate(body));
+  auto const linesOf = [&] {
+    std::vector<Array<double>> lines;
+    for (int i = 0; i < body.numFaces(); ++i) {
+      lines.push_back(body.face(i)->surface()->sampleSlotU(0));
+      lines.push_back(body.face(i)->surface()->sampleSlotV(0));
+    }
+    return lines;
+  };
+  auto const expectedLines = linesOf();
+  for (int report = 1; report <= 20; ++report) {
+    SCOPED_TRACE(report);
+    body.clearSamples(3);
+    Tessellation const result = withEmptyMeshes(body);
+    BodyTessellator::FaceConfigMap faceConfigs;
+    Thrower reporter(report);
+    BodyTessellator tessellator(result.faces, {}, body, faceConfigs, true, 2, false, &reporter);
+    EXPECT_THROW(tessellator.tessellate(nullptr), std::runtime_error);
+    EXPECT_EQ(linesOf(), expectedLines);
+    EXPECT_EQ(fingerprint(tessellate(body)), expectedMesh);
+  }
 }
 
 TEST(BodyTessellator, ThreadsStayWithinTheRangeOfEachStage) {

@@ -37,5 +37,25 @@ TEST(BodyTessellator, AnyNumberOfThreadsGivesTheSameMesh) {
   }
 }
 
+TEST(BodyTessellator, SegmentsLinkedAfterARunMeetInTheirCornersOnAnyNumberOfThreads) {
+  constexpr int N = 30;
+  std::string expected;
+  for (int const numThreads : {1, 8, 8, 8, 8}) {
+    Body body;
+    for (int i = 0; i < N * N; ++i) {
+      addFace(body, makeTile({100.0 + 10 * (i % N), 100.0 + 10 * (i / N), 0}, 0));
+    }
+    tessellate(body, {}, numThreads);
+    auto const side = [&](int face, int s) { return body.face(face)->trimmingLoop(0)->segment(s); };
+    for (int i = 0; i < N * N; ++i) {
+      if (i % N + 1 < N) side(i, 1)->setNeighbor(side(i + 1, 3), true);
+      if (i / N + 1 < N) side(i, 2)->setNeighbor(side(i + N, 0), true);
+    }
+    std::string const found = fingerprint(tessellate(body, {}, numThreads));
+    if (expected.empty()) expected = found;
+    EXPECT_EQ(found, expected) << numThreads << " threads";
+  }
+}
+
 }  // namespace
 }  // namespace pxg::geometry
