@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <iostream>
+#include <map>
 #include <vector>
 
 #include "shapekernel/arrays/array_container.h"
@@ -22,7 +23,7 @@ constexpr unsigned int MAX_RELATION_ID = 65535;
 }  // namespace
 
 VrnUuid ArrayContainer::serialize(serialization::OutputBuffer& out, bool compress) const {
-  for (auto const& [id, array] : m_arrays) {
+  for (auto const& array : m_arrays) {
     if (array->id().isPersistent() && array->m_memory.dataSize() >> 32) return {};
   }
   if (m_uuid.isNull()) m_uuid = VrnUuid::createRandom();
@@ -34,12 +35,12 @@ VrnUuid ArrayContainer::serialize(serialization::OutputBuffer& out, bool compres
 
 bool ArrayContainer::serialize(unsigned int& crc, std::ostream& out) const {
   auto const writeArrays = [&](auto const& arrays) {
-    auto const isPersistent = [](auto const& entry) { return entry.second->id().isPersistent(); };
+    auto const isPersistent = [](auto const& array) { return array->id().isPersistent(); };
     auto const count = std::count_if(arrays.begin(), arrays.end(), isPersistent);
     writeWithCrc(crc, out, static_cast<unsigned int>(count));
-    for (auto const& entry : arrays) {
-      if (!isPersistent(entry)) continue;
-      auto const& array = *entry.second;
+    for (auto const& stored : arrays) {
+      if (!isPersistent(stored)) continue;
+      auto const& array = *stored;
       array.id().serialize(crc, out);
       writeWithCrc(crc, out, array.componentType());
       writeWithCrc(crc, out, array.numComponents());
@@ -103,7 +104,7 @@ class ArrayContainer::Reader {
 
   /// An array that is there already is read into.
   template <typename Raw>
-  bool readArrays(std::map<ArrayID, std::unique_ptr<Raw>>& arrays) {
+  bool readArrays(List<Raw>& arrays) {
     for (auto left = value(); left; --left) {
       ArrayID id;
       if (!id.deserialize(m_crc, m_in) || id.isNull() || m_read.contains(id)) return false;
@@ -121,9 +122,9 @@ class ArrayContainer::Reader {
       } else {
         m_container.insertMultiArray(format, id);
       }
-      auto const found = arrays.find(id);
-      if (found == arrays.end()) return false;
-      Raw& array = *found->second;
+      Raw* const found = arrays.find(id);
+      if (!found) return false;
+      Raw& array = *found;
       m_container.disconnect(array);
       array.deindex();
       StoredArray& stored = m_read[id];

@@ -1,6 +1,7 @@
 #include "shapekernel/arrays/array_container.h"
 
 #include <iostream>
+#include <map>
 #include <new>
 
 #include "shapekernel/foundation/no_id.h"
@@ -42,15 +43,15 @@ ArrayContainer::ArrayContainer() : m_uuid(VrnUuid::createRandom()) {}
 ArrayContainer::ArrayContainer(ArrayContainer const& other)
     : m_connections(other.m_connections), m_indexGroups(other.m_indexGroups) {
   std::map<RawDataArrayBase const*, RawDataArrayBase*> copies;
-  for (auto const& [id, array] : other.m_arrays) {
+  for (auto const& array : other.m_arrays) {
     auto copy = makeArray<DataArray, RawDataArray>(*array, *array);
     copies[array.get()] = copy.get();
-    m_arrays.emplace(id, std::move(copy));
+    m_arrays.insert(std::move(copy));
   }
-  for (auto const& [id, array] : other.m_multiArrays) {
+  for (auto const& array : other.m_multiArrays) {
     auto copy = makeArray<MultiDataArray, RawMultiDataArray>(*array, *array);
     copies[array.get()] = copy.get();
-    m_multiArrays.emplace(id, std::move(copy));
+    m_multiArrays.insert(std::move(copy));
   }
   for (auto const& [array, copy] : copies) {
     if (array->m_indexedArray) copy->m_indexedArray = copies.at(array->m_indexedArray);
@@ -132,12 +133,12 @@ ArrayID ArrayContainer::insertMultiArray(ArrayMemBase const& format, ArrayID con
   });
 }
 
-template <typename Arrays, typename Make>
-ArrayID ArrayContainer::insert(Arrays& arrays, ArrayID const& id, Make make) {
+template <typename Raw, typename Make>
+ArrayID ArrayContainer::insert(List<Raw>& arrays, ArrayID const& id, Make make) {
   ArrayID const name = id.isNull() ? findUnusedId() : id;
   if (name.isNull() || exists(name)) return {};
   try {
-    arrays.emplace(name, make(name));
+    arrays.insert(make(name));
   } catch (std::bad_alloc const&) {
     return {};
   }
@@ -148,11 +149,11 @@ bool ArrayContainer::deleteArray(ArrayID const& id) { return deleteFrom(m_arrays
 
 bool ArrayContainer::deleteMultiArray(ArrayID const& id) { return deleteFrom(m_multiArrays, id); }
 
-template <typename Arrays>
-bool ArrayContainer::deleteFrom(Arrays& arrays, ArrayID const& id) {
-  auto const found = arrays.find(id);
-  if (found == arrays.end() || !release(*found->second)) return false;
-  arrays.erase(found);
+template <typename Raw>
+bool ArrayContainer::deleteFrom(List<Raw>& arrays, ArrayID const& id) {
+  Raw* const array = arrays.find(id);
+  if (!array || !release(*array)) return false;
+  arrays.erase(array->id());
   return true;
 }
 

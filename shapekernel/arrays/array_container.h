@@ -1,7 +1,9 @@
 #pragma once
 
-#include <map>
+#include <algorithm>
 #include <memory>
+#include <stdexcept>
+#include <vector>
 
 #include "shapekernel/arrays/data_arrays.h"
 #include "shapekernel/arrays/multi_array.h"
@@ -50,8 +52,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   /// Writes the persistent arrays as a chunk and returns its identifier, null on failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
   /// Reads the chunk, with a null identifier the first one of a container. When that fails, the
-  /// arrays read so far stay, each whole or empty, and no array is related to another. Writes a line
-  /// on the standard output for each multi array.
+  /// arrays read so far stay, each whole or empty, and no array is related to another. Writes a
+  /// line on the standard output for each multi array.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
   VrnUuid const& uuid() const { return m_uuid; }
@@ -76,20 +78,19 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   bool exists(ArrayID const& id) const {
     return existsRawDataArray(id) || existsRawMultiDataArray(id);
   }
-  bool existsRawDataArray(ArrayID const& id) const { return m_arrays.contains(id); }
-  bool existsRawMultiDataArray(ArrayID const& id) const { return m_multiArrays.contains(id); }
+  bool existsRawDataArray(ArrayID const& id) const { return m_arrays.find(id); }
+  bool existsRawMultiDataArray(ArrayID const& id) const { return m_multiArrays.find(id); }
 
   // These throw std::out_of_range when there is no such array.
-  RawDataArray& getArray(ArrayID const& id) { return *m_arrays.at(id); }
-  RawDataArray const& getArray(ArrayID const& id) const { return *m_arrays.at(id); }
-  RawMultiDataArray& getMultiArray(ArrayID const& id) { return *m_multiArrays.at(id); }
-  RawMultiDataArray const& getMultiArray(ArrayID const& id) const { return *m_multiArrays.at(id); }
+  RawDataArray& getArray(ArrayID const& id) { return m_arrays.at(id); }
+  RawDataArray const& getArray(ArrayID const& id) const { return m_arrays.at(id); }
+  RawMultiDataArray& getMultiArray(ArrayID const& id) { return m_multiArrays.at(id); }
+  RawMultiDataArray const& getMultiArray(ArrayID const& id) const { return m_multiArrays.at(id); }
 
   // Null when there is no such array or its elements are not of type T.
   template <typename T>
   DataArray<T>* findArray(ArrayID const& id) {
-    auto const found = m_arrays.find(id);
-    return found == m_arrays.end() ? nullptr : dynamic_cast<DataArray<T>*>(found->second.get());
+    return arrayAs<DataArray<T>>(m_arrays.find(id));
   }
   template <typename T>
   DataArray<T> const* findArray(ArrayID const& id) const {
@@ -97,9 +98,7 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   }
   template <typename T>
   MultiDataArray<T>* findMultiArray(ArrayID const& id) {
-    auto const found = m_multiArrays.find(id);
-    return found == m_multiArrays.end() ? nullptr
-                                        : dynamic_cast<MultiDataArray<T>*>(found->second.get());
+    return arrayAs<MultiDataArray<T>>(m_multiArrays.find(id));
   }
   template <typename T>
   MultiDataArray<T> const* findMultiArray(ArrayID const& id) const {
@@ -132,6 +131,14 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   /// An identifier that no array has.
   ArrayID findUnusedId() const;
 
+  /// Calls f with each RawDataArray and each RawMultiDataArray. Don't create or delete any
+  /// meanwhile.
+  template <typename F>
+  void forEachArray(F f) const {
+    for (auto const& array : m_arrays) f(*array);
+    for (auto const& array : m_multiArrays) f(*array);
+  }
+
   /// Gives a the elements of b: its ids and holes. Elements of a that b has too stay.
   unsigned int connect(RawDataArrayBase& a, RawDataArrayBase& b);
   void disconnect(RawDataArrayBase& array);
@@ -157,20 +164,50 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
  private:
   using Table = MultiArray<RawDataArrayBase*>;
 
+  /// The arrays of one kind in the order of their identifiers, which is that of files. A mesh has a
+  /// few, which are found in a row sooner than in a tree.
+  template <typename Raw>
+  class List {
+   public:
+    auto begin() const { return m_arrays.begin(); }
+    auto end() const { return m_arrays.end(); }
+    /// Null when there is none.
+    Raw* find(ArrayID const& id) const {
+      auto const place = placeOf(id);
+      return place != end() && (*place)->id() == id ? place->get() : nullptr;
+    }
+    Raw& at(ArrayID const& id) const {
+      if (Raw* const found = find(id)) return *found;
+      throw std::out_of_range("There is no such array");
+    }
+    /// There must be none with its identifier.
+    void insert(std::unique_ptr<Raw> array) {
+      if (m_arrays.empty()) m_arrays.reserve(8);
+      auto const place = placeOf(array->id());
+      m_arrays.insert(place, std::move(array));
+    }
+    void erase(ArrayID const& id) { m_arrays.erase(placeOf(id)); }
+    void clear() { m_arrays.clear(); }
+    void swap(List& other) { m_arrays.swap(other.m_arrays); }
+
+   private:
+    auto placeOf(ArrayID const& id) const {
+      return std::lower_bound(begin(), end(), id,
+                              [](auto const& array, ArrayID const& i) { return array->id() < i; });
+    }
+
+    std::vector<std::unique_ptr<Raw>> m_arrays;
+  };
+
   template <template <typename> typename Typed, typename Raw, typename... Arguments>
   std::unique_ptr<Raw> makeArray(ArrayMemBase const& format, Arguments const&... arguments);
-  template <typename Arrays, typename Make>
-  ArrayID insert(Arrays& arrays, ArrayID const& id, Make make);
+  template <typename Raw, typename Make>
+  ArrayID insert(List<Raw>& arrays, ArrayID const& id, Make make);
   ArrayID insertArray(ArrayMemBase const& format, void const* defaultValue, ArrayID const& id);
   ArrayID insertMultiArray(ArrayMemBase const& format, ArrayID const& id);
-  template <typename Arrays>
-  bool deleteFrom(Arrays& arrays, ArrayID const& id);
+  template <typename Raw>
+  bool deleteFrom(List<Raw>& arrays, ArrayID const& id);
 
-  template <typename F>
-  void forEachArray(F f) const {
-    for (auto const& entry : m_arrays) f(*entry.second);
-    for (auto const& entry : m_multiArrays) f(*entry.second);
-  }
   template <typename F>
   void forEachConnected(unsigned int connection, F f) const;
   void compactWithOthers(RawDataArrayBase& array) const;
@@ -186,8 +223,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   mutable VrnUuid m_uuid;
   Table m_connections;  // lists the arrays of each
   Table m_indexGroups;  // lists the arrays that index into the same one
-  std::map<ArrayID, std::unique_ptr<RawDataArray>> m_arrays;
-  std::map<ArrayID, std::unique_ptr<RawMultiDataArray>> m_multiArrays;
+  List<RawDataArray> m_arrays;
+  List<RawMultiDataArray> m_multiArrays;
 };
 
 }  // namespace pxg::geometry

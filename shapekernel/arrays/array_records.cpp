@@ -66,7 +66,7 @@ bool RawDataArray::deserialize(unsigned int& crc, std::istream& in, Head& head) 
   if (m_memory.deserialize(crc, in) && m_memory.size() == valid.size() &&
       restoreValidBits(std::move(valid)) && m_numUsed == numUsed &&
       restoreFreeList(firstFree, [&](unsigned int id) { return nextFree(id); })) {
-    m_defaultValue.swap(head.defaultValue);
+    std::swap(m_defaultValue, head.defaultValue);
     return true;
   }
   doClear();
@@ -133,7 +133,7 @@ bool RawMultiDataArray::readRecord(unsigned int& crc, std::istream& in, unsigned
   RawMultiDataArray lists(*this);
   if (!lists.readLists(crc, in, version)) return false;
   Memory::swap(lists);
-  m_defaultValue.swap(head.defaultValue);
+  std::swap(m_defaultValue, head.defaultValue);
   return true;
 }
 

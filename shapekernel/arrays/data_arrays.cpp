@@ -68,7 +68,8 @@ void RawDataArrayBase::dprint() const {
 }
 
 void RawDataArrayBase::setDefaultValue(void const* value, unsigned int size) {
-  m_defaultValue.assign(size, std::byte(0));
+  m_defaultValue.clear();
+  m_defaultValue.resize(size);
   if (value && size) std::memcpy(m_defaultValue.data(), value, size);
 }
 
@@ -92,6 +93,17 @@ unsigned int RawDataArray::add(void const* element) {
   unsigned int const id = Memory::add(copy.data());
   m_container->addDefaultToConnected(m_connectionId, m_id);
   return id;
+}
+
+unsigned int RawDataArray::append(unsigned int n) {
+  unsigned int const first = numSlots();
+  // Nothing fails any more when there is room.
+  if (isConnected()) m_container->reserveConnected(m_connectionId, first + n);
+  Memory::append(n);
+  for (unsigned int i = 0; i < n && isConnected(); ++i) {
+    m_container->addDefaultToConnected(m_connectionId, m_id);
+  }
+  return first;
 }
 
 unsigned int RawDataArray::duplicate(unsigned int id) {

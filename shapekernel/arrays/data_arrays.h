@@ -10,11 +10,13 @@
 
 #include <memory>
 #include <span>
+#include <typeinfo>
 
 #include "shapekernel/arrays/array_id.h"
 #include "shapekernel/arrays/multi_array_mem.h"
 #include "shapekernel/arrays/sparse_array_mem.h"
 #include "shapekernel/foundation/no_id.h"
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/vector.h"
 
 namespace pxg::geometry {
@@ -78,9 +80,11 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
     return m_container && m_container == other.m_container;
   }
 
+  using Element = SmallArray<std::byte, 16>;
+
   /// What the records of all arrays begin with in a file, as it stands there.
   struct Head {
-    std::vector<std::byte> defaultValue;
+    Element defaultValue;
     unsigned int connectionId = NO_ID;
     unsigned int indexGroupId = NO_ID;
     ArrayID indexedArrayId;
@@ -91,7 +95,7 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
                        Head& head) const;
 
   ArrayID m_id;
-  std::vector<std::byte> m_defaultValue;
+  Element m_defaultValue;
   unsigned int m_connectionId = NO_ID;
   unsigned int m_indexGroupId = NO_ID;
   RawDataArrayBase* m_indexedArray = nullptr;
@@ -113,6 +117,9 @@ class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseAr
   void const* data() const { return m_memory.data(); }
 
   unsigned int add(void const* element);
+  /// Adds elements that the caller has to set, and returns the first id. The array may not have
+  /// free slots.
+  unsigned int append(unsigned int n);
   unsigned int duplicate(unsigned int id);
   void remove(unsigned int id);
   void reserve(unsigned int n);
@@ -217,6 +224,13 @@ decltype(auto) visitArray(RawDataArrayBase& array, F f) {
   return f(static_cast<RawMultiDataArray&>(array));
 }
 
+/// The array as the type that it was made as; null when that is another one.
+template <typename Array>
+Array* arrayAs(RawDataArrayBase* array) {
+  static_assert(std::is_final_v<Array>);
+  return array && typeid(*array) == typeid(Array) ? static_cast<Array*>(array) : nullptr;
+}
+
 /// True when two arrays have the same ids and holes and reuse them in the same order.
 SHAPEKERNEL_EXPORT bool haveSameSlots(RawDataArrayBase& first, RawDataArrayBase& second);
 
@@ -257,6 +271,11 @@ class DataArray final : public RawDataArray {
   T const& operator[](unsigned int id) const { return data()[id]; }
 
   unsigned int add(T const& value) { return RawDataArray::add(&value); }
+  /// These elements are to be set; see RawDataArray::append.
+  std::span<T> append(unsigned int n) {
+    unsigned int const first = RawDataArray::append(n);
+    return slots().subspan(first);
+  }
 
   Iterator start() { return Iterator(*this); }
   ConstIterator start() const { return ConstIterator(*this); }

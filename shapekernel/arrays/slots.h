@@ -96,6 +96,12 @@ class SHAPEKERNEL_EXPORT Slots {
     m_valid.pushBack(true);
     ++m_numUsed;
   }
+  void appendSlots(unsigned int n) {
+    unsigned int const first = numSlots();
+    m_valid.resize(m_valid.size() + n);
+    if (n > 0) m_valid.setRange(first, m_valid.size() - 1);
+    m_numUsed += n;
+  }
   void takeFreeSlot(void const* slot) {
     m_valid.set(m_firstFree);
     m_firstFree = link(slot);

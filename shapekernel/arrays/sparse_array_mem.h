@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -54,6 +55,12 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
     takeFreeSlot(slot);
     std::memmove(slot, element, elementSize());
     return id;
+  }
+  /// New slots behind all others, whose elements are not set to anything.
+  void append(unsigned int n) requires std::same_as<MemT, ArrayMem> {
+    m_valid.reserve(m_valid.size() + n);
+    m_memory.resize(m_memory.size() + n);
+    appendSlots(n);
   }
   void remove(unsigned int id) { freeSlot(id, m_memory[id]); }
   unsigned int duplicate(unsigned int id) { return add(m_memory[id]); }
@@ -111,7 +118,9 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
     BitField validBits = other.validBits();
     unsigned int const n = other.numSlots();
     m_memory.resize(n);
-    for (unsigned int id = 0; id < n; ++id) {
+    bool const areNew = numSlots() == 0 && other.isCompact();
+    if (areNew && defaultValue) fill(defaultValue);
+    for (unsigned int id = 0; id < n && !areNew; ++id) {
       if (!other.valid(id)) {
         setLink(m_memory[id], other.nextFree(id));
       } else if (defaultValue && !valid(id)) {
@@ -131,6 +140,20 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
   MemT m_memory;
 
  private:
+  /// Sets all elements to a value.
+  void fill(void const* value) {
+    std::size_t const size = elementSize(), end = size * m_memory.size();
+    if (end == 0) return;
+    auto* const first = static_cast<std::byte*>(m_memory[0]);
+    std::memcpy(first, value, size);
+    // What is copied stays in the nearest cache.
+    std::size_t const most = std::max(size, 4096 / size * size);
+    for (std::size_t done = size, step; done < end; done += step) {
+      step = std::min({done, most, end - done});
+      std::memcpy(first + done, first, step);
+    }
+  }
+
   static MemT makeMemory(ArrayMemBase const& format, unsigned int blockSize) {
     if constexpr (std::is_constructible_v<MemT, ArrayMemBase, unsigned int>) {
       return MemT(format, blockSize);

@@ -99,6 +99,7 @@ class SHAPEKERNEL_EXPORT Body {
   void disableEvaluation(int features) const;
   void limitKnotMultiplicity(double const& tolerance);
   /// Whether every trim segment has a neighbour, however the faces are turned; see fixOrientation.
+  /// A body without faces is closed, too.
   bool isClosed() const;
   /// Removes all faces and shell transforms.
   void clear(bool freeMemory);

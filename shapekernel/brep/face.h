@@ -4,8 +4,9 @@
 // stands above it. The parts of a face have headers of their own: face_surface.h, trim_loop.h,
 // trim_segment.h and segment_sample.h.
 //
-// Loop 0 is the outer one and runs counter-clockwise, further ones are holes and run clockwise. One
-// thread uses a face at a time: const operations fill caches.
+// Loop 0 is the outer one and runs counter-clockwise, further ones are holes and run clockwise. A
+// face without loops has no triangles: setDefaultTrimmingLoop takes the whole surface. One thread
+// uses a face at a time: const operations fill caches.
 
 #pragma once
 

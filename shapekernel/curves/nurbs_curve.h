@@ -241,7 +241,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   // detail/projection.h
 
   // Closest point: t and the curve point there. The search starts from t when it is given, else
-  // from the nearest of chords that follow the curve within the sample tolerance.
+  // from the nearest of chords that follow the curve within the sample tolerance. It doesn't cross
+  // the ends of a closed curve: beside them the point is off by up to that tolerance.
   void findParameter(double& t, Point& point, Point const& target, double, double sampleTolerance,
                      bool startGiven) const;
   void bezierFindParameter(double& t, Point& point, Point const& target, double tolerance,

@@ -4,6 +4,9 @@
 // its records, records own their arrays and tags, and all of these come from operator new. Surfaces
 // belong to the list of faces, which may share them. TarskIO reads the records and frees them.
 //
+// What can't be used is left out without a word: such a face keeps the index NO_ID. A control point
+// that is no number takes the place of the one before it.
+//
 // Control points are homogeneous: coordinates times weight, then the weight. Knots come in one of
 // two forms: with multiplicities, as numKnots rising values; without (null, or numKnots 0), as the
 // whole knot vector of degree + 1 + numControlPoints values.

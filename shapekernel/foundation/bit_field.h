@@ -2,10 +2,9 @@
 
 #include <iosfwd>
 #include <utility>
-#include <vector>
 
-#include "shapekernel/foundation/array.h"
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/small_array.h"
 
 namespace pxg::geometry {
 
@@ -75,7 +74,7 @@ class SHAPEKERNEL_EXPORT BitField {
   BitField(BitField&& other) noexcept
       : m_words(std::move(other.m_words)), m_size(std::exchange(other.m_size, 0)) {}
   BitField& operator=(BitField&& other) noexcept {
-    m_words = std::exchange(other.m_words, {});
+    m_words = std::move(other.m_words);
     m_size = std::exchange(other.m_size, 0);
     return *this;
   }
@@ -103,13 +102,13 @@ class SHAPEKERNEL_EXPORT BitField {
   }
   /// Makes sure that the next bit can be added without memory.
   void makeRoomForOne() {
-    if (m_size % 64 == 0) geometry::makeRoomForOne(m_words);
+    if (m_size % 64 == 0) m_words.reserve(m_words.size() + 1);
   }
   void popBack();
   void resize(unsigned long long n);
   void reserve(unsigned long long n) { m_words.reserve(numWords(n)); }
   void clear();
-  void clearCapacity() { std::vector<Word>(m_words).swap(m_words); }
+  void clearCapacity() { m_words.shrink_to_fit(); }
 
   bool empty() const { return m_size == 0; }
   unsigned long long size() const { return m_size; }
@@ -133,7 +132,7 @@ class SHAPEKERNEL_EXPORT BitField {
   template <typename Change>
   void changeRange(unsigned long long first, unsigned long long last, Change change);
 
-  std::vector<Word> m_words;
+  SmallArray<Word, 2> m_words;
   unsigned long long m_size = 0;
 };
 

@@ -31,10 +31,10 @@ class ByteBuffer {
   [[nodiscard]] bool tryResize(std::size_t size) {
     if (size == 0) {
       std::free(std::exchange(m_data, nullptr));
-    } else if (void* const data = reallocate(m_data, m_size, size)) {
+    } else if (!m_data || std::max(size, m_size) > SMALL) {
+      void* const data = reallocate(m_data, m_size, std::max(size, SMALL));
+      if (!data) return false;
       m_data = static_cast<std::byte*>(data);
-    } else {
-      return false;
     }
     m_size = size;
     return true;
@@ -50,6 +50,9 @@ class ByteBuffer {
   }
 
  private:
+  /// What is taken at least, so that small buffers grow without the system: 16 points.
+  static constexpr std::size_t SMALL = 192;
+
   std::byte* m_data = nullptr;
   std::size_t m_size = 0;
 };

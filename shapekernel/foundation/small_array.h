@@ -27,6 +27,7 @@ class SmallArray {
   SmallArray(std::initializer_list<T> values) { assign(values.begin(), values.end()); }
   SmallArray(SmallArray const& other) { assign(other.begin(), other.end()); }
   SmallArray(SmallArray&& other) noexcept { take(other); }
+  ~SmallArray() { freeHeap(); }
   SmallArray& operator=(SmallArray const& other) {
     if (this != &other) assign(other.begin(), other.end());
     return *this;
@@ -36,13 +37,13 @@ class SmallArray {
     return *this;
   }
 
-  T* data() { return m_heap ? m_heap.get() : reinterpret_cast<T*>(m_own); }
-  T const* data() const { return m_heap ? m_heap.get() : reinterpret_cast<T const*>(m_own); }
+  T* data() { return m_data; }
+  T const* data() const { return m_data; }
   std::size_t size() const { return m_size; }
   std::size_t capacity() const { return m_capacity; }
   bool empty() const { return m_size == 0; }
   /// Bytes held outside of the object.
-  std::size_t allocatedBytes() const { return m_heap ? m_capacity * sizeof(T) : 0; }
+  std::size_t allocatedBytes() const { return isOnHeap() ? m_capacity * sizeof(T) : 0; }
 
   T& operator[](std::size_t i) { return data()[i]; }
   T const& operator[](std::size_t i) const { return data()[i]; }
@@ -69,7 +70,11 @@ class SmallArray {
     m_size = last - first;
     if (m_size) std::memmove(static_cast<void*>(data()), first, m_size * sizeof(T));
   }
-  void push_back(T const& value) { resize(m_size + 1, value); }
+  void push_back(T const& value) {
+    T const copied = value;
+    reserve(m_size + 1);
+    std::construct_at(m_data + m_size++, copied);
+  }
   void pop_back() { --m_size; }
   void clear() { m_size = 0; }
 
@@ -100,29 +105,37 @@ class SmallArray {
 
   /// Gives back what the elements don't need.
   void shrink_to_fit() {
-    if (m_heap && m_size < m_capacity) move(m_size);
+    if (isOnHeap() && m_size < m_capacity) move(m_size);
   }
 
  private:
+  T* own() { return reinterpret_cast<T*>(m_own); }
+  bool isOnHeap() const { return m_data != reinterpret_cast<T const*>(m_own); }
+  void freeHeap() {
+    if (isOnHeap()) delete[] m_data;
+  }
+
   /// Changes the place of the elements: into the object when they fit.
   void move(std::size_t capacity) {
-    std::unique_ptr<T[]> heap(capacity > N ? new T[capacity] : nullptr);
-    if (heap) {
-      std::copy(begin(), end(), heap.get());
-    } else if (m_heap) {
-      std::memcpy(m_own, m_heap.get(), m_size * sizeof(T));
-    }
-    m_heap = std::move(heap);
+    T* const place = capacity > N ? new T[capacity] : own();
+    std::copy(begin(), end(), place);
+    freeHeap();
+    m_data = place;
     m_capacity = std::max(capacity, N);
   }
   void take(SmallArray& other) {
-    if (!other.m_heap) std::memcpy(m_own, other.m_own, other.m_size * sizeof(T));
-    m_heap = std::move(other.m_heap);
+    freeHeap();
+    if (other.isOnHeap()) {
+      m_data = std::exchange(other.m_data, other.own());
+    } else {
+      m_data = own();
+      std::memcpy(m_own, other.m_own, other.m_size * sizeof(T));
+    }
     m_size = std::exchange(other.m_size, 0);
     m_capacity = std::exchange(other.m_capacity, N);
   }
 
-  std::unique_ptr<T[]> m_heap;
+  T* m_data = own();
   std::size_t m_size = 0;
   std::size_t m_capacity = N;
   alignas(T) std::byte m_own[N * sizeof(T)];

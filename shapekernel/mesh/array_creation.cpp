@@ -167,8 +167,8 @@ bool RawMesh::createTexCoordNeighbors(unsigned int set) {
 bool RawMesh::createChartIdxArray(unsigned int set) {
   if (hasChartIdxArray(set)) return true;
   // A copy has the array of a set without texture coordinates, but doesn't know it.
-  bool const exists = set < MAX_SETS && findStandardArray(TEXCOORD_CHART_INDICES, set);
-  if (!exists && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
+  bool const isThere = set < MAX_SETS && exists(ID_TEXCOORD_CHART_INDICES[set]);
+  if (!isThere && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
   if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);
   m_texCoordSets[set].chartIndices = findArray<unsigned int>(ID_TEXCOORD_CHART_INDICES[set]);
   return true;
@@ -339,16 +339,10 @@ bool RawMesh::deleteStandardArray(MeshArray kind, unsigned int set) {
   return standardArray(kind).hasLists() ? deleteInternalMultiArray(id) : deleteInternalArray(id);
 }
 
-RawDataArrayBase* RawMesh::findStandardArray(MeshArray kind, unsigned int set) {
-  if (kind == NONE) return nullptr;
-  ArrayID const& id = standardArrayId(kind, standardArray(kind).hasSets() ? set : 0);
-  if (existsRawDataArray(id)) return &getArray(id);
-  return existsRawMultiDataArray(id) ? &getMultiArray(id) : nullptr;
-}
-
-RawDataArrayBase* RawMesh::findRelative(MeshArray kind, unsigned int set) {
-  RawDataArrayBase* const array = findStandardArray(kind, set);
-  return !array && kind == TEXCOORD_INDICES ? m_triangles : array;
+ArraysByKind RawMesh::arraysByKind() const {
+  ArraysByKind arrays;
+  forEachArray([&](RawDataArrayBase& array) { arrays.add(array); });
+  return arrays;
 }
 
 void RawMesh::adoptArrays() {
@@ -357,24 +351,22 @@ void RawMesh::adoptArrays() {
 }
 
 void RawMesh::tieStandardArrays() {
-  for (StandardArray const& row : standardArrays()) {
-    for (unsigned int set = 0; set < (row.hasSets() ? MAX_SETS : 1); ++set) {
-      RawDataArrayBase* const array = findStandardArray(row.kind, set);
-      if (!array) continue;
-      if (RawDataArrayBase* const leader = findRelative(row.follows, set)) {
-        if (!findStandardArray(row.indexedBy, set)) {
-          array->connectTo(*leader);
-        } else if (array->isConnected() && array->connectionId() == leader->connectionId()) {
-          array->disconnect();
-        }
-      }
-      RawDataArrayBase* const indexed = findRelative(row.indexesInto, set);
-      if (indexed && !array->isIndexing(*indexed)) {
-        array->deindex();
-        array->indexInto(*indexed);
+  ArraysByKind const arrays = arraysByKind();
+  arrays.all([&](StandardArray const& row, unsigned int set, RawDataArrayBase& array) {
+    if (RawDataArrayBase* const leader = arrays.findRelative(row.follows, set)) {
+      if (!arrays.find(row.indexedBy, set)) {
+        array.connectTo(*leader);
+      } else if (array.isConnected() && array.connectionId() == leader->connectionId()) {
+        array.disconnect();
       }
     }
-  }
+    RawDataArrayBase* const indexed = arrays.findRelative(row.indexesInto, set);
+    if (indexed && !array.isIndexing(*indexed)) {
+      array.deindex();
+      array.indexInto(*indexed);
+    }
+    return true;
+  });
 }
 
 /// The new ones are zero.

@@ -245,6 +245,21 @@ unsigned int RawMesh::addPoint(Vec3<float> const& position) {
 unsigned int RawMesh::addPoint(float const& x, float const& y, float const& z) {
   return addPoint(Vec3<float>(x, y, z));
 }
+std::span<Vec3<float>> RawMesh::appendPoints(unsigned int count) {
+  if (!m_points) createPoints();
+  m_bboxValid = false;
+  m_texCoordBBoxValidMask &= m_texCoordIndexedMask;
+  return m_points->append(count);
+}
+std::span<Vec3<float>> RawMesh::appendNormals(unsigned int count) {
+  return m_normals->append(count);
+}
+std::span<Vec3<unsigned int>> RawMesh::appendTriangles(unsigned int count) {
+  if (!m_triangles) createTriangles();
+  m_validNeighborInfo = false;
+  m_texCoordNeighborInfoValidMask = 0;
+  return m_triangles->append(count);
+}
 unsigned int RawMesh::duplicatePoint(unsigned int point) { return m_points->duplicate(point); }
 
 unsigned int RawMesh::addNormal(Vec3<float> const& normal) { return m_normals->add(normal); }

@@ -1,6 +1,7 @@
 #include "shapekernel/mesh/raw_mesh.h"
 
 #include "shapekernel/mesh/raw_mesh_base.h"
+#include "shapekernel/mesh/standard_arrays.h"
 
 namespace pxg::geometry {
 
@@ -69,52 +70,57 @@ void RawMesh::copyMembers(RawMesh const& other) {
 }
 
 void RawMesh::updateInternalArrayPointers() {
-  m_points = findArray<Vec3<float>>(ID_POINTS);
-  m_triangles = findArray<Vec3<unsigned int>>(ID_TRIANGLES);
-  m_edgeNeighbors = findArray<Vec3<unsigned int>>(ID_EDGE_NEIGHBORS);
-  m_backRefs = findMultiArray<unsigned int>(ID_BACK_REFS);
-  m_pointStates = findArray<unsigned int>(ID_POINT_STATE);
-  m_edgeFeatures = findArray<Vec3<unsigned int>>(ID_EDGE_FEATURES);
-  m_triangleFeatures = findArray<unsigned int>(ID_TRIANGLE_FEATURES);
-  m_triangleFaceIndices = findArray<unsigned int>(ID_TRIANGLE_FACE_INDICES);
-  m_triangleGroupIds = findArray<unsigned int>(ID_TRIANGLEGROUP_INDICES);
+  using enum MeshArray;
+  ArraysByKind const arrays = arraysByKind();
+  arrays.fetch(m_points, POINTS);
+  arrays.fetch(m_triangles, TRIANGLES);
+  arrays.fetch(m_edgeNeighbors, EDGE_NEIGHBORS);
+  arrays.fetch(m_backRefs, BACK_REFS);
+  arrays.fetch(m_pointStates, POINT_STATE);
+  arrays.fetch(m_edgeFeatures, EDGE_FEATURES);
+  arrays.fetch(m_triangleFeatures, TRIANGLE_FEATURES);
+  arrays.fetch(m_triangleFaceIndices, TRIANGLE_FACE_INDICES);
+  arrays.fetch(m_triangleGroupIds, TRIANGLEGROUP_INDICES);
 
   // Fetches the index triples of an attribute and tells whether it has any of its own.
-  auto const fetchIndices = [this](Triples*& indices, ArrayID const& id, bool hasValues) {
-    Triples* const own = findArray<Vec3<unsigned int>>(id);
-    indices = own ? own : hasValues ? m_triangles : nullptr;
-    return own != nullptr;
+  auto const fetchIndices = [&](Triples*& indices, MeshArray kind, unsigned int set,
+                                bool hasValues) {
+    arrays.fetch(indices, kind, set);
+    if (indices) return true;
+    if (hasValues) indices = m_triangles;
+    return false;
   };
 
-  m_normals = findArray<Vec3<float>>(ID_NORMALS);
-  m_hasNormalIndices = fetchIndices(m_normalIndices, ID_NORMAL_INDICES, m_normals);
+  arrays.fetch(m_normals, NORMALS);
+  m_hasNormalIndices = fetchIndices(m_normalIndices, NORMAL_INDICES, 0, m_normals);
 
-  m_tangents = findArray<Vec3<float>>(ID_TANGENTS);
-  m_binormals = findArray<Vec3<float>>(ID_BINORMALS);
+  arrays.fetch(m_tangents, TANGENTS);
+  arrays.fetch(m_binormals, BINORMALS);
   m_hasTangentSpaceIndices =
-      fetchIndices(m_tangentSpaceIndices, ID_TANGENTSPACE_INDICES, m_tangents);
+      fetchIndices(m_tangentSpaceIndices, TANGENTSPACE_INDICES, 0, m_tangents);
   if (!m_tangents || !m_binormals) m_tangentSpaceTexCoordSet = NO_ID;
 
   m_texCoordIndexedMask = 0;
-  for (std::size_t s = 0; s < m_texCoordSets.size(); ++s) {
+  for (unsigned int s = 0; s < m_texCoordSets.size(); ++s) {
     TexCoordSetInfo& set = m_texCoordSets[s];
-    set.texCoords = findArray<Vec2<float>>(ID_TEXCOORDS[s]);
-    bool const isIndexed = fetchIndices(set.indices, ID_TEXCOORD_INDICES[s], set.texCoords);
+    arrays.fetch(set.texCoords, TEXCOORDS, s);
+    bool const isIndexed = fetchIndices(set.indices, TEXCOORD_INDICES, s, set.texCoords);
     m_texCoordIndexedMask |= static_cast<unsigned int>(isIndexed) << s;
-    set.backRefs = findMultiArray<unsigned int>(ID_TEXCOORD_BACKREFS[s]);
-    set.states = findArray<unsigned int>(ID_TEXCOORD_STATES[s]);
-    set.edgeNeighbors = findArray<Vec3<unsigned int>>(ID_TEXCOORD_EDGE_NEIGHBORS[s]);
+    arrays.fetch(set.backRefs, TEXCOORD_BACKREFS, s);
+    arrays.fetch(set.states, TEXCOORD_STATES, s);
+    arrays.fetch(set.edgeNeighbors, TEXCOORD_EDGE_NEIGHBORS, s);
     if (!set.edgeNeighbors) m_texCoordNeighborInfoValidMask &= ~(1u << s);
     // Charts without texture coordinates stay with the mesh that made them; its copies have none.
-    Words* const chartIndices = findArray<unsigned int>(ID_TEXCOORD_CHART_INDICES[s]);
+    Words* chartIndices;
+    arrays.fetch(chartIndices, TEXCOORD_CHART_INDICES, s);
     if (set.texCoords || !chartIndices) set.chartIndices = chartIndices;
   }
 
   m_colorIndexedMask = 0;
-  for (std::size_t s = 0; s < m_colorSets.size(); ++s) {
+  for (unsigned int s = 0; s < m_colorSets.size(); ++s) {
     ColorSetInfo& set = m_colorSets[s];
-    set.colors = findArray<Vec4<float>>(ID_COLORS[s]);
-    bool const isIndexed = fetchIndices(set.indices, ID_COLOR_INDICES[s], set.colors);
+    arrays.fetch(set.colors, COLORS, s);
+    bool const isIndexed = fetchIndices(set.indices, COLOR_INDICES, s, set.colors);
     m_colorIndexedMask |= static_cast<unsigned int>(isIndexed) << s;
   }
 

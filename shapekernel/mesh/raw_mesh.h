@@ -17,6 +17,8 @@ namespace pxg::geometry {
 
 enum class Branches : bool;
 enum class MeshArray : unsigned int;
+class ArraysByKind;
+class ThreadPoolBase;
 struct StandardArray;
 struct MergeSettings;
 
@@ -266,6 +268,11 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   unsigned int addPoint(Vec3<float> const& position) override;
   unsigned int addPoint(float const& x, float const& y, float const& z) override;
   unsigned int duplicatePoint(unsigned int point) override;
+  // New elements for the caller to set, before anything else happens to the mesh. It may not have
+  // lost any of their kind.
+  std::span<Vec3<float>> appendPoints(unsigned int count);
+  std::span<Vec3<float>> appendNormals(unsigned int count);
+  std::span<Vec3<unsigned int>> appendTriangles(unsigned int count);
   void reservePoints(unsigned int count) override;
   void reserveTriangles(unsigned int count) override;
   unsigned int addNormal(Vec3<float> const& normal) override;
@@ -432,6 +439,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
 
   // topology.cpp
   bool buildNeighborInfo(bool forceRebuild, bool keepValidLinks) override;
+  /// The same for a mesh whose neighbourhood isn't known, on the threads of a pool if there is one.
+  bool buildNeighborInfo(ThreadPoolBase* pool);
   static void updateNeighborInfoForEdge(Triples const* triangles, EdgeLists const* backRefs,
                                         Triples* neighbors, unsigned int edge);
   static void searchNeighborInBackRefs(Triples const* triangles, EdgeLists const* backRefs,
@@ -628,12 +637,13 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void setPointState(unsigned int point, unsigned int state, Words* states);
 
   // topology.cpp
+  bool buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPoolBase* pool);
   bool buildBackRefs();
   static bool buildBackRefHelper(Triples const* triangles, EdgeLists* backRefs,
                                  unsigned int maxPointId);
   static void buildNeighborInfoHelper(Triples const* triangles, Triples* neighbors,
                                       EdgeLists* backRefs, Words* states,
-                                      Triples const* edgeFeatures);
+                                      Triples const* edgeFeatures, ThreadPoolBase* pool = nullptr);
   void updateNeighborInfoForEdge(unsigned int edge);
   void updatePointState(unsigned int point);
   void updatePointState(unsigned int point, EdgeList const& backRefs);
@@ -685,9 +695,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // array_creation.cpp
   bool createStandardArray(MeshArray kind, unsigned int set = 0);
   bool deleteStandardArray(MeshArray kind, unsigned int set = 0);
-  RawDataArrayBase* findStandardArray(MeshArray kind, unsigned int set);
-  /// What an array of the set follows or indexes into: the triangles for want of index triples.
-  RawDataArrayBase* findRelative(MeshArray kind, unsigned int set);
+  ArraysByKind arraysByKind() const;
   /// After an array has come or gone: fetches the pointers and ties the others to what is there.
   void adoptArrays();
   /// Gives all standard arrays the relations that they should have.
@@ -776,7 +784,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   bool storedFlagsHaveArrays() const;
   /// False when the arrays can't be worked with. Mends what older meshes left behind.
   bool acceptStoredArrays();
-  bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array);
+  /// The target is what the array indexes into, null when it isn't there.
+  bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array,
+                       RawDataArrayBase* target);
 
   /// Null in a copy until it is stored.
   mutable VrnUuid m_id;

@@ -109,6 +109,38 @@ constexpr char const* UUIDS_OF_SETS[][RawMesh::MAX_SETS] = {
      "E0BF50B0-8C5C-4623-88B8-BFE8B5A93B65", "10571790-7822-4108-86AE-ACC8497F561D"},
 };
 
+static_assert(RawMesh::MAX_SETS == ArraysByKind::MAX_SETS);
+
+/// Tells standard arrays by their identifiers. These are random, so that their first bytes spread
+/// them well over a table in which each stands at its byte, or behind the others that do.
+class Places {
+ public:
+  constexpr Places() {
+    for (unsigned int place = 0; place < m_ids.size(); ++place) {
+      unsigned int const ofSets = place - ArraysByKind::NUM_SINGLE;
+      m_ids[place] =
+          VrnUuid(place < ArraysByKind::NUM_SINGLE
+                      ? UUIDS[place]
+                      : UUIDS_OF_SETS[ofSets / RawMesh::MAX_SETS][ofSets % RawMesh::MAX_SETS]);
+      unsigned char at = m_ids[place].bytes()[0];
+      while (m_table[at]) ++at;
+      m_table[at] = static_cast<unsigned char>(place + 1);
+    }
+  }
+  /// NO_ID when it is no standard array.
+  constexpr unsigned int find(VrnUuid const& id) const {
+    for (unsigned char at = id.bytes()[0]; m_table[at]; ++at) {
+      if (m_ids[m_table[at] - 1u] == id) return m_table[at] - 1u;
+    }
+    return NO_ID;
+  }
+
+ private:
+  std::array<VrnUuid, ArraysByKind::NUM_PLACES> m_ids{};
+  std::array<unsigned char, 256> m_table{};  // places, counted from one
+};
+constexpr Places PLACES;
+
 RawMesh::ArrayIDs makeIds(MeshArray kind) {
   std::string const name = standardArray(kind).name;
   unsigned int const row = static_cast<unsigned int>(kind);
@@ -139,6 +171,19 @@ RawMesh::ArrayIDs const& idsOfSets(MeshArray kind) {
 std::span<StandardArray const> standardArrays() { return TABLE; }
 
 ArrayID const& standardArrayId(MeshArray kind, unsigned int set) { return idsOfSets(kind)[set]; }
+
+void ArraysByKind::add(RawDataArrayBase& array) {
+  unsigned int const place = PLACES.find(array.id().uuid());
+  if (place == NO_ID) return;
+  m_arrays[place] = &array;
+  m_end = std::max(m_end, place + 1);
+}
+
+RawDataArrayBase* ArraysByKind::findRelative(MeshArray kind, unsigned int set) const {
+  RawDataArrayBase* const array = find(kind, set);
+  if (array || kind != TEXCOORD_INDICES) return array;
+  return arrayAs<RawMesh::Triples>(find(TRIANGLES));
+}
 
 ArrayID const RawMesh::ID_POINTS = standardArrayId(POINTS);
 ArrayID const RawMesh::ID_TRIANGLES = standardArrayId(TRIANGLES);

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "shapekernel/foundation/pool_ranges.h"
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/mesh/raw_mesh.h"
 
@@ -72,7 +73,7 @@ void settleAlone(unsigned int e, Topology const& topology, unsigned int* neighbo
 
 /// Settles the edges between a point and all others, except those with lower ids.
 void settleAround(unsigned int point, Topology const& topology, unsigned int* neighbors,
-                  std::vector<Spoke>& spokes) {
+                  SmallArray<Spoke, 32>& spokes) {
   spokes.clear();
   auto const visit = [&](unsigned int other, unsigned int e, bool leaves) {
     if (other == point || !topology.backRefs->valid(other)) {
@@ -182,6 +183,14 @@ bool RawMesh::buildBackRefHelper(Triples const* triangles, EdgeLists* backRefs, 
 }
 
 bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks) {
+  return buildNeighborInfo(forceRebuild, keepValidLinks, nullptr);
+}
+
+bool RawMesh::buildNeighborInfo(ThreadPoolBase* pool) {
+  return buildNeighborInfo(false, false, pool);
+}
+
+bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPoolBase* pool) {
   // Lists and states can be gone.
   if (!forceRebuild && validNeighborInfo() && canEditTopology()) return true;
   if (!createNeighbors()) return false;
@@ -189,7 +198,8 @@ bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks) {
   if (!hasTriangles()) return true;
   if (!createPointStates() || !buildBackRefs()) return false;
   forgetNeighbors(*m_triangles, *m_edgeNeighbors, keepValidLinks);
-  buildNeighborInfoHelper(m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures);
+  buildNeighborInfoHelper(m_triangles, m_edgeNeighbors, m_backRefs, m_pointStates, m_edgeFeatures,
+                          pool);
   m_validNeighborInfo = true;
   return true;
 }
@@ -216,7 +226,7 @@ void RawMesh::forgetNeighbors(Triples const& triangles, Triples& neighbors, bool
 
 void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbors,
                                       EdgeLists* backRefs, Words* states,
-                                      Triples const* edgeFeatures) {
+                                      Triples const* edgeFeatures, ThreadPoolBase* pool) {
   bool const integrate = m_bIntegrateDegeneratedTrianglesIntoTopology;
   std::set<unsigned int> degenerated;
   if (integrate) {
@@ -226,22 +236,36 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
 
   Topology const topology(triangles, backRefs);
   unsigned int* const words = neighbors->components().data();
+  auto const inRanges = [&](auto const& job) {
+    std::size_t const numPoints = backRefs->numSlots();
+    pool ? runRanges(*pool, numPoints, 1 << 13, job) : job(std::size_t(0), numPoints);
+  };
   auto const setState = [&](unsigned int point) {
     updatePointState(neighbors, states, edgeFeatures, point, topology.edgesFrom(point));
   };
-  std::vector<Spoke> spokes;
-  backRefs->forEachUsed([&](unsigned int point) {
-    // The triangles around a point can lie anywhere in memory: send for those of a later one.
-    for (unsigned int const e : topology.edgesFrom(point + 8)) {
-      __builtin_prefetch(topology.corners + e);
-      __builtin_prefetch(words + e);
+  // Each edge is settled from one of its points alone, so that threads can share them out. States
+  // wait until all edges around a point are settled.
+  bool const withStates = !integrate && !pool;
+  inRanges([&](std::size_t first, std::size_t last) {
+    SmallArray<Spoke, 32> spokes;
+    for (auto point = static_cast<unsigned int>(first); point < last; ++point) {
+      if (!backRefs->valid(point)) continue;
+      // The triangles around a point can lie anywhere in memory: send for those of a later one.
+      for (unsigned int const e : topology.edgesFrom(point + 8)) {
+        __builtin_prefetch(topology.corners + e);
+        __builtin_prefetch(words + e);
+      }
+      settleAround(point, topology, words, spokes);
+      if (withStates) setState(point);
     }
-    settleAround(point, topology, words, spokes);
-    if (!integrate) setState(point);
   });
-  if (integrate) {
-    connectDegeneratedTriangles(degenerated, triangles, neighbors, backRefs);
-    backRefs->forEachUsed(setState);
+  if (integrate) connectDegeneratedTriangles(degenerated, triangles, neighbors, backRefs);
+  if (!withStates) {
+    inRanges([&](std::size_t first, std::size_t last) {
+      for (auto point = static_cast<unsigned int>(first); point < last; ++point) {
+        if (backRefs->valid(point)) setState(point);
+      }
+    });
   }
 
   // What is left joins ids that are no points.

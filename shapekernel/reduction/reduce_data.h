@@ -108,7 +108,9 @@ class SHAPEKERNEL_EXPORT ReduceData {
   void setCurvatureWeight(float const& weight) { m_curvatureWeight = weight; }
 
   /// The reduction ends when fewer triangles are left, in percent of those at the start: 1 by
-  /// default. With 0 the limits alone decide.
+  /// default. With 0 the limits alone decide. To come to a number whatever the shape, let sharp
+  /// edges go: set a dihedral angle of 3.2 and a feature angle of 0. Otherwise the rest of the mesh
+  /// loses the triangles that they keep. Without a distance, open pieces can vanish as a whole.
   float percentage() const { return m_percentage; }
   void setPercentage(float percentage) {
     m_percentage = percentage > 100 ? 100 : percentage >= 0 ? percentage : 0;

@@ -124,7 +124,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   void setNumLevelIterationsPos(int n) { m_numLevelIterationsPos = n; }
   void setNumLevelIterations(int n) { m_numLevelIterationsOrient = m_numLevelIterationsPos = n; }
 
-  /// 0: no messages, up to 3: all.
+  /// 0: few messages, up to 3: all.
   int getVerboseLevel() const { return m_verboseLevel; }
   void setVerboseLevel(int v) { m_verboseLevel = v; }
 

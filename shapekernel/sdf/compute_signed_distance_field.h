@@ -17,11 +17,13 @@
 namespace pxg::geometry {
 
 /// The offset moves the surface outward, inward when negative. The band is as wide as holeSize, if
-/// that is wider: set it to 0 for small parts.
+/// that is wider: set it to 0 for small parts. With sizesInPercent, the box of the input grows by
+/// half of voxelSize as a length: for parts below some 100 units, voxels come out too large.
 struct ComputeSignedDistanceFieldConfig : VoxelShrinkWrapConfig {
   /// Distances are those of the voxels' centres, or else of their lowest corners.
   unsigned char sampleAtVoxelCenter = 1;
-  /// Inside is what can't be reached from outside, or else what lies behind the surface.
+  /// Inside is what can't be reached from outside, or else what lies behind the surface or in any
+  /// solid.
   unsigned char signFromRegions = 0;
   /// On each side of the surface; 2 at the least.
   int bandWidthInVoxels = 4;

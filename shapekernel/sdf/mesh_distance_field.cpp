@@ -1,10 +1,12 @@
 #include "shapekernel/sdf/mesh_distance_field.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/mesh/nearest_index.h"
 #include "shapekernel/sdf/distance_blocks.h"
+#include "shapekernel/sdf/triangle_facing.h"
 
 namespace pxg::geometry {
 
@@ -92,9 +94,19 @@ int Mesh::distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& 
              : triangle.edgeCodes[hit.part - NearestTriangle::EDGE_0];
 }
 
+/// Corners that differ by no more than files round them are the same. Thin walls stay two.
+float Mesh::joiningDistance() const {
+  constexpr float ROUNDING = 0x1p-18f;
+  float farthest = 0;
+  for (int i = 0; i < 3; ++i) {
+    farthest = std::max({farthest, std::abs(m_inputBox.min[i]), std::abs(m_inputBox.max[i])});
+  }
+  return std::min({0.001f, actualVoxelSize() / 100, ROUNDING * farthest});
+}
+
 void Mesh::createMesh() {
   Timer const timer;
-  NearestIndex<Vec3<float>> points(std::min(0.001f, actualVoxelSize() / 100));
+  NearestIndex<Vec3<float>> points(joiningDistance());
   // Triangles mostly share corners with the last one.
   Triangle last;
   std::array<unsigned int, 3> lastIds = {NO_ID, NO_ID, NO_ID};
@@ -133,6 +145,7 @@ void Mesh::createMesh() {
     }
   }
   m_mesh->buildNeighborInfo(false, false);
+  faceAlike(*m_mesh);
   tell(2, "Time for creating mesh: %1s", timer.current());
 }
 

@@ -78,7 +78,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
       BlockThreadData* block, ComputeSDFThreadData const* data);
 
   /// Adds all triangles to the mesh, which must be empty; corners at nearly the same place become
-  /// one point.
+  /// one point, and triangles that face against those around them turn.
   void createMesh();
   /// The same for those who want to search its points: the tree, made by the mesh, takes them.
   void createMesh(IRawMesh::SearchTree<Vec3<float>>& pointTree);
@@ -86,6 +86,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
   std::shared_ptr<RawMesh> m_mesh;
 
  private:
+  float joiningDistance() const;
   void measureBlock(BlockThreadData& block, ComputeSDFThreadData const& data, float offset);
 };
 

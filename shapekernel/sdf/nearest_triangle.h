@@ -134,8 +134,6 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   bool isTouched(Vec3<float> const& place, Hit const& hit, bool isBehind) const;
   /// Up to which squared distance from there surfaces count as touching.
   float touchingBound(Vec3<float> const& place) const;
-  /// By all of the surfaces that pass there; nothing when they are no solids.
-  std::optional<bool> isBehindSolids(Vec3<float> const& place, Hit const& hit) const;
   /// Whether all triangles hang together, leave no edge open and nowhere lie upon each other.
   bool isOneSurface() const;
 

@@ -1,8 +1,11 @@
 // The distance of each voxel to a surface, negative inside.
 //
-// Distances are halves relative to the mean of their block, and exist where somebody has put them:
-// all other voxels read as no number. While a block is filled voxel by voxel it has a temporary
-// layer of floats.
+// Distances exist where somebody has put them: all other voxels read as no number. While a block is
+// filled voxel by voxel it has a temporary layer of floats.
+//
+// Then they are halves relative to the mean of their block. That suits voxels of 0.00001 to 1,000
+// units: smaller ones see steps, and with larger ones distances more than 65,504 from the mean are
+// cut off.
 //
 // From compression level 2 on, blocks are packed while nobody uses them. Who reads or writes a
 // voxel pins its block, and keeps it until he calls updateCompression. So that threads don't

@@ -26,35 +26,41 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
   });
 
   std::vector<unsigned int> open;
+  std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> boxes;
+  auto const add = [&](std::vector<unsigned int> const& triangles, WindingNumber&& number) {
+    auto const part = static_cast<unsigned int>(m_parts.size());
+    BoundingBox<Vec3<float>> box;
+    for (unsigned int const t : triangles) {
+      m_partOfTriangle[t] = part;
+      for (int i = 0; i < 3; ++i) box.extend(mesh.point(corners[t][i]));
+    }
+    if (number.isOfSolid()) boxes.push_back({box, part});
+    m_parts.push_back(std::move(number));
+  };
   for (auto const& triangles : trianglesOfParts) {
     WindingNumber number(mesh, triangles);
     if (number.isClosed()) {
-      for (unsigned int const t : triangles) {
-        m_partOfTriangle[t] = static_cast<unsigned int>(m_parts.size());
-      }
-      m_parts.push_back(std::move(number));
+      add(triangles, std::move(number));
     } else {
       open.insert(open.end(), triangles.begin(), triangles.end());
     }
   }
-  if (open.empty()) return;
-  for (unsigned int const t : open) {
-    m_partOfTriangle[t] = static_cast<unsigned int>(m_parts.size());
-  }
-  m_parts.emplace_back(mesh, open);
+  if (!open.empty()) add(open, WindingNumber(mesh, open));
+  if (!boxes.empty()) m_boxesOfSolids.build(boxes, /*method: by surface*/ 2);
 }
 
-std::optional<bool> SolidParts::isBehind(Vec3<float> const& place,
-                                         std::span<unsigned int const> parts) const {
-  float sum = 0, limit = 0;
-  for (unsigned int const part : parts) {
-    WindingNumber const& number = m_parts[part];
-    if (!number.isOfSolid()) continue;
-    if (limit == 0) limit = 0.5f * static_cast<float>(number.numberInside());
-    sum += number(place);
-  }
-  if (limit == 0) return {};
-  return sum > limit;
+bool SolidParts::isInAny(Vec3<float> const& place) const {
+  float sum = 0;
+  m_boxesOfSolids.visitNearest(
+      place, 0, [&](unsigned int part, unsigned int, float&) { sum += m_parts[part](place); });
+  return sum > 0.5f;
+}
+
+std::optional<bool> SolidParts::isInside(Vec3<float> const& place, unsigned int part) const {
+  if (isInAny(place)) return true;
+  WindingNumber const& number = m_parts[part];
+  if (!number.isOfSolid()) return {};
+  return number(place) > 0.5f * static_cast<float>(number.numberInside());
 }
 
 }  // namespace pxg::geometry

@@ -3,15 +3,18 @@
 // Triangles that share points are a part. Each closed part is judged by itself, so that the side of
 // a place depends neither on a sheet beside it nor on a solid that is turned inside out. Open parts
 // may close a space together: they are taken as one.
+//
+// Solids can run through each other: what lies in one of them is inside, unless a cavity has taken
+// it out.
 
 #pragma once
 
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/sdf/winding_number.h"
+#include "shapekernel/spatial/primitive_bvh.h"
 
 namespace pxg::geometry {
 
@@ -24,13 +27,16 @@ class SHAPEKERNEL_EXPORT SolidParts {
 
   unsigned int partOf(unsigned int triangle) const { return m_partOfTriangle[triangle]; }
   bool isSolid(unsigned int part) const { return m_parts[part].isOfSolid(); }
-  /// Whether the place is behind the surface that these parts are together, which meet where it is
-  /// nearest to the place. Nothing when none of them is a solid.
-  std::optional<bool> isBehind(Vec3<float> const& place, std::span<unsigned int const> parts) const;
+  /// Whether the place is in a solid, and not in a cavity there.
+  bool isInAny(Vec3<float> const& place) const;
+  /// The same, or whether it is behind the surface of the part, which may be turned inside out.
+  /// Nothing when that is no solid, either.
+  std::optional<bool> isInside(Vec3<float> const& place, unsigned int part) const;
 
  private:
   std::vector<unsigned int> m_partOfTriangle;
   std::vector<WindingNumber> m_parts;
+  IndexedPrimitiveBVH<Vec3<float>> m_boxesOfSolids;
 };
 
 }  // namespace pxg::geometry

@@ -11,14 +11,27 @@
 // triangles beside it have been split. Levels count these half steps: a triangle of an odd level
 // waits for its flip. Every triangle of an even level knows the point that will split it.
 //
+// Points stay where they are, and the surface bends through them. Beside long triangles at sharp
+// edges it bulges out: InstantMesh makes even ones of them before.
+//
+// What will split a triangle is a point of the mesh already, without triangles. For others, copy
+// the mesh without these:
+//
+//   RawMesh result(mesh);
+//   result.points()->forEachUsed([&](unsigned int point) {
+//     if (result.unusedPoint(point)) result.removePoint(point);
+//   });
+//   result.compact();
+//
 // Points, triangles and their neighbours are those of the base. What the refinement knows of them
 // lies in further arrays of the mesh. Whoever merges, removes, adds or compacts elements afterwards
 // must call initSubdivision again. So must whoever goes on after memory has run out.
 //
 // The parts of a triangle take over its features, its face and its group, and where normals,
 // colours or texture coordinates have ids of their own, those of its corners. New values are not
-// computed; undoing brings back those that were there. Edge features stay where they are while
-// other edges take these places, so they count at the start only.
+// computed, and those that go by point are 0 at new points; undoing brings back what was there.
+// Edge features stay where they are while other edges take these places, so they count at the start
+// only.
 
 #pragma once
 

@@ -74,31 +74,37 @@ FaceValues normalsOf(RawMesh const& mesh, std::vector<unsigned int> const& globa
   return normals;
 }
 
-unsigned int numValues(std::vector<FaceValues> const& faces) {
-  std::size_t count = 0;
-  for (FaceValues const& face : faces) count += face.ids.size();
-  return static_cast<unsigned int>(count);
-}
-
 /// Adds some values and those of all faces to the global mesh, where close ones are one. Returns
-/// the global ids by the ids in each face.
-template <typename Add>
+/// the global ids by the ids in each face. append(n) makes n places for values.
+template <typename Append>
 std::vector<std::vector<unsigned int>> addMerged(std::span<Vec3<float> const> first,
                                                  std::vector<FaceValues> const& faces,
-                                                 float distance, StageRunner& stage, Add add) {
-  std::vector<Vec3<float>> values;
-  values.reserve(first.size() + numValues(faces));
-  values.assign(first.begin(), first.end());
-  std::vector<std::size_t> starts;
-  for (FaceValues const& face : faces) {
-    starts.push_back(values.size());
-    values.insert(values.end(), face.values.begin(), face.values.end());
+                                                 float distance, StageRunner& stage,
+                                                 Append append) {
+  std::vector<std::size_t> starts = {first.size()};
+  for (FaceValues const& face : faces) starts.push_back(starts.back() + face.values.size());
+  std::vector<Vec3<float>> values(starts.back());
+  std::ranges::copy(first, values.begin());
+  stage.runSilently(faces.size(), [&](std::size_t f) {
+    std::ranges::copy(faces[f].values, values.begin() + starts[f]);
+  });
+  std::vector<unsigned int> const joined = joinNearest(values, distance, stage);
+  std::vector<unsigned int> ids(joined.size());
+  unsigned int numKept = 0;
+  for (unsigned int i = 0; i < ids.size(); ++i) {
+    ids[i] = joined[i] == i ? numKept++ : ids[joined[i]];
   }
-  std::vector<unsigned int> ids = joinNearest(values, distance, stage);
-  for (unsigned int i = 0; i < ids.size(); ++i) ids[i] = ids[i] == i ? add(values[i]) : ids[ids[i]];
+  std::span<Vec3<float>> const kept = append(numKept);
+  auto const keep = [&](std::size_t begin, std::size_t end) {
+    for (std::size_t i = begin; i < end; ++i) {
+      if (joined[i] == i) kept[ids[i]] = values[i];
+    }
+  };
+  keep(0, first.size());
 
   std::vector<std::vector<unsigned int>> globalIds(faces.size());
   stage.runSilently(faces.size(), [&](std::size_t f) {
+    keep(starts[f], starts[f + 1]);
     std::vector<unsigned int> const& ofFace = faces[f].ids;
     if (ofFace.empty()) return;
     globalIds[f].assign(std::ranges::max(ofFace) + 1, NO_ID);
@@ -171,27 +177,36 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
 
   // Each array is filled before others are tied to it: that way they get their elements at once.
   globalMesh.doUpdateNeighborInfo(false);
-  auto const numSeamPoints = static_cast<unsigned int>(links.seams.places().size());
-  globalMesh.reservePoints(numSeamPoints + numValues(points));
   links.points = addMerged(links.seams.places(), points, mergeDistance, stage,
-                           [&](Vec3<float> const& p) { return globalMesh.addPoint(p); });
+                           [&](unsigned int n) { return globalMesh.appendPoints(n); });
 
-  unsigned int numTriangles = 0;
-  for (auto const& mesh : m_faceMeshes) numTriangles += mesh ? mesh->numTriangles() : 0;
-  globalMesh.reserveTriangles(numTriangles);
+  std::vector<unsigned int> firstTriangles(numFaces + 1);
   links.triangles.resize(numFaces);
-  for (std::size_t f = 0; f < numFaces; ++f) {
-    std::vector<unsigned int> const& globalPoints = links.points[f];
-    if (globalPoints.empty()) continue;
-    RawMesh const& mesh = *m_faceMeshes[f];
-    links.triangles[f].assign(mesh.maxTriangleId() + 1, NO_ID);
-    mesh.triangles()->forEachUsed([&](unsigned int t) {
-      Vec3<unsigned int> const& corners = mesh.triangle(t);
-      unsigned int const a = globalPoints[corners.x], b = globalPoints[corners.y],
-                         c = globalPoints[corners.z];
-      if (a != b && b != c && c != a) links.triangles[f][t] = globalMesh.addTriangle(a, b, c);
+  auto const cornersOf = [&](std::size_t f, unsigned int t) {
+    Vec3<unsigned int> const& corners = std::as_const(*m_faceMeshes[f]).triangle(t);
+    std::vector<unsigned int> const& ids = links.points[f];
+    return Vec3<unsigned int>(ids[corners.x], ids[corners.y], ids[corners.z]);
+  };
+  stage.runSilently(numFaces, [&](std::size_t f) {
+    if (links.points[f].empty()) return;
+    links.triangles[f].assign(m_faceMeshes[f]->maxTriangleId() + 1, NO_ID);
+    unsigned int count = 0;
+    m_faceMeshes[f]->triangles()->forEachUsed([&](unsigned int t) {
+      Vec3<unsigned int> const c = cornersOf(f, t);
+      if (c.x != c.y && c.y != c.z && c.z != c.x) links.triangles[f][t] = count++;
     });
-  }
+    firstTriangles[f + 1] = count;
+  });
+  std::partial_sum(firstTriangles.begin(), firstTriangles.end(), firstTriangles.begin());
+  std::span<Vec3<unsigned int>> const triangles = globalMesh.appendTriangles(firstTriangles.back());
+  stage.runSilently(numFaces, [&](std::size_t f) {
+    for (unsigned int t = 0; t < links.triangles[f].size(); ++t) {
+      unsigned int& added = links.triangles[f][t];
+      if (added == NO_ID) continue;
+      added += firstTriangles[f];
+      triangles[added] = cornersOf(f, t);
+    }
+  });
 
   std::vector<FaceValues> normals(numFaces);
   stage.runSilently(numFaces, [&](std::size_t f) {
@@ -199,10 +214,8 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
     normals[f] = normalsOf(*m_faceMeshes[f], links.triangles[f]);
   });
   globalMesh.createNormalIndices();
-  globalMesh.reserveNormals(numValues(normals));
-  auto const globalNormals =
-      addMerged({}, normals, std::numeric_limits<float>::epsilon(), stage,
-                [&](Vec3<float> const& n) { return globalMesh.addNormal(n); });
+  auto const globalNormals = addMerged({}, normals, std::numeric_limits<float>::epsilon(), stage,
+                                       [&](unsigned int n) { return globalMesh.appendNormals(n); });
 
   globalMesh.createEdgeFeatures();
   globalMesh.createTriangleFaceIdxArray();
@@ -226,7 +239,7 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
   for (auto const& ofFace : boundaryEdges) {
     for (unsigned int const e : ofFace) globalMesh.setEdgeFeature(e, 1);
   }
-  globalMesh.buildNeighborInfo(false, false);
+  globalMesh.buildNeighborInfo(stage.pool());
 
   // What the reduction of seams has to keep, and the places on which the faces have agreed.
   std::vector<std::vector<unsigned int>> pinned(m_faceMeshes.size());

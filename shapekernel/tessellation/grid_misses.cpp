@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/bilinear_patch.h"
 #include "shapekernel/tessellation/cell_diagonal.h"
 
 namespace pxg::geometry {
@@ -58,6 +59,8 @@ void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::s
                       double tolerance, double limit, std::optional<bool> isRising,
                       std::function<bool(MissingCell const&)> const& visit) {
   Array<double> const &u = surface.sampleSlotU(0), &v = surface.sampleSlotV(0);
+  double const area = (u.back() - u.front()) * (v.back() - v.front());
+  if (0.25 * bilinearTwist(surface) * area < 0.99 * limit) return;
   std::size_t const numCells = u.size() - 1;
   int stepsU = 0;
   for (std::size_t i = 0; i < numCells; ++i) {

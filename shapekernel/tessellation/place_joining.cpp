@@ -85,6 +85,7 @@ std::vector<unsigned int> joinNearest(std::span<Place const> places, float dista
                                       StageRunner& stage) {
   std::vector<unsigned int> joined(places.size());
   std::iota(joined.begin(), joined.end(), 0u);
+  if (places.empty()) return joined;
 
   constexpr std::size_t PLACES_FOR_A_JOB = 1 << 14;
   auto const forAll = [&](auto const& visit) {

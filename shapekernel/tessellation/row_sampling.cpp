@@ -111,6 +111,8 @@ void BodyTessellator::sampleFinely(Row& row, TessellatorConfig const& config) co
 BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& request,
                                                 unsigned int mode) const {
   Row row = takeRow(spare, request);
+  TessellatorConfig config = *request.config;
+  config.setMaxDist(request.maxDist);
   auto const store = [&](auto const& samplesOf) {
     for (SurfaceArrayTessData& data : row) {
       Surface const& s = *data.surface;
@@ -126,8 +128,8 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   bool const isSimple = std::ranges::all_of(row, isSimplePlane);
   bool const isAdaptive = (mode & ADAPTIVE_SAMPLES) != 0;
   if (isAdaptive) {
-    sampleFinely(row, request.config);
-    if (!isSimple) getSamplesFromFineSampling(row, request.config, true);
+    sampleFinely(row, config);
+    if (!isSimple) getSamplesFromFineSampling(row, config, true);
     store(linesOf);
   }
   bool const areMissing = std::ranges::any_of(
@@ -135,7 +137,6 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   if ((mode & ARC_LENGTH_SAMPLES) && (areMissing || !isAdaptive)) {
     double const length = m_config.maxLengthOfArcLengthSamples();
     if (!isSimple && !(isAdaptive && measures(row, length))) {
-      TessellatorConfig config = request.config;
       config.setMaxLength(length);
       config.setMaxNormalAngle(180);
       sampleFinely(row, config);
@@ -177,7 +178,8 @@ void BodyTessellator::getAdaptiveParamsOfSurface(Surface const* surface,
                                                  unsigned int mode) const {
   Row spare;
   if (surface->isEmpty()) return;
-  sampleRow(spare, {surface, alongV, soundLimits(config), rowThrough(surface, alongV)}, mode);
+  TessellatorConfig const sound = soundLimits(config);
+  sampleRow(spare, {surface, alongV, &sound, sound.maxDist(), rowThrough(surface, alongV)}, mode);
 }
 
 }  // namespace pxg::geometry

@@ -42,15 +42,17 @@ std::size_t BodySegments::slotOf(Segment const* segment) const {
 BodyTessellator::SegmentPairs BodyTessellator::findPairs(StageRunner& stage) const {
   SegmentPairs pairs{BodySegments(*m_body, stage), {}};
   BodySegments const& segments = pairs.segments;
-  pairs.partners.resize(segments.size());
+  pairs.partners.resize(segments.size(), NO_ID);
+  // The first of the two is asked: the other one would tell the same.
   stage.runSilently(segments.size(), [&](std::size_t i) {
-    TrimLoopSegment const* const partner = partnerOf(segments.all[i]);
-    pairs.partners[i] = partner ? segments.find(partner) : NO_ID;
+    TrimLoopSegment const* const segment = segments.all[i];
+    if (!segment->neighbor() || segments.find(segment) != i) return;
+    unsigned int const partner = segments.find(segment->neighbor());
+    if (partner != NO_ID && i < partner && partnerOf(segment)) pairs.partners[i] = partner;
   });
-  // In a damaged body, only one of the two may see the other.
   for (unsigned int i = 0; i < pairs.size(); ++i) {
-    unsigned int& partner = pairs.partners[i];
-    if (partner != NO_ID && pairs.partners[partner] != i) partner = NO_ID;
+    unsigned int const partner = pairs.partners[i];
+    if (partner != NO_ID) pairs.partners[partner] = i;
   }
   return pairs;
 }

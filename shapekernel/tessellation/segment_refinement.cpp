@@ -2,12 +2,12 @@
 // surface; then finer between samples that are there.
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
 #include <numbers>
 
 #include "shapekernel/foundation/finite.h"
+#include "shapekernel/tessellation/bilinear_patch.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
@@ -37,25 +37,18 @@ struct Image {
   }
 };
 
-/// How far chords are from the image of a straight segment on a bilinear patch, where it runs along
-/// a parabola.
-class Parabola {
+/// Tells where one chord is enough for a straight segment: on a bilinear patch, it is a parabola.
+class ChordTest {
  public:
-  explicit Parabola(Image const& image) {
+  explicit ChordTest(Image const& image) {
     auto const& [segment, surface] = image;
-    if (segment.degree() > 1 || segment.numKnots() > 2 || segment.isRational()) return;
-    if (surface.degreeU() > 1 || surface.knotsU().size() > 2 || surface.isPeriodicU()) return;
-    if (surface.degreeV() > 1 || surface.knotsV().size() > 2 || surface.isPeriodicV()) return;
-    if (surface.isRational()) return;
-    Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
-    std::array<Vec3<double>, 4> const corners = cornersOf(surface);
-    m_twist = (corners[0] - corners[1] - corners[2] + corners[3]).length() /
-              ((u.y - u.x) * (v.y - v.x));
+    bool const isStraight =
+        segment.degree() == 1 && segment.numKnots() == 2 && !segment.isRational();
+    if (isStraight) m_twist = bilinearTwist(surface);
   }
 
-  /// Whether one chord between two samples is all that the limits ask for.
-  bool isFlat(Sample const& a, Sample const& b, TessellatorConfig const& config) const {
-    if (!(m_twist < std::numeric_limits<double>::infinity())) return false;
+  bool isEnough(Sample const& a, Sample const& b, TessellatorConfig const& config) const {
+    if (!std::isfinite(m_twist)) return false;
     Vec2<double> const way = b.point2D() - a.point2D();
     double const chord = (b.point() - a.point()).length();
     double const height = 0.25 * m_twist * std::abs(way.x * way.y);
@@ -64,7 +57,7 @@ class Parabola {
   }
 
  private:
-  double m_twist = std::numeric_limits<double>::infinity();  // the mixed derivative
+  double m_twist = std::numeric_limits<double>::infinity();
 };
 
 /// Divides the way from the first to the last parameter where the normal has turned by the limit.
@@ -143,13 +136,13 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
 
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;
-  Parabola const parabola(image);
+  ChordTest const chord(image);
   std::list<SurfaceArrayTessData> chain;
   SegmentSamples refined;
   refined.reserve(samples.size());
   refined.push_back(samples.front());
   for (std::size_t j = 0; j + 1 < samples.size(); ++j) {
-    if (!withNormals && parabola.isFlat(samples[j], samples[j + 1], config)) {
+    if (!withNormals && chord.isEnough(samples[j], samples[j + 1], config)) {
       refined.push_back(samples[j + 1]);
       continue;
     }

@@ -60,8 +60,7 @@ struct Course {
     double length = 0;
     Vec3<double> last = start;
     for (int i = 1; i < NUM_CHORDS; ++i) {
-      Vec3<double> const point =
-          pointAt(segment, range.x + (range.y - range.x) * i / NUM_CHORDS);
+      Vec3<double> const point = pointAt(segment, range.x + (range.y - range.x) * i / NUM_CHORDS);
       length += (point - last).length();
       last = point;
     }
@@ -238,8 +237,7 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
     return isNear(a.start, isOpposite ? b.end : b.start) &&
            isNear(a.end, isOpposite ? b.start : b.end);
   };
-  return meet(std::min(a.leastLength(), b.leastLength())) ||
-                 meet(std::min(a.length(), b.length()))
+  return meet(std::min(a.leastLength(), b.leastLength())) || meet(std::min(a.length(), b.length()))
              ? neighbor
              : nullptr;
 }

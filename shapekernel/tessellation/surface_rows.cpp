@@ -555,11 +555,9 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ch
     constexpr std::size_t CURVATURES_FOR_A_SPAN = 12;
     bool const looksForChanges =
         m_config.minConsideredCurvature() > std::numeric_limits<double>::epsilon();
-    std::size_t const step = looksForChanges  ? 1
-                             : s.isStraight() ? data.params.size()
-                                              : data.params.size() / (CURVATURES_FOR_A_SPAN *
-                                                                      s.knots().size()) +
-                                                    1;
+    std::size_t step = data.params.size() / (CURVATURES_FOR_A_SPAN * s.knots().size()) + 1;
+    if (s.isStraight()) step = data.params.size();  // there is none, which one value says
+    if (looksForChanges) step = 1;
 
     data.rows = representativeRows(s, data.params, data.rows, !withNormals);
     data.tessData.resize(data.rows.size());

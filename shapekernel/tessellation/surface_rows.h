@@ -46,11 +46,13 @@ struct BodyTessellator::SurfaceArrayTessData {
   Array<double> selectedParams;     // ascending
 };
 
-/// A row that is to be sampled: the one through a surface.
+/// A row that is to be sampled: the one through a surface. The distance takes the place of that in
+/// the configuration.
 struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
-  TessellatorConfig config;
+  TessellatorConfig const* config;
+  double maxDist;
   std::list<Body::SurfaceOrientTupel> members;
 };
 

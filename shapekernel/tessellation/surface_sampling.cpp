@@ -179,9 +179,8 @@ class BodyTessellator::SurfaceSampling {
   std::vector<RowRequest> requestRows(Directions<BitField>& done, bool alongV) const {
     std::vector<RowRequest> rows;
     takeRows(m_tessellator, done[alongV], done[!alongV], alongV, [&](unsigned int i, auto row) {
-      rows.push_back({&surfaceOf(i), alongV, m_configs[i], std::move(row)});
-      rows.back().config.setMaxDist(
-          std::ldexp(m_configs[i].maxDist(), -m_numHalvings[alongV][i]));
+      double const maxDist = std::ldexp(m_configs[i].maxDist(), -m_numHalvings[alongV][i]);
+      rows.push_back({&surfaceOf(i), alongV, &m_configs[i], maxDist, std::move(row)});
     });
     return rows;
   }

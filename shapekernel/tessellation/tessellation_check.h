@@ -38,7 +38,7 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   struct Result {
     unsigned int numSamples = 0;
     unsigned int numSamplesAboveLimit = 0;  // farther than the configuration's maxDist
-    SamplePoint maxSample;
+    SamplePoint maxSample;  // below the limit, the distance can be less than it says
     double meanDistanceAboveLimit = 0;
     std::vector<SamplePoint> worstSamples;  // above the limit, the farthest first
   };

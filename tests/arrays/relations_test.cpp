@@ -84,6 +84,9 @@ TEST(ConnectedArrays, HaveTheSameElementsAndHoles) {
   EXPECT_FALSE(triangles.valid(1) || colors.valid(1));
   colors.clear();
   EXPECT_TRUE(triangles.empty() && lists.numArrays() == 0);
+  EXPECT_EQ(triangles.append(2), 0u);
+  EXPECT_EQ(triangles.append(100), 2u);
+  EXPECT_TRUE(colors[101].w == 1 && colors.size() == 102 && lists.numArrays() == 102);
 
   colors.disconnect();
   EXPECT_TRUE(lists.isConnected());

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "expected_topology.h"
+#include "shapekernel/foundation/thread_pool.h"
 #include "shapes.h"
 
 using namespace pxg::geometry;
@@ -74,6 +75,22 @@ TEST(Topology, EdgesBetweenTwoPointsAreNeighboursOneAgainstOne) {
     EXPECT_EQ(neighborWords(mesh), c.words);
     EXPECT_EQ(pointStates(mesh), c.states);
   }
+}
+
+TEST(Topology, IsTheSameOnManyThreads) {
+  constexpr unsigned int NUM_POINTS = 30000;
+  std::minstd_rand random(2);
+  RawMesh alone = meshOf(NUM_POINTS, {});
+  for (int i = 0; i < 60000; ++i) {
+    unsigned int const first = random() % NUM_POINTS;
+    auto const near = [&] { return (first + random() % 8 * 9973) % NUM_POINTS; };
+    alone.addTriangle(first, near(), near());
+  }
+  RawMesh shared(alone);
+  ThreadPool pool(4, 100u, nullptr);
+  ASSERT_TRUE(alone.buildNeighborInfo(false, false) && shared.buildNeighborInfo(&pool));
+  EXPECT_TRUE(neighborWords(shared) == neighborWords(alone));
+  EXPECT_TRUE(pointStates(shared) == pointStates(alone));
 }
 
 TEST(Topology, OfAnySoupFollowsFromItsTriangles) {

@@ -94,6 +94,27 @@ TEST(MeshDistance, IsThatToTheSurfaceInABandAroundIt) {
   }
 }
 
+TEST(MeshDistance, IsPositiveBehindWallsMuchThinnerThanAVoxel) {
+  std::vector<Corners> hollow = sphereOf(20, 60);
+  for (auto const& [a, b, c] : sphereOf(19.99f, 60)) hollow.push_back({a, c, b});
+  visitVoxels(*fieldOf(hollow, Config(1)), [&](Vec3<float> const& center, float distance) {
+    EXPECT_NEAR(distance, std::abs(center.length() - 20), 0.06) << center;
+  });
+}
+
+TEST(MeshDistance, DoesNotMindTrianglesThatFaceTheWrongWay) {
+  // A few of them, or every other.
+  for (std::size_t const step : {37u, 2u}) {
+    std::vector<Corners> triangles = sphereOf(20, 60);
+    for (std::size_t i = 0; i < triangles.size(); i += step) {
+      std::swap(triangles[i][0], triangles[i][1]);
+    }
+    visitVoxels(*fieldOf(triangles, Config(1)), [&](Vec3<float> const& center, float distance) {
+      EXPECT_NEAR(distance, center.length() - 20, 0.06);
+    });
+  }
+}
+
 TEST(MeshDistance, IsThereAllAroundTheSurfaceThatAnOffsetHasMoved) {
   for (float const offset : {12.f, -9.f}) {
     Config config(1);

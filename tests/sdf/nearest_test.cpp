@@ -108,7 +108,8 @@ TEST(NearestTriangle, TellsTheInsideOfAnyClosedSolid) {
     for (Vec3<float> const& size : {Vec3<float>(1, 1, 1), {1, 0.05f, 1}, {0.1f, 0.1f, 1}}) {
       // Long edges of any angle, and more triangles on one side of a corner than on the other.
       auto const triangles = wedgeOf(size * unit);
-      for (auto const& joined : {triangles, doubled(triangles), cutApart(triangles)}) {
+      for (auto const& joined : {triangles, doubled(triangles), cutApart(triangles),
+                                 filled(triangles, 0), filled(triangles, 1e-5f)}) {
         Search const wedge(joined);
         for (int i = 0; i < 2000; ++i) {
           Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
@@ -136,6 +137,26 @@ TEST(NearestTriangle, SeesThroughWallsWithinASolid) {
       if (std::abs(distance) < 1e-5f) continue;
       EXPECT_EQ(distance < 0, BoundingBox<Vec3<float>>({}, size).contains(p)) << p;
     }
+  }
+}
+
+TEST(NearestTriangle, IsInsideAnyOfSolidsThatRunThroughEachOther) {
+  std::minstd_rand random;
+  std::uniform_real_distribution<float> coordinate(-1, 3);
+  Vec3<float> const size(2, 2, 2), along(0.5f, 0.3f, -0.6f);
+  std::vector<Corners> moved, cavity;
+  for (auto const& [a, b, c] : wedgeOf(size)) {
+    moved.push_back({a + along, b + along, c + along});
+    Vec3<float> const within(0.2f, 0.2f, 0.2f);
+    cavity.push_back({a * 0.25f + within, c * 0.25f + within, b * 0.25f + within});
+  }
+  Search const both(joined(joined(wedgeOf(size), moved), cavity));
+  for (int i = 0; i < 4000; ++i) {
+    Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
+    float const distance = both.signedDistance(p);
+    if (std::abs(distance) < 1e-5f) continue;
+    bool const isInCavity = isInWedge(p - Vec3<float>(0.2f, 0.2f, 0.2f), size * 0.25f);
+    EXPECT_EQ(distance < 0, isInWedge(p - along, size) || (isInWedge(p, size) && !isInCavity)) << p;
   }
 }
 

@@ -82,6 +82,24 @@ inline std::vector<Corners> cutApart(std::vector<Corners> const& triangles) {
   return result;
 }
 
+/// The corners in the middle of edges lie beside them, and the gaps are filled: with triangles that
+/// have no area or, where the corners lie too far out, with folds.
+inline std::vector<Corners> filled(std::vector<Corners> const& triangles, float outward) {
+  std::vector<Corners> result;
+  for (std::size_t i = 0; i < triangles.size(); ++i) {
+    auto const& [a, b, c] = triangles[i];
+    if (i % 3 != 0) {
+      result.push_back(triangles[i]);
+      continue;
+    }
+    Vec3<float> const onEdge = (a + b) * 0.5f, middle = onEdge + (onEdge - c) * outward;
+    result.push_back({a, middle, c});
+    result.push_back({middle, b, c});
+    result.push_back({a, b, middle});
+  }
+  return result;
+}
+
 /// A sphere of 2 n (n - 1) triangles around the origin.
 inline std::vector<Corners> sphereOf(float radius, int n) {
   auto const at = [=](int ring, int side) {

@@ -86,6 +86,14 @@ TEST(BodyTessellator, AFaceThatCantBeMeshedIsLeftOutAndTheOthersStay) {
   }
 }
 
+TEST(BodyTessellator, WhereNoFaceCanBeMeshedTheGlobalMeshIsEmpty) {
+  Body body;
+  body.createFace(0);
+  Tessellation const result = tessellate(body);
+  ASSERT_TRUE(result.global);
+  EXPECT_EQ(result.global->numTriangles(), 0u);
+}
+
 /// Chords of a face as large as this can't come as close as asked.
 TEST(BodyTessellator, ACornerFarOutDoesntHoldTheOthersUp) {
   Body body = makeBox();

@@ -10,6 +10,7 @@
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/remeshing/edge_quad.h"
 #include "shapekernel/remeshing/instant_mesh.h"
+#include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
@@ -68,6 +69,7 @@ float InstantMesh::getMinDistOfQuadToInput(std::array<Plane<float>, 6> const& pl
   std::vector<unsigned int> edges;
   for (unsigned int const p : inputPoints) {
     for (unsigned int const r : input.edgesFrom(p)) {
+      if (!isWhole(mappedTriangle(edge::triangle(r)))) continue;
       for (unsigned int const h : {r, edge::next(r), edge::prev(r)}) {
         edges.push_back(std::min(h, input.neighbor(h)));
       }
