@@ -396,6 +396,7 @@ class TarskIO::BodyConversion {
       forEachSegment(*m_body.face(static_cast<int>(f)), [&](Face::TrimLoopSegment& segment) {
         if (!isLinked(segment)) return;
         unsigned int const other = m_body.faceIdx(segment.neighbor()->face());
+        if (other == f) return;  // a seam
         if (other == NO_ID || groupOf[other] == groupOf[f]) {
           segment.setNeighbor(nullptr);
         } else if (!isCut[other]) {

@@ -189,6 +189,16 @@ TEST(SegmentNeighbors, OfSolidsThatShareOneEdgeBelongToTheSameSolidHoweverManyTh
   }
 }
 
+TEST(SegmentNeighbors, OfCopiesInOnePlaceBelongToTheSameCopyThoughOneLacksAFace) {
+  for (int const count : {4, 80}) {
+    Body body;
+    for (int i = 0; i < count; ++i) addBox(body, {}, {10, 20, 30}, i);
+    body.deleteFace(11);  // the upper lid of the second box
+    findNeighbors(body, 0.05);
+    EXPECT_EQ(countWrong(body), 4) << count;
+  }
+}
+
 TEST(SegmentNeighbors, OfSlicesOfABallAreTheNextOnesThoughAllEndAtThePoles) {
   NURBSSurface const ball = NURBSSurface::createEllipsoid({}, {50, 0, 0}, {0, 50, 0}, {0, 0, 50});
   Vec2<double> const u = ball.domainRangeU(), v = ball.domainRangeV();

@@ -27,6 +27,26 @@ std::uint64_t hashOf(Face const& face) {
   return hash;
 }
 
+struct FacePair {
+  unsigned int a, b;
+};
+
+/// The copies of two faces that belong to one copy of the part. Mostly they lie as far apart in the
+/// body as the originals; some may be missing. Else they are taken in their order.
+std::vector<FacePair> pairUp(std::vector<unsigned int> const& copies,
+                             std::vector<unsigned int> const& others, FacePair const& originals) {
+  std::vector<FacePair> pairs;
+  for (unsigned int const a : copies) {
+    unsigned int const b = a + originals.b - originals.a;
+    if (std::ranges::binary_search(others, b)) pairs.push_back({a, b});
+  }
+  std::size_t const count = std::min(copies.size(), others.size());
+  if (2 * pairs.size() > count) return pairs;
+  pairs.clear();
+  for (std::size_t k = 0; k < count; ++k) pairs.push_back({copies[k], others[k]});
+  return pairs;
+}
+
 }  // namespace
 
 FaceCopies::FaceCopies(Body& body, Body::FaceSet const& faces) : m_body(body) {
@@ -76,13 +96,13 @@ bool FaceCopies::linkLikeOriginals() const {
     if (m_copiesOf[segments.face(i)] == NO_ID) continue;
     unsigned int const j = segments.find(segments[i]->neighbor());
     if (j == NO_ID || m_copiesOf[segments.face(j)] == NO_ID) continue;
-    Copies const &copies = m_copies[m_copiesOf[segments.face(i)]],
-                 &others = m_copies[m_copiesOf[segments.face(j)]];
-    for (std::size_t k = 0; k < std::min(copies.size(), others.size()); ++k) {
+    FacePair const originals{segments.face(i), segments.face(j)};
+    for (auto const [f, g] :
+         pairUp(m_copies[m_copiesOf[originals.a]], m_copies[m_copiesOf[originals.b]], originals)) {
       auto const copyOf = [&](unsigned int segment, unsigned int face) {
         return segments[firstOf[face] + segment - firstOf[segments.face(segment)]];
       };
-      Face::TrimLoopSegment &a = *copyOf(i, copies[k]), &b = *copyOf(j, others[k]);
+      Face::TrimLoopSegment &a = *copyOf(i, f), &b = *copyOf(j, g);
       if (isLinked(a) || isLinked(b)) continue;
       a.setNeighbor(&b, segments[i]->hasNeighborSameOrientation());
       changed = true;
