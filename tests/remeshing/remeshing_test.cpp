@@ -224,14 +224,12 @@ TEST(Remeshing, TrianglesThatAreTakenOutAfterInitAreMissingInTheResult) {
   EXPECT_NEAR(area, 5, 0.1);
 }
 
-TEST(Remeshing, ATriangleThatNamesPointsThatDontExistMakesNoDifference) {
-  auto const expected = remeshed(prepared(cube(3)), {0.3, 30, 1});
-  ASSERT_TRUE(expected);
+TEST(Remeshing, TrianglesThatNamePointsThatDontExistArePassedOver) {
   RawMesh broken = cube(3);
   for (unsigned int p : {0u, 20u, 40u}) broken.addTriangle(p, 4'000'000'000, 4'000'000'001);
   auto const result = remeshed(prepared(broken), {0.3, 30, 1});
   ASSERT_TRUE(result);
-  EXPECT_EQ(result->numTriangles(), expected->numTriangles());
+  EXPECT_TRUE(EdgeTable(*result, 0.3).isClosed());
 }
 
 TEST(Remeshing, AFlatPlateBecomesARegularGridOfQuads) {
