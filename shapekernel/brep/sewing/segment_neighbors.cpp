@@ -123,6 +123,7 @@ class NeighborSearch {
       }
       return *samples[i];
     };
+    constexpr double ROUNDING = 1e-6 * lengths::SAME_EDGE;
     for (NumberedPair const& pair : pairs) {
       double deviation = 0;
       int const adjacency = Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
@@ -131,6 +132,7 @@ class NeighborSearch {
       if (adjacency != 0 &&
           !(isOnOneFace && coincideInDomain(*m_segments[pair.a], *m_segments[pair.b],
                                             lengths::COINCIDENT_EDGES * m_unit))) {
+        if (std::sqrt(deviation) <= ROUNDING * m_unit) deviation = 0;
         // Opposite edges of a strip may be close, but no closer than the strip is wide.
         bool const isSeam = isOnOneFace && std::sqrt(deviation) < lengths::SAME_EDGE * m_unit;
         double const gap = gapAtEnds(samplesOf(pair.a), samplesOf(pair.b));
@@ -140,8 +142,10 @@ class NeighborSearch {
         if (--numPairsLeft[i] == 0) samples[i].reset();
       }
     }
+    // Of edges that coincide, those come first whose faces stand together in the body: most often
+    // they are of one solid.
     std::sort(m_matches.begin(), m_matches.end(), [](Match const& x, Match const& y) {
-      return std::tie(x.deviation, x.a, x.b) < std::tie(y.deviation, y.a, y.b);
+      return std::tuple(x.deviation, x.b - x.a, x.a) < std::tuple(y.deviation, y.b - y.a, y.a);
     });
   }
 
