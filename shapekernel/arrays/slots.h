@@ -17,7 +17,7 @@ namespace pxg::geometry {
 /// The bookkeeping that all memories with free slots share.
 class SHAPEKERNEL_EXPORT Slots {
  public:
-  /// Stands for no element and ends the list of free slots.
+  // NO_ID stands for no element and ends the list of free slots.
 
   /// Used and free ones.
   unsigned int numSlots() const { return static_cast<unsigned int>(m_valid.size()); }

@@ -44,7 +44,7 @@ class IndexedPrimitiveBVH {
   struct Node {
     BoundingBox<T> box;
     unsigned int left = NO_ID;   // the left child, or a leaf's primitive
-    unsigned int right = NO_ID;  // the right child, or 0xFFFFFFFF in a leaf
+    unsigned int right = NO_ID;  // the right child, or NO_ID in a leaf
 
     bool isLeaf() const { return right == NO_ID; }
   };
@@ -107,7 +107,7 @@ class IndexedPrimitiveBVH {
   void getNodeRec(unsigned int& nodeOut, unsigned int primitive, unsigned int node,
                   BoundingBox<T> const& box) const;
 
-  /// That leaf, 0xFFFFFFFF when there is none. What was cut out of the primitive may lie beside it
+  /// That leaf, NO_ID when there is none. What was cut out of the primitive may lie beside it
   /// by as much as its points were rounded.
   unsigned int findLeaf(unsigned int primitive, BoundingBox<T> box) const;
 

@@ -1,4 +1,5 @@
-// Surfaces that are one bilinear patch: most faces of most models lie on such a one.
+// The simplest shapes, which most faces of most models have: surfaces that are one bilinear patch,
+// and trim segments that are one straight line.
 
 #pragma once
 
@@ -6,6 +7,7 @@
 #include <limits>
 
 #include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/trim_segment.h"
 
 namespace pxg::geometry {
 
@@ -21,6 +23,11 @@ inline double bilinearTwist(Face::Surface const& surface) {
   Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
   std::array<Vec3<double>, 4> const corners = cornersOf(surface);
   return (corners[0] - corners[1] - corners[2] + corners[3]).length() / ((u.y - u.x) * (v.y - v.x));
+}
+
+/// Whether a trim segment is one straight line in the domain, run through evenly.
+inline bool isLine(Face::TrimLoopSegment const& segment) {
+  return segment.degree() == 1 && segment.numKnots() == 2 && !segment.isRational();
 }
 
 }  // namespace pxg::geometry

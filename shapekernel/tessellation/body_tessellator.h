@@ -50,7 +50,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // Working records of the stages, in headers of their own.
   struct SurfaceTessData;       // surface_rows.h
   struct SurfaceArrayTessData;  // surface_rows.h
-  class FaceTessData;           // face_domain.h
+  class FaceTessData;           // face_tess_data.h
   struct SegmentPairs;          // body_segments.h
   struct SegmentEdges;          // body_segments.h
   struct GlobalPointInfo;       // global_mesh.h

@@ -156,8 +156,9 @@ class FaceBoundary {
     auto const isFound = [&](unsigned int sample) { return found.contains(sample); };
     std::vector<Chain> const chains = findChains(face);
     if (std::ranges::all_of(chains,
-                            [&](Chain const& c) { return std::ranges::all_of(c, isFound); }))
+                            [&](Chain const& c) { return std::ranges::all_of(c, isFound); })) {
       return;
+    }
     // The boundary edge that starts at each shared point.
     std::unordered_map<unsigned int, unsigned int> edgeFrom;
     forEachBoundaryEdge([&](unsigned int e) {
@@ -205,8 +206,9 @@ class FaceBoundary {
     std::size_t first = 0;
     bool isBroken = true;
     auto const closeLoop = [&] {
-      if (first == chains.size() || isBroken || chains.back().back() != chains[first].front())
+      if (first == chains.size() || isBroken || chains.back().back() != chains[first].front()) {
         return;
+      }
       Chain const start = chains[first];
       chains.back().insert(chains.back().end(), start.begin() + 1, start.end());
     };

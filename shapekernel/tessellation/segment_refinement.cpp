@@ -42,9 +42,7 @@ class ChordTest {
  public:
   explicit ChordTest(Image const& image) {
     auto const& [segment, surface] = image;
-    bool const isStraight =
-        segment.degree() == 1 && segment.numKnots() == 2 && !segment.isRational();
-    if (isStraight) m_twist = bilinearTwist(surface);
+    if (isLine(segment)) m_twist = bilinearTwist(surface);
   }
 
   bool isEnough(Sample const& a, Sample const& b, TessellatorConfig const& config) const {

@@ -13,6 +13,7 @@
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/primitive_bvh.h"
+#include "shapekernel/tessellation/bilinear_patch.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 
@@ -72,8 +73,7 @@ struct Course {
 /// starts: its ends then tell as much as any samples between them.
 bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
   Face::Surface const& surface = *segment.surface();
-  if (segment.degree() > 1 || segment.numKnots() > 2 || segment.isRational()) return false;
-  if (surface.isRational()) return false;
+  if (!isLine(segment) || surface.isRational()) return false;
   Vec2<double> ends[2];
   segment.boundaryPoints2D(ends[0], ends[1]);
   for (int const axis : {0, 1}) {

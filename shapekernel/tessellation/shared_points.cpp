@@ -12,9 +12,9 @@
 #include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/body_segments.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
-#include "shapekernel/tessellation/body_segments.h"
 
 namespace pxg::geometry {
 

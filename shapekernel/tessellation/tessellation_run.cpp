@@ -8,10 +8,10 @@
 
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/foundation/stage_runner.h"
+#include "shapekernel/tessellation/body_segments.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/face_tess_data.h"
-#include "shapekernel/tessellation/body_segments.h"
 
 namespace pxg::geometry {
 
