@@ -47,19 +47,19 @@ bool hasGrid(Surface const& surface) {
 
 /// Whether the weights vanish somewhere, as they can when not all of them are positive.
 bool runsToInfinity(Surface const& surface) {
+  auto const forEachPoint = [&](auto visit) {
+    for (int j = 0; j < surface.numPointsV(); ++j) {
+      for (int i = 0; i < surface.numPointsU(); ++i) visit(i, j, surface.pointWeight(i, j));
+    }
+  };
+  bool arePositive = true;
+  forEachPoint([&](int, int, double weight) { arePositive = arePositive && weight > 0; });
+  if (arePositive) return false;
   NURBSSurface weights = surface;
-  double least = 0;
   {
     NURBSSurface::CompoundEdit const edit(weights);
-    for (int j = 0; j < surface.numPointsV(); ++j) {
-      for (int i = 0; i < surface.numPointsU(); ++i) {
-        double const weight = surface.pointWeight(i, j);
-        least = std::min(least, weight);
-        weights.setPoint(i, j, {weight, 0, 0}, 1);
-      }
-    }
+    forEachPoint([&](int i, int j, double weight) { weights.setPoint(i, j, {weight, 0, 0}, 1); });
   }
-  if (least > 0) return false;
   constexpr int STEPS = 64;
   Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
   double low = std::numeric_limits<double>::infinity(), high = -low;
