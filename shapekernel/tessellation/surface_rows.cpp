@@ -17,6 +17,7 @@
 #include "shapekernel/brep/side.h"
 #include "shapekernel/foundation/no_id.h"
 #include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/bilinear_patch.h"
 
 namespace pxg::geometry {
 
@@ -439,12 +440,19 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   }
   Sampled const s(data);
   std::span<double const> const across = s.knotsAcross();
-  // The longest line can lie between two knots, as that around the outside of a ring does.
-  bool const withMiddles = across.size() == 2 || config.maxLength() < TessellatorConfig::UNLIMITED;
-  data.rows = {across.front()};
-  for (std::size_t i = 1; i < across.size(); ++i) {
-    if (withMiddles) data.rows.push_back(0.5 * (across[i - 1] + across[i]));
-    data.rows.push_back(across[i]);
+  data.rows.clear();
+  if (isExtruded(*data.surface)) {
+    // All lines are alike. Inside, none is taken for a collapsed side.
+    data.rows.push_back(0.5 * (across[0] + across[1]));
+  } else {
+    // The longest line can lie between two knots, as that around the outside of a ring does.
+    bool const withMiddles =
+        across.size() == 2 || config.maxLength() < TessellatorConfig::UNLIMITED;
+    data.rows.push_back(across.front());
+    for (std::size_t i = 1; i < across.size(); ++i) {
+      if (withMiddles) data.rows.push_back(0.5 * (across[i - 1] + across[i]));
+      data.rows.push_back(across[i]);
+    }
   }
 
   double angleLimit = std::numeric_limits<double>::infinity();
