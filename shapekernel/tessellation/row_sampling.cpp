@@ -48,9 +48,8 @@ bool areStraightWithin(Row const& row, double length) {
 bool measures(Row const& row, double length) {
   constexpr int STEPS = 16;
   return std::ranges::all_of(row, [&](Element const& e) {
-    return std::ranges::all_of(e.tessData, [&](auto const& line) {
-      return STEPS * std::ranges::max(line.distances) <= length;
-    });
+    return std::ranges::all_of(
+        e.tessData, [&](auto const& line) { return STEPS * line.longestStep <= length; });
   });
 }
 

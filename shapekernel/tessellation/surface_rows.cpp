@@ -274,16 +274,20 @@ void sampleLine(BodyTessellator::SurfaceTessData& line, Sampled const& s,
   std::size_t const count = params.size();
   s.evalLine(line.points, params, across);
   line.distances.resize(count - 1);
-  line.length = 0;
+  line.length = line.longestStep = 0;
   for (std::size_t i = 0; i + 1 < count; ++i) {
-    line.length += line.distances[i] = (line.points[i + 1] - line.points[i]).length();
+    double const distance = (line.points[i + 1] - line.points[i]).length();
+    line.distances[i] = distance;
+    line.length += distance;
+    line.longestStep = std::max(line.longestStep, distance);
   }
-  line.curvatures.assign(count, -1);
+  line.curvatures.clear();
+  line.curvatureStep = static_cast<int>(curvatureStep);
   for (std::size_t i = 0; i < count; i += curvatureStep) {
     Vec3<double> point, normal;
     double alongU, alongV;
     s.surface.evalIsolineCurvatures(point, normal, alongU, alongV, s.at(params[i], across));
-    line.curvatures[i] = s.alongV ? alongV : alongU;
+    line.curvatures.push_back(s.alongV ? alongV : alongU);
   }
   line.normals.resize(withNormals ? count : 0);
   if (!withNormals) return;
