@@ -216,7 +216,7 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
     TrimLoopSegment const* const partner = edges[i].partner;
     if (partner && partner->sampleSlot(0).size() != edges[i].segment->sampleSlot(0).size()) {
       edges[i].partner = nullptr;
-      edges.push_back({partner, nullptr, &m_faceConfigs[m_body->faceIdx(partner->face())]});
+      edges.push_back({partner, nullptr, edges[i].partnerConfig, nullptr});
     }
   }
   std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;  // of those found

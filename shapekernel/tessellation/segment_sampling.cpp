@@ -50,14 +50,17 @@ Vec3<double> pointAt(Segment const& segment, double t) {
 /// The ends of a segment in space, and about how long it is between them.
 struct Course {
   Segment const& segment;
-  Vec2<double> range = segment.domainRange();
-  Vec3<double> start = pointAt(segment, range.x);
-  Vec3<double> end = pointAt(segment, range.x + (range.y - range.x));
+  Vec3<double> start, end;
+
+  explicit Course(Segment const& ofSegment) : segment(ofSegment) {
+    segment.boundaryPoints(start, end);
+  }
 
   /// Known at once. The length itself is no smaller, however it is rounded.
   double leastLength() const { return (1 - 1e-12) * (end - start).length(); }
   double length() const {
     constexpr int NUM_CHORDS = 8;
+    Vec2<double> const range = segment.domainRange();
     double length = 0;
     Vec3<double> last = start;
     for (int i = 1; i < NUM_CHORDS; ++i) {
@@ -218,12 +221,21 @@ struct BodyTessellator::SampledSegment {
   SegmentSamples& samples() const { return segment->sampleSlot(0); }
 };
 
-Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* segment) const {
+unsigned int BodyTessellator::faceIdx(TrimLoopSegment const* segment,
+                                      unsigned int likelyFace) const {
+  Face const* const face = segment->face();
+  bool const isLikely = likelyFace != NO_ID && m_body->face(static_cast<int>(likelyFace)) == face;
+  return isLikely ? likelyFace : m_body->faceIdx(face);
+}
+
+Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* segment,
+                                                        unsigned int likelyFace,
+                                                        unsigned int likelyNeighborFace) const {
   TrimLoopSegment const* const neighbor = segment->neighbor();
   if (!neighbor || neighbor == segment || neighbor->neighbor() != segment) return nullptr;
   if (!isSampleable(*segment) || !isSampleable(*neighbor)) return nullptr;
-  for (TrimLoopSegment const* const side : {segment, neighbor}) {
-    unsigned int const face = m_body->faceIdx(side->face());
+  for (unsigned int const face :
+       {faceIdx(segment, likelyFace), faceIdx(neighbor, likelyNeighborFace)}) {
     if (face >= m_faceConfigs.size() || !usesNeighbors(m_faceConfigs[face])) return nullptr;
   }
   Course const a{*segment}, b{*neighbor};
