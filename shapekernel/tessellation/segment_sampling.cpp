@@ -9,6 +9,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <utility>
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/foundation/stage_runner.h"
@@ -208,6 +209,20 @@ bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
   return true;
 }
 
+/// Whether each sample has a partner so near that it would become one with that, if it went over.
+/// Only partners on lines of their surface are sure to keep their place then.
+bool coincide(Samples const& samples, Samples const& others, bool reverse, double mergeDistance,
+              bool onLines) {
+  std::size_t const count = samples.size();
+  if (others.size() != count) return false;
+  for (std::size_t i = 1; i + 1 < count; ++i) {
+    Sample const& partner = others[reverse ? count - 1 - i : i];
+    if (onLines && !partner.isOnIsoline()) return false;
+    if (!isWithin(samples[i].point(), partner.point(), 0.5 * mergeDistance)) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 /// One of the two segments that are sampled together.
@@ -348,8 +363,19 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
 }
 
 bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment const& other) const {
+  bool const isOpposite = one.segment->hasNeighborSameOrientation();
   // All places go over to the other segment, only its own ones come back.
+  std::size_t numSent = 0;
   auto const exchange = [&] {
+    SegmentSamples& others = other.samples();
+    bool const areNew = std::exchange(numSent, one.samples().size()) != one.samples().size();
+    if (coincide(one.samples(), others, isOpposite, other.config.mergePointsEpsilon(), areNew)) {
+      for (std::size_t i = 1; i + 1 < others.size(); ++i) {
+        others[i].setMandatory(true);
+        others[i].setFromNeighbor(true);
+      }
+      return;
+    }
     insertSamplesFromNeighborSegment(other.segment, one.segment, other.isOnBoundary, true,
                                      other.tolerance, other.config);
   };
@@ -370,7 +396,6 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
   refineSamples(other);
   takeBack();
 
-  bool const isOpposite = one.segment->hasNeighborSameOrientation();
   if (!arePaired(one.samples(), other.samples(), isOpposite)) {
     removeSingleNeighborSamples(one.samples(), other.samples(), isOpposite, one.config);
   }
