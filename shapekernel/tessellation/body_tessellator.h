@@ -362,8 +362,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void sampleSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                      TrimLoopSegment const* partner, TessellatorConfig const* partnerConfig) const;
   struct SampledSegment;
-  void sampleCoarsely(SampledSegment const& s) const;
-  void refineSamples(SampledSegment const& s) const;
+  void sampleCoarsely(SampledSegment const& s, Array<double>& scratch) const;
+  void refineSamples(SampledSegment const& s, Array<double>& scratch) const;
   void finishSamples(SampledSegment const& s) const;
   void sampleAlone(SampledSegment const& s) const;
   /// Leaves one of places that would be one for either of the two.

@@ -146,7 +146,7 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         Sample crossing(t, uv, point);
         crossing.setOnIsoline(true);
         crossing.setMandatory(true);
-        coming.push_back(crossing);
+        coming.push_back(std::move(crossing));
         if (to > from) break;  // the other lines lie beyond this one
         continue;
       }
@@ -176,10 +176,11 @@ void BodyTessellator::removeSamplesOnSurfaceIsoValues(SegmentSamples& samples,
                            std::abs(samples[i + 1].point2D()[d] - coordinate) <= eps;
     bool const isNeeded = samples[i].mandatory() || !samples[i].isOnIsoline();
     if (runsAlong && !isNeeded && isOnLine(coordinate)) continue;
-    if (kept != i) samples[kept] = samples[i];
+    if (kept != i) samples[kept] = std::move(samples[i]);
     ++kept;
   }
-  samples[kept] = samples.back();
+  if (kept + 1 == samples.size()) return;
+  samples[kept] = std::move(samples.back());
   samples.resize(kept + 1);
 }
 
@@ -212,7 +213,7 @@ void BodyTessellator::insertUvCutSegmentIntersections(TrimLoopSegment const* seg
     if (!isFinite(point)) continue;
     Sample crossing(t, uv, point);
     crossing.setMandatory(true);
-    samples.insert(next, crossing);
+    samples.insert(next, std::move(crossing));
   }
 }
 

@@ -192,16 +192,20 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;
   ChordTest const chord(image);
+  auto const needsMore = [&](Sample const& a, Sample const& b) {
+    return withNormals || !chord.isEnough(a, b, config);
+  };
+  if (std::ranges::adjacent_find(samples, needsMore) == samples.end()) return;
   std::list<SurfaceArrayTessData> chain;
   SegmentSamples refined;
   refined.reserve(samples.size());
-  refined.push_back(samples.front());
-  for (std::size_t j = 0; j + 1 < samples.size(); ++j) {
-    if (!withNormals && chord.isEnough(samples[j], samples[j + 1], config)) {
-      refined.push_back(samples[j + 1]);
+  refined.push_back(std::move(samples.front()));
+  for (std::size_t j = 1; j < samples.size(); ++j) {
+    if (!needsMore(refined.back(), samples[j])) {
+      refined.push_back(std::move(samples[j]));
       continue;
     }
-    double const start = samples[j].t(), end = samples[j + 1].t();
+    double const start = refined.back().t(), end = samples[j].t();
     image.surface.curveParametrization(params, *segment, start, end, config.maxDist());
     if (params.size() > 2) {
       FineBreaks const breaks = findBreaks(image, params, angleLimit);
@@ -235,10 +239,10 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
     getSamplesFromFineSampling(chain, config, false);
     Array<double> const& selected = chain.front().selectedParams;
     for (std::size_t i = 1; i + 1 < selected.size(); ++i) {
-      Sample const sample = image.sampleAt(selected[i]);
-      if (isFinite(sample.point())) refined.push_back(sample);
+      Sample sample = image.sampleAt(selected[i]);
+      if (isFinite(sample.point())) refined.push_back(std::move(sample));
     }
-    refined.push_back(samples[j + 1]);
+    refined.push_back(std::move(samples[j]));
   }
   samples = std::move(refined);
 }

@@ -112,15 +112,15 @@ class Projection {
 
   Sample operator()(Vec3<double> const& target) {
     // The place before is close by. If that leads astray, the whole segment is searched.
-    Sample const near = m_hasStarted ? find(target, true) : find(target, false);
+    Sample near = m_hasStarted ? find(target, true) : find(target, false);
     if (!m_hasStarted || (near.point() - target).squaredLength() <= m_farthest * m_farthest) {
       m_hasStarted = true;
       return near;
     }
-    Sample const found = find(target, false);
-    return (found.point() - target).squaredLength() < (near.point() - target).squaredLength()
-               ? found
-               : near;
+    Sample found = find(target, false);
+    bool const isCloser =
+        (found.point() - target).squaredLength() < (near.point() - target).squaredLength();
+    return std::move(isCloser ? found : near);
   }
 
  private:
@@ -190,7 +190,7 @@ void keepNearest(Samples& samples, Samples const& others) {
   for (std::size_t i = 1; i + 1 < others.size(); ++i) isKept[nearestTo(others[i].point())] = true;
   std::size_t kept = 0;
   for (std::size_t i = 0; i < samples.size(); ++i) {
-    if (isKept[i] && kept++ != i) samples[kept - 1] = samples[i];
+    if (isKept[i] && kept++ != i) samples[kept - 1] = std::move(samples[i]);
   }
   samples.resize(kept);
 }
@@ -293,8 +293,7 @@ void BodyTessellator::sampleSegment(TrimLoopSegment const* segment, TessellatorC
   sampleAlone(other);
 }
 
-void BodyTessellator::sampleCoarsely(SampledSegment const& s) const {
-  Array<double> scratch;
+void BodyTessellator::sampleCoarsely(SampledSegment const& s, Array<double>& scratch) const {
   s.samples().clear();
   getCoarseSegmentParametrization(
       scratch, s.segment, true, s.tolerance, s.config,
@@ -306,8 +305,7 @@ void BodyTessellator::sampleCoarsely(SampledSegment const& s) const {
   insertUvCutSegmentIntersections(s.segment, s.tolerance);
 }
 
-void BodyTessellator::refineSamples(SampledSegment const& s) const {
-  Array<double> scratch;
+void BodyTessellator::refineSamples(SampledSegment const& s, Array<double>& scratch) const {
   if (!s.isOnBoundary) getAdaptiveSegmentParametrization(scratch, s.segment, s.config);
   removeSamplesOnSurfaceIsoValues(s.samples(), s.surface.sampleSlotU(0), 0, s.segment, s.tolerance);
   removeSamplesOnSurfaceIsoValues(s.samples(), s.surface.sampleSlotV(0), 1, s.segment, s.tolerance);
@@ -319,8 +317,9 @@ void BodyTessellator::finishSamples(SampledSegment const& s) const {
 }
 
 void BodyTessellator::sampleAlone(SampledSegment const& s) const {
-  sampleCoarsely(s);
-  refineSamples(s);
+  Array<double> scratch;
+  sampleCoarsely(s, scratch);
+  refineSamples(s, scratch);
   if (s.samples().size() < 2) return s.samples().fullClear();
   for (Sample& sample : s.samples()) {
     if (s.isOnBoundary) sample.setSegOnDomainBoundary(true);
@@ -383,17 +382,18 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
     insertSamplesFromNeighborSegment(one.segment, other.segment, one.isOnBoundary, false,
                                      one.tolerance, one.config);
   };
-  sampleCoarsely(one);
-  sampleCoarsely(other);
+  Array<double> scratch;
+  sampleCoarsely(one, scratch);
+  sampleCoarsely(other, scratch);
   if (one.samples().size() < 2 || other.samples().size() < 2) return false;
   exchange();
   takeBack();
-  refineSamples(one);
+  refineSamples(one, scratch);
   if (one.isOnBoundary) {
     for (Sample& sample : one.samples()) sample.setSegOnDomainBoundary(true);
   }
   exchange();
-  refineSamples(other);
+  refineSamples(other, scratch);
   takeBack();
 
   if (!arePaired(one.samples(), other.samples(), isOpposite)) {
