@@ -152,7 +152,7 @@ bool BodyTessellator::getCoarseSegmentParametrization(Array<double>& params,
                                                       bool onDomainBoundary) const {
   Image const image{*segment};
   if (onDomainBoundary) {
-    params = {segment->knots().front(), segment->knots().back()};
+    params.assign({segment->knots().front(), segment->knots().back()});
   } else {
     image.surface.curveParametrization(params, *segment, config.maxDist());
   }

@@ -73,11 +73,28 @@ struct Course {
   }
 };
 
-/// Whether a segment is straight and crosses no sample line of its surface, except one on which it
+/// Whether the control points of a segment, and so all of it, lie between the same sample lines.
+bool liesInOneCell(Segment const& segment) {
+  if (!std::ranges::all_of(segment.weights(), [](double weight) { return weight > 0; })) {
+    return false;
+  }
+  BoundingBox<Vec2<double>> const& box = segment.boundingBox2D();
+  for (int const axis : {0, 1}) {
+    Array<double> const& lines =
+        axis == 0 ? segment.surface()->sampleSlotU(0) : segment.surface()->sampleSlotV(0);
+    if (lines.size() < 2) continue;
+    auto const next = std::ranges::lower_bound(lines, box.min[axis]);
+    if (next == lines.begin() || next == lines.end() || !(box.max[axis] < *next)) return false;
+  }
+  return true;
+}
+
+/// Whether a segment crosses no sample line of its surface, except one on which a straight one
 /// starts: its ends then tell as much as any samples between them.
 bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
   Face::Surface const& surface = *segment.surface();
-  if (!isLine(segment) || surface.isRational()) return false;
+  if (surface.isRational()) return false;
+  if (!isLine(segment)) return liesInOneCell(segment);
   Vec2<double> ends[2];
   segment.boundaryPoints2D(ends[0], ends[1]);
   for (int const axis : {0, 1}) {
