@@ -182,7 +182,7 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
       bool const isGap = !isOnePoint(a.point(), b.point(), m_config.mergePointsEpsilon()) &&
                          isOnePoint(a.point(), b.point(), m_config.pointEpsilon());
-      double const unit = unitForDistance(m_config.maxDist());
+      double const unit = unitForMesh(*m_body, m_config.maxDist());
       if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon() * unit * unit) continue;
     }
     b.setPointAkku(a.pointAkku());
