@@ -72,8 +72,8 @@ WideBVH NearestTriangle::hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool) 
   unsigned int const numPieces = std::clamp(1'000'000 / std::max(mesh.numTriangles(), 1u), 1u, 8u);
   mesh.triangles()->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& ids = corners[t];
-    std::array<Vec3<float>, 3> const corners = {points[ids.x], points[ids.y], points[ids.z]};
-    addBoxes(boxes, t, {&corners, 1}, numPieces);
+    std::array<Vec3<float>, 3> const triangle = {points[ids.x], points[ids.y], points[ids.z]};
+    addBoxes(boxes, t, {&triangle, 1}, numPieces);
   });
   WideBVH hierarchy;
   hierarchy.build(boxes, /*method: by surface*/ 2, pool);
