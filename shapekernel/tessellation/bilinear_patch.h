@@ -12,18 +12,33 @@
 
 namespace pxg::geometry {
 
-/// The length of the mixed derivative, which is all that keeps a bilinear patch from being flat:
-/// over a part of the domain as wide as du and dv, it strays from flat triangles, and a straight
-/// line in the domain from its chord, by up to a quarter of it times du dv. Infinite for every
-/// other surface.
+/// A surface that is one bilinear patch, by its derivatives at the lower corner of the domain. Over
+/// a part of the domain as wide as du and dv, the mixed one makes it stray from flat triangles, and
+/// a straight line in the domain from its chord, by up to a quarter of its length times du dv.
+struct BilinearPatch {
+  Vec2<double> corner;
+  Vec3<double> alongU, alongV, mixed;
+
+  /// Nothing for every other surface.
+  static std::optional<BilinearPatch> of(Face::Surface const& surface) {
+    bool const isBilinear = surface.degreeU() == 1 && surface.degreeV() == 1 &&
+                            surface.knotsU().size() == 2 && surface.knotsV().size() == 2 &&
+                            !surface.isRational() && !surface.isPeriodic();
+    if (!isBilinear) return std::nullopt;
+    Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+    std::array<Vec3<double>, 4> const c = cornersOf(surface);
+    double const sizeU = u.y - u.x, sizeV = v.y - v.x;
+    return BilinearPatch{{u.x, v.x},
+                         (c[2] - c[0]) / sizeU,
+                         (c[1] - c[0]) / sizeV,
+                         (c[0] - c[1] - c[2] + c[3]) / (sizeU * sizeV)};
+  }
+};
+
+/// The length of the mixed derivative; infinite for a surface that is no bilinear patch.
 inline double bilinearTwist(Face::Surface const& surface) {
-  bool const isBilinear = surface.degreeU() == 1 && surface.degreeV() == 1 &&
-                          surface.knotsU().size() == 2 && surface.knotsV().size() == 2 &&
-                          !surface.isRational() && !surface.isPeriodic();
-  if (!isBilinear) return std::numeric_limits<double>::infinity();
-  Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
-  std::array<Vec3<double>, 4> const corners = cornersOf(surface);
-  return (corners[0] - corners[1] - corners[2] + corners[3]).length() / ((u.y - u.x) * (v.y - v.x));
+  auto const patch = BilinearPatch::of(surface);
+  return patch ? patch->mixed.length() : std::numeric_limits<double>::infinity();
 }
 
 /// Calls visit(start, end) for the control points of the lines along u, or v, until one of them

@@ -125,7 +125,7 @@ BodyTessellator::Row BodyTessellator::takeRow(Row& spare, RowRequest const& requ
 void BodyTessellator::continueParameters(Row& row, SurfaceArrayTessData const& source) const {
   if (row.size() == 1) return;
   propagateFineSampling(row, source, m_config.mergePointsEpsilon(),
-                        lengths::SIDE_GAP * unitForDistance(m_config.maxDist()));
+                        lengths::SIDE_GAP * unitForMesh(*m_body, m_config.maxDist()));
 }
 
 void BodyTessellator::sampleFinely(Row& row, TessellatorConfig const& config) const {

@@ -387,7 +387,7 @@ std::list<Body::SurfaceOrientTupel> BodyTessellator::rowThrough(Surface const* s
 
   // Links can outlive what they linked: surfaces may have moved, or left the body.
   double const tolerance = std::max(10 * m_config.mergePointsEpsilon(),
-                                    lengths::SIDE_GAP * unitForDistance(m_config.maxDist()));
+                                    lengths::SIDE_GAP * unitForMesh(*m_body, m_config.maxDist()));
   auto const isNear = [&](Vec3<double> const& a, Vec3<double> const& b) {
     return (a - b).squaredLength() <= tolerance * tolerance;
   };
