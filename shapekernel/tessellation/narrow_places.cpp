@@ -110,9 +110,7 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
 /// Whether a segment may leave a chord: a straight one doesn't where its samples lie on it.
 bool mayBend(Segment const& segment, double tolerance) {
   return !isLine(segment) || std::ranges::any_of(segment.sampleSlot(0), [&](Sample const& sample) {
-    Uv uv;
-    segment.eval(uv, sample.t());
-    return !areNear(uv, sample.point2D(), tolerance);
+    return !areNear(pointOnLine(segment, sample.t()), sample.point2D(), tolerance);
   });
 }
 
