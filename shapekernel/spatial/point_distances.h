@@ -283,7 +283,7 @@ inline void projectOntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
   u = along.dot(e2) / nn;
   v = -along.dot(e1) / nn;
   T const height = w.dot(n);
-  sqrDist = height * height / nn;
+  sqrDist = height / nn * height;  // the square alone leaves the range of floats
 }
 
 /// The squared distance from p to the triangle abc, where e1 = a - c, e2 = b - c and n = e1 x e2;

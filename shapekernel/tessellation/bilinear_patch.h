@@ -1,5 +1,5 @@
-// The simplest shapes, which most faces of most models have: surfaces that are one bilinear patch,
-// and trim segments that are one straight line.
+// The simplest shapes, which most faces of most models have: surfaces that are one bilinear patch
+// or one curve moved along a line, and trim segments that are one straight line.
 
 #pragma once
 
@@ -39,6 +39,40 @@ struct BilinearPatch {
 inline double bilinearTwist(Face::Surface const& surface) {
   auto const patch = BilinearPatch::of(surface);
   return patch ? patch->mixed.length() : std::numeric_limits<double>::infinity();
+}
+
+/// Calls visit(start, end) for the control points of the lines along u, or v, until one of them
+/// isn't straight and run through evenly. Whether all are.
+template <typename Visit>
+bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const& visit) {
+  if ((alongV ? surface.numPointsV() : surface.numPointsU()) != 2) return false;
+  int const numLines = alongV ? surface.numPointsU() : surface.numPointsV();
+  for (int i = 0; i < numLines; ++i) {
+    Vec2<int> const start = alongV ? Vec2<int>(i, 0) : Vec2<int>(0, i);
+    Vec2<int> const end = alongV ? Vec2<int>(i, 1) : Vec2<int>(1, i);
+    double const weight = surface.pointWeight(start.x, start.y);
+    if (!(weight > 0) || weight != surface.pointWeight(end.x, end.y)) return false;
+    visit(surface.point(start.x, start.y), surface.point(end.x, end.y));
+  }
+  return true;
+}
+
+/// Whether a surface is one curve moved along a straight line, as walls and cylinders are: its
+/// lines of constant u are alike but for their places, and so are those of constant v.
+inline bool isExtruded(Face::Surface const& surface) {
+  constexpr double ROUNDING = 8 * std::numeric_limits<double>::epsilon();
+  for (bool const alongV : {true, false}) {
+    std::optional<Vec3<double>> way;
+    bool areAlike = true;
+    bool const areStraight =
+        forEachStraightLine(surface, alongV, [&](auto const& a, auto const& b) {
+          if (!way) way = b - a;
+          double const most = ROUNDING * ROUNDING * (a.squaredLength() + b.squaredLength());
+          areAlike = areAlike && (b - a - *way).squaredLength() <= most;
+        });
+    if (areStraight && areAlike) return true;
+  }
+  return false;
 }
 
 /// Whether a trim segment is one straight line in the domain, run through evenly.
