@@ -34,7 +34,12 @@ template <typename V>
 class NearestIndex {
  public:
   /// Nothing is closer than 0. From the largest float on, everything is close.
-  explicit NearestIndex(float distance) : m_slots(64) {
+  explicit NearestIndex(float distance = 0) { reset(distance); }
+
+  /// Forgets all places, and keeps the memory that they took.
+  void reset(float distance) {
+    m_slots.assign(64, {});
+    m_size = 0;
     constexpr float UNLIMITED = std::numeric_limits<float>::max();
     m_distance = std::min(std::abs(distance), UNLIMITED);
     m_cellsPerUnit = 1 / (4 * m_distance);

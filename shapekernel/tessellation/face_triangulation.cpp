@@ -35,7 +35,7 @@ Uv scaleOfPlane(NURBSSurface const& surface) {
 Uv scaleOfCell(BodyTessellator::FaceTessData& data, double maxDist) {
   Uv const low = data.clipPoints[0], high = data.clipPoints[2];
   Point center, normal;
-  data.surface.evalNormal(center, normal, (low + high) * 0.5);
+  data.surface->evalNormal(center, normal, (low + high) * 0.5);
   std::array<Point, 4> corners;
   double deviation = 0;
   for (int k = 0; k < 4; ++k) {
@@ -90,13 +90,13 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
     m_onlyGridFaces = false;
     createAccelerationTestQuads(data);
   }
-  bool const isFlat = data.surface.isSimplePlane();
-  Uv const planeScale = isFlat && !isPlain ? scaleOfPlane(data.surface) : Uv(1, 1);
+  bool const isFlat = data.surface->isSimplePlane();
+  Uv const planeScale = isFlat && !isPlain ? scaleOfPlane(*data.surface) : Uv(1, 1);
   unsigned int const faceIndex = m_body->faceIdx(data.face);
   double const maxDist =
       (faceIndex < m_faceConfigs.size() ? m_faceConfigs[faceIndex] : m_config).maxDist();
   // The sides of cells may miss a little, and stay as they are.
-  data.maxDist = data.surface.isPlanar() ? TessellatorConfig::UNLIMITED : 1.05 * maxDist;
+  data.maxDist = data.surface->isPlanar() ? TessellatorConfig::UNLIMITED : 1.05 * maxDist;
 
   Array<Vec3<unsigned int>> ofCell;
   for (std::size_t row = 0; row < data.numRows(); ++row) {
@@ -115,7 +115,7 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
         continue;
       }
       Uv const scale = isFlat ? planeScale : scaleOfCell(data, maxDist);
-      data.delaunay->delaunay(scale.x, scale.y);
+      data.delaunay.delaunay(scale.x, scale.y);
       ofCell.clear();
       bool const isSound = addTriangles(data, ofCell);
       if (!isSound && tessellateQuad3D(data, triangles, static_cast<int>(column),

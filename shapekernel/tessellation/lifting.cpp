@@ -23,10 +23,10 @@ constexpr double SEAM_WIDTH = 0.005;
 void BodyTessellator::liftTriangles(FaceTessData& data,
                                     Array<Vec3<unsigned int>> const& triangles) const {
   RawMesh& mesh = *data.mesh;
-  Surface const& surface = data.surface;
+  Surface const& surface = *data.surface;
   auto const texUnit = static_cast<unsigned int>(m_textureUnitForNurbsUVs);
-  bool const isClosedU = surface.isClosedU(data.config.pointEpsilon());
-  bool const isClosedV = surface.isClosedV(data.config.pointEpsilon());
+  bool const isClosedU = surface.isClosedU(data.config->pointEpsilon());
+  bool const isClosedV = surface.isClosedV(data.config->pointEpsilon());
   double const endU = surface.domainRangeU().y, endV = surface.domainRangeV().y;
   // The points there keep texture coordinates of their own.
   auto const isOnSeam = [&](Vec2<double> const& uv) {
@@ -34,7 +34,7 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
                           (isClosedV && std::abs(endV - uv.y) <= SEAM_WIDTH));
   };
 
-  auto const distance = static_cast<float>(data.config.mergePointsEpsilon());
+  auto const distance = static_cast<float>(data.config->mergePointsEpsilon());
   NearestIndex<Vec3<float>> places(distance);
   std::vector<unsigned int> seamPoints;
   mesh.createPointFeatures();

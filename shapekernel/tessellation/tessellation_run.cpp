@@ -296,9 +296,9 @@ bool BodyTessellator::tessellateIntoMultipleMeshes(ThreadPool* pool) const {
   std::stable_sort(faces.begin(), small, [&](int a, int b) { return costs[a] > costs[b]; });
 
   stage.begin("Triangulating face", faces.size());
-  bool const isDone = stage.run(faces.size(), [&](std::size_t k) {
+  bool const isDone = stage.runWith<FaceTessData>(faces.size(), [&](auto& data, std::size_t k) {
     int const i = faces[k];
-    FaceTessData data(m_body->face(i), this, m_config);
+    data.begin(m_body->face(i), this, m_config);
     data.mesh = m_faceMeshes[i].get();
     if (createPolygons(data) > 2) triangulateFace(data);
   });
