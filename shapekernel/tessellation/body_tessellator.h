@@ -385,7 +385,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool isPlainGrid(Body::Face const& face) const;
 
   // seam_matching.cpp
-  void matchFaceBoundariesToSegmentEdges(SeamPoints const& seams, StageRunner& stage) const;
+  /// Returns the shared point that each point of each face stands for, NO_ID for most.
+  std::vector<std::vector<unsigned int>> matchFaceBoundariesToSegmentEdges(
+      SeamPoints const& seams, StageRunner& stage) const;
 
   // global_mesh.cpp
   struct GlobalMeshLinks;  // global_mesh.h

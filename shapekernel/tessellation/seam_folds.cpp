@@ -124,7 +124,7 @@ bool BodyTessellator::removeFolds(std::vector<unsigned int> const& crowded,
     faces.insert(mesh.getTriangleFaceIdx(t));
   }
   for (unsigned int const f : faces) {
-    std::vector<unsigned int> const& globalTriangles = links.triangles[f];
+    std::span<unsigned int const> const globalTriangles = links.triangles[f];
     for (unsigned int t = 0; t < globalTriangles.size(); ++t) {
       if (folded.contains(globalTriangles[t])) m_faceMeshes[f]->removeTriangle(t);
     }
