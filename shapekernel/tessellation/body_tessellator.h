@@ -396,7 +396,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // seam_folds.cpp
   /// Leaves two triangles at each edge beside a seam.
-  void thinOutSeams(GlobalMeshLinks const& links) const;
+  void thinOutSeams(GlobalMeshLinks const& links, StageRunner& stage) const;
   bool removeFolds(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
   bool turnEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
 
@@ -407,7 +407,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool reduceSeams(Array<RemovalData>& removals, unsigned int numBoundaryPoints) const;
   void reduceFaceMeshes(Array<RemovalData> const& removals, GlobalPointInfo const& pointInfos,
                         StageRunner& stage) const;
-  void listSegmentEdges(SeamPoints const& seams, StageRunner& stage) const;
+  void listSegmentEdges(SeamPoints& seams, StageRunner& stage) const;
   void addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const;
 
   /// Jobs may write it at the same time.

@@ -92,15 +92,22 @@ bool isCornerInDomain(RawMesh const& mesh, unsigned int point, unsigned int texU
 }  // namespace
 
 BodyTessellator::GlobalPointInfo::GlobalPointInfo(IdsByFace const& globalPoints,
-                                                  unsigned int numGlobalPoints)
+                                                  unsigned int numGlobalPoints, StageRunner& stage)
     : m_first(numGlobalPoints + 1) {
+  // Each thread has global points of its own and looks for them in all faces: so each gets its face
+  // points in their order.
+  unsigned int const numShares = stage.pool() ? stage.pool()->numThreads() : 1;
+  unsigned int const share = numGlobalPoints / numShares + 1;
   auto const forEachPoint = [&](auto visit) {
-    for (unsigned int f = 0; f < globalPoints.numFaces(); ++f) {
-      std::span<unsigned int const> const ofFace = globalPoints[f];
-      for (unsigned int p = 0; p < ofFace.size(); ++p) {
-        if (ofFace[p] != NO_ID) visit(f, p, ofFace[p]);
+    stage.runSilently(numShares, [&](std::size_t job) {
+      auto const first = static_cast<unsigned int>(job) * share;
+      for (unsigned int f = 0; f < globalPoints.numFaces(); ++f) {
+        std::span<unsigned int const> const ofFace = globalPoints[f];
+        for (unsigned int p = 0; p < ofFace.size(); ++p) {
+          if (ofFace[p] - first < share && ofFace[p] != NO_ID) visit(f, p, ofFace[p]);
+        }
       }
-    }
+    });
   };
   forEachPoint([&](unsigned int, unsigned int, unsigned int g) { ++m_first[g + 1]; });
   std::partial_sum(m_first.begin(), m_first.end(), m_first.begin());

@@ -19,6 +19,7 @@ class SeamPoints {
 
   std::span<Vec3<float> const> places() const { return m_places; }
   BodySegments const& segments() const { return m_segments; }
+  BodySegments takeSegments() { return std::move(m_segments); }
   /// The place of each sample of a segment.
   std::span<unsigned int const> placesOf(std::size_t segment) const {
     std::size_t const first = m_firstSamples[segment];
@@ -89,7 +90,7 @@ struct BodyTessellator::GlobalPointInfo {
   }
 
   /// From the global point of each point of each face, NO_ID for those that have none.
-  GlobalPointInfo(IdsByFace const& globalPoints, unsigned int numGlobalPoints);
+  GlobalPointInfo(IdsByFace const& globalPoints, unsigned int numGlobalPoints, StageRunner& stage);
 
  private:
   std::vector<unsigned int> m_first;
