@@ -366,6 +366,9 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
     length += (places[i] - places[i - 1]).length();
   }
   if (!(twiceArea.length() <= length * maxDistance)) return;
+  // A triangulation that came to nothing can have left indices, which would name no value here.
+  mesh.deleteNormalIndices();
+  mesh.deleteTexCoordIndices(texUnit);
   Vec3<unsigned int> corners;
   for (int k : {0, 1, 2}) {
     Vec2<double> const uv = samples[first + k]->point2D();
