@@ -34,11 +34,11 @@ template <typename V>
 class NearestIndex {
  public:
   /// Nothing is closer than 0. From the largest float on, everything is close.
-  explicit NearestIndex(float distance = 0) { reset(distance); }
+  explicit NearestIndex(float distance = 0) { reset(distance, 32); }
 
-  /// Forgets all places, and keeps the memory that they took.
-  void reset(float distance) {
-    m_slots.assign(64, {});
+  /// Forgets all places, but not their memory. So many new ones have room before it grows.
+  void reset(float distance, std::size_t count) {
+    m_slots.assign(std::bit_ceil(std::max<std::size_t>(2 * count, 16)), {});
     m_size = 0;
     constexpr float UNLIMITED = std::numeric_limits<float>::max();
     m_distance = std::min(std::abs(distance), UNLIMITED);

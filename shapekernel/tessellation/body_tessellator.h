@@ -438,6 +438,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // One for each face.
   mutable std::vector<TessellatorConfig> m_faceConfigs;
   mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;  // covered by sample lines
+  mutable std::vector<unsigned char> m_arePlainGrids;
   /// Surfaces whose faces have equal configurations form a group: rows don't leave it.
   std::map<Surface const*, unsigned int> m_surfaceGroups;
 

@@ -20,8 +20,7 @@ bool isSide(unsigned int a, unsigned int b) {
 
 /// Visits the regions between segments: takes the handles of all triangles of each.
 template <typename Visit>
-void forEachRegion(DelaunayMesh& mesh, Visit visit) {
-  std::vector<DelaunayMesh::Triangle> region;
+void forEachRegion(DelaunayMesh& mesh, std::vector<DelaunayMesh::Triangle>& region, Visit visit) {
   for (auto i = mesh.triangleStart(); !i.stop(); ++i) {
     DelaunayMesh::Triangle triangle = *i;
     // The mark tells which triangles have been seen.
@@ -196,7 +195,7 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
     Uv const size = box.max - box.min;
     if (size.x > data.domainEpsilon && size.y > data.domainEpsilon) triangles.push_back(corners);
   };
-  forEachRegion(mesh, [&](std::vector<DelaunayMesh::Triangle> const& region) {
+  forEachRegion(mesh, data.region, [&](std::vector<DelaunayMesh::Triangle> const& region) {
     if (!data.isInside(insideOf(region))) return;
     std::ranges::for_each(region, add);
     if (data.maxDist >= TessellatorConfig::UNLIMITED) return;
@@ -208,7 +207,7 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
 void BodyTessellator::refineCell(FaceTessData& data, Uv const& scale,
                                  Array<Vec3<unsigned int>>& triangles) const {
   constexpr int MOST_ROUNDS = 6;
-  Array<Vec3<unsigned int>> finer;
+  Array<Vec3<unsigned int>>& finer = data.finerTriangles;
   for (int round = 0; round < MOST_ROUNDS && !data.misses.empty(); ++round) {
     std::size_t const count = data.clipPoints.size();
     data.clipPointIndices.resize(count);  // without the vertices where segments cross

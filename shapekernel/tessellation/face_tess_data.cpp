@@ -78,14 +78,15 @@ void BodyTessellator::FaceTessData::begin(Body::Face const* ofFace,
   linesU = surface->sampleSlotU(0);
   linesV = surface->sampleSlotV(0);
   domainEpsilon = domainTolerance(*surface, withConfig);
-  unsigned int const index = tessellator->m_body->faceIdx(face);
-  auto const& boxes = tessellator->m_faceDomainBoxes;
-  domainBox = index < boxes.size() ? boxes[index] : BoundingBox<Uv>();
+  faceIndex = tessellator->m_body->faceIdx(face);
+  bool const isInRun = faceIndex < tessellator->m_faceDomainBoxes.size();
+  isPlainGrid = isInRun && tessellator->m_arePlainGrids[faceIndex];
+  domainBox = isInRun ? tessellator->m_faceDomainBoxes[faceIndex] : BoundingBox<Uv>();
   mesh = nullptr;
 
   domainPoints.clear();
   domainPointSources.clear();
-  m_pointIndex.reset(static_cast<float>(domainEpsilon));
+  m_pointIndex.reset(static_cast<float>(domainEpsilon), 16);
   m_points.clear();
   m_hasPoint.clear();
   auto const clearLines = [&](std::vector<DomainPolygon>& lines, int count) {
@@ -261,7 +262,9 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
   addSurfaceParamsToDomainPts(data);
 
   // Lines go on across the sides of the domain where surfaces are linked.
-  auto const isLinked = [&](Surface const* other) {
+  auto const goOnBeyond = [&](TrimLoopSegment const& segment) {
+    Surface const* const other = segment.neighbor() ? segment.neighbor()->surface() : nullptr;
+    if (!other) return true;
     for (unsigned int k = 0; k < side::COUNT; ++k) {
       if (data.surface->neighbor(k) != other) continue;
       for (unsigned int back = 0; back < side::COUNT; ++back) {
@@ -275,10 +278,10 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
     Face::TrimLoop const& loop = *data.face->trimmingLoop(l);
     for (int s = 0; s < loop.numSegments(); ++s) {
       TrimLoopSegment const& segment = *loop.segment(s);
-      Surface const* const other = segment.neighbor() ? segment.neighbor()->surface() : nullptr;
-      bool const goesOn = !other || isLinked(other);
+      std::optional<bool> goOn;  // known when somebody asks
       for (Face::TrimLoopSegmentSample& sample : segment.sampleSlot(0)) {
-        addSegmentSampleToPolygon(data, sample, sample.isOnIsoline() && goesOn, l, true);
+        if (sample.isOnIsoline() && !goOn) goOn = goOnBeyond(segment);
+        addSegmentSampleToPolygon(data, sample, sample.isOnIsoline() && *goOn, l, true);
       }
     }
     FaceTessData::DomainPolygon& polygon = data.loopPolygons[l];

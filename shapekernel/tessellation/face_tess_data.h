@@ -69,8 +69,10 @@ class BodyTessellator::FaceTessData {
   Surface const* surface = nullptr;
   std::span<double const> linesU, linesV;
   double domainEpsilon = 0;
+  unsigned int faceIndex = 0;
+  bool isPlainGrid = false;   // needs nothing but quads
   BoundingBox<Uv> domainBox;  // covered by the lines that the surface had before they were widened
-  RawMesh* mesh = nullptr;
+  RawMesh* mesh = nullptr;    // without any points
 
   // Domain points, and what is known of them.
   Array<Uv> domainPoints;
@@ -95,6 +97,27 @@ class BodyTessellator::FaceTessData {
   double maxDist = 0;
   Array<Uv> misses;
   double largestMiss = 0;
+
+  // What the cells are made of, as corners that are domain points.
+  Array<Vec3<unsigned int>> triangles;
+  Array<Vec4<unsigned int>> quads;
+  // Those of the current cell, and others that may take their place.
+  Array<Vec3<unsigned int>> cellTriangles, finerTriangles;
+  std::vector<DelaunayMesh::Triangle> region;
+
+  /// What becomes of the triangles in space.
+  struct Lifted {
+    struct Point {
+      Vec3<float> place, normal;
+      Vec2<float> uv;
+      unsigned int features;
+    };
+    NearestIndex<Vec3<float>> places;
+    std::vector<Point> points;
+    std::vector<unsigned int> pointOf;  // of each domain point; NO_ID if it has none
+    std::vector<Vec3<unsigned int>> triangles;
+    std::vector<unsigned int> seamPoints;
+  } lifted;
 
  private:
   friend class BodyTessellator;

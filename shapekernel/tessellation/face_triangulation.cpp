@@ -82,23 +82,24 @@ bool BodyTessellator::isPlainGrid(Body::Face const& face) const {
 }
 
 void BodyTessellator::triangulateFace(FaceTessData& data) const {
-  Array<Vec3<unsigned int>> triangles;
-  Array<Vec4<unsigned int>> quads;
+  Array<Vec3<unsigned int>>&triangles = data.triangles, &ofCell = data.cellTriangles;
+  Array<Vec4<unsigned int>>& quads = data.quads;
+  triangles.clear();
+  quads.clear();
   int diagonalVote = 0;
-  bool const isPlain = isPlainGrid(*data.face);
+  bool const isPlain = data.isPlainGrid;
   if (!isPlain) {
-    m_onlyGridFaces = false;
+    // All threads read what lies beside it.
+    if (m_onlyGridFaces) m_onlyGridFaces = false;
     createAccelerationTestQuads(data);
   }
   bool const isFlat = data.surface->isSimplePlane();
   Uv const planeScale = isFlat && !isPlain ? scaleOfPlane(*data.surface) : Uv(1, 1);
-  unsigned int const faceIndex = m_body->faceIdx(data.face);
   double const maxDist =
-      (faceIndex < m_faceConfigs.size() ? m_faceConfigs[faceIndex] : m_config).maxDist();
+      (data.faceIndex < m_faceConfigs.size() ? m_faceConfigs[data.faceIndex] : m_config).maxDist();
   // The sides of cells may miss a little, and stay as they are.
   data.maxDist = data.surface->isPlanar() ? TessellatorConfig::UNLIMITED : 1.05 * maxDist;
 
-  Array<Vec3<unsigned int>> ofCell;
   for (std::size_t row = 0; row < data.numRows(); ++row) {
     for (std::size_t column = 0; column < data.numColumns(); ++column) {
       std::uint8_t state = FaceTessData::INSIDE;

@@ -201,14 +201,13 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   SegmentPairs const pairs = findPairs(stage);
   if (stage.isCancelled() || !sampleSegments(pairs, stage)) return false;
   if (usesNeighbors(m_config)) akkumulateSharedPoints(pairs, stage);
-  std::vector<unsigned char> isPlain(m_faceConfigs.size());
   stage.runSilently(m_faceConfigs.size(), [&](std::size_t i) {
     Body::Face const& face = *m_body->face(static_cast<int>(i));
     face.computeHasDefaultTrimmingLoop(m_faceConfigs[i].maxDist());
-    isPlain[i] = isPlainGrid(face);
+    m_arePlainGrids[i] = isPlainGrid(face);
   });
   if (stage.isCancelled()) return false;
-  WidenedLines const widened(*m_body, surfaces, m_faceConfigs, isPlain, stage);
+  WidenedLines const widened(*m_body, surfaces, m_faceConfigs, m_arePlainGrids, stage);
   return tessellateIntoMultipleMeshes(pool);
 }
 
