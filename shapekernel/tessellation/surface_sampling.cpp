@@ -97,7 +97,6 @@ class BodyTessellator::SurfaceSampling {
         m_stage(tessellator.m_reporter, pool, tessellator.m_multithreaded),
         m_mode(mode),
         m_configs(tessellator.m_faceConfigs),
-        m_requested(tessellator.m_faceConfigs),
         m_atLimit(m_numFaces) {
     m_sampled.fill(BitField(m_numFaces));
     m_divided.fill(BitField(m_numFaces));
@@ -105,7 +104,9 @@ class BodyTessellator::SurfaceSampling {
     m_numHalvings.fill(Array<unsigned char>(m_numFaces));
     m_parts.fill(std::vector<IntervalParts>(m_numFaces));
   }
-  ~SurfaceSampling() { m_configs = m_requested; }
+  ~SurfaceSampling() {
+    if (!m_requested.empty()) m_configs = std::move(m_requested);
+  }
 
   /// False after a cancel.
   bool run() {
@@ -230,6 +231,7 @@ class BodyTessellator::SurfaceSampling {
       if (face < m_numFaces) given.push_back(face);
     }
     if (given.empty()) return;
+    m_requested = m_configs;
     Array<std::shared_ptr<Array<int>>> bucketOf(m_numFaces);
     Directions<BitField> taken = {BitField(m_numFaces), BitField(m_numFaces)};
     for (bool const alongV : {true, false}) {
@@ -288,7 +290,9 @@ class BodyTessellator::SurfaceSampling {
   }
 
   /// A tenth more than asked for is allowed; the rest is for what diagonals don't show.
-  double limitOf(unsigned int face) const { return 1.04 * m_requested[face].maxDist(); }
+  double limitOf(unsigned int face) const {
+    return 1.04 * (m_requested.empty() ? m_configs : m_requested)[face].maxDist();
+  }
 
   /// Cells of a surface that miss it, and in how many of them a side is too much of the reason.
   struct Misses {
@@ -391,8 +395,8 @@ class BodyTessellator::SurfaceSampling {
   StageRunner m_stage;
   unsigned int m_mode;
   std::vector<TessellatorConfig>& m_configs;
-  std::vector<TessellatorConfig> const m_requested;
-  std::vector<std::atomic<bool>> m_atLimit;  // more lines are not to be had
+  std::vector<TessellatorConfig> m_requested;  // while those of the host count for more faces
+  std::vector<std::atomic<bool>> m_atLimit;    // more lines are not to be had
 
   Directions<BitField> m_sampled, m_divided;       // nothing to do
   Directions<Array<unsigned char>> m_numHalvings;  // of the distance limit
