@@ -193,14 +193,17 @@ class BodyTessellator::SurfaceSampling {
     }
   }
 
-  /// Whether no surface of the row belongs to an earlier face, as far as a few steps show.
+  /// Whether the row is met first at this face, as far as a few steps show: no surface that runs the
+  /// same way belongs to an earlier one.
   bool isFirstOfRow(unsigned int face, bool alongV) const {
     constexpr int MOST_STEPS = 32;
     unsigned int const start = alongV ? side::LEFT : side::BOTTOM;
     for (unsigned int const side : {start, side::opposite(start)}) {
       int numSteps = 0;
+      bool isCrossed = false;
       for (auto i = surfaceOf(face).neighborStart(side); !i.stop(); ++i) {
-        if (m_body.faceIdx(&*i) < face || ++numSteps > MOST_STEPS) return false;
+        isCrossed = isCrossed != side::isCrossed(i.orientation());
+        if (++numSteps > MOST_STEPS || (!isCrossed && m_body.faceIdx(&*i) < face)) return false;
       }
     }
     return true;
