@@ -193,8 +193,8 @@ class BodyTessellator::SurfaceSampling {
     }
   }
 
-  /// Whether the row is met first at this face, as far as a few steps show: no surface that runs the
-  /// same way belongs to an earlier one.
+  /// Whether the row is first met at this face, as far as a few steps show: no surface that runs
+  /// the same way belongs to an earlier one.
   bool isFirstOfRow(unsigned int face, bool alongV) const {
     constexpr int MOST_STEPS = 32;
     unsigned int const start = alongV ? side::LEFT : side::BOTTOM;
