@@ -367,7 +367,8 @@ void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
     if (!m_faceMeshes[i]) return;
     RawMesh& mesh = *m_faceMeshes[i];
-    if (mesh.numPoints() == 0) {
+    // Where triangles have collapsed, the neighbours meet.
+    if (mesh.points()->numSlots() == 0) {
       beginFlatMesh(mesh, *m_body->face(static_cast<int>(i)),
                     static_cast<float>(m_config.maxDist()),
                     static_cast<unsigned int>(m_textureUnitForNurbsUVs));

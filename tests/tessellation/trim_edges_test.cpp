@@ -159,6 +159,12 @@ TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
   EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 6u);
 }
 
+TEST(BodyTessellator, AWallWhoseTrianglesCollapseLeavesTheLids) {
+  Body body = makeCylinder(5, 1e-7);
+  linkAll(body);
+  EXPECT_NEAR(MeshFacts(*tessellate(body, {}).global).area, 2 * 25 * pi, 5);
+}
+
 TEST(BodyTessellator, AWallThatASeamOrAnEdgeTouchesTurnsItsDiagonal) {
   for (Body body : {makeCylinder(5, 10), makePrism({{5, 0}, {-5, 5}, {-5, -5}}, 10)}) {
     int const numFaces = body.numFaces();
