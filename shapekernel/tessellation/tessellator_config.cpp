@@ -56,8 +56,9 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   }
   sound.setPointEpsilon(std::min(config.pointEpsilon(), lengths::POINT_SHARE * sound.maxDist()));
   double const merge = config.mergePointsEpsilon();
-  if (!(merge > 0 && std::isfinite(merge))) {
-    sound.setMergePointsEpsilon(TessellatorConfig().mergePointsEpsilon());
+  double const usual = TessellatorConfig().mergePointsEpsilon();
+  if (!(merge > 0 && std::isfinite(merge)) || merge == usual) {
+    sound.setMergePointsEpsilon(usual * unitForDistance(sound.maxDist()));
   }
   sound.setAdaptiveResolution(std::max(config.adaptiveResolution(), 1));
   return sound;
