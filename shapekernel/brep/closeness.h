@@ -44,20 +44,34 @@ inline double lengthAlong(NURBSSurface const& surface, int axis) {
   return longest;
 }
 
+/// No distance stands for more than this share of a domain.
+inline constexpr double MOST_OF_DOMAIN = 0.05;
+
 /// The widths in u and in v that stand for a distance in space. The surface tells a single one, for
 /// whatever direction needs the larger: around a tall cylinder that may be more than the whole
 /// turn.
 inline Vec2<double> domainWidths(NURBSSurface const& surface, double distance) {
-  constexpr double MOST = 0.05;  // of the domain
   BoundingBox<Vec2<double>> const& domain = surface.boundingBox2D();
   double const epsilon = surface.domainEpsilon(domain, distance);
   Vec2<double> widths;
   for (int const axis : {0, 1}) {
     double const size = domain.max[axis] - domain.min[axis];
-    double const share = std::min(MOST, distance / lengthAlong(surface, axis));
+    double const share = std::min(MOST_OF_DOMAIN, distance / lengthAlong(surface, axis));
     widths[axis] = std::max(std::min(epsilon, share * size), surface.nurbsEpsilon());
   }
   return widths;
+}
+
+/// test(domainWidths(surface, distance)) of a test that holds for larger widths too when it holds
+/// for some. Mostly the least or the largest of all widths tells, which cost nothing.
+template <typename Test>
+bool holdsWithinWidths(NURBSSurface const& surface, double distance, Test const& test) {
+  double const least = surface.nurbsEpsilon();
+  if (test(Vec2<double>(least, least))) return true;
+  BoundingBox<Vec2<double>> const& domain = surface.boundingBox2D();
+  Vec2<double> const most = (domain.max - domain.min) * MOST_OF_DOMAIN;
+  return test(Vec2<double>(std::max(least, most.x), std::max(least, most.y))) &&
+         test(domainWidths(surface, distance));
 }
 
 }  // namespace pxg::geometry

@@ -86,10 +86,12 @@ inline double unitForConversion(double minSegmentLength, double neighborToleranc
   return std::clamp(usual, low, high);
 }
 
-/// The same for a mesh that is to keep a distance. Coarse meshes leave it at 1.
-inline double unitForDistance(double maxDist) {
+/// The same for a mesh of a body or surface. Many hosts leave the point tolerance alone: then a small
+/// distance tells that the unit is larger.
+template <typename Shape>
+double unitForMesh(Shape const& shape, double maxDist) {
   constexpr double FINE = 0.01;
-  return std::min(1.0, maxDist / FINE);
+  return std::min(unitOf(shape), maxDist / FINE);
 }
 
 }  // namespace pxg::geometry

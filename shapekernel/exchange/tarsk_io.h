@@ -7,8 +7,8 @@
 //
 // What comes from other systems is rarely clean. A body is therefore normalised: its edges are
 // linked, short edges, empty faces and duplicates go, faces are turned until they agree. The flags
-// choose the steps. Some tolerances are fixed numbers made for millimetres: of a part in metres,
-// small faces vanish unless setMinSurfaceArea allows for them.
+// choose the steps. Tolerances are made for millimetres, and tell the unit: of a part in metres, set
+// all of them in metres, and for its meshes the point tolerance of the body, to 1e-7.
 //
 // A converter may be used for any number of conversions, by one thread at a time. Body, wire set
 // and reporter are borrowed.

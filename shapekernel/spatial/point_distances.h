@@ -39,7 +39,7 @@ T startWeight(T t) {
 template <typename V, typename T = typename V::Scalar>
 T squaredDistancePointSegment(V const& p, V const& a, V const& b, V const& d, typename V::Scalar l,
                               typename V::Scalar& t) {
-  t = std::abs(l) <= std::numeric_limits<T>::epsilon() ? T(0) : (p - a).dot(d) / l;
+  t = l == 0 ? T(0) : (p - a).dot(d) / l;
   return detail::sqrDistAt(p, a, b, d, t);
 }
 
@@ -82,7 +82,7 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
   auto const onSecond = [&](T slope) { return slope >= 0 ? T(0) : clampedRatio(-slope, c); };
 
   T s = 0, t = 0;
-  if (det <= epsilon) {
+  if (det <= epsilon * a * c) {
     if (b <= 0) {
       if (-d >= a) {
         s = 1;
@@ -122,9 +122,9 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
 
   auto const sqrDistAt = [&](T u, T v) { return ((q0 + d1 * v) - (p0 + d0 * u)).squaredLength(); };
   std::array<T, 3> result = {sqrDistAt(s, t), s, t};
-  if (det <= std::max(epsilon, T(1e-4) * a * c)) {
-    // Segments that are short or nearly parallel: rounding may have chosen the wrong region, and an
-    // end of one of them is nearest.
+  if (det <= T(1e-4) * a * c) {
+    // Segments that are nearly parallel: rounding may have chosen the wrong region, and an end of
+    // one of them is nearest.
     auto const offer = [&](T u, T v) {
       T const sqrDist = sqrDistAt(u, v);
       if (sqrDist < result[0]) result = {sqrDist, u, v};
@@ -283,7 +283,7 @@ inline void projectOntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
   u = along.dot(e2) / nn;
   v = -along.dot(e1) / nn;
   T const height = w.dot(n);
-  sqrDist = height * height / nn;
+  sqrDist = height / nn * height;  // the square alone leaves the range of floats
 }
 
 /// The squared distance from p to the triangle abc, where e1 = a - c, e2 = b - c and n = e1 x e2;

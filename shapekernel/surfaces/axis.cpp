@@ -47,8 +47,8 @@ double Axis::wrappedByPeriod(double t) const {
   return std::abs(t - first) <= range() + period ? t : first;
 }
 
-Array<int> Axis::firstPoints() const {
-  Array<int> first(std::max(0, numIntervals()));
+SmallArray<int, 16> Axis::firstPoints() const {
+  SmallArray<int, 16> first(std::max(0, numIntervals()));
   int position = -1 - degree;
   for (std::size_t i = 0; i < first.size(); ++i) first[i] = position += multiplicities[i];
   return first;

@@ -3,6 +3,7 @@
 #include "shapekernel/curves/knot_vector.h"
 #include "shapekernel/foundation/array.h"
 #include "shapekernel/foundation/export.h"
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/vector.h"
 
 namespace pxg::geometry {
@@ -37,7 +38,7 @@ struct SHAPEKERNEL_EXPORT Axis {
   }
 
   /// The first control point that acts on each knot interval; degree more follow it.
-  Array<int> firstPoints() const;
+  SmallArray<int, 16> firstPoints() const;
 
   /// Writes how much the control points contribute at t, a row of degree + 1 factors for the value
   /// and one for each derivative, and returns the first of these points. The unrolled knots may be

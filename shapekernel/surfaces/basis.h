@@ -37,6 +37,21 @@ SmallArray<T, 24> makeRows(int degree) {
   return SmallArray<T, 24>((Order + 1) * (degree + 1));
 }
 
+/// The Bernstein polynomials of a degree at s in [0, 1], which may be several numbers side by side.
+template <typename D, typename T>
+inline void computeBernsteinPolynomials(D degree, T const& s, T* row) {
+  row[0] = T() + 1.0;
+  for (int d = 1; d <= degree; ++d) {
+    T previous = T();
+    for (int i = 0; i < d; ++i) {
+      T const value = row[i];
+      row[i] = (1.0 - s) * value + s * previous;
+      previous = value;
+    }
+    row[d] = s * previous;
+  }
+}
+
 /// The Bernstein polynomials of a degree at s in [0, 1], and their derivatives with respect to a
 /// parameter that s follows at the given rate.
 template <int Order, typename D>
@@ -47,16 +62,7 @@ inline void computeBernsteinFactors(D degree, double s, double rate, double* row
   int n = Order;
   for (; n > degree; --n) std::fill_n(rows + n * length, length, 0.0);
   double* row = rows + n * length;
-  row[0] = 1;
-  for (int d = 1; d <= degree - n; ++d) {
-    double previous = 0;
-    for (int i = 0; i < d; ++i) {
-      double const value = row[i];
-      row[i] = (1 - s) * value + s * previous;
-      previous = value;
-    }
-    row[d] = s * previous;
-  }
+  computeBernsteinPolynomials(degree - n, s, row);
   for (; n > 0; --n) {
     double* const next = row - length;
     int const d = degree - n;

@@ -23,11 +23,11 @@ void makeSegments(Axis const& along, WeightedPoint* points, std::ptrdiff_t step,
 BezierPatches::BezierPatches(ControlNet const& net) {
   if (net.isEmpty()) return;
   Axis const &u = net.axes[0], &v = net.axes[1];
-  Array<int> const firstU = u.firstPoints(), firstV = v.firstPoints();
+  auto const firstU = u.firstPoints(), firstV = v.firstPoints();
   rowLength = firstU.size() * (u.degree + 1);
 
   // Along u for all rows of the net, then along v.
-  Array<WeightedPoint> rows(rowLength * v.numPoints);
+  SmallArray<WeightedPoint, 16> rows(rowLength * v.numPoints);
   WeightedPoint* out = rows.data();
   for (int j = 0; j < v.numPoints; ++j) {
     for (int first : firstU) {
@@ -46,8 +46,10 @@ BezierPatches::BezierPatches(ControlNet const& net) {
 
 Array<WeightedPoint> makeBezierRow(ControlNet const& net, int axis, int row) {
   Axis const& along = net.axes[axis];
+  auto const firstPoints = along.firstPoints();
   Array<WeightedPoint> points;
-  for (int first : along.firstPoints()) {
+  points.reserve(firstPoints.size() * (along.degree + 1));
+  for (int first : firstPoints) {
     for (int k = first; k <= first + along.degree; ++k) {
       points.push_back(weightedPoint(net, k * net.step(axis) + row * net.step(1 - axis)));
     }

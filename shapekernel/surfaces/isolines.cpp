@@ -61,6 +61,37 @@ void evalSegments(D degree, Axis const& along, WeightedPoint const* curve, bool 
   }
 }
 
+/// The same for high degrees, whose polynomials take most of the time: those of four parameters on
+/// the same segment are computed side by side.
+void evalSegments(int degree, Axis const& along, WeightedPoint const* curve, bool isRational,
+                  std::span<double const> parameters, std::span<math::Vec3<double>> points) {
+  constexpr std::size_t MOST = 4;
+  using Four = double __attribute__((vector_size(MOST * sizeof(double))));
+  auto factors = makeRows<Four, 0>(degree);
+  double start = 0, end = 0;
+  WeightedPoint const* segment = curve;
+  for (std::size_t i = 0; i < parameters.size();) {
+    Four places{};
+    std::size_t count = 0;
+    for (; count < MOST && i + count < parameters.size(); ++count) {
+      double const t = along.wrapped(parameters[i + count]);
+      if (!(start < t && t <= end)) {
+        if (count > 0) break;
+        int const interval = findIntervalBefore(t, along.knots);
+        start = along.knots[interval], end = along.knots[interval + 1];
+        segment = curve + interval * (degree + 1);
+      }
+      places[count] = (t - start) / (end - start);
+    }
+    computeBernsteinPolynomials(degree, places, factors.data());
+    for (std::size_t k = 0; k < count; ++k, ++i) {
+      WeightedPoint sum = factors[0][k] * segment[0];
+      for (int j = 1; j <= degree; ++j) sum += factors[j][k] * segment[j];
+      points[i] = divideByWeight<0>({sum}, isRational).front();
+    }
+  }
+}
+
 }  // namespace
 
 PreparedParameters::PreparedParameters(Axis const& axis, std::span<double const> parameters)

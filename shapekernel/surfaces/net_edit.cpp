@@ -144,7 +144,7 @@ void increaseDegree(ControlNet& net, int axis, int by, double tolerance) {
   makeRoom(raised, net.isRational());
 
   int const degree = net.axes[axis].degree;
-  Array<int> const from = net.axes[axis].firstPoints(), to = along.firstPoints();
+  auto const from = net.axes[axis].firstPoints(), to = along.firstPoints();
   for (std::size_t i = 0; i < from.size(); ++i) {
     copyPoints(net, from[i], degree + 1, raised, to[i], axis);
     PointRows segment = raised.rowsAlong(axis);

@@ -11,6 +11,16 @@
 
 namespace pxg::geometry {
 
+namespace {
+
+/// The tolerance for tangents, which are lengths, in the unit that the point tolerance tells.
+double tangentEpsilon(NURBSSurface const& surface) {
+  return surface.nurbsEpsilon() *
+         (surface.nurbsPointEpsilon() / ParametricBase::m_doublePointEpsilon);
+}
+
+}  // namespace
+
 template <int Order>
 struct NURBSSurface::Local {
   Derivatives<Order> d;
@@ -56,7 +66,7 @@ auto NURBSSurface::localAt(double u, double v) const -> Local<Order> {
   if (sides == 0) return local;
 
   Vec const point = local.point();
-  local.epsilon = m_nurbsEpsilon;
+  local.epsilon = tangentEpsilon(*this);
   local.isMoved = true;
   bool const isOnSideOfV = sides & (DEGENERATED_V_MIN | DEGENERATED_V_MAX);
   double distance[2] = {m_nurbsEpsilon, m_nurbsEpsilon};
@@ -81,7 +91,7 @@ auto NURBSSurface::localAt(double u, double v) const -> Local<Order> {
 
 template <int Order>
 auto NURBSSurface::localAlong(double t) const -> Local<Order> {
-  Local<Order> const local{derivativesAlong<Order>(t), m_nurbsEpsilon};
+  Local<Order> const local{derivativesAlong<Order>(t), tangentEpsilon(*this)};
   bool const isRegular = !(local.tangentU() == Vec()) && !(local.tangentV() == Vec());
   if (isRegular || !isFixedParameterEvalEnabled()) return local;
   Isoline const& isoline = caches().isolines[caches().currentIsoline];
@@ -136,14 +146,14 @@ void NURBSSurface::evalIsolineCurvatures(Vec& point, Vec& normal, double& alongU
                                          double u, double v) const {
   auto const local = localAt<2>(u, v);
   point = local.point(), normal = local.normal();
-  local.getIsolineCurvatures(alongU, alongV, m_nurbsEpsilon);
+  local.getIsolineCurvatures(alongU, alongV, tangentEpsilon(*this));
 }
 
 void NURBSSurface::evalIsolineCurvaturesFixedU(Vec& point, Vec& normal, double& alongU,
                                                double& alongV, double v) const {
   auto const local = localAlong<2>(v);
   point = local.point(), normal = local.normal();
-  local.getIsolineCurvatures(alongU, alongV, m_nurbsEpsilon);
+  local.getIsolineCurvatures(alongU, alongV, tangentEpsilon(*this));
 }
 
 void NURBSSurface::evalMeanAndGaussianCurvature(Vec& point, Vec& normal, double& mean,

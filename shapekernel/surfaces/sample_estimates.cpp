@@ -49,9 +49,9 @@ SampleEstimates::SampleEstimates(ControlNet const& net, BezierPatches const& bez
   std::size_t const numPatches = std::size_t(u.numIntervals()) * v.numIntervals();
   boxes.reserve(numPatches);
   bends.reserve(numPatches);
-  Array<StepPyramid::Speeds> speeds;
+  SmallArray<StepPyramid::Speeds, 16> speeds;
   speeds.reserve(numPatches);
-  Array<Vec> points((u.degree + 1) * (v.degree + 1));
+  SmallArray<Vec, 16> points((u.degree + 1) * (v.degree + 1));
   for (int j = 0; j < v.numIntervals(); ++j) {
     for (int i = 0; i < u.numIntervals(); ++i) {
       Vec* out = points.data();
@@ -77,7 +77,7 @@ SampleEstimates::SampleEstimates(ControlNet const& net, BezierPatches const& bez
       intervals[1][j] = std::max(intervals[1][j], patch.bend.y);
     }
   }
-  steps = StepPyramid(u, v, std::move(speeds));
+  steps = StepPyramid(u, v, {speeds.data(), speeds.size()});
   for (int axis : {0, 1}) {
     for (double bend : intervals[axis]) {
       strongest[axis] = std::max(strongest[axis], bend);
@@ -87,9 +87,8 @@ SampleEstimates::SampleEstimates(ControlNet const& net, BezierPatches const& bez
 }
 
 std::size_t SampleEstimates::sizeInMemory() const {
-  return bends.capacity() * sizeof(bends[0]) +
-         (intervals[0].capacity() + intervals[1].capacity()) * sizeof(double) +
-         (boxes.capacity() + rowBoxes.capacity()) * sizeof(Box) + steps.sizeInMemory();
+  return bends.allocatedBytes() + intervals[0].allocatedBytes() + intervals[1].allocatedBytes() +
+         boxes.allocatedBytes() + rowBoxes.allocatedBytes() + steps.sizeInMemory();
 }
 
 }  // namespace pxg::geometry

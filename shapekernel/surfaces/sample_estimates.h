@@ -18,13 +18,17 @@ struct SampleEstimates {
   bool isEmpty() const { return boxes.empty(); }
   std::size_t sizeInMemory() const;
 
-  Array<math::Vec2<double>> bends;  ///< along u and v of each patch; u runs fastest
-  Array<double> intervals[2];       ///< the strongest bend of the patches on each knot interval
-  double strongest[2] = {};         ///< of all intervals
-  double sumOfRoots[2] = {};        ///< the numbers of samples follow the roots of the bends
+  /// Nearly all surfaces are a single patch.
+  template <typename T>
+  using Values = SmallArray<T, 1>;
+
+  Values<math::Vec2<double>> bends;  ///< along u and v of each patch; u runs fastest
+  Values<double> intervals[2];       ///< the strongest bend of the patches on each knot interval
+  double strongest[2] = {};          ///< of all intervals
+  double sumOfRoots[2] = {};         ///< the numbers of samples follow the roots of the bends
   StepPyramid steps;
-  Array<Box> boxes;  ///< hold the patches, before any transform
-  Array<Box> rowBoxes;
+  Values<Box> boxes;  ///< hold the patches, before any transform
+  Values<Box> rowBoxes;
 };
 
 }  // namespace pxg::geometry

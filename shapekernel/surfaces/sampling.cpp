@@ -90,7 +90,7 @@ auto NURBSSurface::estimates() const -> SampleEstimates const& {
 }
 
 int NURBSSurface::numSamplesForInterval(int axis, int interval, double tolerance) const {
-  Array<double> const& bends = estimates().intervals[axis];
+  auto const& bends = estimates().intervals[axis];
   if (std::size_t(interval) >= bends.size()) return 1;
   return int(countSamples(bends[interval], tolerance, bends.size() == 1 ? 2 : 1,
                           std::max(2.0, MOST_SAMPLES / double(bends.size()))));

@@ -6,49 +6,55 @@
 
 namespace pxg::geometry {
 
-StepPyramid::StepPyramid(Axis const& u, Axis const& v, Array<Speeds> patches) {
-  Level level;
-  level.speeds = std::move(patches);
+StepPyramid::StepPyramid(Axis const& u, Axis const& v, std::span<Speeds const> patches)
+    : m_speeds(patches.data(), patches.data() + patches.size()) {
+  Level level = {{0, u.numIntervals()}, {u.numIntervals(), v.numIntervals()}, 0};
   for (int axis : {0, 1}) {
     Axis const& along = axis == 0 ? u : v;
     m_ranges[axis] = along.range();
     for (int i = 0; i < along.numIntervals(); ++i) {
       double const length = along.knots[i + 1] - along.knots[i];
-      level.lengths[axis].push_back({length, length});
+      m_lengths.push_back({length, length});
     }
   }
-  m_levels.push_back(std::move(level));
+  m_levels.push_back(level);
 
-  while (m_levels.back().speeds.size() > 1) {
-    Level const& below = m_levels.back();
-    Level next;
+  while (level.numIntervals[0] > 1 || level.numIntervals[1] > 1) {
+    Level const below = level;
     for (int axis : {0, 1}) {
-      Array<Lengths> const& lengths = below.lengths[axis];
-      next.lengths[axis].resize((lengths.size() + 1) / 2, {std::numeric_limits<double>::max(), 0});
-      for (std::size_t i = 0; i < lengths.size(); ++i) {
-        Lengths& joined = next.lengths[axis][i / 2];
-        joined.shortest = std::min(joined.shortest, lengths[i].shortest);
-        joined.longest = std::max(joined.longest, lengths[i].longest);
+      level.lengths[axis] = int(m_lengths.size());
+      level.numIntervals[axis] = (below.numIntervals[axis] + 1) / 2;
+      m_lengths.resize(m_lengths.size() + level.numIntervals[axis],
+                       {std::numeric_limits<double>::max(), 0});
+      for (int i = 0; i < below.numIntervals[axis]; ++i) {
+        Lengths const& lengths = m_lengths[below.lengths[axis] + i];
+        Lengths& joined = m_lengths[level.lengths[axis] + i / 2];
+        joined.shortest = std::min(joined.shortest, lengths.shortest);
+        joined.longest = std::max(joined.longest, lengths.longest);
       }
     }
-    std::size_t const rowLength = below.lengths[0].size(), nextLength = next.lengths[0].size();
-    next.speeds.resize(nextLength * next.lengths[1].size(),
-                       {{0, 0}, std::numeric_limits<double>::max()});
-    for (std::size_t k = 0; k < below.speeds.size(); ++k) {
-      Speeds const& speeds = below.speeds[k];
-      Speeds& joined = next.speeds[k % rowLength / 2 + k / rowLength / 2 * nextLength];
-      for (int axis : {0, 1}) joined.along[axis] = std::max(joined.along[axis], speeds.along[axis]);
-      joined.slowest = std::min(joined.slowest, speeds.slowest);
+    level.speeds = m_speeds.size();
+    m_speeds.resize(level.speeds + std::size_t(level.numIntervals[0]) * level.numIntervals[1],
+                    {{0, 0}, std::numeric_limits<double>::max()});
+    for (int j = 0; j < below.numIntervals[1]; ++j) {
+      for (int i = 0; i < below.numIntervals[0]; ++i) {
+        Speeds const& speeds = m_speeds[place(below, i, j)];
+        Speeds& joined = m_speeds[place(level, i / 2, j / 2)];
+        for (int axis : {0, 1}) {
+          joined.along[axis] = std::max(joined.along[axis], speeds.along[axis]);
+        }
+        joined.slowest = std::min(joined.slowest, speeds.slowest);
+      }
     }
-    m_levels.push_back(std::move(next));
+    m_levels.push_back(level);
   }
 }
 
 // Every operation keeps the order of its operands, so rounding lets no patch fall below the bound
 // of its block.
 double StepPyramid::bound(Level const& level, int i, int j, double distance, double least) const {
-  Speeds const& speeds = level.speeds[i + j * level.lengths[0].size()];
-  Lengths const lengths[2] = {level.lengths[0][i], level.lengths[1][j]};
+  Speeds const& speeds = m_speeds[place(level, i, j)];
+  Lengths const lengths[2] = {m_lengths[level.lengths[0] + i], m_lengths[level.lengths[1] + j]};
   double count = 0;
   for (int axis : {0, 1}) {
     double const share = lengths[axis].longest / m_ranges[axis];
@@ -104,12 +110,7 @@ double StepPyramid::shortestStep(math::Vec2<int> const& first, math::Vec2<int> c
 }
 
 std::size_t StepPyramid::sizeInMemory() const {
-  std::size_t size = m_levels.capacity() * sizeof(Level);
-  for (Level const& level : m_levels) {
-    size += level.speeds.capacity() * sizeof(Speeds) +
-            (level.lengths[0].capacity() + level.lengths[1].capacity()) * sizeof(Lengths);
-  }
-  return size;
+  return m_levels.allocatedBytes() + m_speeds.allocatedBytes() + m_lengths.allocatedBytes();
 }
 
 }  // namespace pxg::geometry

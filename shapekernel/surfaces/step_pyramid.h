@@ -1,6 +1,8 @@
 #pragma once
 
-#include "shapekernel/foundation/array.h"
+#include <span>
+
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/vector.h"
 #include "shapekernel/surfaces/axis.h"
 
@@ -20,9 +22,9 @@ class StepPyramid {
 
   StepPyramid() = default;
   /// u runs fastest.
-  StepPyramid(Axis const& u, Axis const& v, Array<Speeds> patches);
+  StepPyramid(Axis const& u, Axis const& v, std::span<Speeds const> patches);
 
-  Speeds const& patch(std::size_t i) const { return m_levels[0].speeds[i]; }
+  Speeds const& patch(std::size_t i) const { return m_speeds[i]; }
   /// On one patch. One that has collapsed gets the given share of its interval.
   double stepOn(int intervalU, int intervalV, double distance, double least) const {
     return bound(m_levels[0], intervalU, intervalV, distance, least);
@@ -37,15 +39,23 @@ class StepPyramid {
     double shortest;
     double longest;
   };
+  /// Where its values begin.
   struct Level {
-    Array<Lengths> lengths[2];  ///< of the knot intervals
-    Array<Speeds> speeds;
+    int lengths[2];  ///< of the knot intervals
+    int numIntervals[2];
+    std::size_t speeds;  ///< of the blocks
   };
   struct Search;
 
+  static std::size_t place(Level const& level, int i, int j) {
+    return level.speeds + i + std::size_t(j) * level.numIntervals[0];
+  }
   double bound(Level const& level, int i, int j, double distance, double least) const;
 
-  Array<Level> m_levels;
+  // Nearly all surfaces are a single patch.
+  SmallArray<Level, 1> m_levels;
+  SmallArray<Speeds, 1> m_speeds;
+  SmallArray<Lengths, 2> m_lengths;
   double m_ranges[2] = {};
 };
 

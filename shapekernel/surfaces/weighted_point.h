@@ -6,7 +6,7 @@ namespace pxg::geometry {
 
 /// A point times its weight, then the weight: what sums of control points are made of. Two numbers
 /// to a register, as every machine has them; compilers don't pair them on their own.
-struct alignas(32) WeightedPoint {
+struct WeightedPoint {
   using Pair = double __attribute__((vector_size(16)));
 
   Pair xy{};

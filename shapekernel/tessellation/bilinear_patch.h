@@ -1,28 +1,78 @@
-// The simplest shapes, which most faces of most models have: surfaces that are one bilinear patch,
-// and trim segments that are one straight line.
+// The simplest shapes, which most faces of most models have: surfaces that are one bilinear patch
+// or one curve moved along a line, and trim segments that are one straight line.
 
 #pragma once
 
 #include <array>
 #include <limits>
+#include <optional>
 
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/trim_segment.h"
 
 namespace pxg::geometry {
 
-/// The length of the mixed derivative, which is all that keeps a bilinear patch from being flat:
-/// over a part of the domain as wide as du and dv, it strays from flat triangles, and a straight
-/// line in the domain from its chord, by up to a quarter of it times du dv. Infinite for every
-/// other surface.
+/// A surface that is one bilinear patch, by its derivatives at the lower corner of the domain. Over
+/// a part of the domain as wide as du and dv, the mixed one makes it stray from flat triangles, and
+/// a straight line in the domain from its chord, by up to a quarter of its length times du dv.
+struct BilinearPatch {
+  Vec2<double> corner;
+  Vec3<double> alongU, alongV, mixed;
+
+  /// Nothing for every other surface.
+  static std::optional<BilinearPatch> of(Face::Surface const& surface) {
+    bool const isBilinear = surface.degreeU() == 1 && surface.degreeV() == 1 &&
+                            surface.knotsU().size() == 2 && surface.knotsV().size() == 2 &&
+                            !surface.isRational() && !surface.isPeriodic();
+    if (!isBilinear) return std::nullopt;
+    Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
+    std::array<Vec3<double>, 4> const c = cornersOf(surface);
+    double const sizeU = u.y - u.x, sizeV = v.y - v.x;
+    return BilinearPatch{{u.x, v.x},
+                         (c[2] - c[0]) / sizeU,
+                         (c[1] - c[0]) / sizeV,
+                         (c[0] - c[1] - c[2] + c[3]) / (sizeU * sizeV)};
+  }
+};
+
+/// The length of the mixed derivative; infinite for a surface that is no bilinear patch.
 inline double bilinearTwist(Face::Surface const& surface) {
-  bool const isBilinear = surface.degreeU() == 1 && surface.degreeV() == 1 &&
-                          surface.knotsU().size() == 2 && surface.knotsV().size() == 2 &&
-                          !surface.isRational() && !surface.isPeriodic();
-  if (!isBilinear) return std::numeric_limits<double>::infinity();
-  Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
-  std::array<Vec3<double>, 4> const corners = cornersOf(surface);
-  return (corners[0] - corners[1] - corners[2] + corners[3]).length() / ((u.y - u.x) * (v.y - v.x));
+  auto const patch = BilinearPatch::of(surface);
+  return patch ? patch->mixed.length() : std::numeric_limits<double>::infinity();
+}
+
+/// Calls visit(start, end) for the control points of the lines along u, or v, until one of them
+/// isn't straight and run through evenly. Whether all are.
+template <typename Visit>
+bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const& visit) {
+  if ((alongV ? surface.numPointsV() : surface.numPointsU()) != 2) return false;
+  int const numLines = alongV ? surface.numPointsU() : surface.numPointsV();
+  for (int i = 0; i < numLines; ++i) {
+    Vec2<int> const start = alongV ? Vec2<int>(i, 0) : Vec2<int>(0, i);
+    Vec2<int> const end = alongV ? Vec2<int>(i, 1) : Vec2<int>(1, i);
+    double const weight = surface.pointWeight(start.x, start.y);
+    if (!(weight > 0) || weight != surface.pointWeight(end.x, end.y)) return false;
+    visit(surface.point(start.x, start.y), surface.point(end.x, end.y));
+  }
+  return true;
+}
+
+/// Whether a surface is one curve moved along a straight line, as walls and cylinders are: its
+/// lines of constant u are alike but for their places, and so are those of constant v.
+inline bool isExtruded(Face::Surface const& surface) {
+  constexpr double ROUNDING = 8 * std::numeric_limits<double>::epsilon();
+  for (bool const alongV : {true, false}) {
+    std::optional<Vec3<double>> way;
+    bool areAlike = true;
+    bool const areStraight =
+        forEachStraightLine(surface, alongV, [&](auto const& a, auto const& b) {
+          if (!way) way = b - a;
+          double const most = ROUNDING * ROUNDING * (a.squaredLength() + b.squaredLength());
+          areAlike = areAlike && (b - a - *way).squaredLength() <= most;
+        });
+    if (areStraight && areAlike) return true;
+  }
+  return false;
 }
 
 /// Whether a trim segment is one straight line in the domain, run through evenly.

@@ -1,5 +1,6 @@
 #include "shapekernel/tessellation/body_segments.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <numeric>
@@ -20,9 +21,12 @@ BodySegments::BodySegments(Body const& body, StageRunner& stage) {
   });
   std::partial_sum(firstOfFace.begin(), firstOfFace.end(), firstOfFace.begin());
   all.resize(firstOfFace.back());
+  faces.resize(all.size());
   stage.runSilently(numFaces, [&](std::size_t f) {
     auto next = all.begin() + firstOfFace[f];
     forEachSegment(*body.face(static_cast<int>(f)), [&](Segment const& s) { *next++ = &s; });
+    std::fill(faces.begin() + firstOfFace[f], faces.begin() + firstOfFace[f + 1],
+              static_cast<unsigned int>(f));
   });
 
   m_slots.resize(std::bit_ceil(2 * size() + 1), NO_ID);
@@ -48,7 +52,8 @@ BodyTessellator::SegmentPairs BodyTessellator::findPairs(StageRunner& stage) con
     TrimLoopSegment const* const segment = segments.all[i];
     if (!segment->neighbor() || segments.find(segment) != i) return;
     unsigned int const partner = segments.find(segment->neighbor());
-    if (partner != NO_ID && i < partner && partnerOf(segment)) pairs.partners[i] = partner;
+    if (partner == NO_ID || partner < i) return;
+    if (partnerOf(segment, segments.faces[i], segments.faces[partner])) pairs.partners[i] = partner;
   });
   for (unsigned int i = 0; i < pairs.size(); ++i) {
     unsigned int const partner = pairs.partners[i];

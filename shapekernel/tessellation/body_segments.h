@@ -14,6 +14,7 @@ struct BodySegments {
 
   std::vector<Segment const*> all;
   std::vector<unsigned int> firstOfFace;  // and the end
+  std::vector<unsigned int> faces;        // of each segment
 
   BodySegments(Body const& body, StageRunner& stage);
   std::size_t size() const { return all.size(); }

@@ -27,6 +27,7 @@
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/line_set.h"
+#include "shapekernel/foundation/no_id.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/reduction/reduce_data.h"
 #include "shapekernel/tessellation/tessellator_config.h"
@@ -349,13 +350,20 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// The neighbour with which a segment shares its samples. Null also when the link is one-sided,
   /// leads out of the body or to a segment elsewhere in space, or when one of the two faces doesn't
   /// use neighbours.
-  TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment) const;
+  TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment) const {
+    return partnerOf(segment, NO_ID, NO_ID);
+  }
+  /// The same, with the faces on which the two probably lie.
+  TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment, unsigned int likelyFace,
+                                   unsigned int likelyNeighborFace) const;
+  /// The number of the face of a segment, NO_ID when it isn't in the body.
+  unsigned int faceIdx(TrimLoopSegment const* segment, unsigned int likelyFace) const;
   /// Samples a segment, together with its partner if there is one.
   void sampleSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                      TrimLoopSegment const* partner, TessellatorConfig const* partnerConfig) const;
   struct SampledSegment;
-  void sampleCoarsely(SampledSegment const& s) const;
-  void refineSamples(SampledSegment const& s) const;
+  void sampleCoarsely(SampledSegment const& s, Array<double>& scratch) const;
+  void refineSamples(SampledSegment const& s, Array<double>& scratch) const;
   void finishSamples(SampledSegment const& s) const;
   void sampleAlone(SampledSegment const& s) const;
   /// Leaves one of places that would be one for either of the two.
@@ -367,7 +375,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// A segment, the one that shares its samples if there is one, and the configuration of its face.
   struct SampledEdge {
     TrimLoopSegment const *segment, *partner;
-    TessellatorConfig const* config;
+    TessellatorConfig const *config, *partnerConfig;
   };
   /// Samples edges more finely where their chords cross or touch others of a face.
   void partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const;

@@ -235,7 +235,8 @@ bool BodyTessellator::checkForFoldedTriangles(FaceTessData& data,
     Vec3<float> const a(data.point(t.x)), b(data.point(t.y)), c(data.point(t.z));
     if (isNear(a, b) || isNear(b, c) || isNear(c, a)) continue;
     Vec3<float> const normal = (b - a).cross(c - a);
-    if (!(normal.length() > tolerance)) continue;
+    float const longest = std::max({(b - a).length(), (c - b).length(), (a - c).length()});
+    if (!(normal.length() > tolerance * longest)) continue;  // as thin as a line
     Uv const center =
         (data.domainPoints[t.x] + data.domainPoints[t.y] + data.domainPoints[t.z]) / 3.0;
     Vec3<double> ofSurface;

@@ -53,6 +53,31 @@ double bend(NURBSSurface const& surface, Vec2<double> const& start, Vec2<double>
   return (sqrLength > 0 ? offset - chord * (offset.dot(chord) / sqrLength) : offset).length();
 }
 
+/// Whether the chords between sample lines are close to a line of the surface, each tested at that
+/// many steps less one.
+bool areChordsClose(Face::Surface const& surface, bool alongV, int numSteps, double limit) {
+  Array<double> const& lines = alongV ? surface.sampleSlotV(0) : surface.sampleSlotU(0);
+  std::vector<double> places;
+  places.reserve((lines.size() - 1) * numSteps + 1);
+  for (std::size_t i = 0; i + 1 < lines.size(); ++i) {
+    for (int k = 0; k < numSteps; ++k) {
+      places.push_back(lines[i] + double(k) / numSteps * (lines[i + 1] - lines[i]));
+    }
+  }
+  places.push_back(lines.back());
+  std::vector<Vec3<double>> points(places.size());
+  alongV ? surface.evalPointsFixedU(points, surface.sampleSlotU(0).front(), places)
+         : surface.evalPointsFixedV(points, places, surface.sampleSlotV(0).front());
+  for (std::size_t i = 0; i + 1 < points.size(); i += numSteps) {
+    Vec3<double> const chord = points[i + numSteps] - points[i];
+    for (int k = 1; k < numSteps; ++k) {
+      Vec3<double> const offset = points[i + k] - points[i] - chord * (double(k) / numSteps);
+      if (offset.squaredLength() > limit * limit) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
@@ -65,6 +90,15 @@ void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::s
   int stepsU = 0;
   for (std::size_t i = 0; i < numCells; ++i) {
     stepsU = std::max(stepsU, surface.numSamplesU(u[i], u[i + 1], tolerance));
+  }
+  auto const stepsFor = [&](std::size_t row) {
+    int const stepsV = surface.numSamplesV(v[row], v[row + 1], tolerance);
+    return std::min(2 * stepsU + 2 * stepsV, 64);  // even, so that the middle counts
+  };
+  // Then only the chords of the curve keep the grid from the surface.
+  if (isExtruded(surface) &&
+      areChordsClose(surface, surface.numPointsU() == 2, stepsFor(firstRow), limit)) {
+    return;
   }
   std::vector<SplitCell> cells;
   std::vector<Vec3<double>> lower(u.size()), upper(u.size()), onDiagonals(2 * numCells);
@@ -94,8 +128,7 @@ void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::s
       if (isRising) cells.back().isRising = *isRising;
     }
     sqrDists.assign(numCells, limit * limit);
-    int const stepsV = surface.numSamplesV(v[j], v[j + 1], tolerance);
-    int const steps = std::min(2 * stepsU + 2 * stepsV, 64);  // even, so that the middle counts
+    int const steps = stepsFor(j);
     for (int k = 1; k < steps; ++k) {
       // A line of constant v crosses both diagonals of all cells.
       double const share = double(k) / steps;

@@ -8,6 +8,7 @@
 #include <optional>
 #include <span>
 
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {
@@ -17,6 +18,7 @@ namespace {
 using Line = BodyTessellator::SurfaceTessData;
 using Element = BodyTessellator::SurfaceArrayTessData;
 using Row = std::list<Element>;
+using Indices = SmallArray<int, 32>;  // of fine samples
 
 template <typename RowT, typename Visit>
 void forEachLine(RowT& row, Visit visit) {
@@ -111,7 +113,8 @@ struct CurvatureRange {
   CurvatureRange(Line const& line, int first, int last) {
     double sum = 0;
     int count = 0;
-    for (int i = first; i < last; ++i) {
+    int const step = line.curvatureStep;
+    for (int i = (first + step - 1) / step; i * step < last; ++i) {
       double const c = line.curvatures[i];
       if (!(c >= 0)) continue;
       sum += c;
@@ -124,7 +127,7 @@ struct CurvatureRange {
 };
 
 /// Where lines cross knots of their surfaces: fine indices that are candidates for breaks.
-Array<int> knotCrossings(Row const& row, int count) {
+Indices knotCrossings(Row const& row, int count) {
   struct Pointer {
     std::span<double const> knots;
     std::size_t next = 1;
@@ -134,7 +137,7 @@ Array<int> knotCrossings(Row const& row, int count) {
   for (Element const& e : row) {
     pointers.push_back({e.alongV ? e.surface->knotsV() : e.surface->knotsU(), 1, &e.params});
   }
-  Array<int> crossings = {0};
+  Indices crossings = {0};
   for (int i = 1; i + 1 < count; ++i) {
     bool isCrossed = false;
     for (Pointer& p : pointers) {
@@ -159,10 +162,10 @@ bool differ(double a, double b, double least) {
 }
 
 /// The row is divided where its curvature changes at a knot: fine indices from 0 to the count.
-Array<int> findBreaks(Row const& row, int count, double leastCurvature) {
+Indices findBreaks(Row const& row, int count, double leastCurvature) {
   if (!(leastCurvature > std::numeric_limits<double>::epsilon())) return {0, count};
-  Array<int> const candidates = knotCrossings(row, count);
-  Array<int> breaks = {0};
+  Indices const candidates = knotCrossings(row, count);
+  Indices breaks = {0};
   for (std::size_t i = 1; i + 1 < candidates.size(); ++i) {
     bool const isEven = allLines(row, [&](Line const& line) {
       CurvatureRange const before(line, candidates[i - 1], candidates[i]);
@@ -318,18 +321,18 @@ void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>
     return hardlyMisses(last, reached + 1) ? reached + 1 : reached;
   };
 
-  Array<int> const breaks = splitAtBreaks
-                                ? findBreaks(chain, count, m_config.minConsideredCurvature())
-                                : Array<int>{0, count};
+  Indices const breaks = splitAtBreaks ? findBreaks(chain, count, m_config.minConsideredCurvature())
+                                       : Indices{0, count};
   forEachLine(chain, [](Line& line) {
-    line.walked.clear();
-    line.walked.reserve(line.distances.size() + 1);
-    line.walked.push_back(0);
-    for (double const distance : line.distances) {
-      line.walked.push_back(line.walked.back() + distance);
+    double length = 0;
+    line.walked.resize(line.distances.size() + 1);
+    for (std::size_t i = 0; i < line.distances.size(); ++i) {
+      line.walked[i] = length;
+      length += line.distances[i];
     }
+    line.walked.back() = length;
   });
-  Array<int> indices = {0};
+  Indices indices = {0};
   for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
     int const first = breaks[b], end = breaks[b + 1] - 1;
     double longest = 0;
@@ -409,18 +412,17 @@ void BodyTessellator::getArcLengthSamplesFromFineSampling(
     return;
   }
   int const end = static_cast<int>(chain.front().params.size()) - 1;
-  Array<int> indices = {0};
+  Indices indices = {0};
   while (indices.back() < end) {
-    int i = indices.back();
-    forEachLine(chain, [](Line& line) { line.stepLength = 0; });
-    auto const fits = [&](Line const& line) {
-      return !(line.stepLength + line.distances[i] > maxLength);
-    };
-    while (i < end && allLines(chain, fits)) {
-      forEachLine(chain, [&](Line& line) { line.stepLength += line.distances[i]; });
-      ++i;
-    }
-    indices.push_back(std::max(i, indices.back() + 1));
+    int const start = indices.back();
+    int reach = end;
+    forEachLine(chain, [&](Line const& line) {
+      int i = start;
+      double length = 0;
+      while (i < reach && !(length + line.distances[i] > maxLength)) length += line.distances[i++];
+      reach = i;
+    });
+    indices.push_back(std::max(reach, start + 1));
   }
   select(chain, indices);
 }

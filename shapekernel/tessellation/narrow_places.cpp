@@ -15,6 +15,7 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/bilinear_patch.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 
 namespace pxg::geometry {
@@ -106,14 +107,28 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
   }
 }
 
+/// Whether a segment may leave a chord: a straight one doesn't where its samples lie on it.
+bool mayBend(Segment const& segment, double tolerance) {
+  return !isLine(segment) || std::ranges::any_of(segment.sampleSlot(0), [&](Sample const& sample) {
+    Uv uv;
+    segment.eval(uv, sample.t());
+    return !areNear(uv, sample.point2D(), tolerance);
+  });
+}
+
 /// The bent chords of a face that cross or touch others.
 std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig const& config) {
   double const tolerance = face.surface()->domainEpsilon(
       face.surface()->boundingBox2D(),
       std::min(config.pointEpsilon(), lengths::TOUCH_SHARE * config.maxDist()));
-  std::vector<Chord> chords;
   std::size_t count = 0;
-  forEachSegment(face, [&](Segment const& segment) { count += segment.sampleSlot(0).size(); });
+  bool isStraight = true;
+  forEachSegment(face, [&](Segment const& segment) {
+    count += segment.sampleSlot(0).size();
+    isStraight = isStraight && !mayBend(segment, tolerance);
+  });
+  std::vector<Chord> chords;
+  if (isStraight) return chords;
   chords.reserve(count);
   forEachSegment(face, [&](Segment const& segment) {
     for (std::size_t i = 0; i + 1 < segment.sampleSlot(0).size(); ++i) {
@@ -201,7 +216,7 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
     TrimLoopSegment const* const partner = edges[i].partner;
     if (partner && partner->sampleSlot(0).size() != edges[i].segment->sampleSlot(0).size()) {
       edges[i].partner = nullptr;
-      edges.push_back({partner, nullptr, &m_faceConfigs[m_body->faceIdx(partner->face())]});
+      edges.push_back({partner, nullptr, edges[i].partnerConfig, nullptr});
     }
   }
   std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;  // of those found

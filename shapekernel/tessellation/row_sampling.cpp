@@ -8,6 +8,7 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
 #include "shapekernel/foundation/stage_runner.h"
+#include "shapekernel/tessellation/bilinear_patch.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {
@@ -25,15 +26,30 @@ Array<double>& arcLengthSamplesOf(Element const& e) {
   return e.alongV ? e.surface->arcLengthSamplesV() : e.surface->arcLengthSamplesU();
 }
 
+Vec2<double> domainOf(Element const& e) {
+  return e.alongV ? e.surface->domainRangeV() : e.surface->domainRangeU();
+}
+
 bool isSimplePlane(Element const& e) { return e.surface->isSimplePlane(); }
+
+/// Whether the lines of a row are all straight and no longer than that: their ends are all the
+/// samples that they need.
+bool areStraightWithin(Row const& row, double length) {
+  return std::ranges::all_of(row, [&](Element const& e) {
+    double sqrLongest = 0;
+    auto const measure = [&](Vec3<double> const& start, Vec3<double> const& end) {
+      sqrLongest = std::max(sqrLongest, (end - start).squaredLength());
+    };
+    return forEachStraightLine(*e.surface, e.alongV, measure) && sqrLongest <= length * length;
+  });
+}
 
 /// Whether fine steps are short enough to measure a length with them.
 bool measures(Row const& row, double length) {
   constexpr int STEPS = 16;
   return std::ranges::all_of(row, [&](Element const& e) {
-    return std::ranges::all_of(e.tessData, [&](auto const& line) {
-      return STEPS * std::ranges::max(line.distances) <= length;
-    });
+    return std::ranges::all_of(
+        e.tessData, [&](auto const& line) { return STEPS * line.longestStep <= length; });
   });
 }
 
@@ -104,7 +120,7 @@ BodyTessellator::Row BodyTessellator::takeRow(Row& spare, RowRequest const& requ
 void BodyTessellator::continueParameters(Row& row, SurfaceArrayTessData const& source) const {
   if (row.size() == 1) return;
   propagateFineSampling(row, source, m_config.mergePointsEpsilon(),
-                        lengths::SIDE_GAP * unitForDistance(m_config.maxDist()));
+                        lengths::SIDE_GAP * unitForMesh(*m_body, m_config.maxDist()));
 }
 
 void BodyTessellator::sampleFinely(Row& row, TessellatorConfig const& config) const {
@@ -121,27 +137,39 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   config.setMaxDist(request.maxDist);
   auto const store = [&](auto const& samplesOf) {
     for (SurfaceArrayTessData& data : row) {
-      Surface const& s = *data.surface;
       // A projection may end a little beyond the domain.
-      Vec2<double> const domain = data.alongV ? s.domainRangeV() : s.domainRangeU();
+      Vec2<double> const domain = domainOf(data);
       data.selectedParams.front() = std::max(data.selectedParams.front(), domain.x);
       data.selectedParams.back() = std::min(data.selectedParams.back(), domain.y);
       samplesOf(data) = data.selectedParams;
     }
   };
+  bool const isAdaptive = (mode & ADAPTIVE_SAMPLES) != 0;
+  bool const areMissing = std::ranges::any_of(
+      row, [](SurfaceArrayTessData const& data) { return arcLengthSamplesOf(data).empty(); });
+  bool const wantsArcLengths = (mode & ARC_LENGTH_SAMPLES) && (areMissing || !isAdaptive);
+  double const length = m_config.maxLengthOfArcLengthSamples();
+
+  // So it is with most rows. A line that is nearly as long as allowed may still be divided.
+  if (!limitsNormals(config) &&
+      areStraightWithin(row, 0.99 * std::min(length, config.maxLength()))) {
+    for (SurfaceArrayTessData& data : row) {
+      Vec2<double> const domain = domainOf(data);
+      data.params = data.selectedParams = {domain.x, domain.y};
+    }
+    if (isAdaptive) store(linesOf);
+    if (wantsArcLengths) store(arcLengthSamplesOf);
+    return row;
+  }
 
   // Simple planes have their samples at once.
   bool const isSimple = std::ranges::all_of(row, isSimplePlane);
-  bool const isAdaptive = (mode & ADAPTIVE_SAMPLES) != 0;
   if (isAdaptive) {
     sampleFinely(row, config);
     if (!isSimple) getSamplesFromFineSampling(row, config, true);
     store(linesOf);
   }
-  bool const areMissing = std::ranges::any_of(
-      row, [](SurfaceArrayTessData const& data) { return arcLengthSamplesOf(data).empty(); });
-  if ((mode & ARC_LENGTH_SAMPLES) && (areMissing || !isAdaptive)) {
-    double const length = m_config.maxLengthOfArcLengthSamples();
+  if (wantsArcLengths) {
     if (!isSimple && !(isAdaptive && measures(row, length))) {
       config.setMaxLength(length);
       config.setMaxNormalAngle(180);

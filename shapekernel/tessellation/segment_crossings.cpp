@@ -85,11 +85,20 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     if (std::abs(uv[d] - inside) <= width) uv[d] = inside;
     end->setPoint2D(uv);
   }
+  auto const markCrossing = [](Sample& sample) {
+    sample.setOnIsoline(true);
+    sample.setMandatory(true);
+  };
+  // Most segments start on a line at the most.
+  auto first = samples.begin();
+  for (; std::next(first) != samples.end(); ++first) {
+    double const from = first->point2D()[d], to = std::next(first)->point2D()[d];
+    std::span<double const> const lines = linesBetween(isoValues, from, to);
+    if (lines.size() > 1 || (lines.size() == 1 && lines.front() != from)) break;
+    if (!lines.empty() && std::abs(to - from) > eps) markCrossing(*first);
+  }
+  if (std::next(first) == samples.end()) return;
   double const near = nearSample(m_config);
-  auto const first = std::adjacent_find(samples.begin(), samples.end(), [&](auto& a, auto& b) {
-    return !linesBetween(isoValues, a.point2D()[d], b.point2D()[d]).empty();
-  });
-  if (first == samples.end()) return;
   // Those still to come, the next one last.
   SegmentSamples coming(std::make_move_iterator(samples.rbegin()),
                         std::make_move_iterator(std::make_reverse_iterator(first)));
@@ -106,8 +115,7 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       double const from = a.point2D()[d], to = b.point2D()[d];
       if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
       if (from == line) {
-        a.setOnIsoline(true);
-        a.setMandatory(true);
+        markCrossing(a);
         continue;
       }
 
@@ -144,17 +152,15 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);
       if (!isNearA && !isNearB) {
         Sample crossing(t, uv, point);
-        crossing.setOnIsoline(true);
-        crossing.setMandatory(true);
-        coming.push_back(crossing);
+        markCrossing(crossing);
+        coming.push_back(std::move(crossing));
         if (to > from) break;  // the other lines lie beyond this one
         continue;
       }
       bool const takesA = isNearA && (!isNearB || std::abs(line - from) < std::abs(line - to));
       Sample& moved = takesA ? a : b;
       moved.setSample(t, uv, point, false);
-      moved.setOnIsoline(true);
-      moved.setMandatory(true);
+      markCrossing(moved);
     }
   }
 }
@@ -176,10 +182,11 @@ void BodyTessellator::removeSamplesOnSurfaceIsoValues(SegmentSamples& samples,
                            std::abs(samples[i + 1].point2D()[d] - coordinate) <= eps;
     bool const isNeeded = samples[i].mandatory() || !samples[i].isOnIsoline();
     if (runsAlong && !isNeeded && isOnLine(coordinate)) continue;
-    if (kept != i) samples[kept] = samples[i];
+    if (kept != i) samples[kept] = std::move(samples[i]);
     ++kept;
   }
-  samples[kept] = samples.back();
+  if (kept + 1 == samples.size()) return;
+  samples[kept] = std::move(samples.back());
   samples.resize(kept + 1);
 }
 
@@ -212,7 +219,7 @@ void BodyTessellator::insertUvCutSegmentIntersections(TrimLoopSegment const* seg
     if (!isFinite(point)) continue;
     Sample crossing(t, uv, point);
     crossing.setMandatory(true);
-    samples.insert(next, crossing);
+    samples.insert(next, std::move(crossing));
   }
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <numbers>
+#include <optional>
 
 #include "shapekernel/foundation/finite.h"
 #include "shapekernel/tessellation/bilinear_patch.h"
@@ -37,25 +38,81 @@ struct Image {
   }
 };
 
-/// Tells where one chord is enough for a straight segment: on a bilinear patch, it is a parabola.
+/// Tells of the simplest segments on a bilinear patch where one chord is enough. Nearly always it
+/// is between samples that are there, and fine ones would cost as much as all the rest.
 class ChordTest {
  public:
-  explicit ChordTest(Image const& image) {
-    auto const& [segment, surface] = image;
-    if (isLine(segment)) m_twist = bilinearTwist(surface);
+  explicit ChordTest(Image const& image)
+      : m_segment(image.segment), m_isStraight(isLine(image.segment)) {
+    if (m_isStraight || isConic(m_segment)) m_patch = BilinearPatch::of(image.surface);
   }
 
   bool isEnough(Sample const& a, Sample const& b, TessellatorConfig const& config) const {
-    if (!std::isfinite(m_twist)) return false;
-    Vec2<double> const way = b.point2D() - a.point2D();
-    double const chord = (b.point() - a.point()).length();
-    double const height = 0.25 * m_twist * std::abs(way.x * way.y);
-    return height <= std::min(0.5 * config.maxDist(), 0.2 * chord) &&
-           chord + height <= config.maxLength();
+    if (!m_patch) return false;
+    std::optional<Arc> const arc = m_isStraight ? straightArc(a, b) : conicArc(a.t(), b.t());
+    return arc && arc->height <= std::min(0.999 * config.maxDist(), 0.4 * arc->chord) &&
+           arc->length <= config.maxLength();
   }
 
  private:
-  double m_twist = std::numeric_limits<double>::infinity();
+  struct Arc {
+    double chord, height, length;  // the last two are bounds
+  };
+
+  /// Whether each knot interval has three control points of its own.
+  static bool isConic(Face::TrimLoopSegment const& segment) {
+    return segment.degree() == 2 && segment.isBezierSpline() && !segment.isPeriodic() &&
+           std::ranges::all_of(segment.weights(), [](double weight) { return weight > 0; });
+  }
+
+  /// A parabola.
+  Arc straightArc(Sample const& a, Sample const& b) const {
+    Vec2<double> const way = b.point2D() - a.point2D();
+    double const chord = (b.point() - a.point()).length();
+    double const height = 0.25 * m_patch->mixed.length() * std::abs(way.x * way.y);
+    return {chord, height, chord + 4 * height};
+  }
+
+  /// Nothing when a knot lies between the parameters.
+  std::optional<Arc> conicArc(double from, double to) const {
+    int const i = static_cast<int>(m_segment.findInterval(0.5 * (from + to)));
+    double const first = m_segment.knot(i), size = m_segment.knot(i + 1) - first;
+    double const s = (from - first) / size, t = (to - first) / size;
+    if (!(0 <= s && s < t && t <= 1)) return std::nullopt;
+    // The control points of the part.
+    auto const blossom = [&](double x, double y, auto const& valueAt) {
+      return (1 - x) * (1 - y) * valueAt(2 * i) + ((1 - x) * y + x * (1 - y)) * valueAt(2 * i + 1) +
+             x * y * valueAt(2 * i + 2);
+    };
+    auto const weightAt = [&](int k) { return m_segment.pointWeight(k); };
+    auto const pointAt = [&](int k) { return m_segment.points()[k]; };
+    Vec3<double> const weights(blossom(s, s, weightAt), blossom(s, t, weightAt),
+                               blossom(t, t, weightAt));
+    Vec2<double> const start = blossom(s, s, pointAt) / weights.x;
+    Vec2<double> const toMiddle = blossom(s, t, pointAt) / weights.y - start;
+    Vec2<double> const toEnd = blossom(t, t, pointAt) / weights.z - start;
+
+    // On the plane that touches the patch at the start, it stays as close to its chord as the
+    // triangle of the control points tells.
+    Vec2<double> const offset = start - m_patch->corner;
+    Vec3<double> const alongU = m_patch->alongU + m_patch->mixed * offset.y;
+    Vec3<double> const alongV = m_patch->alongV + m_patch->mixed * offset.x;
+    Vec3<double> const middle = alongU * toMiddle.x + alongV * toMiddle.y;
+    Vec3<double> const end = alongU * toEnd.x + alongV * toEnd.y;
+    double const chord = end.length();
+    if (!(chord > 0)) return std::nullopt;
+    double const share = weights.y / (std::sqrt(weights.x * weights.z) + weights.y);
+    double const height = share * middle.cross(end).length() / chord;
+    // The patch leaves the plane by no more than this.
+    double const twist = m_patch->mixed.length() *
+                         std::max(std::abs(toMiddle.x), std::abs(toEnd.x)) *
+                         std::max(std::abs(toMiddle.y), std::abs(toEnd.y));
+    return Arc{chord, height + 2 * twist, middle.length() + (end - middle).length() + 4 * twist};
+  }
+
+  Face::TrimLoopSegment const& m_segment;
+  bool m_isStraight;
+  std::optional<BilinearPatch> m_patch;
 };
 
 /// Divides the way from the first to the last parameter where the normal has turned by the limit.
@@ -95,7 +152,7 @@ bool BodyTessellator::getCoarseSegmentParametrization(Array<double>& params,
                                                       bool onDomainBoundary) const {
   Image const image{*segment};
   if (onDomainBoundary) {
-    params = {segment->knots().front(), segment->knots().back()};
+    params.assign({segment->knots().front(), segment->knots().back()});
   } else {
     image.surface.curveParametrization(params, *segment, config.maxDist());
   }
@@ -135,16 +192,20 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;
   ChordTest const chord(image);
+  auto const needsMore = [&](Sample const& a, Sample const& b) {
+    return withNormals || !chord.isEnough(a, b, config);
+  };
+  if (std::ranges::adjacent_find(samples, needsMore) == samples.end()) return;
   std::list<SurfaceArrayTessData> chain;
   SegmentSamples refined;
   refined.reserve(samples.size());
-  refined.push_back(samples.front());
-  for (std::size_t j = 0; j + 1 < samples.size(); ++j) {
-    if (!withNormals && chord.isEnough(samples[j], samples[j + 1], config)) {
-      refined.push_back(samples[j + 1]);
+  refined.push_back(std::move(samples.front()));
+  for (std::size_t j = 1; j < samples.size(); ++j) {
+    if (!needsMore(refined.back(), samples[j])) {
+      refined.push_back(std::move(samples[j]));
       continue;
     }
-    double const start = samples[j].t(), end = samples[j + 1].t();
+    double const start = refined.back().t(), end = samples[j].t();
     image.surface.curveParametrization(params, *segment, start, end, config.maxDist());
     if (params.size() > 2) {
       FineBreaks const breaks = findBreaks(image, params, angleLimit);
@@ -178,10 +239,10 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
     getSamplesFromFineSampling(chain, config, false);
     Array<double> const& selected = chain.front().selectedParams;
     for (std::size_t i = 1; i + 1 < selected.size(); ++i) {
-      Sample const sample = image.sampleAt(selected[i]);
-      if (isFinite(sample.point())) refined.push_back(sample);
+      Sample sample = image.sampleAt(selected[i]);
+      if (isFinite(sample.point())) refined.push_back(std::move(sample));
     }
-    refined.push_back(samples[j + 1]);
+    refined.push_back(std::move(samples[j]));
   }
   samples = std::move(refined);
 }

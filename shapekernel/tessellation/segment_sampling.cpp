@@ -9,6 +9,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <utility>
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/foundation/stage_runner.h"
@@ -50,14 +51,17 @@ Vec3<double> pointAt(Segment const& segment, double t) {
 /// The ends of a segment in space, and about how long it is between them.
 struct Course {
   Segment const& segment;
-  Vec2<double> range = segment.domainRange();
-  Vec3<double> start = pointAt(segment, range.x);
-  Vec3<double> end = pointAt(segment, range.x + (range.y - range.x));
+  Vec3<double> start, end;
+
+  explicit Course(Segment const& ofSegment) : segment(ofSegment) {
+    segment.boundaryPoints(start, end);
+  }
 
   /// Known at once. The length itself is no smaller, however it is rounded.
   double leastLength() const { return (1 - 1e-12) * (end - start).length(); }
   double length() const {
     constexpr int NUM_CHORDS = 8;
+    Vec2<double> const range = segment.domainRange();
     double length = 0;
     Vec3<double> last = start;
     for (int i = 1; i < NUM_CHORDS; ++i) {
@@ -69,11 +73,28 @@ struct Course {
   }
 };
 
-/// Whether a segment is straight and crosses no sample line of its surface, except one on which it
+/// Whether the control points of a segment, and so all of it, lie between the same sample lines.
+bool liesInOneCell(Segment const& segment) {
+  if (!std::ranges::all_of(segment.weights(), [](double weight) { return weight > 0; })) {
+    return false;
+  }
+  BoundingBox<Vec2<double>> const& box = segment.boundingBox2D();
+  for (int const axis : {0, 1}) {
+    Array<double> const& lines =
+        axis == 0 ? segment.surface()->sampleSlotU(0) : segment.surface()->sampleSlotV(0);
+    if (lines.size() < 2) continue;
+    auto const next = std::ranges::lower_bound(lines, box.min[axis]);
+    if (next == lines.begin() || next == lines.end() || !(box.max[axis] < *next)) return false;
+  }
+  return true;
+}
+
+/// Whether a segment crosses no sample line of its surface, except one on which a straight one
 /// starts: its ends then tell as much as any samples between them.
 bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
   Face::Surface const& surface = *segment.surface();
-  if (!isLine(segment) || surface.isRational()) return false;
+  if (surface.isRational()) return false;
+  if (!isLine(segment)) return liesInOneCell(segment);
   Vec2<double> ends[2];
   segment.boundaryPoints2D(ends[0], ends[1]);
   for (int const axis : {0, 1}) {
@@ -108,15 +129,15 @@ class Projection {
 
   Sample operator()(Vec3<double> const& target) {
     // The place before is close by. If that leads astray, the whole segment is searched.
-    Sample const near = m_hasStarted ? find(target, true) : find(target, false);
+    Sample near = m_hasStarted ? find(target, true) : find(target, false);
     if (!m_hasStarted || (near.point() - target).squaredLength() <= m_farthest * m_farthest) {
       m_hasStarted = true;
       return near;
     }
-    Sample const found = find(target, false);
-    return (found.point() - target).squaredLength() < (near.point() - target).squaredLength()
-               ? found
-               : near;
+    Sample found = find(target, false);
+    bool const isCloser =
+        (found.point() - target).squaredLength() < (near.point() - target).squaredLength();
+    return std::move(isCloser ? found : near);
   }
 
  private:
@@ -186,7 +207,7 @@ void keepNearest(Samples& samples, Samples const& others) {
   for (std::size_t i = 1; i + 1 < others.size(); ++i) isKept[nearestTo(others[i].point())] = true;
   std::size_t kept = 0;
   for (std::size_t i = 0; i < samples.size(); ++i) {
-    if (isKept[i] && kept++ != i) samples[kept - 1] = samples[i];
+    if (isKept[i] && kept++ != i) samples[kept - 1] = std::move(samples[i]);
   }
   samples.resize(kept);
 }
@@ -205,6 +226,20 @@ bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
   return true;
 }
 
+/// Whether each sample has a partner so near that it would become one with that, if it went over.
+/// Only partners on lines of their surface are sure to keep their place then.
+bool coincide(Samples const& samples, Samples const& others, bool reverse, double mergeDistance,
+              bool onLines) {
+  std::size_t const count = samples.size();
+  if (others.size() != count) return false;
+  for (std::size_t i = 1; i + 1 < count; ++i) {
+    Sample const& partner = others[reverse ? count - 1 - i : i];
+    if (onLines && !partner.isOnIsoline()) return false;
+    if (!isWithin(samples[i].point(), partner.point(), 0.5 * mergeDistance)) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 /// One of the two segments that are sampled together.
@@ -218,12 +253,21 @@ struct BodyTessellator::SampledSegment {
   SegmentSamples& samples() const { return segment->sampleSlot(0); }
 };
 
-Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* segment) const {
+unsigned int BodyTessellator::faceIdx(TrimLoopSegment const* segment,
+                                      unsigned int likelyFace) const {
+  Face const* const face = segment->face();
+  bool const isLikely = likelyFace != NO_ID && m_body->face(static_cast<int>(likelyFace)) == face;
+  return isLikely ? likelyFace : m_body->faceIdx(face);
+}
+
+Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* segment,
+                                                        unsigned int likelyFace,
+                                                        unsigned int likelyNeighborFace) const {
   TrimLoopSegment const* const neighbor = segment->neighbor();
   if (!neighbor || neighbor == segment || neighbor->neighbor() != segment) return nullptr;
   if (!isSampleable(*segment) || !isSampleable(*neighbor)) return nullptr;
-  for (TrimLoopSegment const* const side : {segment, neighbor}) {
-    unsigned int const face = m_body->faceIdx(side->face());
+  for (unsigned int const face :
+       {faceIdx(segment, likelyFace), faceIdx(neighbor, likelyNeighborFace)}) {
     if (face >= m_faceConfigs.size() || !usesNeighbors(m_faceConfigs[face])) return nullptr;
   }
   Course const a{*segment}, b{*neighbor};
@@ -266,8 +310,7 @@ void BodyTessellator::sampleSegment(TrimLoopSegment const* segment, TessellatorC
   sampleAlone(other);
 }
 
-void BodyTessellator::sampleCoarsely(SampledSegment const& s) const {
-  Array<double> scratch;
+void BodyTessellator::sampleCoarsely(SampledSegment const& s, Array<double>& scratch) const {
   s.samples().clear();
   getCoarseSegmentParametrization(
       scratch, s.segment, true, s.tolerance, s.config,
@@ -279,8 +322,7 @@ void BodyTessellator::sampleCoarsely(SampledSegment const& s) const {
   insertUvCutSegmentIntersections(s.segment, s.tolerance);
 }
 
-void BodyTessellator::refineSamples(SampledSegment const& s) const {
-  Array<double> scratch;
+void BodyTessellator::refineSamples(SampledSegment const& s, Array<double>& scratch) const {
   if (!s.isOnBoundary) getAdaptiveSegmentParametrization(scratch, s.segment, s.config);
   removeSamplesOnSurfaceIsoValues(s.samples(), s.surface.sampleSlotU(0), 0, s.segment, s.tolerance);
   removeSamplesOnSurfaceIsoValues(s.samples(), s.surface.sampleSlotV(0), 1, s.segment, s.tolerance);
@@ -292,8 +334,9 @@ void BodyTessellator::finishSamples(SampledSegment const& s) const {
 }
 
 void BodyTessellator::sampleAlone(SampledSegment const& s) const {
-  sampleCoarsely(s);
-  refineSamples(s);
+  Array<double> scratch;
+  sampleCoarsely(s, scratch);
+  refineSamples(s, scratch);
   if (s.samples().size() < 2) return s.samples().fullClear();
   for (Sample& sample : s.samples()) {
     if (s.isOnBoundary) sample.setSegOnDomainBoundary(true);
@@ -336,8 +379,19 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
 }
 
 bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment const& other) const {
+  bool const isOpposite = one.segment->hasNeighborSameOrientation();
   // All places go over to the other segment, only its own ones come back.
+  std::size_t numSent = 0;
   auto const exchange = [&] {
+    SegmentSamples& others = other.samples();
+    bool const areNew = std::exchange(numSent, one.samples().size()) != one.samples().size();
+    if (coincide(one.samples(), others, isOpposite, other.config.mergePointsEpsilon(), areNew)) {
+      for (std::size_t i = 1; i + 1 < others.size(); ++i) {
+        others[i].setMandatory(true);
+        others[i].setFromNeighbor(true);
+      }
+      return;
+    }
     insertSamplesFromNeighborSegment(other.segment, one.segment, other.isOnBoundary, true,
                                      other.tolerance, other.config);
   };
@@ -345,20 +399,20 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
     insertSamplesFromNeighborSegment(one.segment, other.segment, one.isOnBoundary, false,
                                      one.tolerance, one.config);
   };
-  sampleCoarsely(one);
-  sampleCoarsely(other);
+  Array<double> scratch;
+  sampleCoarsely(one, scratch);
+  sampleCoarsely(other, scratch);
   if (one.samples().size() < 2 || other.samples().size() < 2) return false;
   exchange();
   takeBack();
-  refineSamples(one);
+  refineSamples(one, scratch);
   if (one.isOnBoundary) {
     for (Sample& sample : one.samples()) sample.setSegOnDomainBoundary(true);
   }
   exchange();
-  refineSamples(other);
+  refineSamples(other, scratch);
   takeBack();
 
-  bool const isOpposite = one.segment->hasNeighborSameOrientation();
   if (!arePaired(one.samples(), other.samples(), isOpposite)) {
     removeSingleNeighborSamples(one.samples(), other.samples(), isOpposite, one.config);
   }

@@ -5,10 +5,10 @@
 #include <array>
 #include <atomic>
 #include <numeric>
-#include <optional>
 #include <span>
 #include <utility>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/point_distances.h"
@@ -58,21 +58,33 @@ struct Joint {
   unsigned int kept = NO_ID, left = NO_ID;
 };
 
+/// Whether the second segment begins in the place of the domain in which the first one ends.
+bool follows(Segment const& a, Segment const& b) {
+  // Where a surface has no point, a segment has no sample at its end.
+  if (a.sampleSlot(0).back().t() != a.domainRange().y) return false;
+  if (b.sampleSlot(0).front().t() != b.domainRange().x) return false;
+  Vec2<double> startA, endA, startB, endB;
+  a.boundaryPoints2D(startA, endA);
+  b.boundaryPoints2D(startB, endB);
+  return isWithin(endA, startB, a.nurbsEpsilon());
+}
+
 /// Joins each segment of a loop, the first of which has a number, to the next one.
 void findJoints(std::span<Segment const* const> loop, unsigned int first, double maxDist,
                 std::span<Joint> joints) {
-  std::vector<std::optional<Ends>> ends;
-  for (Segment const* const segment : loop) {
-    ends.push_back(segment->sampleSlot(0).empty() ? std::nullopt : std::optional<Ends>(*segment));
-  }
   for (unsigned int i = 0; i < loop.size(); ++i) {
     unsigned int const next = i + 1 < loop.size() ? i + 1 : 0;
-    if (!ends[i] || !ends[next]) continue;
-    Ends const &a = *ends[i], &b = *ends[next];
-    auto const [endA, endB] = meetingEnds(a, b);
-    double const tolerance = std::min(0.5 * (a.length + b.length), maxDist);
-    if (!((a.points[endA] - b.points[endB]).squaredLength() <= tolerance * tolerance)) continue;
-    joints[i] = {2 * (first + i) + endA, 2 * (first + next) + endB};
+    if (loop[i]->sampleSlot(0).empty() || loop[next]->sampleSlot(0).empty()) continue;
+    EndPair meeting = {1, 0};
+    // Two segments may meet at both ends.
+    if (loop.size() < 3 || !follows(*loop[i], *loop[next])) {
+      Ends const a(*loop[i]), b(*loop[next]);
+      meeting = meetingEnds(a, b);
+      double const tolerance = std::min(0.5 * (a.length + b.length), maxDist);
+      double const sqrDist = (a.points[meeting[0]] - b.points[meeting[1]]).squaredLength();
+      if (!(sqrDist <= tolerance * tolerance)) continue;
+    }
+    joints[i] = {2 * (first + i) + meeting[0], 2 * (first + next) + meeting[1]};
   }
 }
 
@@ -182,7 +194,7 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
       bool const isGap = Vec3<float>(a.point()) != Vec3<float>(b.point()) &&
                          isOnePoint(a.point(), b.point(), m_config.pointEpsilon());
-      double const unit = unitForDistance(m_config.maxDist());
+      double const unit = unitForMesh(*m_body, m_config.maxDist());
       if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon() * unit) continue;
     }
     b.setPointAkku(a.pointAkku());

@@ -17,6 +17,7 @@
 #include "shapekernel/brep/side.h"
 #include "shapekernel/foundation/no_id.h"
 #include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/bilinear_patch.h"
 
 namespace pxg::geometry {
 
@@ -273,16 +274,20 @@ void sampleLine(BodyTessellator::SurfaceTessData& line, Sampled const& s,
   std::size_t const count = params.size();
   s.evalLine(line.points, params, across);
   line.distances.resize(count - 1);
-  line.length = 0;
+  line.length = line.longestStep = 0;
   for (std::size_t i = 0; i + 1 < count; ++i) {
-    line.length += line.distances[i] = (line.points[i + 1] - line.points[i]).length();
+    double const distance = (line.points[i + 1] - line.points[i]).length();
+    line.distances[i] = distance;
+    line.length += distance;
+    line.longestStep = std::max(line.longestStep, distance);
   }
-  line.curvatures.assign(count, -1);
+  line.curvatures.clear();
+  line.curvatureStep = static_cast<int>(curvatureStep);
   for (std::size_t i = 0; i < count; i += curvatureStep) {
     Vec3<double> point, normal;
     double alongU, alongV;
     s.surface.evalIsolineCurvatures(point, normal, alongU, alongV, s.at(params[i], across));
-    line.curvatures[i] = s.alongV ? alongV : alongU;
+    line.curvatures.push_back(s.alongV ? alongV : alongU);
   }
   line.normals.resize(withNormals ? count : 0);
   if (!withNormals) return;
@@ -382,7 +387,7 @@ std::list<Body::SurfaceOrientTupel> BodyTessellator::rowThrough(Surface const* s
 
   // Links can outlive what they linked: surfaces may have moved, or left the body.
   double const tolerance = std::max(10 * m_config.mergePointsEpsilon(),
-                                    lengths::SIDE_GAP * unitForDistance(m_config.maxDist()));
+                                    lengths::SIDE_GAP * unitForMesh(*m_body, m_config.maxDist()));
   auto const isNear = [&](Vec3<double> const& a, Vec3<double> const& b) {
     return (a - b).squaredLength() <= tolerance * tolerance;
   };
@@ -439,12 +444,19 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   }
   Sampled const s(data);
   std::span<double const> const across = s.knotsAcross();
-  // The longest line can lie between two knots, as that around the outside of a ring does.
-  bool const withMiddles = across.size() == 2 || config.maxLength() < TessellatorConfig::UNLIMITED;
-  data.rows = {across.front()};
-  for (std::size_t i = 1; i < across.size(); ++i) {
-    if (withMiddles) data.rows.push_back(0.5 * (across[i - 1] + across[i]));
-    data.rows.push_back(across[i]);
+  data.rows.clear();
+  if (isExtruded(*data.surface)) {
+    // All lines are alike. Inside, none is taken for a collapsed side.
+    data.rows.push_back(0.5 * (across[0] + across[1]));
+  } else {
+    // The longest line can lie between two knots, as that around the outside of a ring does.
+    bool const withMiddles =
+        across.size() == 2 || config.maxLength() < TessellatorConfig::UNLIMITED;
+    data.rows.push_back(across.front());
+    for (std::size_t i = 1; i < across.size(); ++i) {
+      if (withMiddles) data.rows.push_back(0.5 * (across[i - 1] + across[i]));
+      data.rows.push_back(across[i]);
+    }
   }
 
   double angleLimit = std::numeric_limits<double>::infinity();

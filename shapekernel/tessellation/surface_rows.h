@@ -21,15 +21,17 @@ struct BodyTessellator::SurfaceTessData {
   Array<Vec3<double>> points;
   Array<Vec3<double>> normals;  // only while the angle between normals counts
   BitField validNormals;
-  Array<double> distances;   // from each point to the next
-  Array<double> curvatures;  // along the sampling direction, below 0 where there is none
-  double length = 0;         // of all distances
+  Array<double> distances;  // from each point to the next
+  double length = 0;        // of all distances
+  double longestStep = 0;   // the largest of them
+  /// Along the sampling direction, at every so many points; below 0 where there is none.
+  Array<double> curvatures;
+  int curvatureStep = 1;
 
-  // For the selection of samples: the way from the first point to each, the step that fits into
-  // what is left to walk, and the way since the last sample.
+  // For the selection of samples: the way from the first point to each, and the step that fits into
+  // what is left to walk.
   Array<double> walked;
   double targetStep = 0;
-  double stepLength = 0;
 };
 
 /// One surface of a row.

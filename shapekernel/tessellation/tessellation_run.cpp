@@ -223,7 +223,9 @@ bool BodyTessellator::sampleSegments(SegmentPairs const& pairs, StageRunner& sta
     for (unsigned int s = first[i]; s < first[i + 1]; ++s) {
       if (isPaired[s]) continue;
       if (pairs.partners[s] != NO_ID) isPaired[pairs.partners[s]] = true;
-      edges.push_back({pairs.segments.all[s], pairs.partnerOf(s), &m_faceConfigs[i]});
+      unsigned int const partner = pairs.partners[s];
+      edges.push_back({pairs.segments.all[s], pairs.partnerOf(s), &m_faceConfigs[i],
+                       partner == NO_ID ? nullptr : &m_faceConfigs[pairs.segments.faces[partner]]});
     }
   }
   for (int i = 0; i < m_body->numFaces(); ++i) {
@@ -233,15 +235,14 @@ bool BodyTessellator::sampleSegments(SegmentPairs const& pairs, StageRunner& sta
       TrimLoopSegment const* const cut = face.uvCutSegments()->segment(k);
       Box const& box = cut->boundingBox2D();
       if (domain.contains(box.min) && domain.contains(box.max)) {
-        edges.push_back({cut, nullptr, &m_faceConfigs[i]});
+        edges.push_back({cut, nullptr, &m_faceConfigs[i], nullptr});
       }
     }
   }
   stage.begin("Tessellating trimming loops", edges.size());
   bool const isDone = stage.run(edges.size(), [&](std::size_t i) {
-    auto const& [segment, partner, config] = edges[i];
-    sampleSegment(segment, *config, partner,
-                  partner ? &m_faceConfigs[m_body->faceIdx(partner->face())] : nullptr);
+    auto const& [segment, partner, config, partnerConfig] = edges[i];
+    sampleSegment(segment, *config, partner, partnerConfig);
   });
   if (!isDone) return false;
   partNarrowPlaces(edges, stage);

@@ -58,7 +58,8 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   double const merge = config.mergePointsEpsilon();
   double const usual = TessellatorConfig().mergePointsEpsilon();
   if (!(merge > 0 && std::isfinite(merge)) || merge == usual) {
-    sound.setMergePointsEpsilon(usual * unitForDistance(sound.maxDist()));
+    constexpr double FINE = 0.01;  // smaller distances tell that the unit is larger
+    sound.setMergePointsEpsilon(usual * std::min(1.0, sound.maxDist() / FINE));
   }
   sound.setAdaptiveResolution(std::max(config.adaptiveResolution(), 1));
   return sound;

@@ -171,6 +171,21 @@ TEST(PointDistances, SegmentPairsAreMeasuredAtTheirNearestPlaces) {
   EXPECT_EQ(overlap, (std::array<float, 3>{0, 0.5f, 0}));
 }
 
+TEST(PointDistances, SizesMakeNoDifference) {
+  for (float const unit : {1e-6f, 1.f, 1e8f}) {
+    Vec3<float> const start(-unit, 0, 0), along(2 * unit, 0, 0), across(0, 2 * unit, 0);
+    float t;
+    EXPECT_FLOAT_EQ(sqrDistToSegment({0, unit, 0}, start, start + along, t), unit * unit);
+    EXPECT_FLOAT_EQ(t, 0.5f);
+    float const sqrLength = along.squaredLength();
+    auto const crossing = squaredDistanceSegmentSegment<float>(
+        start, along, sqrLength, {0, -unit, 0.1f * unit}, across, sqrLength);
+    EXPECT_FLOAT_EQ(crossing[0], 0.01f * unit * unit);
+    Vec3<float> const above(0, 0.5f * unit, 5 * unit);
+    EXPECT_FLOAT_EQ(sqrDistToTriangle(above, start, start + along, across), 25 * unit * unit);
+  }
+}
+
 TEST(PointDistances, AnglesKeepTheirPrecisionNearTheEnds) {
   float const pi = std::numbers::pi_v<float>;
   EXPECT_NEAR(angleBetween<float>({1, 0, 0}, {-1, 1e-4f, 0}), pi - 1e-4f, 3e-7);

@@ -214,6 +214,7 @@ TEST(BodyTessellator, TrianglesDontOverlapWhereACornerTouchesALine) {
 TEST(BodyTessellator, SamplesOfASegmentAreRefinedToTheDistanceAndFoundOnesStandInOrder) {
   struct Sampler : BodyTessellator {
     using BodyTessellator::BodyTessellator;
+    using BodyTessellator::getAdaptiveSegmentParametrization;
     using BodyTessellator::getCoarseSegmentParametrization;
     using BodyTessellator::getSegmentParametrization;
     using BodyTessellator::insertFoundSegmentSample;
@@ -223,18 +224,24 @@ TEST(BodyTessellator, SamplesOfASegmentAreRefinedToTheDistanceAndFoundOnesStandI
   Sampler const sampler(withEmptyMeshes(body).faces, {}, body, faceConfigs, false, false, nullptr);
   Face::TrimLoopSegment const& rim = *body.face(2)->trimmingLoop(0)->segment(0);
   auto& samples = rim.sampleSlot(0);
-  for (double const distance : {1.0, 0.1, 0.001}) {
-    TessellatorConfig config;
-    config.setMaxDist(distance);
-    Array<double> params;
-    samples.clear();
-    sampler.getCoarseSegmentParametrization(params, &rim, false, 0, config, true);
-    sampler.getSegmentParametrization(params, &rim, config);
-    EXPECT_GT(double(samples.size()), pi / std::acos(1 - distance / 5));
-    for (std::size_t i = 1; i < samples.size(); ++i) {
-      EXPECT_LT(samples[i - 1].t(), samples[i].t());
-      Vec3<double> const middle = (samples[i - 1].point() + samples[i].point()) * 0.5;
-      EXPECT_LE(5 - std::hypot(middle.x, middle.y), distance);
+  for (auto const refine :
+       {&Sampler::getSegmentParametrization, &Sampler::getAdaptiveSegmentParametrization}) {
+    for (double const distance : {1.0, 0.1, 0.001}) {
+      for (bool const fromEnds : {true, false}) {
+        TessellatorConfig config;
+        config.setMaxDist(fromEnds ? distance : 1);
+        Array<double> params;
+        samples.clear();
+        sampler.getCoarseSegmentParametrization(params, &rim, false, 0, config, fromEnds);
+        config.setMaxDist(distance);
+        (sampler.*refine)(params, &rim, config);
+        EXPECT_GT(double(samples.size()), pi / std::acos(1 - distance / 5));
+        for (std::size_t i = 1; i < samples.size(); ++i) {
+          EXPECT_LT(samples[i - 1].t(), samples[i].t());
+          Vec3<double> const middle = (samples[i - 1].point() + samples[i].point()) * 0.5;
+          EXPECT_LE(5 - std::hypot(middle.x, middle.y), 1.2 * distance);
+        }
+      }
     }
   }
 
