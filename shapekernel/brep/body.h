@@ -76,7 +76,7 @@ class SHAPEKERNEL_EXPORT Body {
   unsigned int faceIdx(Surface const* surface) const;
   unsigned int getCADIdentifier() const { return m_cadIdentifier; }
   void setCADIdentifier(unsigned int id) { m_cadIdentifier = id; }
-  // The setters pass the value on to all faces. The point tolerance tells the unit: 1e-7 for metres.
+  // Setters pass the value on to all faces. The point tolerance tells the unit: 1e-7 for metres.
   double nurbsEpsilon() const { return m_nurbsEpsilon; }
   double nurbsPointEpsilon() const { return m_nurbsPointEpsilon; }
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }

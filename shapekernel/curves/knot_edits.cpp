@@ -300,6 +300,8 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
 void makeBezierSegment(int degree, std::span<double const> knots,
                        std::span<int const> multiplicities, int interval,
                        PointRows const& segment) {
+  // Most curves consist of Bezier segments already.
+  if (std::min(multiplicities[interval], multiplicities[interval + 1]) >= degree) return;
   double const a = knots[interval], b = knots[interval + 1];
   Neighbours const neighbours(knots, multiplicities, interval, interval + 1, degree);
 

@@ -7,8 +7,8 @@
 //
 // What comes from other systems is rarely clean. A body is therefore normalised: its edges are
 // linked, short edges, empty faces and duplicates go, faces are turned until they agree. The flags
-// choose the steps. Tolerances are made for millimetres, and tell the unit: of a part in metres, set
-// all of them in metres, and for its meshes the point tolerance of the body, to 1e-7.
+// choose the steps. Tolerances are made for millimetres and tell the unit: for a part in metres set
+// all of them and, for its meshes, the point tolerance of the body, which is 1e-7 then.
 //
 // A converter may be used for any number of conversions, by one thread at a time. Body, wire set
 // and reporter are borrowed.

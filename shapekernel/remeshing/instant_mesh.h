@@ -109,7 +109,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// Whether the edges of an open mesh are kept.
   bool followBoundaries() const { return m_followBoundaries; }
   void setFollowBoundaries(bool b) { m_followBoundaries = b; }
-  /// Edges with a larger angle between their triangles, in degrees, are kept; below 0 none.
+  /// Edges with a larger angle between their triangles, in degrees, are kept; below 0 none. The
+  /// noise of a scan makes many of them, and so several times the triangles: keep none there.
   float creaseAngle() const { return m_creaseAngle; }
   void setCreaseAngle(float degrees) { m_creaseAngle = degrees; }
   /// 0: remembered feature points are not used, 1: of the points on borders only they are sure to

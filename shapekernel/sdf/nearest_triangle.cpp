@@ -6,6 +6,7 @@
 
 #include "shapekernel/foundation/large_vector.h"
 #include "shapekernel/foundation/pool_ranges.h"
+#include "shapekernel/sdf/sliced_boxes.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
@@ -52,42 +53,6 @@ NearestTriangle::Part cornerPart(unsigned int corner) {
   return static_cast<NearestTriangle::Part>(NearestTriangle::CORNER_0 + corner);
 }
 
-/// The box of what lies between two planes across an axis.
-BoundingBox<Vec3<float>> boxBetween(std::array<Vec3<float>, 3> const& corners, int axis, float low,
-                                    float high) {
-  BoundingBox<Vec3<float>> box;
-  for (std::size_t i = 0; i < 3; ++i) {
-    Vec3<float> const &a = corners[i], &b = corners[(i + 1) % 3];
-    if (low <= a[axis] && a[axis] <= high) box.extend(a);
-    for (float const plane : {low, high}) {
-      float const t = (plane - a[axis]) / (b[axis] - a[axis]);
-      if (t > 0 && t < 1) box.extend(a + (b - a) * t);
-    }
-  }
-  return box;
-}
-
-/// A long, thin triangle fills little of its box, which hides the triangles beside it: it gets
-/// several boxes, one for each piece.
-void addBoxes(std::vector<WideBVH::BuildPrimitive>& boxes, unsigned int triangle,
-              std::array<Vec3<float>, 3> const& corners, unsigned int numPieces) {
-  constexpr float THIN = 8;
-  BoundingBox<Vec3<float>> box;
-  for (Vec3<float> const& corner : corners) box.extend(corner);
-  Vec3<float> const size = box.max - box.min;
-  float const doubleArea = (corners[1] - corners[0]).cross(corners[2] - corners[0]).length();
-  if (size.x * size.y + size.y * size.z + size.z * size.x <= THIN / 2 * doubleArea) numPieces = 1;
-
-  int const axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-  float low = box.min[axis];
-  for (unsigned int i = 1; i < numPieces; ++i) {
-    float const high = box.min[axis] + size[axis] * static_cast<float>(i) / numPieces;
-    boxes.push_back({boxBetween(corners, axis, low, high), triangle});
-    low = high;
-  }
-  boxes.push_back({numPieces > 1 ? boxBetween(corners, axis, low, box.max[axis]) : box, triangle});
-}
-
 /// Of equally near ones, the first stays.
 void takeNearer(NearestTriangle::Hit& nearest, NearestTriangle::Hit const& other) {
   if (other.planeDistance * other.planeDistance > nearest.squaredDistance) return;
@@ -107,7 +72,8 @@ WideBVH NearestTriangle::hierarchyOf(RawMesh const& mesh, ThreadPoolBase& pool) 
   unsigned int const numPieces = std::clamp(1'000'000 / std::max(mesh.numTriangles(), 1u), 1u, 8u);
   mesh.triangles()->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& ids = corners[t];
-    addBoxes(boxes, t, {points[ids.x], points[ids.y], points[ids.z]}, numPieces);
+    std::array<Vec3<float>, 3> const triangle = {points[ids.x], points[ids.y], points[ids.z]};
+    addBoxes(boxes, t, {&triangle, 1}, numPieces);
   });
   WideBVH hierarchy;
   hierarchy.build(boxes, /*method: by surface*/ 2, pool);

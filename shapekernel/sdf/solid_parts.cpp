@@ -1,8 +1,11 @@
 #include "shapekernel/sdf/solid_parts.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "shapekernel/foundation/disjoint_sets.h"
+#include "shapekernel/foundation/small_array.h"
+#include "shapekernel/sdf/sliced_boxes.h"
 
 namespace pxg::geometry {
 
@@ -27,14 +30,19 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
 
   std::vector<unsigned int> open;
   std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> boxes;
+  std::vector<std::array<Vec3<float>, 3>> shape;
+  // There may be very many small parts.
+  auto const maxBoxes = static_cast<unsigned int>(std::clamp<std::size_t>(
+      1'000'000 / std::max<std::size_t>(trianglesOfParts.size(), 1), 1, 32));
   auto const add = [&](std::vector<unsigned int> const& triangles, WindingNumber&& number) {
     auto const part = static_cast<unsigned int>(m_parts.size());
-    BoundingBox<Vec3<float>> box;
+    shape.clear();
     for (unsigned int const t : triangles) {
       m_partOfTriangle[t] = part;
-      for (int i = 0; i < 3; ++i) box.extend(mesh.point(corners[t][i]));
+      shape.push_back(
+          {mesh.point(corners[t].x), mesh.point(corners[t].y), mesh.point(corners[t].z)});
     }
-    if (number.isOfSolid()) boxes.push_back({box, part});
+    if (number.isOfSolid()) addBoxes(boxes, part, shape, number.isClosed() ? maxBoxes : 1);
     m_parts.push_back(std::move(number));
   };
   for (auto const& triangles : trianglesOfParts) {
@@ -50,9 +58,14 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
 }
 
 bool SolidParts::isInAny(Vec3<float> const& place) const {
-  float sum = 0;
+  SmallArray<unsigned int, 32> around;
   m_boxesOfSolids.visitNearest(
-      place, 0, [&](unsigned int part, unsigned int, float&) { sum += m_parts[part](place); });
+      place, 0, [&](unsigned int part, unsigned int, float&) { around.push_back(part); });
+  // A place between two boxes is in both.
+  std::sort(around.begin(), around.end());
+  unsigned int const* const end = std::unique(around.begin(), around.end());
+  float sum = 0;
+  for (unsigned int const* part = around.begin(); part != end; ++part) sum += m_parts[*part](place);
   return sum > 0.5f;
 }
 

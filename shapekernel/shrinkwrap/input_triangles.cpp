@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <cstring>
+#include <iterator>
+#include <limits>
+#include <optional>
 
 #include "shapekernel/foundation/finite.h"
 #include "shapekernel/foundation/timer.h"
@@ -28,6 +30,58 @@ void* resizeVector(void* vector, unsigned long long size) {
   auto& list = *static_cast<std::vector<T>*>(vector);
   list.resize(size / sizeof(T));
   return list.data();
+}
+
+BoundingBox<Vec3<float>> boxOf(std::vector<Triangle> const& triangles) {
+  BoundingBox<Vec3<float>> box;
+  for (Triangle const& triangle : triangles) {
+    for (Vec3<float> const& corner : triangle) {
+      if (isFinite(corner)) box.extend(corner);
+    }
+  }
+  return box;
+}
+
+/// Where corners can be, as a sample tells. With one farther out, the middle half of all corners
+/// would share a voxel, even if an axis had as many voxels as it can.
+BoundingBox<Vec3<float>> placeOfMost(std::vector<Triangle> const& triangles) {
+  constexpr std::size_t NUM_SAMPLES = 1000;
+  constexpr float MAX_VOXELS_OF_AXIS = 0x1p21f;
+  std::array<std::vector<float>, 3> samples;
+  for (std::size_t i = 0; i < triangles.size(); i += triangles.size() / NUM_SAMPLES + 1) {
+    for (Vec3<float> const& corner : triangles[i]) {
+      if (!isFinite(corner)) continue;
+      for (int axis = 0; axis < 3; ++axis) samples[axis].push_back(corner[axis]);
+    }
+  }
+  Vec3<float> low, high;
+  float width = 0;
+  for (int axis = 0; axis < 3 && !samples[axis].empty(); ++axis) {
+    std::vector<float>& sorted = samples[axis];
+    std::sort(sorted.begin(), sorted.end());
+    low[axis] = sorted[sorted.size() / 4];
+    high[axis] = sorted[sorted.size() - 1 - sorted.size() / 4];
+    width = std::max(width, high[axis] - low[axis]);
+  }
+  float const reach =
+      width > 0 ? width * MAX_VOXELS_OF_AXIS : std::numeric_limits<float>::infinity();
+  Vec3<float> const margin(reach, reach, reach);
+  return {low - margin, high + margin};
+}
+
+/// A few corners far beyond all others are a fault in the data, for which the rest would vanish in
+/// one voxel. The result lacks their triangles; there is none when all are fine.
+std::optional<std::vector<Triangle>> withoutStrays(std::vector<Triangle> const& triangles,
+                                                   BoundingBox<Vec3<float>> const& box) {
+  BoundingBox<Vec3<float>> const place = placeOfMost(triangles);
+  if (box.isEmpty() || (place.contains(box.min) && place.contains(box.max))) return {};
+  std::vector<Triangle> rest;
+  std::copy_if(triangles.begin(), triangles.end(), std::back_inserter(rest), [&](auto const& t) {
+    return std::all_of(t.begin(), t.end(),
+                       [&](auto const& c) { return !isFinite(c) || place.contains(c); });
+  });
+  if (10 * (triangles.size() - rest.size()) > triangles.size()) return {};
+  return rest;
 }
 
 /// Bits for voxels that threads set at the same time, for the blocks that need them.
@@ -114,12 +168,15 @@ void VoxelShrinkWrap::addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary
 
 void VoxelShrinkWrap::addSTLTriangles(std::vector<Triangle> const& triangles, bool primary,
                                       int compressionMethod) {
-  for (Triangle const& triangle : triangles) {
-    for (Vec3<float> const& corner : triangle) {
-      if (isFinite(corner)) m_inputBox.extend(corner);
-    }
-  }
   if (triangles.empty()) return;
+  BoundingBox<Vec3<float>> const box = boxOf(triangles);
+  if (auto const rest = withoutStrays(triangles, box)) {
+    tell(1, "left out %1 triangles with corners far beyond the others",
+         triangles.size() - rest->size());
+    addSTLTriangles(*rest, primary, compressionMethod);
+    return;
+  }
+  m_inputBox.extend(box);
   if (compressionMethod < 0 || compressionMethod > compression::LZMA) {
     compressionMethod = compression::STORED;
   }

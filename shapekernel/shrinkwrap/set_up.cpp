@@ -20,12 +20,14 @@ namespace {
 
 /// Beyond what an axis can have, so that what doesn't fit still counts as too long.
 constexpr int MAX_STEPS = (1 << 21) - 1;
+/// Of the input itself, which tells by how much voxels must grow.
+constexpr int MAX_EXTENT = 1 << 26;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
 /// The voxels that a length takes; none for what is no length.
-int stepsOf(float length, float voxelSize) {
+int stepsOf(float length, float voxelSize, int most = MAX_STEPS) {
   float const steps = std::ceil(length / voxelSize);
-  return steps > 0 ? static_cast<int>(std::min(steps, static_cast<float>(MAX_STEPS))) : 0;
+  return steps > 0 ? static_cast<int>(std::min(steps, static_cast<float>(most))) : 0;
 }
 
 int inWholeBlocks(int voxels) { return (voxels + 31) / 32 * 32; }
@@ -186,7 +188,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   m_gridOrigin = box.min;
   Vec3<int> extent;
   for (int i = 0; i < 3; ++i) {
-    extent[i] = std::max(stepsOf(box.max[i] - box.min[i], voxelSize), 1);
+    extent[i] = std::max(stepsOf(box.max[i] - box.min[i], voxelSize, MAX_EXTENT), 1);
   }
   m_numFirstPassSteps = std::max({extent.x, extent.y, extent.z});
   if (twoD && extent.z > 1) return false;

@@ -143,6 +143,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // Triangles can be primary or secondary; the latter are only seen from within, when there are
   // seed points. The method is a compression::Method, in which they are kept until the run.
+  // The few with a corner so far out that all others would share a voxel are left out.
 
   /// Secondary are the triangles whose feature has its lowest bit set.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, int compressionMethod);

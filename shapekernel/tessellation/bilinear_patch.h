@@ -80,4 +80,11 @@ inline bool isLine(Face::TrimLoopSegment const& segment) {
   return segment.degree() == 1 && segment.numKnots() == 2 && !segment.isRational();
 }
 
+/// What eval tells of a straight segment, from what lies in the segment itself: most of them are
+/// asked so seldom that their caches would have to come from far away.
+inline Vec2<double> pointOnLine(Face::TrimLoopSegment const& segment, double t) {
+  double const first = segment.knot(0), s = (t - first) / (segment.knot(1) - first);
+  return (1 - s) * segment.points()[0] + s * segment.points()[1];
+}
+
 }  // namespace pxg::geometry

@@ -110,9 +110,7 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
 /// Whether a segment may leave a chord: a straight one doesn't where its samples lie on it.
 bool mayBend(Segment const& segment, double tolerance) {
   return !isLine(segment) || std::ranges::any_of(segment.sampleSlot(0), [&](Sample const& sample) {
-    Uv uv;
-    segment.eval(uv, sample.t());
-    return !areNear(uv, sample.point2D(), tolerance);
+    return !areNear(pointOnLine(segment, sample.t()), sample.point2D(), tolerance);
   });
 }
 
@@ -211,14 +209,6 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
     std::size_t edge, chord;
     auto operator<=>(Place const&) const = default;
   };
-  for (std::size_t i = 0; i < edges.size(); ++i) {
-    // Two that couldn't be sampled together go on alone.
-    TrimLoopSegment const* const partner = edges[i].partner;
-    if (partner && partner->sampleSlot(0).size() != edges[i].segment->sampleSlot(0).size()) {
-      edges[i].partner = nullptr;
-      edges.push_back({partner, nullptr, edges[i].partnerConfig, nullptr});
-    }
-  }
   std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;  // of those found
   auto const placeOf = [&](Chord const& chord) {
     std::size_t const edge = *edgeOf.at(chord.segment);

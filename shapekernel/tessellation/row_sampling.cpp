@@ -58,30 +58,35 @@ bool measures(Row const& row, double length) {
 bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                               std::function<void(Row&, RowRequest const&)> const& job) const {
   // Surfaces whose links contradict each other can stand in two rows: the later one has to wait.
+  std::vector<SmallArray<std::size_t, 1>> places(rows.size());
+  stage.runSilently(rows.size(), [&](std::size_t i) {
+    for (auto const& member : rows[i].members) {
+      bool const alongV = rows[i].alongV != side::isCrossed(member.orientation);
+      places[i].push_back(2 * m_body->faceIdx(member.surface) + alongV);
+    }
+  });
   std::vector<bool> isTaken(2 * m_body->numFaces());
   std::vector<RowRequest const*> free, late;
-  for (RowRequest const& row : rows) {
+  for (std::size_t i = 0; i < rows.size(); ++i) {
     bool isFree = true;
-    for (auto const& member : row.members) {
-      bool const alongV = row.alongV != side::isCrossed(member.orientation);
-      std::size_t const place = 2 * m_body->faceIdx(member.surface) + alongV;
+    for (std::size_t const place : places[i]) {
       isFree = isFree && !isTaken[place];
       isTaken[place] = true;
     }
-    (isFree ? free : late).push_back(&row);
+    (isFree ? free : late).push_back(&rows[i]);
   }
   // What a row has filled serves the next one. Each thread mostly finds the same place free.
-  struct Place {
+  struct Spare {
     std::mutex mutex;
-    Row spare;
+    Row row;
   };
-  std::array<Place, 64> places;
+  std::array<Spare, 64> spares;
   auto const run = [&](RowRequest const& row) {
     std::size_t const first = std::hash<std::thread::id>()(std::this_thread::get_id());
-    for (std::size_t i = 0; i < places.size(); ++i) {
-      Place& place = places[(first + i) % places.size()];
-      if (std::unique_lock const lock(place.mutex, std::try_to_lock); lock) {
-        return job(place.spare, row);
+    for (std::size_t i = 0; i < spares.size(); ++i) {
+      Spare& spare = spares[(first + i) % spares.size()];
+      if (std::unique_lock const lock(spare.mutex, std::try_to_lock); lock) {
+        return job(spare.row, row);
       }
     }
     Row spare;

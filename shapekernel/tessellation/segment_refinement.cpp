@@ -22,18 +22,23 @@ using Sample = Face::TrimLoopSegmentSample;
 struct Image {
   Face::TrimLoopSegment const& segment;
   Face::Surface const& surface = *segment.surface();
+  bool isStraight = isLine(segment);
 
-  Sample sampleAt(double t) const {
+  Vec2<double> placeAt(double t) const {
+    if (isStraight) return pointOnLine(segment, t);
     Vec2<double> uv;
-    Vec3<double> point;
     segment.eval(uv, t);
+    return uv;
+  }
+  Sample sampleAt(double t) const {
+    Vec2<double> const uv = placeAt(t);
+    Vec3<double> point;
     surface.eval(point, uv);
     return {t, uv, point};
   }
   /// Without normals, the normal stays as it is.
   void pointAndNormal(Vec3<double>& point, Vec3<double>& normal, double t, bool withNormals) const {
-    Vec2<double> uv;
-    segment.eval(uv, t);
+    Vec2<double> const uv = placeAt(t);
     withNormals ? surface.evalNormal(point, normal, uv) : surface.eval(point, uv);
   }
 };
@@ -43,7 +48,7 @@ struct Image {
 class ChordTest {
  public:
   explicit ChordTest(Image const& image)
-      : m_segment(image.segment), m_isStraight(isLine(image.segment)) {
+      : m_segment(image.segment), m_isStraight(image.isStraight) {
     if (m_isStraight || isConic(m_segment)) m_patch = BilinearPatch::of(image.surface);
   }
 

@@ -213,39 +213,59 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
 }
 
 bool BodyTessellator::sampleSegments(SegmentPairs const& pairs, StageRunner& stage) const {
-  std::vector<SampledEdge> edges;
+  auto const numFaces = static_cast<std::size_t>(m_body->numFaces());
+  std::vector<unsigned char> areLinesKnown(numFaces), hasCuts(numFaces);
+  stage.runSilently(numFaces, [&](std::size_t f) {
+    Body::Face const& face = *m_body->face(static_cast<int>(f));
+    areLinesKnown[f] = hasLines(*face.surface());
+    hasCuts[f] = face.uvCutSegments()->numSegments() > 0;
+  });
+
+  std::vector<SampledEdge> edges, cuts;
+  edges.reserve(pairs.size());
   std::vector<bool> isPaired(pairs.size());
-  for (int i = 0; i < m_body->numFaces(); ++i) {
-    Body::Face const& face = *m_body->face(i);
-    face.findUvCutSegmentsIntersections(m_uvCutIntersections, m_config.pointEpsilon());
-    if (!hasLines(*face.surface())) continue;
-    auto const& first = pairs.segments.firstOfFace;
-    for (unsigned int s = first[i]; s < first[i + 1]; ++s) {
+  for (std::size_t f = 0; f < numFaces; ++f) {
+    TessellatorConfig const* const config = &m_faceConfigs[f];
+    if (hasCuts[f]) {
+      Body::Face const& face = *m_body->face(static_cast<int>(f));
+      face.findUvCutSegmentsIntersections(m_uvCutIntersections, m_config.pointEpsilon());
+      Box const& domain = face.surface()->boundingBox2D();
+      for (int k = 0; k < face.uvCutSegments()->numSegments(); ++k) {
+        TrimLoopSegment const* const cut = face.uvCutSegments()->segment(k);
+        Box const& box = cut->boundingBox2D();
+        if (domain.contains(box.min) && domain.contains(box.max)) {
+          cuts.push_back({cut, nullptr, config, nullptr});
+        }
+      }
+    }
+    if (!areLinesKnown[f]) continue;
+    for (unsigned int s = pairs.segments.firstOfFace[f]; s < pairs.segments.firstOfFace[f + 1];
+         ++s) {
       if (isPaired[s]) continue;
-      if (pairs.partners[s] != NO_ID) isPaired[pairs.partners[s]] = true;
       unsigned int const partner = pairs.partners[s];
-      edges.push_back({pairs.segments.all[s], pairs.partnerOf(s), &m_faceConfigs[i],
+      if (partner != NO_ID) isPaired[partner] = true;
+      edges.push_back({pairs.segments.all[s], pairs.partnerOf(s), config,
                        partner == NO_ID ? nullptr : &m_faceConfigs[pairs.segments.faces[partner]]});
     }
   }
-  for (int i = 0; i < m_body->numFaces(); ++i) {
-    Body::Face const& face = *m_body->face(i);
-    Box const& domain = face.surface()->boundingBox2D();
-    for (int k = 0; k < face.uvCutSegments()->numSegments(); ++k) {
-      TrimLoopSegment const* const cut = face.uvCutSegments()->segment(k);
-      Box const& box = cut->boundingBox2D();
-      if (domain.contains(box.min) && domain.contains(box.max)) {
-        edges.push_back({cut, nullptr, &m_faceConfigs[i], nullptr});
-      }
-    }
-  }
+  edges.insert(edges.end(), cuts.begin(), cuts.end());
+
+  std::vector<unsigned char> areParted(edges.size());
   stage.begin("Tessellating trimming loops", edges.size());
   bool const isDone = stage.run(edges.size(), [&](std::size_t i) {
     auto const& [segment, partner, config, partnerConfig] = edges[i];
     sampleSegment(segment, *config, partner, partnerConfig);
+    areParted[i] = partner && partner->sampleSlot(0).size() != segment->sampleSlot(0).size();
   });
   if (!isDone) return false;
-  partNarrowPlaces(edges, stage);
+  // Two that couldn't be sampled together go on alone.
+  for (std::size_t i = 0; i < areParted.size(); ++i) {
+    if (!areParted[i]) continue;
+    SampledEdge const alone = {edges[i].partner, nullptr, edges[i].partnerConfig, nullptr};
+    edges[i].partner = nullptr;
+    edges.push_back(alone);
+  }
+  partNarrowPlaces(std::move(edges), stage);
   return true;
 }
 

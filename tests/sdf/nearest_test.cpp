@@ -160,6 +160,32 @@ TEST(NearestTriangle, IsInsideAnyOfSolidsThatRunThroughEachOther) {
   }
 }
 
+TEST(NearestTriangle, IsInsideSlantingRodsThatRunThroughEachOther) {
+  std::minstd_rand random;
+  std::uniform_real_distribution<float> coordinate(-0.02f, 0.05f), alongRod(-0.1f, 1.1f);
+  Vec3<float> const size(0.05f, 0.05f, 1);
+  // Both slant, the other one backward.
+  auto const fromUpright = [](Vec3<float> const& p, float slant) {
+    return Vec3<float>(p.x + slant * (p.z - 0.5f), p.y + slant * (p.z - 0.5f), p.z);
+  };
+  std::vector<Corners> rods;
+  for (float const slant : {1.f, -1.f}) {
+    for (auto const& [a, b, c] : wedgeOf(size)) {
+      rods.push_back({fromUpright(a, slant), fromUpright(b, slant), fromUpright(c, slant)});
+    }
+  }
+  Search const both(rods);
+  for (int i = 0; i < 4000; ++i) {
+    float const z = i % 2 ? alongRod(random) : 0.5f + coordinate(random);
+    Vec3<float> const p = fromUpright({coordinate(random), coordinate(random), z}, 1);
+    float const distance = both.signedDistance(p);
+    if (std::abs(distance) < 1e-5f) continue;
+    EXPECT_EQ(distance < 0,
+              isInWedge(fromUpright(p, -1), size) || isInWedge(fromUpright(p, 1), size))
+        << p;
+  }
+}
+
 TEST(NearestTriangle, TellsTheInsideOfASolidWhateverIsBesideIt) {
   std::minstd_rand random;
   std::uniform_real_distribution<float> coordinate(-2, 2);

@@ -115,6 +115,36 @@ TEST(InputTriangles, LeaveOutCornersThatAreNoNumbers) {
   EXPECT_GT(wrap.voxelizeGeometry(), 0u);
 }
 
+TEST(InputTriangles, LeaveOutTheFewWithACornerFarBeyondAllOthers) {
+  Soup const soup = randomSoup(9, 300, 60, 5);
+  OpenWrap expected(1, nullptr);
+  expected.addSTLTriangles({soup.begin() + 2, soup.end()}, true, 0);
+  for (float const far : {1e12f, -1e30f}) {
+    Soup spoiled = soup;
+    spoiled[0][1].z = spoiled[1][2].x = far;
+    OpenWrap wrap(1, nullptr);
+    wrap.addSTLTriangles(spoiled, true, 0);
+    EXPECT_EQ(wrap.m_inputBox, expected.m_inputBox);
+    ASSERT_TRUE(wrap.initialize(wrap.m_inputBox, {}, false));
+    EXPECT_GT(wrap.voxelizeGeometry(), 1000u);
+  }
+  // Neither a large ground nor what most triangles have is a fault, nor are those beside many at
+  // one place.
+  Soup ground = soup, far = soup, points(300, VoxelShrinkWrap::Triangle());
+  ground.push_back({{{-1e7f, -1e7f, 0}, {1e7f, -1e7f, 0}, {0, 1e7f, 0}}});
+  for (std::size_t i = 0; i < 100; ++i) far[i][0].x = 1e12f;
+  points.push_back({{{0, 0, 0}, {5, 0, 0}, {0, 5, 0}}});
+  for (Soup const& whole : {ground, far, points}) {
+    OpenWrap wrap(1, nullptr);
+    wrap.addSTLTriangles(whole, true, 0);
+    BoundingBox<Vec3<float>> box;
+    for (auto const& triangle : whole) {
+      for (auto const& corner : triangle) box.extend(corner);
+    }
+    EXPECT_EQ(wrap.m_inputBox, box);
+  }
+}
+
 TEST(Triangles, AreMarkedByManyThreadsWithAMutexForEachBlock) {
   OpenWrap whole(1, nullptr), singly(4, nullptr);
   Soup const soup = randomSoup(8, 300, 60, 25);
