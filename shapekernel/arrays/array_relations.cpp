@@ -35,7 +35,7 @@ unsigned int ArrayContainer::connect(RawDataArrayBase& a, RawDataArrayBase& b) {
   }
   visitArray(a, [&](auto& to) { visitArray(b, [&](auto const& from) { to.conform(from); }); });
   if (!b.isConnected()) {
-    unsigned int const connection = m_connections.createArray(2);
+    unsigned int const connection = m_connections.createArray(4);
     m_connections.append(connection, &b);
     b.m_connectionId = connection;
   }

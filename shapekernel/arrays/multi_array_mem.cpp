@@ -69,6 +69,7 @@ void MultiArrayMem::swap(MultiArrayMem& other) {
 
 void MultiArrayMem::makeRoomForOne() {
   if (!isCompact()) return;
+  if (m_infos.empty()) m_infos.reserve(4);
   geometry::makeRoomForOne(m_infos);
   m_valid.makeRoomForOne();
 }

@@ -29,16 +29,24 @@ class StageRunner {
   /// left out.
   template <typename Job>
   bool run(std::size_t numItems, Job const& job) {
+    return runWith<Nothing>(numItems, [&](Nothing&, std::size_t i) { job(i); });
+  }
+
+  /// The same with job(buffers, i): each thread has buffers that serve it for one item after
+  /// another.
+  template <typename Buffers, typename Job>
+  bool runWith(std::size_t numItems, Job const& job) {
     if (!m_usePool) {
+      Buffers buffers;
       for (std::size_t i = 0; i < numItems; ++i) {
-        job(i);
+        job(buffers, i);
         if (!step()) return false;
       }
       return true;
     }
-    schedule(numItems, [&](std::size_t i) {
+    schedule<Buffers>(numItems, [&](Buffers& buffers, std::size_t i) {
       if (m_pool->checkCancel()) return;
-      job(i);
+      job(buffers, i);
       m_pool->increaseProgressBar();
     });
     return !m_pool->checkCancel();
@@ -51,17 +59,24 @@ class StageRunner {
   /// Without steps and to the end.
   template <typename Job>
   void runSilently(std::size_t numItems, Job const& job) {
-    if (m_usePool) return schedule(numItems, job);
-    for (std::size_t i = 0; i < numItems; ++i) job(i);
+    runSilentlyWith<Nothing>(numItems, [&](Nothing&, std::size_t i) { job(i); });
+  }
+  template <typename Buffers, typename Job>
+  void runSilentlyWith(std::size_t numItems, Job const& job) {
+    if (m_usePool) return schedule<Buffers>(numItems, job);
+    Buffers buffers;
+    for (std::size_t i = 0; i < numItems; ++i) job(buffers, i);
   }
 
   /// Where the jobs run. Null when they run on the calling thread.
   ThreadPool* pool() const { return m_usePool ? m_pool : nullptr; }
 
  private:
+  struct Nothing {};
+
   /// Each thread takes the next items when it has done its own: the first ones singly, since large
   /// ones are put there, and then some at once, since very many are small.
-  template <typename Job>
+  template <typename Buffers, typename Job>
   void schedule(std::size_t numItems, Job const& job) {
     constexpr std::size_t SINGLE = 256;
     std::size_t const atOnce = std::clamp<std::size_t>(numItems / 2048, 1, 64);
@@ -71,11 +86,12 @@ class StageRunner {
     std::atomic<std::size_t> nextTurn = 0;
     std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numItems);
     scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) {
+      Buffers buffers;
       for (;;) {
         std::size_t const turn = nextTurn++;
         std::size_t const end = std::min(firstOf(turn + 1), numItems);
         if (firstOf(turn) >= end) return;
-        for (std::size_t i = firstOf(turn); i < end; ++i) job(i);
+        for (std::size_t i = firstOf(turn); i < end; ++i) job(buffers, i);
       }
     });
   }

@@ -34,7 +34,12 @@ template <typename V>
 class NearestIndex {
  public:
   /// Nothing is closer than 0. From the largest float on, everything is close.
-  explicit NearestIndex(float distance) : m_slots(64) {
+  explicit NearestIndex(float distance = 0) { reset(distance, 32); }
+
+  /// Forgets all places, but not their memory. So many new ones have room before it grows.
+  void reset(float distance, std::size_t count) {
+    m_slots.assign(std::bit_ceil(std::max<std::size_t>(2 * count, 16)), {});
+    m_size = 0;
     constexpr float UNLIMITED = std::numeric_limits<float>::max();
     m_distance = std::min(std::abs(distance), UNLIMITED);
     m_cellsPerUnit = 1 / (4 * m_distance);

@@ -371,7 +371,8 @@ bool RawMesh::mergeElements(MergeSettings const& settings) {
   if (Cancel(settings.cancel).now()) return false;
 
   std::vector<unsigned int> joined = ownIds(*m_points);
-  if (settings.flags & MERGE_POINTS) {
+  bool const mayJoin = !settings.candidates || !settings.candidates->empty();
+  if ((settings.flags & MERGE_POINTS) && mayJoin) {
     if (!mergeCorners(*m_points, m_triangles, settings, joined)) return false;
     m_bboxValid = false;
   }

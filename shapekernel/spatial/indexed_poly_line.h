@@ -20,6 +20,11 @@ class IndexedPolyLine {
     m_indices.push_back(index);
     m_boxValid = false;
   }
+  /// Keeps the room.
+  void clear() {
+    m_indices.clear();
+    m_boxValid = false;
+  }
 
   PointArray const& points() const { return *m_points; }
   std::vector<unsigned int> const& indices() const { return m_indices; }

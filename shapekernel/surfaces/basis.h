@@ -33,8 +33,8 @@ std::array<T, (Order + 1) * (N + 1)> makeRows(Degree<N>) {
   return {};
 }
 template <typename T, int Order>
-SmallArray<T, 24> makeRows(int degree) {
-  return SmallArray<T, 24>((Order + 1) * (degree + 1));
+SmallArray<T, 48> makeRows(int degree) {
+  return SmallArray<T, 48>((Order + 1) * (degree + 1));
 }
 
 /// The Bernstein polynomials of a degree at s in [0, 1], which may be several numbers side by side.

@@ -78,12 +78,12 @@ void NURBSSurface::finish(std::span<Vec> values) const {
   }
 }
 
-NURBSSurface::Vec NURBSSurface::unmovedPoint(double u, double v) const {
-  return evaluate<0>(m_net, caches().patches, caches().unrolledKnots, u, v)[0];
+Derivatives<1> NURBSSurface::unmovedTangents(double u, double v) const {
+  return evaluate<1>(m_net, caches().patches, caches().unrolledKnots, u, v);
 }
 
 void NURBSSurface::eval(Vec& point, double u, double v) const {
-  point = unmovedPoint(u, v);
+  point = evaluate<0>(m_net, caches().patches, caches().unrolledKnots, u, v)[0];
   finish({&point, 1});
 }
 

@@ -767,7 +767,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   Local<Order> localAt(double u, double v) const;
   template <int Order>
   Local<Order> localAlong(double t) const;
-  Vec unmovedPoint(double u, double v) const;
+  /// A point and its first derivatives before any transform.
+  Derivatives<1> unmovedTangents(double u, double v) const;
   /// What every evaluation does to a point and its derivatives at the end.
   void finish(std::span<Vec> values) const;
   /// A box that holds what the transforms make of another one.
@@ -801,9 +802,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void findInitialParameter(Uv& uv, Vec const& target, double tolerance,
                             BoundingBox<Uv> const& within, bool isNear) const;
   class StartSearch;
-  /// In the parameters of the bounds.
+  /// In the parameters of the bounds: the best sample, or the best place in the cells around them.
   void findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
-                 SearchBounds const& v, bool isNear) const;
+                 SearchBounds const& v, bool isNear, bool isInCells) const;
   void findOnIsoline(int axis, double& t, Vec& point, Vec const& target, double pointTolerance,
                      double sampleTolerance, bool startGiven) const;
   double findStartOnIsoline(int axis, Vec const& target, double tolerance) const;

@@ -13,7 +13,7 @@ constexpr int MOST_DENSITIES = 32;
 
 struct PatchSamples::Grid {
   math::Vec2<int> counts;
-  Points points;
+  Cells cells;
   Grid* next;
 };
 
@@ -27,33 +27,34 @@ PatchSamples::~PatchSamples() {
   }
 }
 
-PatchSamples::Points const* PatchSamples::find(std::size_t patch,
-                                               math::Vec2<int> const& counts) const {
+PatchSamples::Cells const* PatchSamples::find(std::size_t patch,
+                                              math::Vec2<int> const& counts) const {
   for (Grid const* grid = m_grids[patch].load(std::memory_order_acquire); grid; grid = grid->next) {
-    if (grid->counts == counts) return &grid->points;
+    if (grid->counts == counts) return &grid->cells;
   }
   return nullptr;
 }
 
 // Two threads that sample a patch at once may both add it: the second grid is never looked at.
-PatchSamples::Points const& PatchSamples::add(std::size_t patch, math::Vec2<int> const& counts,
-                                              Points& points) {
+PatchSamples::Cells const& PatchSamples::add(std::size_t patch, math::Vec2<int> const& counts,
+                                             Cells& cells) {
   std::atomic<Grid*>& first = m_grids[patch];
   Grid* next = first.load(std::memory_order_acquire);
   int numDensities = 0;
   for (Grid const* grid = next; grid; grid = grid->next) ++numDensities;
-  if (numDensities >= MOST_DENSITIES) return points;
-  Grid* const grid = new Grid{counts, std::move(points), next};
+  if (numDensities >= MOST_DENSITIES) return cells;
+  Grid* const grid = new Grid{counts, std::move(cells), next};
   while (!first.compare_exchange_weak(grid->next, grid, std::memory_order_acq_rel)) {
   }
-  return grid->points;
+  return grid->cells;
 }
 
 std::size_t PatchSamples::sizeInMemory() const {
   std::size_t size = m_numPatches * sizeof(*m_grids.get());
   for (std::size_t i = 0; i < m_numPatches; ++i) {
     for (Grid const* grid = m_grids[i]; grid; grid = grid->next) {
-      size += sizeof(Grid) + grid->points.capacity() * sizeof(grid->points[0]);
+      size += sizeof(Grid) + grid->cells.middles.capacity() * sizeof(grid->cells.middles[0]) +
+              grid->cells.halves.capacity() * sizeof(grid->cells.halves[0]);
     }
   }
   return size;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstddef>
 #include <memory>
@@ -15,7 +17,26 @@ namespace pxg::geometry {
 /// samples: those of a patch appear at once, and none changes or goes before the surface does.
 class PatchSamples {
  public:
-  using Points = Array<math::Vec3<double>>;
+  using Vec = math::Vec3<double>;
+
+  /// Equal parts of a patch, as flat pieces around its samples.
+  struct Cells {
+    Array<Vec> middles;
+    Array<std::array<Vec, 2>> halves;  ///< from the middle to the sides, along u and v
+    double reach = 0;                  ///< from the middles to the corners
+    /// Whether some lean so far that a place may be much nearer to the middle of another cell.
+    bool areLeaning = false;
+
+    Cells() = default;
+    explicit Cells(std::size_t count) : middles(count), halves(count) {}
+    void set(std::size_t i, Vec const& middle, Vec const& halfU, Vec const& halfV) {
+      middles[i] = middle;
+      halves[i] = {halfU, halfV};
+      reach = std::max({reach, (halfU + halfV).length(), (halfU - halfV).length()});
+      areLeaning |=
+          2 * std::abs(halfU.dot(halfV)) > std::min(halfU.squaredLength(), halfV.squaredLength());
+    }
+  };
 
   PatchSamples() = default;
   explicit PatchSamples(std::size_t numPatches);
@@ -29,10 +50,10 @@ class PatchSamples {
   ~PatchSamples();
 
   /// What a patch has for these numbers of samples along u and v; null if nothing.
-  Points const* find(std::size_t patch, math::Vec2<int> const& counts) const;
-  /// Returns what the patch has from then on. Beyond a few densities it takes no more: these points
+  Cells const* find(std::size_t patch, math::Vec2<int> const& counts) const;
+  /// Returns what the patch has from then on. Beyond a few densities it takes no more: these cells
   /// themselves come back.
-  Points const& add(std::size_t patch, math::Vec2<int> const& counts, Points& points);
+  Cells const& add(std::size_t patch, math::Vec2<int> const& counts, Cells& cells);
 
   std::size_t sizeInMemory() const;
 

@@ -49,7 +49,7 @@ void NURBSSurface::findParameter(Uv& uv, Vec& point, Vec const& target, double p
   if (findParameterForPlane(uv, point, target, within)) return;
   SearchBounds const u(m_net.axes[0], uMin, uMax), v(m_net.axes[1], vMin, vMax);
   uv = {u.enter(uv.x), v.enter(uv.y)};
-  if (!startGiven) findStart(uv, target, sampleTolerance, u, v, seedFromUV);
+  if (!startGiven) findStart(uv, target, sampleTolerance, u, v, seedFromUV, true);
   Descent descent(target, u.range(), v.range(),
                   [&](double s, double t) { return derivativesAt<2>(s, t); });
   point = descent.run(uv, pointTolerance, m_nurbsEpsilon);
@@ -62,7 +62,7 @@ void NURBSSurface::findInitialParameter(Uv& uv, Vec const& target, double tolera
   SearchBounds const u(m_net.axes[0], within.min.x, within.max.x);
   SearchBounds const v(m_net.axes[1], within.min.y, within.max.y);
   uv = {u.enter(uv.x), v.enter(uv.y)};
-  findStart(uv, target, tolerance, u, v, isNear);
+  findStart(uv, target, tolerance, u, v, isNear, false);
   uv = {u.leave(uv.x), v.leave(uv.y)};
 }
 

@@ -1,5 +1,9 @@
 // Where searches for closest points on a whole surface start: at the best of samples that are as
 // dense as a tolerance asks. Boxes tell which patches may hold it.
+//
+// Each sample is the middle of a cell. Where a cell is long, or its sides lean towards each other,
+// the nearest sample may lie far from the closest point: the cells themselves are compared then, as
+// flat pieces.
 
 #include <algorithm>
 #include <cmath>
@@ -20,33 +24,69 @@ double roundedDown(double tolerance) {
   return tolerance / (2 * std::frexp(tolerance, &exponent));
 }
 
+double squared(double x) { return x * x; }
+
+/// The place in a parallelogram that is nearest to the origin, in shares of its half sides.
+Vec2<double> nearestInCell(Vec3<double> const& middle, Vec3<double> const (&halves)[2]) {
+  double const slopes[2] = {middle.dot(halves[0]), middle.dot(halves[1])};
+  double const speeds[2] = {halves[0].squaredLength(), halves[1].squaredLength()};
+  double const mixed = halves[0].dot(halves[1]);
+  double const determinant = speeds[0] * speeds[1] - mixed * mixed;
+  if (determinant > 1e-12 * speeds[0] * speeds[1]) {
+    Vec2<double> const foot((mixed * slopes[1] - speeds[1] * slopes[0]) / determinant,
+                            (mixed * slopes[0] - speeds[0] * slopes[1]) / determinant);
+    if (std::abs(foot.x) <= 1 && std::abs(foot.y) <= 1) return foot;
+  }
+  Vec2<double> best;
+  double least = std::numeric_limits<double>::max();
+  for (int axis : {0, 1}) {
+    int const other = 1 - axis;
+    for (double const end : {-1.0, 1.0}) {
+      double const pull = -slopes[other] - end * mixed;
+      double const along =
+          std::abs(pull) < speeds[other] ? pull / speeds[other] : std::copysign(1, pull);
+      double const change = end * (slopes[axis] + end * speeds[axis] / 2) +
+                            along * (along * speeds[other] / 2 - pull);
+      if (change >= least) continue;
+      least = change;
+      best[axis] = end;
+      best[other] = along;
+    }
+  }
+  return best;
+}
+
 }  // namespace
 
 class NURBSSurface::StartSearch {
  public:
-  StartSearch(NURBSSurface const& surface, Vec const& target, double tolerance)
+  /// Among the samples alone, or in their cells.
+  StartSearch(NURBSSurface const& surface, Vec const& target, double tolerance, bool isInCells)
       : m_surface(surface),
         m_estimates(surface.estimates()),
         m_samples(surface.known().patchSamples),
         m_isMoved(surface.m_evalTransform || surface.m_shellEvalTransform),
         m_target(target),
-        m_density(roundedDown(surface.toleranceForGrid(tolerance))),
-        m_closeEnough(tolerance * tolerance) {}
+        m_density(roundedDown(surface.toleranceForGrid(isInCells ? 2 * tolerance : tolerance))),
+        m_closeEnough(isInCells ? 0 : tolerance * tolerance),
+        m_isInCells(isInCells) {}
 
-  /// The nearest sample of a part of the domain, or the first one that is close enough.
+  /// The nearest place in a part of the domain, or the first sample that is close enough.
   void find(BoundingBox<Uv> const& part) {
     enter(part);
     int const row = nearest(m_estimates.rowBoxes.data(), m_first.y, m_last.y);
     int const column = nearest(&m_estimates.boxes[patch(0, row)], m_first.x, m_last.x);
     // What may not come near the winner is skipped. A promising patch tells at once how near that
     // is, but the winner is the first one in the order of patches and samples.
-    Best nearby;
+    Best nearby = m_best;
     offer(column, row, nearby);
+    if (m_isInCells) m_best = nearby;
     constexpr double ROUNDING = 1 + 1e-12;
     double bound = std::max(std::min(nearby.distance * ROUNDING, m_best.distance), m_closeEnough);
     for (int j = m_first.y; j <= m_last.y; ++j) {
       if (sqrDistance(m_estimates.rowBoxes[j]) > bound) continue;
       for (int i = m_first.x; i <= m_last.x; ++i) {
+        if (m_isInCells && i == column && j == row) continue;
         if (sqrDistance(m_estimates.boxes[patch(i, j)]) > bound) continue;
         if (offer(i, j, m_best)) return;
         bound = std::max(std::min(bound, m_best.distance), m_closeEnough);
@@ -147,30 +187,89 @@ class NURBSSurface::StartSearch {
     };
 
     // What is kept holds for any transform. The samples of a part serve this search alone.
-    PatchSamples::Points const* points = isWhole ? m_samples.find(patch(i, j), counts) : nullptr;
-    if (!points) {
-      m_scratch.resize(std::size_t(counts.x) * counts.y);
-      Vec* point = m_scratch.data();
+    PatchSamples::Cells const* cells = isWhole ? m_samples.find(patch(i, j), counts) : nullptr;
+    if (!cells) {
+      m_scratch = PatchSamples::Cells(std::size_t(counts.x) * counts.y);
+      std::size_t k = 0;
       for (int row = 0; row < counts.y; ++row) {
         for (int column = 0; column < counts.x; ++column) {
           Uv const uv = at(column, row);
-          *point++ = m_surface.unmovedPoint(uv.x, uv.y);
+          auto const [middle, du, dv] = m_surface.unmovedTangents(uv.x, uv.y);
+          m_scratch.set(k++, middle, step.x / 2 * du, step.y / 2 * dv);
         }
       }
-      points = isWhole ? &m_samples.add(patch(i, j), counts, m_scratch) : &m_scratch;
+      cells = isWhole ? &m_samples.add(patch(i, j), counts, m_scratch) : &m_scratch;
     }
-    double nearest = best.distance;
-    std::size_t const k =
-        m_isMoved ? findNearer<true>(*points, nearest) : findNearer<false>(*points, nearest);
-    if (k == points->size()) return false;
-    best = {nearest, at(int(k % counts.x), int(k / counts.x))};
-    return nearest < m_closeEnough;
+    return m_isMoved ? choose<true>(*cells, at, counts.x, step, best)
+                     : choose<false>(*cells, at, counts.x, step, best);
+  }
+
+  template <bool IsMoved, typename At>
+  bool choose(PatchSamples::Cells const& cells, At at, int rowLength, Uv const& step,
+              Best& best) const {
+    std::size_t const count = cells.middles.size();
+    auto const middleOf = [&](std::size_t k) { return at(int(k % rowLength), int(k / rowLength)); };
+    if (!m_isInCells) {
+      std::size_t const k = findNearer<IsMoved>(cells.middles, best.distance);
+      if (k < count) best.uv = middleOf(k);
+      return best.distance < m_closeEnough;
+    }
+    Foot foot{best.distance, count, {}};
+    findNearerCell<IsMoved>(cells, foot);
+    if (foot.cell == count) return false;
+    Uv const uv = middleOf(foot.cell) + Uv(foot.share.x * step.x / 2, foot.share.y * step.y / 2);
+    // The surface itself may lie farther away than the flat cell.
+    Vec point;
+    m_surface.eval(point, uv);
+    double const distance = (point - m_target).squaredLength();
+    if (distance < best.distance) best = {distance, uv};
+    return false;
+  }
+
+  /// Where the flat cells of a patch come nearest.
+  struct Foot {
+    double distance;
+    std::size_t cell;
+    Uv share;  ///< of the cell's half sides
+  };
+
+  /// Leaves the foot as it is when no cell comes nearer.
+  template <bool IsMoved>
+  void findNearerCell(PatchSamples::Cells const& cells, Foot& foot) const {
+    double toMiddle = std::numeric_limits<double>::max();
+    std::size_t const count = cells.middles.size();
+    std::size_t const likely = findNearer<IsMoved>(cells.middles, toMiddle);
+    if (likely == count) return;
+    offerCell(cells, likely, foot);
+    if (!cells.areLeaning) return;
+    // A transform may stretch the cells: all of them are looked at then.
+    double const reach = IsMoved ? std::numeric_limits<double>::infinity() : cells.reach;
+    Vec const target = m_target;
+    double farthest = squared(std::sqrt(foot.distance) + reach);
+    for (std::size_t k = 0; k < count; ++k) {
+      if (!IsMoved && !((cells.middles[k] - target).squaredLength() < farthest)) continue;
+      if (offerCell(cells, k, foot)) farthest = squared(std::sqrt(foot.distance) + reach);
+    }
+  }
+
+  bool offerCell(PatchSamples::Cells const& cells, std::size_t k, Foot& best) const {
+    Vec values[3] = {cells.middles[k], cells.halves[k][0], cells.halves[k][1]};
+    if (m_isMoved) m_surface.finish(values);
+    Vec const middle = values[0] - m_target, halves[2] = {values[1], values[2]};
+    // Most cells can't come near enough, whatever the angle between their sides.
+    double const gain = std::abs(middle.dot(halves[0])) + std::abs(middle.dot(halves[1]));
+    if (middle.squaredLength() - 2 * gain >= best.distance) return false;
+    Uv const share = nearestInCell(middle, halves);
+    double const distance = (middle + share.x * halves[0] + share.y * halves[1]).squaredLength();
+    if (!(distance < best.distance)) return false;
+    best = {distance, k, share};
+    return true;
   }
 
   /// The nearest point, or the first one that is close enough; the number of points when none is
   /// nearer than asked. The loop works on copies: they stay in registers.
   template <bool IsMoved>
-  std::size_t findNearer(PatchSamples::Points const& points, double& distance) const {
+  std::size_t findNearer(Array<Vec> const& points, double& distance) const {
     std::size_t const count = points.size();
     Vec const target = m_target;
     double const closeEnough = m_closeEnough;
@@ -196,15 +295,16 @@ class NURBSSurface::StartSearch {
   Vec m_target;
   double m_density;      ///< the tolerance that sets the number of samples
   double m_closeEnough;  ///< squared
+  bool m_isInCells;
   BoundingBox<Uv> m_part;
   Vec2<int> m_first, m_last;  ///< intervals of u and v
   Best m_best;
-  PatchSamples::Points m_scratch;
+  PatchSamples::Cells m_scratch;
 };
 
 void NURBSSurface::findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
-                             SearchBounds const& v, bool isNear) const {
-  StartSearch search(*this, target, tolerance);
+                             SearchBounds const& v, bool isNear, bool isInCells) const {
+  StartSearch search(*this, target, tolerance, isInCells);
   Uv const place = uv;
   for (SearchBounds::Part const& partV : v.parts()) {
     for (SearchBounds::Part const& partU : u.parts()) {

@@ -40,6 +40,7 @@ BodyTessellator::~BodyTessellator() = default;
 void BodyTessellator::init() {
   auto const numFaces = static_cast<unsigned int>(m_body->numFaces());
   m_faceDomainBoxes.resize(numFaces);
+  m_arePlainGrids.resize(numFaces);
   m_faceConfigs.assign(numFaces, m_config);
   for (auto const& [face, config] : *m_faceConfigMap) {
     if (face < numFaces) m_faceConfigs[face] = soundLimits(config);
@@ -78,9 +79,10 @@ void BodyTessellator::prepareFaceMeshes() const {
 
 bool BodyTessellator::hasFreshFaceMeshes() const {
   // Another tessellator that shares the meshes may have filled them.
+  auto const isFresh = [](auto const* array) { return array && array->numSlots() == 0; };
   return std::exchange(m_areMeshesPrepared, false) &&
-         std::ranges::all_of(m_faceMeshes, [](std::shared_ptr<RawMesh> const& mesh) {
-           return !mesh || (mesh->numPoints() == 0 && mesh->numTriangles() == 0);
+         std::ranges::all_of(m_faceMeshes, [&](std::shared_ptr<RawMesh> const& mesh) {
+           return !mesh || (isFresh(mesh->points()) && isFresh(mesh->triangles()));
          });
 }
 

@@ -393,7 +393,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool isPlainGrid(Body::Face const& face) const;
 
   // seam_matching.cpp
-  void matchFaceBoundariesToSegmentEdges(SeamPoints const& seams, StageRunner& stage) const;
+  /// Returns the shared point that each point of each face stands for, NO_ID for most.
+  std::vector<std::vector<unsigned int>> matchFaceBoundariesToSegmentEdges(
+      SeamPoints const& seams, StageRunner& stage) const;
 
   // global_mesh.cpp
   struct GlobalMeshLinks;  // global_mesh.h
@@ -402,7 +404,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // seam_folds.cpp
   /// Leaves two triangles at each edge beside a seam.
-  void thinOutSeams(GlobalMeshLinks const& links) const;
+  void thinOutSeams(GlobalMeshLinks const& links, StageRunner& stage) const;
   bool removeFolds(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
   bool turnEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
 
@@ -413,7 +415,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool reduceSeams(Array<RemovalData>& removals, unsigned int numBoundaryPoints) const;
   void reduceFaceMeshes(Array<RemovalData> const& removals, GlobalPointInfo const& pointInfos,
                         StageRunner& stage) const;
-  void listSegmentEdges(SeamPoints const& seams, StageRunner& stage) const;
+  void listSegmentEdges(SeamPoints& seams, StageRunner& stage) const;
   void addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const;
 
   /// Jobs may write it at the same time.
@@ -436,6 +438,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // One for each face.
   mutable std::vector<TessellatorConfig> m_faceConfigs;
   mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;  // covered by sample lines
+  mutable std::vector<unsigned char> m_arePlainGrids;
   /// Surfaces whose faces have equal configurations form a group: rows don't leave it.
   std::map<Surface const*, unsigned int> m_surfaceGroups;
 

@@ -20,8 +20,7 @@ bool isSide(unsigned int a, unsigned int b) {
 
 /// Visits the regions between segments: takes the handles of all triangles of each.
 template <typename Visit>
-void forEachRegion(DelaunayMesh& mesh, Visit visit) {
-  std::vector<DelaunayMesh::Triangle> region;
+void forEachRegion(DelaunayMesh& mesh, std::vector<DelaunayMesh::Triangle>& region, Visit visit) {
   for (auto i = mesh.triangleStart(); !i.stop(); ++i) {
     DelaunayMesh::Triangle triangle = *i;
     // The mark tells which triangles have been seen.
@@ -64,10 +63,10 @@ void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle tria
   double const sqrLimit = data.maxDist * data.maxDist;
   auto const noteIfFar = [&](Uv const& uv, Vec3<double> const& onTriangle) {
     Vec3<double> place, normal;
-    data.surface.eval(place, uv);
+    data.surface->eval(place, uv);
     if (!((place - onTriangle).squaredLength() > sqrLimit)) return false;
     // What lies along the surface doesn't count.
-    data.surface.evalNormal(normal, uv);
+    data.surface->evalNormal(normal, uv);
     double const distance = std::abs((place - onTriangle).dot(normal));
     if (!(distance > data.maxDist)) return false;
     data.misses.push_back(uv);
@@ -75,7 +74,7 @@ void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle tria
     return true;
   };
   unsigned int ids[3];
-  data.delaunay->getVertices(triangle, ids[0], ids[1], ids[2]);
+  data.delaunay.getVertices(triangle, ids[0], ids[1], ids[2]);
   Vec3<double> p[3];
   Uv uv[3];
   for (int k = 0; k < 3; ++k) {
@@ -110,8 +109,7 @@ void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle tria
 }  // namespace
 
 int BodyTessellator::clipPolygonsAgainstQuad(FaceTessData& data) const {
-  if (!data.delaunay) data.delaunay = std::make_unique<DelaunayMesh>();
-  data.delaunay->reset();
+  data.delaunay.reset();
   BoundingBox<Uv> const box(data.clipPoints[0], data.clipPoints[2]);
   int numSegments = 0;
   for (auto const& [first, last, polygon] : data.edgesOf(data.cell)) {
@@ -124,10 +122,10 @@ int BodyTessellator::clipPolygonsAgainstQuad(FaceTessData& data) const {
     unsigned int const from = indexOf((*inside)[0], first, a);
     unsigned int const to = indexOf((*inside)[1], last, b);
     if (from == to || isSide(from, to)) continue;
-    data.delaunay->addSegment(from, to);
+    data.delaunay.addSegment(from, to);
     ++numSegments;
   }
-  for (Uv const& point : data.clipPoints) data.delaunay->addVertex(point);
+  for (Uv const& point : data.clipPoints) data.delaunay.addVertex(point);
   return numSegments;
 }
 
@@ -141,7 +139,7 @@ void BodyTessellator::addQuad(FaceTessData& data, Array<Vec3<unsigned int>>& tri
   double const sqrDiagonal13 = (data.point(p[3]) - data.point(p[1])).squaredLength();
   bool const prefers02 = takesRisingDiagonal(sqrDiagonal02, sqrDiagonal13);
   Vec4<unsigned int> const quad(p[0], p[1], p[2], p[3]);
-  if (data.config.adaptIndividualQuads()) {
+  if (data.config->adaptIndividualQuads()) {
     addQuads(triangles, {quad}, prefers02 ? 1 : -1);
   } else {
     quads.push_back(quad);
@@ -170,7 +168,7 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
     window.max[axis] = std::min(window.max[axis], data.domainBox.max[axis]);
   }
   // Segments that cross have left vertices behind.
-  DelaunayMesh& mesh = *data.delaunay;
+  DelaunayMesh& mesh = data.delaunay;
   for (auto vertex = mesh.vertexStart(); !vertex.stop(); ++vertex) {
     unsigned int const i = mesh.getVertexIdx(*vertex);
     if (i < data.clipPointIndices.size()) continue;
@@ -197,7 +195,7 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
     Uv const size = box.max - box.min;
     if (size.x > data.domainEpsilon && size.y > data.domainEpsilon) triangles.push_back(corners);
   };
-  forEachRegion(mesh, [&](std::vector<DelaunayMesh::Triangle> const& region) {
+  forEachRegion(mesh, data.region, [&](std::vector<DelaunayMesh::Triangle> const& region) {
     if (!data.isInside(insideOf(region))) return;
     std::ranges::for_each(region, add);
     if (data.maxDist >= TessellatorConfig::UNLIMITED) return;
@@ -209,7 +207,7 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
 void BodyTessellator::refineCell(FaceTessData& data, Uv const& scale,
                                  Array<Vec3<unsigned int>>& triangles) const {
   constexpr int MOST_ROUNDS = 6;
-  Array<Vec3<unsigned int>> finer;
+  Array<Vec3<unsigned int>>& finer = data.finerTriangles;
   for (int round = 0; round < MOST_ROUNDS && !data.misses.empty(); ++round) {
     std::size_t const count = data.clipPoints.size();
     data.clipPointIndices.resize(count);  // without the vertices where segments cross
@@ -217,7 +215,7 @@ void BodyTessellator::refineCell(FaceTessData& data, Uv const& scale,
     if (data.clipPoints.size() == count) return;
     double const former = data.largestMiss;
     clipPolygonsAgainstQuad(data);
-    data.delaunay->delaunay(scale.x, scale.y);
+    data.delaunay.delaunay(scale.x, scale.y);
     finer.clear();
     // The sides of the cell stay: what misses because of them, more points don't mend.
     if (!addTriangles(data, finer) || data.largestMiss > 0.95 * former) return;
@@ -240,7 +238,7 @@ bool BodyTessellator::checkForFoldedTriangles(FaceTessData& data,
     Uv const center =
         (data.domainPoints[t.x] + data.domainPoints[t.y] + data.domainPoints[t.z]) / 3.0;
     Vec3<double> ofSurface;
-    data.surface.evalNormal(ofSurface, center);
+    data.surface->evalNormal(ofSurface, center);
     if (ofSurface.length() > tolerance && Vec3<float>(ofSurface).dot(normal) < 0) return true;
   }
   return false;

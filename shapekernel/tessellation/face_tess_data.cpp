@@ -13,17 +13,18 @@ namespace {
 
 using Uv = Vec2<double>;
 
-/// The number of the first line that coincides with each.
-std::vector<std::uint32_t> distinctLines(Array<double> const& lines, double tolerance) {
-  std::vector<std::uint32_t> first(lines.size());
+using Lines = std::span<double const>;
+
+/// Finds the number of the first line that coincides with each.
+void findDistinctLines(Lines lines, double tolerance, std::vector<std::uint32_t>& first) {
+  first.assign(lines.size(), 0);
   for (std::uint32_t i = 1; i < lines.size(); ++i) {
     first[i] = lines[i] - lines[first[i - 1]] < 0.5 * tolerance ? first[i - 1] : i;
   }
-  return first;
 }
 
 /// The line nearest to a coordinate.
-std::size_t nearestLine(Array<double> const& lines, double x) {
+std::size_t nearestLine(Lines lines, double x) {
   auto const next = std::ranges::lower_bound(lines, x);
   if (next == lines.begin()) return 0;
   std::size_t const i = static_cast<std::size_t>(next - lines.begin());
@@ -31,7 +32,7 @@ std::size_t nearestLine(Array<double> const& lines, double x) {
 }
 
 /// The intervals between lines that a range meets, borders included: first and end.
-std::array<std::size_t, 2> intervalsMet(Array<double> const& lines, double low, double high) {
+std::array<std::size_t, 2> intervalsMet(Lines lines, double low, double high) {
   auto const first = std::ranges::lower_bound(lines, low) - lines.begin();
   auto const end = std::ranges::upper_bound(lines, high) - lines.begin();
   auto const count = static_cast<std::ptrdiff_t>(lines.size()) - 1;
@@ -67,23 +68,33 @@ std::optional<std::array<Uv, 2>> clipLine(Uv a, Uv b, BoundingBox<Uv> const& box
   return std::array{a, b};
 }
 
-BodyTessellator::FaceTessData::FaceTessData(Body::Face const* ofFace,
-                                            BodyTessellator const* ofTessellator,
-                                            TessellatorConfig const& withConfig)
-    : face(ofFace),
-      tessellator(ofTessellator),
-      config(withConfig),
-      surface(*ofFace->surface()),
-      linesU(surface.sampleSlotU(0)),
-      linesV(surface.sampleSlotV(0)),
-      domainEpsilon(domainTolerance(surface, withConfig)),
-      m_pointIndex(static_cast<float>(domainEpsilon)) {
-  unsigned int const index = ofTessellator->m_body->faceIdx(ofFace);
-  if (index < ofTessellator->m_faceDomainBoxes.size()) {
-    domainBox = ofTessellator->m_faceDomainBoxes[index];
-  }
-  loopPolygons.assign(face->numTrimmingLoops(), DomainPolygon(&domainPoints));
-  uvCutPolylines.assign(face->uvCutSegments()->numSegments(), DomainPolygon(&domainPoints));
+void BodyTessellator::FaceTessData::begin(Body::Face const* ofFace,
+                                          BodyTessellator const* ofTessellator,
+                                          TessellatorConfig const& withConfig) {
+  face = ofFace;
+  tessellator = ofTessellator;
+  config = &withConfig;
+  surface = face->surface();
+  linesU = surface->sampleSlotU(0);
+  linesV = surface->sampleSlotV(0);
+  domainEpsilon = domainTolerance(*surface, withConfig);
+  faceIndex = tessellator->m_body->faceIdx(face);
+  bool const isInRun = faceIndex < tessellator->m_faceDomainBoxes.size();
+  isPlainGrid = isInRun && tessellator->m_arePlainGrids[faceIndex];
+  domainBox = isInRun ? tessellator->m_faceDomainBoxes[faceIndex] : BoundingBox<Uv>();
+  mesh = nullptr;
+
+  domainPoints.clear();
+  domainPointSources.clear();
+  m_pointIndex.reset(static_cast<float>(domainEpsilon), 16);
+  m_points.clear();
+  m_hasPoint.clear();
+  auto const clearLines = [&](std::vector<DomainPolygon>& lines, int count) {
+    lines.resize(static_cast<std::size_t>(count), DomainPolygon(&domainPoints));
+    for (DomainPolygon& line : lines) line.clear();
+  };
+  clearLines(loopPolygons, face->numTrimmingLoops());
+  clearLines(uvCutPolylines, face->uvCutSegments()->numSegments());
 }
 
 unsigned int BodyTessellator::FaceTessData::addDomainPoint(Uv const& uv) {
@@ -126,7 +137,7 @@ Vec3<double> BodyTessellator::FaceTessData::point(unsigned int id) {
     if (domainPointSources[id].sample) {
       m_points[id] = domainPointSources[id].sample->point();
     } else {
-      surface.eval(m_points[id], withExactEnds(surface, domainPoints[id], domainEpsilon));
+      surface->eval(m_points[id], withExactEnds(*surface, domainPoints[id], domainEpsilon));
     }
   }
   return m_points[id];
@@ -178,21 +189,18 @@ unsigned int BodyTessellator::FaceTessData::clipPointOf(unsigned int domainPoint
   return index;
 }
 
-auto BodyTessellator::FaceTessData::makeLists(std::vector<Entry>& entries, std::size_t numPlaces)
-    -> EdgeLists {
-  std::ranges::stable_sort(entries, {}, &Entry::place);
-  EdgeLists lists;
-  lists.first.resize(numPlaces + 1);
-  for (Entry const& entry : entries) {
-    ++lists.first[entry.place + 1];
-    lists.edges.push_back(entry.edge);
-  }
+void BodyTessellator::FaceTessData::fillLists(EdgeLists& lists, std::size_t numPlaces) const {
+  lists.first.assign(numPlaces + 1, 0);
+  for (Entry const& entry : m_entries) ++lists.first[entry.place];
   std::partial_sum(lists.first.begin(), lists.first.end(), lists.first.begin());
-  return lists;
+  lists.edges.resize(m_entries.size());
+  for (std::size_t i = m_entries.size(); i-- > 0;) {
+    lists.edges[--lists.first[m_entries[i].place]] = m_entries[i].edge;
+  }
 }
 
 void BodyTessellator::FaceTessData::distributeEdges() {
-  std::vector<Entry> entries;
+  m_entries.clear();
   auto const distribute = [&](std::vector<DomainPolygon> const& polygons) {
     for (std::uint32_t k = 0; k < polygons.size(); ++k) {
       std::vector<unsigned int> const& indices = polygons[k].indices();
@@ -207,7 +215,7 @@ void BodyTessellator::FaceTessData::distributeEdges() {
           auto const [first, end] = intervalsMet(linesU, std::min((*inRow)[0].x, (*inRow)[1].x),
                                                  std::max((*inRow)[0].x, (*inRow)[1].x));
           for (std::size_t column = first; column < end; ++column) {
-            entries.push_back({row * numColumns() + column, {indices[i - 1], indices[i], k}});
+            m_entries.push_back({row * numColumns() + column, {indices[i - 1], indices[i], k}});
           }
         }
       }
@@ -215,7 +223,7 @@ void BodyTessellator::FaceTessData::distributeEdges() {
   };
   distribute(loopPolygons);
   distribute(uvCutPolylines);
-  m_cellEdges = makeLists(entries, numColumns() * numRows());
+  fillLists(m_cellEdges, numColumns() * numRows());
 }
 
 void BodyTessellator::FaceTessData::makeBands() {
@@ -236,17 +244,17 @@ void BodyTessellator::FaceTessData::makeBands() {
   m_bandStart = box.min.y;
   m_bandsPerUnit = height > 0 ? std::floor(numBands) / height : 0;
 
-  std::vector<Entry> entries;
+  m_entries.clear();
   for (std::uint32_t k = 0; k < loopPolygons.size(); ++k) {
     std::vector<unsigned int> const& indices = loopPolygons[k].indices();
     for (std::size_t i = 1; i < indices.size(); ++i) {
       double const a = domainPoints[indices[i - 1]].y, b = domainPoints[indices[i]].y;
       for (std::size_t band = bandOf(std::min(a, b)); band <= bandOf(std::max(a, b)); ++band) {
-        entries.push_back({band, {indices[i - 1], indices[i], k}});
+        m_entries.push_back({band, {indices[i - 1], indices[i], k}});
       }
     }
   }
-  m_bands = makeLists(entries, m_bands.first.size() - 1);
+  fillLists(m_bands, m_bands.first.size() - 1);
 }
 
 int BodyTessellator::createPolygons(FaceTessData& data) const {
@@ -254,11 +262,13 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
   addSurfaceParamsToDomainPts(data);
 
   // Lines go on across the sides of the domain where surfaces are linked.
-  auto const isLinked = [&](Surface const* other) {
+  auto const goOnBeyond = [&](TrimLoopSegment const& segment) {
+    Surface const* const other = segment.neighbor() ? segment.neighbor()->surface() : nullptr;
+    if (!other) return true;
     for (unsigned int k = 0; k < side::COUNT; ++k) {
-      if (data.surface.neighbor(k) != other) continue;
+      if (data.surface->neighbor(k) != other) continue;
       for (unsigned int back = 0; back < side::COUNT; ++back) {
-        if (other->neighbor(back) == &data.surface) return true;
+        if (other->neighbor(back) == data.surface) return true;
       }
     }
     return false;
@@ -268,17 +278,17 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
     Face::TrimLoop const& loop = *data.face->trimmingLoop(l);
     for (int s = 0; s < loop.numSegments(); ++s) {
       TrimLoopSegment const& segment = *loop.segment(s);
-      Surface const* const other = segment.neighbor() ? segment.neighbor()->surface() : nullptr;
-      bool const goesOn = !other || isLinked(other);
+      std::optional<bool> goOn;  // known when somebody asks
       for (Face::TrimLoopSegmentSample& sample : segment.sampleSlot(0)) {
-        addSegmentSampleToPolygon(data, sample, sample.isOnIsoline() && goesOn, l, true);
+        if (sample.isOnIsoline() && !goOn) goOn = goOnBeyond(segment);
+        addSegmentSampleToPolygon(data, sample, sample.isOnIsoline() && *goOn, l, true);
       }
     }
     FaceTessData::DomainPolygon& polygon = data.loopPolygons[l];
     if (polygon.size() >= 2 && polygon.indices().front() != polygon.indices().back()) {
       polygon.pushBack(polygon.indices().front());
     }
-    if (polygon.size() < 2) polygon = FaceTessData::DomainPolygon(&data.domainPoints);
+    if (polygon.size() < 2) polygon.clear();
     numIndices += static_cast<int>(polygon.size());
   }
   for (int s = 0; s < data.face->uvCutSegments()->numSegments(); ++s) {
@@ -291,8 +301,8 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
 }
 
 void BodyTessellator::addSurfaceParamsToDomainPts(FaceTessData& data) const {
-  data.m_lineU = distinctLines(data.linesU, data.domainEpsilon);
-  data.m_lineV = distinctLines(data.linesV, data.domainEpsilon);
+  findDistinctLines(data.linesU, data.domainEpsilon, data.m_lineU);
+  findDistinctLines(data.linesV, data.domainEpsilon, data.m_lineV);
   data.m_gridPoints.assign(data.linesU.size() * data.linesV.size(), NO_ID);
 }
 

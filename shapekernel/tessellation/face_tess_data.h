@@ -7,7 +7,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -31,9 +30,19 @@ class BodyTessellator::FaceTessData {
   /// States of cells.
   enum : std::uint8_t { OUTSIDE, CROSSED, INSIDE };
 
-  /// The tolerances are those of the configuration. Face and tessellator are borrowed.
+  /// Stands for no face yet.
+  FaceTessData() = default;
   FaceTessData(Body::Face const* face, BodyTessellator const* tessellator,
-               TessellatorConfig const& config);
+               TessellatorConfig const& config) {
+    begin(face, tessellator, config);
+  }
+  FaceTessData(FaceTessData const&) = delete;
+  FaceTessData& operator=(FaceTessData const&) = delete;
+
+  /// Turns to a face. What the one before has filled serves again. The tolerances are those of the
+  /// configuration; all three are borrowed.
+  void begin(Body::Face const* face, BodyTessellator const* tessellator,
+             TessellatorConfig const& config);
 
   std::size_t numColumns() const { return linesU.size() - 1; }
   std::size_t numRows() const { return linesV.size() - 1; }
@@ -54,14 +63,16 @@ class BodyTessellator::FaceTessData {
   /// The place of a domain point among the clip points, which it joins if it isn't there yet.
   unsigned int clipPointOf(unsigned int domainPoint);
 
-  Body::Face const* face;
-  BodyTessellator const* tessellator;
-  TessellatorConfig const& config;
-  Surface const& surface;
-  Array<double> const &linesU, &linesV;
-  double domainEpsilon;
+  Body::Face const* face = nullptr;
+  BodyTessellator const* tessellator = nullptr;
+  TessellatorConfig const* config = nullptr;
+  Surface const* surface = nullptr;
+  std::span<double const> linesU, linesV;
+  double domainEpsilon = 0;
+  unsigned int faceIndex = 0;
+  bool isPlainGrid = false;   // needs nothing but quads
   BoundingBox<Uv> domainBox;  // covered by the lines that the surface had before they were widened
-  RawMesh* mesh = nullptr;
+  RawMesh* mesh = nullptr;    // without any points
 
   // Domain points, and what is known of them.
   Array<Uv> domainPoints;
@@ -81,11 +92,32 @@ class BodyTessellator::FaceTessData {
   Cell cell = {};
   Array<unsigned int> clipPointIndices;
   Array<Uv> clipPoints;
-  std::unique_ptr<DelaunayMesh> delaunay;  // none until a cell needs it
+  DelaunayMesh delaunay;
   // How far its triangles may be from the surface, and where they are farther.
   double maxDist = 0;
   Array<Uv> misses;
   double largestMiss = 0;
+
+  // What the cells are made of, as corners that are domain points.
+  Array<Vec3<unsigned int>> triangles;
+  Array<Vec4<unsigned int>> quads;
+  // Those of the current cell, and others that may take their place.
+  Array<Vec3<unsigned int>> cellTriangles, finerTriangles;
+  std::vector<DelaunayMesh::Triangle> region;
+
+  /// What becomes of the triangles in space.
+  struct Lifted {
+    struct Point {
+      Vec3<float> place, normal;
+      Vec2<float> uv;
+      unsigned int features;
+    };
+    NearestIndex<Vec3<float>> places;
+    std::vector<Point> points;
+    std::vector<unsigned int> pointOf;  // of each domain point; NO_ID if it has none
+    std::vector<Vec3<unsigned int>> triangles;
+    std::vector<unsigned int> seamPoints;
+  } lifted;
 
  private:
   friend class BodyTessellator;
@@ -113,13 +145,15 @@ class BodyTessellator::FaceTessData {
     std::size_t place;
     PolygonEdge edge;
   };
-  static EdgeLists makeLists(std::vector<Entry>& entries, std::size_t numPlaces);
+  /// Hands the entries out to their places, where they keep their order.
+  void fillLists(EdgeLists& lists, std::size_t numPlaces) const;
 
   std::vector<std::uint32_t> m_lineU, m_lineV;  // the first of lines that coincide
   std::vector<unsigned int> m_gridPoints;       // NO_ID until somebody asks
   NearestIndex<Uv> m_pointIndex;                // of domain points that are not on the grid
   std::vector<Vec3<double>> m_points;
   std::vector<bool> m_hasPoint;
+  std::vector<Entry> m_entries;
   EdgeLists m_cellEdges;
   /// The edges of the loops, by bands of v: what a line along u can cross.
   EdgeLists m_bands;

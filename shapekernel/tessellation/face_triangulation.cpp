@@ -35,7 +35,7 @@ Uv scaleOfPlane(NURBSSurface const& surface) {
 Uv scaleOfCell(BodyTessellator::FaceTessData& data, double maxDist) {
   Uv const low = data.clipPoints[0], high = data.clipPoints[2];
   Point center, normal;
-  data.surface.evalNormal(center, normal, (low + high) * 0.5);
+  data.surface->evalNormal(center, normal, (low + high) * 0.5);
   std::array<Point, 4> corners;
   double deviation = 0;
   for (int k = 0; k < 4; ++k) {
@@ -82,23 +82,24 @@ bool BodyTessellator::isPlainGrid(Body::Face const& face) const {
 }
 
 void BodyTessellator::triangulateFace(FaceTessData& data) const {
-  Array<Vec3<unsigned int>> triangles;
-  Array<Vec4<unsigned int>> quads;
+  Array<Vec3<unsigned int>>&triangles = data.triangles, &ofCell = data.cellTriangles;
+  Array<Vec4<unsigned int>>& quads = data.quads;
+  triangles.clear();
+  quads.clear();
   int diagonalVote = 0;
-  bool const isPlain = isPlainGrid(*data.face);
+  bool const isPlain = data.isPlainGrid;
   if (!isPlain) {
-    m_onlyGridFaces = false;
+    // All threads read what lies beside it.
+    if (m_onlyGridFaces) m_onlyGridFaces = false;
     createAccelerationTestQuads(data);
   }
-  bool const isFlat = data.surface.isSimplePlane();
-  Uv const planeScale = isFlat && !isPlain ? scaleOfPlane(data.surface) : Uv(1, 1);
-  unsigned int const faceIndex = m_body->faceIdx(data.face);
+  bool const isFlat = data.surface->isSimplePlane();
+  Uv const planeScale = isFlat && !isPlain ? scaleOfPlane(*data.surface) : Uv(1, 1);
   double const maxDist =
-      (faceIndex < m_faceConfigs.size() ? m_faceConfigs[faceIndex] : m_config).maxDist();
+      (data.faceIndex < m_faceConfigs.size() ? m_faceConfigs[data.faceIndex] : m_config).maxDist();
   // The sides of cells may miss a little, and stay as they are.
-  data.maxDist = data.surface.isPlanar() ? TessellatorConfig::UNLIMITED : 1.05 * maxDist;
+  data.maxDist = data.surface->isPlanar() ? TessellatorConfig::UNLIMITED : 1.05 * maxDist;
 
-  Array<Vec3<unsigned int>> ofCell;
   for (std::size_t row = 0; row < data.numRows(); ++row) {
     for (std::size_t column = 0; column < data.numColumns(); ++column) {
       std::uint8_t state = FaceTessData::INSIDE;
@@ -115,7 +116,7 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
         continue;
       }
       Uv const scale = isFlat ? planeScale : scaleOfCell(data, maxDist);
-      data.delaunay->delaunay(scale.x, scale.y);
+      data.delaunay.delaunay(scale.x, scale.y);
       ofCell.clear();
       bool const isSound = addTriangles(data, ofCell);
       if (!isSound && tessellateQuad3D(data, triangles, static_cast<int>(column),

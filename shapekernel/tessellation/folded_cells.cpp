@@ -60,7 +60,7 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
   Vec2<double> const high(data.linesU[j + 1], data.linesV[i + 1]);
   double const box[4] = {low.x, low.y, high.x, high.y};
 
-  double const unit = unitForMesh(data.surface, data.config.maxDist());
+  double const unit = unitForMesh(*data.surface, data.config->maxDist());
   double const raster = lengths::CELL_RASTER * unit, samePoint = lengths::SAME_CELL_POINT * unit;
 
   CellPoints cell;
@@ -107,8 +107,8 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
       // Where lines cross, the triangulator makes a point.
       Vec2<double> uv;
       Point foot;
-      data.surface.findParameter(uv, foot, p, samePoint, samePoint, false, low.x, high.x, low.y,
-                                 high.y, false);
+      data.surface->findParameter(uv, foot, p, samePoint, samePoint, false, low.x, high.x, low.y,
+                                  high.y, false);
       id = cell.add(p, data.domainPointAt(uv));
     }
     if (id < isUsed.size()) isUsed[id] = true;

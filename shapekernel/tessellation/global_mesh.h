@@ -19,10 +19,17 @@ class SeamPoints {
 
   std::span<Vec3<float> const> places() const { return m_places; }
   BodySegments const& segments() const { return m_segments; }
+  BodySegments takeSegments() { return std::move(m_segments); }
   /// The place of each sample of a segment.
   std::span<unsigned int const> placesOf(std::size_t segment) const {
     std::size_t const first = m_firstSamples[segment];
     return std::span(m_samples).subspan(first, m_firstSamples[segment + 1] - first);
+  }
+  /// The places of all samples of a face.
+  std::span<unsigned int const> placesOfFace(int face) const {
+    std::size_t const first = m_firstSamples[m_segments.firstOfFace[face]];
+    return std::span(m_samples).subspan(first,
+                                        m_firstSamples[m_segments.firstOfFace[face + 1]] - first);
   }
   /// The nearest place within the distance, NO_ID when there is none. Threads may ask at once.
   unsigned int nearest(Vec3<float> const& place, float distance) const;
@@ -37,11 +44,38 @@ class SeamPoints {
   }
 
  private:
+  static constexpr unsigned int PLACES_IN_A_RUN = 32;
+
   BodySegments m_segments;
   std::vector<std::size_t> m_firstSamples;  // of each segment, and the end
   std::vector<unsigned int> m_samples;      // the place of each sample
   std::vector<Vec3<float>> m_places;
-  IndexedPrimitiveBVH<Vec3<float>> m_bvh;
+  /// Over runs of places, which lie side by side mostly: few are asked for.
+  IndexedPrimitiveBVH<Vec3<float>> m_runs;
+};
+
+/// A number for each point or triangle of each face mesh, NO_ID until it gets one.
+class IdsByFace {
+ public:
+  IdsByFace() = default;
+  /// countOf(face) tells how many a face needs.
+  template <typename CountOf>
+  IdsByFace(std::size_t numFaces, CountOf countOf) : m_first(numFaces + 1) {
+    for (std::size_t f = 0; f < numFaces; ++f) m_first[f + 1] = m_first[f] + countOf(f);
+    m_ids.resize(m_first.back(), NO_ID);
+  }
+
+  std::size_t numFaces() const { return m_first.size() - 1; }
+  std::span<unsigned int> operator[](std::size_t face) {
+    return std::span(m_ids).subspan(m_first[face], m_first[face + 1] - m_first[face]);
+  }
+  std::span<unsigned int const> operator[](std::size_t face) const {
+    return std::span(m_ids).subspan(m_first[face], m_first[face + 1] - m_first[face]);
+  }
+
+ private:
+  std::vector<std::size_t> m_first;  // of each face, and the end
+  std::vector<unsigned int> m_ids;
 };
 
 /// The points of the face meshes that became one point of the global mesh.
@@ -56,8 +90,7 @@ struct BodyTessellator::GlobalPointInfo {
   }
 
   /// From the global point of each point of each face, NO_ID for those that have none.
-  GlobalPointInfo(std::vector<std::vector<unsigned int>> const& globalPoints,
-                  unsigned int numGlobalPoints);
+  GlobalPointInfo(IdsByFace const& globalPoints, unsigned int numGlobalPoints, StageRunner& stage);
 
  private:
   std::vector<unsigned int> m_first;
@@ -67,9 +100,8 @@ struct BodyTessellator::GlobalPointInfo {
 /// How the global mesh was put together.
 struct BodyTessellator::GlobalMeshLinks {
   SeamPoints seams;
-  std::vector<std::vector<unsigned int>> points;  // for each face, the global point of each point
-  std::vector<std::vector<unsigned int>> triangles;  // and the global triangle of each triangle
-  int numBoundaryPoints = 0;                         // of all face meshes
+  IdsByFace points, triangles;  // those of the global mesh, by those of each face
+  int numBoundaryPoints = 0;    // of all face meshes
 };
 
 }  // namespace pxg::geometry

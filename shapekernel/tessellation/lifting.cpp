@@ -1,5 +1,6 @@
 // Carries the triangles of a face from the parameter plane to its mesh.
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <set>
@@ -23,10 +24,10 @@ constexpr double SEAM_WIDTH = 0.005;
 void BodyTessellator::liftTriangles(FaceTessData& data,
                                     Array<Vec3<unsigned int>> const& triangles) const {
   RawMesh& mesh = *data.mesh;
-  Surface const& surface = data.surface;
+  Surface const& surface = *data.surface;
   auto const texUnit = static_cast<unsigned int>(m_textureUnitForNurbsUVs);
-  bool const isClosedU = surface.isClosedU(data.config.pointEpsilon());
-  bool const isClosedV = surface.isClosedV(data.config.pointEpsilon());
+  bool const isClosedU = surface.isClosedU(data.config->pointEpsilon());
+  bool const isClosedV = surface.isClosedV(data.config->pointEpsilon());
   double const endU = surface.domainRangeU().y, endV = surface.domainRangeV().y;
   // The points there keep texture coordinates of their own.
   auto const isOnSeam = [&](Vec2<double> const& uv) {
@@ -34,10 +35,16 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
                           (isClosedV && std::abs(endV - uv.y) <= SEAM_WIDTH));
   };
 
-  auto const distance = static_cast<float>(data.config.mergePointsEpsilon());
-  NearestIndex<Vec3<float>> places(distance);
-  std::vector<unsigned int> seamPoints;
-  mesh.createPointFeatures();
+  auto const distance = static_cast<float>(data.config->mergePointsEpsilon());
+  NearestIndex<Vec3<float>>& places = data.lifted.places;
+  std::vector<FaceTessData::Lifted::Point>& points = data.lifted.points;
+  std::vector<unsigned int>&pointOf = data.lifted.pointOf, &seamPoints = data.lifted.seamPoints;
+  std::vector<Vec3<unsigned int>>& corners = data.lifted.triangles;
+  places.reset(distance, data.domainPoints.size());
+  points.clear();
+  pointOf.assign(data.domainPoints.size(), NO_ID);
+  corners.clear();
+  seamPoints.clear();
   auto const makePoint = [&](unsigned int domainPoint) {
     Vec2<double> const uv = data.domainPoints[domainPoint];
     FaceTessData::PointSource const& source = data.domainPointSources[domainPoint];
@@ -51,13 +58,11 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
       unsigned int const there = places.nearest(place);
       if (there != NO_ID) return there;
     }
-    unsigned int const id = mesh.addPoint(place);
-    mesh.setNormal(id, Vec3<float>(normal));
     bool const isOnGrid =
         source.isOnGrid || (source.sample && source.sample->isSegOnDomainBoundary());
     unsigned int const features = (source.isEndSample ? TRIM_CORNER : 0) | (isOnGrid ? ON_GRID : 0);
-    mesh.addPointFeature(id, features);
-    if (m_nurbsUVs) mesh.setTexCoord(id, Vec2<float>(uv), texUnit);
+    auto const id = static_cast<unsigned int>(points.size());
+    points.push_back({place, Vec3<float>(normal), Vec2<float>(uv), features});
     if (!onSeam) {
       places.insert(place, id);
       return id;
@@ -66,27 +71,36 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     if (features) {
       places.forEachAround(place, [&](Vec3<float> const& other, unsigned int otherId) {
         if (squaredDistance(other, place) < double(distance) * distance) {
-          mesh.addPointFeature(otherId, features);
+          points[otherId].features |= features;
         }
         return true;
       });
     }
     return id;
   };
-
-  std::vector<unsigned int> meshPoints(data.domainPoints.size(), NO_ID);
   for (Vec3<unsigned int> const& triangle : triangles) {
-    Vec3<unsigned int> corners;
+    Vec3<unsigned int> ids;
     for (int k = 0; k < 3; ++k) {
-      unsigned int& id = meshPoints[triangle[k]];
+      unsigned int& id = pointOf[triangle[k]];
       if (id == NO_ID) id = makePoint(triangle[k]);
-      corners[k] = id;
+      ids[k] = id;
     }
-    if (corners.x == NO_ID || corners.y == NO_ID || corners.z == NO_ID) continue;
-    if (corners.x != corners.y && corners.y != corners.z && corners.z != corners.x) {
-      mesh.addTriangle(corners);
-    }
+    if (ids.x == NO_ID || ids.y == NO_ID || ids.z == NO_ID) continue;
+    if (ids.x != ids.y && ids.y != ids.z && ids.z != ids.x) corners.push_back(ids);
   }
+
+  mesh.createPointFeatures();
+  std::span<Vec3<float>> const positions =
+      mesh.appendPoints(static_cast<unsigned int>(points.size()));
+  for (unsigned int p = 0; p < points.size(); ++p) {
+    positions[p] = points[p].place;
+    mesh.setNormal(p, points[p].normal);
+    mesh.addPointFeature(p, points[p].features);
+    if (m_nurbsUVs) mesh.setTexCoord(p, points[p].uv, texUnit);
+  }
+  std::ranges::copy(corners,
+                    mesh.appendTriangles(static_cast<unsigned int>(corners.size())).begin());
+
   // Off the seams, points in one place have become one already.
   std::set<unsigned int> doubles(seamPoints.begin(), seamPoints.end());
   for (unsigned int const p : seamPoints) {

@@ -62,7 +62,12 @@ class Cells {
   };
 
   /// Much of what is built lies at round coordinates: there are no borders there.
-  double cellOf(double coordinate) const { return std::floor(coordinate * m_cellsPerUnit + 0.37); }
+  double cellOf(double coordinate) const {
+    double const cell = coordinate * m_cellsPerUnit + 0.37;
+    if (!(std::abs(cell) < 0x1p53)) return cell;
+    auto const truncated = static_cast<double>(static_cast<long long>(cell));
+    return truncated - (truncated > cell);
+  }
   static std::size_t hashOf(double x, double y, double z) {
     std::uint64_t hash = 0;
     for (double const cell : {x, y, z}) {
@@ -81,25 +86,28 @@ class Cells {
 
 }  // namespace
 
-std::vector<unsigned int> joinNearest(std::span<Place const> places, float distance,
-                                      StageRunner& stage) {
-  std::vector<unsigned int> joined(places.size());
-  std::iota(joined.begin(), joined.end(), 0u);
-  if (places.empty()) return joined;
+JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRunner& stage) {
+  JoinedPlaces result;
+  if (places.empty()) return result;
 
   constexpr std::size_t PLACES_FOR_A_JOB = 1 << 14;
-  auto const forAll = [&](auto const& visit) {
-    stage.runSilently(places.size() / PLACES_FOR_A_JOB + 1, [&](std::size_t job) {
+  std::size_t const numJobs = (places.size() - 1) / PLACES_FOR_A_JOB + 1;
+  auto const inRanges = [&](auto const& visit) {
+    stage.runSilently(numJobs, [&](std::size_t job) {
       std::size_t const first = job * PLACES_FOR_A_JOB;
-      std::size_t const end = std::min(first + PLACES_FOR_A_JOB, places.size());
-      for (std::size_t i = first; i < end; ++i) visit(i);
+      visit(job, first, std::min(first + PLACES_FOR_A_JOB, places.size()));
     });
   };
   Cells cells(distance, places.size());
   std::vector<unsigned char> shares(places.size());
-  forAll([&](std::size_t i) { cells.openAround(places[i]); });
-  forAll([&](std::size_t i) { shares[i] = cells.shareOf(places[i]); });
+  inRanges([&](std::size_t, std::size_t first, std::size_t end) {
+    for (std::size_t i = first; i < end; ++i) cells.openAround(places[i]);
+  });
+  inRanges([&](std::size_t, std::size_t first, std::size_t end) {
+    for (std::size_t i = first; i < end; ++i) shares[i] = cells.shareOf(places[i]);
+  });
 
+  std::vector<unsigned int> joined(places.size());  // itself for a place that stays
   stage.runSilently(NUM_SHARES + 1, [&](std::size_t share) {
     NearestIndex<Place> index(distance);
     index.reserve(std::ranges::count(shares, share));
@@ -108,11 +116,40 @@ std::vector<unsigned int> joinNearest(std::span<Place const> places, float dista
       next = static_cast<unsigned char const*>(std::memchr(next, int(share), end - next));
       if (!next) return;
       auto const i = static_cast<unsigned int>(next - shares.data());
+      // Many come several times in a row.
+      if (i > 0 && places[i] == places[i - 1] && math::isFinite(places[i])) {
+        joined[i] = joined[i - 1];
+        continue;
+      }
       unsigned int const nearest = index.nearest(places[i]);
-      nearest == NO_ID ? index.insert(places[i], i) : void(joined[i] = nearest);
+      joined[i] = nearest == NO_ID ? i : nearest;
+      if (nearest == NO_ID) index.insert(places[i], i);
     }
   });
-  return joined;
+
+  std::vector<unsigned int> firstKept(numJobs + 1);
+  inRanges([&](std::size_t job, std::size_t first, std::size_t end) {
+    unsigned int count = 0;
+    for (std::size_t i = first; i < end; ++i) count += joined[i] == i;
+    firstKept[job + 1] = count;
+  });
+  std::partial_sum(firstKept.begin(), firstKept.end(), firstKept.begin());
+  result.kept.resize(firstKept.back());
+  result.ids.resize(places.size());
+  inRanges([&](std::size_t job, std::size_t first, std::size_t end) {
+    unsigned int next = firstKept[job];
+    for (std::size_t i = first; i < end; ++i) {
+      if (joined[i] != i) continue;
+      result.ids[i] = next;
+      result.kept[next++] = static_cast<unsigned int>(i);
+    }
+  });
+  inRanges([&](std::size_t, std::size_t first, std::size_t end) {
+    for (std::size_t i = first; i < end; ++i) {
+      if (joined[i] != i) result.ids[i] = result.ids[joined[i]];
+    }
+  });
+  return result;
 }
 
 }  // namespace pxg::geometry

@@ -9,9 +9,15 @@ namespace pxg::geometry {
 
 class StageRunner;
 
-/// For each place the one that it joins: the nearest before it that stays, if that is closer than
-/// the distance, or else itself, and then it stays.
-std::vector<unsigned int> joinNearest(std::span<math::Vec3<float> const> places, float distance,
-                                      StageRunner& stage);
+/// Places after those that are close to each other have become one.
+struct JoinedPlaces {
+  std::vector<unsigned int> kept;  // the numbers of those that stay, ascending
+  std::vector<unsigned int> ids;   // for each place, where that which stands for it is in kept
+};
+
+/// A place joins the nearest before it that stays, if that is closer than the distance, or else
+/// stays itself.
+JoinedPlaces joinNearest(std::span<math::Vec3<float> const> places, float distance,
+                         StageRunner& stage);
 
 }  // namespace pxg::geometry

@@ -11,6 +11,7 @@
 #include <map>
 #include <set>
 
+#include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/tessellation/global_mesh.h"
 
 namespace pxg::geometry {
@@ -72,9 +73,10 @@ double gapOfTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
 /// The edges that have company: more than one other joins their ends.
 std::vector<unsigned int> findCrowdedEdges(RawMesh const& mesh) {
   std::vector<unsigned int> edges;
+  Topology const topology = mesh.topology();
   mesh.triangles()->forEachUsed([&](unsigned int t) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-      if (mesh.neighbor(e) == NEIGHBOR_NONMANIFOLD) edges.push_back(e);
+      if (topology.neighbor(e) == NEIGHBOR_NONMANIFOLD) edges.push_back(e);
     }
   });
   return edges;
@@ -103,13 +105,13 @@ class FaceLinks {
 
 }  // namespace
 
-void BodyTessellator::thinOutSeams(GlobalMeshLinks const& links) const {
+void BodyTessellator::thinOutSeams(GlobalMeshLinks const& links, StageRunner& stage) const {
   // Mostly one round of each is enough. Edges can also get in each other's way.
   constexpr int MOST_ROUNDS = 16;
   for (int round = 0; round < MOST_ROUNDS; ++round) {
     std::vector<unsigned int> const edges = findCrowdedEdges(*m_globalMesh);
     if (edges.empty() || !(removeFolds(edges, links) || turnEdges(edges, links))) return;
-    m_globalMesh->buildNeighborInfo(false, false);
+    m_globalMesh->buildNeighborInfo(stage.pool());
   }
 }
 
@@ -124,7 +126,7 @@ bool BodyTessellator::removeFolds(std::vector<unsigned int> const& crowded,
     faces.insert(mesh.getTriangleFaceIdx(t));
   }
   for (unsigned int const f : faces) {
-    std::vector<unsigned int> const& globalTriangles = links.triangles[f];
+    std::span<unsigned int const> const globalTriangles = links.triangles[f];
     for (unsigned int t = 0; t < globalTriangles.size(); ++t) {
       if (folded.contains(globalTriangles[t])) m_faceMeshes[f]->removeTriangle(t);
     }

@@ -5,6 +5,7 @@
 // boundary point stands for are inserted into the boundary.
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -12,6 +13,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "shapekernel/foundation/finite.h"
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/nearest_index.h"
@@ -32,12 +35,54 @@ Vec3<double> imageOf(Face::TrimLoopSegment const& segment,
   return image;
 }
 
+/// The shared points of one face, and the points of its mesh that lie in the very same places.
+class OwnPlaces {
+ public:
+  struct Entry {
+    unsigned int place = NO_ID;
+    unsigned int point = NO_ID;  // of the mesh
+  };
+
+  OwnPlaces(std::span<Vec3<float> const> places, std::span<unsigned int const> ofFace)
+      : m_places(places), m_entries(std::bit_ceil(2 * ofFace.size() + 1)) {
+    for (unsigned int const place : ofFace) {
+      if (math::isFinite(places[place])) m_entries[slotOf(places[place])].place = place;
+    }
+  }
+  /// Null when there is none.
+  Entry* find(Vec3<float> const& at) {
+    Entry& entry = m_entries[slotOf(at)];
+    return entry.place == NO_ID ? nullptr : &entry;
+  }
+
+ private:
+  /// That of the place, or an empty one.
+  std::size_t slotOf(Vec3<float> const& at) const {
+    std::uint64_t hash = 0;
+    for (float const c : {at.x, at.y, at.z}) {
+      hash = (hash ^ std::bit_cast<std::uint32_t>(c + 0.f)) * 0x9E3779B97F4A7C15;  // -0 is 0
+    }
+    std::size_t slot = (hash >> 32) & (m_entries.size() - 1);
+    while (m_entries[slot].place != NO_ID && m_places[m_entries[slot].place] != at) {
+      slot = (slot + 1) & (m_entries.size() - 1);
+    }
+    return slot;
+  }
+
+  std::span<Vec3<float> const> m_places;
+  SmallArray<Entry, 128> m_entries;  // a power of two, at most half of them taken
+};
+
 /// The boundary of one face mesh. Where a closed surface meets itself, points inside the mesh with
 /// different surface parameters count as well.
 class FaceBoundary {
  public:
-  FaceBoundary(RawMesh& mesh, SeamPoints const& seams)
-      : m_mesh(mesh), m_seams(seams), m_match(numPointSlots(), NO_ID) {}
+  FaceBoundary(RawMesh& mesh, SeamPoints const& seams, int face)
+      : m_mesh(mesh),
+        m_seams(seams),
+        m_face(face),
+        m_own(seams.places(), seams.placesOfFace(face)),
+        m_match(numPointSlots(), NO_ID) {}
 
   void findSeamPoints(unsigned int texUnit, double tolerance) {
     if (!m_mesh.hasExplicitTexCoordIndices(texUnit)) return;
@@ -55,15 +100,7 @@ class FaceBoundary {
 
   /// Most points lie in the very place of a sample of the face. Those that the triangulation made
   /// beside one lie where the face itself sees it.
-  void moveOntoSeams(int face, float distance) {
-    NearestIndex<Vec3<float>> own(distance);
-    m_seams.forEachSegmentOfFace(
-        face, [&](Face::TrimLoopSegment const*, std::span<unsigned int const> places) {
-          for (unsigned int const place : places) {
-            Vec3<float> const& at = m_seams.places()[place];
-            if (own.nearest(at) != place) own.insert(at, place);
-          }
-        });
+  void moveOntoSeams(float distance) {
     std::vector<unsigned int> others;
     auto const match = [&](unsigned int p, unsigned int place) {
       m_match[p] = place;
@@ -71,21 +108,24 @@ class FaceBoundary {
     };
     m_mesh.points()->forEachUsed([&](unsigned int p) {
       if (!m_mesh.boundaryPoint(p) && !isSeam(p)) return;
-      unsigned int place = own.nearest(m_mesh.point(p));
-      if (place == NO_ID || m_seams.places()[place] != m_mesh.point(p)) {
-        place = m_seams.nearest(m_mesh.point(p), distance);
+      if (OwnPlaces::Entry* const own = m_own.find(m_mesh.point(p))) {
+        m_mayHaveDoubles |= own->point != NO_ID;
+        own->point = p;
+        m_match[p] = own->place;
+        return;
       }
+      m_mayHaveDoubles = true;
+      unsigned int const place = m_seams.nearest(m_mesh.point(p), distance);
       place == NO_ID ? others.push_back(p) : match(p, place);
     });
     if (others.empty()) return;
 
     NearestIndex<Vec3<float>> images(distance);
-    m_seams.forEachSegmentOfFace(
-        face, [&](Face::TrimLoopSegment const* segment, std::span<unsigned int const> places) {
-          for (std::size_t i = 0; i < places.size(); ++i) {
-            images.insert(Vec3<float>(imageOf(*segment, segment->sampleSlot(0)[i])), places[i]);
-          }
-        });
+    forEachSegment([&](Segment const* segment, std::span<unsigned int const> places) {
+      for (std::size_t i = 0; i < places.size(); ++i) {
+        images.insert(Vec3<float>(imageOf(*segment, segment->sampleSlot(0)[i])), places[i]);
+      }
+    });
     for (unsigned int const p : others) {
       unsigned int const place = images.nearest(m_mesh.point(p));
       if (place != NO_ID) match(p, place);
@@ -95,6 +135,7 @@ class FaceBoundary {
   /// Points of the boundary that have moved onto the same shared point become one: two cells of the
   /// grid can see the end of the line between them in different places.
   void mergeDoublePoints(float mergeDistance) {
+    if (!m_mayHaveDoubles) return;
     std::vector<std::pair<unsigned int, unsigned int>> matched;
     for (unsigned int p = 0; p < m_match.size(); ++p) {
       if (m_match[p] != NO_ID) matched.push_back({m_match[p], p});
@@ -147,14 +188,15 @@ class FaceBoundary {
 
   /// Takes the samples that are missing into the boundary. One that lies on an edge splits it.
   /// Others are the tips of spikes too narrow for triangles in the domain, and get a flat one.
-  void insertMissingSamples(int face, float maxDistance) {
+  void insertMissingSamples(float maxDistance) {
+    if (!mayMissSamples()) return;
     std::unordered_set<unsigned int> found;
     for (unsigned int p = 0; p < m_match.size(); ++p) {
       // Some have lost all their triangles.
       if (m_match[p] != NO_ID && !m_mesh.unusedPoint(p)) found.insert(m_match[p]);
     }
     auto const isFound = [&](unsigned int sample) { return found.contains(sample); };
-    std::vector<Chain> const chains = findChains(face);
+    std::vector<Chain> const chains = findChains();
     if (std::ranges::all_of(chains,
                             [&](Chain const& c) { return std::ranges::all_of(c, isFound); })) {
       return;
@@ -195,12 +237,20 @@ class FaceBoundary {
     }
   }
 
+  std::vector<unsigned int> takeMatches() { return std::move(m_match); }
+
  private:
+  using Segment = Face::TrimLoopSegment;
   /// The shared points of samples that follow each other along a loop.
   using Chain = std::vector<unsigned int>;
 
-  /// Those of a face. A loop goes on behind its last sample, until its first ones come again.
-  std::vector<Chain> findChains(int face) const {
+  template <typename Visit>
+  void forEachSegment(Visit visit) const {
+    m_seams.forEachSegmentOfFace(m_face, visit);
+  }
+
+  /// Those of the face. A loop goes on behind its last sample, until its first ones come again.
+  std::vector<Chain> findChains() const {
     std::vector<Chain> chains;
     Face::TrimLoop const* loop = nullptr;
     std::size_t first = 0;
@@ -212,17 +262,14 @@ class FaceBoundary {
       Chain const start = chains[first];
       chains.back().insert(chains.back().end(), start.begin() + 1, start.end());
     };
-    m_seams.forEachSegmentOfFace(face, [&](Face::TrimLoopSegment const* segment,
-                                           std::span<unsigned int const> samples) {
+    forEachSegment([&](Segment const* segment, std::span<unsigned int const> samples) {
       if (segment->trimmingLoop() != loop) {
         closeLoop();
         loop = segment->trimmingLoop();
         first = chains.size();
         isBroken = true;
       }
-      // Where the face meets itself, its mesh is closed unless it keeps a seam for coordinates.
-      bool const isOwnSeam = segment->neighbor() && segment->neighbor()->face() == segment->face();
-      if (isOwnSeam && m_isSeam.empty()) {
+      if (isClosedAt(*segment)) {
         isBroken = true;
         return;
       }
@@ -236,6 +283,24 @@ class FaceBoundary {
     });
     closeLoop();
     return chains;
+  }
+
+  /// Where the face meets itself, its mesh is closed unless it keeps a seam for coordinates.
+  bool isClosedAt(Segment const& segment) const {
+    return m_isSeam.empty() && segment.neighbor() && segment.neighbor()->face() == segment.face();
+  }
+
+  /// Mostly there is a point in the very place of each sample.
+  bool mayMissSamples() {
+    auto const isInPlace = [&](unsigned int place) {
+      OwnPlaces::Entry const* const own = m_own.find(m_seams.places()[place]);
+      return own && m_mesh.validPointId(own->point) && !m_mesh.unusedPoint(own->point);
+    };
+    bool result = false;
+    forEachSegment([&](Segment const* segment, std::span<unsigned int const> places) {
+      result = result || !(std::ranges::all_of(places, isInPlace) || isClosedAt(*segment));
+    });
+    return result;
   }
 
   /// Joins an edge of the boundary to a place beside it.
@@ -268,6 +333,9 @@ class FaceBoundary {
 
   RawMesh& m_mesh;
   SeamPoints const& m_seams;
+  int m_face;
+  OwnPlaces m_own;
+  bool m_mayHaveDoubles = false;
   std::vector<unsigned int> m_match;  // the shared point of each boundary point
   std::vector<bool> m_isSeam;
 };
@@ -298,6 +366,9 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
     length += (places[i] - places[i - 1]).length();
   }
   if (!(twiceArea.length() <= length * maxDistance)) return;
+  // A triangulation that came to nothing can have left indices, which would name no value here.
+  mesh.deleteNormalIndices();
+  mesh.deleteTexCoordIndices(texUnit);
   Vec3<unsigned int> corners;
   for (int k : {0, 1, 2}) {
     Vec2<double> const uv = samples[first + k]->point2D();
@@ -324,27 +395,34 @@ SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage
                            [](auto const& sample) { return Vec3<float>(sample.point()); });
   });
 
-  m_samples = joinNearest(places, mergeDistance, stage);
-  for (unsigned int i = 0; i < m_samples.size(); ++i) {
-    bool const stays = m_samples[i] == i;
-    m_samples[i] = stays ? static_cast<unsigned int>(m_places.size()) : m_samples[m_samples[i]];
-    if (stays) m_places.push_back(places[i]);
-  }
+  JoinedPlaces joined = joinNearest(places, mergeDistance, stage);
+  m_samples = std::move(joined.ids);
+  m_places.resize(joined.kept.size());
+  std::ranges::transform(joined.kept, m_places.begin(), [&](unsigned int i) { return places[i]; });
 
-  std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> points(m_places.size());
-  for (unsigned int i = 0; i < m_places.size(); ++i) points[i] = {{m_places[i], m_places[i]}, i};
-  stage.pool() ? m_bvh.build(points, 0, *stage.pool()) : m_bvh.build(points, 0);
+  std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> runs(
+      (m_places.size() + PLACES_IN_A_RUN - 1) / PLACES_IN_A_RUN);
+  for (unsigned int i = 0; i < m_places.size(); ++i) {
+    runs[i / PLACES_IN_A_RUN].index = i / PLACES_IN_A_RUN;
+    runs[i / PLACES_IN_A_RUN].box.extend(m_places[i]);
+  }
+  m_runs.build(runs, 0);
 }
 
 unsigned int SeamPoints::nearest(Vec3<float> const& place, float distance) const {
   unsigned int nearest = NO_ID;
   float least = distance * distance;
-  m_bvh.visitNearest(place, least, [&](unsigned int i, unsigned int, float& bound) {
-    float const sqrDist = (m_places[i] - place).squaredLength();
-    bool const isTie = sqrDist == least && nearest != NO_ID;
-    if (!(sqrDist < least) && !(isTie && i < nearest)) return;
-    nearest = i;
-    bound = least = sqrDist;
+  m_runs.visitNearest(place, least, [&](unsigned int run, unsigned int, float& bound) {
+    unsigned int const first = run * PLACES_IN_A_RUN;
+    auto const end =
+        static_cast<unsigned int>(std::min<std::size_t>(first + PLACES_IN_A_RUN, m_places.size()));
+    for (unsigned int i = first; i < end; ++i) {
+      float const sqrDist = (m_places[i] - place).squaredLength();
+      bool const isTie = sqrDist == least && nearest != NO_ID;
+      if (!(sqrDist < least) && !(isTie && i < nearest)) continue;
+      nearest = i;
+      bound = least = sqrDist;
+    }
   });
   return nearest;
 }
@@ -361,39 +439,41 @@ double BodyTessellator::maxErrorOfSharedPoints() const {
   return std::sqrt(most);
 }
 
-void BodyTessellator::matchFaceBoundariesToSegmentEdges(SeamPoints const& seams,
-                                                        StageRunner& stage) const {
+std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSegmentEdges(
+    SeamPoints const& seams, StageRunner& stage) const {
   auto const mergeDistance = static_cast<float>(m_config.mergePointsEpsilon());
+  std::vector<std::vector<unsigned int>> matches(m_faceMeshes.size());
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
     if (!m_faceMeshes[i]) return;
     RawMesh& mesh = *m_faceMeshes[i];
+    int const face = static_cast<int>(i);
     // Where triangles have collapsed, the neighbours meet.
     if (mesh.points()->numSlots() == 0) {
-      beginFlatMesh(mesh, *m_body->face(static_cast<int>(i)),
-                    static_cast<float>(m_config.maxDist()),
+      beginFlatMesh(mesh, *m_body->face(face), static_cast<float>(m_config.maxDist()),
                     static_cast<unsigned int>(m_textureUnitForNurbsUVs));
     }
     if (mesh.numPoints() == 0) return;
     mesh.buildNeighborInfo(false, false);
     mesh.doUpdateNeighborInfo(true);
-    int const face = static_cast<int>(i);
     // Far from the origin, rounding alone moves points apart.
     float farthest = 0;
     mesh.points()->forEachUsed(
         [&](unsigned int p) { farthest = std::max(farthest, mesh.point(p).length()); });
     float const rounding = 2 * std::numeric_limits<float>::epsilon() * farthest;
     float const samePlace = std::max(10 * mergeDistance, rounding);
-    FaceBoundary boundary(mesh, seams);
+    FaceBoundary boundary(mesh, seams, face);
     if (m_nurbsUVs) {
       boundary.findSeamPoints(static_cast<unsigned int>(m_textureUnitForNurbsUVs),
                               domainTolerance(*m_body->face(face)->surface(), m_config));
     }
-    boundary.moveOntoSeams(face, samePlace);
+    boundary.moveOntoSeams(samePlace);
     boundary.mergeDoublePoints(mergeDistance);
     boundary.removeUnmatchedPoints();
-    boundary.insertMissingSamples(face, static_cast<float>(m_config.maxDist()));
+    boundary.insertMissingSamples(static_cast<float>(m_config.maxDist()));
     mesh.doUpdateNeighborInfo(false);
+    matches[i] = boundary.takeMatches();
   });
+  return matches;
 }
 
 }  // namespace pxg::geometry

@@ -14,9 +14,11 @@ namespace {
 
 /// Removes the marks on open borders, which would keep points from going there.
 void clearBorderFeatures(RawMesh& mesh) {
+  Topology const topology = mesh.topology();
   mesh.triangles()->forEachUsed([&](unsigned int t) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-      if (mesh.boundaryEdge(e) && mesh.edgeFeature(e) != 0) mesh.setEdgeFeature(e, 0);
+      bool const isBorder = topology.neighbor(e) == NEIGHBOR_BOUNDARY;
+      if (isBorder && topology.features[e] != 0) mesh.setEdgeFeature(e, 0);
     }
   });
 }
@@ -40,12 +42,12 @@ bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const
     m_reporter->setAllowUserCancel(false);
   }
   m_globalMesh = std::make_shared<RawMesh>(0);
-  GlobalMeshLinks const links = createGlobalMesh(*m_globalMesh, stage);
-  thinOutSeams(links);
+  GlobalMeshLinks links = createGlobalMesh(*m_globalMesh, stage);
+  thinOutSeams(links, stage);
 
   bool isDone = true;
   if (m_config.applySeamReduction() && !m_onlyGridFaces && m_globalMesh->numTriangles() > 0) {
-    GlobalPointInfo const pointInfos(links.points, m_globalMesh->maxPointId() + 1);
+    GlobalPointInfo const pointInfos(links.points, m_globalMesh->maxPointId() + 1, stage);
     pinSeamEnds(pointInfos);
     if (m_reporter) {
       m_reporter->setMessage("Prepare seam reduction");
@@ -141,31 +143,33 @@ void BodyTessellator::reduceFaceMeshes(Array<RemovalData> const& removals,
   });
 }
 
-void BodyTessellator::listSegmentEdges(SeamPoints const& seams, StageRunner& stage) const {
+void BodyTessellator::listSegmentEdges(SeamPoints& seams, StageRunner& stage) const {
   RawMesh const& mesh = *m_globalMesh;
-  BodySegments const& segments = seams.segments();
-  SegmentEdges list{segments, std::vector<std::vector<unsigned int>>(segments.size())};
+  Topology const topology = mesh.topology();
+  std::vector<std::vector<unsigned int>> edges(seams.segments().size());
   stage.runSilently(static_cast<std::size_t>(m_body->numFaces()), [&](std::size_t f) {
     std::vector<unsigned int> left;
-    Array<unsigned int> found;
-    for (unsigned int s = segments.firstOfFace[f]; s < segments.firstOfFace[f + 1]; ++s) {
+    std::vector<unsigned int> const& first = seams.segments().firstOfFace;
+    for (unsigned int s = first[f]; s < first[f + 1]; ++s) {
       left.clear();
       std::ranges::copy_if(seams.placesOf(s), std::back_inserter(left),
                            [&](unsigned int p) { return !mesh.unusedPoint(p); });
-      std::vector<unsigned int>& edges = list.edges[s];
       // The face may run along the segment or against it.
-      for (int pass = 0; pass < 2 && edges.empty(); ++pass) {
+      for (int pass = 0; pass < 2 && edges[s].empty(); ++pass) {
         for (std::size_t i = 1; i < left.size(); ++i) {
-          mesh.findEdges(found, left[i - 1], left[i]);
-          std::ranges::copy_if(found, std::back_inserter(edges), [&](unsigned int e) {
-            return mesh.getTriangleFaceIdx(edge::triangle(e)) == f;
+          topology.anyEdgeBetween(left[i - 1], left[i], [&](unsigned int e) {
+            if (mesh.getTriangleFaceIdx(edge::triangle(e)) != f) return false;
+            if (edges[s].empty()) edges[s].reserve(left.size() - i);
+            edges[s].push_back(e);
+            return false;
           });
         }
         std::ranges::reverse(left);
       }
     }
   });
-  m_segmentEdges = std::make_shared<SegmentEdges const>(std::move(list));
+  m_segmentEdges =
+      std::make_shared<SegmentEdges const>(SegmentEdges{seams.takeSegments(), std::move(edges)});
 }
 
 void BodyTessellator::addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const {

@@ -119,21 +119,29 @@ bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, d
   return true;
 }
 
-/// Projects points that follow each other along a segment.
+/// Projects samples of a neighbour, which follow each other, onto a segment.
 class Projection {
  public:
-  Projection(Segment const& segment, TessellatorConfig const& config)
+  Projection(Segment const& segment, Segment const& neighbor, TessellatorConfig const& config)
       : m_segment(segment),
         m_accuracy(0.1 * config.mergePointsEpsilon()),
-        m_farthest(farthestOn(segment, config)) {}
+        m_farthest(farthestOn(segment, config)) {
+    Vec2<double> const own = segment.domainRange(), other = neighbor.domainRange();
+    bool const isOpposite = segment.hasNeighborSameOrientation();
+    m_t = isOpposite ? own.y : own.x;
+    m_tOfNeighbor = other.x;
+    if (other.y > other.x)
+      m_rate = (isOpposite ? own.x - own.y : own.y - own.x) / (other.y - other.x);
+  }
 
-  Sample operator()(Vec3<double> const& target) {
-    // The place before is close by. If that leads astray, the whole segment is searched.
-    Sample near = m_hasStarted ? find(target, true) : find(target, false);
-    if (!m_hasStarted || (near.point() - target).squaredLength() <= m_farthest * m_farthest) {
-      m_hasStarted = true;
-      return near;
-    }
+  Sample operator()(Sample const& sample) {
+    Vec3<double> const target = sample.point();
+    // From the place before, parameters mostly go on alike. If that leads astray, the whole segment
+    // is searched.
+    m_t += m_rate * (sample.t() - m_tOfNeighbor);
+    m_tOfNeighbor = sample.t();
+    Sample near = find(target, true);
+    if ((near.point() - target).squaredLength() <= m_farthest * m_farthest) return near;
     Sample found = find(target, false);
     bool const isCloser =
         (found.point() - target).squaredLength() < (near.point() - target).squaredLength();
@@ -166,8 +174,9 @@ class Projection {
   /// Whatever is farther from the segment may belong elsewhere on it. However coarse the mesh is to
   /// be, the two sides of a small ring aren't one.
   double m_farthest;
-  double m_t = 0;
-  bool m_hasStarted = false;
+  double m_t;            // where the last search ended
+  double m_tOfNeighbor;  // of the sample that belongs there
+  double m_rate = 0;     // of the parameters, over the whole segments
 };
 
 /// Finds the sample nearest to a place, the first of equally near ones.
@@ -448,8 +457,8 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
   for (std::size_t i = 1; i + 1 < others.size(); ++i) {
     Sample const& other = others[i];
     if (!takeAll && other.isFromNeighbor()) continue;
-    if (!project) project.emplace(*segment, config);
-    Sample& taken = all.emplace_back((*project)(other.point()));
+    if (!project) project.emplace(*segment, *neighbor, config);
+    Sample& taken = all.emplace_back((*project)(other));
     taken.setMandatory(takeAll || other.mandatory());
     taken.setFromNeighbor(takeAll);
   }

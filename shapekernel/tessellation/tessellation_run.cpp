@@ -201,14 +201,13 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   SegmentPairs const pairs = findPairs(stage);
   if (stage.isCancelled() || !sampleSegments(pairs, stage)) return false;
   if (usesNeighbors(m_config)) akkumulateSharedPoints(pairs, stage);
-  std::vector<unsigned char> isPlain(m_faceConfigs.size());
   stage.runSilently(m_faceConfigs.size(), [&](std::size_t i) {
     Body::Face const& face = *m_body->face(static_cast<int>(i));
     face.computeHasDefaultTrimmingLoop(m_faceConfigs[i].maxDist());
-    isPlain[i] = isPlainGrid(face);
+    m_arePlainGrids[i] = isPlainGrid(face);
   });
   if (stage.isCancelled()) return false;
-  WidenedLines const widened(*m_body, surfaces, m_faceConfigs, isPlain, stage);
+  WidenedLines const widened(*m_body, surfaces, m_faceConfigs, m_arePlainGrids, stage);
   return tessellateIntoMultipleMeshes(pool);
 }
 
@@ -296,9 +295,9 @@ bool BodyTessellator::tessellateIntoMultipleMeshes(ThreadPool* pool) const {
   std::stable_sort(faces.begin(), small, [&](int a, int b) { return costs[a] > costs[b]; });
 
   stage.begin("Triangulating face", faces.size());
-  bool const isDone = stage.run(faces.size(), [&](std::size_t k) {
+  bool const isDone = stage.runWith<FaceTessData>(faces.size(), [&](auto& data, std::size_t k) {
     int const i = faces[k];
-    FaceTessData data(m_body->face(i), this, m_config);
+    data.begin(m_body->face(i), this, m_config);
     data.mesh = m_faceMeshes[i].get();
     if (createPolygons(data) > 2) triangulateFace(data);
   });

@@ -76,6 +76,19 @@ Surface makeFolded() {
   return sheet;
 }
 
+/// A circle swept along a direction that lies nearly in its plane.
+Surface makeObliqueCylinder() {
+  Surface cylinder = Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 5, 5, 0, 0, 10);
+  for (int j = 0; j < cylinder.numPointsV(); ++j) {
+    for (int i = 0; i < cylinder.numPointsU(); ++i) {
+      Vec const p = cylinder.point(i, j);
+      double const weight = cylinder.weights()[i + j * cylinder.numPointsU()];
+      cylinder.setPoint(i, j, {p.x + 10 * p.z, p.y + 3 * p.z, p.z}, weight);
+    }
+  }
+  return cylinder;
+}
+
 }  // namespace
 
 TEST(ClosestPointOnASurface, HasTheDistanceOfBallAndTorus) {
@@ -109,6 +122,7 @@ TEST(ClosestPointOnASurface, IsNoFartherThanADenseSearchFinds) {
   Array<Surface> surfaces = variedSheets();
   surfaces.pop_back();  // torn ones have no closest point on the tear
   surfaces.push_back(makeFolded());
+  surfaces.push_back(makeObliqueCylinder());
   for (Surface const& s : surfaces) {
     Uv const u = s.domainRangeU(), v = s.domainRangeV();
     s.enableEvaluation(Surface::EVAL_BEZIER);

@@ -94,6 +94,16 @@ TEST(BodyTessellator, WhereNoFaceCanBeMeshedTheGlobalMeshIsEmpty) {
   EXPECT_EQ(result.global->numTriangles(), 0u);
 }
 
+TEST(BodyTessellator, AWallLowerThanTheMergeDistanceLeavesTheLidsAsTheyAre) {
+  TessellatorConfig config;
+  config.setMergePointsEpsilon(0.01);
+  Tessellation const coin = tessellate(makeCylinder(10, 0.005), config);
+  Tessellation const drum = tessellate(makeCylinder(10, 5), config);
+  for (int const lid : {1, 2}) {
+    EXPECT_EQ(coin.faces[lid]->numTriangles(), drum.faces[lid]->numTriangles());
+  }
+}
+
 /// Chords of a face as large as this can't come as close as asked.
 TEST(BodyTessellator, ACornerFarOutDoesntHoldTheOthersUp) {
   Body body = makeBox();

@@ -372,5 +372,22 @@ TEST(BodyTessellator, OneSteepPlaceLeavesTheRestOfItsSurfaceCoarse) {
   EXPECT_EQ(check.numSamplesAboveLimit, 0u);
 }
 
+TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
+  Array<Vec3<double>> points;
+  for (double const z : {0.0, 10.0}) {
+    for (Vec2<double> const p : {Vec2(0.0, 0.0), Vec2(0.0, 0.0), Vec2(5.0, 0.4), Vec2(10.0, 0.0)}) {
+      points.push_back({p.x, p.y, z});
+    }
+  }
+  Body body;
+  auto const& wall =
+      *addFace(body, NURBSSurface(3, 1, points, {}, {0, 1}, {4, 4}, {0, 1}, {2, 2}, 0)).surface();
+  TessellatorConfig const config;  // within 0.1, of which the curve strays 0.18 from its chord
+  std::map<unsigned int, TessellatorConfig> faceConfigs;
+  BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
+  tessellator.getAdaptiveParamsOfSurface(&wall, config, false, BodyTessellator::ADAPTIVE_SAMPLES);
+  EXPECT_GT(wall.sampleSlotU(0).size(), 2u);
+}
+
 }  // namespace
 }  // namespace pxg::geometry
