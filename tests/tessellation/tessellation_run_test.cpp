@@ -326,8 +326,8 @@ TEST(BodyTessellator, NoLengthIsFixed) {
   for (auto const& make : {+[] { return makeBall(); }, +[] { return makePotato(10); },
                            +[] { return makeDrilledCylinder(); }}) {
     for (double const angle : {180.0, 15.0}) {
-      std::vector<Vec3<float>> expected;
-      for (double const unit : {1.0, 0x1p-10, 0x1p10}) {
+      std::vector<Vec3<float>> expected;  // points and normals
+      for (double const unit : {1.0, 0x1p-14, 0x1p14}) {
         Body body = make();
         linkAll(body);
         place(body, unit, {});
@@ -339,11 +339,16 @@ TEST(BodyTessellator, NoLengthIsFixed) {
         config.setPointEpsilon(unit * config.pointEpsilon());
         config.setMaxLengthOfArcLengthSamples(unit);
         auto const mesh = tessellate(body, config).global;
-        std::vector<Vec3<float>> points;
-        mesh->points()->forEachUsed(
-            [&](unsigned int p) { points.push_back(mesh->point(p) / static_cast<float>(unit)); });
-        if (unit == 1) expected = points;
-        EXPECT_EQ(points, expected) << "in units of " << unit;
+        std::vector<Vec3<float>> found;
+        mesh->triangles()->forEachUsed([&](unsigned int triangle) {
+          for (int k : {0, 1, 2}) {
+            Vec3<float> const& point = mesh->point(std::as_const(*mesh).triangle(triangle)[k]);
+            found.push_back(point / static_cast<float>(unit));
+            found.push_back(mesh->normal(mesh->triangleNormalIndices(triangle)[k]));
+          }
+        });
+        if (unit == 1) expected = found;
+        EXPECT_TRUE(found == expected) << "in units of " << unit;
       }
     }
   }
