@@ -16,6 +16,7 @@
 #include <numeric>
 
 #include "shapekernel/foundation/stage_runner.h"
+#include "shapekernel/foundation/unset_array.h"
 #include "shapekernel/mesh/nearest_index.h"
 
 namespace pxg::geometry {
@@ -74,7 +75,8 @@ class Cells {
       hash = (hash ^ std::bit_cast<std::uint64_t>(cell + 0.0)) * 0x9E3779B97F4A7C15;  // -0 is 0
       hash ^= hash >> 32;
     }
-    return hash;
+    // The low bits of small whole numbers are all 0.
+    return (hash * 0x9E3779B97F4A7C15) >> 32;
   }
   std::atomic<bool>& slotOf(std::size_t hash) {
     return m_isOpen[(hash / NUM_SHARES) % m_isOpen.size()];
@@ -99,7 +101,7 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
     });
   };
   Cells cells(distance, places.size());
-  std::vector<unsigned char> shares(places.size());
+  UnsetArray<unsigned char> shares(places.size());
   inRanges([&](std::size_t, std::size_t first, std::size_t end) {
     for (std::size_t i = first; i < end; ++i) cells.openAround(places[i]);
   });
@@ -107,7 +109,7 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
     for (std::size_t i = first; i < end; ++i) shares[i] = cells.shareOf(places[i]);
   });
 
-  std::vector<unsigned int> joined(places.size());  // itself for a place that stays
+  UnsetArray<unsigned int> joined(places.size());  // itself for a place that stays
   stage.runSilently(NUM_SHARES + 1, [&](std::size_t share) {
     NearestIndex<Place> index(distance);
     index.reserve(std::ranges::count(shares, share));
@@ -134,8 +136,8 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
     firstKept[job + 1] = count;
   });
   std::partial_sum(firstKept.begin(), firstKept.end(), firstKept.begin());
-  result.kept.resize(firstKept.back());
-  result.ids.resize(places.size());
+  result.kept = UnsetArray<unsigned int>(firstKept.back());
+  result.ids = UnsetArray<unsigned int>(places.size());
   inRanges([&](std::size_t job, std::size_t first, std::size_t end) {
     unsigned int next = firstKept[job];
     for (std::size_t i = first; i < end; ++i) {
