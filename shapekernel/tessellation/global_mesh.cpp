@@ -54,8 +54,12 @@ void addMerged(std::span<Vec3<float> const> first, IdsByFace& ids,
     }
   });
   JoinedPlaces const joined = joinNearest(values, distance, stage);
-  std::ranges::transform(joined.kept, append(static_cast<unsigned int>(joined.kept.size())).begin(),
-                         [&](unsigned int i) { return values[i]; });
+  std::span<Vec3<float>> const added = append(static_cast<unsigned int>(joined.kept.size()));
+  constexpr std::size_t AT_ONCE = 1 << 14;
+  stage.runSilently((added.size() + AT_ONCE - 1) / AT_ONCE, [&](std::size_t job) {
+    std::size_t const end = std::min((job + 1) * AT_ONCE, added.size());
+    for (std::size_t i = job * AT_ONCE; i < end; ++i) added[i] = values[joined.kept[i]];
+  });
   stage.runSilently(ids.numFaces(), [&](std::size_t f) {
     for (unsigned int& id : ids[f]) {
       if (id != NO_ID) id = joined.ids[id];

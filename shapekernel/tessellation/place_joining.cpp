@@ -13,6 +13,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <numeric>
 
 #include "shapekernel/foundation/stage_runner.h"
@@ -110,19 +111,31 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
   });
 
   UnsetArray<unsigned int> joined(places.size());  // itself for a place that stays
-  stage.runSilently(NUM_SHARES + 1, [&](std::size_t share) {
-    NearestIndex<Place> index(distance);
-    index.reserve(std::ranges::count(shares, share));
+  // Large shares come first, so that no thread is left with one at the end.
+  struct Share {
+    std::size_t id, size;
+  };
+  std::array<Share, NUM_SHARES + 1> bySize;
+  stage.runSilently(bySize.size(), [&](std::size_t share) {
+    bySize[share] = {share, static_cast<std::size_t>(std::ranges::count(shares, share))};
+  });
+  std::ranges::sort(bySize, std::greater(), &Share::size);
+  using Index = NearestIndex<Place>;
+  stage.runSilentlyWith<Index>(bySize.size(), [&](Index& index, std::size_t turn) {
+    auto const [share, size] = bySize[turn];
+    index.reset(distance, size);
     unsigned char const* const end = shares.data() + shares.size();
+    unsigned int last = NO_ID;
     for (unsigned char const* next = shares.data();; ++next) {
       next = static_cast<unsigned char const*>(std::memchr(next, int(share), end - next));
       if (!next) return;
       auto const i = static_cast<unsigned int>(next - shares.data());
       // Many come several times in a row.
-      if (i > 0 && places[i] == places[i - 1] && math::isFinite(places[i])) {
-        joined[i] = joined[i - 1];
+      if (last != NO_ID && places[i] == places[last] && math::isFinite(places[i])) {
+        joined[i] = joined[last];
         continue;
       }
+      last = i;
       unsigned int const nearest = index.nearest(places[i]);
       joined[i] = nearest == NO_ID ? i : nearest;
       if (nearest == NO_ID) index.insert(places[i], i);
