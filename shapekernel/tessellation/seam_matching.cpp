@@ -389,7 +389,7 @@ SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage
     m_firstSamples[s + 1] = m_segments.all[s]->sampleSlot(0).size();
   });
   std::partial_sum(m_firstSamples.begin(), m_firstSamples.end(), m_firstSamples.begin());
-  std::vector<Vec3<float>> places(m_firstSamples.back());
+  UnsetArray<Vec3<float>> places(m_firstSamples.back());
   stage.runSilently(m_segments.size(), [&](std::size_t s) {
     std::ranges::transform(m_segments.all[s]->sampleSlot(0), places.begin() + m_firstSamples[s],
                            [](auto const& sample) { return Vec3<float>(sample.point()); });
