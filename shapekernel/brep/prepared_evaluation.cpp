@@ -35,13 +35,21 @@ PreparedEvaluation::PreparedEvaluation(Body const& body, int features,
 PreparedEvaluation::PreparedEvaluation(Body const& body, int features, StageRunner& stage)
     : PreparedEvaluation() {
   m_stage = &stage;
-  // Faces may share a surface, which only one thread may prepare.
-  std::vector<unsigned char> isFirst;
-  std::unordered_set<Face::Surface const*> surfaces(body.numFaces());
-  for (int f = 0; f < body.numFaces(); ++f) {
-    isFirst.push_back(surfaces.insert(body.face(f)->surface()).second);
+  m_faces.resize(static_cast<std::size_t>(body.numFaces()));
+  // Faces may share a surface, which only one thread may prepare: most belong to their face.
+  std::vector<unsigned char> isFirst(m_faces.size());
+  stage.runSilently(m_faces.size(), [&](std::size_t f) {
+    Body::Face const& face = *body.face(static_cast<int>(f));
+    isFirst[f] = body.faceIdx(face.surface()) == f;
+  });
+  std::unordered_set<Face::Surface const*> others;
+  for (std::size_t f = 0; f < isFirst.size(); ++f) {
+    if (isFirst[f]) continue;
+    Face::Surface const* const surface = body.face(static_cast<int>(f))->surface();
+    unsigned int const owner = body.faceIdx(surface);
+    bool const isOwned = owner != NO_ID && body.face(static_cast<int>(owner))->surface() == surface;
+    isFirst[f] = !isOwned && others.insert(surface).second;
   }
-  m_faces.resize(isFirst.size());
   stage.runSilently(m_faces.size(), [&](std::size_t f) {
     Body::Face const& face = *body.face(static_cast<int>(f));
     if (isFirst[f]) prepare(m_faces[f], *face.surface(), features);

@@ -30,11 +30,10 @@ bool BodyTessellator::arcLengthParametrization(ThreadPool* pool) {
       bool const hasSamples =
           !(alongV ? surface->arcLengthSamplesV() : surface->arcLengthSamplesU()).empty();
       if (hasSamples || isCovered[2 * i + alongV]) continue;
-      rows.push_back({surface, alongV, &m_config, m_config.maxDist(), rowThrough(surface, alongV)});
+      rows.push_back({surface, alongV, &m_config, 0, rowThrough(surface, alongV)});
       for (auto const& member : rows.back().members) {
-        unsigned int const face = m_body->faceIdx(member.surface);
-        if (face < numFaces) {
-          isCovered[2 * face + (alongV != side::isCrossed(member.orientation))] = true;
+        if (member.face < numFaces) {
+          isCovered[2 * member.face + (alongV != side::isCrossed(member.orientation))] = true;
         }
       }
     }

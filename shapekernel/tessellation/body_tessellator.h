@@ -28,6 +28,7 @@
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/line_set.h"
 #include "shapekernel/foundation/no_id.h"
+#include "shapekernel/foundation/small_array.h"
 #include "shapekernel/mesh/raw_mesh.h"
 #include "shapekernel/reduction/reduce_data.h"
 #include "shapekernel/tessellation/tessellator_config.h"
@@ -39,6 +40,7 @@ class StageRunner;
 class ThreadPool;
 struct DenseSegmentSamples;
 struct RemovalData;
+struct RowMember;
 struct RowRequest;
 struct SegmentArcLengthSettings;
 
@@ -308,7 +310,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // surface_rows.cpp
   /// The surfaces that share lines of constant v, or u, with this one, from end to end.
-  std::list<Body::SurfaceOrientTupel> rowThrough(Surface const* surface, bool alongV) const;
+  SmallArray<RowMember, 1> rowThrough(Surface const* surface, bool alongV) const;
   void getFineSampling(SurfaceArrayTessData& data, TessellatorConfig const& config) const;
 
   // line_selection.cpp

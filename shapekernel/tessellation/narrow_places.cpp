@@ -232,7 +232,12 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
       for (Chord const& chord : ofFace) edgeOf[chord.segment] = {};
     }
     if (edgeOf.empty()) return;
+    std::vector<unsigned char> areFound(edges.size());
+    stage.runSilently(edges.size(), [&](std::size_t i) {
+      areFound[i] = edgeOf.contains(edges[i].segment) || edgeOf.contains(edges[i].partner);
+    });
     for (std::size_t i = 0; i < edges.size(); ++i) {
+      if (!areFound[i]) continue;
       for (TrimLoopSegment const* const side : {edges[i].segment, edges[i].partner}) {
         if (auto const place = edgeOf.find(side); place != edgeOf.end()) place->second = i;
       }

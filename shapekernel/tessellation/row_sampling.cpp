@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <mutex>
 #include <thread>
 
@@ -58,22 +59,18 @@ bool measures(Row const& row, double length) {
 bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                               std::function<void(Row&, RowRequest const&)> const& job) const {
   // Surfaces whose links contradict each other can stand in two rows: the later one has to wait.
-  std::vector<SmallArray<std::size_t, 1>> places(rows.size());
-  stage.runSilently(rows.size(), [&](std::size_t i) {
-    for (auto const& member : rows[i].members) {
-      bool const alongV = rows[i].alongV != side::isCrossed(member.orientation);
-      places[i].push_back(2 * m_body->faceIdx(member.surface) + alongV);
-    }
-  });
   std::vector<bool> isTaken(2 * m_body->numFaces());
   std::vector<RowRequest const*> free, late;
-  for (std::size_t i = 0; i < rows.size(); ++i) {
+  free.reserve(rows.size());
+  for (RowRequest const& row : rows) {
     bool isFree = true;
-    for (std::size_t const place : places[i]) {
-      isFree = isFree && !isTaken[place];
-      isTaken[place] = true;
+    for (RowMember const& member : row.members) {
+      bool const alongV = row.alongV != side::isCrossed(member.orientation);
+      auto isOwnTaken = isTaken[2 * std::size_t(member.face) + alongV];
+      isFree = isFree && !isOwnTaken;
+      isOwnTaken = true;
     }
-    (isFree ? free : late).push_back(&rows[i]);
+    (isFree ? free : late).push_back(&row);
   }
   // What a row has filled serves the next one. Each thread mostly finds the same place free.
   struct Spare {
@@ -139,7 +136,7 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
                                                 unsigned int mode) const {
   Row row = takeRow(spare, request);
   TessellatorConfig config = *request.config;
-  config.setMaxDist(request.maxDist);
+  config.setMaxDist(std::ldexp(config.maxDist(), -request.numHalvings));
   auto const store = [&](auto const& samplesOf) {
     for (SurfaceArrayTessData& data : row) {
       // A projection may end a little beyond the domain.
@@ -218,7 +215,7 @@ void BodyTessellator::getAdaptiveParamsOfSurface(Surface const* surface,
   Row spare;
   if (surface->isEmpty()) return;
   TessellatorConfig const sound = soundLimits(config);
-  sampleRow(spare, {surface, alongV, &sound, sound.maxDist(), rowThrough(surface, alongV)}, mode);
+  sampleRow(spare, {surface, alongV, &sound, 0, rowThrough(surface, alongV)}, mode);
 }
 
 }  // namespace pxg::geometry

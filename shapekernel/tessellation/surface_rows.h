@@ -48,14 +48,18 @@ struct BodyTessellator::SurfaceArrayTessData {
   Array<double> selectedParams;     // ascending
 };
 
-/// A row that is to be sampled: the one through a surface. The distance takes the place of that in
-/// the configuration.
+/// A surface of a row, and the face that it belongs to.
+struct RowMember : Body::SurfaceOrientTupel {
+  unsigned int face;
+};
+
+/// A row that is to be sampled: the one through a surface.
 struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig const* config;
-  double maxDist;
-  std::list<Body::SurfaceOrientTupel> members;
+  int numHalvings;  // of the distance in the configuration
+  SmallArray<RowMember, 1> members;
 };
 
 /// Chords are chosen to a fraction of their length: that many steps for each are fine enough. There

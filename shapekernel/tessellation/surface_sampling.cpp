@@ -143,7 +143,7 @@ class BodyTessellator::SurfaceSampling {
     }
   }
 
-  using Members = std::list<Body::SurfaceOrientTupel>;
+  using Members = SmallArray<RowMember, 1>;
 
   /// Calls visit(face, row) for a face in each row that isn't done; now it is. Rows that are known
   /// already stand at that face.
@@ -159,9 +159,8 @@ class BodyTessellator::SurfaceSampling {
         known[i] = tessellator.rowThrough(body.face(i)->surface(), alongV);
       }
       Members row = std::move(known[i]);
-      for (auto const& member : row) {
-        unsigned int const face =
-            row.size() == 1 ? static_cast<unsigned int>(i) : body.faceIdx(member.surface);
+      for (RowMember const& member : row) {
+        unsigned int const face = row.size() == 1 ? static_cast<unsigned int>(i) : member.face;
         (side::isCrossed(member.orientation) ? doneOther : doneSame).set(face);
       }
       visit(static_cast<unsigned int>(i), std::move(row));
@@ -188,20 +187,23 @@ class BodyTessellator::SurfaceSampling {
   }
   template <typename Visit>
   void forRow(Members const& row, bool alongV, Visit const& visit) const {
-    for (auto const& member : row) {
-      visit(m_body.faceIdx(member.surface), alongV != side::isCrossed(member.orientation),
+    for (RowMember const& member : row) {
+      visit(member.face, alongV != side::isCrossed(member.orientation),
             side::isReversed(member.orientation));
     }
   }
 
-  /// Whether no surface of the row belongs to an earlier face, as far as a few steps show.
+  /// Whether the row is met first at this face, as far as a few steps show: no surface that runs the
+  /// same way belongs to an earlier one.
   bool isFirstOfRow(unsigned int face, bool alongV) const {
     constexpr int MOST_STEPS = 32;
     unsigned int const start = alongV ? side::LEFT : side::BOTTOM;
     for (unsigned int const side : {start, side::opposite(start)}) {
       int numSteps = 0;
+      bool isCrossed = false;
       for (auto i = surfaceOf(face).neighborStart(side); !i.stop(); ++i) {
-        if (m_body.faceIdx(&*i) < face || ++numSteps > MOST_STEPS) return false;
+        isCrossed = isCrossed != side::isCrossed(i.orientation());
+        if (++numSteps > MOST_STEPS || (!isCrossed && m_body.faceIdx(&*i) < face)) return false;
       }
     }
     return true;
@@ -218,9 +220,10 @@ class BodyTessellator::SurfaceSampling {
       if (done[alongV][face] || !ownsSurface(*m_body.face(static_cast<int>(face)))) return;
       if (isFirstOfRow(face, alongV)) known[i] = m_tessellator.rowThrough(&surfaceOf(face), alongV);
     });
+    rows.reserve(m_numFaces);
     auto const add = [&](unsigned int i, Members row) {
-      double const maxDist = std::ldexp(m_configs[i].maxDist(), -m_numHalvings[alongV][i]);
-      rows.push_back({&surfaceOf(i), alongV, &m_configs[i], maxDist, std::move(row)});
+      rows.push_back(
+          {&surfaceOf(i), alongV, &m_configs[i], m_numHalvings[alongV][i], std::move(row)});
     };
     takeRows(m_tessellator, done[alongV], done[!alongV], alongV, std::move(known), add);
     return rows;
@@ -422,8 +425,8 @@ std::list<std::shared_ptr<Array<int>>> BodyTessellator::createSurfaceBuckets(
       bucketOf[i] = buckets.emplace_back(std::make_shared<Array<int>>(1, static_cast<int>(i)));
     }
     std::shared_ptr<Array<int>> const bucket = bucketOf[i];
-    for (auto const& member : row) {
-      unsigned int const j = m_body->faceIdx(member.surface);
+    for (RowMember const& member : row) {
+      unsigned int const j = member.face;
       if (!bucketOf[j]) {
         bucket->push_back(static_cast<int>(j));
         bucketOf[j] = bucket;

@@ -284,8 +284,8 @@ bool Body::checkAndFixConsistencyOfSurfaceNeighbors() const {
   for (SmartPtr<Face> const& face : m_faces) {
     Surface& surface = *face->surface();
     for (unsigned int side = 0; side < side::COUNT; ++side) {
+      if (!surface.neighbor(side) || isConsistent(surface, side)) continue;
       SmartPtr<Surface> const neighbor = surface.neighbor(side);
-      if (!neighbor || isConsistent(surface, side)) continue;
       unsigned int const back = surface.neighborSide(side);
       surface.clearNeighbor(side);
       if (back != NO_ID) neighbor->clearNeighbor(back);
