@@ -43,7 +43,7 @@ void addMerged(std::span<Vec3<float> const> first, IdsByFace& ids,
                ValueOf valueOf, Append append) {
   std::vector<unsigned int> numBefore(ids.numFaces() + 1);
   std::partial_sum(numValues.begin(), numValues.end(), numBefore.begin() + 1);
-  std::vector<Vec3<float>> values(first.size() + numBefore.back());
+  UnsetArray<Vec3<float>> values(first.size() + numBefore.back());
   std::ranges::copy(first, values.begin());
   stage.runSilently(ids.numFaces(), [&](std::size_t f) {
     std::span<unsigned int> const ofFace = ids[f];
@@ -54,8 +54,12 @@ void addMerged(std::span<Vec3<float> const> first, IdsByFace& ids,
     }
   });
   JoinedPlaces const joined = joinNearest(values, distance, stage);
-  std::ranges::transform(joined.kept, append(static_cast<unsigned int>(joined.kept.size())).begin(),
-                         [&](unsigned int i) { return values[i]; });
+  std::span<Vec3<float>> const added = append(static_cast<unsigned int>(joined.kept.size()));
+  constexpr std::size_t AT_ONCE = 1 << 14;
+  stage.runSilently((added.size() + AT_ONCE - 1) / AT_ONCE, [&](std::size_t job) {
+    std::size_t const end = std::min((job + 1) * AT_ONCE, added.size());
+    for (std::size_t i = job * AT_ONCE; i < end; ++i) added[i] = values[joined.kept[i]];
+  });
   stage.runSilently(ids.numFaces(), [&](std::size_t f) {
     for (unsigned int& id : ids[f]) {
       if (id != NO_ID) id = joined.ids[id];
@@ -93,7 +97,7 @@ bool isCornerInDomain(RawMesh const& mesh, unsigned int point, unsigned int texU
 
 BodyTessellator::GlobalPointInfo::GlobalPointInfo(IdsByFace const& globalPoints,
                                                   unsigned int numGlobalPoints, StageRunner& stage)
-    : m_first(numGlobalPoints + 1) {
+    : m_first(numGlobalPoints + 2) {
   // Each thread has global points of its own and looks for them in all faces: so each gets its face
   // points in their order.
   unsigned int const numShares = stage.pool() ? stage.pool()->numThreads() : 1;
@@ -109,12 +113,12 @@ BodyTessellator::GlobalPointInfo::GlobalPointInfo(IdsByFace const& globalPoints,
       }
     });
   };
-  forEachPoint([&](unsigned int, unsigned int, unsigned int g) { ++m_first[g + 1]; });
+  forEachPoint([&](unsigned int, unsigned int, unsigned int g) { ++m_first[g + 2]; });
   std::partial_sum(m_first.begin(), m_first.end(), m_first.begin());
-  m_facePoints.resize(m_first.back());
-  std::vector<unsigned int> next(m_first.begin(), m_first.end() - 1);
+  m_facePoints = UnsetArray<FacePoint>(m_first.back());
+  // The first of a point stands one place further on, until all of the point have come.
   forEachPoint([&](unsigned int f, unsigned int p, unsigned int g) {
-    m_facePoints[next[g]++] = {f, p};
+    m_facePoints[m_first[g + 1]++] = {f, p};
   });
 }
 
@@ -124,7 +128,7 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
   std::size_t const numFaces = m_faceMeshes.size();
   GlobalMeshLinks links{SeamPoints(*m_body, mergeDistance, stage), {}, {}, 0};
   std::span<Vec3<float> const> const places = links.seams.places();
-  std::vector<std::vector<unsigned int>> const matches =
+  std::vector<std::vector<unsigned int>> matches =
       matchFaceBoundariesToSegmentEdges(links.seams, stage);
 
   // Most points of boundaries lie in the place of a seam. Of the others, those of the boundary come
@@ -139,12 +143,13 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
     std::span<unsigned int> const ids = links.points[f];
     if (ids.empty()) return;
     RawMesh const& mesh = *m_faceMeshes[f];
+    std::vector<unsigned int> const matchOf = std::move(matches[f]);
     int numOnBoundary = 0;
     for (bool const onBoundary : {true, false}) {
       mesh.points()->forEachUsed([&](unsigned int p) {
         if (mesh.boundaryPoint(p) != onBoundary) return;
         numOnBoundary += onBoundary;
-        unsigned int const match = p < matches[f].size() ? matches[f][p] : NO_ID;
+        unsigned int const match = p < matchOf.size() ? matchOf[p] : NO_ID;
         bool const isInPlace = match != NO_ID && mesh.point(p) == places[match];
         ids[p] = isInPlace ? match : static_cast<unsigned int>(places.size()) + numValues[f]++;
       });

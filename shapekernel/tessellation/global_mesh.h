@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "shapekernel/foundation/unset_array.h"
 #include "shapekernel/mesh/edge.h"
 #include "shapekernel/spatial/primitive_bvh.h"
 #include "shapekernel/tessellation/body_segments.h"
@@ -48,7 +49,7 @@ class SeamPoints {
 
   BodySegments m_segments;
   std::vector<std::size_t> m_firstSamples;  // of each segment, and the end
-  std::vector<unsigned int> m_samples;      // the place of each sample
+  UnsetArray<unsigned int> m_samples;       // the place of each sample
   std::vector<Vec3<float>> m_places;
   /// Over runs of places, which lie side by side mostly: few are asked for.
   IndexedPrimitiveBVH<Vec3<float>> m_runs;
@@ -93,8 +94,8 @@ struct BodyTessellator::GlobalPointInfo {
   GlobalPointInfo(IdsByFace const& globalPoints, unsigned int numGlobalPoints, StageRunner& stage);
 
  private:
-  std::vector<unsigned int> m_first;
-  std::vector<FacePoint> m_facePoints;
+  std::vector<unsigned int> m_first;  // of each global point, and the end
+  UnsetArray<FacePoint> m_facePoints;
 };
 
 /// How the global mesh was put together.

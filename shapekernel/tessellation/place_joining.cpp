@@ -13,9 +13,11 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <numeric>
 
 #include "shapekernel/foundation/stage_runner.h"
+#include "shapekernel/foundation/unset_array.h"
 #include "shapekernel/mesh/nearest_index.h"
 
 namespace pxg::geometry {
@@ -74,7 +76,8 @@ class Cells {
       hash = (hash ^ std::bit_cast<std::uint64_t>(cell + 0.0)) * 0x9E3779B97F4A7C15;  // -0 is 0
       hash ^= hash >> 32;
     }
-    return hash;
+    // The low bits of small whole numbers are all 0.
+    return (hash * 0x9E3779B97F4A7C15) >> 32;
   }
   std::atomic<bool>& slotOf(std::size_t hash) {
     return m_isOpen[(hash / NUM_SHARES) % m_isOpen.size()];
@@ -99,7 +102,7 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
     });
   };
   Cells cells(distance, places.size());
-  std::vector<unsigned char> shares(places.size());
+  UnsetArray<unsigned char> shares(places.size());
   inRanges([&](std::size_t, std::size_t first, std::size_t end) {
     for (std::size_t i = first; i < end; ++i) cells.openAround(places[i]);
   });
@@ -107,20 +110,32 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
     for (std::size_t i = first; i < end; ++i) shares[i] = cells.shareOf(places[i]);
   });
 
-  std::vector<unsigned int> joined(places.size());  // itself for a place that stays
-  stage.runSilently(NUM_SHARES + 1, [&](std::size_t share) {
-    NearestIndex<Place> index(distance);
-    index.reserve(std::ranges::count(shares, share));
+  UnsetArray<unsigned int> joined(places.size());  // itself for a place that stays
+  // Large shares come first, so that no thread is left with one at the end.
+  struct Share {
+    std::size_t id, size;
+  };
+  std::array<Share, NUM_SHARES + 1> bySize;
+  stage.runSilently(bySize.size(), [&](std::size_t share) {
+    bySize[share] = {share, static_cast<std::size_t>(std::ranges::count(shares, share))};
+  });
+  std::ranges::sort(bySize, std::greater(), &Share::size);
+  using Index = NearestIndex<Place>;
+  stage.runSilentlyWith<Index>(bySize.size(), [&](Index& index, std::size_t turn) {
+    auto const [share, size] = bySize[turn];
+    index.reset(distance, size);
     unsigned char const* const end = shares.data() + shares.size();
+    unsigned int last = NO_ID;
     for (unsigned char const* next = shares.data();; ++next) {
       next = static_cast<unsigned char const*>(std::memchr(next, int(share), end - next));
       if (!next) return;
       auto const i = static_cast<unsigned int>(next - shares.data());
       // Many come several times in a row.
-      if (i > 0 && places[i] == places[i - 1] && math::isFinite(places[i])) {
-        joined[i] = joined[i - 1];
+      if (last != NO_ID && places[i] == places[last] && math::isFinite(places[i])) {
+        joined[i] = joined[last];
         continue;
       }
+      last = i;
       unsigned int const nearest = index.nearest(places[i]);
       joined[i] = nearest == NO_ID ? i : nearest;
       if (nearest == NO_ID) index.insert(places[i], i);
@@ -134,8 +149,8 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
     firstKept[job + 1] = count;
   });
   std::partial_sum(firstKept.begin(), firstKept.end(), firstKept.begin());
-  result.kept.resize(firstKept.back());
-  result.ids.resize(places.size());
+  result.kept = UnsetArray<unsigned int>(firstKept.back());
+  result.ids = UnsetArray<unsigned int>(places.size());
   inRanges([&](std::size_t job, std::size_t first, std::size_t end) {
     unsigned int next = firstKept[job];
     for (std::size_t i = first; i < end; ++i) {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <span>
-#include <vector>
 
+#include "shapekernel/foundation/unset_array.h"
 #include "shapekernel/foundation/vector.h"
 
 namespace pxg::geometry {
@@ -11,8 +11,8 @@ class StageRunner;
 
 /// Places after those that are close to each other have become one.
 struct JoinedPlaces {
-  std::vector<unsigned int> kept;  // the numbers of those that stay, ascending
-  std::vector<unsigned int> ids;   // for each place, where that which stands for it is in kept
+  UnsetArray<unsigned int> kept;  // the numbers of those that stay, ascending
+  UnsetArray<unsigned int> ids;   // for each place, where that which stands for it is in kept
 };
 
 /// A place joins the nearest before it that stays, if that is closer than the distance, or else

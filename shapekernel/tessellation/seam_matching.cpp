@@ -389,7 +389,7 @@ SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage
     m_firstSamples[s + 1] = m_segments.all[s]->sampleSlot(0).size();
   });
   std::partial_sum(m_firstSamples.begin(), m_firstSamples.end(), m_firstSamples.begin());
-  std::vector<Vec3<float>> places(m_firstSamples.back());
+  UnsetArray<Vec3<float>> places(m_firstSamples.back());
   stage.runSilently(m_segments.size(), [&](std::size_t s) {
     std::ranges::transform(m_segments.all[s]->sampleSlot(0), places.begin() + m_firstSamples[s],
                            [](auto const& sample) { return Vec3<float>(sample.point()); });
@@ -447,7 +447,8 @@ std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSeg
     if (!m_faceMeshes[i]) return;
     RawMesh& mesh = *m_faceMeshes[i];
     int const face = static_cast<int>(i);
-    if (mesh.numPoints() == 0) {
+    // Where triangles have collapsed, the neighbours meet.
+    if (mesh.points()->numSlots() == 0) {
       beginFlatMesh(mesh, *m_body->face(face), static_cast<float>(m_config.maxDist()),
                     static_cast<unsigned int>(m_textureUnitForNurbsUVs));
     }

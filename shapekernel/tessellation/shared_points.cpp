@@ -213,10 +213,10 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
-      bool const isGap = !isOnePoint(a.point(), b.point(), m_config.mergePointsEpsilon()) &&
+      bool const isGap = Vec3<float>(a.point()) != Vec3<float>(b.point()) &&
                          isOnePoint(a.point(), b.point(), m_config.pointEpsilon());
       double const unit = unitForMesh(*m_body, m_config.maxDist());
-      if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon() * unit * unit) continue;
+      if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon() * unit) continue;
     }
     b.setPointAkku(a.pointAkku());
   }

@@ -56,8 +56,10 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   }
   sound.setPointEpsilon(std::min(config.pointEpsilon(), lengths::POINT_SHARE * sound.maxDist()));
   double const merge = config.mergePointsEpsilon();
-  if (!(merge > 0 && std::isfinite(merge))) {
-    sound.setMergePointsEpsilon(TessellatorConfig().mergePointsEpsilon());
+  double const usual = TessellatorConfig().mergePointsEpsilon();
+  if (!(merge > 0 && std::isfinite(merge)) || merge == usual) {
+    constexpr double FINE = 0.01;  // smaller distances tell that the unit is larger
+    sound.setMergePointsEpsilon(usual * std::min(1.0, sound.maxDist() / FINE));
   }
   sound.setAdaptiveResolution(std::max(config.adaptiveResolution(), 1));
   return sound;

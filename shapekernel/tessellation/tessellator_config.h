@@ -140,8 +140,9 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
 /// For the library's own sampling, which takes its limits from here alone: settings come from hosts
 /// and files as they like. Lengths and distances that are not above 0 are unlimited, angles outside
 /// 0 to 180 are 180, the resolution is at least 1. Where the distance is unlimited, normals turn by
-/// a right angle at most. Points that coincide merge whatever the setting, and the point tolerance
-/// is at most a hundredth of the distance.
+/// a right angle at most. Points that coincide merge whatever the setting: its default is made for
+/// millimetres, and smaller where a small distance tells of a larger unit. The point tolerance is
+/// at most a hundredth of the distance.
 TessellatorConfig soundLimits(TessellatorConfig const& config);
 
 }  // namespace pxg::geometry

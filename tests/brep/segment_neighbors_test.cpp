@@ -231,6 +231,14 @@ TEST(SegmentNeighbors, OfTheWallsOfASlitAreTheLids) {
   }
 }
 
+TEST(SegmentNeighbors, OfAChamferAreTheWallsBesideItHoweverNarrowItIs) {
+  for (double const width : {1e-5, 5e-5, 1e-3}) {
+    Body body = makePrism({{0, 0}, {9, 0}, {9, 9 - width}, {9 - width, 9}, {0, 9}}, 7);
+    findNeighbors(body, 0.05);
+    EXPECT_EQ(countWrong(body), 0) << width;
+  }
+}
+
 TEST(SegmentNeighbors, OfABridgeWithoutWidthAreTheWallsBesideIt) {
   for (double const unit : {0.001, 1.0}) {
     std::vector<Vec2<double>> outline = {{0, 0},        {3.024, 0},    {3.024, 0.2}, {3.012, 0.2},

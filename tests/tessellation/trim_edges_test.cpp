@@ -114,6 +114,26 @@ TEST(BodyTessellator, DrilledBodiesCloseInAnyUnitHoweverCoarseTheirMeshIs) {
   }
 }
 
+TEST(BodyTessellator, ADrilledNeedleIsClosedInMetres) {
+  Body body = makeDrilledCylinder();
+  linkAll(body);
+  place(body, 3e-8, {});
+  TessellatorConfig config;
+  config.setMaxDist(1e-4);
+  EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 0u);
+}
+
+TEST(BodyTessellator, ASeamIsClosedThoughItsSidesAreDividedALittleBesideEachOther) {
+  for (double const gap : {3e-7, 1e-6, 3e-6}) {
+    Body body = makeCylinder(5, 10);
+    Body::Face& wall = *body.face(0);
+    wall.deleteTrimmingLoop(0);
+    addLoop(wall, {{0, 0}, {2 * pi, 0}, {2 * pi, 5}, {2 * pi, 10}, {0, 10}, {0, 5 + gap}});
+    linkEdges(body, 1e-4);
+    EXPECT_EQ(MeshFacts(*tessellate(body, {}).global).numOpenEdges, 0u) << gap;
+  }
+}
+
 TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
   for (double const width : {6e-7, 1e-7, 1e-8, 1e-9}) {
     for (double const unit : {0.001, 1.0, 1000.0}) {
@@ -157,6 +177,12 @@ TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
   TessellatorConfig config;
   config.setApplySeamReduction(false);
   EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 6u);
+}
+
+TEST(BodyTessellator, AWallWhoseTrianglesCollapseLeavesTheLids) {
+  Body body = makeCylinder(5, 1e-7);
+  linkAll(body);
+  EXPECT_NEAR(MeshFacts(*tessellate(body, {}).global).area, 2 * 25 * pi, 5);
 }
 
 TEST(BodyTessellator, AWallThatASeamOrAnEdgeTouchesTurnsItsDiagonal) {

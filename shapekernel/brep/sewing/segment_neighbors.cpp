@@ -296,8 +296,11 @@ class NeighborSearch {
     }
     comparePairs(pairs);
     std::erase_if(m_matches, [&](Match const& m) { return m.deviation > coincident * coincident; });
-    bool const changed = linkSeams();
-    return linkClosest(coincident) || changed;
+    bool changed = linkSeams();
+    // The long sides of a face that is hardly wide lie on each other, but not as closely as each
+    // on that of the next face.
+    for (double const closeness : {coincident, 0.0}) changed |= linkClosest(closeness);
+    return changed;
   }
 
   /// Of each segment, a number that the faces have in common which links connect with its own.
