@@ -86,8 +86,8 @@ inline double unitForConversion(double minSegmentLength, double neighborToleranc
   return std::clamp(usual, low, high);
 }
 
-/// The same for a mesh of a body or surface. Many hosts leave the point tolerance alone: then a small
-/// distance tells that the unit is larger.
+/// The same for a mesh of a body or surface. Many hosts leave the point tolerance alone: a small
+/// distance tells then that the unit is larger.
 template <typename Shape>
 double unitForMesh(Shape const& shape, double maxDist) {
   constexpr double FINE = 0.01;
