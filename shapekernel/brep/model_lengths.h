@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-#include "shapekernel/curves/parametric_base.h"
+#include "shapekernel/curves/unit.h"
 
 namespace pxg::geometry {
 
@@ -61,6 +61,8 @@ constexpr double SHORTEST_PIECE = 1e-3;
 // Shares of the distance that a mesh keeps. Hosts leave its tolerances at their defaults in any
 // unit, so these count up to here: that of points on trim curves, and that of points that merge.
 constexpr double POINT_SHARE = 0.01, MERGE_SHARE = 5e-6;
+/// Smaller distances tell that the unit is larger than a millimetre.
+constexpr double FINE_MESH = 0.01;
 /// Trim curves that are closer touch each other.
 constexpr double TOUCH_SHARE = 1e-3;
 /// A crossing that is closer to a sample moves the sample.
@@ -68,13 +70,7 @@ constexpr double NEAR_SAMPLE_SHARE = 0.1;
 
 }  // namespace lengths
 
-/// The length of a millimetre in the coordinates of a body or surface, by its point tolerance.
-template <typename Shape>
-double unitOf(Shape const& shape) {
-  return shape.nurbsPointEpsilon() / ParametricBase::m_doublePointEpsilon;
-}
-
-/// The same for a conversion, by the shortest segment that it leaves and the distance up to which
+/// The unit of a conversion, by the shortest segment that it leaves and the distance up to which
 /// edges are one. With the unit in mind, hosts scale both, while they may well change one of them
 /// alone: so it is the value nearest to the usual unit that lies between what the two tell.
 inline double unitForConversion(double minSegmentLength, double neighborTolerance, double usual) {
@@ -90,8 +86,7 @@ inline double unitForConversion(double minSegmentLength, double neighborToleranc
 /// distance tells then that the unit is larger.
 template <typename Shape>
 double unitForMesh(Shape const& shape, double maxDist) {
-  constexpr double FINE = 0.01;
-  return std::min(unitOf(shape), maxDist / FINE);
+  return std::min(unitOf(shape), maxDist / lengths::FINE_MESH);
 }
 
 }  // namespace pxg::geometry

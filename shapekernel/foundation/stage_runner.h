@@ -68,6 +68,13 @@ class StageRunner {
     for (std::size_t i = 0; i < numItems; ++i) job(buffers, i);
   }
 
+  /// The same for small items: calls job(first, end) for so many at once.
+  template <typename Job>
+  void runInRanges(std::size_t numItems, std::size_t atOnce, Job const& job) {
+    runSilently((numItems + atOnce - 1) / atOnce,
+                [&](std::size_t i) { job(i * atOnce, std::min((i + 1) * atOnce, numItems)); });
+  }
+
   /// Where the jobs run. Null when they run on the calling thread.
   ThreadPool* pool() const { return m_usePool ? m_pool : nullptr; }
 

@@ -1,16 +1,18 @@
 #pragma once
 
 #include <cstddef>
+#include <type_traits>
 
 #include "shapekernel/foundation/byte_buffer.h"
 
 namespace pxg::geometry {
 
 /// A fixed number of elements that are not set to anything. For large arrays that several threads
-/// fill: to be the first to touch memory takes longer than to write there, and so they share that,
-/// too. Only for elements that are plain values.
+/// fill: to touch memory for the first time takes longer than to write there, and they share that.
 template <typename T>
 class UnsetArray {
+  static_assert(std::is_trivially_copyable_v<T>);
+
  public:
   UnsetArray() = default;
   explicit UnsetArray(std::size_t size) { m_bytes.resize(size * sizeof(T)); }

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 
+#include "shapekernel/curves/unit.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 #include "shapekernel/surfaces/surface_caches.h"
 
@@ -15,8 +16,7 @@ namespace {
 
 /// The tolerance for tangents, which are lengths, in the unit that the point tolerance tells.
 double tangentEpsilon(NURBSSurface const& surface) {
-  return surface.nurbsEpsilon() *
-         (surface.nurbsPointEpsilon() / ParametricBase::m_doublePointEpsilon);
+  return surface.nurbsEpsilon() * unitOf(surface);
 }
 
 }  // namespace

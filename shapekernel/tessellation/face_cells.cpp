@@ -226,15 +226,13 @@ void BodyTessellator::refineCell(FaceTessData& data, Uv const& scale,
 bool BodyTessellator::checkForFoldedTriangles(FaceTessData& data,
                                               Array<Vec3<unsigned int>> const& triangles) const {
   auto const tolerance = static_cast<float>(m_config.mergePointsEpsilon());
-  auto const isNear = [&](Vec3<float> const& a, Vec3<float> const& b) {
-    return (a - b).squaredLength() <= tolerance * tolerance;
-  };
   for (Vec3<unsigned int> const& t : triangles) {
     Vec3<float> const a(data.point(t.x)), b(data.point(t.y)), c(data.point(t.z));
-    if (isNear(a, b) || isNear(b, c) || isNear(c, a)) continue;
+    auto const [shortest, longest] =
+        std::minmax({(b - a).squaredLength(), (c - b).squaredLength(), (a - c).squaredLength()});
+    if (shortest <= tolerance * tolerance) continue;
     Vec3<float> const normal = (b - a).cross(c - a);
-    float const longest = std::max({(b - a).length(), (c - b).length(), (a - c).length()});
-    if (!(normal.length() > tolerance * longest)) continue;  // as thin as a line
+    if (!(normal.length() > tolerance * std::sqrt(longest))) continue;  // as thin as a line
     Uv const center =
         (data.domainPoints[t.x] + data.domainPoints[t.y] + data.domainPoints[t.z]) / 3.0;
     Vec3<double> ofSurface;

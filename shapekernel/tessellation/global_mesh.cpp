@@ -55,10 +55,8 @@ void addMerged(std::span<Vec3<float> const> first, IdsByFace& ids,
   });
   JoinedPlaces const joined = joinNearest(values, distance, stage);
   std::span<Vec3<float>> const added = append(static_cast<unsigned int>(joined.kept.size()));
-  constexpr std::size_t AT_ONCE = 1 << 14;
-  stage.runSilently((added.size() + AT_ONCE - 1) / AT_ONCE, [&](std::size_t job) {
-    std::size_t const end = std::min((job + 1) * AT_ONCE, added.size());
-    for (std::size_t i = job * AT_ONCE; i < end; ++i) added[i] = values[joined.kept[i]];
+  stage.runInRanges(added.size(), 1 << 14, [&](std::size_t begin, std::size_t end) {
+    for (std::size_t i = begin; i < end; ++i) added[i] = values[joined.kept[i]];
   });
   stage.runSilently(ids.numFaces(), [&](std::size_t f) {
     for (unsigned int& id : ids[f]) {

@@ -96,17 +96,14 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
   constexpr std::size_t PLACES_FOR_A_JOB = 1 << 14;
   std::size_t const numJobs = (places.size() - 1) / PLACES_FOR_A_JOB + 1;
   auto const inRanges = [&](auto const& visit) {
-    stage.runSilently(numJobs, [&](std::size_t job) {
-      std::size_t const first = job * PLACES_FOR_A_JOB;
-      visit(job, first, std::min(first + PLACES_FOR_A_JOB, places.size()));
-    });
+    stage.runInRanges(places.size(), PLACES_FOR_A_JOB, visit);
   };
   Cells cells(distance, places.size());
   UnsetArray<unsigned char> shares(places.size());
-  inRanges([&](std::size_t, std::size_t first, std::size_t end) {
+  inRanges([&](std::size_t first, std::size_t end) {
     for (std::size_t i = first; i < end; ++i) cells.openAround(places[i]);
   });
-  inRanges([&](std::size_t, std::size_t first, std::size_t end) {
+  inRanges([&](std::size_t first, std::size_t end) {
     for (std::size_t i = first; i < end; ++i) shares[i] = cells.shareOf(places[i]);
   });
 
@@ -143,23 +140,23 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
   });
 
   std::vector<unsigned int> firstKept(numJobs + 1);
-  inRanges([&](std::size_t job, std::size_t first, std::size_t end) {
+  inRanges([&](std::size_t first, std::size_t end) {
     unsigned int count = 0;
     for (std::size_t i = first; i < end; ++i) count += joined[i] == i;
-    firstKept[job + 1] = count;
+    firstKept[first / PLACES_FOR_A_JOB + 1] = count;
   });
   std::partial_sum(firstKept.begin(), firstKept.end(), firstKept.begin());
   result.kept = UnsetArray<unsigned int>(firstKept.back());
   result.ids = UnsetArray<unsigned int>(places.size());
-  inRanges([&](std::size_t job, std::size_t first, std::size_t end) {
-    unsigned int next = firstKept[job];
+  inRanges([&](std::size_t first, std::size_t end) {
+    unsigned int next = firstKept[first / PLACES_FOR_A_JOB];
     for (std::size_t i = first; i < end; ++i) {
       if (joined[i] != i) continue;
       result.ids[i] = next;
       result.kept[next++] = static_cast<unsigned int>(i);
     }
   });
-  inRanges([&](std::size_t, std::size_t first, std::size_t end) {
+  inRanges([&](std::size_t first, std::size_t end) {
     for (std::size_t i = first; i < end; ++i) {
       if (joined[i] != i) result.ids[i] = result.ids[joined[i]];
     }

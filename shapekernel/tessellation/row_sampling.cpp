@@ -1,10 +1,7 @@
 // Samples rows of surfaces that continue each other, side by side on all threads.
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <mutex>
-#include <thread>
 
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
@@ -72,25 +69,11 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
     }
     (isFree ? free : late).push_back(&row);
   }
-  // What a row has filled serves the next one. Each thread mostly finds the same place free.
-  struct Spare {
-    std::mutex mutex;
-    Row row;
-  };
-  std::array<Spare, 64> spares;
-  auto const run = [&](RowRequest const& row) {
-    std::size_t const first = std::hash<std::thread::id>()(std::this_thread::get_id());
-    for (std::size_t i = 0; i < spares.size(); ++i) {
-      Spare& spare = spares[(first + i) % spares.size()];
-      if (std::unique_lock const lock(spare.mutex, std::try_to_lock); lock) {
-        return job(spare.row, row);
-      }
-    }
-    Row spare;
-    job(spare, row);
-  };
-  if (!stage.run(free.size(), [&](std::size_t i) { run(*free[i]); })) return false;
-  for (RowRequest const* const row : late) run(*row);
+  // What a row has filled serves the next one.
+  auto const run = [&](Row& spare, std::size_t i) { job(spare, *free[i]); };
+  if (!stage.runWith<Row>(free.size(), run)) return false;
+  Row spare;
+  for (RowRequest const* const row : late) job(spare, *row);
   return true;
 }
 

@@ -160,8 +160,7 @@ class BodyTessellator::SurfaceSampling {
       }
       Members row = std::move(known[i]);
       for (RowMember const& member : row) {
-        unsigned int const face = row.size() == 1 ? static_cast<unsigned int>(i) : member.face;
-        (side::isCrossed(member.orientation) ? doneOther : doneSame).set(face);
+        (side::isCrossed(member.orientation) ? doneOther : doneSame).set(member.face);
       }
       visit(static_cast<unsigned int>(i), std::move(row));
     }

@@ -58,8 +58,7 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   double const merge = config.mergePointsEpsilon();
   double const usual = TessellatorConfig().mergePointsEpsilon();
   if (!(merge > 0 && std::isfinite(merge)) || merge == usual) {
-    constexpr double FINE = 0.01;  // smaller distances tell that the unit is larger
-    sound.setMergePointsEpsilon(usual * std::min(1.0, sound.maxDist() / FINE));
+    sound.setMergePointsEpsilon(usual * std::min(1.0, sound.maxDist() / lengths::FINE_MESH));
   }
   sound.setAdaptiveResolution(std::max(config.adaptiveResolution(), 1));
   return sound;
