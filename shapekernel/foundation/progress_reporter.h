@@ -39,6 +39,7 @@ class SHAPEKERNEL_EXPORT ProgressReporter {
   virtual void reserved() {}
   virtual bool reservedQuestion() { return false; }
 
+  /// Kept for hosts; no operation reads it.
   VerbosityLevel verbosityLevel() const { return m_verbosityLevel; }
   void setVerbosityLevel(VerbosityLevel level) { m_verbosityLevel = level; }
 

@@ -19,48 +19,25 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   /// Between the mesh and the surface or trim curve.
   double maxDist() const { return m_maxDist; }
   void setMaxDist(double distance) { m_maxDist = orUnlimited(distance); }
-  double maxTangentDist() const { return m_maxTangentDist; }
-  void setMaxTangentDist(double distance) { m_maxTangentDist = orUnlimited(distance); }
 
   /// Of an edge.
   double maxLength() const { return m_maxLength; }
   void setMaxLength(double length) { m_maxLength = orUnlimited(length); }
-  double lengthTolerance() const { return m_lengthTolerance; }
-  void setLengthTolerance(double tolerance) { m_lengthTolerance = tolerance; }
 
   /// Between the surface normals along an edge; at 180 normals don't count.
   double maxNormalAngle() const { return m_maxNormalAngle; }
   double maxNormalAngleCos() const { return m_maxNormalAngleCos; }
   void setMaxNormalAngle(double angle);
-  double maxTangentNormalAngle() const { return m_maxTangentNormalAngle; }
-  void setMaxTangentNormalAngle(double angle) { m_maxTangentNormalAngle = orStraight(angle); }
 
   // How surfaces and trim curves are sampled.
 
-  bool mergeBoundaries() const { return m_mergeBoundaries; }
-  void setMergeBoundaries(bool merge) { m_mergeBoundaries = merge; }
-  /// Kept for hosts; no step reads it, and copies don't take it over.
-  bool relaxSurfaceSamples() const { return m_relaxSurfaceSamples.isOn; }
-  void setRelaxSurfaceSamples(bool relax) { m_relaxSurfaceSamples.isOn = relax; }
   bool adaptIndividualQuads() const { return m_adaptIndividualQuads; }
   void setAdaptIndividualQuads(bool adapt) { m_adaptIndividualQuads = adapt; }
-  bool adaptiveParams() const { return m_adaptiveParams; }
-  void setAdaptiveParams(bool adaptive) { m_adaptiveParams = adaptive; }
-
-  int orthogonalSamples() const { return m_orthogonalSamples; }
-  void setOrthogonalSamples(int samples) { m_orthogonalSamples = samples; }
-  int arcLengthSamples() const { return m_arcLengthSamples; }
-  void setArcLengthSamples(int samples) { m_arcLengthSamples = samples; }
   /// With 0, faces don't regard their neighbours, which leaves cracks between them.
   int quality() const { return m_quality; }
   void setQuality(int quality) { m_quality = quality; }
   int adaptiveResolution() const { return m_adaptiveResolution; }
   void setAdaptiveResolution(int resolution) { m_adaptiveResolution = resolution; }
-
-  double maxFlatnessRatio() const { return m_maxFlatnessRatio; }
-  void setMaxFlatnessRatio(double ratio) { m_maxFlatnessRatio = ratio; }
-  double flatnessPeakRange() const { return m_flatnessPeakRange; }
-  void setFlatnessPeakRange(double range) { m_flatnessPeakRange = range; }
   double minConsideredCurvature() const { return m_minConsideredCurvature; }
   void setMinConsideredCurvature(double curvature) { m_minConsideredCurvature = curvature; }
   /// Between arc-length samples; 0 means unlimited.
@@ -91,6 +68,31 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   void setSeamReductionFactor1(double factor) { m_seamReductionFactor1 = factor; }
   double seamReductionFactor2() const { return m_seamReductionFactor2; }
   void setSeamReductionFactor2(double factor) { m_seamReductionFactor2 = factor; }
+
+  // Kept for hosts; no step reads these. Set them for all faces or none: they count in comparisons,
+  // and a face whose settings differ from its neighbours' is sampled apart, with more triangles.
+
+  double maxTangentDist() const { return m_maxTangentDist; }
+  void setMaxTangentDist(double distance) { m_maxTangentDist = orUnlimited(distance); }
+  double lengthTolerance() const { return m_lengthTolerance; }
+  void setLengthTolerance(double tolerance) { m_lengthTolerance = tolerance; }
+  double maxTangentNormalAngle() const { return m_maxTangentNormalAngle; }
+  void setMaxTangentNormalAngle(double angle) { m_maxTangentNormalAngle = orStraight(angle); }
+  bool mergeBoundaries() const { return m_mergeBoundaries; }
+  void setMergeBoundaries(bool merge) { m_mergeBoundaries = merge; }
+  bool adaptiveParams() const { return m_adaptiveParams; }
+  void setAdaptiveParams(bool adaptive) { m_adaptiveParams = adaptive; }
+  int orthogonalSamples() const { return m_orthogonalSamples; }
+  void setOrthogonalSamples(int samples) { m_orthogonalSamples = samples; }
+  int arcLengthSamples() const { return m_arcLengthSamples; }
+  void setArcLengthSamples(int samples) { m_arcLengthSamples = samples; }
+  double maxFlatnessRatio() const { return m_maxFlatnessRatio; }
+  void setMaxFlatnessRatio(double ratio) { m_maxFlatnessRatio = ratio; }
+  double flatnessPeakRange() const { return m_flatnessPeakRange; }
+  void setFlatnessPeakRange(double range) { m_flatnessPeakRange = range; }
+  /// This one doesn't count, and copies don't take it over.
+  bool relaxSurfaceSamples() const { return m_relaxSurfaceSamples.isOn; }
+  void setRelaxSurfaceSamples(bool relax) { m_relaxSurfaceSamples.isOn = relax; }
 
   /// Whether both sample faces alike, numbers compared to 1e-6. The seam reduction, its switch and
   /// not its factors, the length of arc-length samples and relaxSurfaceSamples don't count.
