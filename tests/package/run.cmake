@@ -1,12 +1,20 @@
-# Installs the library, then builds and runs the host program against what was installed.
+# Installs the library, then builds and runs the first program of the README against what was
+# installed.
 set(prefix ${WORK}/installed)
 file(REMOVE_RECURSE ${WORK})
 
+file(READ ${README} text)
+if(NOT text MATCHES "```cpp\n([^`]*)```")
+  message(FATAL_ERROR "${README} has no program")
+endif()
+file(WRITE ${WORK}/main.cpp "${CMAKE_MATCH_1}")
+
 function(step)
-  execute_process(COMMAND ${ARGV} COMMAND_ERROR_IS_FATAL ANY)
+  execute_process(COMMAND ${ARGV} WORKING_DIRECTORY ${WORK} COMMAND_ERROR_IS_FATAL ANY)
 endfunction()
 
 step(${CMAKE_COMMAND} --install ${BUILD} --prefix ${prefix})
-step(${CMAKE_COMMAND} -S ${CMAKE_CURRENT_LIST_DIR} -B ${WORK}/host -DCMAKE_PREFIX_PATH=${prefix})
-step(${CMAKE_COMMAND} --build ${WORK}/host)
-step(${WORK}/host/host)
+step(${CMAKE_COMMAND} -S ${CMAKE_CURRENT_LIST_DIR} -B app -DCMAKE_PREFIX_PATH=${prefix}
+  -DSOURCE=${WORK}/main.cpp)
+step(${CMAKE_COMMAND} --build app)
+step(app/app)
