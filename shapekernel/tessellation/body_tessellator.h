@@ -337,10 +337,14 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// all others alike.
   Row divideRow(Row& spare, RowRequest const& request,
                 std::vector<unsigned char> const& parts) const;
-  /// Fine parameters for all surfaces, and their lines at these.
-  void sampleFinely(Row& row, TessellatorConfig const& config) const;
-  /// Carries the parameters of one surface to all others.
+  /// Fine parameters for all surfaces, and their lines at these. Returns the surface whose
+  /// parameters the others got.
+  SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config) const;
+  /// Carries the parameters of one surface to all others, from end to end.
   void continueParameters(Row& row, SurfaceArrayTessData const& source) const;
+  /// Selects parameters on one surface, and the same places on all others.
+  void continueSelection(Row& row, SurfaceArrayTessData& source,
+                         Array<double> const& selected) const;
 
   // body_segments.cpp
   SegmentPairs findPairs(StageRunner& stage) const;

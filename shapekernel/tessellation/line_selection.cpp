@@ -411,19 +411,26 @@ void BodyTessellator::getArcLengthSamplesFromFineSampling(
     for (Element& element : chain) getLengthParametrizationOfSimplePlane(element, maxLength);
     return;
   }
+  // All lines are walked at once: each sample lies where the first of them is long enough, and one
+  // in a pole never is.
+  struct Walk {
+    double const* distances;
+    double length = 0;  // since the last sample
+  };
+  SmallArray<Walk, 16> walks;
+  forEachLine(chain, [&](Line const& line) { walks.push_back({line.distances.data()}); });
   int const end = static_cast<int>(chain.front().params.size()) - 1;
   Indices indices = {0};
-  while (indices.back() < end) {
-    int const start = indices.back();
-    int reach = end;
-    forEachLine(chain, [&](Line const& line) {
-      int i = start;
-      double length = 0;
-      while (i < reach && !(length + line.distances[i] > maxLength)) length += line.distances[i++];
-      reach = i;
-    });
-    indices.push_back(std::max(reach, start + 1));
+  for (int i = 0; i < end; ++i) {
+    bool const isFull = std::ranges::any_of(
+        walks, [&](Walk const& walk) { return walk.length + walk.distances[i] > maxLength; });
+    if (isFull && i > indices.back()) {
+      indices.push_back(i);
+      for (Walk& walk : walks) walk.length = 0;
+    }
+    for (Walk& walk : walks) walk.length += walk.distances[i];
   }
+  indices.push_back(end);
   select(chain, indices);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
@@ -42,13 +43,56 @@ bool areStraightWithin(Row const& row, double length) {
   });
 }
 
-/// Whether fine steps are short enough to measure a length with them.
-bool measures(Row const& row, double length) {
-  constexpr int STEPS = 16;
-  return std::ranges::all_of(row, [&](Element const& e) {
-    return std::ranges::all_of(
-        e.tessData, [&](auto const& line) { return STEPS * line.longestStep <= length; });
-  });
+/// Parameters with more of them in between: each interval is divided into so many equal parts.
+template <typename Counts>
+Array<double> divide(Array<double> const& params, Counts const& parts) {
+  Array<double> divided = {params.front()};
+  for (std::size_t i = 0; i + 1 < params.size(); ++i) {
+    for (int k = 1; k < parts[i]; ++k) {
+      divided.push_back(params[i] + k * (params[i + 1] - params[i]) / parts[i]);
+    }
+    divided.push_back(params[i + 1]);
+  }
+  return divided;
+}
+
+/// Into how many parts each fine step of a row must be divided to measure a length with it, however
+/// unevenly the parameters run along the lines.
+std::vector<int> partsToMeasure(Row const& row, double length) {
+  constexpr double STEPS_FOR_A_LENGTH = 16, MOST = MOST_FINE_PARAMETERS;
+  std::vector<double> needed(row.front().params.size() - 1);
+  for (Element const& e : row) {
+    for (auto const& line : e.tessData) {
+      for (std::size_t i = 0; i < needed.size(); ++i) {
+        double const count = STEPS_FOR_A_LENGTH * line.distances[i] / length;
+        needed[i] = std::max(needed[i], std::min(MOST, count));
+      }
+    }
+  }
+  double const total = std::accumulate(needed.begin(), needed.end(), 0.0);
+  double const share = std::min(1.0, (MOST - needed.size()) / total);
+  std::vector<int> parts;
+  parts.reserve(needed.size());
+  for (double const count : needed) parts.push_back(wholeSteps(std::round(share * count)));
+  return parts;
+}
+
+/// Divides the fine steps of a row until a length can be measured with them. What lies within a
+/// step is spread evenly on each surface, so that neighbours match only nearly there. False where
+/// the steps are short enough as they are.
+bool divideFineSteps(Row& row, double length) {
+  // That lines run much faster in one part of a step than in the other shows once it is divided.
+  constexpr int ROUNDS = 2;
+  for (int round = 0; round < ROUNDS; ++round) {
+    std::vector<int> const parts = partsToMeasure(row, length);
+    if (std::ranges::all_of(parts, [](int count) { return count == 1; })) return round > 0;
+    for (Element& e : row) {
+      if (round == 0) findLongLines(e);
+      e.params = divide(e.params, parts);
+      evaluateLines(e);
+    }
+  }
+  return true;
 }
 
 }  // namespace
@@ -103,16 +147,37 @@ BodyTessellator::Row BodyTessellator::takeRow(Row& spare, RowRequest const& requ
 }
 
 void BodyTessellator::continueParameters(Row& row, SurfaceArrayTessData const& source) const {
-  if (row.size() == 1) return;
-  propagateFineSampling(row, source, m_config.mergePointsEpsilon(),
-                        lengths::SIDE_GAP * unitForMesh(*m_body, m_config.maxDist()));
+  if (row.size() > 1) {
+    propagateFineSampling(row, source, m_config.mergePointsEpsilon(),
+                          lengths::SIDE_GAP * unitForMesh(*m_body, m_config.maxDist()));
+  }
+  // A projection may end a little beside the end of the domain.
+  for (SurfaceArrayTessData& data : row) {
+    Vec2<double> const domain = domainOf(data);
+    for (double* const end : {&data.params.front(), &data.params.back()}) {
+      *end = *end < 0.5 * (domain.x + domain.y) ? domain.x : domain.y;
+    }
+  }
 }
 
-void BodyTessellator::sampleFinely(Row& row, TessellatorConfig const& config) const {
+void BodyTessellator::continueSelection(Row& row, SurfaceArrayTessData& source,
+                                        Array<double> const& selected) const {
+  source.params = selected;
+  continueParameters(row, source);
+  for (SurfaceArrayTessData& data : row) {
+    data.selectedParams = data.params;
+    if (data.params.back() < data.params.front()) std::ranges::reverse(data.selectedParams);
+  }
+}
+
+BodyTessellator::SurfaceArrayTessData& BodyTessellator::sampleFinely(
+    Row& row, TessellatorConfig const& config) const {
   for (SurfaceArrayTessData& data : row) getFineSampling(data, config);
-  continueParameters(
-      row, *std::ranges::max_element(row, {}, [](auto const& data) { return data.params.size(); }));
+  SurfaceArrayTessData& finest =
+      *std::ranges::max_element(row, {}, [](auto const& data) { return data.params.size(); });
+  continueParameters(row, finest);
   if (!std::ranges::all_of(row, isSimplePlane)) computeSurfaceTessData(row, config);
+  return finest;
 }
 
 BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& request,
@@ -149,18 +214,15 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
 
   // Simple planes have their samples at once.
   bool const isSimple = std::ranges::all_of(row, isSimplePlane);
+  SurfaceArrayTessData& source = sampleFinely(row, config);
   if (isAdaptive) {
-    sampleFinely(row, config);
     if (!isSimple) getSamplesFromFineSampling(row, config, true);
     store(linesOf);
   }
   if (wantsArcLengths) {
-    if (!isSimple && !(isAdaptive && measures(row, length))) {
-      config.setMaxLength(length);
-      config.setMaxNormalAngle(180);
-      sampleFinely(row, config);
-    }
+    bool const isDivided = !isSimple && divideFineSteps(row, length);
     getArcLengthSamplesFromFineSampling(row);
+    if (isDivided) continueSelection(row, source, Array<double>(source.selectedParams));
     store(arcLengthSamplesOf);
   }
   return row;
@@ -172,23 +234,8 @@ BodyTessellator::Row BodyTessellator::divideRow(Row& spare, RowRequest const& re
   auto const start = std::ranges::find_if(row, [&](SurfaceArrayTessData const& data) {
     return data.surface == request.surface && data.orientation == 0 && !data.reversed;
   });
-  Array<double> const& lines = linesOf(*start);
-  start->params = {lines.front()};
-  for (std::size_t i = 0; i + 1 < lines.size(); ++i) {
-    for (int k = 1; k < parts[i]; ++k) {
-      start->params.push_back(lines[i] + k * (lines[i + 1] - lines[i]) / parts[i]);
-    }
-    start->params.push_back(lines[i + 1]);
-  }
-  continueParameters(row, *start);
-  for (SurfaceArrayTessData& data : row) {
-    Array<double>& own = linesOf(data);
-    data.selectedParams = data.params;
-    if (data.params.back() < data.params.front()) std::ranges::reverse(data.selectedParams);
-    data.selectedParams.front() = own.front();
-    data.selectedParams.back() = own.back();
-    own = data.selectedParams;
-  }
+  continueSelection(row, *start, divide(linesOf(*start), parts));
+  for (SurfaceArrayTessData& data : row) linesOf(data) = data.selectedParams;
   return row;
 }
 

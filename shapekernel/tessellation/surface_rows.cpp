@@ -58,8 +58,6 @@ struct Sampled {
   }
   /// Whether lines are straight between knots.
   bool isStraight() const { return (alongV ? surface.degreeV() : surface.degreeU()) == 1; }
-  /// The ends of the part that the surface's points decide.
-  Vec2<double> domain() const { return alongV ? surface.domainRangeV() : surface.domainRangeU(); }
 };
 
 /// Whether normals at the knots of a line turn so far that it is worth looking at all of them.
@@ -232,6 +230,20 @@ class SideLine {
   NURBSSurface::DomainCurve m_line;
 };
 
+/// Lines of a surface at the knots of the other direction, and between them where there are only
+/// two or that is wanted.
+Array<double> linesAt(Sampled const& s, bool withMiddles) {
+  std::span<double const> const knots = s.knotsAcross();
+  // All lines are alike. Inside, none is taken for a collapsed side.
+  if (isExtruded(s.surface)) return {0.5 * (knots[0] + knots[1])};
+  Array<double> lines = {knots.front()};
+  for (std::size_t i = 1; i < knots.size(); ++i) {
+    if (withMiddles || knots.size() == 2) lines.push_back(0.5 * (knots[i - 1] + knots[i]));
+    lines.push_back(knots[i]);
+  }
+  return lines;
+}
+
 /// How far chords over two steps are from the point between them, squared.
 double largestSqrDeviation(std::span<Vec3<double> const> points) {
   double largest = 0;
@@ -267,20 +279,11 @@ Array<double> representativeRows(Sampled const& s, std::span<double const> param
   return result;
 }
 
-/// Fills in a line at all fine parameters. Its curvature is found at every so many of them.
-void sampleLine(BodyTessellator::SurfaceTessData& line, Sampled const& s,
-                std::span<double const> params, double across, std::size_t curvatureStep,
-                bool withNormals) {
+/// Fills in how a line bends. Its curvature is found at every so many fine parameters.
+void sampleBends(BodyTessellator::SurfaceTessData& line, Sampled const& s,
+                 std::span<double const> params, double across, std::size_t curvatureStep,
+                 bool withNormals) {
   std::size_t const count = params.size();
-  s.evalLine(line.points, params, across);
-  line.distances.resize(count - 1);
-  line.length = line.longestStep = 0;
-  for (std::size_t i = 0; i + 1 < count; ++i) {
-    double const distance = (line.points[i + 1] - line.points[i]).length();
-    line.distances[i] = distance;
-    line.length += distance;
-    line.longestStep = std::max(line.longestStep, distance);
-  }
   line.curvatures.clear();
   line.curvatureStep = static_cast<int>(curvatureStep);
   for (std::size_t i = 0; i < count; i += curvatureStep) {
@@ -445,27 +448,14 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
     return getLengthParametrizationOfSimplePlane(data, config.maxLength());
   }
   Sampled const s(data);
-  std::span<double const> const across = s.knotsAcross();
-  data.rows.clear();
-  if (isExtruded(*data.surface)) {
-    // All lines are alike. Inside, none is taken for a collapsed side.
-    data.rows.push_back(0.5 * (across[0] + across[1]));
-  } else {
-    // The longest line can lie between two knots, as that around the outside of a ring does.
-    bool const withMiddles =
-        across.size() == 2 || config.maxLength() < TessellatorConfig::UNLIMITED;
-    data.rows.push_back(across.front());
-    for (std::size_t i = 1; i < across.size(); ++i) {
-      if (withMiddles) data.rows.push_back(0.5 * (across[i - 1] + across[i]));
-      data.rows.push_back(across[i]);
-    }
-  }
+  // The longest line can lie between two knots, as that around the outside of a ring does.
+  data.rows = linesAt(s, config.maxLength() < TessellatorConfig::UNLIMITED);
 
   double angleLimit = std::numeric_limits<double>::infinity();
   if (config.maxNormalAngle() < 179.9) {
     double const limit = config.maxNormalAngle() * std::numbers::pi / 180;
-    bool const isBent =
-        std::ranges::any_of(across, [&](double const line) { return turnsFar(s, line, limit); });
+    bool const isBent = std::ranges::any_of(
+        s.knotsAcross(), [&](double const line) { return turnsFar(s, line, limit); });
     if (isBent) angleLimit = limit;
   }
   Array<double> const chords = chordParameters(s, config.maxDist());
@@ -553,18 +543,29 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& cha
   }
 }
 
+void findLongLines(BodyTessellator::SurfaceArrayTessData& data) {
+  Sampled const s(data);
+  data.rows = representativeRows(s, data.params, linesAt(s, /*withMiddles*/ true), true);
+}
+
+void evaluateLines(BodyTessellator::SurfaceArrayTessData& data) {
+  Sampled const s(data);
+  data.tessData.resize(data.rows.size());
+  for (std::size_t r = 0; r < data.rows.size(); ++r) {
+    BodyTessellator::SurfaceTessData& line = data.tessData[r];
+    s.evalLine(line.points, data.params, data.rows[r]);
+    line.distances.resize(line.points.size() - 1);
+    for (std::size_t i = 0; i < line.distances.size(); ++i) {
+      line.distances[i] = (line.points[i + 1] - line.points[i]).length();
+    }
+  }
+}
+
 void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& chain,
                                              TessellatorConfig const& config) const {
   bool const withNormals = limitsNormals(config);
   for (SurfaceArrayTessData& data : chain) {
     Sampled const s(data);
-    Vec2<double> const domain = s.domain();
-    auto const nearestEnd = [&](double t) {
-      return t < 0.5 * (domain.x + domain.y) ? domain.x : domain.y;
-    };
-    data.params.front() = nearestEnd(data.params.front());
-    data.params.back() = nearestEnd(data.params.back());
-
     // Means of the curvature need few values, unless its changes are looked at.
     constexpr std::size_t CURVATURES_FOR_A_SPAN = 12;
     bool const looksForChanges =
@@ -574,9 +575,9 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ch
     if (looksForChanges) step = 1;
 
     data.rows = representativeRows(s, data.params, data.rows, !withNormals);
-    data.tessData.resize(data.rows.size());
+    evaluateLines(data);
     for (std::size_t r = 0; r < data.rows.size(); ++r) {
-      sampleLine(data.tessData[r], s, data.params, data.rows[r], step, withNormals);
+      sampleBends(data.tessData[r], s, data.params, data.rows[r], step, withNormals);
     }
   }
 }

@@ -22,15 +22,14 @@ struct BodyTessellator::SurfaceTessData {
   Array<Vec3<double>> normals;  // only while the angle between normals counts
   BitField validNormals;
   Array<double> distances;  // from each point to the next
-  double length = 0;        // of all distances
-  double longestStep = 0;   // the largest of them
   /// Along the sampling direction, at every so many points; below 0 where there is none.
   Array<double> curvatures;
   int curvatureStep = 1;
 
-  // For the selection of samples: the way from the first point to each, and the step that fits into
-  // what is left to walk.
+  // For the selection of samples: the way from the first point to each, what is left to walk, and
+  // the step that fits into it.
   Array<double> walked;
+  double length = 0;
   double targetStep = 0;
 };
 
@@ -100,6 +99,15 @@ struct FineDensity {
 /// With the inner bounds, they become parameters as well.
 void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds);
+
+/// Chooses the lines of a surface along which lengths are measured, by its fine parameters.
+void findLongLines(BodyTessellator::SurfaceArrayTessData& data);
+
+/// Points and distances of all lines of a surface at its fine parameters.
+void evaluateLines(BodyTessellator::SurfaceArrayTessData& data);
+
+/// At least one, also where an infinite length has left no number.
+inline int wholeSteps(double count) { return count > 1 ? static_cast<int>(count) : 1; }
 
 /// Fine steps for each unit of length.
 double fineStepsPerLength(TessellatorConfig const& config);

@@ -7,6 +7,18 @@
 namespace pxg::geometry {
 namespace {
 
+/// The longest way between neighbouring arc-length samples along u, on the lower side.
+double longestStepAlongU(Face::Surface const& surface) {
+  Array<double> const& samples = surface.arcLengthSamplesU();
+  Array<Vec3<double>> points(samples.size());
+  surface.evalPointsFixedV(points, samples, surface.domainRangeV().x);
+  double longest = 0;
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    longest = std::max(longest, (points[i] - points[i - 1]).length());
+  }
+  return longest;
+}
+
 TEST(BodyTessellator, ArcLengthSamplesReachFromEndToEndInStepsWithinTheLimit) {
   Body body = makeCylinder(20, 30);
   linkAll(body);
@@ -68,13 +80,23 @@ TEST(BodyTessellator, CoarseMeshesDontCoarsenTheArcLengthSamples) {
   config.setMaxDist(30);
   tessellate(body, config);
   Face::Surface const& surface = *body.face(0)->surface();
-  Array<double> const& samples = surface.arcLengthSamplesU();
-  Array<Vec3<double>> points(samples.size());
-  surface.evalPointsFixedV(points, samples, surface.domainRangeV().x);
-  for (std::size_t i = 1; i < points.size(); ++i) {
-    EXPECT_LE((points[i] - points[i - 1]).length(), 1.001 * config.maxLengthOfArcLengthSamples());
+  EXPECT_LE(longestStepAlongU(surface), 1.001 * config.maxLengthOfArcLengthSamples());
+  EXPECT_GT(surface.arcLengthSamplesU().size(), 100u);
+}
+
+TEST(BodyTessellator, ArcLengthSamplesKeepTheirLimitWhereParametersRunFast) {
+  // Half of the arch, which is a metre wide, lies in a thousandth of the domain.
+  Array<Vec3<double>> points;
+  for (double const y : {0, 10}) {
+    for (int i = 0; i <= 6; ++i) points.push_back({i * 1000.0 / 6, y, 5.0 * i * (6 - i)});
   }
-  EXPECT_GT(points.size(), 100u);
+  Body body;
+  Face::Surface const& surface =
+      *addFace(body, NURBSSurface(3, 1, points, {}, {0, 0.999, 1}, {4, 3, 4}, {0, 1}, {2, 2}, 0))
+           .surface();
+  ASSERT_TRUE(BodyTessellator::determineArcLengthParametrization(body, 1, nullptr));
+  EXPECT_LE(longestStepAlongU(surface), 1.001);
+  EXPECT_LT(surface.arcLengthSamplesU().size(), 1200u);
 }
 
 }  // namespace
