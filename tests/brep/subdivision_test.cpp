@@ -53,6 +53,20 @@ TEST(Subdivision, BricksAreCutUntilTheyMeetSideBySide) {
   EXPECT_FALSE(subdivide(wall));
 }
 
+TEST(Subdivision, SmallPiecesStayInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0, 1000.0}) {
+    double const side = 0.1 * millimetre;
+    Body wall;
+    wall.setNurbsPointEpsilon(1e-4 * millimetre);
+    addFace(wall, makeRectangle({}, {2 * side, 0, 0}, {0, side, 0}));
+    addFace(wall, makeRectangle({0, side, 0}, {side, 0, 0}, {0, side, 0}));
+    Body::FaceSet faces;
+    double const tolerance = 0.01 * millimetre;
+    EXPECT_TRUE(wall.subdivideUntrimmedFaces(tolerance, tolerance, faces, 0, 0, false, nullptr));
+    EXPECT_EQ(wall.numFaces(), 3) << millimetre;
+  }
+}
+
 TEST(Subdivision, RandomTilingsMeetSideBySide) {
   // Rectangles are halved somewhere, again and again, in a square of 100 by 100.
   std::mt19937 random(1);
