@@ -57,9 +57,9 @@ TEST(Subdivision, SmallPiecesStayInAnyUnit) {
   for (double const millimetre : {0.001, 1.0, 1000.0}) {
     double const side = 0.1 * millimetre;
     Body wall;
-    wall.setNurbsPointEpsilon(1e-4 * millimetre);
     addFace(wall, makeRectangle({}, {2 * side, 0, 0}, {0, side, 0}));
     addFace(wall, makeRectangle({0, side, 0}, {side, 0, 0}, {0, side, 0}));
+    wall.setNurbsPointEpsilon(1e-4 * millimetre);
     Body::FaceSet faces;
     double const tolerance = 0.01 * millimetre;
     EXPECT_TRUE(wall.subdivideUntrimmedFaces(tolerance, tolerance, faces, 0, 0, false, nullptr));
