@@ -30,6 +30,9 @@ struct CurveSamples {
 /// Empty when the segment has no curve or no surface.
 CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance);
 
+/// No chord is farther from its curve: how far the samples lie from lines that leave them out.
+double largestSagitta(std::span<Vec3<double> const> samples);
+
 /// A place on the polyline of a curve's samples.
 struct PlaceOnSamples {
   double parameter = 0;

@@ -117,6 +117,21 @@ TEST(Subdivision, RandomTilingsMeetSideBySide) {
   }
 }
 
+TEST(Subdivision, PartsBesideEachOtherAreCutAsIfAlone) {
+  // A wall is done after one pass; each step of a stair waits for the one below.
+  auto const addStair = [](Body& body) {
+    for (int i = 0; i < 4; ++i) {
+      addFace(body, makeRectangle({10.0 * i, 3.0 * i - 50, 0}, {10, 0, 0}, {0, 10, 0}));
+    }
+  };
+  Body wall = makeBrickWall(2, 2), stair, both = wall;
+  addStair(stair);
+  addStair(both);
+  for (Body* const body : {&wall, &stair, &both}) EXPECT_TRUE(subdivide(*body));
+  EXPECT_EQ(both.numFaces(), wall.numFaces() + stair.numFaces());
+  EXPECT_EQ(countFreeEdges(both), countFreeEdges(wall) + countFreeEdges(stair));
+}
+
 TEST(Subdivision, CutsGoAroundACurvedRing) {
   // Four rows of patches; one patch of the second row is cut in both directions.
   Body ring = makeRing(6, 4);
