@@ -46,7 +46,7 @@ void sampleEachSegment(benchmark::State& state) {
       [](Body& body) {
         SegmentList const segments(body);
         for (unsigned int i = 0; i < segments.size(); ++i) {
-          benchmark::DoNotOptimize(sampleSegment(*segments[i], samplingTolerance(0.1)).length);
+          benchmark::DoNotOptimize(sampleSegment(*segments[i], samplingTolerance(0.1, 1)).length);
         }
       });
 }

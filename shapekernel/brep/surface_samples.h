@@ -45,6 +45,6 @@ PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
 
 /// How densely edges are sampled to be compared within a tolerance: finer than it, down to 1e-6.
 /// The unit is the length of a millimetre.
-double samplingTolerance(double tolerance, double unit = 1);
+double samplingTolerance(double tolerance, double unit);
 
 }  // namespace pxg::geometry
