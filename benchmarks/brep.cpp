@@ -44,9 +44,10 @@ void sampleEachSegment(benchmark::State& state) {
   measureGrowth(
       state, [](Body&) {},
       [](Body& body) {
-        SegmentList const segments(body);
+        BodySegments const segments(body);
         for (unsigned int i = 0; i < segments.size(); ++i) {
-          benchmark::DoNotOptimize(sampleSegment(*segments[i], samplingTolerance(0.1)).length);
+          benchmark::DoNotOptimize(
+              sampleSegment(*segments.all[i], samplingTolerance(0.1, 1)).length);
         }
       });
 }
@@ -79,11 +80,11 @@ void findDuplicates(benchmark::State& state) {
 /// Gives each edge samples whose points it shares with its neighbour, as the tessellation does.
 void addSamples(Body& body) {
   constexpr int PER_SEGMENT = 100;
-  SegmentList const segments(body);
+  BodySegments const segments(body);
   for (unsigned int i = 0; i < segments.size(); ++i) {
-    auto& samples = segments[i]->sampleSlot(0);
+    auto& samples = segments.all[i]->sampleSlot(0);
     samples.clear();
-    Face::TrimLoopSegment const* const neighbor = segments[i]->neighbor();
+    Face::TrimLoopSegment const* const neighbor = segments.all[i]->neighbor();
     bool const isKnown = segments.find(neighbor) < i;
     for (int k = 0; k < PER_SEGMENT; ++k) {
       samples.emplace_back(k, Vec2<double>(), Vec3<double>(i, k, 0));

@@ -3,12 +3,17 @@
 #pragma once
 
 #include <set>
+#include <span>
+#include <type_traits>
+#include <vector>
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/brep/trim_loop.h"
 #include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
+
+class StageRunner;
 
 /// Calls visit(index) for the listed faces of a body, or for all when none is listed. Numbers that
 /// name no face are passed over.
@@ -56,24 +61,37 @@ inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
   return segments;
 }
 
-/// The trim segments of faces, numbered by face, loop and place in the loop: an order that is the
-/// same on every run. The loops may not change meanwhile.
-class SegmentList {
- public:
-  /// No faces stand for all.
-  explicit SegmentList(Body& body, std::set<unsigned int> const& faces = {});
+/// The trim segments of a body, numbered by face, loop and place in the loop: an order that is the
+/// same on every run. Those of a constant body are constant. The loops may not change meanwhile.
+template <typename BodyT>
+struct BodySegments {
+  using Segment = std::conditional_t<std::is_const_v<BodyT>, Face::TrimLoopSegment const,
+                                     Face::TrimLoopSegment>;
 
-  unsigned int size() const { return static_cast<unsigned int>(m_segments.size()); }
-  Face::TrimLoopSegment* operator[](unsigned int i) const { return m_segments[i]; }
-  /// The index of the segment's face in the body.
-  unsigned int face(unsigned int i) const { return m_faces[i]; }
-  /// The number of a segment, NO_ID when it isn't listed. Takes any address.
-  unsigned int find(Face::TrimLoopSegment const* segment) const;
+  std::vector<Segment*> all;
+  std::vector<unsigned int> firstOfFace;  // and the end
+  std::vector<unsigned int> faces;        // of each segment
+
+  /// No faces stand for all.
+  explicit BodySegments(BodyT& body, std::set<unsigned int> const& listed = {});
+  BodySegments(BodyT& body, StageRunner& stage);
+
+  std::size_t size() const { return all.size(); }
+  std::span<Segment* const> ofFace(std::size_t face) const {
+    return std::span(all).subspan(firstOfFace[face], firstOfFace[face + 1] - firstOfFace[face]);
+  }
+  /// The number of a segment, NO_ID when it isn't there. Takes any address.
+  unsigned int find(Face::TrimLoopSegment const* segment) const { return m_slots[slotOf(segment)]; }
 
  private:
-  std::vector<Face::TrimLoopSegment*> m_segments;
-  std::vector<unsigned int> m_faces;
-  std::vector<std::pair<Face::TrimLoopSegment const*, unsigned int>> m_byAddress;  // sorted
+  void number(BodyT& body, std::vector<unsigned int> const& listed, StageRunner& stage);
+  /// That of the segment, or an empty one.
+  std::size_t slotOf(Face::TrimLoopSegment const* segment) const;
+
+  std::vector<unsigned int> m_slots;  // a power of two, at most half of them taken
 };
+
+extern template struct BodySegments<Body>;
+extern template struct BodySegments<Body const>;
 
 }  // namespace pxg::geometry

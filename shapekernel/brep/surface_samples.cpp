@@ -64,6 +64,16 @@ CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double toleranc
   return samples;
 }
 
+double largestSagitta(std::span<Vec3<double> const> samples) {
+  double largest = 0;
+  for (std::size_t i = 2; i < samples.size(); ++i) {
+    double along;
+    largest =
+        std::max(largest, sqrDistToSegment(samples[i - 1], samples[i - 2], samples[i], along));
+  }
+  return std::sqrt(largest);
+}
+
 PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
                              std::span<double const> parameters, Vec3<double> const& target) {
   PlaceOnSamples nearest;

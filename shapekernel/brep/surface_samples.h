@@ -30,6 +30,9 @@ struct CurveSamples {
 /// Empty when the segment has no curve or no surface.
 CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance);
 
+/// No chord is farther from its curve: how far the samples lie from lines that leave them out.
+double largestSagitta(std::span<Vec3<double> const> samples);
+
 /// A place on the polyline of a curve's samples.
 struct PlaceOnSamples {
   double parameter = 0;
@@ -42,6 +45,6 @@ PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
 
 /// How densely edges are sampled to be compared within a tolerance: finer than it, down to 1e-6.
 /// The unit is the length of a millimetre.
-double samplingTolerance(double tolerance, double unit = 1);
+double samplingTolerance(double tolerance, double unit);
 
 }  // namespace pxg::geometry

@@ -359,19 +359,38 @@ class TarskIO::BodyConversion {
     unlinkLostFaces();
   }
 
-  /// Whether all sides of a face have neighbours, unless they are collapsed, and these wouldn't
-  /// meet without it: it is wider than the point tolerance.
-  bool fillsHole(Body::Face const& face) const {
+  /// Whether a side has no neighbour. Collapsed sides need none.
+  bool hasFreeSide(Body::Face const& face) const {
     double const minLength = m_converter.m_minSegmentLength;
-    bool isSurrounded = true;
+    bool isFound = false;
+    forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
+      if (isLinked(segment) || !isOnSurface(segment)) return;
+      isFound |= !(face.surface()->arcLength(segment, 0.5 * minLength) < minLength);
+    });
+    return isFound;
+  }
+
+  /// Whether all sides of a face have neighbours, and these wouldn't meet without it: it is wider
+  /// than the point tolerance.
+  bool fillsHole(Body::Face const& face) const {
+    if (hasFreeSide(face)) return false;
     double outline = 0;
     forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
       if (!isOnSurface(segment)) return;
-      double const length = face.surface()->arcLength(segment, 0.5 * minLength);
-      isSurrounded &= segment.neighbor() || length < minLength;
-      outline += length;
+      outline += face.surface()->arcLength(segment, 0.5 * m_converter.m_minSegmentLength);
     });
-    return isSurrounded && !face.isDegenerated(0.5 * outline * m_body.nurbsPointEpsilon());
+    return !face.isDegenerated(0.5 * outline * m_body.nurbsPointEpsilon());
+  }
+
+  /// Except at seams. What was linked to a face that is gone is free, too.
+  void unlinkFromEachOther(Body::FaceSet const& faces) {
+    for (unsigned int const f : faces) {
+      forEachSegment(*m_body.face(static_cast<int>(f)), [&](Face::TrimLoopSegment& segment) {
+        if (!isLinked(segment)) return;
+        unsigned int const other = m_body.faceIdx(segment.neighbor()->face());
+        if (other == NO_ID || (other != f && faces.contains(other))) segment.setNeighbor(nullptr);
+      });
+    }
   }
 
   /// They would be taken for neighbours.
@@ -379,47 +398,45 @@ class TarskIO::BodyConversion {
     // What the host doesn't take for one edge isn't one face either.
     double const tolerance = std::clamp(m_converter.m_neighborTolerance, m_body.nurbsPointEpsilon(),
                                         lengths::SAME_FACE * m_unit);
-    std::vector<unsigned int> groupOf(m_body.numFaces(), NO_ID);
-    std::vector<bool> isCut(m_body.numFaces());
-    unsigned int numGroups = 0;
+    std::vector<bool> isCut(m_body.numFaces()), isWall(m_body.numFaces());
     for (Body::FaceSet const& group :
          m_body.duplicateFaces(tolerance, true, m_converter.m_progressReporter)) {
+      unlinkFromEachOther(group);
+      bool const areWalls = !hasFreeSide(*m_body.face(static_cast<int>(*group.begin())));
       for (unsigned int const f : group) {
-        groupOf[f] = numGroups;
         isCut[f] = f != *group.begin();
+        isWall[f] = areWalls;
       }
-      ++numGroups;
     }
+    std::vector<CutLink> held;
     for (unsigned int f = 0; f < isCut.size(); ++f) {
       if (!isCut[f]) continue;
       m_duplicateIndices.push_back(f);
+      std::vector<CutLink>& links = isWall[f] && !has(REMOVE_DUPLICATES) ? held : m_cutLinks;
       forEachSegment(*m_body.face(static_cast<int>(f)), [&](Face::TrimLoopSegment& segment) {
-        if (!isLinked(segment)) return;
-        unsigned int const other = m_body.faceIdx(segment.neighbor()->face());
-        if (other == f) return;  // a seam
-        if (other == NO_ID || groupOf[other] == groupOf[f]) {
-          segment.setNeighbor(nullptr);
-        } else if (!isCut[other]) {
-          m_cutLinks.push_back({&segment, segment.neighbor()});
-        }
+        if (!isLinked(segment) || isCut[m_body.faceIdx(segment.neighbor()->face())]) return;
+        links.push_back({&segment, segment.neighbor(), segment.hasNeighborSameOrientation()});
       });
     }
     if (m_duplicateIndices.empty()) return;
     Array<unsigned int> newIndices;
     m_body.cutFaces(m_duplicates, newIndices, m_duplicateIndices, true);
+    // A wall that touches another solid is a duplicate, too, but needs none of its neighbours. So
+    // these don't look for others meanwhile: around an edge of several solids they would take each
+    // other.
+    for (CutLink const& link : held) link.restore();
   }
 
-  /// Copies of a solid are linked with each other. A wall that touches another solid is a
-  /// duplicate, too: the faces around it still wait for it.
+  /// Copies of a solid are linked with each other. The faces around the others may have found no
+  /// better neighbour.
   void restoreDuplicates() {
     m_body.restoreBody(m_duplicates, m_duplicateIndices);
-    for (auto const& [segment, neighbor] : m_cutLinks) {
-      if (isLinked(*segment) || isLinked(*neighbor) || !isOnSurface(*segment) ||
-          !isOnSurface(*neighbor) || m_body.faceIdx(neighbor->face()) == NO_ID) {
-        continue;
+    for (CutLink const& link : m_cutLinks) {
+      if (!isLinked(*link.segment) && !isLinked(*link.neighbor) && isOnSurface(*link.segment) &&
+          isOnSurface(*link.neighbor) && m_body.faceIdx(link.neighbor->face()) != NO_ID &&
+          compare(*link.segment, *link.neighbor) != 0) {
+        link.restore();
       }
-      int const adjacency = compare(*segment, *neighbor);
-      if (adjacency != 0) segment->setNeighbor(neighbor.get(), adjacency == 1);
     }
   }
 
@@ -465,6 +482,14 @@ class TarskIO::BodyConversion {
     return m_steps.reach(1);
   }
 
+  /// Between a segment of a duplicate and one of a face that stays.
+  struct CutLink {
+    SmartPtr<Face::TrimLoopSegment> segment, neighbor;
+    bool hasSameOrientation;
+
+    void restore() const { segment->setNeighbor(neighbor.get(), hasSameOrientation); }
+  };
+
   TarskIO& m_converter;
   Body& m_body;
   std::map<VRNFace*, unsigned int> const& m_shellIds;
@@ -481,8 +506,7 @@ class TarskIO::BodyConversion {
 
   Body m_duplicates;
   Array<unsigned int> m_duplicateIndices;
-  std::vector<std::pair<SmartPtr<Face::TrimLoopSegment>, SmartPtr<Face::TrimLoopSegment>>>
-      m_cutLinks;  // of the duplicates
+  std::vector<CutLink> m_cutLinks;
 };
 
 bool TarskIO::convertToBody(VRNFaceList const* faces,

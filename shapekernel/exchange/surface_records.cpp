@@ -34,8 +34,9 @@ unsigned int surfaceFlags(Surface const& surface, SurfaceNumbers const& numbers)
   if (surface.isRational()) flags |= CURVE_RATIONAL;
   if (surface.isPeriodicU()) flags |= PERIODIC[0];
   if (surface.isPeriodicV()) flags |= PERIODIC[1];
-  if (surface.isClosedU(lengths::CLOSED_SURFACE)) flags |= CLOSED_U;
-  if (surface.isClosedV(lengths::CLOSED_SURFACE)) flags |= CLOSED_V;
+  double const closed = lengths::CLOSED_SURFACE * unitOf(surface);
+  if (surface.isClosedU(closed)) flags |= CLOSED_U;
+  if (surface.isClosedV(closed)) flags |= CLOSED_V;
   for (unsigned int side = 0; side < side::COUNT; ++side) {
     if (numberOf(surface.neighbor(side), numbers) != NO_ID) flags |= HAS_NEIGHBORS;
   }

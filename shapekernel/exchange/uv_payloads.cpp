@@ -5,6 +5,7 @@
 // point. Each place becomes a point.
 
 #include "shapekernel/brep/body_face.h"
+#include "shapekernel/curves/unit.h"
 #include "shapekernel/exchange/body_chunk.h"
 #include "shapekernel/exchange/payload_reader.h"
 #include "shapekernel/foundation/no_id.h"
@@ -21,7 +22,7 @@ constexpr std::uint32_t BODY_UVS_VERSION = 1;
 constexpr std::uint32_t REFERENCE_UVS_VERSION = 4;
 constexpr std::uint32_t NEWEST_REFERENCE_UVS_READ = 5;
 constexpr unsigned int NUM_TEX_COORD_SETS = 8;
-/// Of a squared distance: points so near are taken to lie on the surface.
+/// Of a squared distance in millimetres: points so near are taken to lie on the surface.
 constexpr float ON_SURFACE = 1.0000001e-6f;
 
 struct MeshHeader {
@@ -142,10 +143,11 @@ void MeshWriter::writeOffsets(PayloadWriter& out, NURBSSurface const& surface,
     }
   }
   Array<Vec3<float>> offsets(set.coords.size());
-  evaluate(surface, set.coords, [&](std::size_t i, Vec3<float> const& onSurface) {
-    Vec3<float> offset = onSurface;
+  auto const onSurface = static_cast<float>(ON_SURFACE * unitOf(surface) * unitOf(surface));
+  evaluate(surface, set.coords, [&](std::size_t i, Vec3<float> const& image) {
+    Vec3<float> offset = image;
     if (pointOf[i] != NO_ID) offset -= m_mesh.point(pointOf[i]);
-    if (!(offset.squaredLength() < ON_SURFACE)) offsets[i] = offset;
+    if (!(offset.squaredLength() < onSurface)) offsets[i] = offset;
   });
   for (int c = 0; c < 3; ++c) {
     out.run<float>(offsets.size(), [&](std::size_t i) { return offsets[i][c]; });

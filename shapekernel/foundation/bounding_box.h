@@ -34,6 +34,14 @@ struct BoundingBox {
     return true;
   }
 
+  /// Whether the two have a point in common.
+  constexpr bool meets(BoundingBox const& box) const {
+    for (int i = 0; i < V::DIMENSION; ++i) {
+      if (min[i] > box.max[i] || box.min[i] > max[i]) return false;
+    }
+    return true;
+  }
+
   /// To the nearest point of the box, 0 inside.
   Scalar squaredDistance(V const& point) const {
     // Without a branch: nobody can tell on which side of a box a point lies.

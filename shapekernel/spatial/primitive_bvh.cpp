@@ -83,14 +83,6 @@ bool meets(BoundingSphere<V> const& sphere, BoundingBox<V> const& box) {
   return sphere.radius * sphere.radius >= sqrDist - std::numeric_limits<T>::epsilon();
 }
 
-template <typename V>
-bool overlap(BoundingBox<V> const& a, BoundingBox<V> const& b) {
-  for (int k = 0; k < V::DIMENSION; ++k) {
-    if (a.min[k] > b.max[k] || b.min[k] > a.max[k]) return false;
-  }
-  return true;
-}
-
 /// Visits the leaves below a node from right to left, in nodes whose boxes pass the test. Without
 /// recursion: owners that edit the nodes can make a tree as deep as it has leaves.
 template <typename Nodes, typename Test, typename Visit>
@@ -314,7 +306,7 @@ template <typename T>
 void IndexedPrimitiveBVH<T>::getNodeRec(unsigned int& nodeOut, unsigned int primitive,
                                         unsigned int node, BoundingBox<T> const& box) const {
   visitLeaves(
-      nodes, node, [&](BoundingBox<T> const& other) { return overlap(other, box); },
+      nodes, node, [&](BoundingBox<T> const& other) { return other.meets(box); },
       [&](unsigned int leaf) {
         if (nodes[leaf].left == primitive) nodeOut = leaf;
       });

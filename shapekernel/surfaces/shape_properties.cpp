@@ -5,6 +5,7 @@
 #include <limits>
 #include <numbers>
 
+#include "shapekernel/curves/unit.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 #include "shapekernel/surfaces/surface_caches.h"
@@ -209,7 +210,7 @@ void NURBSSurface::computePlanarFlags() const {
     Vec const u = edge(0, 0, 1, 0), v = edge(0, 0, 0, 1);
     Vec const normal = u.cross(v).normalized(EPSILON), diagonal = point(1, 1) - point(0, 0);
     // Less for small rectangles: those in metres would bend by a millimetre.
-    double const accuracy = 0.001 * std::min(1.0, diagonal.length());
+    double const accuracy = 0.001 * std::min({1.0, unitOf(*this), diagonal.length()});
     if (std::abs(u.dot(v)) <= EPSILON && !(normal == Vec()) &&
         std::abs(diagonal.dot(normal)) < accuracy) {
       known().planarity = Planarity::SIMPLE_PLANE;

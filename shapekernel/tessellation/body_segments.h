@@ -1,38 +1,16 @@
-// The trim segments of a body, numbered face by face, and which two of them share their samples.
+// Which two trim segments of a body share their samples, and the edges of the mesh along them.
 
 #pragma once
 
-#include <span>
 #include <vector>
 
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 
 namespace pxg::geometry {
 
-struct BodySegments {
-  using Segment = Face::TrimLoopSegment;
-
-  std::vector<Segment const*> all;
-  std::vector<unsigned int> firstOfFace;  // and the end
-  std::vector<unsigned int> faces;        // of each segment
-
-  BodySegments(Body const& body, StageRunner& stage);
-  std::size_t size() const { return all.size(); }
-  std::span<Segment const* const> ofFace(std::size_t face) const {
-    return std::span(all).subspan(firstOfFace[face], firstOfFace[face + 1] - firstOfFace[face]);
-  }
-  /// The number of a segment, NO_ID when it isn't there. Takes any address.
-  unsigned int find(Segment const* segment) const { return m_slots[slotOf(segment)]; }
-
- private:
-  /// That of the segment, or an empty one.
-  std::size_t slotOf(Segment const* segment) const;
-
-  std::vector<unsigned int> m_slots;  // a power of two, at most half of them taken
-};
-
 struct BodyTessellator::SegmentPairs {
-  BodySegments segments;
+  BodySegments<Body const> segments;
   std::vector<unsigned int> partners;  // NO_ID for those without one
 
   std::size_t size() const { return partners.size(); }
@@ -43,7 +21,7 @@ struct BodyTessellator::SegmentPairs {
 
 /// The edges of the global mesh that run along each segment.
 struct BodyTessellator::SegmentEdges {
-  BodySegments segments;
+  BodySegments<Body const> segments;
   std::vector<std::vector<unsigned int>> edges;
 };
 

@@ -19,8 +19,8 @@ class SeamPoints {
   SeamPoints(Body const& body, float mergeDistance, StageRunner& stage);
 
   std::span<Vec3<float> const> places() const { return m_places; }
-  BodySegments const& segments() const { return m_segments; }
-  BodySegments takeSegments() { return std::move(m_segments); }
+  BodySegments<Body const> const& segments() const { return m_segments; }
+  BodySegments<Body const> takeSegments() { return std::move(m_segments); }
   /// The place of each sample of a segment.
   std::span<unsigned int const> placesOf(std::size_t segment) const {
     std::size_t const first = m_firstSamples[segment];
@@ -47,7 +47,7 @@ class SeamPoints {
  private:
   static constexpr unsigned int PLACES_IN_A_RUN = 32;
 
-  BodySegments m_segments;
+  BodySegments<Body const> m_segments;
   std::vector<std::size_t> m_firstSamples;  // of each segment, and the end
   UnsetArray<unsigned int> m_samples;       // the place of each sample
   std::vector<Vec3<float>> m_places;

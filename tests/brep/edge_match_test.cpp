@@ -85,6 +85,18 @@ TEST_F(EdgeMatch, MeasuresHowFarTheEdgesAreApart) {
   EXPECT_EQ(deviation, -1);
 }
 
+TEST_F(EdgeMatch, MeasuresShortEdgesAlikeInAnyUnit) {
+  double const scale = 1.0 / 1024;  // a power of two rounds nothing
+  double deviations[2];
+  for (double const unit : {1.0, scale}) {
+    plane.surface()->copy(NURBSSurface::createPlane({}, {unit, 0, 0}, {0, unit, 0}, 0, 10, 0, 10));
+    plane.surface()->setNurbsPointEpsilon(1e-4 * unit);
+    EXPECT_EQ(compare(circle(0.001), circle(0.0011), 0.01 * unit), SAME_DIRECTION);
+    deviations[unit == scale] = deviation / (unit * unit);
+  }
+  EXPECT_EQ(deviations[0], deviations[1]);
+}
+
 TEST_F(EdgeMatch, ComparesCurvesOfDifferentSurfaces) {
   Body const body = makeCylinder(5, 10);
   Face::TrimLoop const& wall = *body.face(0)->trimmingLoop(0);

@@ -97,6 +97,21 @@ TEST(PatchNeighbors, TheClosestSideWinsUnlessThereIsALink) {
   }
 }
 
+TEST(PatchNeighbors, TheClosestSideWinsInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0, 1000.0}) {
+    Body body;
+    Vec3<double> const x(10 * millimetre, 0, 0), y(0, 10 * millimetre, 0);
+    for (Vec3<double> const& corner :
+         {Vec3<double>(), x + Vec3<double>(0, 0, 5e-5 * millimetre), x}) {
+      addFace(body, makeRectangle(corner, x, y));
+    }
+    body.setNurbsPointEpsilon(1e-4 * millimetre);
+    body.determineSurfaceNeighbors(0.01 * millimetre, {});
+    EXPECT_EQ(body.face(0)->surface()->neighbor(side::RIGHT), body.face(2)->surface())
+        << millimetre;
+  }
+}
+
 // Four sides meet in each edge between the boxes. Only rounding tells how far they are apart.
 TEST(PatchNeighbors, NoSideOfTouchingSolidsIsLeftOver) {
   Body body;

@@ -57,6 +57,19 @@ TEST(SideMerging, PiecesBecomeSidesOnBothFacesAndAreParted) {
   EXPECT_TRUE(body.isClosed());
 }
 
+TEST(SideMerging, PiecesBesideASideStayInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0}) {
+    Body body;
+    Body::Face& face = *body.createFace(0);
+    face.surface()->copy(
+        NURBSSurface::createPlane({}, {millimetre, 0, 0}, {0, millimetre, 0}, 0, 1, 0, 1));
+    double const beside = 3e-6;
+    addLoop(face, {{0, beside}, {0.5, beside}, {1, beside}, {1, 1}, {0, 1}});
+    body.setNurbsPointEpsilon(1e-4 * millimetre);
+    EXPECT_FALSE(body.mergeSegmentsOnDomainBoundaries({})) << millimetre;
+  }
+}
+
 TEST(SideMerging, OnlyWhatLiesOnTheSameSideIsJoined) {
   struct Case {
     Points before, after;

@@ -53,6 +53,20 @@ TEST(Subdivision, BricksAreCutUntilTheyMeetSideBySide) {
   EXPECT_FALSE(subdivide(wall));
 }
 
+TEST(Subdivision, SmallPiecesStayInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0, 1000.0}) {
+    double const side = 0.1 * millimetre;
+    Body wall;
+    addFace(wall, makeRectangle({}, {2 * side, 0, 0}, {0, side, 0}));
+    addFace(wall, makeRectangle({0, side, 0}, {side, 0, 0}, {0, side, 0}));
+    wall.setNurbsPointEpsilon(1e-4 * millimetre);
+    Body::FaceSet faces;
+    double const tolerance = 0.01 * millimetre;
+    EXPECT_TRUE(wall.subdivideUntrimmedFaces(tolerance, tolerance, faces, 0, 0, false, nullptr));
+    EXPECT_EQ(wall.numFaces(), 3) << millimetre;
+  }
+}
+
 TEST(Subdivision, RandomTilingsMeetSideBySide) {
   // Rectangles are halved somewhere, again and again, in a square of 100 by 100.
   std::mt19937 random(1);
@@ -101,6 +115,21 @@ TEST(Subdivision, RandomTilingsMeetSideBySide) {
       });
     }
   }
+}
+
+TEST(Subdivision, PartsBesideEachOtherAreCutAsIfAlone) {
+  // A wall is done after one pass; each step of a stair waits for the one below.
+  auto const addStair = [](Body& body) {
+    for (int i = 0; i < 4; ++i) {
+      addFace(body, makeRectangle({10.0 * i, 3.0 * i - 50, 0}, {10, 0, 0}, {0, 10, 0}));
+    }
+  };
+  Body wall = makeBrickWall(2, 2), stair, both = wall;
+  addStair(stair);
+  addStair(both);
+  for (Body* const body : {&wall, &stair, &both}) EXPECT_TRUE(subdivide(*body));
+  EXPECT_EQ(both.numFaces(), wall.numFaces() + stair.numFaces());
+  EXPECT_EQ(countFreeEdges(both), countFreeEdges(wall) + countFreeEdges(stair));
 }
 
 TEST(Subdivision, CutsGoAroundACurvedRing) {

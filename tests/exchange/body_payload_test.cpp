@@ -100,6 +100,19 @@ TEST(BodyPayload, KeepsWhatIsKnownOfFacesAndSegments) {
   EXPECT_EQ(first.surface()->neighbor(side::RIGHT), second.surface());
 }
 
+TEST(BodyPayload, LeavesASlitSleeveOpenInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0}) {
+    Body body;
+    NURBSSurface sleeve = makeCylinderWall(10 * millimetre, 20 * millimetre);
+    Vec2<double> const turn = sleeve.domainRangeU();
+    sleeve.trimRangeU(turn.x, turn.y - 0.005);
+    addFace(body, sleeve);
+    body.setNurbsPointEpsilon(1e-4 * millimetre);
+    encoded(body);
+    EXPECT_FALSE(body.face(0)->surface()->isClosedU(1e-4 * millimetre)) << millimetre;
+  }
+}
+
 TEST(BodyPayload, StoresASharedSurfaceOnce) {
   Body body = makeBox();
   body.face(3)->setSurface(body.face(1)->surface());

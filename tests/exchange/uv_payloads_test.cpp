@@ -92,6 +92,21 @@ TEST(ReferenceUvs, BringTheMeshOfAFaceBack) {
   }
 }
 
+TEST(ReferenceUvs, KeepPointsBesideTheSurfaceInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0}) {
+    Body body;
+    addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
+    body.setNurbsPointEpsilon(1e-4 * millimetre);
+    RawMesh source = makeMesh(*body.face(0));
+    Vec3<float> const beside(0, 0, static_cast<float>(0.05 * millimetre));
+    source.setPoint(0, beside);
+    BodyChunk::encodeReferenceUVs(*body.face(0), source, 3);
+    RawMesh mesh;
+    ASSERT_TRUE(BodyChunk::decodeReferenceUVs(mesh, *body.face(0)));
+    EXPECT_EQ(mesh.point(0), beside) << millimetre;
+  }
+}
+
 TEST(ReferenceUvs, OfAMeshWithoutThemAreAHeader) {
   Body body = makeBox();
   BodyChunk::encodeReferenceUVs(*body.face(0), makeMesh(*body.face(0)), 2);

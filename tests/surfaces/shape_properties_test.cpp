@@ -73,6 +73,15 @@ TEST(SurfaceShape, CornersAreFoundAtInnerKnots) {
   EXPECT_TRUE(makeBall(1).g1DiscontinuitiesV().empty());
 }
 
+TEST(SurfaceShape, ALiftedCornerBendsARectangleInAnyUnit) {
+  for (double const millimetre : {0.001, 1.0}) {
+    Vec const x(100 * millimetre, 0, 0), y(0, 100 * millimetre, 0), lift(0, 0, 0.05 * millimetre);
+    NURBSSurface const surface = makePatch({}, x, y, x + y + lift);
+    surface.setNurbsPointEpsilon(1e-4 * millimetre);
+    EXPECT_FALSE(surface.isPlanar()) << millimetre;
+  }
+}
+
 TEST(SurfaceShape, PlanesAreToldFromBentSurfaces) {
   struct {
     NURBSSurface surface;

@@ -87,24 +87,22 @@ FaceCopies::FaceCopies(Body& body, Body::FaceSet const& faces) : m_body(body) {
 }
 
 bool FaceCopies::linkLikeOriginals() const {
-  SegmentList const segments(m_body);
-  std::vector<unsigned int> firstOf(m_body.numFaces());  // segment of each face
-  for (unsigned int i = segments.size(); i-- > 0;) firstOf[segments.face(i)] = i;
-
+  BodySegments const segments(m_body);
   bool changed = false;
   for (unsigned int i = 0; i < segments.size(); ++i) {
-    if (m_copiesOf[segments.face(i)] == NO_ID) continue;
-    unsigned int const j = segments.find(segments[i]->neighbor());
-    if (j == NO_ID || m_copiesOf[segments.face(j)] == NO_ID) continue;
-    FacePair const originals{segments.face(i), segments.face(j)};
+    if (m_copiesOf[segments.faces[i]] == NO_ID) continue;
+    unsigned int const j = segments.find(segments.all[i]->neighbor());
+    if (j == NO_ID || m_copiesOf[segments.faces[j]] == NO_ID) continue;
+    FacePair const originals{segments.faces[i], segments.faces[j]};
     for (auto const [f, g] :
          pairUp(m_copies[m_copiesOf[originals.a]], m_copies[m_copiesOf[originals.b]], originals)) {
       auto const copyOf = [&](unsigned int segment, unsigned int face) {
-        return segments[firstOf[face] + segment - firstOf[segments.face(segment)]];
+        return segments.all[segments.firstOfFace[face] + segment -
+                            segments.firstOfFace[segments.faces[segment]]];
       };
       Face::TrimLoopSegment &a = *copyOf(i, f), &b = *copyOf(j, g);
       if (isLinked(a) || isLinked(b)) continue;
-      a.setNeighbor(&b, segments[i]->hasNeighborSameOrientation());
+      a.setNeighbor(&b, segments.all[i]->hasNeighborSameOrientation());
       changed = true;
     }
   }

@@ -4,12 +4,12 @@
 
 namespace pxg::geometry {
 
-PassingSegments::PassingSegments(SegmentList const& segments, double tolerance)
+PassingSegments::PassingSegments(BodySegments<Body> const& segments, double tolerance)
     : m_segments(segments), m_tolerance(tolerance), m_samples(segments.size()) {
   std::vector<IndexedPrimitiveBVH<Vec3<double>>::BuildPrimitive> boxes;
   for (unsigned int i = 0; i < segments.size(); ++i) {
-    if (isLinked(*segments[i])) continue;
-    m_samples[i] = sampleSegment(*segments[i], tolerance);
+    if (isLinked(*segments.all[i])) continue;
+    m_samples[i] = sampleSegment(*segments.all[i], tolerance);
     BoundingBox<Vec3<double>> box;
     for (Vec3<double> const& p : m_samples[i].points) box.extend(p);
     if (!box.isEmpty()) boxes.push_back({box, i});
@@ -18,7 +18,7 @@ PassingSegments::PassingSegments(SegmentList const& segments, double tolerance)
 }
 
 bool PassingSegments::isPassed(unsigned int segment, unsigned int partner, double distance) const {
-  Face::TrimLoopSegment const& passed = *m_segments[segment];
+  Face::TrimLoopSegment const& passed = *m_segments.all[segment];
   Vec2<double> const range = passed.domainRange();
   Vec2<double> uv;
   Vec3<double> middle;
@@ -28,8 +28,8 @@ bool PassingSegments::isPassed(unsigned int segment, unsigned int partner, doubl
   bool isFound = false;
   double const reach = distance + m_tolerance, accuracy = 0.1 * distance;
   m_boxes.visitNearest(middle, reach * reach, [&](unsigned int i, unsigned int, double& bound) {
-    Face::TrimLoopSegment const& other = *m_segments[i];
-    if (isFound || i == partner || m_segments.face(i) == m_segments.face(segment) ||
+    Face::TrimLoopSegment const& other = *m_segments.all[i];
+    if (isFound || i == partner || m_segments.faces[i] == m_segments.faces[segment] ||
         isLinked(other)) {
       return;
     }

@@ -11,14 +11,14 @@ namespace pxg::geometry {
 class PassingSegments {
  public:
   /// The tolerance says how densely they are sampled. The list may not change meanwhile.
-  PassingSegments(SegmentList const& segments, double tolerance);
+  PassingSegments(BodySegments<Body> const& segments, double tolerance);
 
   /// Whether one of another face, still without neighbour and not the partner, comes within a
   /// distance of the middle of a segment.
   bool isPassed(unsigned int segment, unsigned int partner, double distance) const;
 
  private:
-  SegmentList const& m_segments;
+  BodySegments<Body> const& m_segments;
   double m_tolerance;
   std::vector<CurveSamples> m_samples;
   IndexedPrimitiveBVH<Vec3<double>> m_boxes;

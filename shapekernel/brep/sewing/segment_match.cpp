@@ -33,6 +33,14 @@ struct PlaneCurve {
   double arcLength = 0;
 };
 
+double samplingTolerance(SurfaceCurve const& c, double tolerance) {
+  return geometry::samplingTolerance(tolerance, unitOf(*c.surface));
+}
+/// Domains have no unit.
+double samplingTolerance(PlaneCurve const&, double tolerance) {
+  return geometry::samplingTolerance(tolerance, 1);
+}
+
 Vec3<double> pointAt(SurfaceCurve const& c, double t) {
   Vec2<double> uv;
   Vec3<double> point;
@@ -79,12 +87,12 @@ void sample(Array<double>& parameters, SurfaceCurve& c, double tolerance) {
     c.arcLength = (c.samplePoints.back() - c.samplePoints.front()).length();
     return;
   }
-  c.arcLength = c.surface->arcLength(parameters, c.samplePoints, *c.curve,
-                                     samplingTolerance(tolerance, unitOf(*c.surface)));
+  c.arcLength =
+      c.surface->arcLength(parameters, c.samplePoints, *c.curve, samplingTolerance(c, tolerance));
   c.sampleParameters = parameters;
 }
 void sample(Array<double>& parameters, PlaneCurve& c, double tolerance) {
-  c.arcLength = c.curve->arcLength(parameters, c.samplePoints, samplingTolerance(tolerance));
+  c.arcLength = c.curve->arcLength(parameters, c.samplePoints, samplingTolerance(c, tolerance));
 }
 
 Vec3<double> closestPoint(SurfaceCurve const& c, Vec3<double> const& target, double tolerance,
@@ -93,9 +101,8 @@ Vec3<double> closestPoint(SurfaceCurve const& c, Vec3<double> const& target, dou
   if (isSampled) t = findOnSamples(c.samplePoints, c.sampleParameters, target).parameter;
   Vec2<double> uv;
   Vec3<double> point;
-  double const unit = unitOf(*c.surface);
-  c.surface->findParameter(t, uv, point, target, *c.curve, samplingTolerance(tolerance, unit),
-                           lengths::EDGE_SEARCH * unit, isSampled);
+  c.surface->findParameter(t, uv, point, target, *c.curve, samplingTolerance(c, tolerance),
+                           lengths::EDGE_SEARCH * unitOf(*c.surface), isSampled);
   return point;
 }
 Vec2<double> closestPoint(PlaneCurve const& c, Vec2<double> const& target, double, double& t) {
@@ -120,7 +127,7 @@ double bearableTolerance(Curve const& a, Curve const& b, double tolerance) {
 
 template <typename Curve>
 void sampleAgain(Array<double>& parameters, Curve& a, Curve& b, double before, double tolerance) {
-  if (samplingTolerance(before) == samplingTolerance(tolerance)) return;
+  if (samplingTolerance(a, before) == samplingTolerance(a, tolerance)) return;
   sample(parameters, a, tolerance);
   sample(parameters, b, tolerance);
 }

@@ -118,8 +118,8 @@ class NeighborSearch {
     auto const samplesOf = [&](unsigned int i) -> Face::CheckAdjacencyData& {
       if (!samples[i]) {
         samples[i] = std::make_unique<Face::CheckAdjacencyData>();
-        Face::prepareCheckAdjacencyData(parameters, *samples[i], m_segments[i],
-                                        m_segments[i]->surface(), m_adjacencyTolerance);
+        Face::prepareCheckAdjacencyData(parameters, *samples[i], m_segments.all[i],
+                                        m_segments.all[i]->surface(), m_adjacencyTolerance);
       }
       return *samples[i];
     };
@@ -128,9 +128,9 @@ class NeighborSearch {
       double deviation = 0;
       int const adjacency = Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
                                                  m_adjacencyTolerance, deviation, 5);
-      bool const isOnOneFace = m_segments.face(pair.a) == m_segments.face(pair.b);
+      bool const isOnOneFace = m_segments.faces[pair.a] == m_segments.faces[pair.b];
       if (adjacency != 0 &&
-          !(isOnOneFace && coincideInDomain(*m_segments[pair.a], *m_segments[pair.b],
+          !(isOnOneFace && coincideInDomain(*m_segments.all[pair.a], *m_segments.all[pair.b],
                                             lengths::COINCIDENT_EDGES * m_unit))) {
         if (std::sqrt(deviation) <= ROUNDING * m_unit) deviation = 0;
         // Opposite edges of a strip may be close, but no closer than the strip is wide.
@@ -150,11 +150,11 @@ class NeighborSearch {
   }
 
   bool areFree(NumberedPair const& pair) const {
-    return !isLinked(*m_segments[pair.a]) && !isLinked(*m_segments[pair.b]);
+    return !isLinked(*m_segments.all[pair.a]) && !isLinked(*m_segments.all[pair.b]);
   }
 
   void link(Match const& match) const {
-    Segment &a = *m_segments[match.a], &b = *m_segments[match.b];
+    Segment &a = *m_segments.all[match.a], &b = *m_segments.all[match.b];
     a.setNeighbor(&b, match.adjacency == 1);
     a.clearSamples();
     b.clearSamples();
@@ -240,8 +240,8 @@ class NeighborSearch {
     std::vector<LoopLinks> loops;
     std::vector<unsigned int> loopOf(m_segments.size());
     for (unsigned int i = 0; i < m_segments.size(); ++i) {
-      Segment const& segment = *m_segments[i];
-      if (i == 0 || segment.trimmingLoop() != m_segments[i - 1]->trimmingLoop()) {
+      Segment const& segment = *m_segments.all[i];
+      if (i == 0 || segment.trimmingLoop() != m_segments.all[i - 1]->trimmingLoop()) {
         loops.emplace_back();
       }
       loopOf[i] = static_cast<unsigned int>(loops.size()) - 1;
@@ -283,7 +283,7 @@ class NeighborSearch {
              distance > 2 * least + lengths::SAME_EDGE * m_unit;
     });
 
-    std::erase_if(crowded, [&](unsigned int i) { return isLinked(*m_segments[i]); });
+    std::erase_if(crowded, [&](unsigned int i) { return isLinked(*m_segments.all[i]); });
     std::ranges::stable_sort(crowded, {}, [&](unsigned int i) { return solidOf[i]; });
     std::vector<NumberedPair> pairs;
     for (auto first = crowded.begin(); first != crowded.end();) {
@@ -305,18 +305,17 @@ class NeighborSearch {
 
   /// Of each segment, a number that the faces have in common which links connect with its own.
   std::vector<unsigned int> connectedFaces() const {
-    std::vector<unsigned int> faces(m_segments.size());
-    for (unsigned int i = 0; i < m_segments.size(); ++i) faces[i] = m_segments.face(i);
+    std::vector<unsigned int> faces = m_segments.faces;
     DisjointSets sets(faces.empty() ? 0 : faces.back() + 1);
     for (unsigned int i = 0; i < m_segments.size(); ++i) {
-      unsigned int const other = m_segments.find(m_segments[i]->neighbor());
+      unsigned int const other = m_segments.find(m_segments.all[i]->neighbor());
       if (other != NO_ID) sets.join(faces[i], faces[other]);
     }
     for (unsigned int& face : faces) face = sets.find(face);
     return faces;
   }
 
-  SegmentList m_segments;
+  BodySegments<Body> m_segments;
   double m_unit;
   double m_adjacencyTolerance;
   double m_endTolerance;

@@ -21,12 +21,13 @@ struct Free {
 
 }  // namespace
 
-ClosePairs findSegmentPairs(SegmentList const& segments, std::vector<unsigned int> const& among,
-                            double endTolerance, double crowdWidth) {
+ClosePairs findSegmentPairs(BodySegments<Body> const& segments,
+                            std::vector<unsigned int> const& among, double endTolerance,
+                            double crowdWidth) {
   std::vector<Free> free;
   std::vector<Vec3<double>> places;
   for (unsigned int const i : among) {
-    Face::TrimLoopSegment const& segment = *segments[i];
+    Face::TrimLoopSegment const& segment = *segments.all[i];
     if (isLinked(segment) || !isOnSurface(segment)) continue;
     Free f{i, {}, {}};
     segment.boundaryPoints(f.start, f.end);
@@ -49,12 +50,12 @@ ClosePairs findSegmentPairs(SegmentList const& segments, std::vector<unsigned in
   add(findClosePairs(places, endTolerance, crowdWidths));
   if (free.empty()) return found;
 
-  double const unit = unitOf(*segments[free.front().number]->surface());
+  double const unit = unitOf(*segments.all[free.front().number]->surface());
   places.clear();
   crowdWidths.clear();
   for (Free const& f : free) {
     CurveSamples const samples =
-        sampleSegment(*segments[f.number], samplingTolerance(endTolerance, unit));
+        sampleSegment(*segments.all[f.number], samplingTolerance(endTolerance, unit));
     places.push_back(halfWay(samples.points));
     // Edges that are as far apart as they are long don't lie on each other.
     crowdWidths.push_back(std::min(crowdWidth, 0.1 * samples.length));

@@ -9,7 +9,8 @@ namespace pxg::geometry {
 
 /// Those whose ends meet, by number, of some segments that are still without neighbour. Crowded
 /// ones have very many others within the width of a crowd, and no pairs with these.
-ClosePairs findSegmentPairs(SegmentList const& segments, std::vector<unsigned int> const& among,
-                            double endTolerance, double crowdWidth);
+ClosePairs findSegmentPairs(BodySegments<Body> const& segments,
+                            std::vector<unsigned int> const& among, double endTolerance,
+                            double crowdWidth);
 
 }  // namespace pxg::geometry

@@ -119,17 +119,6 @@ class Places {
   std::vector<double> m_distances;
 };
 
-/// No chord is farther from its curve: how far the samples lie from lines that leave them out.
-double largestSagitta(std::span<Point const> samples) {
-  double largest = 0;
-  for (std::size_t i = 2; i < samples.size(); ++i) {
-    double along;
-    largest =
-        std::max(largest, sqrDistToSegment(samples[i - 1], samples[i - 2], samples[i], along));
-  }
-  return std::sqrt(largest);
-}
-
 /// The parameter at which the image of a segment passes a point closest: from there it leads away
 /// on both sides. Neither end is such a place.
 std::optional<double> findPassage(CurveSamples const& samples, Point const& p, double distance,

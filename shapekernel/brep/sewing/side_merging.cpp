@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/curves/unit.h"
 #include "shapekernel/foundation/no_id.h"
 
 namespace pxg::geometry {
@@ -19,10 +20,9 @@ using Line = std::array<Vec2<double>, 2>;
 
 /// The side of its surface's domain that a segment lies on; NO_ID when it lies on none.
 unsigned int sideUnder(Segment const& segment) {
-  Face const* const face = segment.face();
-  if (!face || !face->isOnDomainBoundary(&segment, ParametricBase::doubleEpsilon())) {
-    return NO_ID;
-  }
+  if (!isOnSurface(segment)) return NO_ID;
+  double const rounding = ParametricBase::m_doubleEpsilon * unitOf(*segment.surface());
+  if (!segment.face()->isOnDomainBoundary(&segment, rounding)) return NO_ID;
   BoundingBox<Vec2<double>> const domain = segment.surface()->boundingBox2D(),
                                   box = segment.boundingBox2D();
   return *std::ranges::min_element(side::SEARCH_ORDER, {}, [&](unsigned int side) {

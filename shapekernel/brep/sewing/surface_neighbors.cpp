@@ -164,7 +164,8 @@ class SurfaceSearch {
       double deviation = 0;
       unsigned int const orientation = samplesOf(i).compare(samplesOf(j), m_tolerance, deviation);
       if (orientation == NO_ID || isDuplicate(a / side::COUNT, b / side::COUNT)) return;
-      if (deviation <= ParametricBase::squaredDoubleEpsilon()) deviation = 0;  // rounding
+      double const rounding = ParametricBase::m_doubleEpsilon * unitOf(surfaceOf(a));
+      if (deviation <= rounding * rounding) deviation = 0;
       bool const runsOpposite = group[i].isFalling != group[j].isFalling;
       offer(a, {b, orientation, deviation, runsOpposite});
       offer(b, {a, orientation, deviation, runsOpposite});
