@@ -78,24 +78,27 @@ void NURBSSurface::finish(std::span<Vec> values) const {
   }
 }
 
-Derivatives<1> NURBSSurface::unmovedTangents(double u, double v) const {
-  return evaluate<1>(m_net, caches().patches, caches().unrolledKnots, u, v);
+template <int Order>
+Derivatives<Order> NURBSSurface::unmovedDerivativesAt(double u, double v) const {
+  return evaluate<Order>(m_net, caches().patches, caches().unrolledKnots, u, v);
 }
+template Derivatives<0> NURBSSurface::unmovedDerivativesAt<0>(double, double) const;
+template Derivatives<1> NURBSSurface::unmovedDerivativesAt<1>(double, double) const;
 
 void NURBSSurface::eval(Vec& point, double u, double v) const {
-  point = evaluate<0>(m_net, caches().patches, caches().unrolledKnots, u, v)[0];
+  point = unmovedDerivativesAt<0>(u, v)[0];
   finish({&point, 1});
 }
 
 void NURBSSurface::evalD1(Vec& point, Vec& du, Vec& dv, double u, double v) const {
-  auto d = evaluate<1>(m_net, caches().patches, caches().unrolledKnots, u, v);
+  auto d = unmovedDerivativesAt<1>(u, v);
   finish(d);
   point = d[0], du = d[1], dv = d[2];
 }
 
 void NURBSSurface::evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u,
                           double v) const {
-  auto d = evaluate<2>(m_net, caches().patches, caches().unrolledKnots, u, v);
+  auto d = unmovedDerivativesAt<2>(u, v);
   finish(d);
   point = d[0], du = d[1], dv = d[2], duv = d[3], duu = d[4], dvv = d[5];
 }

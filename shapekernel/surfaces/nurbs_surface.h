@@ -757,7 +757,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     if constexpr (Order == 2) evalD2(d[0], d[1], d[2], d[3], d[4], d[5], u, v);
     return d;
   }
-  /// The same on the current isoline.
+  /// The same before any transform.
+  template <int Order>
+  Derivatives<Order> unmovedDerivativesAt(double u, double v) const;
+  /// Those on the current isoline.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
   /// Derivatives at a place where they tell the tangent plane.
@@ -767,8 +770,6 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   Local<Order> localAt(double u, double v) const;
   template <int Order>
   Local<Order> localAlong(double t) const;
-  /// A point and its first derivatives before any transform.
-  Derivatives<1> unmovedTangents(double u, double v) const;
   /// What every evaluation does to a point and its derivatives at the end.
   void finish(std::span<Vec> values) const;
   /// A box that holds what the transforms make of another one.

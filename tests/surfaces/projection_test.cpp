@@ -14,6 +14,7 @@ using Surface = NURBSSurface;
 using Vec = Vec3<double>;
 using Uv = Vec2<double>;
 using DomainCurve = Surface::DomainCurve;
+using Matrix = pxg::math::Mat4<double>;
 
 constexpr double MOST = std::numeric_limits<double>::max();
 
@@ -76,18 +77,21 @@ Surface makeFolded() {
   return sheet;
 }
 
-/// A circle swept along a direction that lies nearly in its plane.
-Surface makeObliqueCylinder() {
-  Surface cylinder = Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 5, 5, 0, 0, 10);
-  for (int j = 0; j < cylinder.numPointsV(); ++j) {
-    for (int i = 0; i < cylinder.numPointsU(); ++i) {
-      Vec const p = cylinder.point(i, j);
-      double const weight = cylinder.weights()[i + j * cylinder.numPointsU()];
-      cylinder.setPoint(i, j, {p.x + 10 * p.z, p.y + 3 * p.z, p.z}, weight);
+/// The surface that the matrix makes of another one.
+Surface transformed(Surface surface, Matrix const& matrix) {
+  for (int j = 0; j < surface.numPointsV(); ++j) {
+    for (int i = 0; i < surface.numPointsU(); ++i) {
+      double const weight = surface.weights()[i + j * surface.numPointsU()];
+      surface.setPoint(i, j, matrix.multAffineMatPoint(surface.point(i, j)), weight);
     }
   }
-  return cylinder;
+  return surface;
 }
+
+/// Makes a cylinder around z lean until its side lies nearly in the plane of its circles.
+Matrix const OBLIQUE({1, 0, 0}, {0, 1, 0}, {10, 3, 1}, false);
+
+Surface makeCylinder() { return Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 5, 5, 0, 0, 10); }
 
 }  // namespace
 
@@ -122,7 +126,7 @@ TEST(ClosestPointOnASurface, IsNoFartherThanADenseSearchFinds) {
   Array<Surface> surfaces = variedSheets();
   surfaces.pop_back();  // torn ones have no closest point on the tear
   surfaces.push_back(makeFolded());
-  surfaces.push_back(makeObliqueCylinder());
+  surfaces.push_back(transformed(makeCylinder(), OBLIQUE));
   for (Surface const& s : surfaces) {
     Uv const u = s.domainRangeU(), v = s.domainRangeV();
     s.enableEvaluation(Surface::EVAL_BEZIER);
@@ -262,6 +266,24 @@ TEST(ClosestPointOnASurface, FollowsChangesAndTransforms) {
   }
   ball = makeBall(5);
   EXPECT_NEAR(find(ball, {3, 4, 9}).point.length(), 5, 1e-12);
+}
+
+TEST(ClosestPointOnASurface, IsThatOfTheSurfaceThatATransformMakes) {
+  Random random;
+  Matrix mirrored({0, 20, 0}, {-12, 0, 16}, {16, 0, 12}, false);  // and turned and enlarged
+  mirrored.setTranslation({1e5, -2e5, 0});
+  for (Matrix const& matrix : {mirrored, OBLIQUE}) {
+    Surface moving = makeCylinder();
+    Surface const moved = transformed(moving, matrix);
+    auto const transform = Surface::createEvalTransform();
+    transform->matrix() = matrix;
+    moving.setEvalTransform(transform);
+    for (int i = 0; i < 300; ++i) {
+      Vec const target = matrix.multAffineMatPoint(random.near({0, 0, 5}, 8));
+      double const distance = (find(moved, target).point - target).length();
+      EXPECT_NEAR((find(moving, target).point - target).length(), distance, 1e-7);
+    }
+  }
 }
 
 TEST(ClosestPointOnASurface, IsTheSameForThreadsThatShareTheSurface) {
