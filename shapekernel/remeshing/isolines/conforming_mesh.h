@@ -33,7 +33,6 @@ class InstantMeshNew::ConformingMesh {
 
  private:
   using Vertices = std::vector<unsigned int>;
-  struct Crossings;
 
   void addVertices(std::size_t triangle, IsolineCrossing* crossing);
   Vertices const& divideEdge(unsigned int key);
