@@ -339,6 +339,30 @@ TEST(Isolines, BrokenMeshesComeBack) {
   }
 }
 
+TEST(Isolines, TrianglesThatNamePointsThatDontExistArePassedOver) {
+  RawMesh const whole = cube(6);
+  for (unsigned int const missing : {whole.numPoints(), 1'000'000u, NO_ID}) {
+    RawMesh broken = whole;
+    broken.addTriangle(whole.triangle(0).x, whole.triangle(0).y, missing);
+    auto const result = quadsOf(broken, 0.3);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(EdgeTable(*result, 0.3).isClosed()) << missing;
+    EXPECT_LT(distanceBetween(whole, *result, 500).largest, 0.3) << missing;
+  }
+}
+
+TEST(Isolines, TrianglesThatAreTakenOutAfterInitAreMissingInTheResult) {
+  auto const input = prepared(cube(12));
+  InstantMeshNew remesher;
+  remesher.setTargetEdgeLength(0.25);
+  remesher.setCreaseAngle(30);
+  ASSERT_TRUE(remesher.init(input, true));
+  for (unsigned int t = 0; t < 2 * 12 * 12; ++t) input->removeTriangle(t);
+  remesher.run();
+  ASSERT_TRUE(remesher.getResult());
+  EXPECT_NEAR(areaOf(*remesher.getResult()), 5, 0.1);
+}
+
 TEST(Isolines, EdgeSetsLeadAroundEachFace) {
   struct Stages : InstantMeshNew {
     void makeFields() { resetSolution(), optimizeOrientations(), optimizePositions(); }
