@@ -312,11 +312,20 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
   if (numOpen == 0) return;
   GrowingEdgeIndex openEdges(tree, numOpen, buildTree);
 
+  auto const anyOpenEdgeAt = [&](unsigned int p, auto const& test) {
+    return std::ranges::any_of(m_mesh.backRefs(p), [&](unsigned int e) {
+      unsigned int const before = edge::prev(e);
+      return (m_mesh.boundaryEdge(e) && test(e)) || (m_mesh.boundaryEdge(before) && test(before));
+    });
+  };
   // Other points can lie just as near, but the surface is whole around them.
   auto const isAtCrack = [&](unsigned int p) {
-    return std::ranges::any_of(m_mesh.backRefs(p), [&](unsigned int e) {
-      return m_mesh.boundaryEdge(e) || m_mesh.boundaryEdge(edge::prev(e));
-    });
+    return anyOpenEdgeAt(p, [](unsigned int) { return true; });
+  };
+  // The sides of a crack run against each other, those of layers that face different ways don't.
+  auto const isOtherSide = [&](unsigned int p, unsigned int e) {
+    Vec3<float> const along = m_mesh.edgeVector(e);
+    return anyOpenEdgeAt(p, [&](unsigned int f) { return m_mesh.edgeVector(f).dot(along) < 0; });
   };
   for (unsigned int p = 0; p < m_mesh.points()->numSlots(); ++p) {
     if (!m_mesh.validPointId(p) || !isAtCrack(p)) continue;
@@ -330,7 +339,7 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
       float t;
       float const distance =
           math::distancePointSegment(place, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
-      if (!(distance < nearest && t > 0 && t < 1)) continue;
+      if (!(distance < nearest && t > 0 && t < 1) || !isOtherSide(p, e)) continue;
       nearest = distance;
       found = e;
     }
