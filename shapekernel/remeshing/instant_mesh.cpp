@@ -24,12 +24,6 @@ void InstantMesh::run() {
   collapseEdges();
 }
 
-void InstantMesh::forgetRemovedTriangles() {
-  auto const isGone = [&](unsigned int e) { return !isWhole(mappedTriangle(e / 3)); };
-  for (std::vector<unsigned int>& chain : m_constraintChains) std::erase_if(chain, isGone);
-  m_inputMesh->buildNeighborInfo(false, false);  // does nothing while it is up to date
-}
-
 bool InstantMesh::canRun() const {
   if (!m_inputMesh || m_hierarchy.empty()) return false;
   if (!(m_targetEdgeLength > 0) || !std::isfinite(m_targetEdgeLength) ||

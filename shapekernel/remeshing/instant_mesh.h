@@ -160,6 +160,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   // pre_subdivision.cpp
   /// Halves edges until none is longer. Input with edges up to half the edge length is best.
+  /// Triangles that name missing points go.
   static void preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length);
   // collapses/pure_quad_mesh.cpp
   /// Cuts the faces of the result so that all are quads: four times as many, with edges of half the
@@ -254,8 +255,6 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// Whether there is an input, and an edge length with which the result stays below a size that
   /// can be made.
   bool canRun() const;
-  /// The host may have taken triangles out of the input since init.
-  void forgetRemovedTriangles();
   /// Prints a line when the messages of this level are wanted.
   template <typename... Values>
   void tell(int level, char const* text, Values const&... values) const {
@@ -264,6 +263,10 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   HierarchyLevel const& finestLevel() const;
   /// A power of two brings the edge length to 1 or a little more, since some tolerances are fixed.
   WorkingFrame workingFrame() const;
+
+  // input_analysis.cpp
+  /// The host may have taken triangles out of the input since init.
+  void forgetRemovedTriangles();
 
   // fields/field_hierarchy.cpp
   void build();
@@ -366,7 +369,9 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   std::shared_ptr<RawMeshBVH> m_inputBVH;  // made when somebody asks for it
   std::vector<unsigned int> m_inputToLevel0;
   std::vector<unsigned int> m_level0ToInput;
+  // Those of the input that get fields, and those too small for these. All others are broken.
   std::vector<unsigned int> m_keptTriangles;
+  std::vector<unsigned int> m_flatTriangles;
   std::list<HierarchyLevel> m_hierarchy;  // the finest first
   double m_targetEdgeLength = 0;
   double m_inverseTargetEdgeLength = 0;

@@ -28,6 +28,7 @@ InstantMeshNew::~InstantMeshNew() = default;
 void InstantMeshNew::run() {
   resetSolution();
   if (!canRun()) return;
+  forgetRemovedTriangles();
   optimizeOrientations();
   optimizePositions();
   if (m_isolineMesh->numTriangles() > 0) return;

@@ -39,6 +39,20 @@ double numPointsOn(RawMesh const& mesh, unsigned int t, double length) {
   return result + 0.5 * a.cross(b).length() / (length * length);
 }
 
+/// Takes out triangles that name missing points. They would get hold of those that are to come.
+/// What lies around the others must be found anew then.
+void removeBrokenTriangles(RawMesh& mesh) {
+  std::vector<unsigned int> broken;
+  mesh.triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<unsigned int> const& ids = mesh.triangle(t);
+    bool const isWhole =
+        mesh.validPointId(ids.x) && mesh.validPointId(ids.y) && mesh.validPointId(ids.z);
+    if (!isWhole) broken.push_back(t);
+  });
+  if (!broken.empty()) mesh.deleteBackRefs();
+  for (unsigned int const t : broken) mesh.removeTriangle(t);
+}
+
 class Subdivision {
  public:
   Subdivision(RawMesh& mesh, float length)
@@ -50,10 +64,6 @@ class Subdivision {
     if (!(length > 0 && m_sqrMost > 0)) return;
     double numPoints = 0;
     mesh.triangles()->forEachUsed([&](unsigned int t) {
-      Vec3<unsigned int> const& ids = mesh.triangle(t);
-      bool const isWhole =
-          mesh.validPointId(ids.x) && mesh.validPointId(ids.y) && mesh.validPointId(ids.z);
-      if (!isWhole) return;
       numPoints += numPointsOn(mesh, t, length);
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
         if (mesh.neighbor(e) > e) offer(e);
@@ -210,6 +220,7 @@ class Subdivision {
 
 void InstantMesh::preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length) {
   if (!mesh || !mesh->hasTriangles()) return;
+  removeBrokenTriangles(*mesh);
   mesh->buildNeighborInfo(false, false);
   std::size_t const numSplits = Subdivision(*mesh, length).run();
   log::printMsg(std::cout,

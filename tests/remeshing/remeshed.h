@@ -36,6 +36,13 @@ inline std::shared_ptr<RawMesh> remeshed(std::shared_ptr<RawMesh> const& mesh, S
   return remesher.getResult();
 }
 
+inline double areaOf(RawMesh const& mesh) {
+  double area = 0;
+  mesh.triangles()->forEachUsed(
+      [&](unsigned int t) { area += mesh.triangleNormal(t, false).length() / 2; });
+  return area;
+}
+
 /// What the edges say when only the triangles are asked.
 struct EdgeTable {
   std::size_t numEdges = 0, numBorders = 0, numOdd = 0, numPoints = 0, numTriangles = 0;

@@ -218,10 +218,7 @@ TEST(Remeshing, TrianglesThatAreTakenOutAfterInitAreMissingInTheResult) {
   for (unsigned int t = 0; t < 2 * 12 * 12; ++t) input->removeTriangle(t);
   remesher.run();
   ASSERT_TRUE(remesher.getResult());
-  double area = 0;
-  remesher.getResult()->triangles()->forEachUsed(
-      [&](unsigned int t) { area += remesher.getResult()->triangleNormal(t, false).length() / 2; });
-  EXPECT_NEAR(area, 5, 0.1);
+  EXPECT_NEAR(areaOf(*remesher.getResult()), 5, 0.1);
 }
 
 TEST(Remeshing, TrianglesThatNamePointsThatDontExistArePassedOver) {

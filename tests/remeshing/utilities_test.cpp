@@ -45,6 +45,12 @@ TEST(RemeshingUtilities, LongEdgesAreHalvedUntilNoneIsLonger) {
                                    {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}}));
   InstantMesh::preSubdivideInput(fin, 0.1f);
   EXPECT_LT(fin->numTriangles(), 100u);
+  // A triangle without a third corner doesn't take the first one that is made.
+  RawMesh broken = cube(1);
+  broken.addTriangle(0, 1, broken.numPoints());
+  auto const mended = prepared(broken);
+  InstantMesh::preSubdivideInput(mended, 0.5f);
+  EXPECT_TRUE(EdgeTable(*mended, 0.5).isClosed());
   // Two triangles that close each other: cut, they would all meet at the new edges.
   auto const film = prepared(meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 1}}));
   InstantMesh::preSubdivideInput(film, 0.1f);

@@ -19,7 +19,7 @@ struct IsolineCrossing {
 /// Cuts the input along the pieces of its lines, and gives these the vertices at their ends.
 class InstantMeshNew::ConformingMesh {
  public:
-  /// The corners of the kept triangles are vertices already, by input point. The pieces of one
+  /// The corners of kept and flat triangles are vertices already, by input point. The pieces of one
   /// triangle lie side by side: firstPieces tells where they begin, and the end of the last.
   ConformingMesh(InstantMeshNew& remesher, std::vector<unsigned int> const& vertices,
                  EdgeParameters const& parameters, std::vector<IsolineCrossing>& crossings,
@@ -33,7 +33,6 @@ class InstantMeshNew::ConformingMesh {
 
  private:
   using Vertices = std::vector<unsigned int>;
-  struct Crossings;
 
   void addVertices(std::size_t triangle, IsolineCrossing* crossing);
   Vertices const& divideEdge(unsigned int key);
