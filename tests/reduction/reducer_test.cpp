@@ -212,6 +212,31 @@ TEST(Reducer, BordersStayWithinTheDistanceHoweverLittleItWeighs) {
   }
 }
 
+TEST(Reducer, PointsOfGivenFeaturesStayWithinTheDistance) {
+  // A cylinder with ever wider sides.
+  constexpr unsigned int NUM_SIDES = 200;
+  RawMesh mesh = test::cylinder(NUM_SIDES, 2);
+  for (unsigned int p = 0; p < 2 * NUM_SIDES; ++p) {
+    double const part = double(p % NUM_SIDES) / NUM_SIDES;
+    double const angle = 2 * std::numbers::pi * part * part;
+    mesh.setPoint(p, Vec3<float>(Vec3<double>(std::cos(angle), std::sin(angle), mesh.point(p).z)));
+  }
+  ReduceData data;
+  data.setPercentage(0);
+  data.setMaxDistance(0.01f);
+  data.setFeatureAngle(0.5f);
+  // The marks of its creases remain when a reducer has been prepared.
+  Array<Array<unsigned int>> featureEdges;
+  ASSERT_TRUE(Reducer({&mesh}, {}, data).prepareReduction(featureEdges));
+  RawMesh const original = mesh;
+  Array<RemovalData> const removals = reduce({&mesh}, data);
+  EXPECT_LT(mesh.numTriangles(), original.numTriangles() / 3);
+  test::Surface reduced(mesh);
+  for (RemovalData const& r : removals) {
+    EXPECT_LT(reduced.distanceTo(original.point(r.removedPoint)), 0.0101);
+  }
+}
+
 TEST(Reducer, TrianglesWithoutNormalsStayAmongOthersThatHaveSome) {
   for (bool const othersHaveSome : {true, false}) {
     SCOPED_TRACE(othersHaveSome);
