@@ -81,13 +81,13 @@ TEST(Reducer, ABallStaysWithinTheDistanceWhateverItsSize) {
 
 TEST(Reducer, OnlyThePointsInsideOfItsFlatEndsLeaveACylinder) {
   // However many triangles meet there.
-  for (unsigned int const numSides : {5u, 12u, 33u, 100u}) {
+  for (unsigned int const numSides : {5u, 12u, 33u, 100u, 600u}) {
     SCOPED_TRACE(numSides);
     RawMesh mesh = test::cylinder(numSides, 2);
     double const before = volume(mesh);
     ReduceData data;
     data.setPercentage(0);
-    data.setMaxDistance(1e-4f);
+    data.setMaxDistance(1e-5f);
     reduce({&mesh}, data);
     EXPECT_EQ(mesh.numTriangles(), 4 * numSides - 4);
     EXPECT_NEAR(volume(mesh), before, 1e-5);
