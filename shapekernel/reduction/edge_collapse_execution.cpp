@@ -46,8 +46,7 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   unsigned int const ownEdge = edgeAt(own, isFeature);
   for (std::size_t i = 0; i < m_places.size(); ++i) {
     AssociatedPoints::Point& associated = m_associatedPoints[i];
-    bool const vanished = m_places[i].a == m_places[i].b;
-    associated.edge = vanished ? ownEdge : edgeAt(m_places[i], associated.feature != 0);
+    associated.edge = edgeAt(m_places[i], associated.feature != 0);
     if (associated.edge != NO_ID) m_mesh->associatedPoints.add(associated);
   }
   if (ownEdge != NO_ID) m_mesh->associatedPoints.add(newAssociatedPoint(ownEdge));

@@ -65,6 +65,8 @@ struct ReducedMesh {
   ZeroedArray<CollapseCosts> costs;  // of each edge
   /// The points whose costs can have changed since they were evaluated.
   std::vector<bool> isOutdated;
+  /// Those with too many triangles to be evaluated yet.
+  std::vector<bool> isWaiting;
 
   bool isRestricted = false;
   BitField allowedTriangles;  // those that may vanish from a restricted mesh

@@ -8,6 +8,10 @@ namespace pxg::geometry {
 
 namespace {
 
+/// To find the cheapest way to remove a point takes the square of its triangles. One with many of
+/// them waits until few are left, or until nothing else can go.
+constexpr unsigned int MANY_TRIANGLES = 250, FEW_TRIANGLES = 50;
+
 bool hasTriangles(ReducedMesh const& reduced) {
   return reduced.mesh && reduced.mesh->hasTriangles() && reduced.mesh->numTriangles() > 0;
 }
@@ -79,7 +83,9 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
       if (!reduced.mesh->validPointId(p)) continue;
       RemovalInfo info = noRemoval();
       unsigned int& entry = reduced.entries[p];
-      if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
+      if (entry != NO_ID && mustWait(p)) {
+        // It keeps its entry.
+      } else if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
         queue->push(entry, info);
         // What is too far is withdrawn when it is met.
         reduced.isOutdated[p] = !(info.distanceCosts < m_data->getMaxSqrDistance());
@@ -128,6 +134,7 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   reduced.associatedPoints = AssociatedPoints(points.numSlots(), triangles.numSlots());
   reduced.costs = ZeroedArray<CollapseCosts>(3 * std::size_t(triangles.numSlots()));
   reduced.isOutdated.assign(points.numSlots(), false);
+  reduced.isWaiting.assign(points.numSlots(), false);
 
   bool const looksForFeatures = m_data->getFeatureAngle() > 0;
   if (!reduced.curvature && looksForFeatures) {
@@ -194,6 +201,15 @@ bool Reducer::evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info
   return info.collapseEdge != NO_ID;
 }
 
+bool Reducer::mustWait(unsigned int point) {
+  Topology const& topology = m_current->topology;
+  // On borders and features a point has few ways to go.
+  bool const isFree = !(topology.states[point] & (POINT_BOUNDARY | POINT_FEATURE_BITS));
+  std::vector<bool>::reference isWaiting = m_current->isWaiting[point];
+  unsigned int const most = isWaiting ? FEW_TRIANGLES : MANY_TRIANGLES;
+  return isWaiting = isFree && topology.edgesFrom(point).size() > most;
+}
+
 Star& Reducer::starOf(unsigned int point) {
   if (m_current->topology.states[point] & POINT_BOUNDARY) return m_boundaryStar;
   return m_regularStar;
@@ -205,7 +221,9 @@ bool Reducer::reduce(Array<RemovalData>& removals) {
   unsigned int numTrianglesLeft = numTriangles(m_meshes);
   unsigned int numRemoved = 0;
   Array<unsigned int> changedPoints;
-  while (!queue->empty() && numTrianglesLeft >= m_triangleTarget) {
+  while (numTrianglesLeft >= m_triangleTarget) {
+    if (queue->empty()) queueWaitingPoints(*queue);
+    if (queue->empty()) break;
     RemovalInfo const removal = queue->top();
     queue->pop();
     if (!(removal.distanceCosts < m_data->getMaxSqrDistance()) ||
@@ -229,16 +247,34 @@ bool Reducer::reduce(Array<RemovalData>& removals) {
     for (unsigned int const p : changedPoints) {
       unsigned int const entry = p < m_current->entries.size() ? m_current->entries[p] : NO_ID;
       if (entry == NO_ID || !m_current->isOutdated[p]) continue;
-      m_current->isOutdated[p] = false;
-      RemovalInfo info = noRemoval();
-      if (evaluateVertexRemoval(p, info) && info.distanceCosts < m_data->getMaxSqrDistance()) {
-        queue->update(entry, info);
-      } else {
+      if (mustWait(p)) {
         queue->remove(entry);
+      } else {
+        queueRemoval(*queue, p);
       }
     }
   }
   return true;
+}
+
+void Reducer::queueRemoval(ReduceQueue& queue, unsigned int point) {
+  m_current->isOutdated[point] = m_current->isWaiting[point] = false;
+  RemovalInfo info = noRemoval();
+  if (evaluateVertexRemoval(point, info) && info.distanceCosts < m_data->getMaxSqrDistance()) {
+    queue.update(m_current->entries[point], info);
+  } else {
+    queue.remove(m_current->entries[point]);
+  }
+}
+
+void Reducer::queueWaitingPoints(ReduceQueue& queue) {
+  for (ReducedMesh& reduced : m_meshes) {
+    if (!hasTriangles(reduced)) continue;
+    m_current = &reduced;
+    for (unsigned int p = 0; p < reduced.entries.size(); ++p) {
+      if (reduced.isWaiting[p]) queueRemoval(queue, p);
+    }
+  }
 }
 
 void Reducer::cleanUpReduction() {

@@ -110,6 +110,12 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// Numbers the points that may go at all.
   void listCandidates(ReducedMesh& reduced);
   bool isCandidate(unsigned int point) const;
+  /// Whether the point has too many triangles to be evaluated now; notes it.
+  bool mustWait(unsigned int point);
+  /// Queues the cheapest way to remove the point, or withdraws it if there is none.
+  void queueRemoval(ReduceQueue& queue, unsigned int point);
+  /// The same for all points that still wait, in every mesh.
+  void queueWaitingPoints(ReduceQueue& queue);
   Star& starOf(unsigned int point);
   RemovalInfo noRemoval() const;
   /// False when the callback says stop.

@@ -12,6 +12,8 @@ namespace {
 
 constexpr float INFINITE = std::numeric_limits<float>::infinity();
 constexpr float PI = std::numbers::pi_v<float>;
+/// After so many triangles of reduced stars, any collapse will do, not only the cheapest.
+constexpr unsigned int MOST_MEASURED = 250'000;
 
 float ratio(float value, float before) {
   bool const isAbove = before > std::numeric_limits<float>::epsilon();
@@ -69,6 +71,7 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
       return m_leastCosts[i] <= costs && m_leastCosts[i] < INFINITE;
     };
     for (unsigned int i = 0; i < m_ringSize;) {
+      if (info.collapseEdge != NO_ID && i > MOST_MEASURED / m_ringSize) return;
       unsigned int const first = i;
       while (i < m_ringSize && i - first < mostAtOnce && isInQuestion(i)) {
         m_leastCosts[i++] = INFINITE;

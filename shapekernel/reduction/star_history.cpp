@@ -130,7 +130,7 @@ float StarHistory::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& 
   if (!point.isSpecial()) return inUnitsOfMesh(m_reducedStar.sqrDistance(place));
   unsigned int a, b;
   findEdgeToAssociatedPoint(point, a, b);
-  return a == b ? 0 : sqrDistanceToEdge(place, a, b);
+  return sqrDistanceToEdge(place, a, b);
 }
 
 void StarHistory::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
@@ -148,8 +148,8 @@ void StarHistory::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point
   auto const kept = [&](unsigned int id) { return id == m_point ? target : id; };
   a = kept(m_mesh->topology.start(point.edge));
   b = kept(m_mesh->topology.end(point.edge));
-  // The border no longer goes along the collapsed edge.
-  if (a == b && point.isBoundary) findEdgeToAssociate(m_ring->edge, a, b);
+  // The border or feature no longer goes along the collapsed edge.
+  if (a == b) findEdgeToAssociate(m_ring->edge, a, b);
 }
 
 }  // namespace pxg::geometry

@@ -81,13 +81,13 @@ TEST(Reducer, ABallStaysWithinTheDistanceWhateverItsSize) {
 
 TEST(Reducer, OnlyThePointsInsideOfItsFlatEndsLeaveACylinder) {
   // However many triangles meet there.
-  for (unsigned int const numSides : {5u, 12u, 33u, 100u}) {
+  for (unsigned int const numSides : {5u, 12u, 33u, 100u, 600u}) {
     SCOPED_TRACE(numSides);
     RawMesh mesh = test::cylinder(numSides, 2);
     double const before = volume(mesh);
     ReduceData data;
     data.setPercentage(0);
-    data.setMaxDistance(1e-4f);
+    data.setMaxDistance(1e-5f);
     reduce({&mesh}, data);
     EXPECT_EQ(mesh.numTriangles(), 4 * numSides - 4);
     EXPECT_NEAR(volume(mesh), before, 1e-5);
@@ -206,6 +206,31 @@ TEST(Reducer, BordersStayWithinTheDistanceHoweverLittleItWeighs) {
   data.setDistanceWeight(0);
   Array<RemovalData> const removals = reduce({&mesh}, data);
   EXPECT_FALSE(removals.empty());
+  test::Surface reduced(mesh);
+  for (RemovalData const& r : removals) {
+    EXPECT_LT(reduced.distanceTo(original.point(r.removedPoint)), 0.0101);
+  }
+}
+
+TEST(Reducer, PointsOfGivenFeaturesStayWithinTheDistance) {
+  // A cylinder with ever wider sides.
+  constexpr unsigned int NUM_SIDES = 200;
+  RawMesh mesh = test::cylinder(NUM_SIDES, 2);
+  for (unsigned int p = 0; p < 2 * NUM_SIDES; ++p) {
+    double const part = double(p % NUM_SIDES) / NUM_SIDES;
+    double const angle = 2 * std::numbers::pi * part * part;
+    mesh.setPoint(p, Vec3<float>(Vec3<double>(std::cos(angle), std::sin(angle), mesh.point(p).z)));
+  }
+  ReduceData data;
+  data.setPercentage(0);
+  data.setMaxDistance(0.01f);
+  data.setFeatureAngle(0.5f);
+  // The marks of its creases remain when a reducer has been prepared.
+  Array<Array<unsigned int>> featureEdges;
+  ASSERT_TRUE(Reducer({&mesh}, {}, data).prepareReduction(featureEdges));
+  RawMesh const original = mesh;
+  Array<RemovalData> const removals = reduce({&mesh}, data);
+  EXPECT_LT(mesh.numTriangles(), original.numTriangles() / 3);
   test::Surface reduced(mesh);
   for (RemovalData const& r : removals) {
     EXPECT_LT(reduced.distanceTo(original.point(r.removedPoint)), 0.0101);
