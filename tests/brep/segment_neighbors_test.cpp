@@ -43,6 +43,16 @@ bool findNeighbors(Body& body, double tolerance, Body::FaceSet const& faces = {}
   return body.determineSegmentNeighbors(tolerance, tolerance, faces, false, false);
 }
 
+/// So many boxes along each axis.
+Body makeBlock(int count) {
+  Body body;
+  for (int i = 0; i < count * count * count; ++i) {
+    Vec3<double> const corner(i % count * 10, i / count % count * 20, i / count / count * 30);
+    addBox(body, corner, {10, 20, 30}, i);
+  }
+  return body;
+}
+
 TEST(SegmentNeighbors, OfSolidsRunAlongTheSameEdge) {
   struct Case {
     char const* what;
@@ -54,6 +64,7 @@ TEST(SegmentNeighbors, OfSolidsRunAlongTheSameEdge) {
       {"a cylinder: its wall meets itself", makeCylinder(), 0.1},
       {"a ball: two sides are poles", makeBall(), 0.1},
       {"boxes on top of each other", makeStackedBoxes(10), 0.1},
+      {"a block of boxes, of which one has no outer face", makeBlock(3), 0.1},
       {"a plate thinner than what can be told apart", makeBox({10, 10, 0.008}), 0.1},
       {"thin plates on top of each other", makeStackedBoxes(10, {10, 10, 0.008}), 0.01},
       {"a step of 0.01", makePrism({{0, 0}, {9, 0}, {9, 4}, {5, 4}, {5, 4.01}, {0, 4.01}}, 5), 0.1},

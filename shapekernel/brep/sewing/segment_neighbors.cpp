@@ -2,10 +2,11 @@
 //
 // Each pair of segments that may be the same edge is compared once, and the closest are linked
 // first. Where several edges lie on each other, as in the walls between touching solids, distances
-// can't tell who belongs together. There a face follows the links that it already has: its
-// neighbour is one that agrees with them and has no other. What is still free then, as where solids
-// share a single edge, looks for a neighbour among the faces that it is connected with.
-// The two sides of a seam always belong together.
+// can't tell who belongs together. There the normals tell which faces have a solid between them.
+// Where edges are only close, or faces turned the wrong way, a face follows the links that it
+// already has: its neighbour is one that agrees with them and has no other. What is still free
+// then, as where solids share a single edge, looks for a neighbour among the faces that it is
+// connected with. The two sides of a seam always belong together.
 
 #include <algorithm>
 #include <numeric>
@@ -15,6 +16,7 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
+#include "shapekernel/brep/sewing/edge_frame.h"
 #include "shapekernel/brep/sewing/face_copies.h"
 #include "shapekernel/brep/sewing/passing_segments.h"
 #include "shapekernel/brep/sewing/segment_pairs.h"
@@ -101,6 +103,7 @@ class NeighborSearch {
     changed |= linkSeams();
     for (double const closeness : {lengths::COINCIDENT_EDGES, lengths::SAME_EDGE}) {
       changed |= linkClosest(closeness * m_unit);
+      linkSolids();
       linkByOrientation();
     }
     return changed;
@@ -228,6 +231,35 @@ class NeighborSearch {
     if (!m_passing) m_passing.emplace(m_segments, m_adjacencyTolerance);
     return m_passing->isPassed(match.a, match.b, 0.5 * distance) ||
            m_passing->isPassed(match.b, match.a, 0.5 * distance);
+  }
+
+  /// Of several edges on one line, those belong together that have the least of a solid between
+  /// them. Normals tell where it is, unless links say that some faces have to be turned over.
+  void linkSolids() const {
+    bool const areTurned = std::ranges::any_of(m_segments.all, [](Segment const* segment) {
+      return isLinked(*segment) && !segment->hasNeighborSameOrientation();
+    });
+    if (areTurned) return;
+    struct Wedge {
+      double angle;
+      Match const* match;
+    };
+    std::vector<Wedge> wedges;
+    std::vector<std::optional<EdgeFrame>> frames(m_segments.size());
+    auto const frameOf = [&](unsigned int i) -> EdgeFrame const& {
+      return frames[i] ? *frames[i] : frames[i].emplace(*m_segments.all[i]);
+    };
+    // The two edges of the narrowest chamfer are farther apart.
+    double const sameLine = 1e-3 * lengths::SAME_EDGE * m_unit;
+    for (Match const& match : m_matches) {
+      if (match.deviation > sameLine * sameLine) break;
+      if (match.adjacency != 1 || !areFree(match)) continue;
+      wedges.push_back({angleInside(frameOf(match.a), frameOf(match.b)), &match});
+    }
+    std::ranges::stable_sort(wedges, {}, &Wedge::angle);
+    for (auto const& [angle, match] : wedges) {
+      if (areFree(*match)) link(*match);
+    }
   }
 
   /// What the links of a loop say about its face.

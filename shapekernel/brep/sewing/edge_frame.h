@@ -1,0 +1,21 @@
+#pragma once
+
+#include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/trim_segment.h"
+
+namespace pxg::geometry {
+
+/// How a face lies at the middle of one of its edges.
+struct EdgeFrame {
+  Vec3<double> normal;
+  Vec3<double> inward;  // a unit vector in the face, at a right angle to the edge
+
+  /// The segment has a curve and a surface, and the face on its left.
+  explicit EdgeFrame(Face::TrimLoopSegment const& segment);
+};
+
+/// The angle that a solid fills between two of its faces, from 0 to two pi. Faces that lie on each
+/// other have nothing between them, but all around them.
+double angleInside(EdgeFrame const& a, EdgeFrame const& b);
+
+}  // namespace pxg::geometry
