@@ -24,7 +24,8 @@ using Surface = Face::Surface;
 
 /// A grid with more nodes than this loses every second line.
 constexpr std::uint64_t MOST_GRID_NODES = 1 << 24;
-/// And with more than this where the surface runs to infinity: no grid comes close to it there.
+/// And with more than this where the surface runs to infinity, or nearly: no grid comes close to it
+/// there.
 constexpr std::uint64_t MOST_NODES_TO_INFINITY = 1 << 16;
 
 /// How often surfaces are looked at, and the distance limit of a row is halved.
@@ -47,15 +48,22 @@ bool hasGrid(Surface const& surface) {
   return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
 }
 
-/// Whether the weights vanish somewhere, as they can when not all of them are positive.
-bool runsToInfinity(Surface const& surface) {
+/// Whether the weights vanish somewhere, as they can when not all of them are positive; or a point
+/// lies so far out that the float coordinates of a mesh are many times the distance apart there.
+bool runsToInfinity(Surface const& surface, double distance) {
   auto const forEachPoint = [&](auto visit) {
     for (int j = 0; j < surface.numPointsV(); ++j) {
       for (int i = 0; i < surface.numPointsU(); ++i) visit(i, j, surface.pointWeight(i, j));
     }
   };
   bool arePositive = true;
-  forEachPoint([&](int, int, double weight) { arePositive = arePositive && weight > 0; });
+  BoundingBox<Vec3<double>> box;
+  forEachPoint([&](int i, int j, double weight) {
+    arePositive = arePositive && weight > 0;
+    box.extend(surface.point(i, j));
+  });
+  double const size = (box.max - box.min).length();
+  if (!(size * std::numeric_limits<float>::epsilon() < 10 * distance)) return true;
   if (arePositive) return false;
   NURBSSurface weights = surface;
   {
@@ -285,7 +293,8 @@ class BodyTessellator::SurfaceSampling {
 
   void limitGrid(unsigned int face) {
     Surface const& surface = surfaceOf(face);
-    std::uint64_t const most = runsToInfinity(surface) ? MOST_NODES_TO_INFINITY : MOST_GRID_NODES;
+    std::uint64_t const most =
+        runsToInfinity(surface, limitOf(face)) ? MOST_NODES_TO_INFINITY : MOST_GRID_NODES;
     while (numGridNodes(surface) > most) {
       bool const alongV = surface.sampleSlotV(0).size() > surface.sampleSlotU(0).size();
       forRow(face, alongV, [&](unsigned int i, bool isV, bool isReversed) {
