@@ -11,6 +11,11 @@
 
 namespace pxg::geometry {
 
+/// Whether there are sample lines both ways, and so cells between them.
+inline bool hasLines(Face::Surface const& surface) {
+  return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
+}
+
 /// A cell whose triangles are too far from the surface, and what keeps them from it: how far the
 /// surface bends away from the sides that run along u, from those along v, and how far the corners
 /// are from one plane. All distances are parts of the limit.

@@ -44,10 +44,6 @@ std::size_t numGridCells(Surface const& surface) {
   return (surface.sampleSlotU(0).size() - 1) * (surface.sampleSlotV(0).size() - 1);
 }
 
-bool hasGrid(Surface const& surface) {
-  return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
-}
-
 /// Whether the weights vanish somewhere, as they can when not all of them are positive; or a point
 /// lies so far out that the float coordinates of a mesh are many times the distance apart there.
 bool runsToInfinity(Surface const& surface, double distance) {
@@ -367,7 +363,7 @@ class BodyTessellator::SurfaceSampling {
     std::vector<unsigned char> isBent(faces.size());
     m_stage.runSilently(faces.size(), [&](std::size_t k) {
       Surface const& surface = surfaceOf(faces[k]);
-      isBent[k] = !m_atLimit[faces[k]] && !surface.isPlanar() && hasGrid(surface);
+      isBent[k] = !m_atLimit[faces[k]] && !surface.isPlanar() && hasLines(surface);
     });
     std::vector<Part> parts;
     for (std::size_t k = 0; k < faces.size(); ++k) {
@@ -460,7 +456,7 @@ double BodyTessellator::gridTolerance() const {
 }
 
 bool BodyTessellator::checkForRefineSurface(Surface const* surface, double maxDist) const {
-  if (!hasGrid(*surface)) return false;
+  if (!hasLines(*surface)) return false;
   bool isMissing = false;
   findMissingCells(*surface, 0, surface->sampleSlotV(0).size() - 1, gridTolerance(), maxDist, {},
                    [&](MissingCell const&) {
