@@ -189,8 +189,8 @@ auto NURBSSurface::planarity() const -> Planarity {
   return known().planarity;
 }
 
-// The surface is planar if all cells of the control net are parallel. A single bilinear patch has
-// to be a rectangle instead.
+// The surface is planar if all cells of the control net are parallel, and flat. A single bilinear
+// patch has to be a rectangle instead.
 void NURBSSurface::computePlanarFlags() const {
   known().planarity = Planarity::CURVED;
   if (isEmpty()) return;
@@ -225,6 +225,8 @@ void NURBSSurface::computePlanarFlags() const {
     for (int i = 1; i < numPointsU(); ++i) {
       Vec const normal = cellNormal(i, j);
       if (!(normal == Vec()) && math::angleBetween(reference, normal) > MAX_ANGLE) return;
+      // The corner that the cell ends at has no part in its normal.
+      if (std::abs(edge(i - 1, j - 1, i, j).dot(reference)) > MAX_ANGLE) return;
     }
   }
   known().planarity = Planarity::PLANAR;

@@ -11,6 +11,11 @@
 
 namespace pxg::geometry {
 
+/// Whether there are sample lines both ways, and so cells between them.
+inline bool hasLines(Face::Surface const& surface) {
+  return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
+}
+
 /// A cell whose triangles are too far from the surface, and what keeps them from it: how far the
 /// surface bends away from the sides that run along u, from those along v, and how far the corners
 /// are from one plane. All distances are parts of the limit.
@@ -19,10 +24,10 @@ struct MissingCell {
   float bendU, bendV, twist;
 };
 
-/// Measures the two diagonals of each cell, on the surface, against the triangles that the cell is
-/// split into, and visits those beyond the limit until that returns false. Rows of cells are
-/// numbered along v. Cells thinner than the tolerance say nothing. Each cell is split along the
-/// better diagonal, unless it is told which one.
+/// Measures points all over each cell, on the surface, against the triangles that the cell is split
+/// into, and visits the cells beyond the limit until that returns false. Rows of cells are numbered
+/// along v. Cells thinner than the tolerance say nothing. Each cell is split along the better
+/// diagonal, unless it is told which one.
 void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
                       double tolerance, double limit, std::optional<bool> isRising,
                       std::function<bool(MissingCell const&)> const& visit);

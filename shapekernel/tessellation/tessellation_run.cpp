@@ -12,6 +12,7 @@
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/face_tess_data.h"
+#include "shapekernel/tessellation/grid_misses.h"
 
 namespace pxg::geometry {
 
@@ -25,10 +26,6 @@ constexpr double MOST_LINES = 1e6;
 
 std::array<Array<double>*, 2> sampleLines(Surface const& surface) {
   return {&surface.sampleSlotU(0), &surface.sampleSlotV(0)};
-}
-
-bool hasLines(Surface const& surface) {
-  return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
 }
 
 /// The faces of each surface. What faces do to one that they share, they do in their order, and one

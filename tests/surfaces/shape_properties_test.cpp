@@ -101,6 +101,14 @@ TEST(SurfaceShape, PlanesAreToldFromBentSurfaces) {
                     Array<Vec>{{0, 0, 1}, {3, 0, 1}, {1, 0, 1}, {0, 2, 1}, {3, 2, 1}, {1, 2, 1}},
                     {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0),
        false, false},  // folded back
+      {NURBSSurface(2, 1,
+                    Array<Vec>{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {0, 1, 0}, {1, 1, 0}, {2, 1, 1}},
+                    {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0),
+       false, false},  // the last corner is lifted
+      {NURBSSurface(2, 1,
+                    Array<Vec>{{0, 0, 0}, {1, 0, 0}, {2, 1, 1}, {0, 1, 0}, {2, 1, 1}, {2, 1, 1}},
+                    {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0),
+       false, false},  // and so are the points next to it, in the same place
   };
   for (auto const& c : cases) {
     EXPECT_EQ(c.surface.isPlanar(), c.isPlanar);

@@ -405,6 +405,48 @@ TEST(BodyTessellator, OneSteepPlaceLeavesTheRestOfItsSurfaceCoarse) {
   EXPECT_EQ(check.numSamplesAboveLimit, 0u);
 }
 
+TEST(BodyTessellator, RegularPatternsStayWithinTheDistanceWithoutNeedles) {
+  struct {
+    char const* name;
+    int degree, numPointsU, numPointsV;
+    double (*heightAt)(int i, int j);
+    double maxDist;
+    unsigned int mostTriangles;
+  } const cases[] = {
+      {"waves that cross their chords", 3, 5, 8,
+       [](int i, int j) { return 0.1 * ((i + 2 * i * j) % 4); }, 0.01, 600},
+      {"a folded sheet", 1, 12, 13, [](int i, int) { return 2.0 * (2 * i % 3); }, 0.05, 2000},
+  };
+  for (auto const& [name, degree, numPointsU, numPointsV, heightAt, maxDist, mostTriangles] :
+       cases) {
+    SCOPED_TRACE(name);
+    Array<Vec3<double>> points;
+    for (int j = 0; j < numPointsV; ++j) {
+      for (int i = 0; i < numPointsU; ++i) points.push_back({2.0 * i, 2.0 * j, heightAt(i, j)});
+    }
+    Array<double> knots[2];
+    Array<int> multiplicities[2];
+    for (int const axis : {0, 1}) {
+      int const numSpans = (axis == 0 ? numPointsU : numPointsV) - degree;
+      for (int i = 0; i <= numSpans; ++i) {
+        knots[axis].push_back(i);
+        multiplicities[axis].push_back(i == 0 || i == numSpans ? degree + 1 : 1);
+      }
+    }
+    Body body;
+    addFace(body, NURBSSurface(degree, degree, points, {}, knots[0], multiplicities[0], knots[1],
+                               multiplicities[1], 0));
+    TessellatorConfig config, limit;
+    config.setMaxDist(maxDist);
+    limit.setMaxDist(1.1 * maxDist);
+    Tessellation const result = tessellate(body, config);
+    EXPECT_LT(result.global->numTriangles(), mostTriangles);
+    auto const check = CheckBodyTessellation(body, result.faces, limit, {})
+                           .check(0.001, 0.1, CheckFaceTessellation::FACE_TO_MESH, 1, false);
+    EXPECT_EQ(check.numSamplesAboveLimit, 0u);
+  }
+}
+
 TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
   Array<Vec3<double>> points;
   for (double const z : {0.0, 10.0}) {
