@@ -314,6 +314,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void getFineSampling(SurfaceArrayTessData& data, TessellatorConfig const& config) const;
 
   // line_selection.cpp
+  class SampleSelection;
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     std::vector<SurfaceTessData const*> lines) const;
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <numbers>
+#include <numeric>
 #include <optional>
 #include <span>
 
@@ -178,31 +179,6 @@ Indices findBreaks(Row const& row, int count, double leastCurvature) {
   return breaks;
 }
 
-/// How an arc between two fine samples bends.
-struct ArcShape {
-  bool isFlat = true;     // one chord is close enough, and the normal hardly turns
-  bool isUniform = true;  // the curvature hardly changes
-};
-
-ArcShape shapeOf(Row const& row, int first, int last, TessellatorConfig const& config) {
-  double const maxAngle = limitsNormals(config) ? config.maxNormalAngle() * std::numbers::pi / 180
-                                                : std::numeric_limits<double>::infinity();
-  ArcShape shape;
-  forEachLine(row, [&](Line const& line) {
-    CurvatureRange const c(line, first, last);
-    if (c.mean < 0) return;
-    if (c.most > 1.1 * c.mean || c.least < 0.1 * c.mean) shape.isUniform = false;
-    // The sagitta of a circular arc. From half a turn on, the chord says nothing about it.
-    double const angle = c.mean * line.length;
-    double const chord = (line.points[last] - line.points[first]).length();
-    double const sagitta = angle < std::numbers::pi
-                               ? 0.5 * std::tan(angle / 4) * chord
-                               : (1 - std::cos(std::min(angle / 2, std::numbers::pi))) / c.mean;
-    if (sagitta > config.maxDist() || angle > maxAngle) shape.isFlat = false;
-  });
-  return shape;
-}
-
 /// How many steps keep a line from falling onto itself where all of it is within the distance: one
 /// for each quarter of a turn, from half a turn on. What is larger bends too far for fewer steps.
 double stepsAround(Line const& line, int first, int last, double maxDist) {
@@ -288,120 +264,186 @@ int BodyTessellator::adaptIsolineArc(TessellatorConfig const& config, int start,
   return low;
 }
 
-void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
-                                                 TessellatorConfig const& config,
-                                                 bool splitAtBreaks) const {
-  int const count = static_cast<int>(chain.front().params.size());
-  int const stride = std::max(1, config.adaptiveResolution());
-  TessellatorConfig relaxed;
-  relaxed.setMaxDist(1.1 * config.maxDist());
-  relaxed.setMaxNormalAngle(config.maxNormalAngle() + 1);
+/// Chooses the samples of a row from break to break: in steps of equal length, shortened where a
+/// chord would miss.
+class BodyTessellator::SampleSelection {
+ public:
+  SampleSelection(BodyTessellator const& tessellator, Row& row, TessellatorConfig const& config)
+      : m_tessellator(tessellator),
+        m_row(row),
+        m_config(config),
+        m_stride(std::max(1, config.adaptiveResolution())) {
+    m_relaxed.setMaxDist(1.1 * config.maxDist());
+    m_relaxed.setMaxNormalAngle(config.maxNormalAngle() + 1);
+    forEachLine(row, [&](Line const& line) { m_lines.emplace_back(line); });
+  }
 
-  /// How far a chord from a sample may reach on all surfaces.
-  auto const reachFrom = [&](int start, int end, int step) {
-    int reach = end;
-    for (Element const& element : chain) {
-      reach = std::min(reach, adaptIsolineArc(config, start, end, element.tessData, step));
-    }
-    return reach;
-  };
-  auto const hardlyMisses = [&](int first, int last) {
-    return allLines(chain, [&](Line const& line) {
-      return testRemainingArc(relaxed, first, first + 1, last, line,
-                              relaxed.maxDist() * relaxed.maxDist(), stride);
-    });
-  };
-  /// The farthest sample up to the wished one, or the next if its chord hardly misses. If that is
-  /// true of the wished one, and little is missing to it, it isn't worth a shorter step.
-  auto const accept = [&](int last, int wished) {
-    int const reached = reachFrom(last, wished, stride);
-    if (reached >= wished) return wished;
-    bool const isNearly = reached + 1 > last + 9 * (wished - last) / 10;
-    if (isNearly && hardlyMisses(last, wished)) return wished;
-    return hardlyMisses(last, reached + 1) ? reached + 1 : reached;
-  };
-
-  Indices const breaks = splitAtBreaks ? findBreaks(chain, count, m_config.minConsideredCurvature())
-                                       : Indices{0, count};
-  forEachLine(chain, [](Line& line) {
-    double length = 0;
-    line.walked.resize(line.distances.size() + 1);
-    for (std::size_t i = 0; i < line.distances.size(); ++i) {
-      line.walked[i] = length;
-      length += line.distances[i];
-    }
-    line.walked.back() = length;
-  });
-  Indices indices = {0};
-  for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
-    int const first = breaks[b], end = breaks[b + 1] - 1;
-    double longest = 0;
-    forEachLine(chain, [&](Line& line) {
-      line.length = line.walked[end] - line.walked[first];
-      longest = std::max(longest, line.length);
-    });
-
-    // A side of the longest length isn't cut for rounding.
-    double steps = std::ceil(longest / (1.001 * config.maxLength()));
-    bool isFlat = false;
-    if (splitAtBreaks) {
-      ArcShape const shape = shapeOf(chain, first, end, config);
-      isFlat = shape.isFlat;
-      if (shape.isUniform && !isFlat) {
-        int arcs = 0;
-        for (int i = first; i < end; i = reachFrom(i, end, 10)) ++arcs;
-        steps = std::max<double>(steps, arcs);
+  void run(bool splitAtBreaks) {
+    int const count = static_cast<int>(m_row.front().params.size());
+    Indices const breaks =
+        splitAtBreaks ? findBreaks(m_row, count, m_tessellator.m_config.minConsideredCurvature())
+                      : Indices{0, count};
+    for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
+      int const first = breaks[b], end = breaks[b + 1] - 1;
+      double const longest = longestWay(first, end);
+      if (longest > 0) {
+        ArcShape const shape = splitAtBreaks ? shapeOf(first, end) : ArcShape{false, false};
+        walk(first, end, numSteps(first, end, shape), shape.isFlat);
       }
+      if (end > m_indices.back()) m_indices.push_back(end);
     }
-    forEachLine(chain, [&](Line const& line) {
-      steps = std::max(steps, stepsAround(line, first, end, config.maxDist()));
-    });
-    double const step = longest / steps;
+    select(m_row, m_indices);
+  }
 
-    // Steps of equal length, shortened where a chord would miss. While none is, the length is
-    // counted from the same sample on, so that rounding doesn't add up.
+ private:
+  struct WalkedLine {
+    Line const& line;
+    Array<double> walked;  // the way from the first point to each
+
+    explicit WalkedLine(Line const& l) : line(l), walked(l.distances.size() + 1) {
+      std::partial_sum(l.distances.begin(), l.distances.end(), walked.begin() + 1);
+    }
+    double way(int from, int to) const { return walked[to] - walked[from]; }
+  };
+
+  /// How an arc between two fine samples bends.
+  struct ArcShape {
+    bool isFlat = true;     // one chord is close enough, and the normal hardly turns
+    bool isUniform = true;  // the curvature hardly changes
+  };
+
+  double longestWay(int from, int to) const {
+    double longest = 0;
+    for (WalkedLine const& line : m_lines) longest = std::max(longest, line.way(from, to));
+    return longest;
+  }
+
+  ArcShape shapeOf(int first, int last) const {
+    double const maxAngle = limitsNormals(m_config)
+                                ? m_config.maxNormalAngle() * std::numbers::pi / 180
+                                : std::numeric_limits<double>::infinity();
+    ArcShape shape;
+    for (WalkedLine const& walked : m_lines) {
+      Line const& line = walked.line;
+      CurvatureRange const c(line, first, last);
+      if (c.mean < 0) continue;
+      if (c.most > 1.1 * c.mean || c.least < 0.1 * c.mean) shape.isUniform = false;
+      // The sagitta of a circular arc. From half a turn on, the chord says nothing about it.
+      double const angle = c.mean * walked.way(first, last);
+      double const chord = (line.points[last] - line.points[first]).length();
+      double const sagitta = angle < std::numbers::pi
+                                 ? 0.5 * std::tan(angle / 4) * chord
+                                 : (1 - std::cos(std::min(angle / 2, std::numbers::pi))) / c.mean;
+      if (sagitta > m_config.maxDist() || angle > maxAngle) shape.isFlat = false;
+    }
+    return shape;
+  }
+
+  /// Into how many steps an arc is divided where none has to be shortened.
+  double numSteps(int first, int end, ArcShape const& shape) const {
+    // A side of the longest length isn't cut for rounding.
+    double steps = std::ceil(longestWay(first, end) / (1.001 * m_config.maxLength()));
+    if (shape.isUniform && !shape.isFlat) {
+      int arcs = 0;
+      for (int i = first; i < end; i = reachFrom(i, end, 10)) ++arcs;
+      steps = std::max<double>(steps, arcs);
+    }
+    for (WalkedLine const& walked : m_lines) {
+      steps = std::max(steps, stepsAround(walked.line, first, end, m_config.maxDist()));
+    }
+    return steps;
+  }
+
+  /// Selects what lies between the ends of an arc. While no step is shortened, the length is
+  /// counted from the same sample on, so that rounding doesn't add up.
+  void walk(int first, int end, double steps, bool isFlat) {
+    double const step = longestWay(first, end) / steps;
     int last = first, countedFrom = first;
     double factor = 1;
-    while (last < end && longest > 0) {
-      double target = 0;
-      forEachLine(chain, [&](Line& line) {
-        double const wholeSteps = std::max(1.0, std::floor(line.length / step + 0.5));
-        line.targetStep = std::min(line.length / wholeSteps, step);
-        target = std::max(target, line.targetStep);
-      });
-      // The last step ends at the end, however the lengths were rounded.
-      double const reach = target * factor * (1 + 1e-9);
-      int wished = end;
-      forEachLine(chain, [&](Line const& line) {
-        auto const next = line.walked.begin() + last + 1;
-        auto const beyond =
-            std::upper_bound(next, line.walked.begin() + end + 1, line.walked[countedFrom] + reach);
-        wished = std::min(wished, last + static_cast<int>(beyond - next));
-      });
+    while (last < end) {
+      int wished = stepFrom(last, end, countedFrom, factor * evenStep(last, end, step));
       if (wished == last) {
-        wished = reachFrom(last, end, stride);
+        wished = reachFrom(last, end, m_stride);
         if (wished == end) break;
       }
-
       int const accepted = isFlat ? wished : accept(last, wished);
-      double remaining = 0;
-      forEachLine(chain, [&](Line& line) {
-        line.length = line.walked[end] - line.walked[accepted];
-        remaining = std::max(remaining, line.length);
-      });
       if (accepted != wished) {
         countedFrom = accepted;
-        steps = std::ceil(remaining / step);
+        steps = std::ceil(longestWay(accepted, end) / step);
         factor = 1;
       } else if (steps > factor) {
         ++factor;
       }
-      if (accepted < end) indices.push_back(accepted);
+      if (accepted < end) m_indices.push_back(accepted);
       last = accepted;
     }
-    if (end > indices.back()) indices.push_back(end);
   }
-  select(chain, indices);
+
+  /// The largest step, up to the wished one, of which a whole number leads to the end of a line.
+  double evenStep(int from, int end, double wished) const {
+    double largest = 0;
+    for (WalkedLine const& line : m_lines) {
+      double const length = line.way(from, end);
+      double const count = std::max(1.0, std::floor(length / wished + 0.5));
+      largest = std::max(largest, std::min(length / count, wished));
+    }
+    return largest;
+  }
+
+  /// The last fine sample that is no farther than a length on any line.
+  int stepFrom(int last, int end, int countedFrom, double length) const {
+    // The last step ends at the end, however the lengths were rounded.
+    double const reach = length * (1 + 1e-9);
+    int farthest = end;
+    for (auto const& [line, walked] : m_lines) {
+      auto const next = walked.begin() + last + 1;
+      auto const beyond =
+          std::upper_bound(next, walked.begin() + end + 1, walked[countedFrom] + reach);
+      farthest = std::min(farthest, last + static_cast<int>(beyond - next));
+    }
+    return farthest;
+  }
+
+  /// How far a chord from a sample may reach on all surfaces.
+  int reachFrom(int start, int end, int stride) const {
+    int reach = end;
+    for (Element const& e : m_row) {
+      reach =
+          std::min(reach, m_tessellator.adaptIsolineArc(m_config, start, end, e.tessData, stride));
+    }
+    return reach;
+  }
+
+  bool hardlyMisses(int first, int last) const {
+    return allLines(m_row, [&](Line const& line) {
+      return m_tessellator.testRemainingArc(m_relaxed, first, first + 1, last, line,
+                                            m_relaxed.maxDist() * m_relaxed.maxDist(), m_stride);
+    });
+  }
+
+  /// The farthest sample up to the wished one, or the next if its chord hardly misses. If that is
+  /// true of the wished one, and little is missing to it, it isn't worth a shorter step.
+  int accept(int last, int wished) const {
+    int const reached = reachFrom(last, wished, m_stride);
+    if (reached >= wished) return wished;
+    bool const isNearly = reached + 1 > last + 9 * (wished - last) / 10;
+    if (isNearly && hardlyMisses(last, wished)) return wished;
+    return hardlyMisses(last, reached + 1) ? reached + 1 : reached;
+  }
+
+  BodyTessellator const& m_tessellator;
+  Row& m_row;
+  TessellatorConfig const& m_config;
+  TessellatorConfig m_relaxed;
+  int m_stride;
+  std::vector<WalkedLine> m_lines;
+  Indices m_indices = {0};
+};
+
+void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
+                                                 TessellatorConfig const& config,
+                                                 bool splitAtBreaks) const {
+  SampleSelection(*this, chain, config).run(splitAtBreaks);
 }
 
 void BodyTessellator::getArcLengthSamplesFromFineSampling(

@@ -65,7 +65,7 @@ std::vector<int> partsToMeasure(Row const& row, double length) {
     for (auto const& line : e.tessData) {
       for (std::size_t i = 0; i < needed.size(); ++i) {
         double const count = STEPS_FOR_A_LENGTH * line.distances[i] / length;
-        needed[i] = std::max(needed[i], std::min(MOST, count));
+        needed[i] = std::max(needed[i], std::min(count, MOST));
       }
     }
   }

@@ -365,13 +365,13 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
     params.reserve(params.size() + static_cast<std::size_t>(most) + numIntervals + 1);
   }
   for (std::size_t i = 0; i < numIntervals; ++i) {
-    int const count = std::max(1, static_cast<int>(counts[i] * share));
+    int const count = wholeSteps(counts[i] * share);
     double const step = (breaks.params[i + 1] - breaks.params[i]) / count;
     int stride = 1;
     if (!breaks.chords.empty()) {
       double const numChords = std::max({breaks.chords[i], breaks.lengths[i] / density.shortest,
                                          breaks.angles[i] / density.angleLimit});
-      stride = std::max(1, static_cast<int>(count / (STEPS_FOR_A_TURN * numChords)));
+      stride = wholeSteps(count / (STEPS_FOR_A_TURN * numChords));
     }
     double t = breaks.params[i];
     for (int k = 1; k < count; ++k) {
@@ -433,7 +433,7 @@ void BodyTessellator::getLengthParametrizationOfSimplePlane(SurfaceArrayTessData
   double const length = (s.point(end, across) - s.point(start, across)).length();
   double count = std::floor(length / lengthLimit + 0.5);
   if (1.01 * length > count * lengthLimit) ++count;
-  int const steps = static_cast<int>(std::clamp(count, 1.0, double(MOST_FINE_PARAMETERS)));
+  int const steps = wholeSteps(std::min(count, double(MOST_FINE_PARAMETERS)));
 
   data.rows = {across};
   data.selectedParams.clear();

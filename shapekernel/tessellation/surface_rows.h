@@ -25,12 +25,6 @@ struct BodyTessellator::SurfaceTessData {
   /// Along the sampling direction, at every so many points; below 0 where there is none.
   Array<double> curvatures;
   int curvatureStep = 1;
-
-  // For the selection of samples: the way from the first point to each, what is left to walk, and
-  // the step that fits into it.
-  Array<double> walked;
-  double length = 0;
-  double targetStep = 0;
 };
 
 /// One surface of a row.

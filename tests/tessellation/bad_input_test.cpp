@@ -112,6 +112,20 @@ TEST(BodyTessellator, ACornerFarOutDoesntHoldTheOthersUp) {
   for (auto const& mesh : tessellate(body).faces) EXPECT_GT(mesh->numTriangles(), 0u);
 }
 
+TEST(BodyTessellator, ASurfaceOfInfiniteLengthIsSampledFromEndToEnd) {
+  Body body;
+  Face::Surface& surface = *addFace(body, makeCorrugatedSheet(1, 10)).surface();
+  surface.setPoint(3, 0, {0, 0, 1e200}, 1);  // the square of a length isn't finite there
+  TessellatorConfig config;
+  config.setMaxNormalAngle(20);
+  BodyTessellator::FaceConfigMap faceConfigs;
+  BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
+  tessellator.getAdaptiveParamsOfSurface(&surface, config, false,
+                                         BodyTessellator::ADAPTIVE_SAMPLES);
+  EXPECT_EQ(surface.sampleSlotU(0).front(), surface.domainRangeU().x);
+  EXPECT_EQ(surface.sampleSlotU(0).back(), surface.domainRangeU().y);
+}
+
 TEST(BodyTessellator, LinksThatNoLongerFitDontCount) {
   auto const segment = [](Body& body, int face, int index) {
     return body.face(face)->trimmingLoop(0)->segment(index);
