@@ -98,7 +98,9 @@ BodyTessellator::GlobalPointInfo::GlobalPointInfo(IdsByFace const& globalPoints,
     : m_first(numGlobalPoints + 2) {
   // Each thread has global points of its own and looks for them in all faces: so each gets its face
   // points in their order.
-  unsigned int const numShares = stage.pool() ? stage.pool()->numThreads() : 1;
+  constexpr unsigned int POINTS_FOR_THREADS = 1 << 13;
+  bool const isShared = stage.pool() && numGlobalPoints > POINTS_FOR_THREADS;
+  unsigned int const numShares = isShared ? stage.pool()->numThreads() : 1;
   unsigned int const share = numGlobalPoints / numShares + 1;
   auto const forEachPoint = [&](auto visit) {
     stage.runSilently(numShares, [&](std::size_t job) {
