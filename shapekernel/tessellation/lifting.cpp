@@ -6,15 +6,12 @@
 #include <set>
 
 #include "shapekernel/tessellation/domain_tolerance.h"
+#include "shapekernel/tessellation/face_mesh_marks.h"
 #include "shapekernel/tessellation/face_tess_data.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-// Point features of face meshes.
-constexpr unsigned int TRIM_CORNER = 1;
-constexpr unsigned int ON_GRID = 2;
 
 /// So close to the upper end of a closed direction a point lies on the seam.
 constexpr double SEAM_WIDTH = 0.005;
@@ -71,7 +68,8 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     }
     bool const isOnGrid =
         source.isOnGrid || (source.sample && source.sample->isSegOnDomainBoundary());
-    unsigned int const features = (source.isEndSample ? TRIM_CORNER : 0) | (isOnGrid ? ON_GRID : 0);
+    unsigned int const features =
+        (source.isEndSample ? TRIM_CORNER : 0) | (isOnGrid ? KEPT_ON_SEAMS : 0);
     auto const id = static_cast<unsigned int>(points.size());
     points.push_back({place, Vec3<float>(normal), Vec2<float>(uv), features});
     if (!onSeam) {
