@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstddef>
 
 #include "shapekernel/foundation/pool_ranges.h"
@@ -44,7 +45,7 @@ class StageRunner {
       }
       return true;
     }
-    schedule<Buffers>(numItems, [&](Buffers& buffers, std::size_t i) {
+    share<Buffers>(numItems, true, [&](Buffers& buffers, std::size_t i) {
       if (m_pool->checkCancel()) return;
       job(buffers, i);
       m_pool->increaseProgressBar();
@@ -63,7 +64,7 @@ class StageRunner {
   }
   template <typename Buffers, typename Job>
   void runSilentlyWith(std::size_t numItems, Job const& job) {
-    if (m_usePool) return schedule<Buffers>(numItems, job);
+    if (m_usePool) return share<Buffers>(numItems, false, job);
     Buffers buffers;
     for (std::size_t i = 0; i < numItems; ++i) job(buffers, i);
   }
@@ -84,23 +85,50 @@ class StageRunner {
   /// Each thread takes the next items when it has done its own: the first ones singly, since large
   /// ones are put there, and then some at once, since very many are small.
   template <typename Buffers, typename Job>
-  void schedule(std::size_t numItems, Job const& job) {
+  void share(std::size_t numItems, bool isReported, Job const& job) {
     constexpr std::size_t SINGLE = 256;
     std::size_t const atOnce = std::clamp<std::size_t>(numItems / 2048, 1, 64);
     auto const firstOf = [&](std::size_t turn) {
       return turn < SINGLE ? turn : SINGLE + (turn - SINGLE) * atOnce;
     };
     std::atomic<std::size_t> nextTurn = 0;
-    std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numItems);
-    scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) {
+    auto const takeTurns = [&](auto mayGoOn) {
       Buffers buffers;
-      for (;;) {
+      while (mayGoOn()) {
         std::size_t const turn = nextTurn++;
         std::size_t const end = std::min(firstOf(turn + 1), numItems);
-        if (firstOf(turn) >= end) return;
         for (std::size_t i = firstOf(turn); i < end; ++i) job(buffers, i);
+        if (end == numItems) return;
       }
-    });
+    };
+
+    bool const isAlone = isTooEarlyForThreads();
+    if (isAlone) takeTurns([&] { return isTooEarlyForThreads(); });
+    std::size_t const numDone = std::min(firstOf(nextTurn), numItems);
+    if (numDone == numItems) {
+      if (isAlone && isReported) m_pool->updateDataInMainThread();
+      return;
+    }
+    std::size_t const numLeft = numItems - numDone;
+    auto const takeAll = [&] { takeTurns([] { return true; }); };
+    if (isCallerForReporter(isReported)) {
+      std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
+      scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { takeAll(); });
+    } else {
+      m_pool->runTogether(numLeft, [&] { takeAll(); });
+    }
+  }
+
+  /// Small bodies are done before threads would have started.
+  bool isTooEarlyForThreads() const {
+    return !m_pool->hasStarted() && m_pool->age() < std::chrono::milliseconds(1);
+  }
+
+  /// Whether the caller stays free to tell the reporter: in stages that it hears of, and in runs
+  /// that last.
+  bool isCallerForReporter(bool isReported) const {
+    return m_pool->progressReporter() &&
+           (isReported || m_pool->age() > std::chrono::milliseconds(250));
   }
 
   bool step() {

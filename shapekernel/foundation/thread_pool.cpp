@@ -70,9 +70,12 @@ ThreadPool::~ThreadPool() {
   }
 }
 
+// A new thread gives itself its level: to wait until it is there can take longer than its work.
 ThreadPool::Worker::Worker(ThreadPool& pool)
-    : thread([this, &pool] {
-        systemId = platform::currentThread();
+    : level(PRIORITY_CODES[0].workers), thread([this, &pool, startLevel = level] {
+        platform::ThreadId const id = platform::currentThread();
+        platform::setThreadLevel(id, startLevel);
+        systemId = id;
         systemId.notify_one();
         pool.run();
       }) {}
@@ -112,22 +115,29 @@ void ThreadPool::schedule(std::function<void()> job) {
 
 /// The caller holds the lock.
 void ThreadPool::wakeWorker() {
-  if (m_jobs.empty() || !m_sleeping || m_waking) return;
+  if ((m_jobs.empty() && !m_helpersWanted) || !m_sleeping || m_waking) return;
   m_waking = true;
   m_jobAvailable.notify_one();
 }
 
 std::function<void()> ThreadPool::getNextJob() {
   std::unique_lock lock(m_mutex);
-  while (m_jobs.empty() && !m_stopped) {
+  while (m_jobs.empty() && !m_helpersWanted && !m_stopped) {
     ++m_sleeping;
     m_jobAvailable.wait(lock);
     --m_sleeping;
     m_waking = false;
   }
   if (m_stopped) return {};
-  std::function<void()> job = std::move(m_jobs.front());
-  m_jobs.pop_front();
+  std::function<void()> job;
+  if (m_jobs.empty()) {
+    --m_helpersWanted;
+    ++m_pending;
+    job = [work = m_sharedWork] { (*work)(); };
+  } else {
+    job = std::move(m_jobs.front());
+    m_jobs.pop_front();
+  }
   wakeWorker();
   return job;
 }
@@ -163,6 +173,25 @@ void ThreadPool::wait() {
     lock.lock();
   }
   if (m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
+}
+
+void ThreadPool::runTogether(std::size_t mostThreads, std::function<void()> const& work) {
+  // Without need, no thread is started.
+  if (mostThreads > 1) mostThreads = std::min<std::size_t>(mostThreads, numThreads());
+  if (mostThreads <= 1) return work();
+  {
+    std::lock_guard const lock(m_mutex);
+    m_sharedWork = &work;
+    m_helpersWanted = mostThreads - 1;
+    wakeWorker();
+  }
+  keepException(work);
+  {
+    // Nobody waits for a worker that is still to wake up.
+    std::lock_guard const lock(m_mutex);
+    m_helpersWanted = 0;
+  }
+  wait();
 }
 
 void ThreadPool::reset() {
@@ -203,6 +232,7 @@ void ThreadPool::setThreadPriority(int code) {
   set(platform::currentThread(), levels.callingThread, "main thread");
   std::cout << "setting pool threads to priority = " << levelName(levels.workers) << std::endl;
   for (std::size_t i = 0; i < m_workers.size(); ++i) {
+    if (std::exchange(m_workers[i].level, levels.workers) == levels.workers) continue;
     m_workers[i].systemId.wait(0);
     set(m_workers[i].systemId, levels.workers, "thread " + std::to_string(i));
   }

@@ -6,15 +6,9 @@
 #include "shapekernel/mesh/nearest_index.h"
 #include "shapekernel/mesh/raw_mesh_utils.h"
 #include "shapekernel/tessellation/body_tessellator.h"
+#include "shapekernel/tessellation/face_mesh_marks.h"
 
 namespace pxg::geometry {
-
-namespace {
-
-/// Marks mesh edges along trim segments that have no neighbour.
-constexpr unsigned int OPEN_BORDER = 8;
-
-}  // namespace
 
 void BodyTessellator::createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh,
                                               Body::Face const* face,

@@ -12,15 +12,12 @@
 #include <numeric>
 
 #include "shapekernel/foundation/stage_runner.h"
+#include "shapekernel/tessellation/face_mesh_marks.h"
 #include "shapekernel/tessellation/place_joining.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-/// Features that the triangulation gives to points of a face mesh.
-constexpr unsigned int TRIM_CORNER = 1;
-constexpr unsigned int ON_GRID = 2;
 
 /// In radians: where a boundary turns by more in the domain, its corner stays.
 constexpr float CORNER_ANGLE = 0.087f;
@@ -98,7 +95,9 @@ BodyTessellator::GlobalPointInfo::GlobalPointInfo(IdsByFace const& globalPoints,
     : m_first(numGlobalPoints + 2) {
   // Each thread has global points of its own and looks for them in all faces: so each gets its face
   // points in their order.
-  unsigned int const numShares = stage.pool() ? stage.pool()->numThreads() : 1;
+  constexpr unsigned int POINTS_FOR_THREADS = 1 << 13;
+  bool const isShared = stage.pool() && numGlobalPoints > POINTS_FOR_THREADS;
+  unsigned int const numShares = isShared ? stage.pool()->numThreads() : 1;
   unsigned int const share = numGlobalPoints / numShares + 1;
   auto const forEachPoint = [&](auto visit) {
     stage.runSilently(numShares, [&](std::size_t job) {
@@ -244,7 +243,7 @@ BodyTessellator::GlobalMeshLinks BodyTessellator::createGlobalMesh(RawMesh& glob
     mesh.points()->forEachUsed([&](unsigned int p) {
       bool const isCorner = m_nurbsUVs && mesh.checkPointFeature(p, TRIM_CORNER) &&
                             isCornerInDomain(mesh, p, texUnit);
-      if (isCorner || mesh.checkPointFeature(p, ON_GRID)) isPinned[ids[p]] = true;
+      if (isCorner || mesh.checkPointFeature(p, KEPT_ON_SEAMS)) isPinned[ids[p]] = true;
       mesh.setPoint(p, globalMesh.point(ids[p]));
     });
   });

@@ -6,15 +6,12 @@
 #include <set>
 
 #include "shapekernel/tessellation/domain_tolerance.h"
+#include "shapekernel/tessellation/face_mesh_marks.h"
 #include "shapekernel/tessellation/face_tess_data.h"
 
 namespace pxg::geometry {
 
 namespace {
-
-// Point features of face meshes.
-constexpr unsigned int TRIM_CORNER = 1;
-constexpr unsigned int ON_GRID = 2;
 
 /// So close to the upper end of a closed direction a point lies on the seam.
 constexpr double SEAM_WIDTH = 0.005;
@@ -28,11 +25,19 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
   auto const texUnit = static_cast<unsigned int>(m_textureUnitForNurbsUVs);
   bool const isClosedU = surface.isClosedU(data.config->pointEpsilon());
   bool const isClosedV = surface.isClosedV(data.config->pointEpsilon());
-  double const endU = surface.domainRangeU().y, endV = surface.domainRangeV().y;
+  Vec2<double> const rangeU = surface.domainRangeU(), rangeV = surface.domainRangeV();
   // The points there keep texture coordinates of their own.
   auto const isOnSeam = [&](Vec2<double> const& uv) {
-    return m_nurbsUVs && ((isClosedU && std::abs(endU - uv.x) <= SEAM_WIDTH) ||
-                          (isClosedV && std::abs(endV - uv.y) <= SEAM_WIDTH));
+    return m_nurbsUVs && ((isClosedU && std::abs(rangeU.y - uv.x) <= SEAM_WIDTH) ||
+                          (isClosedV && std::abs(rangeV.y - uv.y) <= SEAM_WIDTH));
+  };
+  // So do those of a face that goes all round from anywhere: two lie in one place where it meets
+  // itself.
+  auto const areRoundApart = [&](Vec2<double> const& a, Vec2<double> const& b) {
+    constexpr double NEARLY_ROUND = 0.99;
+    return m_nurbsUVs &&
+           ((isClosedU && std::abs(a.x - b.x) > NEARLY_ROUND * (rangeU.y - rangeU.x)) ||
+            (isClosedV && std::abs(a.y - b.y) > NEARLY_ROUND * (rangeV.y - rangeV.x)));
   };
 
   auto const distance = static_cast<float>(data.config->mergePointsEpsilon());
@@ -53,14 +58,18 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     if (source.sample) point = source.sample->point();
     Vec3<float> const place(point);
     if (!std::isfinite(place.x) || !std::isfinite(place.y) || !std::isfinite(place.z)) return NO_ID;
-    bool const onSeam = isOnSeam(uv);
+    bool onSeam = isOnSeam(uv);
     if (!onSeam) {
       unsigned int const there = places.nearest(place);
-      if (there != NO_ID) return there;
+      if (there != NO_ID) {
+        onSeam = areRoundApart(uv, Vec2<double>(points[there].uv));
+        if (!onSeam) return there;
+      }
     }
     bool const isOnGrid =
         source.isOnGrid || (source.sample && source.sample->isSegOnDomainBoundary());
-    unsigned int const features = (source.isEndSample ? TRIM_CORNER : 0) | (isOnGrid ? ON_GRID : 0);
+    unsigned int const features =
+        (source.isEndSample ? TRIM_CORNER : 0) | (isOnGrid ? KEPT_ON_SEAMS : 0);
     auto const id = static_cast<unsigned int>(points.size());
     points.push_back({place, Vec3<float>(normal), Vec2<float>(uv), features});
     if (!onSeam) {

@@ -11,6 +11,7 @@
 #include "shapekernel/tessellation/body_segments.h"
 #include "shapekernel/tessellation/body_tessellator.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
+#include "shapekernel/tessellation/face_mesh_marks.h"
 #include "shapekernel/tessellation/face_tess_data.h"
 #include "shapekernel/tessellation/grid_misses.h"
 
@@ -301,7 +302,8 @@ bool BodyTessellator::tessellateIntoMultipleMeshes(ThreadPool* pool) const {
   if (!isDone) return false;
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
     markUvCutEdges(m_faceMeshes[i].get(), m_body->face(static_cast<int>(i)), m_config,
-                   IRawMesh::FeatureFlag(4), IRawMesh::FeatureFlag(2), m_textureUnitForNurbsUVs);
+                   IRawMesh::FeatureFlag(UV_CUT), IRawMesh::FeatureFlag(KEPT_ON_SEAMS),
+                   m_textureUnitForNurbsUVs);
   });
   return reduceFaceBoundariesOfGlobalMesh(stage);
 }

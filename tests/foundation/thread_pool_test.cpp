@@ -93,6 +93,22 @@ TEST(ThreadPool, RunsAllJobsAndThrowsTheirExceptionAtTheWaitingThread) {
   pool.schedule([] { throw 1; });  // nobody waits: the end of the pool drops it
 }
 
+TEST(ThreadPool, WorkersHelpTheCallingThreadAndThrowThere) {
+  ThreadPool pool(3, 250, nullptr);
+  for (int round = 0; round < 100; ++round) {
+    std::latch allThere(3);
+    EXPECT_NO_THROW(pool.runTogether(3, [&] { allThere.arrive_and_wait(); }));
+    std::thread::id const caller = std::this_thread::get_id();
+    std::latch helperThere(2);
+    EXPECT_THROW(pool.runTogether(2,
+                                  [&] {
+                                    helperThere.arrive_and_wait();
+                                    if (std::this_thread::get_id() != caller) throw 1;
+                                  }),
+                 int);
+  }
+}
+
 TEST(ThreadPool, ShutsDownWithOrWithoutTheQueuedJobs) {
   for (bool waitFirst : {false, true}) {
     std::atomic<int> count = 0;
