@@ -9,8 +9,11 @@
 //   void prepare(neighborhood, box, guesses)
 //                                        for a few places in the box; guesses are what has been
 //                                        nearest around it
-//   float operator()(place, state, neighborhood)
-//                                        the distance, no number when nothing is near
+//   float operator()(place, state, neighborhood, voxel)
+//                                        the distance, no number when nothing is near; the voxel is
+//                                        its address in the block
+//   void finish(values, placeOf, neighborhood)
+//                                        for a block whose distances are all there
 
 #pragma once
 
@@ -72,12 +75,21 @@ void ComputeSignedDistanceField::computeBlock(BlockThreadData& record,
                           guesses);
           isPrepared = true;
         }
-        float const distance = measure(placeOf(offset + p), state, neighborhood);
-        values[32 * row + static_cast<std::size_t>(p.x)] = distance;
+        short const voxel = VoxelBlock::voxelAddress(Vec3<short>(p));
+        float const distance = measure(placeOf(offset + p), state, neighborhood, voxel);
+        values[voxel] = distance;
         hasDistances |= distance == distance;
       }
       if (isPrepared) nearest[column] = neighborhood.nearest;
     }
+    measure.finish(
+        values,
+        [&](short voxel) {
+          Vec3<int> p = offset;
+          VoxelGridPositions::addBlockVoxel(p, voxel);
+          return placeOf(p);
+        },
+        neighborhood);
     return hasDistances;
   };
 

@@ -24,12 +24,14 @@ struct DistanceToBars {
   }
   void prepare(Neighborhood&, BoundingBox<Vec3<float>> const&,
                std::span<unsigned int const>) const {}
-  float operator()(Vec3<float> const& place, VoxelShrinkWrap::State,
-                   Neighborhood& neighborhood) const {
+  float operator()(Vec3<float> const& place, VoxelShrinkWrap::State, Neighborhood& neighborhood,
+                   short) const {
     auto const hit = nearest.find(place, neighborhood.nearest);
     neighborhood.nearest = hit.bar;
     return hit.distance;
   }
+  template <typename PlaceOf>
+  void finish(float*, PlaceOf const&, Neighborhood&) const {}
 };
 
 /// The least of the distances; false when there is none.

@@ -5,6 +5,7 @@
 
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/mesh/nearest_index.h"
+#include "shapekernel/sdf/block_regions.h"
 #include "shapekernel/sdf/distance_blocks.h"
 #include "shapekernel/sdf/triangle_facing.h"
 
@@ -25,7 +26,11 @@ struct DistanceToMesh {
   float offset;
   bool signFromRegions;
 
-  using Neighborhood = NearestTriangle::Neighborhood;
+  struct Neighborhood : NearestTriangle::Neighborhood {
+    /// Of voxels whose side is told at the end. Until then, the normals alone do, and there is no
+    /// offset.
+    BlockRegions regions;
+  };
 
   bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
     auto const hit = nearest.find(center, std::numeric_limits<float>::max());
@@ -37,13 +42,39 @@ struct DistanceToMesh {
     nearest.prepare(neighborhood, box, guesses);
   }
   float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
-                   Neighborhood& neighborhood) const {
+                   Neighborhood& neighborhood, short voxel) const {
     auto const hit = nearest.find(place, squaredLimit, neighborhood);
     if (!hit) return std::numeric_limits<float>::quiet_NaN();
     if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
-      return nearest.signedDistance(place, hit, neighborhood) - offset;
+      if (!nearest.isAmongSolids(place, hit)) {
+        return nearest.signedDistance(place, hit, neighborhood) - offset;
+      }
+      float const distance = hit.toSurface.length();
+      neighborhood.regions.add(voxel, distance / voxelSize);
+      return nearest.isBehind(place, hit) ? -distance : distance;
     }
     return (state == VoxelShrinkWrap::INNER_VOID ? -hit.distance() : hit.distance()) - offset;
+  }
+  template <typename PlaceOf>
+  void finish(float* values, PlaceOf const& placeOf, Neighborhood& neighborhood) const {
+    std::vector<short> const representatives = neighborhood.regions.representatives();
+    std::vector<bool> isInSolid(representatives.size());
+    for (std::size_t i = 0; i < representatives.size(); ++i) {
+      auto const voxel = static_cast<short>(i);
+      if (representatives[i] == voxel) isInSolid[i] = nearest.isInSolid(placeOf(voxel));
+    }
+    for (std::size_t i = 0; i < representatives.size(); ++i) {
+      if (representatives[i] == BlockRegions::NONE) continue;
+      float& distance = values[i];
+      if (isInSolid[representatives[i]]) {
+        distance = -std::abs(distance);
+      } else if (distance < 0) {
+        // Walls lie upon each other, or a cavity is larger than its solid.
+        Vec3<float> const place = placeOf(static_cast<short>(i));
+        distance = nearest.signedDistance(place, nearest.find(place, squaredLimit));
+      }
+      distance -= offset;
+    }
   }
 };
 

@@ -368,12 +368,20 @@ float NearestTriangle::signedDistance(Vec3<float> const& place, Hit const& hit,
 
 std::optional<bool> NearestTriangle::knownSide(Vec3<float> const& place, Hit const& hit,
                                                Neighborhood const* neighborhood) {
-  // No surface lies between two places that are nearer to each other than to it.
-  constexpr float NEAR = 0.99f;
-  if (!neighborhood) return {};
-  float const reach = neighborhood->m_distance + hit.toSurface.length();
-  if ((place - neighborhood->m_place).length() >= NEAR * reach) return {};
+  if (!neighborhood || !areTogether((place - neighborhood->m_place).length(),
+                                    neighborhood->m_distance, hit.toSurface.length())) {
+    return {};
+  }
   return neighborhood->m_isInside;
+}
+
+SolidParts const& NearestTriangle::solids() const {
+  std::call_once(m_solids->areMade, [this] { m_solids->parts.emplace(*m_mesh); });
+  return *m_solids->parts;
+}
+
+bool NearestTriangle::isAmongSolids(Vec3<float> const& place, Hit const& hit) const {
+  return !m_isOneSurface && solids().isAmongTight(place, solids().partOf(hit.triangle));
 }
 
 bool NearestTriangle::isInside(Vec3<float> const& place, Hit const& hit,
@@ -383,8 +391,7 @@ bool NearestTriangle::isInside(Vec3<float> const& place, Hit const& hit,
   std::optional<bool> const known = knownSide(place, hit, neighborhood);
   if (isBehind && known == isBehind) return *isBehind;
 
-  std::call_once(m_solids->areMade, [this] { m_solids->parts.emplace(*m_mesh); });
-  SolidParts const& solids = *m_solids->parts;
+  SolidParts const& solids = this->solids();
   unsigned int const part = solids.partOf(hit.triangle);
   if (isBehind && !isTouched(place, hit, *isBehind)) {
     return *isBehind || solids.isInAny(place);

@@ -87,6 +87,23 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   float signedDistance(Vec3<float> const& place, Hit const& hit) const;
   float signedDistance(Vec3<float> const& place, Hit const& hit, Neighborhood& neighborhood) const;
 
+  // Among several solids it takes long to tell whether a place is in one of them. Who has many
+  // places asks once for all that lie together.
+
+  /// Whether no surface lies between two places, given how far each is from the nearest one.
+  static bool areTogether(float way, float distanceA, float distanceB) {
+    constexpr float FOR_ROUNDING = 0.99f;
+    return way < FOR_ROUNDING * (distanceA + distanceB);
+  }
+  /// Whether all places that lie together with this one are in the same solids. False for a single
+  /// surface, too, whose normals are faster.
+  bool isAmongSolids(Vec3<float> const& place, Hit const& hit) const;
+  bool isInSolid(Vec3<float> const& place) const { return solids().isInAny(place); }
+  /// As the normals around the nearest point tell; false when they can't.
+  bool isBehind(Vec3<float> const& place, Hit const& hit) const {
+    return isBehindPart(place, hit).value_or(false);
+  }
+
   /// What a measurement reads, in one cache line.
   struct alignas(64) Triangle {
     std::array<Vec3<float>, 3> corners;
@@ -136,6 +153,7 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   float touchingBound(Vec3<float> const& place) const;
   /// Whether all triangles hang together, leave no edge open and nowhere lie upon each other.
   bool isOneSurface() const;
+  SolidParts const& solids() const;
 
   std::shared_ptr<RawMesh const> m_mesh;
   WideBVH m_hierarchy;

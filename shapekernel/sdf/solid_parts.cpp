@@ -1,6 +1,8 @@
 #include "shapekernel/sdf/solid_parts.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <span>
 #include <utility>
 
 #include "shapekernel/foundation/disjoint_sets.h"
@@ -8,6 +10,30 @@
 #include "shapekernel/sdf/sliced_boxes.h"
 
 namespace pxg::geometry {
+
+namespace {
+
+/// Whether triangles run along each edge as often one way as the other. How often they go around a
+/// place is a whole number then, which changes at the surface alone.
+bool areClosed(std::span<unsigned int const> triangles,
+               std::span<Vec3<unsigned int> const> corners) {
+  // Each edge stands for a random number, negative the other way. Others than pairs cancel out in
+  // one of 2^64 cases.
+  std::uint64_t sum = 0;
+  for (unsigned int const t : triangles) {
+    for (int i = 0; i < 3; ++i) {
+      std::uint64_t const from = corners[t][i], to = corners[t][(i + 1) % 3];
+      if (from == to) continue;
+      std::uint64_t hash = (std::min(from, to) << 32 | std::max(from, to)) * 0x9E3779B97F4A7C15;
+      hash = (hash ^ hash >> 29) * 0xBF58476D1CE4E5B9;
+      hash ^= hash >> 32;
+      sum += from < to ? hash : -hash;
+    }
+  }
+  return sum == 0;
+}
+
+}  // namespace
 
 SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()->slots().size()) {
   auto const corners = mesh.triangles()->slots();
@@ -43,6 +69,13 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
           {mesh.point(corners[t].x), mesh.point(corners[t].y), mesh.point(corners[t].z)});
     }
     if (number.isOfSolid()) addBoxes(boxes, part, shape, number.isClosed() ? maxBoxes : 1);
+    bool const isClosed = areClosed(triangles, corners);
+    m_isTight.push_back(isClosed && number.numberInside() > 0);
+    if (number.isOfSolid() && !isClosed) {
+      for (auto const& triangle : shape) {
+        for (Vec3<float> const& corner : triangle) m_boxOfOpen.extend(corner);
+      }
+    }
     m_parts.push_back(std::move(number));
   };
   for (auto const& triangles : trianglesOfParts) {

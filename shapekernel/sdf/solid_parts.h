@@ -26,6 +26,11 @@ class SHAPEKERNEL_EXPORT SolidParts {
   // Any thread may ask.
 
   unsigned int partOf(unsigned int triangle) const { return m_partOfTriangle[triangle]; }
+  /// Whether the place, to which the part is nearest, is in the same solids as all others that no
+  /// surface parts from it. Not so near an opening, through which one gets into a solid.
+  bool isAmongTight(Vec3<float> const& place, unsigned int part) const {
+    return m_isTight[part] && !m_boxOfOpen.contains(place);
+  }
   bool isSolid(unsigned int part) const { return m_parts[part].isOfSolid(); }
   /// Whether the place is in a solid, and not in a cavity there.
   bool isInAny(Vec3<float> const& place) const;
@@ -36,6 +41,8 @@ class SHAPEKERNEL_EXPORT SolidParts {
  private:
   std::vector<unsigned int> m_partOfTriangle;
   std::vector<WindingNumber> m_parts;
+  std::vector<bool> m_isTight;           ///< solids that are closed all over and face outward
+  BoundingBox<Vec3<float>> m_boxOfOpen;  ///< around all other solids that aren't closed
   IndexedPrimitiveBVH<Vec3<float>> m_boxesOfSolids;
 };
 

@@ -94,6 +94,31 @@ TEST(MeshDistance, IsThatToTheSurfaceInABandAroundIt) {
   }
 }
 
+TEST(MeshDistance, IsNegativeInEachOfSeveralSolids) {
+  // The second ball is whole, or its inside can be reached through an opening.
+  Vec3<float> const middle(18, 0, 0), plate(30, 30, 0.4f);
+  for (bool const isOpen : {false, true}) {
+    std::vector<Corners> triangles = joined(sphereOf(20, 60), wedgeOf(plate));
+    Vec3<float> opening(99, 0, 0);
+    for (auto const& [a, b, c] : sphereOf(12, 60)) {
+      Vec3<float> const center = (a + b + c) / 3 + middle;
+      if (isOpen && (center - middle - Vec3<float>(12, 0, 0)).length() < 2) {
+        opening = {30, 0, 0};
+        continue;
+      }
+      triangles.push_back({a + middle, b + middle, c + middle});
+    }
+    int const count = visitVoxels(
+        *fieldOf(triangles, Config(0.5f)), [&](Vec3<float> const& center, float distance) {
+          if (std::abs(distance) < 0.06f || (center - opening).length() < 4) return;
+          bool const isInside =
+              center.length() < 20 || (center - middle).length() < 12 || isInWedge(center, plate);
+          EXPECT_EQ(distance < 0, isInside) << center;
+        });
+    EXPECT_GT(count, 100'000);
+  }
+}
+
 TEST(MeshDistance, IsPositiveBehindWallsMuchThinnerThanAVoxel) {
   std::vector<Corners> hollow = sphereOf(20, 60);
   for (auto const& [a, b, c] : sphereOf(19.99f, 60)) hollow.push_back({a, c, b});
