@@ -142,6 +142,19 @@ TEST(Isolines, LayersThatFaceDifferentWaysShareNoEdge) {
   }
 }
 
+TEST(Isolines, NoSolidBecomesTwoTrianglesBackToBack) {
+  for (Vec3<float> const& size : {Vec3<float>(0.5f, 0.3f, 0.05f), {0.3f, 0.7f, 0.2f}}) {
+    RawMesh plate = cube(6);
+    plate.points()->forEachUsed([&](unsigned int p) {
+      Vec3<float> const& q = plate.point(p);
+      plate.setPoint(p, {q.x * size.x, q.y * size.y, q.z * size.z});
+    });
+    auto const result = quadsOf(plate, 1);
+    ASSERT_TRUE(result);
+    EXPECT_NE(result->numPoints(), 3u) << size.x;
+  }
+}
+
 TEST(Isolines, PinsMuchThinnerThanAnEdgeKeepTheirTips) {
   for (float const length : {0.2f, 0.25f, 0.35f, 0.4f}) {
     // The square in the middle of one side becomes the tip, the ring around it the foot.

@@ -214,7 +214,6 @@ class InstantMesh::SplitPointFinder {
         m_parts(m_level.points.size()) {
     for (unsigned int const t : m.m_keptTriangles) {
       Vec3<unsigned int> const ids = m.mappedTriangle(t);
-      if (!isWhole(ids)) continue;
       m_parts.join(ids.x, ids.y);
       m_parts.join(ids.x, ids.z);
     }
@@ -310,7 +309,6 @@ void InstantMesh::SplitPointFinder::addLatticePoints() {
     for (std::size_t i = 0; i < m.m_keptTriangles.size(); ++i) {
       unsigned int const t = m.m_keptTriangles[i];
       Vec3<unsigned int> const ids = m.mappedTriangle(t);
-      if (!isWhole(ids)) continue;
       Triangle triangle;
       for (int c = 0; c < 3; ++c) {
         triangle.positions[c] = m_level.points[ids[c]] * m_scale;
@@ -392,7 +390,6 @@ void InstantMesh::SplitPointFinder::fillHoles() {
   }
   for (unsigned int const t : m.m_keptTriangles) {
     Vec3<unsigned int> const ids = m.mappedTriangle(t);
-    if (!isWhole(ids)) continue;
     for (int c = 0; c < 3; ++c) {
       if (coverage.isCovered(ids[c])) continue;
       Vec3<double> const p = m_level.points[ids[c]] * m_scale, &normal = m_level.normals[ids[c]];

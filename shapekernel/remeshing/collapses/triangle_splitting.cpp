@@ -43,9 +43,7 @@ class InstantMesh::TriangleSplitter {
     m_triangles.assign(m.m_keptTriangles.empty() ? 0 : m.m_keptTriangles.back() + 1, NO_ID);
     bool const hasFeatures = input.hasEdgeFeatures();
     for (unsigned int const t : m.m_keptTriangles) {
-      Vec3<unsigned int> const corners = m.mappedTriangle(t);
-      if (!isWhole(corners)) continue;
-      unsigned int const added = m_triangles[t] = m_mesh.addTriangle(corners);
+      unsigned int const added = m_triangles[t] = m_mesh.addTriangle(m.mappedTriangle(t));
       for (unsigned int c = 0; hasFeatures && c < 3; ++c) {
         if (input.checkEdgeFeature(3 * t + c, FEATURE_EDGE)) {
           m_mesh.setEdgeFeature(3 * added + c, FEATURE);
@@ -86,9 +84,7 @@ class InstantMesh::TriangleSplitter {
     Vec3<float> p(s.position);
     unsigned int kind = s.kind;
     Location at;
-    if (m_triangles[s.triangle] == NO_ID) {
-      // The host has taken it out of the input.
-    } else if (m_inserted.empty()) {
+    if (m_inserted.empty()) {
       at = locateInTriangle(p, m_triangles[s.triangle], kind);
     } else {
       at = locateAroundInserted(p);

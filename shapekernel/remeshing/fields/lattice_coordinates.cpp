@@ -6,7 +6,6 @@
 #include "shapekernel/mesh/triangle_normal.h"
 #include "shapekernel/remeshing/fields/field_symmetry.h"
 #include "shapekernel/remeshing/instant_mesh.h"
-#include "shapekernel/remeshing/working_mesh.h"
 #include "shapekernel/spatial/point_distances.h"
 
 namespace pxg::geometry {
@@ -39,16 +38,11 @@ class TurnIntoFace {
 }  // namespace
 
 void InstantMesh::computeTexCoords() {
-  constexpr double NONE = std::numeric_limits<double>::quiet_NaN();
   HierarchyLevel const& level = finestLevel();
   m_cornerTexCoords.clear();
   m_cornerTexCoords.reserve(3 * m_keptTriangles.size());
   for (unsigned int const t : m_keptTriangles) {
     Vec3<unsigned int> const ids = mappedTriangle(t);
-    if (!isWhole(ids)) {
-      m_cornerTexCoords.insert(m_cornerTexCoords.end(), 3, {NONE, NONE});
-      continue;
-    }
     Vec3<double> p[3], q[3], o[3];
     for (int k = 0; k < 3; ++k) p[k] = level.points[ids[k]];
     Vec3<double> const face = directionOf((p[1] - p[0]).cross(p[2] - p[0]));

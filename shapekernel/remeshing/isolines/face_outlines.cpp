@@ -1,6 +1,7 @@
 #include "shapekernel/remeshing/isolines/face_outlines.h"
 
 #include <algorithm>
+#include <array>
 #include <tuple>
 
 #include "shapekernel/remeshing/isolines/edge_key.h"
@@ -160,6 +161,25 @@ bool FaceOutlines::addCorners() {
   return isChanged;
 }
 
+/// Two faces with the same three sides would be triangles back to back.
+void FaceOutlines::removeFilms() {
+  std::vector<std::pair<std::array<unsigned int, 3>, Face*>> triangles;
+  for (Face& face : m_faces) {
+    if (face.isHole || face.rings.size() != 1 || face.rings[0].size() != 3) continue;
+    auto& [sides, user] = triangles.emplace_back();
+    std::ranges::transform(face.rings[0], sides.begin(),
+                           [&](Side const& side) { return m_names.find(side.chain); });
+    std::ranges::sort(sides);
+    user = &face;
+  }
+  std::ranges::sort(triangles);
+  for (std::size_t i = 1; i < triangles.size(); ++i) {
+    if (triangles[i].first != triangles[i - 1].first) continue;
+    triangles[i - 1].second->rings.clear();
+    triangles[i].second->rings.clear();
+  }
+}
+
 std::vector<FaceOutlines::Polygon> FaceOutlines::polygons() {
   addHoles();
   do {
@@ -170,6 +190,7 @@ std::vector<FaceOutlines::Polygon> FaceOutlines::polygons() {
       for (Face& face : m_faces) isChanged |= reduce(face);
     }
   } while (addCorners());
+  removeFilms();
 
   std::vector<Polygon> result;
   for (Face const& face : m_faces) {
