@@ -5,6 +5,7 @@
 
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/side.h"
+#include "shapekernel/curves/unit.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/tessellation/segment_arc_lengths.h"
 #include "shapekernel/tessellation/surface_rows.h"
@@ -58,9 +59,11 @@ bool BodyTessellator::determineArcLengthParametrization(Body const& body,
 }
 
 void BodyTessellator::segmentArcLengthParametrization(Body::Face const* face) const {
-  TessellatorConfig config;
-  config.setMaxLength(m_config.maxLengthOfArcLengthSamples());
   SegmentArcLengthSettings settings;
+  settings.unit = unitOf(*m_body);
+  TessellatorConfig config;
+  config.setMaxDist(config.maxDist() * settings.unit);
+  config.setMaxLength(m_config.maxLengthOfArcLengthSamples());
   settings.setConfig(config);
   forEachSegment(*face, [&](TrimLoopSegment const& segment) {
     LineSet lines;

@@ -28,7 +28,7 @@ unsigned int splitOf(SegmentArcLengthSettings const& settings, DenseSegmentSampl
       length += dense.chordLengths[k];
       if (length > settings.maxLength) return std::max(first + 1, k);
     }
-    if (length < lengths::SHORTEST_PIECE) break;
+    if (length < lengths::SHORTEST_PIECE * settings.unit) break;
     (isClose ? low : high) = middle;
     middle = (low + high + 1) / 2;
   }
@@ -41,8 +41,8 @@ unsigned int splitOf(SegmentArcLengthSettings const& settings, DenseSegmentSampl
 void SegmentArcLengthSettings::setConfig(TessellatorConfig const& newConfig) {
   config = newConfig;
   maxLength = config.maxLength();
-  double const distance = config.maxDist(), angle = config.maxNormalAngle();
-  sqrMaxDist = distance * distance;
+  sqrMaxDist = config.maxDist() * config.maxDist();
+  double const distance = config.maxDist() / unit, angle = config.maxNormalAngle();
   double samples = 10;
   if (angle < 3.01) {
     samples += std::trunc(std::pow(2 - angle, 4) * 5);
@@ -83,7 +83,7 @@ void BodyTessellator::createDenseSegmentSamples(SegmentArcLengthSettings const& 
   dense = {};
   spans.clear();
   if (segment->isEmpty() || surface->isEmpty()) return;
-  double const length = surface->arcLength(*segment, settings.config.maxDist());
+  double const length = surface->arcLength(*segment, settings.config.maxDist()) / settings.unit;
   std::span<double const> const knots = segment->knots();
   double const most = MOST_DENSE_SAMPLES / static_cast<double>(knots.size());
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {

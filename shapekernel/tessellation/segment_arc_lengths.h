@@ -14,10 +14,11 @@ using math::Vec3;
 
 /// A configuration with what the sampling of segments derives from it.
 struct SHAPEKERNEL_EXPORT SegmentArcLengthSettings {
+  double unit = 1;  // the length of a millimetre, to be set before the configuration
   TessellatorConfig config;
   double sqrMaxDist = 0;
   double maxLength = 0;
-  int samplesPerLength = 0;  // dense ones, for each unit of length
+  int samplesPerLength = 0;  // dense ones, for each millimetre
 
   void setConfig(TessellatorConfig const& newConfig);
 };

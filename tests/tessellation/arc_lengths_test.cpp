@@ -35,6 +35,18 @@ TEST(BodyTessellator, ArcLengthSamplesMeasureSurfacesAndSegments) {
   EXPECT_NEAR(length, 10 * pi, 0.02 * 10 * pi);
 }
 
+TEST(BodyTessellator, EdgesHaveTheSameArcLengthSamplesInAnyUnit) {
+  std::vector<std::size_t> counts;
+  for (double const millimetre : {1.0, 0.001}) {
+    Body body = makeCylinder(50 * millimetre, 10 * millimetre);
+    body.setNurbsPointEpsilon(1e-4 * millimetre);
+    ASSERT_TRUE(BodyTessellator::determineArcLengthParametrization(body, millimetre, nullptr));
+    counts.push_back(body.face(1)->trimmingLoop(0)->segment(0)->arcLengthSamples().size());
+  }
+  EXPECT_GT(counts[0], 100u);
+  EXPECT_EQ(counts[0], counts[1]);
+}
+
 TEST(BodyTessellator, FinerLimitsGiveSegmentsMoreSamplesToChooseFrom) {
   struct {
     double maxDist, maxNormalAngle;
