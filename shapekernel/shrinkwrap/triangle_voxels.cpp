@@ -76,13 +76,6 @@ void descend(SeparatingAxes const& axes, VoxelBox const& box, std::vector<Vec3<i
 
 }  // namespace
 
-bool triangleBoxOverlap(BoundingBox<Vec3<float>> const& box, Vec3<float> const& a,
-                        Vec3<float> const& b, Vec3<float> const& c) {
-  Vec3<double> const min(box.min), max(box.max);
-  return SeparatingAxes({Vec3<double>(a), Vec3<double>(b), Vec3<double>(c)})
-      .overlaps((min + max) / 2, (max - min) / 2);
-}
-
 void collectTouchedVoxels(std::array<Vec3<float>, 3> const& triangle, VoxelBox const& domain,
                           std::vector<Vec3<int>>& voxels) {
   BoundingBox<Vec3<float>> corners;

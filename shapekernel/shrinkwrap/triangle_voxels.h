@@ -12,10 +12,6 @@ namespace pxg::geometry {
 
 using math::Vec3;
 
-/// Whether a box and a triangle have a point in common, on the surface of both at the least.
-bool triangleBoxOverlap(BoundingBox<Vec3<float>> const& box, Vec3<float> const& a,
-                        Vec3<float> const& b, Vec3<float> const& c);
-
 /// Appends the voxels of the domain that the triangle touches; the unit of its corners is a voxel.
 /// A corner on the border of two voxels touches both. Corners must be finite.
 void collectTouchedVoxels(std::array<Vec3<float>, 3> const& triangle,
