@@ -1,18 +1,20 @@
 #include "shapekernel/sdf/block_regions.h"
 
+#include <limits>
+
 #include "shapekernel/sdf/nearest_triangle.h"
 
 namespace pxg::geometry {
 
 void BlockRegions::add(short voxel, float distance) {
   if (m_runs.empty()) {
-    m_distances.assign(InBlockPositions::numVoxels(), -1);
+    m_distances.assign(InBlockPositions::numVoxels(), std::numeric_limits<float>::quiet_NaN());
     m_regions.reset(InBlockPositions::numVoxels());
   }
   m_distances[voxel] = distance;
   if (m_last == NONE || !join(m_last, voxel)) {
     m_runs.push_back(voxel);
-  } else if (distance > m_distances[m_runs.back()]) {
+  } else if (std::abs(distance) > this->distance(m_runs.back())) {
     m_runs.back() = voxel;
   }
   m_last = voxel;
@@ -23,13 +25,12 @@ bool BlockRegions::join(short a, short b) {
   InBlockPositions::voxelAddress(from, a);
   InBlockPositions::voxelAddress(to, b);
   float const way = Vec3<float>(to - from).length();
-  if (!NearestTriangle::areTogether(way, m_distances[a], m_distances[b])) return false;
+  if (!NearestTriangle::areTogether(way, distance(a), distance(b))) return false;
   m_regions.join(a, b);
   return true;
 }
 
 short BlockRegions::joinNeighbors(short voxel) {
-  // Up to here, either side is right: stored distances are no more exact.
   constexpr float ON_SURFACE = 0.005f;
   Vec3<short> position;
   InBlockPositions::voxelAddress(position, voxel);
@@ -39,13 +40,15 @@ short BlockRegions::joinNeighbors(short voxel) {
   short beside = NONE;
   for (std::size_t i = 0; i < neighbors.size(); ++i) {
     short const neighbor = neighbors[i];
-    if (neighbor == NONE || m_distances[neighbor] < 0) continue;
+    if (neighbor == NONE || !isAdded(neighbor)) continue;
     if (join(voxel, neighbor)) isAlone = false;
-    // It has no other surface before this one.
+    // No other surface is nearer to the neighbour than this one.
     float const way = Vec3<float>(InBlockPositions::m_neighMask[i]).length();
-    if (m_distances[neighbor] > way - 2 * ON_SURFACE) beside = neighbor;
+    bool const isOnSameSide =
+        std::signbit(m_distances[neighbor]) == std::signbit(m_distances[voxel]);
+    if (isOnSameSide && distance(neighbor) > way - 2 * ON_SURFACE) beside = neighbor;
   }
-  return isAlone && m_distances[voxel] < ON_SURFACE ? beside : NONE;
+  return isAlone && distance(voxel) < ON_SURFACE ? beside : NONE;
 }
 
 std::vector<short> BlockRegions::representatives() {
@@ -62,10 +65,12 @@ std::vector<short> BlockRegions::representatives() {
   std::vector<short> farthest(result.size(), NONE);  // of each region
   for (short const voxel : m_runs) {
     short& other = farthest[m_regions.find(voxel)];
-    if (other == NONE || m_distances[voxel] > m_distances[other]) other = voxel;
+    if (other == NONE || distance(voxel) > distance(other)) other = voxel;
   }
-  for (std::size_t voxel = 0; voxel < result.size(); ++voxel) {
-    if (m_distances[voxel] >= 0) result[voxel] = farthest[m_regions.find(voxel)];
+  for (std::size_t i = 0; i < result.size(); ++i) {
+    if (isAdded(static_cast<short>(i))) {
+      result[i] = farthest[m_regions.find(static_cast<unsigned int>(i))];
+    }
   }
   for (auto const& [voxel, beside] : onSurface) result[voxel] = result[beside];
   return result;

@@ -49,9 +49,10 @@ struct DistanceToMesh {
       if (!nearest.isAmongSolids(place, hit)) {
         return nearest.signedDistance(place, hit, neighborhood) - offset;
       }
-      float const distance = hit.toSurface.length();
+      float const way = hit.toSurface.length();
+      float const distance = nearest.isBehind(place, hit) ? -way : way;
       neighborhood.regions.add(voxel, distance / voxelSize);
-      return nearest.isBehind(place, hit) ? -distance : distance;
+      return distance;
     }
     return (state == VoxelShrinkWrap::INNER_VOID ? -hit.distance() : hit.distance()) - offset;
   }
