@@ -120,7 +120,8 @@ double numIntervals(std::span<double const> knots, double start, double end) {
 void appendPlaces(std::vector<double>& places, double start, double end,
                   std::span<double const> knots) {
   double const count = numIntervals(knots, start, end);
-  int const numSteps = count > 1.01 ? 16 : count > 0.25 ? 8 : 4;
+  int numSteps = count > 1.01 ? 16 : count > 0.25 ? 8 : 4;
+  while (numSteps < 2 * count && numSteps < 256) numSteps *= 2;  // a bump is four intervals wide
   double const step = (end - start) / numSteps;
   std::size_t const first = places.size();
   for (int k = 0; k < numSteps; ++k) places.push_back(start + k * step);
