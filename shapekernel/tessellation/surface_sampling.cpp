@@ -303,7 +303,7 @@ class BodyTessellator::SurfaceSampling {
 
   /// A tenth more than asked for is allowed; the rest is for what lies between measured points.
   double limitOf(unsigned int face) const {
-    return 1.07 * (m_requested.empty() ? m_configs : m_requested)[face].maxDist();
+    return 1.06 * (m_requested.empty() ? m_configs : m_requested)[face].maxDist();
   }
 
   /// Cells of a surface that miss it, and in how many of them a side is too much of the reason.
