@@ -216,6 +216,14 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
                                   TessellatorConfig const& config, bool splitAtBreaks) const;
   void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain) const;
+  // Shift selected samples back, so that the last chord isn't much shorter than the others.
+  void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
+                    Array<SurfaceTessData> const& fines) const;
+  void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
+                    std::list<SurfaceArrayTessData>& groups) const;
+
+  // chord_tests.cpp
+  /// The farthest end of a chord from a fine sample that all lines allow.
   int adaptIsolineArc(TessellatorConfig const& config, int start, int end,
                       Array<SurfaceTessData> const& rows, int stride) const;
   /// Whether a chord may replace the fine samples between its ends.
@@ -223,11 +231,6 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                double maxSqrDist, int step) const;
   bool testRemainingArc(TessellatorConfig const& config, int first, int from, int last,
                         SurfaceTessData const& fine, double maxSqrDist, int step) const;
-  // Shift selected samples back, so that the last chord isn't much shorter than the others.
-  void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
-                    Array<SurfaceTessData> const& fines) const;
-  void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
-                    std::list<SurfaceArrayTessData>& groups) const;
 
   // segment_refinement.cpp
   // What the array holds on entry is ignored.

@@ -6,7 +6,6 @@
 #include <limits>
 #include <numbers>
 #include <numeric>
-#include <optional>
 #include <span>
 
 #include "shapekernel/foundation/small_array.h"
@@ -33,78 +32,6 @@ bool allLines(Row const& row, Test test) {
   return std::ranges::all_of(
       row, [&](Element const& element) { return std::ranges::all_of(element.tessData, test); });
 }
-
-/// Tests the fine samples of an arc against its chord.
-class Chord {
- public:
-  Chord(TessellatorConfig const& config, Line const& line, int first, int last, double maxSqrDist)
-      : m_line(line),
-        m_start(line.points[first]),
-        m_direction(line.points[last] - m_start),
-        m_maxSqrDist(std::max(maxSqrDist, sqrRounding(m_start))),
-        m_minCos(config.maxNormalAngleCos()) {
-    double const sqrLength = m_direction.squaredLength();
-    if (sqrLength > std::numeric_limits<double>::epsilon())
-      m_alongPerOffset = m_direction / sqrLength;
-    if (line.normals.empty()) return;
-    for (int k = first; k <= last; ++k) {
-      if (!line.validNormals[k]) continue;
-      m_normal = line.normals[k];
-      return;
-    }
-  }
-
-  /// To the line through the ends of the chord.
-  bool isClose(int k) const {
-    Vec3<double> const offset = m_line.points[k] - m_start;
-    Vec3<double> const across = offset - m_direction * offset.dot(m_alongPerOffset);
-    return !(across.squaredLength() > m_maxSqrDist);
-  }
-  bool turnsLittle(int k) const {
-    return m_line.normals.empty() || !m_line.validNormals[k] ||
-           !(m_normal.dot(m_line.normals[k]) < m_minCos);
-  }
-
- private:
-  /// Meshes have float coordinates: nothing is closer than their last bit.
-  static double sqrRounding(Vec3<double> const& place) {
-    constexpr double BIT = std::numeric_limits<float>::epsilon();
-    return BIT * BIT * place.squaredLength();
-  }
-
-  Line const& m_line;
-  Vec3<double> m_start, m_direction, m_normal;
-  Vec3<double> m_alongPerOffset;  // what the dot product of an offset makes its share of the chord
-  double m_maxSqrDist, m_minCos;
-};
-
-/// Whether the curvature changes evenly from one end of an arc to the other.
-class CurvatureChange {
- public:
-  CurvatureChange(Line const& line, int first, int last, double least)
-      : m_line(line), m_first(first), m_last(last), m_least(least) {
-    int a = first, b = last;
-    while (a < last && line.curvatures[a] < 0) ++a;
-    while (b > first && line.curvatures[b] < 0) --b;
-    m_start = line.curvatures[a];
-    m_end = line.curvatures[b];
-    m_spread = std::sqrt(1 / std::max(0.5 * (m_start + m_end), least));
-  }
-
-  bool isEven(int k) const {
-    double const curvature = m_line.curvatures[k];
-    if (curvature < 0) return true;
-    double const share = double(k - m_first) / (m_last - m_first);
-    double const expected = (1 - share) * m_start + share * m_end;
-    return !(expected > m_least &&
-             (curvature > (1 + m_spread) * expected || curvature < (1 - m_spread) * expected));
-  }
-
- private:
-  Line const& m_line;
-  int m_first, m_last;
-  double m_least, m_start, m_end, m_spread;
-};
 
 /// Mean, least and largest curvature of a line between two fine samples; the mean is below 0 where
 /// there is none.
@@ -210,59 +137,6 @@ void select(Row& row, std::span<int const> indices) {
 }
 
 }  // namespace
-
-bool BodyTessellator::testArc(TessellatorConfig const& config, int first, int last,
-                              SurfaceTessData const& fine, double maxSqrDist, int step) const {
-  bool const limitsDistance = config.maxDist() < TessellatorConfig::UNLIMITED;
-  if (!limitsDistance && fine.normals.empty()) return true;
-  Chord const chord(config, fine, first, last, maxSqrDist);
-  double const leastCurvature = m_config.minConsideredCurvature();
-  std::optional<CurvatureChange> curvature;
-  if (!fine.curvatures.empty() && leastCurvature > std::numeric_limits<double>::epsilon()) {
-    curvature.emplace(fine, first, last, leastCurvature);
-  }
-  // A bulge in the middle fails first.
-  auto const holdsAlong = [&](auto const& test) {
-    int const middle = (first + last) / 2;
-    for (int k = middle; k < last; k += step) {
-      if (!test(k)) return false;
-    }
-    for (int k = middle - 1; k > first; k -= step) {
-      if (!test(k)) return false;
-    }
-    return true;
-  };
-  return (!limitsDistance || holdsAlong([&](int k) { return chord.isClose(k); })) &&
-         (fine.normals.empty() || holdsAlong([&](int k) { return chord.turnsLittle(k); })) &&
-         (!curvature || holdsAlong([&](int k) { return curvature->isEven(k); }));
-}
-
-bool BodyTessellator::testRemainingArc(TessellatorConfig const& config, int first, int from,
-                                       int last, SurfaceTessData const& fine, double maxSqrDist,
-                                       int step) const {
-  Chord const chord(config, fine, first, last, maxSqrDist);
-  for (int k = from; k < last; k += step) {
-    if (!chord.isClose(k) || !chord.turnsLittle(k)) return false;
-  }
-  return true;
-}
-
-int BodyTessellator::adaptIsolineArc(TessellatorConfig const& config, int start, int end,
-                                     Array<SurfaceTessData> const& rows, int stride) const {
-  double const maxSqrDist = config.maxDist() * config.maxDist();
-  auto const passes = [&](int last) {
-    return std::ranges::all_of(rows, [&](SurfaceTessData const& line) {
-      return testArc(config, start, last, line, maxSqrDist, stride);
-    });
-  };
-  // Most often the end is a guess that holds.
-  if (end > start && passes(end)) return end;
-  int low = start + 1, high = end;
-  for (int middle = (low + high) / 2; middle > low; middle = (low + high) / 2) {
-    (passes(middle) ? low : high) = middle;
-  }
-  return low;
-}
 
 /// Chooses the samples of a row from break to break: in steps of equal length, shortened where a
 /// chord would miss.

@@ -90,7 +90,7 @@ void BodyTessellator::createDenseSegmentSamples(SegmentArcLengthSettings const& 
     bool const isLast = i + 2 == knots.size();
     if (i > 0 && !isLast && length < lengths::SHORTEST_PIECE) continue;
     double const wished = std::trunc(settings.samplesPerLength * length) + isLast;
-    int const count = std::max(2, static_cast<int>(std::min(wished, most)));
+    int const count = static_cast<int>(std::max(2.0, std::min(wished, most)));
     auto const first = static_cast<unsigned int>(dense.params.size());
     for (int k = 0; k <= count; ++k) {
       double const t = k == count ? knots[i + 1] : knots[i] + k * (knots[i + 1] - knots[i]) / count;

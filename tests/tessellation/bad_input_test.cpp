@@ -113,17 +113,21 @@ TEST(BodyTessellator, ACornerFarOutDoesntHoldTheOthersUp) {
 }
 
 TEST(BodyTessellator, ASurfaceOfInfiniteLengthIsSampledFromEndToEnd) {
-  Body body;
-  Face::Surface& surface = *addFace(body, makeCorrugatedSheet(1, 10)).surface();
-  surface.setPoint(3, 0, {0, 0, 1e200}, 1);  // the square of a length isn't finite there
-  TessellatorConfig config;
-  config.setMaxNormalAngle(20);
-  BodyTessellator::FaceConfigMap faceConfigs;
-  BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
-  tessellator.getAdaptiveParamsOfSurface(&surface, config, false,
-                                         BodyTessellator::ADAPTIVE_SAMPLES);
-  EXPECT_EQ(surface.sampleSlotU(0).front(), surface.domainRangeU().x);
-  EXPECT_EQ(surface.sampleSlotU(0).back(), surface.domainRangeU().y);
+  // The square of the first height isn't finite.
+  for (double const height : {1e200, std::numeric_limits<double>::infinity()}) {
+    Body body;
+    Face::Surface& surface = *addFace(body, makeCorrugatedSheet(1, 10)).surface();
+    surface.setPoint(3, 0, {0, 0, height}, 1);
+    TessellatorConfig config;
+    config.setMaxNormalAngle(20);
+    BodyTessellator::FaceConfigMap faceConfigs;
+    BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
+    tessellator.getAdaptiveParamsOfSurface(&surface, config, false,
+                                           BodyTessellator::ADAPTIVE_SAMPLES);
+    EXPECT_EQ(surface.sampleSlotU(0).front(), surface.domainRangeU().x);
+    EXPECT_EQ(surface.sampleSlotU(0).back(), surface.domainRangeU().y);
+    EXPECT_TRUE(BodyTessellator::determineArcLengthParametrization(body, 1, nullptr));
+  }
 }
 
 TEST(BodyTessellator, LinksThatNoLongerFitDontCount) {
