@@ -409,6 +409,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // global_mesh.cpp
   struct GlobalMeshLinks;  // global_mesh.h
+  class GlobalMeshAssembly;
   /// Joins the face meshes in an empty mesh.
   GlobalMeshLinks createGlobalMesh(RawMesh& globalMesh, StageRunner& stage) const;
 
