@@ -14,13 +14,16 @@
 // can go, and reduce answers true all the same.
 //
 // Removed points remain as unused ones, as do normals and texture coordinates that nothing shows
-// any more. Once nobody needs the old ids:
+// any more. Healing takes them out, once nobody needs the old ids. As it rounds all places, it also
+// has to merge points that come together, with the triangles between them:
 //
-//   mesh.points()->forEachUsed([&](unsigned int point) {
-//     if (mesh.unusedPoint(point)) mesh.removePoint(point);
-//   });
 //   using operators::mesh::HealingOperator;
+//   BoundingBox<Vec3<float>> const box = mesh.boundingBox(true);
 //   HealingOperator rest(mesh);
+//   rest.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL,
+//                          /*tolerance*/ 1e-5f * (box.max - box.min).length(),
+//                          /*removeUnused*/ true, /*keepReplaced*/ false, /*compact*/ true);
+//   rest.setDeleteDegeneratedTriangles(true);
 //   rest.configMergeNormals(true, 0, /*removeUnused*/ true, /*compact*/ true);
 //   rest.configMergeTexCoords(/*uvSet*/ 0, HealingOperator::MERGE_TOPOLOGICAL, 0, 0,
 //                             /*removeUnused*/ true, /*compact*/ true);
