@@ -9,12 +9,6 @@
 
 namespace pxg::geometry {
 
-/// Whether two points are no farther apart than the tolerance.
-template <typename Point>
-bool isWithin(Point const& a, Point const& b, double tolerance) {
-  return (a - b).squaredLength() <= tolerance * tolerance;
-}
-
 /// Whether two curves have their ends in common, either way round.
 template <typename Point>
 bool doEndsMeet(Point const& startA, Point const& endA, Point const& startB, Point const& endB,

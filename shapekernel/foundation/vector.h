@@ -189,6 +189,12 @@ bool isAbove(T a, T eps) {
   return std::abs(a) > eps;
 }
 
+/// Whether two points are no farther apart than the tolerance.
+template <typename V>
+constexpr bool isWithin(V const& a, V const& b, typename V::Scalar tolerance) {
+  return (a - b).squaredLength() <= tolerance * tolerance;
+}
+
 /// The squared distance from p to the infinite line through q along d; l is the squared length of
 /// d.
 inline double squaredDistanceToLine(Vec3<double> const& p, Vec3<double> const& q,

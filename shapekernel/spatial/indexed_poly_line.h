@@ -34,7 +34,7 @@ class IndexedPolyLine {
   /// True for lines of two indices and more whose ends meet.
   bool isClosed() const {
     Scalar const epsilon = std::numeric_limits<Scalar>::epsilon();
-    return size() >= 2 && ((*this)[0] - (*this)[size() - 1]).squaredLength() <= epsilon * epsilon;
+    return size() >= 2 && isWithin((*this)[0], (*this)[size() - 1], epsilon);
   }
 
   /// Computed at the first call after a change, which only one thread may make.

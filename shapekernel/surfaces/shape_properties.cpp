@@ -133,7 +133,7 @@ void NURBSSurface::checkAndSetClosed(double tolerance) const {
       Vec p, q;
       eval(p, axis == 0 ? Uv(side1, t1) : Uv(t1, side1));
       eval(q, axis == 0 ? Uv(side2, t2) : Uv(t2, side2));
-      return (p - q).squaredLength() <= tolerance * tolerance;
+      return isWithin(p, q, tolerance);
     };
     double const start = across.x, end = across.y, middle = (along.x + along.y) * 0.5;
     bool const isCollapsed =

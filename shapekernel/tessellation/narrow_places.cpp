@@ -49,15 +49,11 @@ struct Chord {
   }
 };
 
-bool areNear(Uv const& a, Uv const& b, double tolerance) {
-  return (a - b).squaredLength() <= tolerance * tolerance;
-}
-
 /// Whether chords come within the tolerance of each other, except at one common end.
 bool touch(Chord const& one, Chord const& other, double tolerance) {
   Uv const a = one.start(), b = one.end(), c = other.start(), d = other.end();
-  bool const meetAtA = areNear(a, c, tolerance) || areNear(a, d, tolerance);
-  bool const meetAtB = areNear(b, c, tolerance) || areNear(b, d, tolerance);
+  bool const meetAtA = isWithin(a, c, tolerance) || isWithin(a, d, tolerance);
+  bool const meetAtB = isWithin(b, c, tolerance) || isWithin(b, d, tolerance);
   if (meetAtA || meetAtB) return meetAtA && meetAtB;
   auto const isNear = [&](Uv const& p, Uv const& from, Uv const& to) {
     return math::squaredDistancePointSegment(p, from, to) <= tolerance * tolerance;
@@ -110,7 +106,7 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
 /// Whether a segment may leave a chord: a straight one doesn't where its samples lie on it.
 bool mayBend(Segment const& segment, double tolerance) {
   return !isLine(segment) || std::ranges::any_of(segment.sampleSlot(0), [&](Sample const& sample) {
-    return !areNear(pointOnLine(segment, sample.t()), sample.point2D(), tolerance);
+    return !isWithin(pointOnLine(segment, sample.t()), sample.point2D(), tolerance);
   });
 }
 
@@ -144,7 +140,7 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
   touches.reserve(chords.size());
   // A chord alone doesn't go around anything.
   for (Chord const& chord : chords) {
-    touches.push_back(areNear(chord.start(), chord.end(), tolerance));
+    touches.push_back(isWithin(chord.start(), chord.end(), tolerance));
   }
   forEachPair(all, [&](Chord const& a, Chord const& b) {
     if (!touch(a, b, tolerance)) return;

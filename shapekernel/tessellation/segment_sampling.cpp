@@ -284,11 +284,8 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
   auto const meet = [&](double length) {
     // Short segments may miss each other by more of their length, if the mesh doesn't show it.
     double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
-    auto const isNear = [&](Vec3<double> const& p, Vec3<double> const& q) {
-      return (p - q).squaredLength() <= tolerance * tolerance;
-    };
-    return isNear(a.start, isOpposite ? b.end : b.start) &&
-           isNear(a.end, isOpposite ? b.start : b.end);
+    return isWithin(a.start, isOpposite ? b.end : b.start, tolerance) &&
+           isWithin(a.end, isOpposite ? b.start : b.end, tolerance);
   };
   return meet(std::min(a.leastLength(), b.leastLength())) || meet(std::min(a.length(), b.length()))
              ? neighbor
@@ -363,7 +360,7 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
   // Rounded to the raster, places can come nearer by a step each.
   auto const areOne = [&](std::size_t i, std::size_t k) {
     auto const areNear = [](Sample const& a, Sample const& b, double tolerance) {
-      return (a.point2D() - b.point2D()).squaredLength() <= 9 * tolerance * tolerance;
+      return isWithin(a.point2D(), b.point2D(), 3 * tolerance);
     };
     Sample const &a = one.samples()[i], &b = one.samples()[k];
     return isOnePoint(a.point(), b.point(), 3 * m_config.mergePointsEpsilon()) ||

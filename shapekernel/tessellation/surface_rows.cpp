@@ -13,6 +13,7 @@
 #include <numbers>
 #include <set>
 
+#include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/side.h"
 #include "shapekernel/foundation/no_id.h"
@@ -390,9 +391,6 @@ SmallArray<RowMember, 1> BodyTessellator::rowThrough(Surface const* surface, boo
   // Links can outlive what they linked: surfaces may have moved, or left the body.
   double const tolerance = std::max(10 * m_config.mergePointsEpsilon(),
                                     lengths::SIDE_GAP * unitForMesh(*m_body, m_config.maxDist()));
-  auto const isNear = [&](Vec3<double> const& a, Vec3<double> const& b) {
-    return (a - b).squaredLength() <= tolerance * tolerance;
-  };
   auto const endsOfSide = [&](Body::SurfaceOrientTupel const& member, bool isUpper) {
     Sampled const s(*member.surface, alongV != side::isCrossed(member.orientation));
     double const across = isUpper ? s.knotsAcross().back() : s.knotsAcross().front();
@@ -404,7 +402,7 @@ SmallArray<RowMember, 1> BodyTessellator::rowThrough(Surface const* surface, boo
     if (m_body->faceIdx(next.surface) == NO_ID || next.surface->isEmpty()) return false;
     auto const a = endsOfSide(member, !member.swapOtherParameter);
     auto const b = endsOfSide(next, next.swapOtherParameter);
-    return (isNear(a[0], b[0]) && isNear(a[1], b[1])) || (isNear(a[0], b[1]) && isNear(a[1], b[0]));
+    return doEndsMeet(a[0], a[1], b[0], b[1], tolerance);
   };
   auto const start = std::ranges::find_if(row, [&](Body::SurfaceOrientTupel const& member) {
     return member.surface == surface && member.orientation == 0 && !member.swapOtherParameter;

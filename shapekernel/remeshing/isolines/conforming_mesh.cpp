@@ -108,13 +108,11 @@ std::vector<Vec3<float>> InstantMeshNew::ConformingMesh::placesAlong(
     float tolerance) {
   std::vector<float> sorted(parameters.begin(), parameters.end());
   std::ranges::sort(sorted);
-  auto const areEqual = [&](Vec3<float> const& a, Vec3<float> const& b) {
-    return (a - b).squaredLength() <= tolerance * tolerance;
-  };
   std::vector<Vec3<float>> result;
   for (float const t : sorted) {
     Vec3<float> const place = start * (1 - t) + end * t;
-    if (!areEqual(place, result.empty() ? start : result.back()) && !areEqual(place, end)) {
+    Vec3<float> const& before = result.empty() ? start : result.back();
+    if (!isWithin(place, before, tolerance) && !isWithin(place, end, tolerance)) {
       result.push_back(place);
     }
   }
@@ -147,7 +145,7 @@ void InstantMeshNew::ConformingMesh::addVertices(std::size_t triangle, IsolineCr
   if (crossing) {
     float const tolerance = m_remesher.m_pointSnapTolerance;
     bool const isApart = std::ranges::none_of(all, [&](unsigned int v) {
-      return (m_mesh.point(v) - crossing->place).squaredLength() <= tolerance * tolerance;
+      return isWithin(m_mesh.point(v), crossing->place, tolerance);
     });
     if (isApart) all.push_back(crossing->vertex = m_mesh.addPoint(crossing->place));
   }

@@ -47,8 +47,7 @@ class InstantMeshNew::IsolineTracer {
   };
 
   bool areEqual(Vec3<float> const& a, Vec3<float> const& b) const {
-    float const tolerance = m_remesher.m_pointSnapTolerance;
-    return (a - b).squaredLength() <= tolerance * tolerance;
+    return isWithin(a, b, m_remesher.m_pointSnapTolerance);
   }
 
   void trace(std::size_t index) {

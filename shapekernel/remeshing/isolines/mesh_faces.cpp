@@ -157,7 +157,7 @@ void InstantMeshNew::getOrderedEdgeSetForFace(std::vector<unsigned int> const& t
   RawMesh const& mesh = *m_isolineMesh;
   unsigned int const face = mesh.getTriangleFaceIdx(triangles.front());
   auto const areEqual = [&](Vec3<float> const& a, Vec3<float> const& b) {
-    return (a - b).squaredLength() <= m_pointSnapTolerance * m_pointSnapTolerance;
+    return isWithin(a, b, m_pointSnapTolerance);
   };
   auto const edgesUnder = [&](unsigned int e) {
     std::set<unsigned int> result;
