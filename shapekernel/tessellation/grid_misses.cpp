@@ -155,11 +155,9 @@ bool areChordsClose(Face::Surface const& surface, bool alongV, double limit) {
 /// Whether a cell is no wider, or no higher, than the tolerance.
 bool isThin(CellPoints const& cell, double tolerance) {
   int const i = cell.numStepsU, j = cell.numStepsV;
-  auto const isWithin = [&](Vec3<double> const& a, Vec3<double> const& b) {
-    return !((b - a).squaredLength() > tolerance * tolerance);
-  };
-  return (isWithin(cell.at(0, 0), cell.at(i, 0)) && isWithin(cell.at(0, j), cell.at(i, j))) ||
-         (isWithin(cell.at(0, 0), cell.at(0, j)) && isWithin(cell.at(i, 0), cell.at(i, j)));
+  Vec3<double> const &a = cell.at(0, 0), &b = cell.at(i, 0), &c = cell.at(0, j), &d = cell.at(i, j);
+  return (isWithin(a, b, tolerance) && isWithin(c, d, tolerance)) ||
+         (isWithin(a, c, tolerance) && isWithin(b, d, tolerance));
 }
 
 /// What keeps a cell from the surface; nothing while that is within the limit. Place is that of the

@@ -144,9 +144,8 @@ void InstantMeshNew::ConformingMesh::addVertices(std::size_t triangle, IsolineCr
   }
   if (crossing) {
     float const tolerance = m_remesher.m_pointSnapTolerance;
-    bool const isApart = std::ranges::none_of(all, [&](unsigned int v) {
-      return isWithin(m_mesh.point(v), crossing->place, tolerance);
-    });
+    bool const isApart = std::ranges::none_of(
+        all, [&](unsigned int v) { return isWithin(m_mesh.point(v), crossing->place, tolerance); });
     if (isApart) all.push_back(crossing->vertex = m_mesh.addPoint(crossing->place));
   }
   findEnds(triangle, all);
