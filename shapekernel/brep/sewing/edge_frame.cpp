@@ -1,10 +1,16 @@
 #include "shapekernel/brep/sewing/edge_frame.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numbers>
 
+#include "shapekernel/foundation/disjoint_sets.h"
+
 namespace pxg::geometry {
+
+/// Angles that differ by less are equal.
+constexpr double ROUNDING = 1e-3;
 
 EdgeFrame::EdgeFrame(Face::TrimLoopSegment const& segment) {
   constexpr double STEP = 1e-3;  // of the whole curve
@@ -22,9 +28,53 @@ EdgeFrame::EdgeFrame(Face::TrimLoopSegment const& segment) {
 }
 
 double angleInside(EdgeFrame const& a, EdgeFrame const& b) {
-  constexpr double ROUNDING = 1e-3;
   double const angle = std::atan2(-b.inward.dot(a.normal), b.inward.dot(a.inward));
   return angle < ROUNDING ? angle + 2 * std::numbers::pi : angle;
+}
+
+// Solids that only touch have the narrowest wedges. Where they overlap, there may be less between
+// faces of two, so connected ones come first. If the wedges around a line don't fit side by side,
+// solids overlap, or are inside out: only faces that are connected belong together for sure, unless
+// all wedges are equal, as those of copies.
+std::vector<NumberedPair> chooseWedges(std::vector<Wedge> wedges, std::size_t numSegments) {
+  DisjointSets lines(numSegments);
+  for (Wedge& wedge : wedges) {
+    wedge.angle = std::round(wedge.angle / ROUNDING);
+    lines.join(wedge.segments.a, wedge.segments.b);
+  }
+  std::ranges::stable_sort(
+      wedges, {}, [](Wedge const& wedge) { return std::pair(!wedge.isConnected, wedge.angle); });
+  std::vector<bool> isTaken(numSegments);
+  std::erase_if(wedges, [&](Wedge const& wedge) {
+    auto const [a, b] = wedge.segments;
+    if (isTaken[a] || isTaken[b]) return true;
+    isTaken[a] = isTaken[b] = true;
+    return false;
+  });
+
+  struct Line {
+    double total = 0, widest = 0;
+    int numWedges = 0;
+
+    bool isClear() const {
+      return total * ROUNDING < 2 * std::numbers::pi + numWedges * ROUNDING ||
+             total == numWedges * widest;
+    }
+  };
+  std::vector<Line> around(numSegments);
+  for (Wedge const& wedge : wedges) {
+    Line& line = around[lines.find(wedge.segments.a)];
+    line.total += wedge.angle;
+    line.widest = std::max(line.widest, wedge.angle);
+    ++line.numWedges;
+  }
+  std::vector<NumberedPair> chosen;
+  for (Wedge const& wedge : wedges) {
+    if (wedge.isConnected || around[lines.find(wedge.segments.a)].isClear()) {
+      chosen.push_back(wedge.segments);
+    }
+  }
+  return chosen;
 }
 
 }  // namespace pxg::geometry

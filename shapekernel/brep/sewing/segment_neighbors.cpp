@@ -156,9 +156,10 @@ class NeighborSearch {
     return !isLinked(*m_segments.all[pair.a]) && !isLinked(*m_segments.all[pair.b]);
   }
 
-  void link(Match const& match) const {
-    Segment &a = *m_segments.all[match.a], &b = *m_segments.all[match.b];
-    a.setNeighbor(&b, match.adjacency == 1);
+  void link(Match const& match) const { link(match, match.adjacency == 1); }
+  void link(NumberedPair const& pair, bool haveSameOrientation) const {
+    Segment &a = *m_segments.all[pair.a], &b = *m_segments.all[pair.b];
+    a.setNeighbor(&b, haveSameOrientation);
     a.clearSamples();
     b.clearSamples();
   }
@@ -233,33 +234,53 @@ class NeighborSearch {
            m_passing->isPassed(match.b, match.a, 0.5 * distance);
   }
 
-  /// Of several edges on one line, those belong together that have the least of a solid between
-  /// them. Normals tell where it is, unless links say that some faces have to be turned over.
+  /// Of several edges on one line, those belong together that have a solid between them. Normals
+  /// tell where it is, unless links say that some faces have to be turned over.
   void linkSolids() const {
     bool const areTurned = std::ranges::any_of(m_segments.all, [](Segment const* segment) {
       return isLinked(*segment) && !segment->hasNeighborSameOrientation();
     });
     if (areTurned) return;
-    struct Wedge {
-      double angle;
-      Match const* match;
-    };
+    std::vector<bool> const isOnLine = segmentsOnOneLine();
+    std::vector<unsigned int> const solidOf = connectedFaces();
     std::vector<Wedge> wedges;
     std::vector<std::optional<EdgeFrame>> frames(m_segments.size());
     auto const frameOf = [&](unsigned int i) -> EdgeFrame const& {
       return frames[i] ? *frames[i] : frames[i].emplace(*m_segments.all[i]);
     };
-    // The two edges of the narrowest chamfer are farther apart.
-    double const sameLine = 1e-3 * lengths::SAME_EDGE * m_unit;
+    double const sameEdge = lengths::SAME_EDGE * m_unit;
     for (Match const& match : m_matches) {
-      if (match.deviation > sameLine * sameLine) break;
+      if (match.deviation > sameEdge * sameEdge) break;
+      if (!isOnLine[match.a] || !isOnLine[match.b]) continue;
       if (match.adjacency != 1 || !areFree(match)) continue;
-      wedges.push_back({angleInside(frameOf(match.a), frameOf(match.b)), &match});
+      wedges.push_back({match, angleInside(frameOf(match.a), frameOf(match.b)),
+                        solidOf[match.a] == solidOf[match.b]});
     }
-    std::ranges::stable_sort(wedges, {}, &Wedge::angle);
-    for (auto const& [angle, match] : wedges) {
-      if (areFree(*match)) link(*match);
+    for (NumberedPair const& pair : chooseWedges(std::move(wedges), m_segments.size())) {
+      link(pair, true);
     }
+  }
+
+  /// Of the segments that are close to each other, either all are on one line or none. The sides of
+  /// a chamfer end in other places, however narrow it is; distances between curves are less exact.
+  std::vector<bool> segmentsOnOneLine() const {
+    double const sameEnds = 0.1 * lengths::SAME_EDGE * m_unit;
+    double const sameEdge = lengths::SAME_EDGE * m_unit;
+    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
+    DisjointSets close(m_segments.size());
+    std::vector<unsigned int> apart;
+    for (Match const& match : m_matches) {
+      if (match.deviation > coincident * coincident) break;
+      if (!areFree(match)) continue;
+      close.join(match.a, match.b);
+      if (match.gapAtEnds > sameEnds || match.deviation > sameEdge * sameEdge) {
+        apart.push_back(match.a);
+      }
+    }
+    std::vector<bool> isOnLine(m_segments.size(), true);
+    for (unsigned int const i : apart) isOnLine[close.find(i)] = false;
+    for (unsigned int i = 0; i < m_segments.size(); ++i) isOnLine[i] = isOnLine[close.find(i)];
+    return isOnLine;
   }
 
   /// What the links of a loop say about its face.
