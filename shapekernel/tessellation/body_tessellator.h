@@ -92,7 +92,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// faces. The pool is asked for a cancel only, and only without a reporter.
   std::shared_ptr<RawMesh> getGlobalMesh(ThreadPool* pool);
   static VersionInfo getVersion() { return s_TessellatorVersion; }
-  /// The texture set that gets the parameters of the surfaces.
+  /// The texture set that gets the parameters of the surfaces, 4 by default.
   int getTextureUnitForNurbsUVs() const { return m_textureUnitForNurbsUVs; }
   void setTextureUnitForNurbsUVs(int unit) {
     m_textureUnitForNurbsUVs = unit;
