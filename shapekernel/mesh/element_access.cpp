@@ -13,6 +13,12 @@ unsigned int numElements(RawDataArray const* array) { return array ? array->size
 unsigned int capacityOf(RawDataArray const* array) { return array ? array->capacity() : 0; }
 unsigned int maxId(RawDataArray const* array) { return array ? array->currentMaxId() : NO_ID; }
 
+/// Null when there is no such set.
+template <typename Info, typename T>
+RawDataArray const* arrayOfSet(std::vector<Info> const& sets, unsigned int set, T* Info::*array) {
+  return set < sets.size() ? sets[set].*array : nullptr;
+}
+
 /// Walks over arrays that don't exist stop at once.
 template <typename T>
 auto startOf(DataArray<T>* array) {
@@ -57,37 +63,39 @@ unsigned int RawMesh::numTexCoordSets() const {
   return static_cast<unsigned int>(m_texCoordSets.size());
 }
 unsigned int RawMesh::numTexCoords(unsigned int set) const {
-  return numElements(m_texCoordSets[set].texCoords);
+  return numElements(arrayOfSet(m_texCoordSets, set, &TexCoordSetInfo::texCoords));
 }
 unsigned int RawMesh::capacityTexCoords(unsigned int set) {
-  return capacityOf(m_texCoordSets[set].texCoords);
+  return capacityOf(arrayOfSet(m_texCoordSets, set, &TexCoordSetInfo::texCoords));
 }
 unsigned int RawMesh::maxTexCoordId(unsigned int set) const {
-  return maxId(m_texCoordSets[set].texCoords);
+  return maxId(arrayOfSet(m_texCoordSets, set, &TexCoordSetInfo::texCoords));
 }
 unsigned int RawMesh::numTexCoordIndices(unsigned int set) const {
-  return numElements(m_texCoordSets[set].indices);
+  return numElements(arrayOfSet(m_texCoordSets, set, &TexCoordSetInfo::indices));
 }
 unsigned int RawMesh::maxTexCoordIndexId(unsigned int set) const {
-  return maxId(m_texCoordSets[set].indices);
+  return maxId(arrayOfSet(m_texCoordSets, set, &TexCoordSetInfo::indices));
 }
 
 unsigned int RawMesh::numColorSets() const { return static_cast<unsigned int>(m_colorSets.size()); }
 unsigned int RawMesh::numColors(unsigned int set) const {
-  return numElements(m_colorSets[set].colors);
+  return numElements(arrayOfSet(m_colorSets, set, &ColorSetInfo::colors));
 }
 unsigned int RawMesh::capacityColors(unsigned int set) {
-  return capacityOf(m_colorSets[set].colors);
+  return capacityOf(arrayOfSet(m_colorSets, set, &ColorSetInfo::colors));
 }
-unsigned int RawMesh::maxColorId(unsigned int set) const { return maxId(m_colorSets[set].colors); }
+unsigned int RawMesh::maxColorId(unsigned int set) const {
+  return maxId(arrayOfSet(m_colorSets, set, &ColorSetInfo::colors));
+}
 unsigned int RawMesh::numColorIndices(unsigned int set) const {
-  return numElements(m_colorSets[set].indices);
+  return numElements(arrayOfSet(m_colorSets, set, &ColorSetInfo::indices));
 }
 unsigned int RawMesh::maxColorIndexId(unsigned int set) const {
-  return maxId(m_colorSets[set].indices);
+  return maxId(arrayOfSet(m_colorSets, set, &ColorSetInfo::indices));
 }
 unsigned int RawMesh::numColorComponents(unsigned int set) const {
-  return m_colorSets[set].numComponents;
+  return set < m_colorSets.size() ? m_colorSets[set].numComponents : 0;
 }
 void RawMesh::setNumColorComponents(unsigned int count, unsigned int set) {
   m_colorSets[set].numComponents = count;

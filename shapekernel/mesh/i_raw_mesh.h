@@ -4,11 +4,15 @@
 // Elements have ids, which they keep while others come and go; 0xFFFFFFFF stands for none. Edge
 // 3t + c runs from corner c of triangle t to the next corner. Ids, and numbers of attribute sets,
 // are not checked, except where it is said: ask validPointId, triangleValid or edgeValid before.
+// What a mesh doesn't have can't be read, set or added either: call createNormals, createTexCoords,
+// createNeighbors and so on before.
 //
 // Threads may read a mesh at the same time. Storing, compacting and asking for a box count as
 // changes, and those belong to one thread alone.
 //
-// Loops over whole meshes read the arrays of RawMesh instead of calling an operation per element.
+// Loops over whole meshes read the arrays of RawMesh instead of calling an operation per element:
+// mesh.triangles()->forEachUsed passes over ids that are free. Those below numTriangles are all in
+// use only after compact.
 
 #pragma once
 
@@ -110,7 +114,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool createNormals() = 0;
   virtual bool deleteNormals() = 0;
 
-  // Attributes go by point id until they get an index triple for each triangle of their own.
+  // Attributes go by point id until they get an index triple for each triangle of their own. Until
+  // then each point has a value, which is to be set: adding a value adds a point.
   virtual bool hasExplicitNormalIndices() const = 0;
   virtual void promoteNormalsToIndexed() = 0;
   virtual bool createNormalIndices() = 0;
@@ -228,8 +233,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual std::set<unsigned int> const& texCoordChart(unsigned int chart,
                                                       unsigned int set) const = 0;
 
-  // Counts of elements, of slots in memory, and the largest ids; without elements the largest id is
-  // 0xFFFFFFFF, so that one more is 0.
+  // Counts of elements, of slots in memory, and the largest ids; without elements, or without the
+  // set, the largest id is 0xFFFFFFFF, so that one more is 0.
   virtual unsigned int numPoints() const = 0;
   virtual unsigned int capacityPoints() = 0;
   virtual unsigned int maxPointId() const = 0;

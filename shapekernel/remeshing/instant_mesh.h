@@ -9,6 +9,9 @@
 //   if (remesher.init(mesh, true)) remesher.run();
 //   std::shared_ptr<RawMesh> const result = remesher.getResult();
 //
+// Join loose triangles first, with the HealingOperator: next to nothing remains of them otherwise.
+// buildNeighborInfo(true, false) finds the neighbours, generateNormals(180, false) the normals.
+//
 // Each point of the input gets a direction and a place on a lattice, and these are smoothed until
 // neighbours agree. The lattice points are then cut into the input, and all other points merged
 // into them.

@@ -35,7 +35,7 @@ class LayerRecord;
 class VoxelRows;
 
 /// Lengths are in the unit of the meshes. What they are by default fits parts of some 100 units;
-/// for others set all of them, minVoxelSize too, or sizesInPercent.
+/// for others set all of them or sizesInPercent, and minVoxelSize in any case.
 struct VoxelShrinkWrapConfig {
   float voxelSize = 1;
   /// Holes and gaps up to this width are closed.

@@ -89,10 +89,11 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   /// Runs the tessellation unless there is a global mesh already. Null when there is none after it:
   /// the run was cancelled early, the body has no faces, or there are more or fewer meshes than
-  /// faces. The pool is asked for a cancel only, and only without a reporter.
+  /// faces. The pool is asked for a cancel only, and only without a reporter. Some ids of triangles
+  /// can be free; compact fills them, but then edges along segments are no longer those below.
   std::shared_ptr<RawMesh> getGlobalMesh(ThreadPool* pool);
   static VersionInfo getVersion() { return s_TessellatorVersion; }
-  /// The texture set that gets the parameters of the surfaces.
+  /// The texture set that gets the parameters of the surfaces, 4 by default.
   int getTextureUnitForNurbsUVs() const { return m_textureUnitForNurbsUVs; }
   void setTextureUnitForNurbsUVs(int unit) {
     m_textureUnitForNurbsUVs = unit;
