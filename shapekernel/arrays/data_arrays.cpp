@@ -114,6 +114,7 @@ unsigned int RawDataArray::duplicate(unsigned int id) {
 }
 
 void RawDataArray::remove(unsigned int id) {
+  if (!valid(id)) return;
   isConnected() ? m_container->removeFromConnected(m_connectionId, id) : doRemove(id);
 }
 
@@ -163,6 +164,7 @@ unsigned int RawMultiDataArray::createArray(unsigned int capacity) {
 }
 
 void RawMultiDataArray::deleteArray(unsigned int id) {
+  if (!valid(id)) return;
   isConnected() ? m_container->removeFromConnected(m_connectionId, id) : doRemove(id);
 }
 

@@ -494,6 +494,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   // Removing an element leaves the triangles that use it alone. Those on a point are to be removed
   // before it: a mesh whose triangles name points that are gone can't always be stored.
+  // Removing one that is gone does nothing.
   virtual void removePoint(unsigned int point) = 0;
   virtual void removeTriangle(unsigned int triangle) = 0;
   virtual void removeNormal(unsigned int normal) = 0;

@@ -155,6 +155,16 @@ TEST(Isolines, NoSolidBecomesTwoTrianglesBackToBack) {
   }
 }
 
+TEST(Isolines, ATriangleThatIsThereTwiceOpensNoHole) {
+  for (double const length : {0.25, 0.5}) {
+    RawMesh box = cube(1);
+    box.addTriangle(box.triangle(0));
+    auto const result = quadsOf(box, length);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(EdgeTable(*result, length).numBorders, 0u) << length;
+  }
+}
+
 TEST(Isolines, PinsMuchThinnerThanAnEdgeKeepTheirTips) {
   for (float const length : {0.2f, 0.25f, 0.35f, 0.4f}) {
     // The square in the middle of one side becomes the tip, the ring around it the foot.

@@ -161,22 +161,39 @@ bool FaceOutlines::addCorners() {
   return isChanged;
 }
 
-/// Two faces with the same three sides would be triangles back to back.
+/// Two triangles that close each other, and nothing else, are no solid. Where more faces meet, or
+/// both face the same way, others would lie open without them.
 void FaceOutlines::removeFilms() {
-  std::vector<std::pair<std::array<unsigned int, 3>, Face*>> triangles;
+  std::vector<unsigned int> numUses(m_isOutline.size() + 1);
+  for (Face const& face : m_faces) {
+    if (face.isHole) continue;
+    for (Ring const& ring : face.rings) {
+      for (Side const& side : ring) ++numUses[m_names.find(side.chain)];
+    }
+  }
+  using Sides = std::array<std::pair<unsigned int, unsigned int>, 3>;  // what they are, from where
+  std::vector<std::pair<Sides, Face*>> triangles;
   for (Face& face : m_faces) {
     if (face.isHole || face.rings.size() != 1 || face.rings[0].size() != 3) continue;
-    auto& [sides, user] = triangles.emplace_back();
-    std::ranges::transform(face.rings[0], sides.begin(),
-                           [&](Side const& side) { return m_names.find(side.chain); });
+    Sides sides;
+    std::ranges::transform(face.rings[0], sides.begin(), [&](Side const& side) {
+      return std::pair(m_names.find(side.chain), side.from);
+    });
+    if (!std::ranges::all_of(sides, [&](auto const& side) { return numUses[side.first] == 2; })) {
+      continue;
+    }
     std::ranges::sort(sides);
-    user = &face;
+    triangles.emplace_back(sides, &face);
   }
   std::ranges::sort(triangles);
   for (std::size_t i = 1; i < triangles.size(); ++i) {
-    if (triangles[i].first != triangles[i - 1].first) continue;
-    triangles[i - 1].second->rings.clear();
-    triangles[i].second->rings.clear();
+    auto const& [a, face] = triangles[i - 1];
+    auto const& [b, other] = triangles[i];
+    bool const isFilm = a[0].first == b[0].first && a[1].first == b[1].first &&
+                        a[2].first == b[2].first && a[0].second != b[0].second;
+    if (!isFilm) continue;
+    face->rings.clear();
+    other->rings.clear();
   }
 }
 
