@@ -113,6 +113,10 @@ class StageRunner {
     auto const takeAll = [&] { takeTurns([] { return true; }); };
     if (isCallerForReporter(isReported)) {
       std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
+      // A pool that starts its threads forgets its count.
+      for (std::size_t i = 0; isAlone && isReported && i < numDone; ++i) {
+        m_pool->increaseProgressBar();
+      }
       scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { takeAll(); });
     } else {
       m_pool->runTogether(numLeft, [&] { takeAll(); });

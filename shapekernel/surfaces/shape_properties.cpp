@@ -194,8 +194,11 @@ auto NURBSSurface::planarity() const -> Planarity {
 void NURBSSurface::computePlanarFlags() const {
   known().planarity = Planarity::CURVED;
   if (isEmpty()) return;
+  // Weights round their points, also those that lie in one place.
+  double const rounding = isRational() ? 8 * EPSILON : 0;
   auto const edge = [&](int i0, int j0, int i1, int j1) {
-    return (point(i1, j1) - point(i0, j0)).normalized(EPSILON);
+    Vec const start = point(i0, j0);
+    return (point(i1, j1) - start).normalized(std::max(EPSILON, rounding * start.length()));
   };
   /// The normal of the cell that ends at a control point. Where an edge has collapsed, the opposite
   /// one speaks for it.

@@ -45,3 +45,17 @@ TEST(StageRunner, RunsEachItemOnceWhereverThreadsJoinIn) {
     }
   }
 }
+
+TEST(StageRunner, CountsAllStepsWhereverThreadsJoinIn) {
+  struct Host : pxgVrnProgressReporter {
+    void setStep(unsigned int step) override { lastStep = step; }
+    unsigned int lastStep = 0;
+  } host;
+  ThreadPool pool(2, 250, host.vrnReporter());
+  StageRunner stage(host.vrnReporter(), &pool, true);
+  stage.begin("", 5);
+  // Threads start after the first item.
+  stage.run(5, [](std::size_t) { std::this_thread::sleep_for(std::chrono::milliseconds(2)); });
+  pool.updateDataInMainThread();
+  EXPECT_EQ(host.lastStep, 5u);
+}

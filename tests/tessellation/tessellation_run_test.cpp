@@ -447,6 +447,29 @@ TEST(BodyTessellator, RegularPatternsStayWithinTheDistanceWithoutNeedles) {
   }
 }
 
+TEST(BodyTessellator, ASideInOnePointNeedsNoMoreTrianglesFarFromTheOrigin) {
+  // A disc, whose lines start slowly from its middle.
+  auto const numTriangles = [](Vec3<double> const& middle) {
+    constexpr int AROUND[9][2] = {{1, 0},   {1, 1},  {0, 1},  {-1, 1}, {-1, 0},
+                                  {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
+    Array<Vec3<double>> points(18, middle);
+    Array<double> weights;
+    for (auto const [x, y] : AROUND) {
+      points.push_back(middle + Vec3<double>(6 * x, 10 * y, 8 * x));
+    }
+    for (int i = 0; i < 27; ++i) weights.push_back(i % 9 % 2 ? std::numbers::sqrt2 / 2 : 1);
+    Body body;
+    addFace(body, {2, 2, points, weights, {0, 1, 2, 3, 4}, {3, 2, 2, 2, 3}, {0, 1}, {3, 3}, 0});
+    TessellatorConfig config;
+    config.setMaxDist(0.05);
+    return tessellate(body, config).global->numTriangles();
+  };
+  unsigned int const expected = numTriangles({});
+  for (double const x : {1.1, 10.1, 100.1}) {
+    EXPECT_LE(numTriangles({x, -2 * x, 3 * x}), 2 * expected) << x;
+  }
+}
+
 TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
   Array<Vec3<double>> points;
   for (double const z : {0.0, 10.0}) {
