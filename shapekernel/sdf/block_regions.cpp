@@ -24,7 +24,7 @@ bool BlockRegions::join(short a, short b) {
   Vec3<short> from, to;
   InBlockPositions::voxelAddress(from, a);
   InBlockPositions::voxelAddress(to, b);
-  float const way = Vec3<float>(to - from).length();
+  float const way = Vec3<float>(to - from).length() + m_rounding;
   if (!NearestTriangle::areTogether(way, distance(a), distance(b))) return false;
   m_regions.join(a, b);
   return true;

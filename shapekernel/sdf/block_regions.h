@@ -17,6 +17,9 @@ class BlockRegions {
  public:
   static constexpr short NONE = -1;
 
+  /// How much distances between places can be off, in voxels.
+  void setRounding(float rounding) { m_rounding = rounding; }
+
   /// Voxels go by their addresses. The distance is that to the nearest surface, in voxels, negative
   /// behind it. Regions are found faster when neighbours come one after the other.
   void add(short voxel, float distance);
@@ -39,6 +42,7 @@ class BlockRegions {
   /// Of voxels that came one after the other and lie together, the farthest from any surface.
   std::vector<short> m_runs;
   short m_last = NONE;
+  float m_rounding = 0;
 };
 
 }  // namespace pxg::geometry

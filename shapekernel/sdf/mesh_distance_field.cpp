@@ -35,6 +35,11 @@ struct DistanceToMesh {
   bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
     auto const hit = nearest.find(center, std::numeric_limits<float>::max());
     neighborhood.nearest = hit.triangle;
+    // Far from the origin, floats lie so far apart that neither the voxels nor the nearest points
+    // are quite where they should be.
+    constexpr float ROUNDING = 0x1p-21f;
+    float const farthest = std::max({std::abs(center.x), std::abs(center.y), std::abs(center.z)});
+    neighborhood.regions.setRounding(ROUNDING * farthest / voxelSize);
     return hit && hit.distance() <= limit + BLOCK_RADIUS * voxelSize;
   }
   void prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float>> const& box,

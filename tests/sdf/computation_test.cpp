@@ -119,6 +119,21 @@ TEST(MeshDistance, IsNegativeInEachOfSeveralSolids) {
   }
 }
 
+TEST(MeshDistance, KeepsItsSignWhereFloatsLieFarApart) {
+  // The second ball lies in the first.
+  Vec3<float> const middle(1e6f, 7e5f, -3e5f);
+  std::vector<Corners> triangles = joined(sphereOf(10, 30), sphereOf(5, 30));
+  for (Corners& corners : triangles) {
+    for (Vec3<float>& corner : corners) corner = corner + middle;
+  }
+  int const count = visitVoxels(
+      *fieldOf(triangles, Config(0.7f)), [&](Vec3<float> const& center, float distance) {
+        if (std::abs(distance) < 0.3f) return;
+        EXPECT_EQ(distance < 0, (center - middle).length() < 10) << center;
+      });
+  EXPECT_GT(count, 10'000);
+}
+
 TEST(MeshDistance, IsPositiveBehindWallsMuchThinnerThanAVoxel) {
   std::vector<Corners> hollow = sphereOf(20, 60);
   for (auto const& [a, b, c] : sphereOf(19.99f, 60)) hollow.push_back({a, c, b});
