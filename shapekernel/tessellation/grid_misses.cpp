@@ -68,12 +68,12 @@ struct Line {
   std::size_t stride;
   int numSteps;  // a multiple of 4
 
-  /// From the chord between two points to one of those between.
+  /// From the chord between two points to one of those between, which may lie beyond its ends.
   Vec3<double> offset(int from, int k, int to) const {
     Vec3<double> const& start = points[from * stride];
     Vec3<double> const chord = points[to * stride] - start, way = points[k * stride] - start;
     double const sqrLength = chord.squaredLength();
-    return sqrLength > 0 ? way - chord * (way.dot(chord) / sqrLength) : way;
+    return sqrLength > 0 ? way - chord * std::clamp(way.dot(chord) / sqrLength, 0.0, 1.0) : way;
   }
   double distToChord() const {
     double sqrDist = 0;

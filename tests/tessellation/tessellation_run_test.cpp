@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "shapekernel/reduction/reducer.h"
+#include "shapekernel/tessellation/grid_misses.h"
 #include "shapekernel/tessellation/tessellation_check.h"
 #include "tests/tessellation/shapes.h"
 
@@ -462,6 +463,24 @@ TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
   BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
   tessellator.getAdaptiveParamsOfSurface(&wall, config, false, BodyTessellator::ADAPTIVE_SAMPLES);
   EXPECT_GT(wall.sampleSlotU(0).size(), 2u);
+}
+
+TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
+  // Along u it runs from 0 to 13.3 and back to 10, hardly leaving the line through both ends.
+  Array<Vec3<double>> const points = {{0, 0, 0},  {20, 0, 0.2},  {10, 0, 0},
+                                      {0, 10, 0}, {20, 10, 0.2}, {10, 10, 0}};
+  Body body;
+  Face::Surface const& surface =
+      *addFace(body, NURBSSurface(2, 1, points, {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0)).surface();
+  surface.sampleSlotU(0) = surface.sampleSlotV(0) = {0, 1};
+  for (double const limit : {3, 4}) {
+    int numMissing = 0;
+    findMissingCells(surface, 0, 1, 0.01, limit, {}, [&](MissingCell const&) {
+      ++numMissing;
+      return true;
+    });
+    EXPECT_EQ(numMissing, limit < 10 / 3.0 ? 1 : 0);
+  }
 }
 
 }  // namespace
