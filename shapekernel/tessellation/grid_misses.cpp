@@ -152,12 +152,13 @@ bool areChordsClose(Face::Surface const& surface, bool alongV, double limit) {
   return true;
 }
 
-/// Whether a cell is no wider, or no higher, than the tolerance.
-bool isThin(CellPoints const& cell, double tolerance) {
+/// Whether no side of a cell is longer than the tolerance. One that is merely thin may still bend
+/// along its longer sides.
+bool isTiny(CellPoints const& cell, double tolerance) {
   int const i = cell.numStepsU, j = cell.numStepsV;
   Vec3<double> const &a = cell.at(0, 0), &b = cell.at(i, 0), &c = cell.at(0, j), &d = cell.at(i, j);
-  return (isWithin(a, b, tolerance) && isWithin(c, d, tolerance)) ||
-         (isWithin(a, c, tolerance) && isWithin(b, d, tolerance));
+  return isWithin(a, b, tolerance) && isWithin(c, d, tolerance) && isWithin(a, c, tolerance) &&
+         isWithin(b, d, tolerance);
 }
 
 /// What keeps a cell from the surface; nothing while that is within the limit. Place is that of the
@@ -231,7 +232,7 @@ void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::s
     for (std::size_t i = 0; i < numCells.x; ++i) {
       int const numStepsU = static_cast<int>(first[i + 1] - first[i]);
       CellPoints const cell = {&points[first[i]], stride, numStepsU, numStepsV};
-      if (isThin(cell, tolerance)) continue;
+      if (isTiny(cell, tolerance)) continue;
       auto const missing = measure(cell, {i, j}, numCells, limit, isRising);
       if (missing && !visit(*missing)) return;
     }

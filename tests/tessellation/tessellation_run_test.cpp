@@ -483,5 +483,19 @@ TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
   }
 }
 
+TEST(GridMisses, ACellThinnerThanTheToleranceIsMeasuredAlongItsLength) {
+  // A strip of 20 by 0.5 that rises by 2.
+  Array<Vec3<double>> const points = {{0, 0, 0},   {10, 0, 4},   {20, 0, 0},
+                                      {0, 0.5, 0}, {10, 0.5, 4}, {20, 0.5, 0}};
+  Body body;
+  Face::Surface const& surface =
+      *addFace(body, NURBSSurface(2, 1, points, {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0)).surface();
+  surface.sampleSlotU(0) = surface.sampleSlotV(0) = {0, 1};
+  bool isMissing = false;
+  findMissingCells(surface, 0, 1, /*tolerance*/ 1, /*limit*/ 1, {},
+                   [&](MissingCell const&) { return isMissing = true; });
+  EXPECT_TRUE(isMissing);
+}
+
 }  // namespace
 }  // namespace pxg::geometry
