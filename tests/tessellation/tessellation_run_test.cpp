@@ -497,5 +497,34 @@ TEST(GridMisses, ACellThinnerThanTheToleranceIsMeasuredAlongItsLength) {
   EXPECT_TRUE(isMissing);
 }
 
+TEST(BodyTessellator, CornersThatLieCloseTogetherInTheDomainAreFound) {
+  // Twelve corners of a zigzag; the parameters hardly go on between four of them.
+  constexpr int N = 12;
+  Array<Vec3<double>> points;
+  Array<double> knots;
+  Array<int> multiplicities;
+  for (int i = 0; i < N; ++i) {
+    knots.push_back(i <= 5 ? 4 * i : i <= 8 ? 20 + 0.003 * (i - 5) : 20.009 + 4 * (i - 8));
+    multiplicities.push_back(i == 0 || i == N - 1 ? 2 : 1);
+  }
+  for (int j = 0; j < 2; ++j) {
+    for (int i = 0; i < N; ++i)
+      points.push_back({2.0 * i, 20.0 * j, (i % 2 ? 0.5 : -0.5) * (1 + j)});
+  }
+  Body body;
+  addFace(body, NURBSSurface(1, 1, points, {}, knots, multiplicities, {0, 1}, {2, 2}, 0));
+  TessellatorConfig config;
+  config.setMaxDist(0.02);
+  Tessellation const result = tessellate(body, config);
+  RawMesh const& mesh = *result.faces[0];
+  for (Vec3<double> const& corner : points) {
+    double nearest = 1e9;
+    mesh.points()->forEachUsed([&](unsigned int p) {
+      nearest = std::min(nearest, (Vec3<double>(mesh.point(p)) - corner).length());
+    });
+    EXPECT_LT(nearest, 0.1);
+  }
+}
+
 }  // namespace
 }  // namespace pxg::geometry
