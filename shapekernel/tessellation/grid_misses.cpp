@@ -24,11 +24,12 @@ class SplitCell {
         takesRising.value_or(takesRisingDiagonal((d - a).squaredLength(), (c - b).squaredLength()));
     m_triangles = isRising ? Triangles{{{a, b, d}, {a, d, c}}} : Triangles{{{b, c, a}, {b, d, c}}};
     m_isRidge = (m_twist > 0) == isRising;
+    double const leastArea = 1e-9 * (d - a).cross(c - b).length();  // less is rounding
     for (int const k : {0, 1}) {
       auto const& [p, q, r] = m_triangles[k];
       Vec3<double> const normal = (q - p).cross(r - p);
       double const rise = normal.dot(m_normal);
-      m_isFolded |= !(rise > 0.2 * normal.length());
+      m_isFolded |= !(rise > std::max(leastArea, 0.2 * normal.length()));
       m_heights[k] = normal / rise;
     }
   }

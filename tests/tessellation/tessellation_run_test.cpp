@@ -497,6 +497,19 @@ TEST(GridMisses, ACellThinnerThanTheToleranceIsMeasuredAlongItsLength) {
   EXPECT_TRUE(isMissing);
 }
 
+TEST(BodyTessellator, RoundingAtTheTipOfAConeAddsNoLines) {
+  for (int height = 1; height <= 20; ++height) {
+    // The radius at the tip is some last bits.
+    Body body;
+    addFace(body, NURBSSurface::createCone({7.2, 0.1, 1.5}, {1, 0, 0}, {0, 1, 0}, 1.5, 1.5,
+                                           std::atan(-1.5 / height), 0, height));
+    TessellatorConfig config;
+    config.setMaxDist(0.01);
+    tessellate(body, config);
+    EXPECT_EQ(body.face(0)->surface()->sampleSlotV(0).size(), 2u) << "with a height of " << height;
+  }
+}
+
 TEST(BodyTessellator, CornersThatLieCloseTogetherInTheDomainAreFound) {
   // Twelve corners of a zigzag; the parameters hardly go on between four of them.
   constexpr int N = 12;
