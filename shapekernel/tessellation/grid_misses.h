@@ -26,7 +26,7 @@ struct MissingCell {
 
 /// Measures points all over each cell, on the surface, against the triangles that the cell is split
 /// into, and visits the cells beyond the limit until that returns false. Rows of cells are numbered
-/// along v. Cells thinner than the tolerance say nothing. Each cell is split along the better
+/// along v. Cells smaller than the tolerance say nothing. Each cell is split along the better
 /// diagonal, unless it is told which one.
 void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
                       double tolerance, double limit, std::optional<bool> isRising,

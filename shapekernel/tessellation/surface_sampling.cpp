@@ -29,7 +29,7 @@ constexpr std::uint64_t MOST_GRID_NODES = 1 << 24;
 constexpr std::uint64_t MOST_NODES_TO_INFINITY = 1 << 16;
 
 /// How often surfaces are looked at, and the distance limit of a row is halved.
-constexpr int MOST_ROUNDS = 8, MOST_HALVINGS = 2;
+constexpr int MOST_ROUNDS = 12, MOST_HALVINGS = 2;
 /// Where a surface is that far from the sides of a cell, as a part of the limit, there is too
 /// little left for what else keeps it from the grid.
 constexpr float FAR_BENT = 0.4F;

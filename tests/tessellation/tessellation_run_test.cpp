@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "shapekernel/reduction/reducer.h"
+#include "shapekernel/tessellation/grid_misses.h"
 #include "shapekernel/tessellation/tessellation_check.h"
 #include "tests/tessellation/shapes.h"
 
@@ -485,6 +486,80 @@ TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
   BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
   tessellator.getAdaptiveParamsOfSurface(&wall, config, false, BodyTessellator::ADAPTIVE_SAMPLES);
   EXPECT_GT(wall.sampleSlotU(0).size(), 2u);
+}
+
+TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
+  // Along u it runs from 0 to 13.3 and back to 10, hardly leaving the line through both ends.
+  Array<Vec3<double>> const points = {{0, 0, 0},  {20, 0, 0.2},  {10, 0, 0},
+                                      {0, 10, 0}, {20, 10, 0.2}, {10, 10, 0}};
+  Body body;
+  Face::Surface const& surface =
+      *addFace(body, NURBSSurface(2, 1, points, {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0)).surface();
+  surface.sampleSlotU(0) = surface.sampleSlotV(0) = {0, 1};
+  for (double const limit : {3, 4}) {
+    int numMissing = 0;
+    findMissingCells(surface, 0, 1, 0.01, limit, {}, [&](MissingCell const&) {
+      ++numMissing;
+      return true;
+    });
+    EXPECT_EQ(numMissing, limit < 10 / 3.0 ? 1 : 0);
+  }
+}
+
+TEST(GridMisses, ACellThinnerThanTheToleranceIsMeasuredAlongItsLength) {
+  // A strip of 20 by 0.5 that rises by 2.
+  Array<Vec3<double>> const points = {{0, 0, 0},   {10, 0, 4},   {20, 0, 0},
+                                      {0, 0.5, 0}, {10, 0.5, 4}, {20, 0.5, 0}};
+  Body body;
+  Face::Surface const& surface =
+      *addFace(body, NURBSSurface(2, 1, points, {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0)).surface();
+  surface.sampleSlotU(0) = surface.sampleSlotV(0) = {0, 1};
+  bool isMissing = false;
+  findMissingCells(surface, 0, 1, /*tolerance*/ 1, /*limit*/ 1, {},
+                   [&](MissingCell const&) { return isMissing = true; });
+  EXPECT_TRUE(isMissing);
+}
+
+TEST(BodyTessellator, RoundingAtTheTipOfAConeAddsNoLines) {
+  for (int height = 1; height <= 20; ++height) {
+    // The radius at the tip is some last bits.
+    Body body;
+    addFace(body, NURBSSurface::createCone({7.2, 0.1, 1.5}, {1, 0, 0}, {0, 1, 0}, 1.5, 1.5,
+                                           std::atan(-1.5 / height), 0, height));
+    TessellatorConfig config;
+    config.setMaxDist(0.01);
+    tessellate(body, config);
+    EXPECT_EQ(body.face(0)->surface()->sampleSlotV(0).size(), 2u) << "with a height of " << height;
+  }
+}
+
+TEST(BodyTessellator, CornersThatLieCloseTogetherInTheDomainAreFound) {
+  // Twelve corners of a zigzag; the parameters hardly go on between four of them.
+  constexpr int N = 12;
+  Array<Vec3<double>> points;
+  Array<double> knots;
+  Array<int> multiplicities;
+  for (int i = 0; i < N; ++i) {
+    knots.push_back(i <= 5 ? 4 * i : i <= 8 ? 20 + 0.003 * (i - 5) : 20.009 + 4 * (i - 8));
+    multiplicities.push_back(i == 0 || i == N - 1 ? 2 : 1);
+  }
+  for (int j = 0; j < 2; ++j) {
+    for (int i = 0; i < N; ++i)
+      points.push_back({2.0 * i, 20.0 * j, (i % 2 ? 0.5 : -0.5) * (1 + j)});
+  }
+  Body body;
+  addFace(body, NURBSSurface(1, 1, points, {}, knots, multiplicities, {0, 1}, {2, 2}, 0));
+  TessellatorConfig config;
+  config.setMaxDist(0.02);
+  Tessellation const result = tessellate(body, config);
+  RawMesh const& mesh = *result.faces[0];
+  for (Vec3<double> const& corner : points) {
+    double nearest = 1e9;
+    mesh.points()->forEachUsed([&](unsigned int p) {
+      nearest = std::min(nearest, (Vec3<double>(mesh.point(p)) - corner).length());
+    });
+    EXPECT_LT(nearest, 0.1);
+  }
 }
 
 }  // namespace
