@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <numeric>
 #include <span>
 #include <utility>
 
@@ -13,40 +14,131 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Whether triangles run along each edge as often one way as the other. How often they go around a
-/// place is a whole number then, which changes at the surface alone.
-bool areClosed(std::span<unsigned int const> triangles,
-               std::span<Vec3<unsigned int> const> corners) {
-  // Each edge stands for a random number, negative the other way. Others than pairs cancel out in
-  // one of 2^64 cases.
-  std::uint64_t sum = 0;
-  for (unsigned int const t : triangles) {
-    for (int i = 0; i < 3; ++i) {
-      std::uint64_t const from = corners[t][i], to = corners[t][(i + 1) % 3];
-      if (from == to) continue;
-      std::uint64_t hash = (std::min(from, to) << 32 | std::max(from, to)) * 0x9E3779B97F4A7C15;
-      hash = (hash ^ hash >> 29) * 0xBF58476D1CE4E5B9;
-      hash ^= hash >> 32;
-      sum += from < to ? hash : -hash;
+/// An edge that isn't one of a pair.
+struct Edge {
+  std::uint64_t ends;
+  unsigned int triangle;
+  bool isForth;
+
+  /// A random number, negative the other way.
+  std::uint64_t hash() const {
+    std::uint64_t hash = ends * 0x9E3779B97F4A7C15;
+    hash = (hash ^ hash >> 29) * 0xBF58476D1CE4E5B9;
+    hash ^= hash >> 32;
+    return isForth ? hash : -hash;
+  }
+};
+
+/// Triangles that share edges are a surface. Closed ones run along each edge as often one way as
+/// the other: how often they go around a place is a whole number, which changes at the surface
+/// alone. Those that aren't closed belong together where they share points.
+class Surfaces {
+ public:
+  explicit Surfaces(RawMesh const& mesh)
+      : m_corners(mesh.triangles()->slots()), m_sets(m_corners.size()), m_isOpen(m_corners.size()) {
+    joinEdges(mesh);
+    joinCollapsed(mesh);
+    if (m_edges.empty()) return;
+
+    // Others than pairs cancel out in one of 2^64 cases.
+    std::vector<std::uint64_t> sums(m_corners.size());
+    for (Edge const& edge : m_edges) sums[m_sets.find(edge.triangle)] += edge.hash();
+    std::vector<unsigned int> open;
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      if (sums[m_sets.find(t)] == 0) return;
+      m_isOpen[t] = true;
+      open.push_back(t);
+    });
+    std::vector<unsigned int> triangleAt(mesh.points()->slots().size(), NO_ID);
+    for (unsigned int const t : open) {
+      for (int i = 0; i < 3; ++i) {
+        unsigned int& other = triangleAt[m_corners[t][i]];
+        if (other == NO_ID) other = t;
+        m_sets.join(t, other);
+      }
     }
   }
-  return sum == 0;
-}
+
+  /// The same for all triangles that belong together.
+  unsigned int numberOf(unsigned int triangle) { return m_sets.find(triangle); }
+  bool isClosed(unsigned int triangle) const { return !m_isOpen[triangle]; }
+
+ private:
+  void joinEdges(RawMesh const& mesh) {
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      for (unsigned int i = 0; i < 3; ++i) {
+        unsigned int const neighbor = mesh.neighbor(3 * t + i);
+        std::uint64_t const from = m_corners[t][i], to = m_corners[t][(i + 1) % 3];
+        if (edge::isEdge(neighbor)) {
+          m_sets.join(t, edge::triangle(neighbor));
+        } else if (from != to) {
+          m_edges.push_back({std::min(from, to) << 32 | std::max(from, to), t, from < to});
+        }
+      }
+    });
+    sortEdges(mesh.points()->slots().size());
+    for (std::size_t i = 1; i < m_edges.size(); ++i) {
+      Edge const &a = m_edges[i - 1], &b = m_edges[i];
+      if (a.ends == b.ends) m_sets.join(a.triangle, b.triangle);
+    }
+  }
+
+  /// First by the lower end, which has few each.
+  void sortEdges(std::size_t numPoints) {
+    if (m_edges.empty()) return;
+    std::vector<std::size_t> places(numPoints + 1);
+    for (Edge const& edge : m_edges) ++places[(edge.ends >> 32) + 1];
+    std::partial_sum(places.begin(), places.end(), places.begin());
+    std::vector<Edge> sorted(m_edges.size());
+    for (Edge const& edge : m_edges) sorted[places[edge.ends >> 32]++] = edge;
+    m_edges = std::move(sorted);
+    std::size_t first = 0;
+    for (std::size_t const last : places) {  // where the edges of each point end by now
+      std::sort(m_edges.begin() + static_cast<std::ptrdiff_t>(first),
+                m_edges.begin() + static_cast<std::ptrdiff_t>(last),
+                [](Edge const& a, Edge const& b) { return a.ends < b.ends; });
+      first = last;
+    }
+  }
+
+  /// Triangles with two corners in one point go with another that has it.
+  void joinCollapsed(RawMesh const& mesh) {
+    std::vector<unsigned int> collapsed;
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      if (isCollapsed(t)) collapsed.push_back(t);
+    });
+    if (collapsed.empty()) return;
+    std::vector<unsigned int> triangleAt(mesh.points()->slots().size(), NO_ID);
+    mesh.triangles()->forEachUsed([&](unsigned int t) {
+      if (isCollapsed(t)) return;
+      for (int i = 0; i < 3; ++i) triangleAt[m_corners[t][i]] = t;
+    });
+    for (unsigned int const t : collapsed) {
+      unsigned int& other = triangleAt[m_corners[t].x];
+      if (other == NO_ID) other = t;
+      m_sets.join(t, other);
+    }
+  }
+  bool isCollapsed(unsigned int triangle) const {
+    Vec3<unsigned int> const& ids = m_corners[triangle];
+    return ids.x == ids.y || ids.y == ids.z || ids.z == ids.x;
+  }
+
+  std::span<Vec3<unsigned int> const> m_corners;
+  DisjointSets m_sets;
+  std::vector<Edge> m_edges;
+  std::vector<bool> m_isOpen;
+};
 
 }  // namespace
 
 SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()->slots().size()) {
   auto const corners = mesh.triangles()->slots();
-  DisjointSets sets(mesh.points()->slots().size());
-  mesh.triangles()->forEachUsed([&](unsigned int t) {
-    sets.join(corners[t].x, corners[t].y);
-    sets.join(corners[t].x, corners[t].z);
-  });
-
-  std::vector<unsigned int> partOfSet(mesh.points()->slots().size(), NO_ID);
+  Surfaces surfaces(mesh);
+  std::vector<unsigned int> partOfSurface(corners.size(), NO_ID);
   std::vector<std::vector<unsigned int>> trianglesOfParts;
   mesh.triangles()->forEachUsed([&](unsigned int t) {
-    unsigned int& part = partOfSet[sets.find(corners[t].x)];
+    unsigned int& part = partOfSurface[surfaces.numberOf(t)];
     if (part == NO_ID) {
       part = static_cast<unsigned int>(trianglesOfParts.size());
       trianglesOfParts.emplace_back();
@@ -68,19 +160,24 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
       shape.push_back(
           {mesh.point(corners[t].x), mesh.point(corners[t].y), mesh.point(corners[t].z)});
     }
-    if (number.isOfSolid()) addBoxes(boxes, part, shape, number.isClosed() ? maxBoxes : 1);
-    bool const isClosed = areClosed(triangles, corners);
-    m_isTight.push_back(isClosed && number.numberInside() > 0);
-    if (number.isOfSolid() && !isClosed) {
-      for (auto const& triangle : shape) {
-        for (Vec3<float> const& corner : triangle) m_boxOfOpen.extend(corner);
+    // Where a solid and a cavity share edges, the fronts of some are inside and of others outside.
+    bool const isClosed = surfaces.isClosed(triangles[0]);
+    int const numberInside = isClosed && !number.isClosed() ? 1 : number.numberInside();
+    m_numbersInside.push_back(static_cast<signed char>(numberInside));
+    m_isTight.push_back(isClosed && numberInside > 0);
+    if (numberInside != 0) {
+      addBoxes(boxes, part, shape, isClosed || number.isClosed() ? maxBoxes : 1);
+      if (!isClosed) {
+        for (auto const& triangle : shape) {
+          for (Vec3<float> const& corner : triangle) m_boxOfOpen.extend(corner);
+        }
       }
     }
     m_parts.push_back(std::move(number));
   };
   for (auto const& triangles : trianglesOfParts) {
     WindingNumber number(mesh, triangles);
-    if (number.isClosed()) {
+    if (number.isClosed() || surfaces.isClosed(triangles[0])) {
       add(triangles, std::move(number));
     } else {
       open.insert(open.end(), triangles.begin(), triangles.end());
@@ -104,9 +201,8 @@ bool SolidParts::isInAny(Vec3<float> const& place) const {
 
 std::optional<bool> SolidParts::isInside(Vec3<float> const& place, unsigned int part) const {
   if (isInAny(place)) return true;
-  WindingNumber const& number = m_parts[part];
-  if (!number.isOfSolid()) return {};
-  return number(place) > 0.5f * static_cast<float>(number.numberInside());
+  if (!isSolid(part)) return {};
+  return m_parts[part](place) > 0.5f * static_cast<float>(m_numbersInside[part]);
 }
 
 }  // namespace pxg::geometry

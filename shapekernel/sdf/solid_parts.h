@@ -1,8 +1,9 @@
 // Which surfaces of a mesh enclose a space, and whether a place is in it.
 //
-// Triangles that share points are a part. Each closed part is judged by itself, so that the side of
-// a place depends neither on a sheet beside it nor on a solid that is turned inside out. Open parts
-// may close a space together: they are taken as one.
+// Triangles that share edges are a part. Each closed part is judged by itself, so that the side of
+// a place depends neither on a sheet beside it nor on a solid that is turned inside out, nor on one
+// that touches the wall of a cavity. Open parts that share points are one, and the others may close
+// a space together: they are taken as one, too.
 //
 // Solids can run through each other: what lies in one of them is inside, unless a cavity has taken
 // it out.
@@ -20,7 +21,7 @@ namespace pxg::geometry {
 
 class SHAPEKERNEL_EXPORT SolidParts {
  public:
-  /// The mesh must stay as it is.
+  /// The mesh must know its neighbours, and stay as it is.
   explicit SolidParts(RawMesh const& mesh);
 
   // Any thread may ask.
@@ -31,7 +32,7 @@ class SHAPEKERNEL_EXPORT SolidParts {
   bool isAmongTight(Vec3<float> const& place, unsigned int part) const {
     return m_isTight[part] && !m_boxOfOpen.contains(place);
   }
-  bool isSolid(unsigned int part) const { return m_parts[part].isOfSolid(); }
+  bool isSolid(unsigned int part) const { return m_numbersInside[part] != 0; }
   /// Whether the place is in a solid, and not in a cavity there.
   bool isInAny(Vec3<float> const& place) const;
   /// The same, or whether it is behind the surface of the part, which may be turned inside out.
@@ -41,8 +42,9 @@ class SHAPEKERNEL_EXPORT SolidParts {
  private:
   std::vector<unsigned int> m_partOfTriangle;
   std::vector<WindingNumber> m_parts;
-  std::vector<bool> m_isTight;           ///< solids that are closed all over and face outward
-  BoundingBox<Vec3<float>> m_boxOfOpen;  ///< around all other solids that aren't closed
+  std::vector<signed char> m_numbersInside;  ///< -1 when the front is inside, 0 without an inside
+  std::vector<bool> m_isTight;               ///< solids that are closed all over and face outward
+  BoundingBox<Vec3<float>> m_boxOfOpen;      ///< around all other solids that aren't closed
   IndexedPrimitiveBVH<Vec3<float>> m_boxesOfSolids;
 };
 

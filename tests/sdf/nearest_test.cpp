@@ -160,6 +160,35 @@ TEST(NearestTriangle, IsInsideAnyOfSolidsThatRunThroughEachOther) {
   }
 }
 
+TEST(NearestTriangle, IsOutsideInACavityWhoseWallASolidTouches) {
+  std::minstd_rand random;
+  std::uniform_real_distribution<float> coordinate(-1, 9);
+  Vec3<float> const size(8, 8, 8), cavitySize(4, 4, 4), cavityAt(1, 1, 1);
+  std::vector<Corners> hollow = wedgeOf(size);
+  for (auto const& [a, b, c] : wedgeOf(cavitySize)) {
+    hollow.push_back({a + cavityAt, c + cavityAt, b + cavityAt});
+  }
+  struct {
+    Vec3<float> size, at;
+    char const* shares;
+  } const solids[] = {{{2, 2, 3}, {1, 1, -2}, "a corner"}, {{4, 4, 4}, {1, 1, -3}, "edges"}};
+  for (auto const& solid : solids) {
+    std::vector<Corners> triangles = hollow;
+    for (auto const& [a, b, c] : wedgeOf(solid.size)) {
+      triangles.push_back({a + solid.at, b + solid.at, c + solid.at});
+    }
+    Search const both(triangles);
+    for (int i = 0; i < 4000; ++i) {
+      Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
+      float const distance = both.signedDistance(p);
+      if (std::abs(distance) < 1e-5f) continue;
+      bool const isInHollow = isInWedge(p, size) && !isInWedge(p - cavityAt, cavitySize);
+      EXPECT_EQ(distance < 0, isInHollow || isInWedge(p - solid.at, solid.size))
+          << p << ", sharing " << solid.shares;
+    }
+  }
+}
+
 TEST(NearestTriangle, IsInsideSlantingRodsThatRunThroughEachOther) {
   std::minstd_rand random;
   std::uniform_real_distribution<float> coordinate(-0.02f, 0.05f), alongRod(-0.1f, 1.1f);
