@@ -182,22 +182,34 @@ TEST(Remeshing, ARodBarelyThickerThanTheEdgesGetsNoLongOnes) {
   EXPECT_LT(distanceBetween(rod, *result).largest, 0.4 * 1.4);
 }
 
-TEST(Remeshing, AFlatTriangleOpensNoCrack) {
-  RawMesh mesh = cube(1);
-  // Its corner lies in the middle of the edge, so that the triangle there becomes two and a flat
-  // one.
-  Vec3<unsigned int> const t = mesh.triangle(0);
-  unsigned int const middle = mesh.addPoint(0.5f * (mesh.point(t.x) + mesh.point(t.y)));
-  mesh.removeTriangle(0);
-  mesh.addTriangle(t.x, middle, t.z);
-  mesh.addTriangle(middle, t.y, t.z);
-  mesh.addTriangle(t.x, t.y, middle);
-  auto const input = prepared(mesh);
-  InstantMesh::preSubdivideInput(input, 0.15f);
-  auto const result = remeshed(input, {0.3, 30, 1});
-  ASSERT_TRUE(result);
-  EXPECT_TRUE(EdgeTable(*result, 0.3).isClosed());
-  EXPECT_LT(distanceBetween(mesh, *result, 500).largest, 1e-5);
+/// Divides the triangle of an edge at the middle of that edge. A flat triangle closes the gap: its
+/// third corner lies on its longest edge.
+void putFlatTriangleAt(RawMesh& mesh, unsigned int start, unsigned int end) {
+  unsigned int const middle = mesh.addPoint(0.5f * (mesh.point(start) + mesh.point(end)));
+  for (unsigned int e = 0; e <= mesh.maxEdgeId(); ++e) {
+    if (!mesh.edgeValid(e) || mesh.edgeStart(e) != start || mesh.edgeEnd(e) != end) continue;
+    unsigned int const opposite = mesh.edgeEnd(mesh.nextEdge(e));
+    mesh.removeTriangle(e / 3);
+    mesh.addTriangle(start, middle, opposite);
+    mesh.addTriangle(middle, end, opposite);
+    mesh.addTriangle(start, end, middle);
+    return;
+  }
+}
+
+TEST(Remeshing, FlatTrianglesOpenNoCrack) {
+  for (bool const areOnBothSides : {false, true}) {
+    RawMesh mesh = cube(1);
+    Vec3<unsigned int> const t = mesh.triangle(0);
+    putFlatTriangleAt(mesh, t.x, t.y);
+    if (areOnBothSides) putFlatTriangleAt(mesh, t.y, t.x);
+    auto const input = prepared(mesh);
+    InstantMesh::preSubdivideInput(input, 0.15f);
+    auto const result = remeshed(input, {0.3, 30, 1});
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(EdgeTable(*result, 0.3).isClosed()) << areOnBothSides;
+    EXPECT_LT(distanceBetween(mesh, *result, 500).largest, 1e-5) << areOnBothSides;
+  }
 }
 
 TEST(Remeshing, ABallMuchSmallerThanTheEdgesBecomesATetrahedron) {

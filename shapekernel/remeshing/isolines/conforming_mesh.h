@@ -40,7 +40,6 @@ class InstantMeshNew::ConformingMesh {
   /// False when the triangle can't be cut.
   bool cut(std::size_t triangle, unsigned int crossing);
   void divideByOutline(unsigned int t);
-  void addFlatTriangles();
   void dropPieces();
   void closeCracks();
   BitField findCreases() const;

@@ -30,9 +30,6 @@ class InstantMeshNew::IsolineTracer {
       trace(i);
     }
     m_firstPieces.push_back(m_out.size());
-    for (unsigned int const t : m_remesher.m_flatTriangles) {
-      for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) copyCorner(m_input.start(e));
-    }
     ConformingMesh(m_remesher, m_vertices, m_parameters, m_crossings, m_out, m_firstPieces).build();
   }
 
