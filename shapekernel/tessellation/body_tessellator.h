@@ -129,7 +129,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // surface_sampling.cpp, row_sampling.cpp
   //
   // Bits of `mode`: which samples of the surfaces are to be made.
-  static constexpr unsigned int ADAPTIVE_SAMPLES = 1;
+  static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // the sample lines
   static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // arc-length samples, if missing
   /// Samples every surface of the body. Returns false after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
