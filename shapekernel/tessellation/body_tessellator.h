@@ -412,8 +412,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void refineSamples(SampledSegment const& s, Array<double>& scratch) const;
   void finishSamples(SampledSegment const& s) const;
   void sampleAlone(SampledSegment const& s) const;
-  /// Removes inner samples that lie so close to the one before that the mesh of either face would
-  /// merge the two. Each goes together with its partner on the other segment.
+  /// Removes inner samples that are too close to the sample before: the mesh of one of the two
+  /// faces would merge them. The partner of a removed sample is removed from the other segment.
   void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
   /// Returns false when one of the two segments keeps fewer than two samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;

@@ -34,12 +34,12 @@ void forEachAdded(std::span<unsigned int const> globalTriangles, Visit visit) {
 
 /// Adds points or normals of all faces to the global mesh, and merges close ones.
 ///
-/// `first` holds values that come before those of the faces. On entry, each id names either one of
-/// these, or a value of its face: then it is first.size() plus the order of the value within the
-/// face. On return, the ids are those in the global mesh.
+/// `first` holds values that don't come from the face meshes; they are added before all others. An
+/// id below first.size() on entry is an index into `first`. Any other id is first.size() plus the
+/// index of a value of its face. On return, all ids are those in the global mesh.
 ///
-/// valueOf(face, i) returns the value of the i-th id of a face. append(n) makes room for n values
-/// in the global mesh and returns it.
+/// valueOf(face, i) returns the value that belongs to the i-th id of a face. append(n) adds n
+/// values to the global mesh and returns them, to be filled.
 template <typename ValueOf, typename Append>
 void addMerged(std::span<Vec3<float> const> first, IdsByFace& ids,
                std::vector<unsigned int> const& numValues, float distance, StageRunner& stage,

@@ -1,5 +1,5 @@
-// Data that the stages share which join the face meshes: the shared points of trim segments, and
-// the links between the points of the global mesh and those of the face meshes.
+// Data for the stages that join the face meshes: the shared points of trim segments, and the links
+// between the points of the global mesh and those of the face meshes.
 
 #pragma once
 

@@ -130,8 +130,8 @@ double stepsAround(Line const& line, int first, int last, double maxDist) {
   // The height of a circular arc is tan(angle / 4) / 2 times its chord.
   double const quarters =
       4 * std::atan2(2 * bulge, std::sqrt(sqrLength)) / (0.5 * std::numbers::pi);
-  // Lines count as half a turn from 1.8 quarters on. An excess of up to 0.1 quarters gives no
-  // further step.
+  // Treats lines that turn by at least 1.8 quarter turns like half a turn. An excess of up to 0.1
+  // quarter turns gives no further step.
   return quarters > 1.8 ? std::ceil(quarters - 0.1) : 1;
 }
 

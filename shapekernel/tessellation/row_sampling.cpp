@@ -206,7 +206,7 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   double const length = m_config.maxLengthOfArcLengthSamples();
 
   // Most surface rows are straight and need only the ends of their domain as samples. The factor
-  // 0.99 excludes lines of nearly the full length, which the general way might still divide because
+  // 0.99 leaves out lines of nearly the full length: the code below might still divide them because
   // of rounding.
   if (!limitsNormals(config) &&
       areStraightWithin(row, 0.99 * std::min(length, config.maxLength()))) {

@@ -114,7 +114,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     std::span<double const> const lines =
         linesBetween(isoValues, samples.back().point2D()[d], coming.back().point2D()[d]);
     for (double const line : lines) {
-      // Crossings found before have shortened the piece between the two samples.
+      // An earlier crossing in this loop may have replaced one of the two samples, so both are read
+      // again.
       Sample &a = samples.back(), &b = coming.back();
       double const from = a.point2D()[d], to = b.point2D()[d];
       if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;

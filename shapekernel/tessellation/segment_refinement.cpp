@@ -44,9 +44,10 @@ struct Image {
   }
 };
 
-/// Tells quickly whether one chord between two samples is close enough to a segment. This works for
-/// straight segments and conic sections on a bilinear patch. It is nearly always true for these,
-/// and saves the fine samples, which would take as long as all the rest.
+/// A quick test whether a single chord between two samples is close enough to a segment. It works
+/// for straight segments and conic sections on a bilinear patch. One chord is nearly always enough
+/// there, and the test saves evaluating fine samples, which would take as long as all other steps
+/// together.
 class ChordTest {
  public:
   explicit ChordTest(Image const& image)

@@ -176,9 +176,10 @@ class Projection {
   /// Accuracy of the search. It is finer than the merge distance, so that projected points are
   /// merged with their originals.
   double m_accuracy;
-  /// The distance from which on a projected point is suspected to lie on a wrong part of the
-  /// segment. It is at most a twentieth of the length of the segment: otherwise, in a coarse mesh,
-  /// the opposite side of a small ring would count as near.
+  /// If a projected point is farther from its original than this, it may lie on a wrong part of the
+  /// segment, and the whole segment is searched. The distance is at most a twentieth of the length
+  /// of the segment: otherwise, in a coarse mesh, the opposite side of a small ring would count as
+  /// near.
   double m_farthest;
   double m_t;            // parameter at which the last search ended
   double m_tOfNeighbor;  // parameter of the neighbour's sample last projected

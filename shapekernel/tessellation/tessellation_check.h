@@ -54,8 +54,9 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   CheckFaceTessellation& operator=(CheckFaceTessellation const&) = delete;
   ~CheckFaceTessellation();
 
-  /// Measures at points that are about sampleDistance apart. checkFlags chooses what is measured.
-  /// Several calls add up in one result. Does nothing if sampleDistance is not above 0.
+  /// Measures the distance between mesh and face at points that are about sampleDistance apart.
+  /// checkFlags chooses what is measured. Results of several calls are combined. Does nothing if
+  /// sampleDistance is not above 0.
   void maxDistance(double sampleDistance, int checkFlags);
   Result const& result() const { return m_result; }
 

@@ -86,7 +86,7 @@ TEST(BodyTessellator, CoarseMeshesDontCoarsenTheArcLengthSamples) {
 }
 
 TEST(BodyTessellator, ArcLengthSamplesKeepTheirLimitWhereParametersRunFast) {
-  // Half of this arch lies in a thousandth of the domain. The arch is 1000 wide.
+  // An arch that is 1000 wide. Half of it lies in the last thousandth of the domain.
   Array<Vec3<double>> points;
   for (double const y : {0, 10}) {
     for (int i = 0; i <= 6; ++i) points.push_back({i * 1000.0 / 6, y, 5.0 * i * (6 - i)});

@@ -29,7 +29,7 @@ TEST(BodyTessellator, TellsTheGlobalEdgesAlongEachSegmentOnTheSideOfItsFace) {
   RawMesh const& mesh = *tessellator.getGlobalMesh(nullptr);
   for (int f = 0; f < body.numFaces(); ++f) {
     forEachSegment(*body.face(f), [&](Face::TrimLoopSegment const& segment) {
-      // A seam inside the mesh has no edge of its own.
+      // Skips the seam of a round wall: it lies inside the mesh, with the same face on both sides.
       if (segment.neighbor()->face() == segment.face()) return;
       auto const& edges = tessellator.getGlobalEdgeIndicesOfSegment(&segment);
       ASSERT_FALSE(edges.empty());

@@ -68,7 +68,7 @@ inline Body makePlateWithHoles(int count, double radius) {
     for (int i = 0; i < count; ++i) {
       Vec3<double> const center((i + 0.5) * step, (j + 0.5) * step, 0);
       for (int const side : {4, 5}) {
-        // the parameters of the lower face are (y, x)
+        // On the lower face, the parameters are (y, x).
         Body::Face& face = *body.face(side);
         Vec2<double> const uv =
             side == 4 ? Vec2<double>(center.y, center.x) : Vec2<double>(center.x, center.y);

@@ -171,7 +171,8 @@ TEST(BodyTessellator, BodiesCloseWhereverTheyAreAndHoweverTheirFacesStand) {
 }
 
 TEST(BodyTessellator, FacesOfAPeriodicSurfaceMayLieAcrossItsSeamAndBeyond) {
-  // Replaces the wall of a cylinder by two halves. Each is a face on the whole surface.
+  // Replaces the wall of a cylinder by two faces. Each of them covers half a turn, but has the
+  // surface of the whole wall.
   for (double const start : {0.1, 0.9, -0.3, 5.2}) {
     SCOPED_TRACE(start);
     Body body = makeCylinder(20, 30);
