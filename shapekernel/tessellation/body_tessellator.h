@@ -321,8 +321,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void liftTriangles(FaceTessData& data, Array<Vec3<unsigned int>> const& triangles) const;
 
   // seam_matching.cpp
-  /// Returns the largest distance between a shared point and the points where the faces that share
-  /// it evaluate their own surfaces.
+  /// Returns the largest distance by which a shared point lies beside the surface of one of its
+  /// faces.
   double maxErrorOfSharedPoints() const;
 
   // seam_reduction.cpp
@@ -335,8 +335,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // body_tessellator.cpp
   /// Empties the face meshes and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
-  /// True when the face meshes are still empty since they were prepared. A second call returns
-  /// false, because the run fills the meshes.
+  /// True when the face meshes have been prepared and are still empty. Returns true only once after
+  /// each preparation, because the run that asks will fill them.
   bool hasFreshFaceMeshes() const;
 
   // tessellation_run.cpp

@@ -84,15 +84,16 @@ class BodyTessellator::FaceTessData {
   Array<Uv> domainPoints;
   struct PointSource {
     Face::TrimLoopSegmentSample const* sample = nullptr;
-    // Where sample lines cross, or on a line that continues beyond the segment.
+    // True where sample lines cross, and for points on a sample line that continues on the next
+    // surface.
     bool isOnGrid = false;
     bool isEndSample = false;
   };
   std::vector<PointSource> domainPointSources;
 
   std::vector<DomainPolygon> loopPolygons;    // closed polygons, one for each trim loop
-  std::vector<DomainPolygon> uvCutPolylines;  // one for each UV cut
-  std::vector<std::uint8_t> cellStates;       // row by row
+  std::vector<DomainPolygon> uvCutPolylines;  // open lines, one for each UV cut
+  std::vector<std::uint8_t> cellStates;       // one state for each cell, row by row
 
   // The current cell. The clip points are its four corners, counter-clockwise, then the points
   // where polygons enter the cell or have corners inside it.

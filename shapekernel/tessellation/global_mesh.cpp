@@ -19,8 +19,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// In radians. A boundary point where the boundary bends by more than this in the domain is a
-/// corner, and is kept.
+/// The smallest angle, in radians, by which the boundary of a face must bend in the domain so that
+/// the point there is kept as a corner.
 constexpr float CORNER_ANGLE = 0.087f;
 
 /// Calls visit(triangle, globalTriangle) for each triangle of a face that is part of the global

@@ -104,7 +104,7 @@ struct BodyTessellator::GlobalPointInfo {
   UnsetArray<FacePoint> m_facePoints;
 };
 
-/// The record of how the global mesh was assembled.
+/// Tells which points and triangles of the face meshes became which ones of the global mesh.
 struct BodyTessellator::GlobalMeshLinks {
   SeamPoints seams;
   IdsByFace points, triangles;  // ids in the global mesh of the points and triangles of each face

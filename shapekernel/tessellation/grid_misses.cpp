@@ -67,7 +67,8 @@ class SplitCell {
   Triangles m_triangles;  // the first corner of both is on the diagonal
   // True when the cell is bent like a roof along its diagonal: then the lower plane counts.
   bool m_isRidge;
-  // Dot product with an offset: its height over the triangle.
+  // For each triangle, a vector whose dot product with an offset from the triangle is the height
+  // over it.
   std::array<Vec3<double>, 2> m_heights;
   bool m_isFolded = false;  // or a triangle has no area, so that m_heights is useless
 };

@@ -19,7 +19,7 @@ namespace {
 using Line = BodyTessellator::SurfaceTessData;
 using Element = BodyTessellator::SurfaceArrayTessData;
 using Row = std::list<Element>;
-using Indices = SmallArray<int, 32>;  // of fine samples
+using Indices = SmallArray<int, 32>;  // indices of fine samples
 
 template <typename RowT, typename Visit>
 void forEachLine(RowT& row, Visit visit) {

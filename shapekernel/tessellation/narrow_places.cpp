@@ -36,7 +36,7 @@ struct Chord {
   Uv const& start() const { return segment->sampleSlot(0)[index].point2D(); }
   Uv const& end() const { return segment->sampleSlot(0)[index + 1].point2D(); }
 
-  /// True when the segment is farther than the tolerance from its chord.
+  /// True when the segment leaves its chord by more than the tolerance.
   bool isBent(double tolerance) const {
     double const from = segment->sampleSlot(0)[index].t();
     double const to = segment->sampleSlot(0)[index + 1].t();

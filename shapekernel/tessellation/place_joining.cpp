@@ -78,7 +78,8 @@ class Cells {
   static std::size_t hashOf(double x, double y, double z) {
     std::uint64_t hash = 0;
     for (double const cell : {x, y, z}) {
-      hash = (hash ^ std::bit_cast<std::uint64_t>(cell + 0.0)) * 0x9E3779B97F4A7C15;  // -0 is 0
+      // Makes -0 equal to 0.
+      hash = (hash ^ std::bit_cast<std::uint64_t>(cell + 0.0)) * 0x9E3779B97F4A7C15;
       hash ^= hash >> 32;
     }
     // The low bits of the doubles of small whole numbers are all 0, so the high bits of the hash

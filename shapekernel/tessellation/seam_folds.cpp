@@ -51,9 +51,9 @@ bool isFolded(RawMesh const& mesh, unsigned int t) {
   return false;
 }
 
-/// True when an edge can be flipped, which makes it connect the other two corners of its triangles.
-/// These must not be connected yet. The flip must not fold the triangles over, or at least less
-/// than they were before.
+/// True when the edge between two triangles can be flipped, so that it connects their other two
+/// corners. These corners must not be connected yet. After the flip, the triangles must not fold
+/// over each other, or at least less than before.
 bool canTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
   unsigned int const a = mesh.edgeStart(e), b = mesh.edgeEnd(e);
   unsigned int const left = apexOf(mesh, e), right = apexOf(mesh, back);

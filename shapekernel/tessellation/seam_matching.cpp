@@ -62,7 +62,8 @@ class OwnPlaces {
   std::size_t slotOf(Vec3<float> const& at) const {
     std::uint64_t hash = 0;
     for (float const c : {at.x, at.y, at.z}) {
-      hash = (hash ^ std::bit_cast<std::uint32_t>(c + 0.f)) * 0x9E3779B97F4A7C15;  // -0 is 0
+      // Makes -0 equal to 0.
+      hash = (hash ^ std::bit_cast<std::uint32_t>(c + 0.f)) * 0x9E3779B97F4A7C15;
     }
     std::size_t slot = (hash >> 32) & (m_entries.size() - 1);
     while (m_entries[slot].place != NO_ID && m_places[m_entries[slot].place] != at) {
@@ -72,7 +73,7 @@ class OwnPlaces {
   }
 
   std::span<Vec3<float> const> m_places;
-  // The size is a power of two; at most half of the slots are used.
+  // A hash table. Its size is a power of two, and at most half of the slots are used.
   SmallArray<Entry, 128> m_entries;
 };
 
@@ -105,7 +106,7 @@ class FaceBoundary {
 
   /// Moves boundary points onto shared points. Most boundary points are at a shared point of the
   /// face already. The others go to the nearest shared point within `distance`. If there is none,
-  /// samples are compared by the points that the face's own surface has there.
+  /// they go to the shared point of a sample that is close to them on the face's own surface.
   void moveOntoSeams(float distance) {
     std::vector<unsigned int> others;
     auto const match = [&](unsigned int p, unsigned int place) {
@@ -238,8 +239,8 @@ class FaceBoundary {
         if (rest == NO_ID) continue;
         edgeFrom[chain[i]] = rest;
         edgeFrom[chain[i - 1]] = m_mesh.findEdge(m_mesh.edgeStart(e), point);
-        // The split also changes the triangle of the edge behind `rest`, and so the id of that
-        // edge.
+        // The split also gives a new id to the edge behind `rest`, because this edge now belongs to
+        // another triangle.
         unsigned int const next = edge::next(rest);
         if (m_mesh.boundaryEdge(next) && m_match[end] != NO_ID) edgeFrom[m_match[end]] = next;
       }

@@ -127,8 +127,8 @@ class ChordTest {
   std::optional<BilinearPatch> m_patch;
 };
 
-/// Divides the range of some parameters wherever the surface normal has turned by the angle limit.
-/// The normal at the last parameter isn't tested.
+/// Divides the range of `params` into intervals. A new one begins wherever the surface normal has
+/// turned by the angle limit. The normal at the last parameter isn't tested.
 FineBreaks findBreaks(Image const& image, Array<double> const& params, double angleLimit) {
   FineBreaks breaks;
   breaks.params = {params.front()};

@@ -156,8 +156,8 @@ class Projection {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    // The search may start at points that are about as far apart as the square root of its
-    // tolerance. So this tolerance is smaller than the distance that counts as far.
+    // This tolerance also decides how far apart the points are at which the search may start: about
+    // its square root. A hundredth of the distance makes them close enough.
     m_segment.surface()->findParameter(t, uv, foot, target, m_segment, m_accuracy,
                                        0.01 * m_farthest, startGiven);
     m_t = t;
@@ -292,7 +292,8 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
   Course const a{*segment}, b{*neighbor};
   bool const isOpposite = segment->hasNeighborSameOrientation();
   auto const meet = [&](double length) {
-    // Short segments may miss each other by more of their length, if the mesh doesn't show it.
+    // The ends may be apart by a tenth of the length. For short segments it may be up to four
+    // tenths, if that is within maxDist, because the mesh doesn't show such a gap.
     double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
     return isWithin(a.start, isOpposite ? b.end : b.start, tolerance) &&
            isWithin(a.end, isOpposite ? b.start : b.end, tolerance);

@@ -63,8 +63,8 @@ struct Sampled {
   bool isStraight() const { return (alongV ? surface.degreeV() : surface.degreeU()) == 1; }
 };
 
-/// True when the normals at the knots of a line turn so far that a search for breaks is worth a
-/// walk along all lines.
+/// True when the normals at the knots of a line differ so much that the surface has to be searched
+/// for breaks.
 bool turnsFar(Sampled const& s, double across, double angleLimit) {
   Array<Vec3<double>> normals;
   Vec3<double> mean;
@@ -82,7 +82,8 @@ bool turnsFar(Sampled const& s, double across, double angleLimit) {
   });
 }
 
-/// Returns parameters between which chords stay within a distance of the surface.
+/// Returns parameters that are so close together that the chords between them stay within
+/// `tolerance` of the surface.
 Array<double> chordParameters(Sampled const& s, double tolerance) {
   std::span<double const> const knots = s.knots();
   auto const countOf = [&](std::size_t interval) {
@@ -182,7 +183,7 @@ class BreakSearch {
   std::span<double const> m_lines;
   std::vector<Walk> m_walks;
   double m_angleLimit;
-  int m_numChords = 0;  // since the last break
+  int m_numChords = 0;  // number of chords since the last break
   FineBreaks m_breaks;
 };
 
@@ -213,7 +214,7 @@ void appendNeededParameters(Array<double>& params, Sampled const& s, double leng
   params.push_back(knots.back());
 }
 
-/// The line on a surface that one side of its domain maps to, prepared for projections.
+/// The curve in space along one side of a surface, prepared for projections.
 class SideLine {
  public:
   SideLine(Sampled const& s, double across) : m_surface(s.surface) {

@@ -22,7 +22,7 @@ struct BodyTessellator::SurfaceTessData {
   Array<Vec3<double>> points;
   Array<Vec3<double>> normals;  // empty if the angle between normals is not limited
   BitField validNormals;
-  Array<double> distances;  // from each point to the next
+  Array<double> distances;  // distance from each point to the next
   /// The curvature along the line, at every curvatureStep-th point. Negative where the surface has
   /// none.
   Array<double> curvatures;
@@ -59,8 +59,8 @@ struct RowRequest {
   SmallArray<RowMember, 1> members;
 };
 
-/// The number of fine steps for each chord that will be selected. The ends of chords can then be
-/// chosen to 1/48 of their length. A whole curve has at least this many steps, too.
+/// The number of fine steps for each chord that will be selected. So the end of a chord can be
+/// chosen with an accuracy of 1/48 of its length. A whole curve has at least this many steps, too.
 inline constexpr int STEPS_FOR_A_CHORD = 48;
 
 /// The number of fine steps for each chord when the angle between normals is limited. More are
@@ -90,7 +90,7 @@ struct FineBreaks {
 /// Limits for the number of fine steps in the intervals.
 struct FineDensity {
   double most;        // largest number of steps in total
-  double perLength;   // steps for each unit of length
+  double perLength;   // number of steps for each unit of length
   double angleLimit;  // in radians; used only for intervals whose angle is above 0
   // Length of the shortest chord that maxLength can lead to.
   double shortest = std::numeric_limits<double>::infinity();

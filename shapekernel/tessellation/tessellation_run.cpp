@@ -56,7 +56,7 @@ class FacesBySurface {
 
  private:
   std::vector<std::pair<Surface const*, unsigned int>> m_faces;
-  std::vector<std::size_t> m_first;  // of each surface, and the end
+  std::vector<std::size_t> m_first;  // index of each surface's first face, then the total
 };
 
 /// Returns the box in the domain that contains a face and the whole domain of its surface.
