@@ -7,7 +7,7 @@ namespace pxg::geometry {
 /// True when the diagonal from the lower left to the upper right corner is to be used. The
 /// arguments are the squared lengths of this diagonal and of the other one.
 ///
-/// The other diagonal is used only if it is clearly shorter (1.1 times, squared). Otherwise
+/// The other diagonal is used only if its squared length is at least 1.1 times smaller. Otherwise
 /// rounding would decide between diagonals of equal length.
 inline bool takesRisingDiagonal(double sqrRising, double sqrFalling) {
   return 1.1 * sqrFalling > sqrRising;

@@ -155,7 +155,8 @@ bool BodyTessellator::FaceTessData::isInside(Uv const& p) const {
   std::uint32_t polygon = 0;
   for (PolygonEdge const& edge : m_bands.at(bandOf(p.y))) {
     if (edge.polygon != polygon) {
-      // The edges are sorted by loop.
+      // The edges are sorted by loop, and this one begins a new loop. So it is known now whether
+      // the point is inside the loop before.
       if (isInOther) return false;
       polygon = edge.polygon;
     }

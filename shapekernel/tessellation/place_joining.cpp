@@ -91,7 +91,8 @@ class Cells {
   }
 
   double m_distance, m_cellsPerUnit;
-  // Found by hash, so that some cells are marked needlessly.
+  // Whether cells are open, by their hash. Cells with equal hashes have a common entry, so some are
+  // marked needlessly.
   std::vector<std::atomic<bool>> m_isOpen;
 };
 

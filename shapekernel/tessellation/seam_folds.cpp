@@ -40,8 +40,8 @@ bool isTurnedOver(RawMesh const& mesh, unsigned int t) {
 /// Returns the corner opposite to an edge in its triangle.
 unsigned int apexOf(RawMesh const& mesh, unsigned int e) { return mesh.edgeEnd(edge::next(e)); }
 
-/// True when a triangle and one of its neighbours have the same three corners, and one of the two
-/// faces the wrong way.
+/// True when a triangle and one of its neighbours have the same three corners, and one of these two
+/// triangles is turned over (see isTurnedOver).
 bool isFolded(RawMesh const& mesh, unsigned int t) {
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
     unsigned int const n = mesh.neighbor(e);

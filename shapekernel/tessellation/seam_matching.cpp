@@ -302,8 +302,8 @@ class FaceBoundary {
     return m_isSeam.empty() && segment.neighbor() && segment.neighbor()->face() == segment.face();
   }
 
-  /// Returns false when each sample certainly has a mesh point at its position, as is mostly the
-  /// case.
+  /// Returns false when there is surely a mesh point at the position of each sample. That is so for
+  /// most faces.
   bool mayMissSamples() {
     auto const isInPlace = [&](unsigned int place) {
       OwnPlaces::Entry const* const own = m_own.find(m_seams.places()[place]);

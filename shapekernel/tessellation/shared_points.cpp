@@ -296,8 +296,8 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
   for (unsigned int end = 0; end < 2 * pairs.size(); ++end) {
     nextEnd[end] = std::exchange(firstEnd[corners.find(end)], end);
   }
-  // Both steps are one job. A reporter that throws does so between stages, which would otherwise
-  // leave samples with points that are only half joined.
+  // Joins the ends of a corner and hands out their common point in a single job. A reporter can
+  // throw between two stages, and would then leave samples that still have their old points.
   stage.runSilently(firstEnd.size(), [&](std::size_t corner) {
     for (unsigned int i = firstJoint[corner]; i != NO_ID; i = nextJoint[i]) ends.join(joints[i]);
     for (unsigned int i = firstEnd[corner]; i != NO_ID; i = nextEnd[i]) ends.showPoint(i);

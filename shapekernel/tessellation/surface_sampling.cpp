@@ -26,8 +26,8 @@ using Surface = Face::Surface;
 /// The largest number of nodes in a grid. A larger one loses every second line, again and again if
 /// needed.
 constexpr std::uint64_t MOST_GRID_NODES = 1 << 24;
-/// The same limit for surfaces that run to infinity, or nearly so. It is lower, because no grid
-/// comes close to such a surface.
+/// The largest number of nodes in the grid of a surface that runs to infinity, or nearly so. It is
+/// low, because no grid comes close to such a surface.
 constexpr std::uint64_t MOST_NODES_TO_INFINITY = 1 << 16;
 
 /// The largest number of rounds in which grids are measured and refined, and how often the distance
