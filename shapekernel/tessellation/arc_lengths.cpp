@@ -1,5 +1,5 @@
-// Arc-length samples of surfaces and trim segments: parameters between which a straight line is
-// close enough to be measured.
+// Makes the arc-length samples of surfaces and trim segments. These are parameters so close
+// together that the straight line between two neighbours has nearly the length of the curve.
 
 #include <optional>
 
@@ -21,7 +21,8 @@ bool BodyTessellator::arcLengthParametrization(ThreadPool* pool) {
   PreparedEvaluation const prepared(
       *m_body, ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION);
 
-  // A row is sampled as a whole, for the first of its surfaces that lacks samples.
+  // Requests each surface row once, for the first of its surfaces that has no samples: the samples
+  // of all its other surfaces are made with it.
   std::vector<RowRequest> rows;
   std::vector<bool> isCovered(2 * numFaces);
   for (std::size_t i = 0; i < numFaces; ++i) {

@@ -1,5 +1,5 @@
-// The simplest shapes, which most faces of most models have: surfaces that are one bilinear patch
-// or one curve moved along a line, and trim segments that are one straight line.
+// Fast tests for the simplest shapes, which are the most frequent ones: surfaces that are one
+// bilinear patch or one curve moved along a line, and trim segments that are one straight line.
 
 #pragma once
 
@@ -12,14 +12,17 @@
 
 namespace pxg::geometry {
 
-/// A surface that is one bilinear patch, by its derivatives at the lower corner of the domain. Over
-/// a part of the domain as wide as du and dv, the mixed one makes it stray from flat triangles, and
-/// a straight line in the domain from its chord, by up to a quarter of its length times du dv.
+/// A surface that is one bilinear patch, described by its derivatives at the lower corner of the
+/// domain.
+///
+/// `mixed` is the derivative by u and v. It tells how far the patch is from being flat. Over a part
+/// of the domain of size du by dv, the patch is at most |mixed| du dv / 4 away from two flat
+/// triangles. The image of a straight line in the domain is as close to its chord.
 struct BilinearPatch {
   Vec2<double> corner;
   Vec3<double> alongU, alongV, mixed;
 
-  /// Nothing for every other surface.
+  /// Returns nothing when the surface isn't a single bilinear patch.
   static std::optional<BilinearPatch> of(Face::Surface const& surface) {
     bool const isBilinear = surface.degreeU() == 1 && surface.degreeV() == 1 &&
                             surface.knotsU().size() == 2 && surface.knotsV().size() == 2 &&
@@ -35,14 +38,16 @@ struct BilinearPatch {
   }
 };
 
-/// The length of the mixed derivative; infinite for a surface that is no bilinear patch.
+/// Returns the length of the mixed derivative of a bilinear patch, or infinity for any other
+/// surface.
 inline double bilinearTwist(Face::Surface const& surface) {
   auto const patch = BilinearPatch::of(surface);
   return patch ? patch->mixed.length() : std::numeric_limits<double>::infinity();
 }
 
-/// Calls visit(start, end) for the control points of the lines along u, or v, until one of them
-/// isn't straight and run through evenly. Whether all are.
+/// Calls visit(start, end) with the control points of each line along u, or along v if alongV.
+/// Stops at the first line that isn't straight with evenly spaced parameters, and returns false
+/// then.
 template <typename Visit>
 bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const& visit) {
   if ((alongV ? surface.numPointsV() : surface.numPointsU()) != 2) return false;
@@ -57,8 +62,8 @@ bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const&
   return true;
 }
 
-/// Whether a surface is one curve moved along a straight line, as walls and cylinders are: its
-/// lines of constant u are alike but for their places, and so are those of constant v.
+/// True when a surface is one curve moved along a straight line, as walls and cylinders are. All
+/// its lines of constant u then have the same shape, and so do those of constant v.
 inline bool isExtruded(Face::Surface const& surface) {
   constexpr double ROUNDING = 8 * std::numeric_limits<double>::epsilon();
   for (bool const alongV : {true, false}) {
@@ -75,13 +80,13 @@ inline bool isExtruded(Face::Surface const& surface) {
   return false;
 }
 
-/// Whether a trim segment is one straight line in the domain, run through evenly.
+/// True when a trim segment is one straight line in the domain, with evenly spaced parameters.
 inline bool isLine(Face::TrimLoopSegment const& segment) {
   return segment.degree() == 1 && segment.numKnots() == 2 && !segment.isRational();
 }
 
-/// What eval tells of a straight segment, from what lies in the segment itself: most of them are
-/// asked so seldom that their caches would have to come from far away.
+/// Returns the same point as segment.eval for a segment that isLine. It reads only the two control
+/// points: loading the evaluation caches would take longer than the evaluation itself.
 inline Vec2<double> pointOnLine(Face::TrimLoopSegment const& segment, double t) {
   double const first = segment.knot(0), s = (t - first) / (segment.knot(1) - first);
   return (1 - s) * segment.points()[0] + s * segment.points()[1];

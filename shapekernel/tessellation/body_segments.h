@@ -1,4 +1,5 @@
-// Which two trim segments of a body share their samples, and the edges of the mesh along them.
+// The pairs of trim segments that share their samples, and the edges of the global mesh along each
+// segment.
 
 #pragma once
 
@@ -9,9 +10,11 @@
 
 namespace pxg::geometry {
 
+/// The trim segments of a body, and for each of them the segment that gets the same samples: its
+/// partner.
 struct BodyTessellator::SegmentPairs {
   BodySegments<Body const> segments;
-  std::vector<unsigned int> partners;  // NO_ID for those without one
+  std::vector<unsigned int> partners;  // index of each segment's partner, or NO_ID
 
   std::size_t size() const { return partners.size(); }
   TrimLoopSegment const* partnerOf(std::size_t i) const {

@@ -1,20 +1,23 @@
-// Tessellation: a body of trimmed faces becomes one triangle mesh for each face, and a global mesh
-// in which the faces meet without a crack.
+// Tessellation: turns a body of trimmed faces into one triangle mesh for each face, and into a
+// global mesh in which the faces meet without a crack.
 //
 //   BodyTessellator tessellator(faceMeshes, config, body, faceConfigs, true, false, nullptr);
 //   std::shared_ptr<RawMesh> mesh = tessellator.getGlobalMesh(nullptr);
 //
-// A run samples every surface along lines of constant u and v, which continue on neighbouring
-// surfaces. Trim segments are sampled where they cross these lines and as finely as they bend, with
-// the same points on both sides of an edge. Each face is then triangulated in its parameter plane,
-// cell by cell between the lines. At last the face meshes are joined along the shared points, and
-// points that the seams don't need are taken out again.
+// A run has these stages:
+//   1. Surfaces get sample lines: lines of constant u and v that continue on the next surface.
+//   2. Trim segments are sampled where they cross these lines, and more densely where they bend.
+//      Both sides of a shared edge get the same points.
+//   3. Each face is triangulated in the domain of its surface, cell by cell between the lines.
+//   4. The face meshes are joined along the shared edges. Points that these edges don't need are
+//      removed again.
 //
-// This header is the table of contents of the class: each operation is defined in the source that
-// stands above it. Operations of single stages are for those who drive a stage themselves; they
-// expect what the stages before them leave in the body. They are const because samples count as
-// working data of the body, results as a cache of the tessellator. One thread uses a tessellator
-// and its body at a time.
+// The class has many operations. Each is defined in the source file that is named above its
+// declaration. Those for a single stage are for callers that run this stage themselves; they need
+// the results of the stages before, which are stored in the body.
+//
+// Operations that store samples in the body or results in the tessellator are const all the same:
+// both count as caches. Only one thread at a time may use a tessellator and its body.
 
 #pragma once
 
@@ -50,7 +53,7 @@ struct VersionInfo {
 
 class SHAPEKERNEL_EXPORT BodyTessellator {
  public:
-  // Working records of the stages, in headers of their own.
+  // Working records of the stages. Each is defined in the header named beside it.
   struct SurfaceTessData;       // surface_rows.h
   struct SurfaceArrayTessData;  // surface_rows.h
   class FaceTessData;           // face_tess_data.h
@@ -67,77 +70,95 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   static VersionInfo const s_TessellatorVersion;
 
   // body_tessellator.cpp
-  /// There is a mesh for each face, in the order of the body; a face whose mesh is null gets none.
-  /// With more or fewer meshes than faces, nothing runs. The meshes are emptied at once and filled
-  /// by the run. The configurations of single faces are named by the index of the face; the run
-  /// adds entries for faces that continue them. With nurbsUVs, the parameters of the surfaces
-  /// become texture coordinates. Multithreaded, a run has a pool of its own, with a thread for each
-  /// of the machine. Body, map and reporter are borrowed.
-  /// Trim segments keep the samples of an earlier run: before one with other settings, call
-  /// Body::clearSamples(3).
+  /// Prepares a tessellation. The run itself starts with getGlobalMesh or tessellate.
+  ///
+  /// faceMeshes holds one mesh for each face, in the order of the body. The meshes are emptied here
+  /// and filled by the run. A face whose mesh is null is left out. If there are more or fewer
+  /// meshes than faces, nothing runs.
+  ///
+  /// faceConfigs holds settings for single faces, by the index of the face. The run adds entries
+  /// for the faces that continue these.
+  ///
+  /// With nurbsUVs, the surface parameters become texture coordinates. With multithreaded, each run
+  /// creates a thread pool with one thread for each core.
+  ///
+  /// The tessellator keeps references to body, faceConfigs and reporter: they must outlive it.
+  ///
+  /// Trim segments keep their samples after a run. Call Body::clearSamples(3) before a run with
+  /// other settings.
   BodyTessellator(FaceMeshes const& faceMeshes, TessellatorConfig const& config, Body const& body,
                   FaceConfigMap& faceConfigs, bool multithreaded, bool nurbsUVs,
                   ProgressReporter* reporter);
-  /// With a number of threads: 0 stands for all, 1 and less for none but the caller's.
+  /// Prepares a tessellation that runs on a given number of threads. 0 means one for each core;
+  /// with 1 or less than 0, everything runs on the calling thread.
   BodyTessellator(FaceMeshes const& faceMeshes, TessellatorConfig const& config, Body const& body,
                   FaceConfigMap& faceConfigs, bool multithreaded, int numThreads, bool nurbsUVs,
                   ProgressReporter* reporter);
-  /// Shares the meshes.
+  /// The copy uses the same mesh objects.
   BodyTessellator(BodyTessellator const& other);
   BodyTessellator& operator=(BodyTessellator const&) = delete;
   ~BodyTessellator();
 
-  /// Runs the tessellation unless there is a global mesh already. Null when there is none after it:
-  /// the run was cancelled early, the body has no faces, or there are more or fewer meshes than
-  /// faces. The pool is asked for a cancel only, and only without a reporter. Some ids of triangles
-  /// can be free; compact fills them, but then edges along segments are no longer those below.
+  /// Returns the global mesh, and runs the tessellation first if there is none yet. Returns null
+  /// when the run was cancelled early, when the body has no faces, or when there are more or fewer
+  /// meshes than faces.
+  ///
+  /// The pool never runs jobs. A run on the calling thread without a reporter asks it whether the
+  /// user has cancelled; it may be null.
+  ///
+  /// Some triangle ids of the mesh can be free. RawMesh::compact removes these gaps, but it changes
+  /// ids, so that getGlobalEdgeIndicesOfSegment no longer fits the mesh.
   std::shared_ptr<RawMesh> getGlobalMesh(ThreadPool* pool);
   static VersionInfo getVersion() { return s_TessellatorVersion; }
-  /// The texture set that gets the parameters of the surfaces, 4 by default.
+  /// The index of the texture coordinate set that receives the surface parameters; 4 by default.
   int getTextureUnitForNurbsUVs() const { return m_textureUnitForNurbsUVs; }
   void setTextureUnitForNurbsUVs(int unit) {
     m_textureUnitForNurbsUVs = unit;
     m_areMeshesPrepared = false;
   }
-  /// The edges of the global mesh along a trim segment, on the side of its face. Valid until the
-  /// next run.
+  /// Returns the edges of the global mesh that run along a trim segment and belong to triangles of
+  /// its face. The reference is valid until the next run.
   std::vector<unsigned int> const& getGlobalEdgeIndicesOfSegment(
       TrimLoopSegment const* segment) const;
 
   // tessellation_run.cpp
-  /// Runs whether or not there is a global mesh. False after a cancel, or when there is not a mesh
-  /// for each face.
+  /// Runs the tessellation even if there is a global mesh already. Returns false after a cancel,
+  /// and when there are more or fewer meshes than faces.
   bool tessellate(ThreadPool* pool) const;
 
   // surface_sampling.cpp, row_sampling.cpp
-  // What a request for surface samples fills, bits of the mode.
-  static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // sampleSlotU(0) and sampleSlotV(0)
-  static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // where there are none
-  /// Samples every surface. False after a cancel.
+  //
+  // Bits of `mode`: which samples of the surfaces are to be made.
+  static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // the sample lines
+  static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // arc-length samples, if missing
+  /// Samples every surface of the body. Returns false after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
 
   // row_sampling.cpp
-  /// Samples the row of surfaces through this one, along v or u.
+  /// Samples a surface and all others in the surface row through it: along v if alongV, else along
+  /// u.
   void getAdaptiveParamsOfSurface(Surface const* surface, TessellatorConfig const& config,
                                   bool alongV, unsigned int mode) const;
 
   // surface_rows.cpp
   void getLengthParametrizationOfSimplePlane(SurfaceArrayTessData& data, double lengthLimit) const;
-  /// Carries the fine parameters of one element of a row to all others.
+  /// Projects the fine parameters of one surface of a row, `best`, onto all other surfaces of the
+  /// row.
   void propagateFineSampling(std::list<SurfaceArrayTessData>& chain,
                              SurfaceArrayTessData const& best, double mergeEpsilon,
                              double minTolerance) const;
 
   // segment_sampling.cpp
-  /// Samples a segment together with its neighbour, whose configuration must then be given. A
-  /// segment that has samples is left alone.
+  /// Samples a trim segment. If the configuration of its neighbour is given, the neighbour is
+  /// sampled together with it. A segment that already has samples is left as it is.
   void tessellateSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                          TessellatorConfig const* neighborConfig) const;
 
   // arc_lengths.cpp
-  /// Gives every surface and segment of the body its arc-length samples. False after a cancel.
+  /// Makes the arc-length samples of every surface and trim segment of the body. Returns false
+  /// after a cancel.
   bool arcLengthParametrization(ThreadPool* pool);
-  /// The same for any body; a length of 0 is no limit.
+  /// Makes the arc-length samples of any body, without a tessellator. A length of 0 means no limit.
   static bool determineArcLengthParametrization(Body const& body,
                                                 double maxLengthOfArcLengthSamples,
                                                 ThreadPool* pool);
@@ -145,19 +166,21 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void surfaceArcLengthParametrization(Surface const* surface) const;
 
   // segment_arc_lengths.cpp, with the records in segment_arc_lengths.h
-  /// Dense samples of a segment, and the first and last one of each knot span.
+  /// Evaluates a segment at many parameters. `spans` receives the index of the first and the last
+  /// sample of each knot span.
   static void createDenseSegmentSamples(SegmentArcLengthSettings const& settings,
                                         DenseSegmentSamples& dense,
                                         std::vector<Vec2<unsigned int>>& spans,
                                         TrimLoopSegment const* segment, Surface const* surface);
-  /// The parameters of those that have to stay. They also become a strip, and in the parameter
-  /// plane another one if there are lines for it.
+  /// Selects those dense samples that are needed to follow the segment, and returns their
+  /// parameters in arcLengthSamples. The selected points are also added as a strip to pointLines,
+  /// and their domain points to uvLines if that is not null.
   static void reduceDenseSegmentSamples(SegmentArcLengthSettings const& settings,
                                         LineSet& pointLines, LineSet* uvLines,
                                         Array<double>& arcLengthSamples,
                                         DenseSegmentSamples const& dense,
                                         std::vector<Vec2<unsigned int>> const& spans);
-  /// Both in one.
+  /// Samples a segment densely, then keeps the samples that are needed: the two functions above.
   static void computeSegmentArcLengthSamples(SegmentArcLengthSettings const& settings,
                                              LineSet& pointLines, LineSet* uvLines,
                                              Array<double>& arcLengthSamples,
@@ -165,33 +188,36 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                              Surface const* surface);
 
   // shared_points.cpp
-  /// Samples that stand for one place get one point in space.
+  /// Gives one common point in space to all samples that stand for the same position: those on both
+  /// sides of a shared edge, and those of all segments that end in the same corner.
   void akkumulateSharedPoints() const;
   void akkumulateNeighborSamples(TrimLoopSegment const* segment,
                                  TrimLoopSegment const* neighbor) const;
 
   // face_tess_data.cpp
-  /// Returns how many indices the polygons of the trim loops have.
+  /// Builds the polygons of the trim loops and UV cuts of a face. Returns how many points the
+  /// polygons of the loops have in total.
   int createPolygons(FaceTessData& data) const;
 
   // face_triangulation.cpp
   void triangulateFace(FaceTessData& data) const;
 
   // uv_cut_edges.cpp
-  /// The edge feature that marks the cuts of a UV set; 0 for sets above 3.
+  /// Returns the edge feature that marks the cuts of a UV set, or 0 for sets above 3.
   static IRawMesh::FeatureFlag uvSetCutFeature(unsigned int uvSet);
-  /// Marks the mesh edges along the UV cuts of a face by the feature of their set and edgeFeature,
-  /// and their ends by pointFeature as well.
+  /// Marks the mesh edges along the UV cuts of a face with edgeFeature and the feature of their UV
+  /// set. Unless pointFeature is 0, the ends of these edges get the same features and pointFeature.
   static void markUvCutEdges(RawMesh* mesh, Body::Face const* face, TessellatorConfig const& config,
                              IRawMesh::FeatureFlag edgeFeature, IRawMesh::FeatureFlag pointFeature,
                              int texUnit);
 
   // boundary_lines.cpp
-  /// A strip for each trim segment of a face. Edges of the mesh along segments without neighbour
-  /// get edge feature 8.
+  /// Fills lineSet with one strip for each trim segment of a face. Mesh edges along segments
+  /// without a neighbour get edge feature 8.
   static void createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh, Body::Face const* face,
                                       TessellatorConfig const& config);
-  /// A strip, with texture coordinates, for each chain of edges that carry the feature.
+  /// Fills lineSet with one strip for each chain of mesh edges that have the feature. The strips
+  /// have texture coordinates.
   static void createUvCutEdges(LineSet& lineSet, RawMesh* mesh, unsigned int feature,
                                int textureUnit);
 
@@ -206,7 +232,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   std::list<std::shared_ptr<Array<int>>> createSurfaceBuckets(
       Array<std::shared_ptr<Array<int>>>& bucketOf, BitField& mark, BitField& doneSame,
       BitField& doneOther, bool alongV) const;
-  /// Whether the surface lies farther from the grid of its samples than the distance.
+  /// True when some point of the surface is farther than maxDist from the grid between its sample
+  /// lines.
   bool checkForRefineSurface(Surface const* surface, double maxDist) const;
 
   // surface_rows.cpp
@@ -217,24 +244,25 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
                                   TessellatorConfig const& config, bool splitAtBreaks) const;
   void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain) const;
-  // Shift selected samples back, so that the last chord isn't much shorter than the others.
+  // Shifts selected samples back, so that the last chord isn't much shorter than the others.
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     Array<SurfaceTessData> const& fines) const;
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     std::list<SurfaceArrayTessData>& groups) const;
 
   // chord_tests.cpp
-  /// The farthest end of a chord from a fine sample that all lines allow.
+  /// Returns the farthest fine sample, from `start` + 1 to `end`, that a chord from `start` can
+  /// reach while it stays close enough to all lines in `rows`.
   int adaptIsolineArc(TessellatorConfig const& config, int start, int end,
                       Array<SurfaceTessData> const& rows, int stride) const;
-  /// Whether a chord may replace the fine samples between its ends.
+  /// True when the chord between two fine samples is close enough to all fine samples between them.
   bool testArc(TessellatorConfig const& config, int first, int last, SurfaceTessData const& fine,
                double maxSqrDist, int step) const;
   bool testRemainingArc(TessellatorConfig const& config, int first, int from, int last,
                         SurfaceTessData const& fine, double maxSqrDist, int step) const;
 
   // segment_refinement.cpp
-  // What the array holds on entry is ignored.
+  /// `params` is only a buffer: its values on entry are ignored.
   bool getCoarseSegmentParametrization(Array<double>& params, TrimLoopSegment const* segment,
                                        bool insertIsoValues, double isoTolerance,
                                        TessellatorConfig const& config,
@@ -293,27 +321,30 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void liftTriangles(FaceTessData& data, Array<Vec3<unsigned int>> const& triangles) const;
 
   // seam_matching.cpp
-  /// How far the faces' own images of shared points lie from these.
+  /// Returns the largest distance by which a shared point lies beside the surface of one of its
+  /// faces.
   double maxErrorOfSharedPoints() const;
 
   // seam_reduction.cpp
   static bool seamReductionProgressCB(ReduceData::ProgressData* data);
 
  private:
-  /// Whether samples are shared with neighbours.
+  /// True when trim segments share their samples with their neighbours.
   static bool usesNeighbors(TessellatorConfig const& config) { return config.quality() != 0; }
 
   // body_tessellator.cpp
-  /// Empties them and creates the arrays that a run fills.
+  /// Empties the face meshes and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
-  /// Whether nothing has happened to them since they were prepared; to be asked once.
+  /// True when the face meshes have been prepared and are still empty. Returns true only once after
+  /// each preparation, because the run that asks will fill them.
   bool hasFreshFaceMeshes() const;
 
   // tessellation_run.cpp
   bool sampleSegments(SegmentPairs const& pairs, StageRunner& stage) const;
 
   // surface_rows.cpp
-  /// The surfaces that share lines of constant v, or u, with this one, from end to end.
+  /// Returns the surfaces that continue the given one side by side, from one end of the row to
+  /// the other. With alongV they share lines of constant v, otherwise those of constant u.
   SmallArray<RowMember, 1> rowThrough(Surface const* surface, bool alongV) const;
   void getFineSampling(SurfaceArrayTessData& data, TessellatorConfig const& config) const;
 
@@ -328,26 +359,28 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // row_sampling.cpp
   using Row = std::list<SurfaceArrayTessData>;
-  /// Does a job for each row, side by side. It gets spare records, whose memory the next one takes
-  /// over. False after a cancel.
+  /// Calls job(spare, request) for each row, on all threads. `spare` holds records of earlier rows,
+  /// so that the job can reuse their memory. Returns false after a cancel.
   bool forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                std::function<void(Row&, RowRequest const&)> const& job) const;
-  /// Samples rows and shows what was made for each surface. False after a cancel.
+  /// Samples rows, and calls visit(data) for each of their surfaces. Returns false after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  // These return what was made for the row.
+  // The next three operations return the records of the row, one for each surface.
   Row takeRow(Row& spare, RowRequest const& request) const;
   Row sampleRow(Row& spare, RowRequest const& request, unsigned int mode) const;
-  /// Divides the intervals between the lines of the surface that the row goes through, and those of
-  /// all others alike.
+  /// Divides the intervals between the sample lines of the surface that was asked for: interval i
+  /// into parts[i] equal ones. All other surfaces of the row get the same lines.
   Row divideRow(Row& spare, RowRequest const& request,
                 std::vector<unsigned char> const& parts) const;
-  /// Fine parameters for all surfaces, and their lines at these. Returns the surface whose
-  /// parameters the others got.
+  /// Computes fine parameters for all surfaces of a row, and evaluates the lines of each surface
+  /// there. Returns the surface whose parameters the others have taken over.
   SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config) const;
-  /// Carries the parameters of one surface to all others, from end to end.
+  /// Projects the parameters of one surface onto all others of the row, and moves their first and
+  /// last parameters exactly onto the ends of the domain.
   void continueParameters(Row& row, SurfaceArrayTessData const& source) const;
-  /// Selects parameters on one surface, and the same places on all others.
+  /// Makes the given parameters the selected ones of `source`, and selects the matching parameters
+  /// on all other surfaces of the row.
   void continueSelection(Row& row, SurfaceArrayTessData& source,
                          Array<double> const& selected) const;
 
@@ -358,18 +391,21 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void akkumulateSharedPoints(SegmentPairs const& pairs, StageRunner& stage) const;
 
   // segment_sampling.cpp
-  /// The neighbour with which a segment shares its samples. Null also when the link is one-sided,
-  /// leads out of the body or to a segment elsewhere in space, or when one of the two faces doesn't
-  /// use neighbours.
+  /// Returns the neighbour with which a segment shares its samples. Returns null when there is no
+  /// neighbour, when the link is not mutual, when the neighbour is outside the body or too far away
+  /// in space, and when one of the two faces has quality 0.
   TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment) const {
     return partnerOf(segment, NO_ID, NO_ID);
   }
-  /// The same, with the faces on which the two probably lie.
+  /// Returns the neighbour with which a segment shares its samples, or null. The two faces are
+  /// guesses of where the segment and its neighbour lie: right ones save a search, wrong ones or
+  /// NO_ID do no harm.
   TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment, unsigned int likelyFace,
                                    unsigned int likelyNeighborFace) const;
-  /// The number of the face of a segment, NO_ID when it isn't in the body.
+  /// Returns the index of the face that a segment belongs to, or NO_ID when that face isn't in the
+  /// body.
   unsigned int faceIdx(TrimLoopSegment const* segment, unsigned int likelyFace) const;
-  /// Samples a segment, together with its partner if there is one.
+  /// Samples a segment, together with its partner unless that is null.
   void sampleSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                      TrimLoopSegment const* partner, TessellatorConfig const* partnerConfig) const;
   struct SampledSegment;
@@ -377,20 +413,23 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void refineSamples(SampledSegment const& s, Array<double>& scratch) const;
   void finishSamples(SampledSegment const& s) const;
   void sampleAlone(SampledSegment const& s) const;
-  /// Leaves one of places that would be one for either of the two.
+  /// Removes inner samples that are too close to the sample before: the mesh of one of the two
+  /// faces would merge them. The partner of a removed sample is removed from the other segment.
   void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
-  /// False when one of the two doesn't keep enough samples.
+  /// Returns false when one of the two segments keeps fewer than two samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
 
   // narrow_places.cpp
-  /// A segment, the one that shares its samples if there is one, and the configuration of its face.
+  /// A segment, its partner (the neighbour that shares its samples, or null), and the
+  /// configurations of their faces.
   struct SampledEdge {
     TrimLoopSegment const *segment, *partner;
     TessellatorConfig const *config, *partnerConfig;
   };
-  /// Samples edges more finely where their chords cross or touch others of a face.
+  /// Samples edges more densely where their chords cross or touch other chords of the same face.
   void partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const;
-  /// They are named by their first samples on the segment.
+  /// Adds a sample in the middle of each given chord, on the segment and on its partner. A chord is
+  /// given by the index of its first sample on the segment.
   void halveChords(SampledEdge const& edge, std::vector<std::size_t> const& chords) const;
 
   // uv_cut_edges.cpp
@@ -400,28 +439,32 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                IRawMesh::FeatureFlag pointFeature, int texUnit);
 
   // face_triangulation.cpp
-  /// Whether the face is its whole surface and needs nothing but quads.
+  /// True when the trim loop of the face is the whole border of the domain and the face can be
+  /// meshed with quads alone, without triangulating any cell.
   bool isPlainGrid(Body::Face const& face) const;
 
   // seam_matching.cpp
-  /// Returns the shared point that each point of each face stands for, NO_ID for most.
+  /// Returns, for each face, the shared point that each point of its mesh stands for. Most mesh
+  /// points have NO_ID.
   std::vector<std::vector<unsigned int>> matchFaceBoundariesToSegmentEdges(
       SeamPoints const& seams, StageRunner& stage) const;
 
   // global_mesh.cpp
   struct GlobalMeshLinks;  // global_mesh.h
   class GlobalMeshAssembly;
-  /// Joins the face meshes in an empty mesh.
+  /// Joins all face meshes into globalMesh, which must be empty.
   GlobalMeshLinks createGlobalMesh(RawMesh& globalMesh, StageRunner& stage) const;
 
   // seam_folds.cpp
-  /// Leaves two triangles at each edge beside a seam.
+  /// Removes or changes triangles beside shared edges until no mesh edge has more than two
+  /// triangles.
   void thinOutSeams(GlobalMeshLinks const& links, StageRunner& stage) const;
   bool removeFolds(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
   bool turnEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
 
   // seam_reduction.cpp
-  /// False after a cancel.
+  /// Builds the global mesh, removes the points of shared edges that it doesn't need, and removes
+  /// the same points from the face meshes. Returns false after a cancel.
   bool reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const;
   void pinSeamEnds(GlobalPointInfo const& pointInfos) const;
   bool reduceSeams(Array<RemovalData>& removals, unsigned int numBoundaryPoints) const;
@@ -430,7 +473,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void listSegmentEdges(SeamPoints& seams, StageRunner& stage) const;
   void addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const;
 
-  /// Jobs may write it at the same time.
+  /// A flag that several jobs may write at the same time.
   struct SharedFlag : std::atomic<bool> {
     SharedFlag() : std::atomic<bool>(true) {}
     SharedFlag(SharedFlag const& other) : std::atomic<bool>(other.load()) {}
@@ -447,17 +490,18 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool m_nurbsUVs;
   int m_textureUnitForNurbsUVs = 4;
 
-  // One for each face.
+  // Lists with one element for each face.
   mutable std::vector<TessellatorConfig> m_faceConfigs;
   mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;  // covered by sample lines
   mutable std::vector<unsigned char> m_arePlainGrids;
-  /// Surfaces whose faces have equal configurations form a group: rows don't leave it.
+  /// The number of the group that a surface belongs to. Faces of one group have equal
+  /// configurations. Surface rows end at the border of a group.
   std::map<Surface const*, unsigned int> m_surfaceGroups;
 
   mutable bool m_areMeshesPrepared = false;
 
   // Results of the run.
-  /// Whether every face was a plain grid, so that there are no seams to reduce.
+  /// True when every face was a plain grid. Then shared edges have no points that could be removed.
   mutable SharedFlag m_onlyGridFaces;
   mutable std::map<TrimLoopSegment const*, Array<double>> m_uvCutIntersections;
   mutable std::shared_ptr<RawMesh> m_globalMesh;

@@ -1,4 +1,4 @@
-// Lines along the boundary of a face mesh and along its UV cuts, for display.
+// Makes lines along the boundary of a face mesh and along its UV cuts, for display.
 
 #include <algorithm>
 #include <list>
@@ -18,7 +18,7 @@ void BodyTessellator::createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh,
   mesh->buildNeighborInfo(false, false);
   mesh->createEdgeFeatures();
 
-  // The mesh point at the place of each sample.
+  // Finds the mesh point at the position of each sample.
   NearestIndex<Vec3<float>> places(static_cast<float>(config.mergePointsEpsilon()));
   std::vector<unsigned int> meshPoints;
   forEachSegment(*face, [&](TrimLoopSegment const& segment) {
@@ -45,7 +45,7 @@ void BodyTessellator::createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh,
       unsigned int const point = id == NO_ID ? NO_ID : meshPoints[id];
       bool isOnMesh = true;
       if (!isFirst && last != NO_ID && point != NO_ID) {
-        // A loop may run against its face.
+        // A trim loop may run in the opposite direction to the edges of the mesh.
         unsigned int e = mesh->findEdge(last, point);
         if (e == NO_ID) e = mesh->findEdge(point, last);
         isOnMesh = e != NO_ID;

@@ -1,11 +1,14 @@
-// Which way a cell between sample lines is split into two triangles.
+// The choice of the diagonal that splits a cell between sample lines into two triangles.
 
 #pragma once
 
 namespace pxg::geometry {
 
-/// Whether the diagonal that rises along u and v is taken, by the squares of both lengths: unless
-/// the other one is clearly shorter. Equal ones would be decided by rounding.
+/// True when the diagonal from the lower left to the upper right corner is to be used. The
+/// arguments are the squared lengths of this diagonal and of the other one.
+///
+/// The other diagonal is used only if its squared length is at least 1.1 times smaller. Otherwise
+/// rounding would decide between diagonals of equal length.
 inline bool takesRisingDiagonal(double sqrRising, double sqrFalling) {
   return 1.1 * sqrFalling > sqrRising;
 }

@@ -1,4 +1,5 @@
-// Whether a chord may replace the fine samples between its ends, and how far one may reach.
+// Tests whether a chord is close enough to the fine samples between its ends, and finds how far a
+// chord may reach.
 
 #include <algorithm>
 #include <cmath>
@@ -13,7 +14,7 @@ namespace {
 
 using Line = BodyTessellator::SurfaceTessData;
 
-/// Tests the fine samples of an arc against its chord.
+/// A chord between two fine samples, with tests for the fine samples between them.
 class Chord {
  public:
   Chord(TessellatorConfig const& config, Line const& line, int first, int last, double maxSqrDist)
@@ -33,19 +34,22 @@ class Chord {
     }
   }
 
-  /// To the line through the ends of the chord.
+  /// True when a fine sample is close enough to the straight line through the ends of the chord.
   bool isClose(int k) const {
     Vec3<double> const offset = m_line.points[k] - m_start;
     Vec3<double> const across = offset - m_direction * offset.dot(m_alongPerOffset);
     return !(across.squaredLength() > m_maxSqrDist);
   }
+  /// True when the normal at a fine sample is within the angle limit of the first normal of the
+  /// chord.
   bool turnsLittle(int k) const {
     return m_line.normals.empty() || !m_line.validNormals[k] ||
            !(m_normal.dot(m_line.normals[k]) < m_minCos);
   }
 
  private:
-  /// Meshes have float coordinates: nothing is closer than their last bit.
+  /// Returns the squared rounding error of float coordinates at a position. Meshes store floats, so
+  /// no point can be closer than that.
   static double sqrRounding(Vec3<double> const& place) {
     constexpr double BIT = std::numeric_limits<float>::epsilon();
     return BIT * BIT * place.squaredLength();
@@ -53,11 +57,11 @@ class Chord {
 
   Line const& m_line;
   Vec3<double> m_start, m_direction, m_normal;
-  Vec3<double> m_alongPerOffset;  // what the dot product of an offset makes its share of the chord
+  Vec3<double> m_alongPerOffset;  // dot product with an offset: its fraction of the chord
   double m_maxSqrDist, m_minCos;
 };
 
-/// Whether the curvature changes evenly from one end of an arc to the other.
+/// Tests whether the curvature changes evenly from one end of an arc to the other.
 class CurvatureChange {
  public:
   CurvatureChange(Line const& line, int first, int last, double least)
@@ -70,6 +74,7 @@ class CurvatureChange {
     m_spread = std::sqrt(1 / std::max(0.5 * (m_start + m_end), least));
   }
 
+  /// True when the curvature at a fine sample is close to the value interpolated between the ends.
   bool isEven(int k) const {
     double const curvature = m_line.curvatures[k];
     if (curvature < 0) return true;
@@ -97,7 +102,8 @@ bool BodyTessellator::testArc(TessellatorConfig const& config, int first, int la
   if (!fine.curvatures.empty() && leastCurvature > std::numeric_limits<double>::epsilon()) {
     curvature.emplace(fine, first, last, leastCurvature);
   }
-  // A bulge in the middle fails first.
+  // Starts in the middle of the arc, because most arcs are farthest from their chord there. So a
+  // chord that fails does so early.
   auto const holdsAlong = [&](auto const& test) {
     int const middle = (first + last) / 2;
     for (int k = middle; k < last; k += step) {
@@ -131,7 +137,7 @@ int BodyTessellator::adaptIsolineArc(TessellatorConfig const& config, int start,
       return testArc(config, start, last, line, maxSqrDist, stride);
     });
   };
-  // Most often the end is a guess that holds.
+  // Tries the end first: callers mostly pass a guess that is right.
   if (end > start && passes(end)) return end;
   int low = start + 1, high = end;
   for (int middle = (low + high) / 2; middle > low; middle = (low + high) / 2) {

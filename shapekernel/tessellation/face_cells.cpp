@@ -1,4 +1,5 @@
-// One cell of a face: a quad, or the triangles between the pieces of polygons that run through it.
+// Triangulates one cell of a face: as a quad, or as triangles between the pieces of loops and UV
+// cuts that run through it.
 
 #include <algorithm>
 #include <cmath>
@@ -13,17 +14,19 @@ namespace {
 
 using Uv = Vec2<double>;
 
-/// Whether two corners of a cell lie side by side. They are numbered around it.
+/// True when two clip points are corners of the cell on the same side of it. The corners have the
+/// indices 0 to 3, in order around the cell.
 bool isSide(unsigned int a, unsigned int b) {
   return a < 4 && b < 4 && ((a + 1) % 4 == b || (b + 1) % 4 == a);
 }
 
-/// Visits the regions between segments: takes the handles of all triangles of each.
+/// Calls visit(region) for each region of a triangulation: the triangles that are connected without
+/// crossing a segment.
 template <typename Visit>
 void forEachRegion(DelaunayMesh& mesh, std::vector<DelaunayMesh::Triangle>& region, Visit visit) {
   for (auto i = mesh.triangleStart(); !i.stop(); ++i) {
     DelaunayMesh::Triangle triangle = *i;
-    // The mark tells which triangles have been seen.
+    // The hole flag marks triangles that have been visited.
     if (triangle.holeFlag()) continue;
     triangle.setHoleFlag(true);
     region.assign(1, triangle);
@@ -44,7 +47,7 @@ void forEachRegion(DelaunayMesh& mesh, std::vector<DelaunayMesh::Triangle>& regi
   }
 }
 
-/// Where a triangle is surely inside its region: at the centre of the largest one.
+/// Returns a point that is surely inside a region: the centre of its largest triangle.
 Uv insideOf(std::vector<DelaunayMesh::Triangle> const& region) {
   Uv center;
   double largest = -1;
@@ -57,15 +60,15 @@ Uv insideOf(std::vector<DelaunayMesh::Triangle> const& region) {
   return center;
 }
 
-/// Notes where a triangle of the current cell lies too far from the surface: at its centre, or on
-/// an edge that it shares with another one. One of the two tells.
+/// Records where a triangle of the current cell is too far from the surface: at its centre and on
+/// its inner edges. Each inner edge is tested for only one of its two triangles.
 void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle triangle) {
   double const sqrLimit = data.maxDist * data.maxDist;
   auto const noteIfFar = [&](Uv const& uv, Vec3<double> const& onTriangle) {
     Vec3<double> place, normal;
     data.surface->eval(place, uv);
     if (!((place - onTriangle).squaredLength() > sqrLimit)) return false;
-    // What lies along the surface doesn't count.
+    // Only the distance along the normal counts, not a shift within the surface.
     data.surface->evalNormal(normal, uv);
     double const distance = std::abs((place - onTriangle).dot(normal));
     if (!(distance > data.maxDist)) return false;
@@ -82,7 +85,8 @@ void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle tria
     p[k] = data.point(ids[k]);
     uv[k] = data.domainPoints[ids[k]];
   }
-  // The grid is close enough for edges that are at most half as long as its own ones.
+  // Skips edges that are at most half as long as the cell. The grid between the sample lines is
+  // close enough to the surface, so shorter edges are, too.
   Uv const halfCell = (data.clipPoints[2] - data.clipPoints[0]) * 0.5;
   auto const isShort = [&](int a, int b) {
     Uv const edge = uv[b] - uv[a];
@@ -99,7 +103,7 @@ void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle tria
     DelaunayMesh::Triangle beside;
     triangle.reverseEdge(beside);
     if (segment.origin() || !beside.origin()) continue;
-    // An edge can cross the surface in its middle.
+    // An edge can cross the surface in its middle, so other points of it are tested, too.
     for (double const t : {0.5, 0.25, 0.75}) {
       if (noteIfFar(uv[k] + (uv[next] - uv[k]) * t, p[k] + (p[next] - p[k]) * t)) break;
     }
@@ -161,13 +165,13 @@ void BodyTessellator::addQuads(Array<Vec3<unsigned int>>& triangles,
 }
 
 bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>& triangles) const {
-  // The outermost cells reach beyond the domain.
+  // The outermost cells are larger than the domain, so triangles are limited to the domain here.
   BoundingBox<Uv> window(data.clipPoints[0], data.clipPoints[2]);
   for (int axis : {0, 1}) {
     window.min[axis] = std::max(window.min[axis], data.domainBox.min[axis]);
     window.max[axis] = std::min(window.max[axis], data.domainBox.max[axis]);
   }
-  // Segments that cross have left vertices behind.
+  // The triangulation has added points where segments cross. Gives them domain points as well.
   DelaunayMesh& mesh = data.delaunay;
   for (auto vertex = mesh.vertexStart(); !vertex.stop(); ++vertex) {
     unsigned int const i = mesh.getVertexIdx(*vertex);
@@ -187,7 +191,7 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
       Uv const uv = data.domainPoints[corners[k]];
       Uv const clamped(std::clamp(uv.x, window.min.x, std::max(window.min.x, window.max.x)),
                        std::clamp(uv.y, window.min.y, std::max(window.min.y, window.max.y)));
-      // Trim segments may run a little beside the domain, and their points stay.
+      // Trim segments may run slightly outside the domain. Their samples aren't moved.
       bool const isSample = data.domainPointSources[corners[k]].sample;
       if (clamped != uv && !isSample) corners[k] = data.domainPointAt(clamped);
       box.extend(clamped);
@@ -210,14 +214,15 @@ void BodyTessellator::refineCell(FaceTessData& data, Uv const& scale,
   Array<Vec3<unsigned int>>& finer = data.finerTriangles;
   for (int round = 0; round < MOST_ROUNDS && !data.misses.empty(); ++round) {
     std::size_t const count = data.clipPoints.size();
-    data.clipPointIndices.resize(count);  // without the vertices where segments cross
+    data.clipPointIndices.resize(count);  // removes the points where segments cross
     for (Uv const& miss : data.misses) data.clipPointOf(data.domainPointAt(miss));
     if (data.clipPoints.size() == count) return;
     double const former = data.largestMiss;
     clipPolygonsAgainstQuad(data);
     data.delaunay.delaunay(scale.x, scale.y);
     finer.clear();
-    // The sides of the cell stay: what misses because of them, more points don't mend.
+    // The sides of the cell can't be changed. If the distance hardly decreases, they are the
+    // reason, and more points inside the cell don't help.
     if (!addTriangles(data, finer) || data.largestMiss > 0.95 * former) return;
     triangles.swap(finer);
   }
@@ -232,7 +237,8 @@ bool BodyTessellator::checkForFoldedTriangles(FaceTessData& data,
         std::minmax({(b - a).squaredLength(), (c - b).squaredLength(), (a - c).squaredLength()});
     if (shortest <= tolerance * tolerance) continue;
     Vec3<float> const normal = (b - a).cross(c - a);
-    if (!(normal.length() > tolerance * std::sqrt(longest))) continue;  // as thin as a line
+    // Thin triangles have no reliable normal.
+    if (!(normal.length() > tolerance * std::sqrt(longest))) continue;
     Uv const center =
         (data.domainPoints[t.x] + data.domainPoints[t.y] + data.domainPoints[t.z]) / 3.0;
     Vec3<double> ofSurface;

@@ -2,14 +2,16 @@
 
 namespace pxg::geometry {
 
-/// Marks of points in face meshes: that end a trim segment.
+/// Point feature of a face mesh: the point is the end of a trim segment.
 constexpr unsigned int TRIM_CORNER = 1;
-/// And that stay when seams are reduced: those on sample lines and on UV cuts.
+/// Point feature of a face mesh: the seam reduction must keep the point, because it lies on a
+/// sample line or on a UV cut.
 constexpr unsigned int KEPT_ON_SEAMS = 2;
 
-/// Marks of edges: along UV cuts, whose points have it as well.
+/// Edge feature of a face mesh: the edge runs along a UV cut. The ends of such edges have it as a
+/// point feature.
 constexpr unsigned int UV_CUT = 4;
-/// And along trim segments that have no neighbour.
+/// Edge feature of a face mesh: the edge runs along a trim segment without a neighbour.
 constexpr unsigned int OPEN_BORDER = 8;
 
 }  // namespace pxg::geometry

@@ -15,7 +15,7 @@ using Uv = Vec2<double>;
 
 using Lines = std::span<double const>;
 
-/// Finds the number of the first line that coincides with each.
+/// Finds, for each line, the index of the first line that coincides with it.
 void findDistinctLines(Lines lines, double tolerance, std::vector<std::uint32_t>& first) {
   first.assign(lines.size(), 0);
   for (std::uint32_t i = 1; i < lines.size(); ++i) {
@@ -23,7 +23,7 @@ void findDistinctLines(Lines lines, double tolerance, std::vector<std::uint32_t>
   }
 }
 
-/// The line nearest to a coordinate.
+/// Returns the index of the line that is nearest to a coordinate.
 std::size_t nearestLine(Lines lines, double x) {
   auto const next = std::ranges::lower_bound(lines, x);
   if (next == lines.begin()) return 0;
@@ -31,7 +31,8 @@ std::size_t nearestLine(Lines lines, double x) {
   return next == lines.end() || x - lines[i - 1] <= lines[i] - x ? i - 1 : i;
 }
 
-/// The intervals between lines that a range meets, borders included: first and end.
+/// Returns which intervals between lines a range touches, including their borders: the index of the
+/// first one, and the index after the last one.
 std::array<std::size_t, 2> intervalsMet(Lines lines, double low, double high) {
   auto const first = std::ranges::lower_bound(lines, low) - lines.begin();
   auto const end = std::ranges::upper_bound(lines, high) - lines.begin();
@@ -49,7 +50,8 @@ std::optional<std::array<Uv, 2>> clipLine(Uv a, Uv b, BoundingBox<Uv> const& box
            (p.x < box.min.x ? LEFT : 0u) | (p.x > box.max.x ? RIGHT : 0u);
   };
   unsigned int codeA = codeOf(a), codeB = codeOf(b);
-  // Each end leaves each side behind once; what is no number never does.
+  // Each of the two ends moves at most once to each of the 4 sides of the box. A coordinate that is
+  // not a number would go on forever.
   for (int moves = 0; codeA | codeB; ++moves) {
     if ((codeA & codeB) || moves == 8) return std::nullopt;
     bool const movesA = codeA != 0;
@@ -153,7 +155,8 @@ bool BodyTessellator::FaceTessData::isInside(Uv const& p) const {
   std::uint32_t polygon = 0;
   for (PolygonEdge const& edge : m_bands.at(bandOf(p.y))) {
     if (edge.polygon != polygon) {
-      // The edges come loop by loop.
+      // The edges are sorted by loop, and this one begins a new loop. So it is known now whether
+      // the point is inside the loop before.
       if (isInOther) return false;
       polygon = edge.polygon;
     }
@@ -236,7 +239,8 @@ void BodyTessellator::FaceTessData::makeBands() {
       sumOfHeights += std::abs(polygon[i].y - polygon[i - 1].y);
     }
   }
-  // So many that the lists hold a few times as many edges as there are. Loops can lie on a line.
+  // Chooses the number of bands so that each edge is in about four of them. The loops can have no
+  // height, if they lie on a line.
   double const height = box.max.y - box.min.y;
   double const numBands =
       height > 0 ? std::clamp(4 * numEdges * height / sumOfHeights, 1.0, numEdges + 1) : 1;
@@ -261,7 +265,8 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
   if (data.linesU.size() < 2 || data.linesV.size() < 2 || !(data.domainEpsilon > 0)) return 0;
   addSurfaceParamsToDomainPts(data);
 
-  // Lines go on across the sides of the domain where surfaces are linked.
+  // Tells whether the sample lines continue on the other side of a segment. They do unless the
+  // segment leads to a surface that isn't linked with this one.
   auto const goOnBeyond = [&](TrimLoopSegment const& segment) {
     Surface const* const other = segment.neighbor() ? segment.neighbor()->surface() : nullptr;
     if (!other) return true;
@@ -278,7 +283,7 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
     Face::TrimLoop const& loop = *data.face->trimmingLoop(l);
     for (int s = 0; s < loop.numSegments(); ++s) {
       TrimLoopSegment const& segment = *loop.segment(s);
-      std::optional<bool> goOn;  // known when somebody asks
+      std::optional<bool> goOn;  // computed only if a sample needs it
       for (Face::TrimLoopSegmentSample& sample : segment.sampleSlot(0)) {
         if (sample.isOnIsoline() && !goOn) goOn = goOnBeyond(segment);
         addSegmentSampleToPolygon(data, sample, sample.isOnIsoline() && *goOn, l, true);
@@ -311,8 +316,9 @@ void BodyTessellator::addSegmentSampleToPolygon(FaceTessData& data,
                                                 int const& polygonIndex, bool loopPolygon) const {
   Vec2<double> uv = snapped(sample.point2D(), data.domainEpsilon);
   if (!std::isfinite(uv.x) || !std::isfinite(uv.y)) return;
-  // One step of the raster beside a line, a corner would be one with the place where its edge
-  // crosses the line: the polygon would end short of the border of the cell.
+  // Moves corners that are a single raster step beside a sample line onto it. Otherwise the corner
+  // would be merged with the point where its edge crosses the line, and the polygon would end
+  // before it reaches the border of the cell.
   double const lineU = data.linesU[nearestLine(data.linesU, uv.x)];
   double const lineV = data.linesV[nearestLine(data.linesV, uv.y)];
   if (std::abs(lineU - uv.x) < 1.5 * data.domainEpsilon) uv.x = lineU;
@@ -335,7 +341,7 @@ void BodyTessellator::createAccelerationTestQuads(FaceTessData& data) const {
     std::uint8_t* const states = data.cellStates.data() + row * data.numColumns();
     for (std::size_t column = 0; column < data.numColumns(); ++column) {
       if (!data.edgesOf({column, row}).empty()) continue;
-      // Nothing runs between two cells that nothing meets.
+      // Two neighbouring cells that no polygon meets are both inside or both outside.
       if (column > 0 && states[column - 1] != FaceTessData::CROSSED) {
         states[column] = states[column - 1];
         continue;

@@ -1,8 +1,10 @@
-// A face in the parameter plane of its surface, while it is triangulated.
+// The working data of one face while it is triangulated in the domain of its surface.
 //
-// The sample lines of the surface divide the plane into cells. Cells inside the trim loops become
-// quads; those that a loop or a UV cut runs through are triangulated on their own. All corners are
-// domain points: numbered places, no two of them closer than the tolerance of the domain.
+// The sample lines of the surface divide the domain into cells. Cells inside the trim loops become
+// quads. Cells that a loop or a UV cut runs through are triangulated one by one.
+//
+// All corners of quads and triangles are domain points: points (u, v) with an id, no two of them
+// closer than the tolerance of the domain.
 
 #pragma once
 
@@ -23,14 +25,15 @@ class BodyTessellator::FaceTessData {
   using Uv = Vec2<double>;
   using DomainPolygon = IndexedPolyLine<Array<Uv>>;
 
-  /// A cell of the grid, by the lines at its lower left.
+  /// A cell of the grid, given by the indices of the u line and the v line at its lower left
+  /// corner.
   struct Cell {
     std::size_t column, row;
   };
-  /// States of cells.
+  /// The states of a cell. CROSSED means that an edge of a loop or UV cut meets the cell.
   enum : std::uint8_t { OUTSIDE, CROSSED, INSIDE };
 
-  /// Stands for no face yet.
+  /// Creates an object without a face. Call begin before anything else.
   FaceTessData() = default;
   FaceTessData(Body::Face const* face, BodyTessellator const* tessellator,
                TessellatorConfig const& config) {
@@ -39,8 +42,8 @@ class BodyTessellator::FaceTessData {
   FaceTessData(FaceTessData const&) = delete;
   FaceTessData& operator=(FaceTessData const&) = delete;
 
-  /// Turns to a face. What the one before has filled serves again. The tolerances are those of the
-  /// configuration; all three are borrowed.
+  /// Starts with a new face, and reuses the memory of the face before. The configuration supplies
+  /// the tolerances. All three arguments are borrowed.
   void begin(Body::Face const* face, BodyTessellator const* tessellator,
              TessellatorConfig const& config);
 
@@ -48,19 +51,22 @@ class BodyTessellator::FaceTessData {
   std::size_t numRows() const { return linesV.size() - 1; }
 
   // face_tess_data.cpp
-  /// The domain point where two lines cross.
+  /// Returns the id of the domain point where two sample lines cross.
   unsigned int gridPoint(std::size_t lineU, std::size_t lineV);
-  /// The domain point at a place; makes one there, moved onto the raster of the tolerance.
+  /// Returns the id of the domain point at a parameter pair. If there is none within the tolerance,
+  /// adds one, rounded to the raster.
   unsigned int domainPointAt(Uv const& uv);
-  /// Its place in space: where the trim segments agreed, or else on the surface.
+  /// Returns the position of a domain point in space: the shared point if a trim segment has a
+  /// sample there, else the point of the surface.
   Vec3<double> point(unsigned int domainPoint);
-  /// Whether a place lies inside the first loop and in no other.
+  /// True when a parameter pair lies inside the first loop and inside no other loop.
   bool isInside(Uv const& uv) const;
-  /// The edges of loops and UV cuts that meet a cell, in their order.
+  /// The edges of loops and UV cuts that meet a cell, in the order in which they follow each other.
   auto edgesOf(Cell const& c) const { return m_cellEdges.at(c.row * numColumns() + c.column); }
-  /// Makes a cell the current one: its corners begin the lists of clip points.
+  /// Makes a cell the current one, and resets the clip points to its four corners.
   void setCell(Cell const& cell);
-  /// The place of a domain point among the clip points, which it joins if it isn't there yet.
+  /// Returns the index of a domain point in the list of clip points, and appends it if it is
+  /// missing.
   unsigned int clipPointOf(unsigned int domainPoint);
 
   Body::Face const* face = nullptr;
@@ -70,42 +76,46 @@ class BodyTessellator::FaceTessData {
   std::span<double const> linesU, linesV;
   double domainEpsilon = 0;
   unsigned int faceIndex = 0;
-  bool isPlainGrid = false;   // needs nothing but quads
-  BoundingBox<Uv> domainBox;  // covered by the lines that the surface had before they were widened
-  RawMesh* mesh = nullptr;    // without any points
+  bool isPlainGrid = false;   // the face needs nothing but quads
+  BoundingBox<Uv> domainBox;  // covered by the sample lines before they were widened
+  RawMesh* mesh = nullptr;    // receives the result; empty until then
 
-  // Domain points, and what is known of them.
+  // The domain points, and for each of them where it comes from.
   Array<Uv> domainPoints;
   struct PointSource {
     Face::TrimLoopSegmentSample const* sample = nullptr;
-    bool isOnGrid = false;  // where lines cross, or on a line that goes on beyond the segment
+    // True where sample lines cross, and for points on a sample line that continues on the next
+    // surface.
+    bool isOnGrid = false;
     bool isEndSample = false;
   };
   std::vector<PointSource> domainPointSources;
 
-  std::vector<DomainPolygon> loopPolygons;    // closed, one for each trim loop
-  std::vector<DomainPolygon> uvCutPolylines;  // one for each UV cut
-  std::vector<std::uint8_t> cellStates;       // row by row
+  std::vector<DomainPolygon> loopPolygons;    // closed polygons, one for each trim loop
+  std::vector<DomainPolygon> uvCutPolylines;  // open lines, one for each UV cut
+  std::vector<std::uint8_t> cellStates;       // one state for each cell, row by row
 
-  // The current cell: its four corners, counter-clockwise, then the points at which polygons enter
-  // it or have corners in it.
+  // The current cell. The clip points are its four corners, counter-clockwise, then the points
+  // where polygons enter the cell or have corners inside it.
   Cell cell = {};
   Array<unsigned int> clipPointIndices;
   Array<Uv> clipPoints;
   DelaunayMesh delaunay;
-  // How far its triangles may be from the surface, and where they are farther.
+  // The largest distance allowed between the triangles of the current cell and the surface, the
+  // domain points where they are farther away, and the largest distance found there.
   double maxDist = 0;
   Array<Uv> misses;
   double largestMiss = 0;
 
-  // What the cells are made of, as corners that are domain points.
+  // The triangles and quads of the face. Their corners are ids of domain points.
   Array<Vec3<unsigned int>> triangles;
   Array<Vec4<unsigned int>> quads;
-  // Those of the current cell, and others that may take their place.
+  // The triangles of the current cell, and finer ones that replace them if they are closer to the
+  // surface.
   Array<Vec3<unsigned int>> cellTriangles, finerTriangles;
   std::vector<DelaunayMesh::Triangle> region;
 
-  /// What becomes of the triangles in space.
+  /// The points and triangles of the face in space, before they are added to its mesh.
   struct Lifted {
     struct Point {
       Vec3<float> place, normal;
@@ -114,7 +124,7 @@ class BodyTessellator::FaceTessData {
     };
     NearestIndex<Vec3<float>> places;
     std::vector<Point> points;
-    std::vector<unsigned int> pointOf;  // of each domain point; NO_ID if it has none
+    std::vector<unsigned int> pointOf;  // id of each domain point's point, or NO_ID
     std::vector<Vec3<unsigned int>> triangles;
     std::vector<unsigned int> seamPoints;
   } lifted;
@@ -123,7 +133,7 @@ class BodyTessellator::FaceTessData {
   friend class BodyTessellator;
 
   unsigned int addDomainPoint(Uv const& uv);
-  /// Notes each polygon edge in the cells and bands that it meets.
+  /// Lists the edges of loops and UV cuts for each cell that they meet.
   void distributeEdges();
   void makeBands();
   std::size_t bandOf(double v) const;
@@ -132,7 +142,7 @@ class BodyTessellator::FaceTessData {
     unsigned int start, end;
     std::uint32_t polygon;
   };
-  /// Lists of edges, one for each place.
+  /// Lists of polygon edges, one list for each cell or band.
   struct EdgeLists {
     std::vector<std::uint32_t> first;
     std::vector<PolygonEdge> edges;
@@ -145,23 +155,28 @@ class BodyTessellator::FaceTessData {
     std::size_t place;
     PolygonEdge edge;
   };
-  /// Hands the entries out to their places, where they keep their order.
+  /// Sorts m_entries into their lists. The entries of one list keep their order.
   void fillLists(EdgeLists& lists, std::size_t numPlaces) const;
 
-  std::vector<std::uint32_t> m_lineU, m_lineV;  // the first of lines that coincide
-  std::vector<unsigned int> m_gridPoints;       // NO_ID until somebody asks
-  NearestIndex<Uv> m_pointIndex;                // of domain points that are not on the grid
+  // For each line, the index of the first line that coincides with it.
+  std::vector<std::uint32_t> m_lineU, m_lineV;
+  std::vector<unsigned int> m_gridPoints;  // NO_ID until gridPoint creates the point
+  NearestIndex<Uv> m_pointIndex;           // holds the domain points that are not on the grid
   std::vector<Vec3<double>> m_points;
   std::vector<bool> m_hasPoint;
   std::vector<Entry> m_entries;
   EdgeLists m_cellEdges;
-  /// The edges of the loops, by bands of v: what a line along u can cross.
+  /// The edges of the loops, listed by bands: intervals of v. Only the edges in the band of a point
+  /// can be crossed by a horizontal ray from it.
   EdgeLists m_bands;
   double m_bandStart = 0, m_bandsPerUnit = 0;
-  std::vector<unsigned int> m_clipPointOf;  // of each domain point, valid while these name it
+  // The index of each domain point in clipPointIndices. An entry is valid only if clipPointIndices
+  // names the same domain point there.
+  std::vector<unsigned int> m_clipPointOf;
 };
 
-/// The part of a line inside a box, border included.
+/// Returns the part of the line from a to b that lies inside a box or on its border, or nothing if
+/// there is none.
 std::optional<std::array<Vec2<double>, 2>> clipLine(Vec2<double> a, Vec2<double> b,
                                                     BoundingBox<Vec2<double>> const& box);
 

@@ -1,5 +1,6 @@
-// The way out when the triangles of a cell fold in space: the pieces of the polygons in it are
-// triangulated where they lie on the surface, and their corners are taken back to the domain.
+// Triangulates a cell in space instead of in the domain, as a last resort for cells whose triangles
+// would fold over. The pieces of the loops in the cell are moved onto the surface and triangulated
+// there. Then the corners of the triangles are mapped back to domain points.
 
 #include <algorithm>
 #include <list>
@@ -18,7 +19,8 @@ namespace {
 
 using Point = Vec3<double>;
 
-/// The points of one cell in space, and the domain points that they stand for. A cell has few.
+/// The points of one cell in space, and the domain point of each. The search is linear, because a
+/// cell has few points.
 struct CellPoints {
   Array<Point> points;
   Array<unsigned int> domainPoints;
@@ -39,7 +41,8 @@ struct CellPoints {
   }
 };
 
-/// Takes an edge in, or out if it is there: empty when all edges have come in pairs.
+/// A set of edges that occur an odd number of times. It is empty when every edge has been toggled
+/// an even number of times.
 class UnpairedEdges {
  public:
   void toggle(unsigned int a, unsigned int b) {
@@ -81,13 +84,15 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
       GluTriangulator::PolyLine& line = lines.emplace_back(&cell.points);
       for (ClipPoint const& corner : piece) {
         unsigned int const domainPoint = data.domainPointAt(corner.point);
-        // A corner of the polygon that was moved onto the side would be missing next door.
+        // A polygon corner was moved onto the side of the cell. The neighbouring cell doesn't have
+        // this point on its side, so there would be a crack.
         if (corner.tag && corner.tag != domainPoint + 1) return false;
         Point p = data.point(domainPoint);
         for (int axis : {0, 1, 2}) p[axis] = snapped(p[axis], raster);
         unsigned int id = cell.nearest(p, samePoint);
         if (id == NO_ID) id = cell.add(p, domainPoint);
-        // The raster is too coarse for this cell: a corner would be missing next door.
+        // Two corners have become one, because the raster is too coarse for this cell. The
+        // neighbouring cell has both, so there would be a crack.
         if (cell.domainPoints[id] != domainPoint) return false;
         if (line.size() == 0 || line.indices().back() != id) line.pushBack(id);
       }
@@ -104,7 +109,8 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
   for (Point const& p : triangulator.meshPoints()) {
     unsigned int id = cell.nearest(p, 0.5 * samePoint);
     if (id == NO_ID) {
-      // Where lines cross, the triangulator makes a point.
+      // The triangulator adds a point where lines cross. Projects it onto the surface to find its
+      // domain point.
       Vec2<double> uv;
       Point foot;
       data.surface->findParameter(uv, foot, p, samePoint, samePoint, false, low.x, high.x, low.y,
@@ -119,7 +125,8 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
   for (std::size_t k = 0; k + 2 < corners.size(); k += 3) {
     ofCell.push_back({corners[k], corners[k + 1], corners[k + 2]});
   }
-  // On the raster, thin triangles may have vanished: the cell would have a hole.
+  // Thin triangles may have vanished because of the raster. Then some edges occur only once, and
+  // the cell would have a hole.
   UnpairedEdges edges;
   for (GluTriangulator::PolyLine const& line : lines) {
     for (std::size_t k = 1; k < line.size(); ++k) {

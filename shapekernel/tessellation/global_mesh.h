@@ -1,5 +1,5 @@
-// What the stages that join the face meshes share: the points of the seams, and which points of the
-// faces stand for a point of the global mesh.
+// Data for the stages that join the face meshes: the shared points of trim segments, and the links
+// between the points of the global mesh and those of the face meshes.
 
 #pragma once
 
@@ -13,7 +13,8 @@
 
 namespace pxg::geometry {
 
-/// The first points of the global mesh: one for each place that trim segments have samples at.
+/// The shared points: one for each position where trim segments have samples. They become the first
+/// points of the global mesh.
 class SeamPoints {
  public:
   SeamPoints(Body const& body, float mergeDistance, StageRunner& stage);
@@ -21,21 +22,23 @@ class SeamPoints {
   std::span<Vec3<float> const> places() const { return m_places; }
   BodySegments<Body const> const& segments() const { return m_segments; }
   BodySegments<Body const> takeSegments() { return std::move(m_segments); }
-  /// The place of each sample of a segment.
+  /// The index of the shared point of each sample of a segment.
   std::span<unsigned int const> placesOf(std::size_t segment) const {
     std::size_t const first = m_firstSamples[segment];
     return std::span(m_samples).subspan(first, m_firstSamples[segment + 1] - first);
   }
-  /// The places of all samples of a face.
+  /// The indices of the shared points of all samples of a face.
   std::span<unsigned int const> placesOfFace(int face) const {
     std::size_t const first = m_firstSamples[m_segments.firstOfFace[face]];
     return std::span(m_samples).subspan(first,
                                         m_firstSamples[m_segments.firstOfFace[face + 1]] - first);
   }
-  /// The nearest place within the distance, NO_ID when there is none. Threads may ask at once.
+  /// Returns the index of the nearest shared point within the distance, or NO_ID if there is none.
+  /// Several threads may call this at the same time.
   unsigned int nearest(Vec3<float> const& place, float distance) const;
 
-  /// Calls visit(segment, points) for the segments of a face; there is a point for each sample.
+  /// Calls visit(segment, points) for each trim segment of a face. `points` holds the index of the
+  /// shared point of each sample.
   template <typename Visit>
   void forEachSegmentOfFace(int face, Visit visit) const {
     std::size_t s = m_segments.firstOfFace[face];
@@ -48,18 +51,20 @@ class SeamPoints {
   static constexpr unsigned int PLACES_IN_A_RUN = 32;
 
   BodySegments<Body const> m_segments;
-  std::vector<std::size_t> m_firstSamples;  // of each segment, and the end
-  UnsetArray<unsigned int> m_samples;       // the place of each sample
+  // Index in m_samples of each segment's first sample, then the total.
+  std::vector<std::size_t> m_firstSamples;
+  UnsetArray<unsigned int> m_samples;  // index of the shared point of each sample
   std::vector<Vec3<float>> m_places;
-  /// Over runs of places, which lie side by side mostly: few are asked for.
+  /// A box hierarchy over runs of PLACES_IN_A_RUN successive points. Successive points mostly lie
+  /// close to each other, and few queries are made, so that finer boxes wouldn't pay.
   IndexedPrimitiveBVH<Vec3<float>> m_runs;
 };
 
-/// A number for each point or triangle of each face mesh, NO_ID until it gets one.
+/// An id for each point, triangle or normal of each face mesh. All are NO_ID at first.
 class IdsByFace {
  public:
   IdsByFace() = default;
-  /// countOf(face) tells how many a face needs.
+  /// countOf(face) returns how many ids a face needs.
   template <typename CountOf>
   IdsByFace(std::size_t numFaces, CountOf countOf) : m_first(numFaces + 1) {
     for (std::size_t f = 0; f < numFaces; ++f) m_first[f + 1] = m_first[f] + countOf(f);
@@ -75,11 +80,11 @@ class IdsByFace {
   }
 
  private:
-  std::vector<std::size_t> m_first;  // of each face, and the end
+  std::vector<std::size_t> m_first;  // index of each face's first id, then the total
   std::vector<unsigned int> m_ids;
 };
 
-/// The points of the face meshes that became one point of the global mesh.
+/// For each point of the global mesh, the points of the face meshes that were merged into it.
 struct BodyTessellator::GlobalPointInfo {
   struct FacePoint {
     unsigned int face, point;
@@ -90,19 +95,20 @@ struct BodyTessellator::GlobalPointInfo {
         .subspan(m_first[globalPoint], m_first[globalPoint + 1] - m_first[globalPoint]);
   }
 
-  /// From the global point of each point of each face, NO_ID for those that have none.
+  /// globalPoints holds the global point of each point of each face, or NO_ID.
   GlobalPointInfo(IdsByFace const& globalPoints, unsigned int numGlobalPoints, StageRunner& stage);
 
  private:
-  std::vector<unsigned int> m_first;  // of each global point, and the end
+  // Index of each global point's first face point, then the total.
+  std::vector<unsigned int> m_first;
   UnsetArray<FacePoint> m_facePoints;
 };
 
-/// How the global mesh was put together.
+/// Tells which points and triangles of the face meshes became which ones of the global mesh.
 struct BodyTessellator::GlobalMeshLinks {
   SeamPoints seams;
-  IdsByFace points, triangles;  // those of the global mesh, by those of each face
-  int numBoundaryPoints = 0;    // of all face meshes
+  IdsByFace points, triangles;  // ids in the global mesh of the points and triangles of each face
+  int numBoundaryPoints = 0;    // the sum over all face meshes
 };
 
 }  // namespace pxg::geometry

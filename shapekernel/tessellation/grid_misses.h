@@ -1,4 +1,4 @@
-// Where the grid between the sample lines of a surface misses it.
+// Finds where the grid between the sample lines of a surface is too far from the surface.
 
 #pragma once
 
@@ -11,33 +11,36 @@
 
 namespace pxg::geometry {
 
-/// Whether there are sample lines both ways, and so cells between them.
+/// True when a surface has at least two sample lines in each direction, and so cells between them.
 inline bool hasLines(Face::Surface const& surface) {
   return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
 }
 
-/// A cell whose triangles are too far from the surface, and what keeps them from it: how far the
-/// surface bends away from the sides that run along u, from those along v, and how far the corners
-/// are from one plane. All distances are parts of the limit.
+/// A cell whose triangles are too far from the surface, with the reasons: how far the surface bends
+/// away from the sides along u (bendU) and along v (bendV), and how far the corners are from a
+/// common plane (twist). All three are divided by the distance limit.
 struct MissingCell {
-  unsigned int column, row;  // along u and v
+  unsigned int column, row;  // indices of the cell along u and v
   float bendU, bendV, twist;
 };
 
-/// Measures points all over each cell, on the surface, against the triangles that the cell is split
-/// into, and visits the cells beyond the limit until that returns false. Rows of cells are numbered
-/// along v. Cells smaller than the tolerance say nothing. Each cell is split along the better
-/// diagonal, unless it is told which one.
+/// Calls visit for each cell in the rows from firstRow to before endRow whose triangles are farther
+/// from the surface than `limit`. Stops when visit returns false. Rows are counted along v.
+///
+/// Each cell is compared with many points of the surface. Cells with all sides shorter than
+/// `tolerance` are skipped. isRising chooses the diagonal that splits the cells; without a value,
+/// each cell takes the better one.
 void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
                       double tolerance, double limit, std::optional<bool> isRising,
                       std::function<bool(MissingCell const&)> const& visit);
 
-/// Into how many parts the intervals between lines have to be divided.
+/// The number of equal parts into which each interval between neighbouring sample lines is divided.
 struct GridParts {
   std::vector<unsigned char> alongU, alongV;
 };
 
-/// As few as bring all cells within the limit, as far as that can be told from here.
+/// Returns the smallest numbers of parts that should bring all cells within the limit. This is an
+/// estimate from the measured bends: the new grid has to be measured again.
 GridParts partsFor(std::vector<MissingCell> cells, std::size_t numColumns, std::size_t numRows);
 
 }  // namespace pxg::geometry

@@ -1,4 +1,4 @@
-// Carries the triangles of a face from the parameter plane to its mesh.
+// Maps the triangles of a face from the domain to space, and adds them to the mesh of the face.
 
 #include <algorithm>
 #include <cmath>
@@ -13,7 +13,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// So close to the upper end of a closed direction a point lies on the seam.
+/// The distance in the domain from the upper end of a closed direction within which points count as
+/// lying on the seam.
 constexpr double SEAM_WIDTH = 0.005;
 
 }  // namespace
@@ -26,13 +27,15 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
   bool const isClosedU = surface.isClosedU(data.config->pointEpsilon());
   bool const isClosedV = surface.isClosedV(data.config->pointEpsilon());
   Vec2<double> const rangeU = surface.domainRangeU(), rangeV = surface.domainRangeV();
-  // The points there keep texture coordinates of their own.
+  // Points on the seam of a closed surface keep their own texture coordinates, which differ between
+  // the two sides.
   auto const isOnSeam = [&](Vec2<double> const& uv) {
     return m_nurbsUVs && ((isClosedU && std::abs(rangeU.y - uv.x) <= SEAM_WIDTH) ||
                           (isClosedV && std::abs(rangeV.y - uv.y) <= SEAM_WIDTH));
   };
-  // So do those of a face that goes all round from anywhere: two lie in one place where it meets
-  // itself.
+  // A trimmed face on a closed surface can meet itself at any parameter, not only at the ends of
+  // the domain. Two points at the same position then differ by nearly a whole turn in the domain,
+  // and keep separate texture coordinates, too.
   auto const areRoundApart = [&](Vec2<double> const& a, Vec2<double> const& b) {
     constexpr double NEARLY_ROUND = 0.99;
     return m_nurbsUVs &&
@@ -110,7 +113,8 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
   std::ranges::copy(corners,
                     mesh.appendTriangles(static_cast<unsigned int>(corners.size())).begin());
 
-  // Off the seams, points in one place have become one already.
+  // Merges the points on seams with others at the same position. All other points were merged when
+  // they were created.
   std::set<unsigned int> doubles(seamPoints.begin(), seamPoints.end());
   for (unsigned int const p : seamPoints) {
     places.forEachAround(mesh.point(p), [&](Vec3<float> const&, unsigned int other) {

@@ -1,5 +1,6 @@
-// Which of the fine parameters become samples: the fewest whose chords stay close enough to all
-// lines of a row, and are neither too long nor turn too far.
+// Selects samples from the fine parameters of a surface row: as few as possible, so that the chords
+// between them stay close to all lines of the row. Chords must not be too long, and the normal must
+// not turn too far along them.
 
 #include <algorithm>
 #include <cmath>
@@ -18,7 +19,7 @@ namespace {
 using Line = BodyTessellator::SurfaceTessData;
 using Element = BodyTessellator::SurfaceArrayTessData;
 using Row = std::list<Element>;
-using Indices = SmallArray<int, 32>;  // of fine samples
+using Indices = SmallArray<int, 32>;  // indices of fine samples
 
 template <typename RowT, typename Visit>
 void forEachLine(RowT& row, Visit visit) {
@@ -33,8 +34,8 @@ bool allLines(Row const& row, Test test) {
       row, [&](Element const& element) { return std::ranges::all_of(element.tessData, test); });
 }
 
-/// Mean, least and largest curvature of a line between two fine samples; the mean is below 0 where
-/// there is none.
+/// The mean, smallest and largest curvature of a line between two fine samples. The mean is
+/// negative if there are no curvatures.
 struct CurvatureRange {
   double mean = -1, least = std::numeric_limits<double>::max(), most = -1;
 
@@ -54,7 +55,8 @@ struct CurvatureRange {
   }
 };
 
-/// Where lines cross knots of their surfaces: fine indices that are candidates for breaks.
+/// Returns the indices of the fine samples at which a line crosses a knot of its surface. These are
+/// the candidates for breaks. The first element is 0, the last is `count`.
 Indices knotCrossings(Row const& row, int count) {
   struct Pointer {
     std::span<double const> knots;
@@ -80,7 +82,8 @@ Indices knotCrossings(Row const& row, int count) {
   return crossings;
 }
 
-/// Whether two mean curvatures are too far apart for one rhythm of samples. Small ones don't count.
+/// True when two mean curvatures are so different that samples need different distances on the two
+/// sides. Curvatures below `least` are ignored.
 bool differ(double a, double b, double least) {
   auto const isOutside = [&](double c, double other) {
     double const spread = std::sqrt(1 / std::max(c, least));
@@ -89,7 +92,8 @@ bool differ(double a, double b, double least) {
   return a >= 0 && b >= 0 && (isOutside(a, b) || isOutside(b, a));
 }
 
-/// The row is divided where its curvature changes at a knot: fine indices from 0 to the count.
+/// Divides a row where its curvature changes strongly at a knot. Returns the indices of the fine
+/// samples at the breaks, from 0 to `count`.
 Indices findBreaks(Row const& row, int count, double leastCurvature) {
   if (!(leastCurvature > std::numeric_limits<double>::epsilon())) return {0, count};
   Indices const candidates = knotCrossings(row, count);
@@ -106,8 +110,11 @@ Indices findBreaks(Row const& row, int count, double leastCurvature) {
   return breaks;
 }
 
-/// How many steps keep a line from falling onto itself where all of it is within the distance: one
-/// for each quarter of a turn, from half a turn on. What is larger bends too far for fewer steps.
+/// Returns the smallest number of steps that keeps a line from collapsing onto itself. That could
+/// happen to a line that is so small that all of it lies within maxDist of its chord.
+///
+/// A line that turns by half a turn or more gets one step for each quarter of a turn. Lines with a
+/// bulge above 4 times maxDist need no such care: the distance limit divides them anyway.
 double stepsAround(Line const& line, int first, int last, double maxDist) {
   constexpr int NUM_PLACES = 16;
   Vec3<double> const chord = line.points[last] - line.points[first];
@@ -120,13 +127,16 @@ double stepsAround(Line const& line, int first, int last, double maxDist) {
   }
   double const bulge = std::sqrt(sqrBulge);
   if (bulge > 4 * maxDist) return 1;
-  // A circular arc rises by tan(angle / 4) / 2 of its chord.
+  // The height of a circular arc is tan(angle / 4) / 2 times its chord.
   double const quarters =
       4 * std::atan2(2 * bulge, std::sqrt(sqrLength)) / (0.5 * std::numbers::pi);
+  // Treats lines that turn by at least 1.8 quarter turns like half a turn. An excess of up to 0.1
+  // quarter turns gives no further step.
   return quarters > 1.8 ? std::ceil(quarters - 0.1) : 1;
 }
 
-/// Writes the chosen parameters of every element, in ascending order.
+/// Stores the parameters of the selected fine samples in every surface of the row, in ascending
+/// order.
 void select(Row& row, std::span<int const> indices) {
   for (Element& e : row) {
     e.selectedParams.clear();
@@ -138,8 +148,8 @@ void select(Row& row, std::span<int const> indices) {
 
 }  // namespace
 
-/// Chooses the samples of a row from break to break: in steps of equal length, shortened where a
-/// chord would miss.
+/// Selects the samples of a surface row, from one break to the next. Takes steps of equal length,
+/// and shortens them where a chord would be too far from a line.
 class BodyTessellator::SampleSelection {
  public:
   SampleSelection(BodyTessellator const& tessellator, Row& row, TessellatorConfig const& config)
@@ -147,6 +157,7 @@ class BodyTessellator::SampleSelection {
         m_row(row),
         m_config(config),
         m_stride(std::max(1, config.adaptiveResolution())) {
+    // These slightly looser limits are for chords that are not worth a shorter step.
     m_relaxed.setMaxDist(1.1 * config.maxDist());
     m_relaxed.setMaxNormalAngle(config.maxNormalAngle() + 1);
     forEachLine(row, [&](Line const& line) { m_lines.emplace_back(line); });
@@ -172,7 +183,7 @@ class BodyTessellator::SampleSelection {
  private:
   struct WalkedLine {
     Line const& line;
-    Array<double> walked;  // the way from the first point to each
+    Array<double> walked;  // length from the first fine sample to each
 
     explicit WalkedLine(Line const& l) : line(l), walked(l.distances.size() + 1) {
       std::partial_sum(l.distances.begin(), l.distances.end(), walked.begin() + 1);
@@ -180,10 +191,10 @@ class BodyTessellator::SampleSelection {
     double way(int from, int to) const { return walked[to] - walked[from]; }
   };
 
-  /// How an arc between two fine samples bends.
+  /// The shape of an arc between two fine samples.
   struct ArcShape {
-    bool isFlat = true;     // one chord is close enough, and the normal hardly turns
-    bool isUniform = true;  // the curvature hardly changes
+    bool isFlat = true;     // one chord is close enough, and the normal turns little
+    bool isUniform = true;  // the curvature changes little
   };
 
   double longestWay(int from, int to) const {
@@ -202,7 +213,8 @@ class BodyTessellator::SampleSelection {
       CurvatureRange const c(line, first, last);
       if (c.mean < 0) continue;
       if (c.most > 1.1 * c.mean || c.least < 0.1 * c.mean) shape.isUniform = false;
-      // The sagitta of a circular arc. From half a turn on, the chord says nothing about it.
+      // Estimates the height of the arc over its chord as if it were a circle. From half a turn on,
+      // the chord is no measure of the size, so the curvature is used instead.
       double const angle = c.mean * walked.way(first, last);
       double const chord = (line.points[last] - line.points[first]).length();
       double const sagitta = angle < std::numbers::pi
@@ -213,12 +225,14 @@ class BodyTessellator::SampleSelection {
     return shape;
   }
 
-  /// Into how many steps an arc is divided where none has to be shortened.
+  /// Returns into how many steps of equal length an arc is divided, before any step is shortened.
   double numSteps(int first, int end, ArcShape const& shape) const {
-    // A side of the longest length isn't cut for rounding.
+    // The factor 1.001 keeps an arc of exactly the largest length from being divided because of
+    // rounding.
     double steps = std::ceil(longestWay(first, end) / (1.001 * m_config.maxLength()));
     if (shape.isUniform && !shape.isFlat) {
       int arcs = 0;
+      // Tests only every tenth fine sample, because this just estimates the number of steps.
       for (int i = first; i < end; i = reachFrom(i, end, 10)) ++arcs;
       steps = std::max<double>(steps, arcs);
     }
@@ -228,8 +242,9 @@ class BodyTessellator::SampleSelection {
     return steps;
   }
 
-  /// Selects what lies between the ends of an arc. While no step is shortened, the length is
-  /// counted from the same sample on, so that rounding doesn't add up.
+  /// Selects the samples between the ends of an arc. The position of each step is measured from the
+  /// last shortened step (countedFrom), not from the step before, so that rounding errors don't add
+  /// up.
   void walk(int first, int end, double steps, bool isFlat) {
     double const step = longestWay(first, end) / steps;
     int last = first, countedFrom = first;
@@ -253,7 +268,8 @@ class BodyTessellator::SampleSelection {
     }
   }
 
-  /// The largest step, up to the wished one, of which a whole number leads to the end of a line.
+  /// Returns the largest step length up to `wished` that divides the rest of a line into a whole
+  /// number of steps.
   double evenStep(int from, int end, double wished) const {
     double largest = 0;
     for (WalkedLine const& line : m_lines) {
@@ -264,9 +280,10 @@ class BodyTessellator::SampleSelection {
     return largest;
   }
 
-  /// The last fine sample that is no farther than a length on any line.
+  /// Returns the farthest fine sample that is within a length of the sample countedFrom on every
+  /// line.
   int stepFrom(int last, int end, int countedFrom, double length) const {
-    // The last step ends at the end, however the lengths were rounded.
+    // The small excess makes sure that the last step reaches the end in spite of rounding.
     double const reach = length * (1 + 1e-9);
     int farthest = end;
     for (auto const& [line, walked] : m_lines) {
@@ -278,7 +295,8 @@ class BodyTessellator::SampleSelection {
     return farthest;
   }
 
-  /// How far a chord from a sample may reach on all surfaces.
+  /// Returns the farthest fine sample that a chord from `start` can reach while it stays within the
+  /// limits on all surfaces.
   int reachFrom(int start, int end, int stride) const {
     int reach = end;
     for (Element const& e : m_row) {
@@ -288,6 +306,7 @@ class BodyTessellator::SampleSelection {
     return reach;
   }
 
+  /// True when a chord stays within the slightly looser limits.
   bool hardlyMisses(int first, int last) const {
     return allLines(m_row, [&](Line const& line) {
       return m_tessellator.testRemainingArc(m_relaxed, first, first + 1, last, line,
@@ -295,8 +314,12 @@ class BodyTessellator::SampleSelection {
     });
   }
 
-  /// The farthest sample up to the wished one, or the next if its chord hardly misses. If that is
-  /// true of the wished one, and little is missing to it, it isn't worth a shorter step.
+  /// Returns the end of the next step: `wished` if the chord to it is within the limits, otherwise
+  /// the farthest fine sample that a chord can reach.
+  ///
+  /// Chords that exceed the limits only slightly are accepted in two cases: if the farthest sample
+  /// is nearly `wished`, the step goes to `wished` all the same; otherwise it may go one fine
+  /// sample farther.
   int accept(int last, int wished) const {
     int const reached = reachFrom(last, wished, m_stride);
     if (reached >= wished) return wished;
@@ -327,11 +350,11 @@ void BodyTessellator::getArcLengthSamplesFromFineSampling(
     for (Element& element : chain) getLengthParametrizationOfSimplePlane(element, maxLength);
     return;
   }
-  // All lines are walked at once: each sample lies where the first of them is long enough, and one
-  // in a pole never is.
+  // Walks along all lines at once, and selects a sample as soon as one of the lines has reached the
+  // largest length. Lines that have collapsed to a point never do.
   struct Walk {
     double const* distances;
-    double length = 0;  // since the last sample
+    double length = 0;  // length since the last selected sample
   };
   SmallArray<Walk, 16> walks;
   forEachLine(chain, [&](Line const& line) { walks.push_back({line.distances.data()}); });
@@ -352,8 +375,9 @@ void BodyTessellator::getArcLengthSamplesFromFineSampling(
 
 namespace {
 
-/// Evens out the last chord: as long as it is much shorter than the one before, chords give up a
-/// fine sample each, from the back on, where that keeps them close enough.
+/// Makes the last chord longer if it is much shorter than the one before. For this, selected
+/// samples are shifted back by one fine sample each, starting with the last one, as long as all
+/// chords stay close enough.
 class Relaxation {
  public:
   Relaxation(Array<int>& indices, std::vector<Line const*> lines)
@@ -390,7 +414,9 @@ class Relaxation {
     return length;
   }
 
-  /// Returns the new anchor: the sample that can't move, or the next one when all could.
+  /// Shifts the samples behind `anchor` back by one fine sample each. Returns the new anchor: the
+  /// first sample from the back that can't be shifted, or the one after the old anchor if all
+  /// could.
   template <typename TestArc>
   int shiftBehind(int anchor, bool& isChanged, TestArc const& testArc) {
     for (int k = m_count - 2; k > anchor; --k) {

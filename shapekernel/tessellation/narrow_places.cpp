@@ -1,9 +1,10 @@
-// Places that are narrower than the distance which the mesh keeps.
+// Refines the samples of trim segments where a face is narrower than the distance limit of the
+// mesh.
 //
-// Chords of trim segments may cut corners by as much as the distance. Where the sides of a face are
-// closer to each other than that, their chords can cross in the parameter plane, and what lies
-// between them would get no triangles. So chords that cross or touch are halved, together with
-// those on the other side of their edge, until they part.
+// The chords of a trim segment may cut corners by as much as the distance limit. If two sides of a
+// face are closer to each other than that, their chords can cross in the domain, and the area
+// between them would get no triangles. Therefore chords that cross or touch each other are halved
+// until they don't any more. The chords on the other side of the shared edge are halved with them.
 
 #include <algorithm>
 #include <compare>
@@ -26,16 +27,16 @@ using Uv = Vec2<double>;
 using Sample = Face::TrimLoopSegmentSample;
 using Segment = Face::TrimLoopSegment;
 
-/// Between two samples of a segment.
+/// A chord between two successive samples of a segment, in the domain.
 struct Chord {
   Segment const* segment;
-  std::size_t index;  // of the first sample
+  std::size_t index;  // index of the first sample
   BoundingBox<Uv> box = {};
 
   Uv const& start() const { return segment->sampleSlot(0)[index].point2D(); }
   Uv const& end() const { return segment->sampleSlot(0)[index + 1].point2D(); }
 
-  /// Whether the segment leaves the chord.
+  /// True when the segment leaves its chord by more than the tolerance.
   bool isBent(double tolerance) const {
     double const from = segment->sampleSlot(0)[index].t();
     double const to = segment->sampleSlot(0)[index + 1].t();
@@ -49,7 +50,7 @@ struct Chord {
   }
 };
 
-/// Whether chords come within the tolerance of each other, except at one common end.
+/// True when two chords come within the tolerance of each other anywhere but at a common end.
 bool touch(Chord const& one, Chord const& other, double tolerance) {
   Uv const a = one.start(), b = one.end(), c = other.start(), d = other.end();
   bool const meetAtA = isWithin(a, c, tolerance) || isWithin(a, d, tolerance);
@@ -69,8 +70,9 @@ bool overlap(BoundingBox<Uv> const& a, BoundingBox<Uv> const& b) {
   return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
 }
 
-/// Visits the pairs of chords whose boxes overlap, some more than once: halves the crowd until few
-/// are left.
+/// Visits all pairs of chords whose boxes overlap; some pairs are visited more than once. Divides
+/// the chords into two halves by position, again and again, until few are left to compare with each
+/// other.
 template <typename Visit>
 void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
   constexpr std::size_t FEW = 16;
@@ -89,7 +91,7 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
       if (chord->box.min[axis] <= cut) below.push_back(chord);
       if (chord->box.max[axis] >= cut) above.push_back(chord);
     }
-    // Those that lie across each other can't be parted.
+    // If most chords cross the dividing line, halving them doesn't help.
     if (4 * std::max(below.size(), above.size()) <= 3 * chords.size()) {
       forEachPair(below, visit);
       forEachPair(above, visit);
@@ -103,14 +105,15 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
   }
 }
 
-/// Whether a segment may leave a chord: a straight one doesn't where its samples lie on it.
+/// True when a segment may be farther than the tolerance from one of its chords. A straight segment
+/// isn't, if its samples lie on it.
 bool mayBend(Segment const& segment, double tolerance) {
   return !isLine(segment) || std::ranges::any_of(segment.sampleSlot(0), [&](Sample const& sample) {
     return !isWithin(pointOnLine(segment, sample.t()), sample.point2D(), tolerance);
   });
 }
 
-/// The bent chords of a face that cross or touch others.
+/// Returns the bent chords of a face that cross or touch other chords.
 std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig const& config) {
   double const tolerance = face.surface()->domainEpsilon(
       face.surface()->boundingBox2D(),
@@ -138,7 +141,8 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
   for (Chord const& chord : chords) all.push_back(&chord);
   std::vector<bool> touches;
   touches.reserve(chords.size());
-  // A chord alone doesn't go around anything.
+  // Chords that are as short as the tolerance count as touching, because such a chord alone can
+  // stand for a whole loop.
   for (Chord const& chord : chords) {
     touches.push_back(isWithin(chord.start(), chord.end(), tolerance));
   }
@@ -161,7 +165,8 @@ Sample sampleAt(Segment const& segment, double t) {
   return {t, uv, point};
 }
 
-/// The one nearest to a place, if it lies between two others.
+/// Returns the sample of a segment that is nearest to `place`. If it isn't between the two given
+/// samples, returns the one in the middle between them.
 Sample sampleNear(Segment const& segment, Vec3<double> const& place, Sample const& before,
                   Sample const& after, double accuracy) {
   double const middle = 0.5 * (before.t() + after.t());
@@ -200,12 +205,13 @@ void BodyTessellator::halveChords(SampledEdge const& edge,
 }
 
 void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const {
-  /// A chord of an edge, by its place on the first of the two segments.
+  /// A chord of an edge, given by its index on the first of the two segments.
   struct Place {
     std::size_t edge, chord;
     auto operator<=>(Place const&) const = default;
   };
-  std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;  // of those found
+  // For each segment with a touching chord, its edge.
+  std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;
   auto const placeOf = [&](Chord const& chord) {
     std::size_t const edge = *edgeOf.at(chord.segment);
     bool const isTurned =

@@ -1,9 +1,9 @@
-// Merges places in their order, on all threads at once.
+// Merges close points on all threads, with the same result as one after the other.
 //
-// Space is cut into cells that are wide against the distance. Places of different cells can only
-// join where one of them lies at the border of its cell. Cells with such places are open: these
-// come one after the other. All others are dealt out by cell, so that each share is a small problem
-// of its own.
+// Space is divided into cells that are much larger than the merge distance. Points of different
+// cells can only merge when they are close to a border between cells. The cells at such a border
+// are called open. All points in open cells are merged one after the other, by a single job. The
+// other cells are distributed over 32 further jobs, which are independent of each other.
 
 #include "shapekernel/tessellation/place_joining.h"
 
@@ -26,7 +26,8 @@ namespace {
 
 using Place = math::Vec3<float>;
 
-/// Shares that fit into the caches of a core. The last one holds the open cells.
+/// The number of ranges of points, one for each job. A range is small enough for the cache of a
+/// core. Points in open cells form one more range, OPEN.
 constexpr unsigned char NUM_SHARES = 32;
 constexpr unsigned char OPEN = NUM_SHARES;
 
@@ -37,7 +38,8 @@ class Cells {
         m_cellsPerUnit(1 / (1024 * m_distance)),
         m_isOpen(std::bit_ceil(numPlaces + 1)) {}
 
-  /// Opens the cells around a place at a border. Threads may do so at once.
+  /// If a point is close to the border of its cell, marks all cells around it as open. Several
+  /// threads may call this at the same time.
   void openAround(Place const& place) {
     std::array<Axis, 3> axes;
     bool isAtBorder = false;
@@ -53,6 +55,8 @@ class Cells {
     }
   }
 
+  /// Returns the range that a point belongs to. Call it when all points have been passed to
+  /// openAround.
   unsigned char shareOf(Place const& place) {
     std::size_t const hash = hashOf(cellOf(place.x), cellOf(place.y), cellOf(place.z));
     return slotOf(hash) ? OPEN : hash % NUM_SHARES;
@@ -63,7 +67,8 @@ class Cells {
     double low, high;
   };
 
-  /// Much of what is built lies at round coordinates: there are no borders there.
+  /// Returns the index of the cell along one axis. The offset of 0.37 moves the borders between
+  /// cells away from round coordinates, at which many models have points.
   double cellOf(double coordinate) const {
     double const cell = coordinate * m_cellsPerUnit + 0.37;
     if (!(std::abs(cell) < 0x1p53)) return cell;
@@ -73,10 +78,12 @@ class Cells {
   static std::size_t hashOf(double x, double y, double z) {
     std::uint64_t hash = 0;
     for (double const cell : {x, y, z}) {
-      hash = (hash ^ std::bit_cast<std::uint64_t>(cell + 0.0)) * 0x9E3779B97F4A7C15;  // -0 is 0
+      // Makes -0 equal to 0.
+      hash = (hash ^ std::bit_cast<std::uint64_t>(cell + 0.0)) * 0x9E3779B97F4A7C15;
       hash ^= hash >> 32;
     }
-    // The low bits of small whole numbers are all 0.
+    // The low bits of the doubles of small whole numbers are all 0, so the high bits of the hash
+    // are used.
     return (hash * 0x9E3779B97F4A7C15) >> 32;
   }
   std::atomic<bool>& slotOf(std::size_t hash) {
@@ -84,7 +91,9 @@ class Cells {
   }
 
   double m_distance, m_cellsPerUnit;
-  std::vector<std::atomic<bool>> m_isOpen;  // found by hash: some cells are open without need
+  // Whether cells are open, by their hash. Cells with equal hashes have a common entry, so some are
+  // marked needlessly.
+  std::vector<std::atomic<bool>> m_isOpen;
 };
 
 }  // namespace
@@ -107,8 +116,9 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
     for (std::size_t i = first; i < end; ++i) shares[i] = cells.shareOf(places[i]);
   });
 
-  UnsetArray<unsigned int> joined(places.size());  // itself for a place that stays
-  // Large shares come first, so that no thread is left with one at the end.
+  // For each point, the one that replaces it, or itself.
+  UnsetArray<unsigned int> joined(places.size());
+  // Starts with the largest ranges, so that no thread is left alone with one at the end.
   struct Share {
     std::size_t id, size;
   };
@@ -127,7 +137,7 @@ JoinedPlaces joinNearest(std::span<Place const> places, float distance, StageRun
       next = static_cast<unsigned char const*>(std::memchr(next, int(share), end - next));
       if (!next) return;
       auto const i = static_cast<unsigned int>(next - shares.data());
-      // Many come several times in a row.
+      // Successive points are often equal, and then merge with the same point.
       if (last != NO_ID && places[i] == places[last] && math::isFinite(places[i])) {
         joined[i] = joined[last];
         continue;

@@ -9,14 +9,16 @@ namespace pxg::geometry {
 
 class StageRunner;
 
-/// Places after those that are close to each other have become one.
+/// The result of merging close points: some points are kept, each other one is replaced by one of
+/// these.
 struct JoinedPlaces {
-  UnsetArray<unsigned int> kept;  // the numbers of those that stay, ascending
-  UnsetArray<unsigned int> ids;   // for each place, where that which stands for it is in kept
+  UnsetArray<unsigned int> kept;  // indices of the kept points, ascending
+  // For each point, the index in `kept` of the point that replaces it.
+  UnsetArray<unsigned int> ids;
 };
 
-/// A place joins the nearest before it that stays, if that is closer than the distance, or else
-/// stays itself.
+/// Merges close points. Each point, in order, is replaced by the nearest kept point before it that
+/// is closer than `distance`. If there is none, the point is kept itself.
 JoinedPlaces joinNearest(std::span<math::Vec3<float> const> places, float distance,
                          StageRunner& stage);
 

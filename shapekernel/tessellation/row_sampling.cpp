@@ -1,4 +1,4 @@
-// Samples rows of surfaces that continue each other, side by side on all threads.
+// Samples surface rows. Different rows are sampled at the same time, on all threads.
 
 #include <algorithm>
 #include <cmath>
@@ -31,8 +31,8 @@ Vec2<double> domainOf(Element const& e) {
 
 bool isSimplePlane(Element const& e) { return e.surface->isSimplePlane(); }
 
-/// Whether the lines of a row are all straight and no longer than that: their ends are all the
-/// samples that they need.
+/// True when all lines of a surface row are straight and no longer than `length`. Such a row needs
+/// no samples besides the ends of the lines.
 bool areStraightWithin(Row const& row, double length) {
   return std::ranges::all_of(row, [&](Element const& e) {
     double sqrLongest = 0;
@@ -43,7 +43,8 @@ bool areStraightWithin(Row const& row, double length) {
   });
 }
 
-/// Parameters with more of them in between: each interval is divided into so many equal parts.
+/// Divides each interval between neighbouring parameters into parts[i] equal ones, and returns all
+/// parameters.
 template <typename Counts>
 Array<double> divide(Array<double> const& params, Counts const& parts) {
   Array<double> divided = {params.front()};
@@ -56,8 +57,8 @@ Array<double> divide(Array<double> const& params, Counts const& parts) {
   return divided;
 }
 
-/// Into how many parts each fine step of a row must be divided to measure a length with it, however
-/// unevenly the parameters run along the lines.
+/// Returns, for each fine step of a surface row, into how many parts it must be divided so that the
+/// parts are much shorter than `length` on every line. Parameters may run unevenly along the lines.
 std::vector<int> partsToMeasure(Row const& row, double length) {
   constexpr double STEPS_FOR_A_LENGTH = 16, MOST = MOST_FINE_PARAMETERS;
   std::vector<double> needed(row.front().params.size() - 1);
@@ -77,11 +78,14 @@ std::vector<int> partsToMeasure(Row const& row, double length) {
   return parts;
 }
 
-/// Divides the fine steps of a row until a length can be measured with them. What lies within a
-/// step is spread evenly on each surface, so that neighbours match only nearly there. False where
-/// the steps are short enough as they are.
+/// Divides the fine steps of a surface row until they are short enough to measure `length` with
+/// them. Returns false if they were short enough before.
+///
+/// New parameters are spaced evenly within each step, on each surface by itself. So they match only
+/// approximately between neighbouring surfaces.
 bool divideFineSteps(Row& row, double length) {
-  // That lines run much faster in one part of a step than in the other shows once it is divided.
+  // A second round is needed where a line runs much faster in one part of a step than in another:
+  // that shows only after the step has been divided.
   constexpr int ROUNDS = 2;
   for (int round = 0; round < ROUNDS; ++round) {
     std::vector<int> const parts = partsToMeasure(row, length);
@@ -99,7 +103,8 @@ bool divideFineSteps(Row& row, double length) {
 
 bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                               std::function<void(Row&, RowRequest const&)> const& job) const {
-  // Surfaces whose links contradict each other can stand in two rows: the later one has to wait.
+  // If links between surfaces contradict each other, a surface can be in two rows. The second of
+  // these rows is handled afterwards, so that two threads never write to the same surface.
   std::vector<bool> isTaken(2 * m_body->numFaces());
   std::vector<RowRequest const*> free, late;
   free.reserve(rows.size());
@@ -113,7 +118,7 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
     }
     (isFree ? free : late).push_back(&row);
   }
-  // What a row has filled serves the next one.
+  // The records that one row has filled are reused for the next one.
   auto const run = [&](Row& spare, std::size_t i) { job(spare, *free[i]); };
   if (!stage.runWith<Row>(free.size(), run)) return false;
   Row spare;
@@ -151,7 +156,7 @@ void BodyTessellator::continueParameters(Row& row, SurfaceArrayTessData const& s
     propagateFineSampling(row, source, m_config.mergePointsEpsilon(),
                           lengths::SIDE_GAP * unitForMesh(*m_body, m_config.maxDist()));
   }
-  // A projection may end a little beside the end of the domain.
+  // Projected parameters may end slightly inside the domain. Moves them onto its ends.
   for (SurfaceArrayTessData& data : row) {
     Vec2<double> const domain = domainOf(data);
     for (double* const end : {&data.params.front(), &data.params.back()}) {
@@ -187,7 +192,7 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   config.setMaxDist(std::ldexp(config.maxDist(), -request.numHalvings));
   auto const store = [&](auto const& samplesOf) {
     for (SurfaceArrayTessData& data : row) {
-      // A projection may end a little beyond the domain.
+      // Projected parameters may end slightly outside the domain.
       Vec2<double> const domain = domainOf(data);
       data.selectedParams.front() = std::max(data.selectedParams.front(), domain.x);
       data.selectedParams.back() = std::min(data.selectedParams.back(), domain.y);
@@ -200,7 +205,9 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   bool const wantsArcLengths = (mode & ARC_LENGTH_SAMPLES) && (areMissing || !isAdaptive);
   double const length = m_config.maxLengthOfArcLengthSamples();
 
-  // So it is with most rows. A line that is nearly as long as allowed may still be divided.
+  // Most surface rows are straight and need only the ends of their domain as samples. The factor
+  // 0.99 leaves out lines of nearly the full length: the code below might still divide them because
+  // of rounding.
   if (!limitsNormals(config) &&
       areStraightWithin(row, 0.99 * std::min(length, config.maxLength()))) {
     for (SurfaceArrayTessData& data : row) {
@@ -212,7 +219,7 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
     return row;
   }
 
-  // Simple planes have their samples at once.
+  // If all surfaces are simple planes, sampleFinely has already selected the samples.
   bool const isSimple = std::ranges::all_of(row, isSimplePlane);
   SurfaceArrayTessData& source = sampleFinely(row, config);
   if (isAdaptive) {

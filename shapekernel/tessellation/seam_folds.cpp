@@ -1,9 +1,12 @@
-// Faces see their common edge a little differently, each in its own domain, so that both can take
-// the same sliver beside it. Then an edge behind the sliver has four triangles.
+// Repairs edges of the global mesh that have four triangles.
 //
-// Where both faces have the same triangle, back to back, the two go. Elsewhere one of the faces
-// gives the edge to the other corners of its two triangles. So it does where a round face touches a
-// flat one from within.
+// Two neighbouring faces see their shared edge slightly differently, each in its own domain. So
+// both can contain the same thin triangle (sliver) beside this edge. The edge behind the sliver
+// then has four triangles.
+//
+// If both faces have the same triangle, back to back, both triangles are removed. Otherwise one of
+// the faces flips the edge, so that it connects other points. The same happens where a round face
+// touches a flat one from inside.
 
 #include <algorithm>
 #include <array>
@@ -20,12 +23,13 @@ namespace {
 
 using Point = Vec3<double>;
 
+/// Returns the normal of a triangle, with twice its area as length.
 Point areaOf(RawMesh const& mesh, unsigned int a, unsigned int b, unsigned int c) {
   Point const p(mesh.point(a));
   return (Point(mesh.point(b)) - p).cross(Point(mesh.point(c)) - p);
 }
 
-/// Whether a triangle looks against the normals of its corners.
+/// True when a triangle faces the other way than the normals at its corners.
 bool isTurnedOver(RawMesh const& mesh, unsigned int t) {
   Vec3<unsigned int> const& corners = mesh.triangle(t);
   Vec3<unsigned int> const& n = mesh.triangleNormalIndices(t);
@@ -33,10 +37,11 @@ bool isTurnedOver(RawMesh const& mesh, unsigned int t) {
   return areaOf(mesh, corners.x, corners.y, corners.z).dot(normal) < 0;
 }
 
+/// Returns the corner opposite to an edge in its triangle.
 unsigned int apexOf(RawMesh const& mesh, unsigned int e) { return mesh.edgeEnd(edge::next(e)); }
 
-/// Whether a triangle with a crowded edge lies back to back with its neighbour: one of the two is
-/// turned over.
+/// True when a triangle and one of its neighbours have the same three corners, and one of these two
+/// triangles is turned over (see isTurnedOver).
 bool isFolded(RawMesh const& mesh, unsigned int t) {
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
     unsigned int const n = mesh.neighbor(e);
@@ -46,8 +51,9 @@ bool isFolded(RawMesh const& mesh, unsigned int t) {
   return false;
 }
 
-/// Whether an edge can turn to the other corners of its two triangles: these don't meet yet, and
-/// nothing folds over, or less than before.
+/// True when the edge between two triangles can be flipped, so that it connects their other two
+/// corners. These corners must not be connected yet. After the flip, the triangles must not fold
+/// over each other, or at least less than before.
 bool canTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
   unsigned int const a = mesh.edgeStart(e), b = mesh.edgeEnd(e);
   unsigned int const left = apexOf(mesh, e), right = apexOf(mesh, back);
@@ -61,7 +67,8 @@ bool canTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
   return after > 0 || after > before;
 }
 
-/// How far the two triangles of an edge move when it turns.
+/// Returns the distance between the old and the new edge of a flip: how far the flip changes the
+/// shape.
 double gapOfTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
   Point const start(mesh.edgeStartPoint(e)), left(mesh.point(apexOf(mesh, e)));
   Point const across = Point(mesh.point(apexOf(mesh, back))) - left;
@@ -70,7 +77,7 @@ double gapOfTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
   return length > 0 ? std::abs((left - start).dot(normal)) / length : 0;
 }
 
-/// The edges that have company: more than one other joins their ends.
+/// Returns all edges that have more than two triangles.
 std::vector<unsigned int> findCrowdedEdges(RawMesh const& mesh) {
   std::vector<unsigned int> edges;
   Topology const topology = mesh.topology();
@@ -82,7 +89,7 @@ std::vector<unsigned int> findCrowdedEdges(RawMesh const& mesh) {
   return edges;
 }
 
-/// Answers for pairs of faces whether they share a trim segment.
+/// Tells whether two faces share a trim segment, and remembers the answers.
 class FaceLinks {
  public:
   explicit FaceLinks(Body const& body) : m_body(body) {}
@@ -106,7 +113,8 @@ class FaceLinks {
 }  // namespace
 
 void BodyTessellator::thinOutSeams(GlobalMeshLinks const& links, StageRunner& stage) const {
-  // Mostly one round of each is enough. Edges can also get in each other's way.
+  // One round is mostly enough. More are needed when repairs at neighbouring edges exclude each
+  // other.
   constexpr int MOST_ROUNDS = 16;
   for (int round = 0; round < MOST_ROUNDS; ++round) {
     std::vector<unsigned int> const edges = findCrowdedEdges(*m_globalMesh);
@@ -145,7 +153,7 @@ bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
   }
   auto const faceOf = [&](unsigned int e) { return mesh.getTriangleFaceIdx(edge::triangle(e)); };
   std::set<unsigned int> changed;
-  // Both triangles of an edge inside a face get new corners, in the face and in the global mesh.
+  // Flips an edge inside a face, in the face mesh and in the global mesh.
   auto const turn = [&](unsigned int e, unsigned int back) {
     std::array const pair = {edge::triangle(e), edge::triangle(back)};
     if (changed.contains(pair[0]) || changed.contains(pair[1]) || !canTurn(mesh, e, back)) {
@@ -185,12 +193,14 @@ bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
     std::vector<unsigned int>& edges = byEnds.second;
     if (edges.size() != 4) continue;
     std::ranges::stable_sort(edges, {}, faceOf);
-    // Those of faces that go on across them, by how far these are bent there.
+    // Lists the edges with both triangles in the same face. The first to be flipped is the one
+    // whose flip changes the shape least.
     std::vector<std::pair<double, std::size_t>> inside;
     for (std::size_t i = 0; i < 3; ++i) {
       if (faceOf(edges[i]) != faceOf(edges[i + 1])) continue;
       std::array const apexes = {apexOf(mesh, edges[i]), apexOf(mesh, edges[i + 1])};
-      // Walls that lie on each other keep their common triangles.
+      // Two walls that lie on each other without a link keep the triangles that they have in
+      // common.
       bool const isCommon = std::ranges::any_of(edges, [&](unsigned int e) {
         return faceOf(e) != faceOf(edges[i]) && std::ranges::count(apexes, apexOf(mesh, e)) > 0 &&
                !faceLinks.areLinked(faceOf(edges[i]), faceOf(e));

@@ -1,8 +1,8 @@
-// Moves the boundaries of the face meshes onto the points that trim segments share.
+// Moves the boundaries of the face meshes onto the shared points of trim segments.
 //
-// Each face has evaluated its own surface there, so its boundary lies a little beside that of its
-// neighbour. Boundary points that are near to no shared point go, and shared points that no
-// boundary point stands for are inserted into the boundary.
+// Each face evaluates its own surface along a shared edge, so the boundaries of two neighbouring
+// faces differ slightly. Boundary points that are close to a shared point move there. Those without
+// one are removed, and shared points that are missing are inserted into the boundary.
 
 #include <algorithm>
 #include <bit>
@@ -27,7 +27,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Where the surface of a segment lies at a sample, which may share a point beside it.
+/// Returns the point of the segment's own surface at a sample. The point of the sample itself can
+/// lie beside it, because it is shared with other faces.
 Vec3<double> imageOf(Face::TrimLoopSegment const& segment,
                      Face::TrimLoopSegmentSample const& sample) {
   Vec3<double> image;
@@ -35,12 +36,13 @@ Vec3<double> imageOf(Face::TrimLoopSegment const& segment,
   return image;
 }
 
-/// The shared points of one face, and the points of its mesh that lie in the very same places.
+/// A table of the shared points of one face. It finds the one at exactly a given position, and the
+/// point of the face mesh there.
 class OwnPlaces {
  public:
   struct Entry {
     unsigned int place = NO_ID;
-    unsigned int point = NO_ID;  // of the mesh
+    unsigned int point = NO_ID;  // point of the mesh, if found
   };
 
   OwnPlaces(std::span<Vec3<float> const> places, std::span<unsigned int const> ofFace)
@@ -49,18 +51,19 @@ class OwnPlaces {
       if (math::isFinite(places[place])) m_entries[slotOf(places[place])].place = place;
     }
   }
-  /// Null when there is none.
+  /// Returns the entry of the shared point at exactly this position, or null if there is none.
   Entry* find(Vec3<float> const& at) {
     Entry& entry = m_entries[slotOf(at)];
     return entry.place == NO_ID ? nullptr : &entry;
   }
 
  private:
-  /// That of the place, or an empty one.
+  /// Returns the slot of the shared point at this position, or an empty slot if there is none.
   std::size_t slotOf(Vec3<float> const& at) const {
     std::uint64_t hash = 0;
     for (float const c : {at.x, at.y, at.z}) {
-      hash = (hash ^ std::bit_cast<std::uint32_t>(c + 0.f)) * 0x9E3779B97F4A7C15;  // -0 is 0
+      // Makes -0 equal to 0.
+      hash = (hash ^ std::bit_cast<std::uint32_t>(c + 0.f)) * 0x9E3779B97F4A7C15;
     }
     std::size_t slot = (hash >> 32) & (m_entries.size() - 1);
     while (m_entries[slot].place != NO_ID && m_places[m_entries[slot].place] != at) {
@@ -70,11 +73,12 @@ class OwnPlaces {
   }
 
   std::span<Vec3<float> const> m_places;
-  SmallArray<Entry, 128> m_entries;  // a power of two, at most half of them taken
+  // A hash table. Its size is a power of two, and at most half of the slots are used.
+  SmallArray<Entry, 128> m_entries;
 };
 
-/// The boundary of one face mesh. Where a closed surface meets itself, points inside the mesh with
-/// different surface parameters count as well.
+/// The boundary of one face mesh. It includes the points inside the mesh at which a closed surface
+/// meets itself: these have several surface parameters.
 class FaceBoundary {
  public:
   FaceBoundary(RawMesh& mesh, SeamPoints const& seams, int face)
@@ -84,6 +88,8 @@ class FaceBoundary {
         m_own(seams.places(), seams.placesOfFace(face)),
         m_match(numPointSlots(), NO_ID) {}
 
+  /// Finds the points inside the mesh whose triangles have different surface parameters there: they
+  /// lie on a seam.
   void findSeamPoints(unsigned int texUnit, double tolerance) {
     if (!m_mesh.hasExplicitTexCoordIndices(texUnit)) return;
     m_isSeam.resize(numPointSlots());
@@ -98,8 +104,9 @@ class FaceBoundary {
     });
   }
 
-  /// Most points lie in the very place of a sample of the face. Those that the triangulation made
-  /// beside one lie where the face itself sees it.
+  /// Moves boundary points onto shared points. Most boundary points are at a shared point of the
+  /// face already. The others go to the nearest shared point within `distance`. If there is none,
+  /// they go to the shared point of a sample that is close to them on the face's own surface.
   void moveOntoSeams(float distance) {
     std::vector<unsigned int> others;
     auto const match = [&](unsigned int p, unsigned int place) {
@@ -132,8 +139,8 @@ class FaceBoundary {
     }
   }
 
-  /// Points of the boundary that have moved onto the same shared point become one: two cells of the
-  /// grid can see the end of the line between them in different places.
+  /// Merges boundary points that have moved onto the same shared point. This happens when two cells
+  /// of the grid have computed slightly different ends for the line between them.
   void mergeDoublePoints(float mergeDistance) {
     if (!m_mayHaveDoubles) return;
     std::vector<std::pair<unsigned int, unsigned int>> matched;
@@ -154,8 +161,8 @@ class FaceBoundary {
     m_mesh.buildNeighborInfo(false, false);
   }
 
-  /// Collapses points without a match into the nearer of their neighbours on the boundary, and
-  /// removes triangles that have collapsed.
+  /// Removes boundary points that have no shared point, by collapsing each into the nearer of its
+  /// two neighbours on the boundary. Then removes triangles that have collapsed.
   void removeUnmatchedPoints() {
     std::set<unsigned int> unmatched, collapsed;
     forEachBoundaryEdge([&](unsigned int e) {
@@ -169,7 +176,8 @@ class FaceBoundary {
       return (m_mesh.edgeEndPoint(e) - m_mesh.edgeStartPoint(e)).squaredLength();
     };
     for (unsigned int const point : unmatched) {
-      // The boundary around it as the collapses before have left it.
+      // Finds the boundary edges at the point again, because earlier collapses may have changed
+      // them.
       unsigned int in = NO_ID, out = NO_ID;
       for (unsigned int const e : m_mesh.backRefs(point)) {
         if (isBoundary(e)) out = e;
@@ -186,13 +194,14 @@ class FaceBoundary {
     }
   }
 
-  /// Takes the samples that are missing into the boundary. One that lies on an edge splits it.
-  /// Others are the tips of spikes too narrow for triangles in the domain, and get a flat one.
+  /// Inserts shared points that are missing in the boundary. A point that lies on a boundary edge
+  /// splits the edge. Any other point is the tip of a spike that is too narrow for triangles in the
+  /// domain: it is connected by a flat triangle.
   void insertMissingSamples(float maxDistance) {
     if (!mayMissSamples()) return;
     std::unordered_set<unsigned int> found;
     for (unsigned int p = 0; p < m_match.size(); ++p) {
-      // Some have lost all their triangles.
+      // Skips points that have lost all their triangles.
       if (m_match[p] != NO_ID && !m_mesh.unusedPoint(p)) found.insert(m_match[p]);
     }
     auto const isFound = [&](unsigned int sample) { return found.contains(sample); };
@@ -201,7 +210,7 @@ class FaceBoundary {
                             [&](Chain const& c) { return std::ranges::all_of(c, isFound); })) {
       return;
     }
-    // The boundary edge that starts at each shared point.
+    // For each shared point, the boundary edge that starts there.
     std::unordered_map<unsigned int, unsigned int> edgeFrom;
     forEachBoundaryEdge([&](unsigned int e) {
       if (m_match[m_mesh.edgeStart(e)] != NO_ID) edgeFrom[m_match[m_mesh.edgeStart(e)]] = e;
@@ -230,7 +239,8 @@ class FaceBoundary {
         if (rest == NO_ID) continue;
         edgeFrom[chain[i]] = rest;
         edgeFrom[chain[i - 1]] = m_mesh.findEdge(m_mesh.edgeStart(e), point);
-        // The split gives the edge behind the rest to another triangle, too.
+        // The split also gives a new id to the edge behind `rest`, because this edge now belongs to
+        // another triangle.
         unsigned int const next = edge::next(rest);
         if (m_mesh.boundaryEdge(next) && m_match[end] != NO_ID) edgeFrom[m_match[end]] = next;
       }
@@ -241,7 +251,7 @@ class FaceBoundary {
 
  private:
   using Segment = Face::TrimLoopSegment;
-  /// The shared points of samples that follow each other along a loop.
+  /// The shared points of successive samples along a loop.
   using Chain = std::vector<unsigned int>;
 
   template <typename Visit>
@@ -249,7 +259,8 @@ class FaceBoundary {
     m_seams.forEachSegmentOfFace(m_face, visit);
   }
 
-  /// Those of the face. A loop goes on behind its last sample, until its first ones come again.
+  /// Returns the chains of shared points of the face. The chain of a closed loop continues after
+  /// its last sample with the first ones, so that no gap is missed there.
   std::vector<Chain> findChains() const {
     std::vector<Chain> chains;
     Face::TrimLoop const* loop = nullptr;
@@ -285,12 +296,14 @@ class FaceBoundary {
     return chains;
   }
 
-  /// Where the face meets itself, its mesh is closed unless it keeps a seam for coordinates.
+  /// True when a segment is a seam at which the mesh itself is closed. With texture coordinates the
+  /// mesh is treated as open there.
   bool isClosedAt(Segment const& segment) const {
     return m_isSeam.empty() && segment.neighbor() && segment.neighbor()->face() == segment.face();
   }
 
-  /// Mostly there is a point in the very place of each sample.
+  /// Returns false when there is surely a mesh point at the position of each sample. That is so for
+  /// most faces.
   bool mayMissSamples() {
     auto const isInPlace = [&](unsigned int place) {
       OwnPlaces::Entry const* const own = m_own.find(m_seams.places()[place]);
@@ -303,7 +316,8 @@ class FaceBoundary {
     return result;
   }
 
-  /// Joins an edge of the boundary to a place beside it.
+  /// Connects a boundary edge with a point beside it by a new triangle. Returns the id of the new
+  /// point.
   unsigned int addFlatTriangle(unsigned int e, Vec3<float> const& place) {
     std::vector<unsigned int> triangles;
     unsigned int point;
@@ -336,12 +350,13 @@ class FaceBoundary {
   int m_face;
   OwnPlaces m_own;
   bool m_mayHaveDoubles = false;
-  std::vector<unsigned int> m_match;  // the shared point of each boundary point
+  std::vector<unsigned int> m_match;  // the shared point of each boundary point, or NO_ID
   std::vector<bool> m_isSeam;
 };
 
-/// Begins the mesh of a face that has none, because its loop lies on a line of the domain as far as
-/// the raster there tells: three of its samples become a flat triangle, the others join it later.
+/// Creates a mesh for a face whose triangulation is empty because its loop is as thin as a line in
+/// the domain. Makes one flat triangle of three samples. The other samples are inserted later, as
+/// missing boundary points.
 void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, unsigned int texUnit) {
   if (face.numTrimmingLoops() != 1) return;
   std::vector<Face::TrimLoopSegmentSample const*> samples;
@@ -355,7 +370,8 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
       places.push_back(place);
     }
   }
-  // The first three that don't run back on themselves.
+  // Finds the first three successive samples of which the last isn't back at the position of the
+  // first.
   std::size_t first = 0;
   while (first + 2 < places.size() && places[first] == places[first + 2]) ++first;
   if (first + 2 >= places.size()) return;
@@ -366,7 +382,8 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
     length += (places[i] - places[i - 1]).length();
   }
   if (!(twiceArea.length() <= length * maxDistance)) return;
-  // A triangulation that came to nothing can have left indices, which would name no value here.
+  // A triangulation without any triangle may have left indices of normals or texture coordinates.
+  // They would refer to values that don't exist.
   mesh.deleteNormalIndices();
   mesh.deleteTexCoordIndices(texUnit);
   Vec3<unsigned int> corners;
@@ -447,7 +464,8 @@ std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSeg
     if (!m_faceMeshes[i]) return;
     RawMesh& mesh = *m_faceMeshes[i];
     int const face = static_cast<int>(i);
-    // Where triangles have collapsed, the neighbours meet.
+    // A face can be so thin that its mesh is empty. It gets a flat mesh, so that its neighbours are
+    // connected.
     if (mesh.points()->numSlots() == 0) {
       beginFlatMesh(mesh, *m_body->face(face), static_cast<float>(m_config.maxDist()),
                     static_cast<unsigned int>(m_textureUnitForNurbsUVs));
@@ -455,7 +473,7 @@ std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSeg
     if (mesh.numPoints() == 0) return;
     mesh.buildNeighborInfo(false, false);
     mesh.doUpdateNeighborInfo(true);
-    // Far from the origin, rounding alone moves points apart.
+    // Far from the origin, rounding errors of float coordinates are larger than the merge distance.
     float farthest = 0;
     mesh.points()->forEachUsed(
         [&](unsigned int p) { farthest = std::max(farthest, mesh.point(p).length()); });

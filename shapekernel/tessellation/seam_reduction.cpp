@@ -1,5 +1,5 @@
-// The end of a run: the face meshes are joined, points that the seams between them don't need are
-// taken out, and the faces lose the same points.
+// The last stage of a tessellation: joins the face meshes, removes points along shared edges that
+// the shape doesn't need, and removes the same points from the face meshes.
 
 #include <algorithm>
 #include <numbers>
@@ -12,7 +12,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Removes the marks on open borders, which would keep points from going there.
+/// Removes the edge features on open borders. With them, the reduction could not remove points
+/// there.
 void clearBorderFeatures(RawMesh& mesh) {
   Topology const topology = mesh.topology();
   mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -58,7 +59,8 @@ bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const
     m_globalMesh->doUpdateNeighborInfo(false);
     if (isDone) reduceFaceMeshes(removals, pointInfos, stage);
   }
-  // The pins are for this reduction alone: none that a host makes would get past them.
+  // Unpins all points. The pins were only for this reduction, and a later one by the host could not
+  // remove pinned points.
   m_globalMesh->points()->forEachUsed(
       [&](unsigned int p) { m_globalMesh->setPointPinned(p, false); });
   if (!isDone) return false;
@@ -154,7 +156,8 @@ void BodyTessellator::listSegmentEdges(SeamPoints& seams, StageRunner& stage) co
       left.clear();
       std::ranges::copy_if(seams.placesOf(s), std::back_inserter(left),
                            [&](unsigned int p) { return !mesh.unusedPoint(p); });
-      // The face may run along the segment or against it.
+      // The boundary of the face may run in the direction of the segment or against it, so both
+      // directions are tried.
       for (int pass = 0; pass < 2 && edges[s].empty(); ++pass) {
         for (std::size_t i = 1; i < left.size(); ++i) {
           topology.anyEdgeBetween(left[i - 1], left[i], [&](unsigned int e) {

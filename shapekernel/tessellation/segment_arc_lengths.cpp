@@ -1,5 +1,5 @@
-// Chooses the arc-length samples of a trim segment: many points on it first, and of these the few
-// whose chords stay close to all others.
+// Selects the arc-length samples of a trim segment: evaluates many points on the segment, then
+// keeps only as many as are needed for chords that stay close to all points.
 
 #include "shapekernel/tessellation/segment_arc_lengths.h"
 
@@ -14,10 +14,11 @@ namespace pxg::geometry {
 
 namespace {
 
-/// No segment gets more dense samples than this.
+/// The largest number of dense samples for a segment.
 constexpr double MOST_DENSE_SAMPLES = 1e6;
 
-/// Where to divide a chord that is not close enough.
+/// Returns the dense sample at which to divide a chord that isn't close enough to the samples
+/// between its ends.
 unsigned int splitOf(SegmentArcLengthSettings const& settings, DenseSegmentSamples const& dense,
                      unsigned int first, unsigned int last) {
   unsigned int low = first, high = last, middle = (low + high + 1) / 2;
@@ -64,7 +65,8 @@ bool testChordDistance(SegmentArcLengthSettings const& settings, DenseSegmentSam
     Vec3<double> const offset = dense.points[k] - start;
     return !((offset - direction * offset.dot(direction)).squaredLength() > settings.sqrMaxDist);
   };
-  // A bulge in the middle fails first.
+  // Starts in the middle, because most arcs are farthest from their chord there. So a chord that
+  // fails does so early.
   unsigned int const middle = (first + last) / 2;
   for (unsigned int k = middle; k < last; ++k) {
     if (!isClose(k)) return false;

@@ -1,4 +1,5 @@
-// What the arc-length samples of trim segments are chosen by, and from.
+// The settings and the dense samples from which the arc-length samples of trim segments are
+// selected.
 
 #pragma once
 
@@ -12,26 +13,28 @@ namespace pxg::geometry {
 using math::Vec2;
 using math::Vec3;
 
-/// A configuration with what the sampling of segments derives from it.
+/// A configuration, and the values that the sampling of trim segments derives from it.
 struct SHAPEKERNEL_EXPORT SegmentArcLengthSettings {
-  double unit = 1;  // the length of a millimetre, to be set before the configuration
+  double unit = 1;  // length of a millimetre in the body; set it before setConfig
   TessellatorConfig config;
   double sqrMaxDist = 0;
   double maxLength = 0;
-  int samplesPerLength = 0;  // dense ones, for each millimetre
+  int samplesPerLength = 0;  // number of dense samples for each millimetre
 
   void setConfig(TessellatorConfig const& newConfig);
 };
 
-/// Points on the image of a segment, span by span: where two spans meet, there are two of them.
+/// Densely spaced points along a trim segment, from knot span to knot span. Where two spans meet,
+/// the point occurs twice.
 struct DenseSegmentSamples {
   Array<double> params;
   Array<Vec2<double>> uvs;
   Array<Vec3<double>> points;
-  Array<double> chordLengths;  // from each point to the next
+  Array<double> chordLengths;  // distance from each point to the next
 };
 
-/// Whether the points between two others lie close to the line through these. False for one point.
+/// True when all dense samples between two given ones are within the distance limit of the straight
+/// line through these two. False when both are the same sample.
 SHAPEKERNEL_EXPORT bool testChordDistance(SegmentArcLengthSettings const& settings,
                                           DenseSegmentSamples const& dense, unsigned int first,
                                           unsigned int last);

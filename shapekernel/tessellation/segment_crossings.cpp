@@ -1,5 +1,5 @@
-// Samples of trim segments where these cross the sample lines of their surface and the UV cuts of
-// their face.
+// Adds samples to trim segments where these cross the sample lines of their surface or the UV cuts
+// of their face.
 
 #include <algorithm>
 #include <cmath>
@@ -16,8 +16,8 @@ namespace {
 
 using Sample = Face::TrimLoopSegmentSample;
 
-/// The lines that an arc from one coordinate to another may cross, in ascending order. A line at
-/// the start counts as crossed, one at the end doesn't.
+/// Returns the sample lines that a segment crosses between two coordinates, in ascending order. A
+/// line exactly at `from` counts, one exactly at `to` doesn't.
 std::span<double const> linesBetween(Array<double> const& lines, double from, double to) {
   auto const first =
       from < to ? std::ranges::lower_bound(lines, from) : std::ranges::upper_bound(lines, to);
@@ -30,7 +30,8 @@ bool isBetween(double line, double from, double to) {
   return (from >= line && line > to) || (from <= line && line < to);
 }
 
-/// Where a curve that rises or falls through the line between two parameters does so, by bisection.
+/// Finds by bisection the parameter between `low` and `high` at which a segment crosses a sample
+/// line. `rises` tells whether its coordinate increases there.
 double findCrossing(Face::TrimLoopSegment const& segment, double low, double high, int axis,
                     double line, bool rises) {
   for (;;) {
@@ -42,8 +43,9 @@ double findCrossing(Face::TrimLoopSegment const& segment, double low, double hig
   }
 }
 
-/// A crossing as close as this to a sample moves the sample instead of adding one. Where the mesh
-/// doesn't have to keep a distance, corners of the segment mustn't get lost.
+/// Returns the distance within which a crossing moves an existing sample instead of adding a new
+/// one. Without a distance limit this is a small fixed length: moving a sample farther could lose a
+/// corner of the segment.
 double nearSample(TessellatorConfig const& config) {
   double const byLength = lengths::NEAR_SAMPLE_SHARE * config.maxLength();
   return std::min(byLength, config.maxDist() < TessellatorConfig::UNLIMITED
@@ -51,14 +53,15 @@ double nearSample(TessellatorConfig const& config) {
                                 : lengths::NEAR_SAMPLE);
 }
 
-/// Segments that meet in a corner may miss each other by this. Hosts leave the point tolerance at
-/// its default in any unit.
+/// Returns how far apart the ends of two segments may be that meet in a corner. Hosts leave the
+/// point tolerance at its default in any unit, so this is at least a small fraction of maxDist.
 double widthOfCorners(TessellatorConfig const& config) {
   bool const isLimited = config.maxDist() < TessellatorConfig::UNLIMITED;
   return std::max(config.pointEpsilon(), isLimited ? lengths::TOUCH_SHARE * config.maxDist() : 0);
 }
 
-/// The nearest line within the tolerance of a coordinate moves it, and so does the next one then.
+/// Moves a coordinate onto a sample line within the tolerance. If the next line is within the
+/// tolerance of the new coordinate, moves it on to that line.
 void snapToLines(double& coordinate, Array<double> const& lines, double tolerance) {
   auto line = std::ranges::lower_bound(lines, coordinate - tolerance);
   for (; line != lines.end() && !(*line > coordinate + tolerance); ++line) {
@@ -75,8 +78,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
   int const d = direction;
   Surface const& surface = *segment->surface();
   if (samples.size() < 2 || isoValues.size() < 2) return;
-  // Where a segment starts beyond the last line, it would cross this beside the corner, on the
-  // segment that it meets there.
+  // Moves ends that lie slightly beyond the outermost line onto this line. Otherwise the segment
+  // would get a crossing beside its corner, at a point that belongs to the segment it meets there.
   for (Sample* const end : {&samples.front(), &samples.back()}) {
     Vec2<double> uv = end->point2D();
     double const inside = std::clamp(uv[d], isoValues.front(), isoValues.back());
@@ -89,7 +92,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     sample.setOnIsoline(true);
     sample.setMandatory(true);
   };
-  // Most segments start on a line at the most.
+  // Most segments have no crossings between their samples. Skips the samples up to the first real
+  // crossing.
   auto first = samples.begin();
   for (; std::next(first) != samples.end(); ++first) {
     double const from = first->point2D()[d], to = std::next(first)->point2D()[d];
@@ -99,7 +103,7 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
   }
   if (std::next(first) == samples.end()) return;
   double const near = nearSample(m_config);
-  // Those still to come, the next one last.
+  // The samples that are still to be handled, in reverse order.
   SegmentSamples coming(std::make_move_iterator(samples.rbegin()),
                         std::make_move_iterator(std::make_reverse_iterator(first)));
   samples.erase(first, samples.end());
@@ -110,7 +114,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     std::span<double const> const lines =
         linesBetween(isoValues, samples.back().point2D()[d], coming.back().point2D()[d]);
     for (double const line : lines) {
-      // Each crossing that was found shortens what is left.
+      // An earlier crossing in this loop may have replaced one of the two samples, so both are read
+      // again.
       Sample &a = samples.back(), &b = coming.back();
       double const from = a.point2D()[d], to = b.point2D()[d];
       if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
@@ -134,8 +139,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
       surface.eval(point, withExactEnds(surface, uv, eps));
       if (!isFinite(point)) continue;
 
-      // The ends of the segment stay in their corners: only a line through the corner takes them.
-      // One that all but goes through it needs no point of its own.
+      // The ends of the segment stay in their corners. An end becomes a crossing only if the line
+      // goes exactly through it. A line that passes it very closely gets no sample at all.
       auto const isAtEnd = [&](Sample const& sample, bool isEnd) {
         return isEnd && std::abs(line - sample.point2D()[d]) > eps &&
                isOnePoint(sample.point(), point, 10 * m_config.mergePointsEpsilon());
@@ -147,14 +152,15 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         double const coordinate = sample.point2D()[d];
         if ((sample.point() - point).squaredLength() >= sqrNear) return false;
         if (isFixed) return std::abs(line - coordinate) <= eps;
-        return !std::ranges::binary_search(isoValues, coordinate);  // else that line would lose it
+        // A sample that already lies on another line must stay there.
+        return !std::ranges::binary_search(isoValues, coordinate);
       };
       bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);
       if (!isNearA && !isNearB) {
         Sample crossing(t, uv, point);
         markCrossing(crossing);
         coming.push_back(std::move(crossing));
-        if (to > from) break;  // the other lines lie beyond this one
+        if (to > from) break;  // the next round finds the other lines
         continue;
       }
       bool const takesA = isNearA && (!isNearB || std::abs(line - from) < std::abs(line - to));

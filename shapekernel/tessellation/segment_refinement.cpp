@@ -1,5 +1,5 @@
-// How densely a trim segment is sampled: coarsely at first, by the shape of its image on the
-// surface; then finer between samples that are there.
+// Decides how densely a trim segment is sampled: first coarsely, by the shape of its image on the
+// surface, then more densely between the samples that exist.
 
 #include <algorithm>
 #include <cmath>
@@ -18,7 +18,7 @@ namespace {
 
 using Sample = Face::TrimLoopSegmentSample;
 
-/// The image of a trim segment on its surface.
+/// The image of a trim segment on its surface: a curve in space.
 struct Image {
   Face::TrimLoopSegment const& segment;
   Face::Surface const& surface = *segment.surface();
@@ -36,15 +36,18 @@ struct Image {
     surface.eval(point, uv);
     return {t, uv, point};
   }
-  /// Without normals, the normal stays as it is.
+  /// Evaluates the point at t, and with withNormals also the surface normal. Otherwise `normal`
+  /// isn't changed.
   void pointAndNormal(Vec3<double>& point, Vec3<double>& normal, double t, bool withNormals) const {
     Vec2<double> const uv = placeAt(t);
     withNormals ? surface.evalNormal(point, normal, uv) : surface.eval(point, uv);
   }
 };
 
-/// Tells of the simplest segments on a bilinear patch where one chord is enough. Nearly always it
-/// is between samples that are there, and fine ones would cost as much as all the rest.
+/// A quick test whether a single chord between two samples is close enough to a segment. It works
+/// for straight segments and conic sections on a bilinear patch. One chord is nearly always enough
+/// there, and the test saves evaluating fine samples, which would take as long as all other steps
+/// together.
 class ChordTest {
  public:
   explicit ChordTest(Image const& image)
@@ -52,6 +55,8 @@ class ChordTest {
     if (m_isStraight || isConic(m_segment)) m_patch = BilinearPatch::of(image.surface);
   }
 
+  /// True when the chord from a to b is surely close and short enough. False when it isn't, or when
+  /// the segment or the surface is not simple enough to tell.
   bool isEnough(Sample const& a, Sample const& b, TessellatorConfig const& config) const {
     if (!m_patch) return false;
     std::optional<Arc> const arc = m_isStraight ? straightArc(a, b) : conicArc(a.t(), b.t());
@@ -61,16 +66,17 @@ class ChordTest {
 
  private:
   struct Arc {
-    double chord, height, length;  // the last two are bounds
+    double chord, height, length;  // height and length are upper bounds
   };
 
-  /// Whether each knot interval has three control points of its own.
+  /// True when a segment consists of quadratic pieces with positive weights, with three control
+  /// points for each knot interval.
   static bool isConic(Face::TrimLoopSegment const& segment) {
     return segment.degree() == 2 && segment.isBezierSpline() && !segment.isPeriodic() &&
            std::ranges::all_of(segment.weights(), [](double weight) { return weight > 0; });
   }
 
-  /// A parabola.
+  /// Measures the image of a straight segment. On a bilinear patch it is a parabola.
   Arc straightArc(Sample const& a, Sample const& b) const {
     Vec2<double> const way = b.point2D() - a.point2D();
     double const chord = (b.point() - a.point()).length();
@@ -78,13 +84,14 @@ class ChordTest {
     return {chord, height, chord + 4 * height};
   }
 
-  /// Nothing when a knot lies between the parameters.
+  /// Measures the image of a conic section between two parameters. Returns nothing when there is a
+  /// knot between them.
   std::optional<Arc> conicArc(double from, double to) const {
     int const i = static_cast<int>(m_segment.findInterval(0.5 * (from + to)));
     double const first = m_segment.knot(i), size = m_segment.knot(i + 1) - first;
     double const s = (from - first) / size, t = (to - first) / size;
     if (!(0 <= s && s < t && t <= 1)) return std::nullopt;
-    // The control points of the part.
+    // Computes the control points of the piece between the two parameters.
     auto const blossom = [&](double x, double y, auto const& valueAt) {
       return (1 - x) * (1 - y) * valueAt(2 * i) + ((1 - x) * y + x * (1 - y)) * valueAt(2 * i + 1) +
              x * y * valueAt(2 * i + 2);
@@ -97,8 +104,8 @@ class ChordTest {
     Vec2<double> const toMiddle = blossom(s, t, pointAt) / weights.y - start;
     Vec2<double> const toEnd = blossom(t, t, pointAt) / weights.z - start;
 
-    // On the plane that touches the patch at the start, it stays as close to its chord as the
-    // triangle of the control points tells.
+    // Maps the piece to the plane that touches the patch at its start. There its height over the
+    // chord follows from the triangle of its control points.
     Vec2<double> const offset = start - m_patch->corner;
     Vec3<double> const alongU = m_patch->alongU + m_patch->mixed * offset.y;
     Vec3<double> const alongV = m_patch->alongV + m_patch->mixed * offset.x;
@@ -108,7 +115,7 @@ class ChordTest {
     if (!(chord > 0)) return std::nullopt;
     double const share = weights.y / (std::sqrt(weights.x * weights.z) + weights.y);
     double const height = share * middle.cross(end).length() / chord;
-    // The patch leaves the plane by no more than this.
+    // An upper bound of the distance between the patch and this plane.
     double const twist = m_patch->mixed.length() *
                          std::max(std::abs(toMiddle.x), std::abs(toEnd.x)) *
                          std::max(std::abs(toMiddle.y), std::abs(toEnd.y));
@@ -120,8 +127,8 @@ class ChordTest {
   std::optional<BilinearPatch> m_patch;
 };
 
-/// Divides the way from the first to the last parameter where the normal has turned by the limit.
-/// The last parameter itself is not looked at.
+/// Divides the range of `params` into intervals. A new one begins wherever the surface normal has
+/// turned by the angle limit. The normal at the last parameter isn't tested.
 FineBreaks findBreaks(Image const& image, Array<double> const& params, double angleLimit) {
   FineBreaks breaks;
   breaks.params = {params.front()};

@@ -1,8 +1,8 @@
-// Samples trim segments so that both sides of an edge carry the same points.
+// Samples trim segments so that both sides of a shared edge have the same points.
 //
-// A segment and its neighbour are sampled together. Each gets the places that matter to itself:
-// where it crosses the lines of its surface, and where it bends. Then each takes over the places of
-// the other by projecting them, and what remains without a partner goes.
+// A segment and its neighbour are sampled together. First each of them is sampled for itself, where
+// it crosses the sample lines of its surface and where it bends. Then the samples of each are
+// projected onto the other. Finally, samples that have no partner on the other segment are removed.
 
 #include <algorithm>
 #include <array>
@@ -48,7 +48,7 @@ Vec3<double> pointAt(Segment const& segment, double t) {
   return point;
 }
 
-/// The ends of a segment in space, and about how long it is between them.
+/// The ends of a segment in space, and estimates of its length.
 struct Course {
   Segment const& segment;
   Vec3<double> start, end;
@@ -57,7 +57,8 @@ struct Course {
     segment.boundaryPoints(start, end);
   }
 
-  /// Known at once. The length itself is no smaller, however it is rounded.
+  /// Returns a lower bound of the length: the distance between the ends. It costs nothing, because
+  /// the ends are known. The factor allows for rounding.
   double leastLength() const { return (1 - 1e-12) * (end - start).length(); }
   double length() const {
     constexpr int NUM_CHORDS = 8;
@@ -73,7 +74,8 @@ struct Course {
   }
 };
 
-/// Whether the control points of a segment, and so all of it, lie between the same sample lines.
+/// True when a segment doesn't cross any sample line. Tests the box of its control points: a
+/// segment with positive weights lies inside it.
 bool liesInOneCell(Segment const& segment) {
   if (!std::ranges::all_of(segment.weights(), [](double weight) { return weight > 0; })) {
     return false;
@@ -89,8 +91,8 @@ bool liesInOneCell(Segment const& segment) {
   return true;
 }
 
-/// Whether a segment crosses no sample line of its surface, except one on which a straight one
-/// starts: its ends then tell as much as any samples between them.
+/// True when a segment crosses no sample line of its surface. Its ends are then enough as a first
+/// sampling. A straight segment may start on a line.
 bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
   Face::Surface const& surface = *segment.surface();
   if (surface.isRational()) return false;
@@ -102,7 +104,7 @@ bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, d
     if (lines.size() < 2) continue;
     double const least = lines.front(), most = lines.back();
     double from = ends[0][axis], to = ends[1][axis];
-    // Ends a little outside move onto the outermost line.
+    // Ends that lie slightly outside the grid will be moved onto the outermost line.
     if (std::min(from, to) < least || std::max(from, to) > most) {
       double const width = domainWidths(surface, config.pointEpsilon())[axis];
       for (double* const end : {&from, &to}) {
@@ -119,7 +121,7 @@ bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, d
   return true;
 }
 
-/// Projects samples of a neighbour, which follow each other, onto a segment.
+/// Projects successive samples of a neighbour onto a segment.
 class Projection {
  public:
   Projection(Segment const& segment, Segment const& neighbor, TessellatorConfig const& config)
@@ -136,8 +138,9 @@ class Projection {
 
   Sample operator()(Sample const& sample) {
     Vec3<double> const target = sample.point();
-    // From the place before, parameters mostly go on alike. If that leads astray, the whole segment
-    // is searched.
+    // Guesses the parameter from the sample before: parameters of the two segments mostly advance
+    // in the same proportion. If the point found from there is too far away, searches the whole
+    // segment.
     m_t += m_rate * (sample.t() - m_tOfNeighbor);
     m_tOfNeighbor = sample.t();
     Sample near = find(target, true);
@@ -153,7 +156,8 @@ class Projection {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    // The places at which the search may start lie about as far apart as the root of its tolerance.
+    // This tolerance also decides how far apart the points are at which the search may start: about
+    // its square root. A hundredth of the distance makes them close enough.
     m_segment.surface()->findParameter(t, uv, foot, target, m_segment, m_accuracy,
                                        0.01 * m_farthest, startGiven);
     m_t = t;
@@ -169,17 +173,20 @@ class Projection {
   }
 
   Segment const& m_segment;
-  /// Closer than points have to be to merge: the search ends within its tolerance.
+  /// Accuracy of the search. It is finer than the merge distance, so that projected points are
+  /// merged with their originals.
   double m_accuracy;
-  /// Whatever is farther from the segment may belong elsewhere on it. However coarse the mesh is to
-  /// be, the two sides of a small ring aren't one.
+  /// If a projected point is farther from its original than this, it may lie on a wrong part of the
+  /// segment, and the whole segment is searched. The distance is at most a twentieth of the length
+  /// of the segment: otherwise, in a coarse mesh, the opposite side of a small ring would count as
+  /// near.
   double m_farthest;
-  double m_t;            // where the last search ended
-  double m_tOfNeighbor;  // of the sample that belongs there
-  double m_rate = 0;     // of the parameters, over the whole segments
+  double m_t;            // parameter at which the last search ended
+  double m_tOfNeighbor;  // parameter of the neighbour's sample last projected
+  double m_rate = 0;     // change of m_t per change of the neighbour's parameter
 };
 
-/// Finds the sample nearest to a place, the first of equally near ones.
+/// Finds the sample that is nearest to a position. Of equally near ones, returns the first.
 class NearestSample {
  public:
   explicit NearestSample(Samples const& samples) : m_samples(samples) {
@@ -207,8 +214,9 @@ class NearestSample {
   IndexedPrimitiveBVH<Vec3<double>> m_bvh;
 };
 
-/// Drops the samples that are not the nearest one to any sample of the other segment. Ends belong
-/// to ends: where a segment closes, its two ends lie in one place.
+/// Removes the inner samples that aren't the nearest one to any inner sample of the other segment.
+/// The ends always stay: on a closed segment both lie at the same position, so the nearest sample
+/// would be ambiguous.
 void keepNearest(Samples& samples, Samples const& others) {
   NearestSample const nearestTo(samples);
   std::vector<bool> isKept(samples.size());
@@ -221,7 +229,8 @@ void keepNearest(Samples& samples, Samples const& others) {
   samples.resize(kept);
 }
 
-/// Whether no sample lies nearer to one beside its partner than to the partner itself.
+/// True when both segments have the same number of samples, and each sample is at least as close to
+/// its partner as to the samples beside the partner.
 bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
   std::size_t const count = samples.size();
   if (others.size() != count) return false;
@@ -235,8 +244,9 @@ bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
   return true;
 }
 
-/// Whether each sample has a partner so near that it would become one with that, if it went over.
-/// Only partners on lines of their surface are sure to keep their place then.
+/// True when each inner sample is so close to its partner that projecting it would only merge the
+/// two. Then no projection is needed. With onLines, the partners must also lie on sample lines of
+/// their surface: only such samples surely keep their position in a merge.
 bool coincide(Samples const& samples, Samples const& others, bool reverse, double mergeDistance,
               bool onLines) {
   std::size_t const count = samples.size();
@@ -251,7 +261,7 @@ bool coincide(Samples const& samples, Samples const& others, bool reverse, doubl
 
 }  // namespace
 
-/// One of the two segments that are sampled together.
+/// One of two segments that are sampled together, or a segment that is sampled alone.
 struct BodyTessellator::SampledSegment {
   TrimLoopSegment const* segment;
   TessellatorConfig const& config;
@@ -282,7 +292,8 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
   Course const a{*segment}, b{*neighbor};
   bool const isOpposite = segment->hasNeighborSameOrientation();
   auto const meet = [&](double length) {
-    // Short segments may miss each other by more of their length, if the mesh doesn't show it.
+    // The ends may be apart by a tenth of the length. For short segments it may be up to four
+    // tenths, if that is within maxDist, because the mesh doesn't show such a gap.
     double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
     return isWithin(a.start, isOpposite ? b.end : b.start, tolerance) &&
            isWithin(a.end, isOpposite ? b.start : b.end, tolerance);
@@ -307,7 +318,7 @@ void BodyTessellator::sampleSegment(TrimLoopSegment const* segment, TessellatorC
     if (!isSound(samples)) sampleAlone({segment, config});
     return;
   }
-  // Samples of a former run or a stored body are used if they fit each other.
+  // Keeps the samples of an earlier run or of a stored body if those of both segments match.
   SegmentSamples& others = partner->sampleSlot(0);
   if (isSound(samples) && isSound(others) && samples.size() == others.size()) return;
   SampledSegment const one{segment, config}, other{partner, *partnerConfig};
@@ -354,10 +365,11 @@ void BodyTessellator::sampleAlone(SampledSegment const& s) const {
 void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
                                         SampledSegment const& other) const {
   std::size_t const count = one.samples().size();
-  if (count == 2) return;  // the ends stay
+  if (count == 2) return;  // the two ends always stay
   bool const isOpposite = one.segment->hasNeighborSameOrientation();
   auto const partner = [&](std::size_t i) { return isOpposite ? count - 1 - i : i; };
-  // Rounded to the raster, places can come nearer by a step each.
+  // The factors of 3 allow for rounding to the raster: it can bring two points closer together by a
+  // step each.
   auto const areOne = [&](std::size_t i, std::size_t k) {
     auto const areNear = [](Sample const& a, Sample const& b, double tolerance) {
       return isWithin(a.point2D(), b.point2D(), 3 * tolerance);
@@ -386,8 +398,10 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
 
 bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment const& other) const {
   bool const isOpposite = one.segment->hasNeighborSameOrientation();
-  // All places go over to the other segment, only its own ones come back.
+  // All samples of `one` are projected onto `other`, but only the own samples of `other` are
+  // projected back.
   std::size_t numSent = 0;
+  // If the samples already coincide, it is enough to mark them.
   auto const exchange = [&] {
     SegmentSamples& others = other.samples();
     bool const areNew = std::exchange(numSent, one.samples().size()) != one.samples().size();
@@ -423,7 +437,8 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
     removeSingleNeighborSamples(one.samples(), other.samples(), isOpposite, one.config);
   }
   if (one.samples().size() < 2 || other.samples().size() < 2) return false;
-  // Both are snapped alike, or else they may part again.
+  // Moves the samples of both segments onto sample lines that are very close. If only one segment
+  // were moved, partners could come apart.
   adaptSegmentSamplesToSurfaceIsovalues(one.segment, one.config);
   adaptSegmentSamplesToSurfaceIsovalues(other.segment, one.config);
   dropDoubleSamples(one, other);
@@ -447,7 +462,7 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
                                                        TessellatorConfig const& config) const {
   SegmentSamples& samples = segment->sampleSlot(0);
   if (samples.size() < 2) return;
-  // Ends belong to ends, even where they miss each other a little.
+  // Projects only the inner samples: the ends already correspond, even across a small gap.
   SegmentSamples const& others = neighbor->sampleSlot(0);
   SegmentSamples all;
   std::optional<Projection> project;
@@ -466,11 +481,11 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
   samples.clear();
   if (!std::is_sorted(all.begin(), all.end())) std::stable_sort(all.begin(), all.end());
 
-  // Of samples in one place, one is left. Those on a line of the surface come first, then those
-  // that have to stay.
+  // Merges samples at the same position into one. Prefers a sample on a sample line of the surface,
+  // then one that is mandatory.
   double const merge = config.mergePointsEpsilon();
   auto const isSamePlace = [&](Sample const& a, Sample const& b) {
-    // Not the two ends of a closed segment.
+    // The two ends of a closed segment are at the same position, but stay separate.
     if (b.t() - a.t() > halfRange) return false;
     if ((a.point2D() - b.point2D()).squaredLength() <= eps * eps) return true;
     bool const isLineFromBoundary =
@@ -529,7 +544,7 @@ void BodyTessellator::removeSingleNeighborSamples(SegmentSamples& a, SegmentSamp
     b.clear();
     return;
   }
-  // Each round but the first makes b smaller.
+  // Every round but the first removes samples from b, so the loop ends.
   do {
     keepNearest(b, a);
     keepNearest(a, b);

@@ -1,9 +1,10 @@
-// Rows of surfaces that continue each other: across their u-sides, so that they share lines of
-// constant v, or across their v-sides. All surfaces of a row are sampled at the same places, so
-// that their lines meet on the sides between them.
+// Surface rows: surfaces that continue each other side by side. All surfaces of a row are sampled
+// at the same positions along their common sides, so that their sample lines meet there.
 //
-// A sampling direction is called alongV where v values are sought, whatever the row started with:
-// on a surface whose parameters are crossed against the start, v takes the place of u.
+// A row has a sampling direction. Along v, the surfaces share their lines of constant v and lie
+// next to each other at their u sides; along u, it is the other way round. On some surfaces of a
+// row, u and v are exchanged compared with the first one. Therefore each record has its own alongV,
+// which is true when values of v are sought on this surface.
 
 #pragma once
 
@@ -16,63 +17,68 @@
 
 namespace pxg::geometry {
 
-/// A line on a surface, or any other row of points in space, at all fine parameters.
+/// The fine samples of one line: a line of constant u or v on a surface, or a trim segment.
 struct BodyTessellator::SurfaceTessData {
   Array<Vec3<double>> points;
-  Array<Vec3<double>> normals;  // only while the angle between normals counts
+  Array<Vec3<double>> normals;  // empty if the angle between normals is not limited
   BitField validNormals;
-  Array<double> distances;  // from each point to the next
-  /// Along the sampling direction, at every so many points; below 0 where there is none.
+  Array<double> distances;  // distance from each point to the next
+  /// The curvature along the line, at every curvatureStep-th point. Negative where the surface has
+  /// none.
   Array<double> curvatures;
   int curvatureStep = 1;
 };
 
-/// One surface of a row.
+/// One surface of a row, with its fine samples.
 struct BodyTessellator::SurfaceArrayTessData {
   Surface const* surface = nullptr;
-  unsigned int orientation = 0;  // against the surface that the row started with
-  bool reversed = false;         // the parameter across the row falls in the order of the row
+  unsigned int orientation = 0;  // side codes compared with the first surface of the row
+  bool reversed = false;         // the parameter across the row decreases along the row
   bool alongV = false;
-  Array<double> params;                     // fine, descending where the surface runs the other way
-  double boundaryMin = 0, boundaryMax = 0;  // of the other parameter
+  Array<double> params;  // fine parameters; descending if the surface runs the other way
+  double boundaryMin = 0, boundaryMax = 0;  // range of the parameter across the row
+  /// Whether the last point projected onto this surface was close to it. If so, the search for the
+  /// next one starts there.
   bool matched = false;
-  Array<SurfaceTessData> tessData;  // one for each line
-  Array<double> rows;               // the other parameter of these lines
-  Array<double> selectedParams;     // ascending
+  Array<SurfaceTessData> tessData;  // fine samples, one record for each line
+  Array<double> rows;               // value of the other parameter on each line
+  Array<double> selectedParams;     // chosen from params, ascending
 };
 
-/// A surface of a row, and the face that it belongs to.
+/// A surface of a row, and the index of its face.
 struct RowMember : Body::SurfaceOrientTupel {
   unsigned int face;
 };
 
-/// A row that is to be sampled: the one through a surface.
+/// A request to sample the surface row through a surface.
 struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig const* config;
-  int numHalvings;  // of the distance in the configuration
+  int numHalvings;  // how often maxDist of the configuration is halved
   SmallArray<RowMember, 1> members;
 };
 
-/// Chords are chosen to a fraction of their length: that many steps for each are fine enough. There
-/// are no fewer for a whole curve.
+/// The number of fine steps for each chord that will be selected. So the end of a chord can be
+/// chosen with an accuracy of 1/48 of its length. A whole curve has at least this many steps, too.
 inline constexpr int STEPS_FOR_A_CHORD = 48;
 
-/// The same where normals are limited: most of a turn may lie in a small part of the chord.
+/// The number of fine steps for each chord when the angle between normals is limited. More are
+/// needed, because the normal may turn mostly within a small part of the chord.
 inline constexpr int STEPS_FOR_A_TURN = 256;
 
-/// No more than this many fine parameters for a surface: tolerances from outside may ask for any
-/// number.
+/// The largest number of fine parameters for a surface. Without it, a very small tolerance set by a
+/// host would use up all memory.
 inline constexpr std::size_t MOST_FINE_PARAMETERS = 65536;
 
-/// Where a curve is divided before samples are chosen: at its ends, and wherever the normal has
-/// turned by the limit since the division before. Lengths and angles belong to the intervals.
+/// The intervals into which a curve is divided before samples are selected. A new interval begins
+/// wherever the normal has turned by the angle limit since the last interval began. Each interval
+/// has a length and an angle.
 struct FineBreaks {
   using Values = SmallArray<double, 4>;  // mostly there is one interval
 
   Values params, lengths, angles;
-  Values chords;  // that the distance limit asks for; without them all steps are taken
+  Values chords;  // for each interval, how many chords maxDist needs; empty: keep all fine steps
 
   void add(double param, double length, double angle) {
     params.push_back(param);
@@ -81,32 +87,37 @@ struct FineBreaks {
   }
 };
 
-/// How finely the intervals are divided.
+/// Limits for the number of fine steps in the intervals.
 struct FineDensity {
-  double most;        // steps in all
-  double perLength;   // steps for each unit of length
-  double angleLimit;  // in radians; only looked at where angles are above 0
-  double shortest = std::numeric_limits<double>::infinity();  // chord that a length limit gives
+  double most;        // largest number of steps in total
+  double perLength;   // number of steps for each unit of length
+  double angleLimit;  // in radians; used only for intervals whose angle is above 0
+  // Length of the shortest chord that maxLength can lead to.
+  double shortest = std::numeric_limits<double>::infinity();
 };
 
-/// Divides each interval by its length, and finer where the normal turns, there and next to it.
-/// With the inner bounds, they become parameters as well.
+/// Appends fine parameters in each interval: more for longer ones, and more where the normal turns
+/// in the interval or in one next to it. With withBounds, the ends of the intervals are appended,
+/// too.
 void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds);
 
-/// Chooses the lines of a surface along which lengths are measured, by its fine parameters.
+/// Selects the lines of a surface on which lengths are measured: the outer ones, the longest, and
+/// the most bent. Needs the fine parameters.
 void findLongLines(BodyTessellator::SurfaceArrayTessData& data);
 
-/// Points and distances of all lines of a surface at its fine parameters.
+/// Evaluates all lines of a surface at its fine parameters: the points and the distances between
+/// them.
 void evaluateLines(BodyTessellator::SurfaceArrayTessData& data);
 
-/// At least one, also where an infinite length has left no number.
+/// Rounds a number of steps down, to at least 1. Infinite lengths can give NaN, which becomes 1,
+/// too.
 inline int wholeSteps(double count) { return count > 1 ? static_cast<int>(count) : 1; }
 
-/// Fine steps for each unit of length.
+/// Returns how many fine steps a configuration needs for each unit of length.
 double fineStepsPerLength(TessellatorConfig const& config);
 
-/// Whether normals are looked at: not while any angle between them is allowed.
+/// True when a configuration limits the angle between normals. Otherwise no normals are computed.
 bool limitsNormals(TessellatorConfig const& config);
 
 }  // namespace pxg::geometry

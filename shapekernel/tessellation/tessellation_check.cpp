@@ -17,16 +17,17 @@ namespace {
 using Point = Vec3<double>;
 using Uv = Vec2<double>;
 
-/// No more samples than this for a triangle or a face.
+/// The largest number of samples for a triangle, a trim segment or a face.
 constexpr double MOST_SAMPLES = 1e6;
 
-/// The steps along a length.
+/// Returns the number of steps of about sampleDistance along a length, but at most `most`.
 int numSteps(double length, double sampleDistance, double most) {
   double const steps = std::floor(length / sampleDistance + 0.5) + 1;
   return steps <= most ? static_cast<int>(steps) : static_cast<int>(most);
 }
 
-/// The steps along two directions, thinned alike when there are too many points.
+/// Returns the number of steps along u and v. If the grid would have too many points, both numbers
+/// are reduced by the same factor.
 Vec2<int> numGridSteps(double lengthU, double lengthV, double sampleDistance) {
   double stepsU = std::floor(lengthU / sampleDistance + 0.5) + 1;
   double stepsV = std::floor(lengthV / sampleDistance + 0.5) + 1;
@@ -38,8 +39,9 @@ Vec2<int> numGridSteps(double lengthU, double lengthV, double sampleDistance) {
   return {static_cast<int>(stepsU), std::max(1, static_cast<int>(stepsV))};
 }
 
-/// The nearest point of all primitives of a hierarchy: measure(primitive, nearest) returns the
-/// squared distance.
+/// Finds the point nearest to `place` on all primitives of a hierarchy. measure(primitive, nearest)
+/// sets the nearest point of one primitive and returns its squared distance. Returns false if there
+/// is no primitive.
 template <typename Measure>
 bool findNearest(IndexedPrimitiveBVH<Vec3<float>> const& hierarchy, Vec3<float> const& place,
                  Vec3<float>& nearest, Measure measure) {
@@ -150,7 +152,8 @@ void CheckFaceTessellation::checkFaceInterior(double sampleDistance) {
   double lengthU, lengthV;
   lengths.maxArcLengths(lengthU, lengthV);
   if (lengthU < 0 || lengthV < 0) {
-    // Without samples, the longest lines between those that the shape asks for.
+    // Without arc-length samples, measures lines at the parameters that the shape of the surface
+    // needs, and takes the longest.
     Array<double> u, v;
     surface.parametrizationU(u, m_tolerance);
     surface.parametrizationV(v, m_tolerance);
@@ -193,12 +196,12 @@ void CheckFaceTessellation::checkFaceBoundary(double sampleDistance) {
   Face::Surface const& surface = *m_face.surface();
   forEachSegment(m_face, [&](Face::TrimLoopSegment const& segment) {
     if (segment.isEmpty()) return;
-    // The two sides of a seam are no boundary of the mesh.
+    // A seam inside the face is no boundary of the mesh.
     if (segment.neighbor() && segment.neighbor()->face() == &m_face) return;
     SurfaceCurveArcLengthParamGetter const lengths(&surface, &segment);
     double const length =
         lengths.arcLength() >= 0 ? lengths.arcLength() : surface.arcLength(segment, m_tolerance);
-    // Nor is a pole, where a side has collapsed.
+    // A side that has collapsed to a point isn't a boundary of the mesh either.
     if (length <= m_tolerance) return;
     int const steps = numSteps(length, sampleDistance, MOST_SAMPLES);
     for (int k = 0; k <= steps; ++k) {
@@ -210,7 +213,8 @@ void CheckFaceTessellation::checkFaceBoundary(double sampleDistance) {
       Vec3<float> nearest;
       bool const isFound =
           findNearest(m_boundaryEdges, place, nearest, [&](unsigned int e, Vec3<float>& candidate) {
-            // In floats, edges of 0.3 mm would count as points for a body in metres.
+            // Computes in doubles. In floats, edges shorter than 0.3 mm would count as points if
+            // the body is in metres.
             Point const a(m_mesh.edgeStartPoint(e)), b(m_mesh.edgeEndPoint(e));
             double t, weightOfA;
             double const sqrDist = sqrDistToSegment(sample.facePoint, a, b, t, weightOfA);
@@ -249,7 +253,7 @@ void CheckFaceTessellation::maxDistMeshToFace(double sampleDistance, int checkFl
     Vec3<float> corners[3];
     m_mesh.trianglePoints(t, corners[0], corners[1], corners[2]);
     Point const a(corners[0]), ab = Point(corners[1]) - a, ac = Point(corners[2]) - a;
-    // A grid over the triangle has half as many points as the parallelogram that it is part of.
+    // Half of the points of a square grid lie in the triangle, hence the factor of 2.
     int const steps =
         numSteps(std::max(ab.length(), ac.length()), sampleDistance, std::sqrt(2 * MOST_SAMPLES));
     bool const isBoundary[3] = {m_mesh.boundaryEdge(3 * t), m_mesh.boundaryEdge(3 * t + 1),
@@ -265,7 +269,8 @@ void CheckFaceTessellation::maxDistMeshToFace(double sampleDistance, int checkFl
                                 startGiven, rangeU.x, rangeU.y, rangeV.x, rangeV.y, false);
           return (sample.meshPoint - sample.facePoint).length() <= m_config.maxDist();
         };
-        // The place before is close by; a bad result may come from another fold of the surface.
+        // Starts the search at the point before, which is close. If the result is too far away, it
+        // may be on another fold of the surface, so the whole surface is searched.
         if (!hasStart || !project(true)) project(false);
         hasStart = true;
         bool const isOnBorder = (isBoundary[0] && i == 0) || (isBoundary[1] && j == steps - i) ||

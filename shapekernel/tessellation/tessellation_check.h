@@ -1,5 +1,5 @@
-// Measures how well face meshes approximate their body, in both directions: from points of the
-// trimmed faces to the meshes, and from points of the triangles to the faces.
+// Measures how closely face meshes approximate their body, in both directions: from points of the
+// trimmed faces to the meshes, and from points of the meshes to the faces.
 
 #pragma once
 
@@ -17,12 +17,12 @@
 
 namespace pxg::geometry {
 
-/// For one face. Mesh, face and configuration are borrowed.
+/// Measures the mesh of one face. Mesh, face and configuration are borrowed.
 class SHAPEKERNEL_EXPORT CheckFaceTessellation {
  public:
-  /// What is measured, bits of a mask.
-  static constexpr int MARK_SURFACE = 1;  // points on surfaces get type 5 instead of 4
-  static constexpr int BOUNDARY = 2;      // also along the trimming
+  /// Bits of checkFlags: what is measured.
+  static constexpr int MARK_SURFACE = 1;  // samples from mesh to surface get type 5 instead of 4
+  static constexpr int BOUNDARY = 2;      // also measure along the trim loops
   static constexpr int MESH_TO_FACE = 4;
   static constexpr int FACE_TO_MESH = 8;
 
@@ -30,27 +30,33 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
     double distance = -1;
     Vec3<double> facePoint;
     Vec3<double> meshPoint;
-    /// 9 and 10: from the face, inside and on its boundary. 4 or 5, and 6: from the mesh to the
-    /// surface and to the trimming.
+    /// What was measured. From the face to the mesh: 9 inside the face, 10 on its boundary. From
+    /// the mesh to the face: 4 or 5 to the surface, 6 to the trim loops.
     unsigned int type = 0;
     unsigned int faceIndex = NO_ID;
   };
   struct Result {
     unsigned int numSamples = 0;
-    unsigned int numSamplesAboveLimit = 0;  // farther than the configuration's maxDist
-    SamplePoint maxSample;  // below the limit, the distance can be less than it says
+    unsigned int numSamplesAboveLimit = 0;  // farther away than maxDist of the configuration
+    // The farthest sample. While its distance is within the limit, it may be larger than the true
+    // one, because a projection stops at the first point of the face that is close enough.
+    SamplePoint maxSample;
     double meanDistanceAboveLimit = 0;
-    std::vector<SamplePoint> worstSamples;  // above the limit, the farthest first
+    // The farthest samples above the limit, in descending order.
+    std::vector<SamplePoint> worstSamples;
   };
 
-  /// The tolerance is that of projections and lengths. At least one of the worst samples is kept.
+  /// `tolerance` is the accuracy of projections and arc lengths. The result keeps the
+  /// maxWorstSamples farthest samples, but at least one.
   CheckFaceTessellation(RawMesh& mesh, Body::Face const& face, double tolerance,
                         int maxWorstSamples, TessellatorConfig const& config);
   CheckFaceTessellation(CheckFaceTessellation const& other);
   CheckFaceTessellation& operator=(CheckFaceTessellation const&) = delete;
   ~CheckFaceTessellation();
 
-  /// Samples about every sampleDistance, which must be above 0; results add up over calls.
+  /// Measures the distance between mesh and face at points that are about sampleDistance apart.
+  /// checkFlags chooses what is measured. Results of several calls are combined. Does nothing if
+  /// sampleDistance is not above 0.
   void maxDistance(double sampleDistance, int checkFlags);
   Result const& result() const { return m_result; }
 
@@ -82,18 +88,18 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   Result m_result;
 };
 
-/// For all faces of a body. Everything is borrowed.
+/// Measures the meshes of all faces of a body. All arguments are borrowed.
 class SHAPEKERNEL_EXPORT CheckBodyTessellation {
  public:
-  /// A mesh for each face, in the order of the body; faces without one are passed over. The
-  /// configurations of single faces are named by their index.
+  /// `meshes` holds one mesh for each face, in the order of the body; faces with a null mesh are
+  /// skipped. `faceConfigs` holds the settings of single faces, by the index of the face.
   CheckBodyTessellation(Body const& body, Array<std::shared_ptr<RawMesh>> const& meshes,
                         TessellatorConfig const& config,
                         std::map<unsigned int, TessellatorConfig> const& faceConfigs)
       : m_body(body), m_meshes(meshes), m_config(config), m_faceConfigs(faceConfigs) {}
 
-  /// Each face adds up to maxWorstSamples to the worst samples. A distance that is not above 0
-  /// gives the empty result.
+  /// Returns the combined result of all faces. worstSamples holds up to maxWorstSamples for each
+  /// face. If sampleDistance is not above 0, the result is empty.
   CheckFaceTessellation::Result check(double tolerance, double sampleDistance, int checkFlags,
                                       int maxWorstSamples, bool multithreaded);
 

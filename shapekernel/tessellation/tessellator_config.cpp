@@ -20,7 +20,8 @@ double TessellatorConfig::orStraight(double angle) { return isZero(angle) ? 180 
 
 void TessellatorConfig::setMaxNormalAngle(double angle) {
   m_maxNormalAngle = orStraight(angle);
-  // In single precision: stored settings and equal meshes depend on these very values.
+  // The cosine of a float, not of a double: stored settings and the bytes of meshes depend on its
+  // exact value.
   m_maxNormalAngleCos = std::cos(static_cast<float>(m_maxNormalAngle * std::numbers::pi / 180));
 }
 
@@ -50,7 +51,7 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   sound.setMaxLengthOfArcLengthSamples(length(config.maxLengthOfArcLengthSamples()));
   sound.setMaxNormalAngle(angle(config.maxNormalAngle()));
   sound.setMaxTangentNormalAngle(angle(config.maxTangentNormalAngle()));
-  // Without any limit, what is closed would vanish.
+  // Without any limit, a closed surface such as a sphere would collapse to a line or a point.
   if (sound.maxDist() >= TessellatorConfig::UNLIMITED) {
     sound.setMaxNormalAngle(std::min(sound.maxNormalAngle(), 90.0));
   }

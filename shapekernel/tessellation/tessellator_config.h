@@ -1,4 +1,4 @@
-// How fine the meshes of a body become: limits and switches of its tessellation.
+// The settings of a tessellation: how closely the meshes follow a body, and which steps run.
 
 #pragma once
 
@@ -7,51 +7,59 @@
 
 namespace pxg::geometry {
 
-/// A plain value: lengths in the unit of the body, angles in degrees. One serves the whole body, or
-/// one each face.
+/// The settings for a whole body or for one of its faces. Lengths are in the unit of the body,
+/// angles in degrees.
 class SHAPEKERNEL_EXPORT TessellatorConfig {
  public:
-  /// From here on a distance or length is no limit.
+  /// A distance or length of this value or more is no limit.
   static constexpr double UNLIMITED = 4294967295.0;
 
-  // Limits. Where a distance or length is 0, it becomes unlimited; where an angle is 0, 180.
+  // The limits. A distance or length of 0 is stored as UNLIMITED, an angle of 0 as 180.
 
-  /// Between the mesh and the surface or trim curve.
+  /// The largest distance between the mesh and the surface or trim curve.
   double maxDist() const { return m_maxDist; }
   void setMaxDist(double distance) { m_maxDist = orUnlimited(distance); }
 
-  /// Of an edge.
+  /// The largest length of a mesh edge.
   double maxLength() const { return m_maxLength; }
   void setMaxLength(double length) { m_maxLength = orUnlimited(length); }
 
-  /// Between the surface normals along an edge; at 180 normals don't count.
+  /// The largest angle between the surface normals at the two ends of an edge. At 180, normals are
+  /// not looked at.
   double maxNormalAngle() const { return m_maxNormalAngle; }
   double maxNormalAngleCos() const { return m_maxNormalAngleCos; }
   void setMaxNormalAngle(double angle);
 
   // How surfaces and trim curves are sampled.
 
+  /// Whether each quad between sample lines is split along the better of its two diagonals.
+  /// Otherwise all quads of a face are split in the same direction.
   bool adaptIndividualQuads() const { return m_adaptIndividualQuads; }
   void setAdaptIndividualQuads(bool adapt) { m_adaptIndividualQuads = adapt; }
-  /// With 0, faces don't regard their neighbours, which leaves cracks between them.
+  /// With 0, each face is sampled without regard to its neighbours, which leaves cracks between
+  /// faces. All other values mean the same.
   int quality() const { return m_quality; }
   void setQuality(int quality) { m_quality = quality; }
+  /// The density of the fine samples, of which a few are selected, in samples for each maxDist of
+  /// length. Higher values place the selected samples more exactly and take longer.
   int adaptiveResolution() const { return m_adaptiveResolution; }
   void setAdaptiveResolution(int resolution) { m_adaptiveResolution = resolution; }
+  /// Samples are also placed where the curvature changes strongly; curvatures below this value are
+  /// ignored there. At 0 or less, changes of the curvature don't matter.
   double minConsideredCurvature() const { return m_minConsideredCurvature; }
   void setMinConsideredCurvature(double curvature) { m_minConsideredCurvature = curvature; }
-  /// Between arc-length samples; 0 means unlimited.
+  /// The largest distance between neighbouring arc-length samples. 0 means unlimited.
   double maxLengthOfArcLengthSamples() const { return m_maxLengthOfArcLengthSamples; }
   void setMaxLengthOfArcLengthSamples(double length) {
     m_maxLengthOfArcLengthSamples = orUnlimited(length);
   }
 
-  // When points are one.
+  // The distances within which points count as one.
 
-  /// Points of different faces or trim curves that are nearer become one.
+  /// Points of different faces or trim curves that are closer than this are merged.
   double mergePointsEpsilon() const { return m_mergePointsEpsilon; }
   void setMergePointsEpsilon(double epsilon) { m_mergePointsEpsilon = epsilon; }
-  /// The point tolerance on trim curves.
+  /// The distance within which points on trim curves count as one.
   double pointEpsilon() const { return m_pointEpsilon; }
   double sqrPointEpsilon() const { return m_sqrPointEpsilon; }
   void setPointEpsilon(double epsilon) {
@@ -59,8 +67,9 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
     m_sqrPointEpsilon = epsilon * epsilon;
   }
 
-  // Whether points along the seams of faces are thinned in the global mesh. Its edges there grow no
-  // longer than factor 1 times maxDist and factor 2 times maxLength.
+  // The seam reduction removes points along shared edges that the global mesh doesn't need. The
+  // edges that it makes are no longer than factor 1 times maxDist, and no longer than factor 2
+  // times maxLength.
 
   bool applySeamReduction() const { return m_applySeamReduction; }
   void setApplySeamReduction(bool apply) { m_applySeamReduction = apply; }
@@ -69,8 +78,9 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   double seamReductionFactor2() const { return m_seamReductionFactor2; }
   void setSeamReductionFactor2(double factor) { m_seamReductionFactor2 = factor; }
 
-  // Kept for hosts; no step reads these. Set them for all faces or none: they count in comparisons,
-  // and a face whose settings differ from its neighbours' is sampled apart, with more triangles.
+  // The following settings are kept for hosts; no step of the tessellation reads them. Set them for
+  // all faces or for none: operator== compares them, and a face whose settings differ from those of
+  // its neighbours is sampled separately, which gives more triangles.
 
   double maxTangentDist() const { return m_maxTangentDist; }
   void setMaxTangentDist(double distance) { m_maxTangentDist = orUnlimited(distance); }
@@ -90,17 +100,17 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   void setMaxFlatnessRatio(double ratio) { m_maxFlatnessRatio = ratio; }
   double flatnessPeakRange() const { return m_flatnessPeakRange; }
   void setFlatnessPeakRange(double range) { m_flatnessPeakRange = range; }
-  /// This one doesn't count, and copies don't take it over.
+  /// Unlike the settings above, this one is neither compared nor copied.
   bool relaxSurfaceSamples() const { return m_relaxSurfaceSamples.isOn; }
   void setRelaxSurfaceSamples(bool relax) { m_relaxSurfaceSamples.isOn = relax; }
 
-  /// Whether both sample faces alike, numbers compared to 1e-6. The seam reduction, its switch and
-  /// not its factors, the length of arc-length samples and relaxSurfaceSamples don't count.
+  /// True when faces with these two configurations are sampled alike. Numbers may differ by 1e-6.
+  /// Not compared are applySeamReduction, maxLengthOfArcLengthSamples and relaxSurfaceSamples.
   bool operator==(TessellatorConfig const& other) const;
   bool operator!=(TessellatorConfig const& other) const { return !(*this == other); }
 
  private:
-  /// A switch that stays with its object.
+  /// A switch whose value is not copied with the configuration.
   struct OwnSwitch {
     bool isOn = false;
 
@@ -139,12 +149,14 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   double m_minConsideredCurvature = -1;
 };
 
-/// For the library's own sampling, which takes its limits from here alone: settings come from hosts
-/// and files as they like. Lengths and distances that are not above 0 are unlimited, angles outside
-/// 0 to 180 are 180, the resolution is at least 1. Where the distance is unlimited, normals turn by
-/// a right angle at most. Points that coincide merge whatever the setting: its default is made for
-/// millimetres, and smaller where a small distance tells of a larger unit. The point tolerance is
-/// at most a hundredth of the distance.
+/// Returns a copy of a configuration in which every limit is usable. Hosts and files may set any
+/// value, so the tessellation samples only with such copies:
+///
+/// - Lengths and distances that are not above 0 become unlimited, angles outside 0 to 180 become
+/// 180, and the resolution is at least 1. - Without a distance limit, the normal angle is at most
+/// 90 degrees. - The point tolerance is at most a hundredth of the distance limit. - A merge
+/// distance that is unusable, or has its default value, becomes the default for millimetres. It is
+/// smaller when maxDist is so small that the unit must be larger than a millimetre.
 TessellatorConfig soundLimits(TessellatorConfig const& config);
 
 }  // namespace pxg::geometry

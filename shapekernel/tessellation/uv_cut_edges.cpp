@@ -1,5 +1,5 @@
-// Finds the edges of a face mesh that run along the UV cuts of the face, by their places in the
-// domain of the surface.
+// Finds the edges of a face mesh that run along the UV cuts of the face. Compares texture
+// coordinates of the mesh, which are surface parameters, with the cuts in the domain.
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +17,7 @@ namespace {
 using Uv = Vec2<double>;
 using Sample = Face::TrimLoopSegmentSample;
 
-/// Makes the samples of a cut reach from end to end.
+/// Sorts the samples of a cut, and adds samples at its ends if they are missing.
 void completeSamples(Face::TrimLoopSegment const& segment) {
   constexpr double TOLERANCE = 1e-5;
   auto& samples = segment.sampleSlot(0);
@@ -34,7 +34,7 @@ void completeSamples(Face::TrimLoopSegment const& segment) {
   }
 }
 
-/// The lines between the samples of cuts.
+/// The straight lines between successive samples of some cuts, in the domain.
 class CutLines {
  public:
   CutLines(Face::Surface const& surface, Array<Face::TrimLoopSegment const*> const& segments) {
@@ -69,7 +69,8 @@ class CutLines {
   }
 
  private:
-  /// A collapsed side is one place.
+  /// Moves a point on a collapsed side of the domain to the start of this side, because all its
+  /// points are the same point in space.
   static Uv onCollapsedSide(Face::Surface const& surface, Uv uv) {
     unsigned int const sides = surface.isOnDegeneratedSide(uv, ParametricBase::doubleEpsilon());
     if (sides & (NURBSSurface::DEGENERATED_U_MIN | NURBSSurface::DEGENERATED_U_MAX)) {

@@ -1,4 +1,4 @@
-// Arc-length samples of surfaces and trim segments.
+// Tests how far apart the arc-length samples of surfaces and trim segments are.
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,8 @@
 namespace pxg::geometry {
 namespace {
 
-/// The longest way between neighbouring arc-length samples along u, on the lower side.
+/// Returns the largest distance between neighbouring arc-length samples along u, measured on the
+/// side with the lowest v.
 double longestStepAlongU(Face::Surface const& surface) {
   Array<double> const& samples = surface.arcLengthSamplesU();
   Array<Vec3<double>> points(samples.size());
@@ -57,7 +58,7 @@ TEST(BodyTessellator, ArcLengthSamplesReachFromEndToEndInStepsWithinTheLimit) {
   forEachSegment(*body.face(2), [&](Face::TrimLoopSegment const& segment) {
     double const length = segment.surface()->arcLength(segment, 1e-4);
     rim += length;
-    // The last chord may be longer while it stays within 0.1 of the curve.
+    // The last chord may be longer than 2, as long as it stays within 0.1 of the curve.
     expectSteps(segment.arcLengthSamples(), segment.domainRange(), length, 4, [&](double t) {
       Vec2<double> uv;
       segment.eval(uv, t);
@@ -66,7 +67,7 @@ TEST(BodyTessellator, ArcLengthSamplesReachFromEndToEndInStepsWithinTheLimit) {
   });
   EXPECT_NEAR(rim, around, 0.01);
 
-  // What is there stays.
+  // Samples that exist already are kept. Without a length limit, a straight line needs only two.
   Array<double> const kept = {u.x, u.y};
   wall.arcLengthSamplesU() = kept;
   wall.arcLengthSamplesV().clear();
@@ -85,7 +86,7 @@ TEST(BodyTessellator, CoarseMeshesDontCoarsenTheArcLengthSamples) {
 }
 
 TEST(BodyTessellator, ArcLengthSamplesKeepTheirLimitWhereParametersRunFast) {
-  // Half of the arch, which is a metre wide, lies in a thousandth of the domain.
+  // An arch that is 1000 wide. Half of it lies in the last thousandth of the domain.
   Array<Vec3<double>> points;
   for (double const y : {0, 10}) {
     for (int i = 0; i <= 6; ++i) points.push_back({i * 1000.0 / 6, y, 5.0 * i * (6 - i)});

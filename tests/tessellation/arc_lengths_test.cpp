@@ -1,4 +1,4 @@
-// Arc-length samples of whole bodies.
+// Tests the arc-length samples of whole bodies, and how many samples a segment gets.
 
 #include <gtest/gtest.h>
 
@@ -63,7 +63,7 @@ TEST(BodyTessellator, FinerLimitsGiveSegmentsMoreSamplesToChooseFrom) {
 }
 
 TEST(BodyTessellator, ArcLengthSamplesOfASegmentAreDrawnInSpaceAndInItsDomain) {
-  // Three sides of a square in one segment, and a circle.
+  // A segment that follows three sides of a square, and a circle.
   Body plate = makeBox({10, 10, 1});
   Face::DomainCurve const outline =
       Face::DomainCurve::createPolyLine({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, 0, 1);

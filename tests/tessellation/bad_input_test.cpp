@@ -1,4 +1,4 @@
-// Bodies that are damaged: what can be meshed is meshed.
+// Tests damaged bodies: faces that can be meshed are meshed, the others are left out.
 
 #include <gtest/gtest.h>
 
@@ -104,7 +104,8 @@ TEST(BodyTessellator, AWallLowerThanTheMergeDistanceLeavesTheLidsAsTheyAre) {
   }
 }
 
-/// Chords of a face as large as this can't come as close as asked.
+/// A corner at 1e18 makes a face so large that no mesh can be within the distance limit. The run
+/// must still end in a short time.
 TEST(BodyTessellator, ACornerFarOutDoesntHoldTheOthersUp) {
   Body body = makeBox();
   linkAll(body);
@@ -113,7 +114,7 @@ TEST(BodyTessellator, ACornerFarOutDoesntHoldTheOthersUp) {
 }
 
 TEST(BodyTessellator, ASurfaceOfInfiniteLengthIsSampledFromEndToEnd) {
-  // The square of the first height isn't finite.
+  // The first height is finite, but its square isn't.
   for (double const height : {1e200, std::numeric_limits<double>::infinity()}) {
     Body body;
     Face::Surface& surface = *addFace(body, makeCorrugatedSheet(1, 10)).surface();
@@ -165,7 +166,7 @@ TEST(BodyTessellator, LinksThatNoLongerFitDontCount) {
 }
 
 TEST(BodyTessellator, SurfacesThatRunToInfinityGetASmallGrid) {
-  // The weights vanish along a line across the domain.
+  // The weights are 0 along a line across the domain, so the surface runs to infinity there.
   Array<Vec3<double>> const corners = {{0, 0, 0}, {30, 0, 5}, {0, 30, -5}, {30, 30, 0}};
   Body body = makeBox();
   addFace(body,

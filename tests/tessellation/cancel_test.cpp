@@ -1,4 +1,4 @@
-// What a run tells its reporter, and how the host cancels it at any stage.
+// Tests what a run reports about its progress, and that the host can cancel it at any stage.
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,8 @@
 namespace pxg::geometry {
 namespace {
 
-/// Cancels at a question, and checks that no step passes the range.
+/// A reporter that says "cancel" when it is asked for the n-th time, where n is atQuestion. It also
+/// checks that no step is larger than the announced range.
 class Canceller : public ProgressReporter {
  public:
   explicit Canceller(int atQuestion) : m_left(atQuestion) {}
@@ -63,7 +64,8 @@ TEST(BodyTessellator, ARunAfterACancelGivesTheMeshOfAnUntouchedBody) {
   EXPECT_GT(numCancelled, 5);
 }
 
-/// Throws at a report of progress, counted from the stage that samples trim segments.
+/// A reporter that throws at a given progress report. Counts only the reports since trim segments
+/// began to be sampled.
 class Thrower final : public Canceller {
  public:
   explicit Thrower(int atReport) : Canceller(std::numeric_limits<int>::max()), m_left(atReport) {}

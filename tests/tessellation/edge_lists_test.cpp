@@ -1,4 +1,4 @@
-// Mesh edges along trim segments and UV cuts, and the lines made of them.
+// Tests the lists of mesh edges along trim segments and UV cuts, and the lines made from them.
 
 #include <gtest/gtest.h>
 
@@ -29,7 +29,8 @@ TEST(BodyTessellator, TellsTheGlobalEdgesAlongEachSegmentOnTheSideOfItsFace) {
   RawMesh const& mesh = *tessellator.getGlobalMesh(nullptr);
   for (int f = 0; f < body.numFaces(); ++f) {
     forEachSegment(*body.face(f), [&](Face::TrimLoopSegment const& segment) {
-      if (segment.neighbor()->face() == segment.face()) return;  // a seam inside the mesh
+      // Skips the seam of a round wall: it lies inside the mesh, with the same face on both sides.
+      if (segment.neighbor()->face() == segment.face()) return;
       auto const& edges = tessellator.getGlobalEdgeIndicesOfSegment(&segment);
       ASSERT_FALSE(edges.empty());
       double length = 0;
@@ -71,7 +72,7 @@ TEST(BodyTessellator, DrawsTheBoundaryOfAFaceAndMarksWhereItIsOpen) {
 }
 
 TEST(BodyTessellator, MeshEdgesRunAlongUvCutsAndCarryTheirSet) {
-  // The domain of the wall goes once around in u, and along the height in v.
+  // In the domain of the wall, u runs once around the cylinder and v along its height.
   Body body = makeCylinder(5, 10);
   Body::Face& wall = *body.face(0);
   Vec2<double> const u = wall.surface()->domainRangeU(), v = wall.surface()->domainRangeV();

@@ -1,4 +1,4 @@
-// Runs on several threads.
+// Tests runs on several threads.
 
 #include <gtest/gtest.h>
 
@@ -18,7 +18,8 @@ TEST(BodyTessellator, AnyNumberOfThreadsGivesTheSameMesh) {
   for (auto& [name, body] : cases) {
     SCOPED_TRACE(name);
     linkAll(body);
-    // Faces that share a surface are sampled and triangulated at the same time.
+    // Adds two faces that use the surfaces of other faces: these are sampled and triangulated at
+    // the same time.
     for (int const copy : {0, 1}) {
       Body::Face& face = *body.createFace(0xFFFFFFFF);
       face.setSurface(body.face(copy)->surface());

@@ -1,4 +1,4 @@
-// Bodies and settings that the tests of the tessellation share, and what is asked of their meshes.
+// Bodies, settings and measurements that the tests of the tessellation share.
 
 #pragma once
 
@@ -13,18 +13,21 @@
 
 namespace pxg::geometry {
 
+/// Finds the neighbours of all trim segments and of all surfaces of a body.
 inline void linkAll(Body& body) {
   body.determineSegmentNeighbors(0.01, 0.01, {}, true, true);
   body.determineSurfaceNeighbors(0.01, {});
 }
 
-/// A square of 100 by 100 with one corner lifted by 50: its lines are straight.
+/// Returns a square of 100 by 100 with one corner raised by 50. All its lines of constant u or v
+/// are straight.
 inline NURBSSurface makeTwistedSquare() {
   Array<Vec3<double>> const corners = {{0, 0, 0}, {100, 0, 0}, {0, 100, 0}, {100, 100, 50}};
   return NURBSSurface(1, 1, corners, {}, {0, 1}, {2, 2}, {0, 1}, {2, 2}, 0);
 }
 
-/// A strip around the z axis, 100 wide along u and 100 high, which turns by an angle on its way up.
+/// Returns a strip around the z axis, 100 wide along u and 100 high. It is twisted by `angle` (in
+/// radians) from the bottom to the top.
 inline NURBSSurface makeTwistedStrip(double angle) {
   constexpr int N = 9;
   Array<Vec3<double>> points;
@@ -38,7 +41,7 @@ inline NURBSSurface makeTwistedStrip(double angle) {
                       {4, 1, 1, 1, 1, 1, 4}, 0);
 }
 
-/// A sheet of 100 by 100 that goes up and down along u.
+/// Returns a sheet of 100 by 100 with waves along u, like corrugated iron.
 inline NURBSSurface makeCorrugatedSheet(int numWaves, double height) {
   int const n = 4 * numWaves + 3;
   Array<Vec3<double>> points;
@@ -57,7 +60,7 @@ inline NURBSSurface makeCorrugatedSheet(int numWaves, double height) {
   return NURBSSurface(3, 1, points, {}, knots, multiplicities, {0, 1}, {2, 2}, 0);
 }
 
-/// A plate of 100 by 100 by 10 with count x count round holes through it, all linked.
+/// Returns a plate of 100 by 100 by 10 with count x count round holes. The faces aren't linked yet.
 inline Body makePlateWithHoles(int count, double radius) {
   Body body = makeBox({100, 100, 10});
   double const step = 100.0 / count;
@@ -65,7 +68,7 @@ inline Body makePlateWithHoles(int count, double radius) {
     for (int i = 0; i < count; ++i) {
       Vec3<double> const center((i + 0.5) * step, (j + 0.5) * step, 0);
       for (int const side : {4, 5}) {
-        // The lower face runs along y first.
+        // On the lower face, the parameters are (y, x).
         Body::Face& face = *body.face(side);
         Vec2<double> const uv =
             side == 4 ? Vec2<double>(center.y, center.x) : Vec2<double>(center.x, center.y);
@@ -80,8 +83,9 @@ inline Body makePlateWithHoles(int count, double radius) {
   return body;
 }
 
-/// A wavy potato of six bicubic patches, one over each side of a cube. Their sides have the same
-/// control points; the parameters of neighbours are turned against each other.
+/// Returns a body of six bicubic patches, one over each side of a cube, that looks like a wavy
+/// potato. Neighbouring patches have the same control points along their common side, but their
+/// parameters can run in different directions.
 inline Body makePotato(double radius) {
   constexpr int N = 7;
   auto const place = [&](Vec3<double> const& onCube) {
@@ -111,20 +115,21 @@ inline Body makePotato(double radius) {
   return body;
 }
 
-/// A cylinder of radius 30 and height 100 with a hole of radius 10 across. The wall and the hole
-/// have their common edges as splines of their own, through 17 and 24 places: they miss each other
-/// by some thousandths.
+/// Returns a cylinder of radius 30 and height 100 with a hole of radius 10 through its side. At the
+/// edges of the hole, the trim curve of the cylinder interpolates 17 points, and that of the hole
+/// 24. So the two curves are some thousandths apart.
 inline Body makeDrilledCylinder() {
   constexpr double R = 30, HOLE = 10, HEIGHT = 100;
   using Curve = Face::DomainCurve;
   using Uv = Vec2<double>;
-  // The edge at the side of positive or negative x, as the angle on the wall of the hole tells.
+  // Returns a point of the edge where the hole leaves the cylinder, on the side of positive or
+  // negative x. `angle` runs around the hole.
   auto const edgePoint = [](double side, double angle) {
     double const y = HOLE * std::sin(angle), z = -HOLE * std::cos(angle);
     return Vec3<double>(side * std::sqrt(R * R - y * y), y, z + HEIGHT / 2);
   };
-  /// Cubic pieces through the places of points in a domain. After the last one, the spline goes on
-  /// as at the start, shifted by a period.
+  /// Returns a cubic spline in the domain of a surface that passes through given points in space.
+  /// The spline is closed, apart from a shift by `period`.
   auto const spline = [](NURBSSurface const& surface, Array<Vec3<double>> const& points,
                          Uv period) {
     Array<Uv> uvs;
@@ -133,7 +138,7 @@ inline Body makeDrilledCylinder() {
       Vec3<double> foot;
       Vec2<double> const u = surface.domainRangeU(), v = surface.domainRangeV();
       surface.findParameter(uv, foot, point, 1e-10, 0.01, false, u.x, u.y, v.x, v.y, false);
-      // The seam is two places.
+      // A point on the seam has two parameters; takes the lower one.
       if (uvs.empty() && period.x != 0) uv.x = u.x;
       uvs.push_back(uv);
     }
@@ -186,7 +191,7 @@ inline Body makeDrilledCylinder() {
   return body;
 }
 
-/// Moves and scales all surfaces.
+/// Scales all surfaces of a body, then moves them by `offset`.
 inline void place(Body& body, double scale, Vec3<double> const& offset) {
   for (int f = 0; f < body.numFaces(); ++f) {
     NURBSSurface& surface = *body.face(f)->surface();
@@ -199,11 +204,13 @@ inline void place(Body& body, double scale, Vec3<double> const& offset) {
   }
 }
 
+/// The result of a run: one mesh for each face, and the global mesh.
 struct Tessellation {
   BodyTessellator::FaceMeshes faces;
   std::shared_ptr<RawMesh> global;
 };
 
+/// Returns an empty mesh for each face of a body, and no global mesh.
 inline Tessellation withEmptyMeshes(Body const& body) {
   Tessellation result;
   for (int i = 0; i < body.numFaces(); ++i) result.faces.push_back(std::make_shared<RawMesh>(0));
@@ -220,7 +227,7 @@ inline Tessellation tessellate(Body const& body, TessellatorConfig const& config
   return result;
 }
 
-/// Points and triangles of all meshes, bit by bit.
+/// Returns a text that differs if any bit of a point or triangle differs in one of the meshes.
 inline std::string fingerprint(Tessellation const& result) {
   std::string bytes;
   auto const append = [&](auto const& value) {
@@ -236,9 +243,9 @@ inline std::string fingerprint(Tessellation const& result) {
          std::to_string(std::hash<std::string>()(bytes));
 }
 
-/// Worked out from the triangles alone.
+/// Facts about a mesh, computed from its triangles alone.
 struct MeshFacts {
-  unsigned int numOpenEdges = 0;  // without exactly one edge that runs the other way
+  unsigned int numOpenEdges = 0;  // edges without exactly one opposite edge
   double volume = 0;
   double area = 0;
 
@@ -260,7 +267,7 @@ struct MeshFacts {
   }
 };
 
-/// The largest distance of points on the triangles, sampled finely, as a function tells it.
+/// Returns the largest absolute value of `distance` at points spread over all triangles of a mesh.
 inline double largestDistance(RawMesh const& mesh,
                               std::function<double(Vec3<double> const&)> const& distance) {
   constexpr int STEPS = 6;

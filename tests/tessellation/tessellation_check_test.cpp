@@ -1,4 +1,4 @@
-// How the checker measures meshes against their body.
+// Tests how the distances between meshes and their body are measured.
 
 #include "shapekernel/tessellation/tessellation_check.h"
 
@@ -46,13 +46,15 @@ TEST(CheckBodyTessellation, MeasuresTheSagittaOfChordsFromBothSides) {
 
 TEST(CheckBodyTessellation, FindsNothingWrongWithSoundMeshesInAnyUnit) {
   Body body;
-  addFace(body, NURBSSurface::createCone({}, {1, 0, 0}, {0, 1, 0}, 50, 0, 0, 0, 100));  // a tip
+  // A cone with a tip.
+  addFace(body, NURBSSurface::createCone({}, {1, 0, 0}, {0, 1, 0}, 50, 0, 0, 0, 100));
   addFace(body, makeTwistedSquare());
   linkAll(body);
   TessellatorConfig config;
   config.setMaxDist(0.1);
   Tessellation const meshes = tessellate(body, config);
-  // In millimetres, in metres, and a part of 1 mm in metres.
+  // Scales the body to three sizes: millimetres, then metres, then a hundredth of that. `unit` is
+  // the length of a millimetre at each size.
   double unit = 1;
   for (double const scale : {1.0, 1e-3, 1e-2}) {
     unit *= scale;
@@ -95,7 +97,7 @@ TEST(CheckBodyTessellation, SeesAMissingPartHoweverLargeItIs) {
   EXPECT_NEAR(result.maxSample.distance, 100 - edge, 3);
   EXPECT_EQ(result.maxSample.faceIndex, 4u);
   EXPECT_EQ(result.maxSample.type, 9u);
-  // Seen from the mesh, nothing is wrong.
+  // All triangles that are left lie on the body.
   EXPECT_EQ(check(body, meshes, 0.1, Check::MESH_TO_FACE).numSamplesAboveLimit, 0u);
 }
 

@@ -1,4 +1,4 @@
-// Whole runs: from a body to its meshes.
+// Tests whole runs, from a body to its meshes.
 
 #include <gtest/gtest.h>
 
@@ -60,7 +60,8 @@ TEST(BodyTessellator, ClosedBodiesBecomeClosedMeshesWithinTheDistance) {
 }
 
 TEST(BodyTessellator, MeshesCanBeReducedToTheCornersWhetherOrNotTheirSeamsWere) {
-  // Faces that aren't rectangles have more than a plain grid.
+  // The faces of a box are plain grids. Those of the L-shaped prism aren't, so its shared edges can
+  // be reduced.
   for (bool const isAngle : {false, true}) {
     for (bool const reducesSeams : {false, true}) {
       Body body =
@@ -170,7 +171,8 @@ TEST(BodyTessellator, BodiesCloseWhereverTheyAreAndHoweverTheirFacesStand) {
 }
 
 TEST(BodyTessellator, FacesOfAPeriodicSurfaceMayLieAcrossItsSeamAndBeyond) {
-  // The wall of a cylinder in two halves, each on the whole surface.
+  // Replaces the wall of a cylinder by two faces. Each of them covers half a turn, but has the
+  // surface of the whole wall.
   for (double const start : {0.1, 0.9, -0.3, 5.2}) {
     SCOPED_TRACE(start);
     Body body = makeCylinder(20, 30);
@@ -192,8 +194,8 @@ TEST(BodyTessellator, FacesOfAPeriodicSurfaceMayLieAcrossItsSeamAndBeyond) {
 }
 
 TEST(BodyTessellator, FacesCloseThatDivideTheirCommonEdgeDifferently) {
-  // The upper face of a box in two parts, each with a line of its own between them, which leads
-  // from x = 4 to x = 0.
+  // Divides the upper face of a box into two parts. Each part has its own version of the line
+  // between them, which runs from x = 4 to x = 0.
   using Line = Array<Vec2<double>>;
   struct {
     char const* name;
@@ -228,7 +230,7 @@ TEST(BodyTessellator, FacesCloseThatDivideTheirCommonEdgeDifferently) {
     body.determineSegmentNeighbors(0.1, 0.1, {}, true, false);
     TessellatorConfig config;
     config.setMaxDist(0.001);
-    config.setMaxLength(5.2);  // a line of the surface lies at y = 5
+    config.setMaxLength(5.2);  // puts a sample line at y = 5
     Tessellation const result = tessellate(body, config);
     MeshFacts const facts(*result.global);
     EXPECT_EQ(facts.numOpenEdges, 0u);
@@ -260,7 +262,7 @@ TEST(BodyTessellator, SidesAlongTheLinesOfARingStayWithinTheLengthLimit) {
         sides[k] = (mesh->point((*t)[(k + 1) % 3]) - mesh->point((*t)[k])).length();
       }
       std::ranges::sort(sides);
-      longest = std::max(longest, sides[1]);  // the last one is a diagonal
+      longest = std::max(longest, sides[1]);  // the longest side is a diagonal
     }
     EXPECT_LE(longest, 1.03 * maxLength);
   }
@@ -274,7 +276,8 @@ TEST(BodyTessellator, TheAngleLimitCountsWhereTheDistanceAllowsAnything) {
     config.setMaxDist(distance);
     config.setMaxNormalAngle(10);
     auto const mesh = tessellate(body, config).global;
-    // Chords may turn a little farther, to the next place that is looked at.
+    // Expects at least 24 chords around the cylinder, though 10 degrees would need 36: chords may
+    // end only at the next fine sample beyond the limit.
     EXPECT_GT(MeshFacts(*mesh).volume, 12 * 25 * std::sin(pi / 12) * 10);
     body.clearSamples(3);
   }
@@ -323,11 +326,12 @@ TEST(BodyTessellator, BodiesBecomeTheSameMeshInAnyUnitHoweverCoarseThatIs) {
 }
 
 TEST(BodyTessellator, NoLengthIsFixed) {
-  // Powers of two change no digit: only a length that doesn't scale can change the mesh.
+  // Multiplying by a power of two changes no digit of a number. So the mesh can change only if the
+  // code uses a length that doesn't scale with the unit.
   for (auto const& make : {+[] { return makeBall(); }, +[] { return makePotato(10); },
                            +[] { return makeDrilledCylinder(); }}) {
     for (double const angle : {180.0, 15.0}) {
-      std::vector<Vec3<float>> expected;  // points and normals
+      std::vector<Vec3<float>> expected;  // point and normal of each corner
       for (double const unit : {1.0, 0x1p-14, 0x1p14}) {
         Body body = make();
         linkAll(body);
@@ -356,7 +360,7 @@ TEST(BodyTessellator, NoLengthIsFixed) {
 }
 
 TEST(BodyTessellator, OnlyLinesThroughABumpBecomeMore) {
-  // Patches of 25 by 25 in one plane, of which one has a bump.
+  // Returns count x count flat patches of 25 by 25. The first one has a bump.
   auto const makeNetwork = [](int count) {
     constexpr int N = 7;
     Body body;
@@ -449,7 +453,8 @@ TEST(BodyTessellator, RegularPatternsStayWithinTheDistanceWithoutNeedles) {
 }
 
 TEST(BodyTessellator, ASideInOnePointNeedsNoMoreTrianglesFarFromTheOrigin) {
-  // A disc, whose lines start slowly from its middle.
+  // Returns how many triangles a disc gets. One side of its domain is collapsed to the middle of
+  // the disc, and the parameters run slowly there.
   auto const numTriangles = [](Vec3<double> const& middle) {
     constexpr int AROUND[9][2] = {{1, 0},   {1, 1},  {0, 1},  {-1, 1}, {-1, 0},
                                   {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
@@ -481,7 +486,7 @@ TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
   Body body;
   auto const& wall =
       *addFace(body, NURBSSurface(3, 1, points, {}, {0, 1}, {4, 4}, {0, 1}, {2, 2}, 0)).surface();
-  TessellatorConfig const config;  // within 0.1, of which the curve strays 0.18 from its chord
+  TessellatorConfig const config;  // maxDist is 0.1; the curve is 0.18 from its chord
   std::map<unsigned int, TessellatorConfig> faceConfigs;
   BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
   tessellator.getAdaptiveParamsOfSurface(&wall, config, false, BodyTessellator::ADAPTIVE_SAMPLES);
@@ -489,7 +494,8 @@ TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
 }
 
 TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
-  // Along u it runs from 0 to 13.3 and back to 10, hardly leaving the line through both ends.
+  // Along u the surface runs from x = 0 to 13.3 and back to 10. It stays close to the line through
+  // both ends, but leaves the chord by 3.3.
   Array<Vec3<double>> const points = {{0, 0, 0},  {20, 0, 0.2},  {10, 0, 0},
                                       {0, 10, 0}, {20, 10, 0.2}, {10, 10, 0}};
   Body body;
@@ -507,7 +513,7 @@ TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
 }
 
 TEST(GridMisses, ACellThinnerThanTheToleranceIsMeasuredAlongItsLength) {
-  // A strip of 20 by 0.5 that rises by 2.
+  // A strip of 20 by 0.5 that is 2 high in the middle.
   Array<Vec3<double>> const points = {{0, 0, 0},   {10, 0, 4},   {20, 0, 0},
                                       {0, 0.5, 0}, {10, 0.5, 4}, {20, 0.5, 0}};
   Body body;
@@ -522,7 +528,7 @@ TEST(GridMisses, ACellThinnerThanTheToleranceIsMeasuredAlongItsLength) {
 
 TEST(BodyTessellator, RoundingAtTheTipOfAConeAddsNoLines) {
   for (int height = 1; height <= 20; ++height) {
-    // The radius at the tip is some last bits.
+    // Rounding errors give the tip of the cone a tiny radius instead of 0.
     Body body;
     addFace(body, NURBSSurface::createCone({7.2, 0.1, 1.5}, {1, 0, 0}, {0, 1, 0}, 1.5, 1.5,
                                            std::atan(-1.5 / height), 0, height));
@@ -534,7 +540,7 @@ TEST(BodyTessellator, RoundingAtTheTipOfAConeAddsNoLines) {
 }
 
 TEST(BodyTessellator, CornersThatLieCloseTogetherInTheDomainAreFound) {
-  // Twelve corners of a zigzag; the parameters hardly go on between four of them.
+  // A zigzag with twelve corners. Four of them lie very close together in the domain.
   constexpr int N = 12;
   Array<Vec3<double>> points;
   Array<double> knots;

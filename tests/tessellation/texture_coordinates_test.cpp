@@ -1,4 +1,4 @@
-// The parameters of a surface as texture coordinates of its mesh.
+// Tests the surface parameters that a mesh gets as texture coordinates.
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,8 @@ namespace pxg::geometry {
 namespace {
 
 TEST(BodyTessellator, FacesThatGoAllRoundKeepTheirTextureWhereverTheyBegin) {
-  // In turns around both circles of a ring.
+  // Loops around the whole torus that begin at different positions. A coordinate of 1 is one turn
+  // around a circle of the torus.
   std::vector<Vec2<double>> const loops[] = {{{0, 0}, {1, 0}, {1, 1}, {0, 1}},
                                              {{0.2, 0.3}, {1.2, 0.3}, {1.2, 1.3}, {0.2, 1.3}},
                                              {{-0.2, 0}, {0.8, 0}, {0.8, 1}, {-0.2, 1}},

@@ -1,4 +1,4 @@
-// Edges between faces: whatever their trim curves are like, both sides keep the same points.
+// Tests shared edges: both faces have the same points there, whatever their trim curves are like.
 
 #include <gtest/gtest.h>
 
@@ -13,13 +13,15 @@ using std::numbers::pi;
 using Curve = Face::DomainCurve;
 using Line = Array<Vec2<double>>;
 
+/// Adds a loop to a face that is one segment through the given points and back to the first.
 void addClosedLoop(Face& face, Line points) {
   points.push_back(points.front());
   face.createTrimmingLoop()->createSegment()->copy(Curve::createPolyLine(points, 0, 1));
 }
 
-/// A plate of 20 by 20 by 5 with a hole of 10 by 10. Each of the hole's edges is one curve; its
-/// wall begins them a little later than the lids do.
+/// Returns a plate of 20 by 20 by 5 with a square hole of 10 by 10. Each edge of the hole is a
+/// single closed curve. The curves on the wall of the hole begin at a distance of `delay` from
+/// those on the upper and lower face.
 Body makePlateWithSquareHole(double delay) {
   Body body = makeBox({20, 20, 5});
   addClosedLoop(*body.face(4), {{5, 5}, {15, 5}, {15, 15}, {5, 15}});
@@ -36,7 +38,8 @@ Body makePlateWithSquareHole(double delay) {
   return body;
 }
 
-/// A tube of radius 20 and height 10. Its inner circles begin a little later than the outer ones.
+/// Returns a tube of radius 20 and height 10. The inner circles begin at a slightly different angle
+/// than the outer ones.
 Body makeTube(double thickness) {
   Body body = makeCylinder(20, 10);
   double const inner = 20 - thickness;
@@ -44,14 +47,15 @@ Body makeTube(double thickness) {
   addFace(body, NURBSSurface::createCone({}, {x.x, x.y, 0}, {y.x, y.y, 0}, inner, inner, 0, 0, 10))
       .changeOrientation(true);
   for (int const lid : {1, 2}) {
-    double const side = lid == 1 ? -1 : 1;  // the lower one is seen from below
+    double const side = lid == 1 ? -1 : 1;  // the lower lid is seen from below
     body.face(lid)->createTrimmingLoop()->createSegment()->copy(Curve::createCircle(
         {}, Vec2<double>(x.x, side * x.y) * inner, Vec2<double>(y.x, side * y.y) * inner, 0, 1));
   }
   return body;
 }
 
-/// A prism of height 10. This is the first side of its upper lid.
+/// Returns a prism of height 10. The trim curve of the first side of its upper lid is replaced by
+/// `side`.
 Body makePrismWithSide(std::vector<Vec2<double>> const& outline, Line const& side) {
   Body body = makePrism(outline, 10);
   Face& lid = *body.face(body.numFaces() - 1);
@@ -151,7 +155,8 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
 }
 
 TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
-  // Two squares whose common side has an end in its middle on one of them alone.
+  // Two squares with a common side. On the lower square, this side has an additional corner near
+  // its middle. The third face fills the gap of 1e-9 between them.
   Body body;
   std::vector<std::vector<Vec2<double>>> const outlines = {
       {{0, 0}, {10, 0}, {10, 10}, {0, 10}},
