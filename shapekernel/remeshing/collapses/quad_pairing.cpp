@@ -1,4 +1,4 @@
-// Pairs the triangles of the result to quads, the best-shaped first.
+// Pairs triangles of the result to quads, the best-shaped pairs first.
 
 #include <cmath>
 
@@ -65,7 +65,7 @@ void InstantMesh::markQuadDiagonals() {
   for (Diagonal const& diagonal : diagonals) {
     unsigned int const e = diagonal.edge, o = view.neighbor(e);
     if (!edge::isEdge(o) || isDecided[e / 3]) continue;
-    // A triangle whose best partner is taken stays alone.
+    // If the best partner of a triangle already belongs to a quad, the triangle stays single.
     bool const isFree = !isDecided[o / 3];
     isDecided.set(e / 3);
     isDecided.set(o / 3);
