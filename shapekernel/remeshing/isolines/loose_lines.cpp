@@ -172,8 +172,8 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
 
     std::set<unsigned int>& group = groups[key];
     group.insert(key);
-    // Lines that share a crossing point with this one are no candidates, either. Joining them would
-    // create a narrow triangle between the two.
+    // Lines that end at a crossing point of this line, or of a line that meets it there, are no
+    // candidates, either.
     std::set<unsigned int> ends, taken;
     for (unsigned int const set : group) getCrossPointsOfEdgeSet(ends, set);
     for (unsigned int const end : ends) {
