@@ -161,10 +161,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   // adaptive_subdivision.cpp
   /// Refines every triangle.
   ///
-  /// Returns false when initSubdivision has not been called since triangles were added, and when
-  /// the mesh has an edge with more than two triangles or with two triangles of opposite
-  /// orientation. On failure all refinements are undone as far as possible, including those of
-  /// earlier calls.
+  /// Returns false when initSubdivision has not prepared the triangles, or when more than two
+  /// triangles, or two of opposite orientation, meet at an edge. On failure all refinements are
+  /// undone as far as possible, including those of earlier calls.
   bool subdivide();
   /// Refines one triangle. Coarser triangles beside it are refined first. Returns false on failure;
   /// everything refined until then can be undone with rollbackSqrt3Subdivision.
@@ -187,8 +186,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Computes the mean normal of the triangles around a point. Returns false for a point without
   /// triangles.
   bool vertexNormal(unsigned int p, Vec3<float>& n) const;
-  /// Groups the triangles by their common ancestor: the triangle from which they were made in the
-  /// last `depth` levels.
+  /// Returns the triangles in groups. Each group was made from a single triangle within the last
+  /// `depth` levels.
   std::vector<std::vector<unsigned int>> generateSubmeshes(unsigned int depth) const;
   /// Returns the number of points that neither a triangle nor the refinement data refers to.
   unsigned int numOrphanedPoints() const;
