@@ -38,7 +38,7 @@ bool Sqrt3Mesh::subdivide() {
         m_cursor = NO_ID;
         return false;
       }
-      // If nothing had to be done, the triangle is still in the list.
+      // A triangle that needed no refinement is still in the list, so the cursor hasn't moved.
       if (m_cursor == t) m_cursor = triangleLinkNext(t);
     }
   }

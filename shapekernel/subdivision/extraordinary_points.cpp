@@ -14,8 +14,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Up to this valence the new points are computed with a table of weights. Above it, sums over the
-/// whole ring are faster.
+/// The largest valence for which new points are computed with a table of weights. For larger ones,
+/// sums over the whole ring are faster.
 constexpr unsigned int MAX_TABLE_VALENCE = 64;
 
 double shrinkage(unsigned int valence) { return 2 * std::cos(std::numbers::pi / valence) / 3; }

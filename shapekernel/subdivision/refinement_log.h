@@ -38,7 +38,7 @@ class RefinementLog {
     add(m_starts, numSplits);
   }
 
-  // These add to the last record. Without a record they do nothing.
+  // The add functions append to the last record. They do nothing when there is no record.
   void addChanged(std::initializer_list<unsigned int> triangles) {
     if (!empty()) m_all.changedTriangles.insert(m_all.changedTriangles.end(), triangles);
   }

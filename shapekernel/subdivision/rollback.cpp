@@ -120,8 +120,8 @@ bool Sqrt3Mesh::unsubdivideBoundary(Vec2<unsigned int> const& inserted) {
   unsigned int const q0 = start(e), q1 = end(e), middleLevel = levelAt(e);
   if (middleLevel % 2 != 0) return false;
 
-  // Finds the pairs on the boundary edges before and after this one, if these edges belonged to the
-  // same triangle.
+  // The middle edge joins the points q0 and q1. If the boundary edges before and after it belonged
+  // to the same triangle, their pairs of points (r0, r1 and r2, r3) must be removed, too.
   unsigned int r0 = NO_ID, r1 = NO_ID, r2 = NO_ID, r3 = NO_ID;
   unsigned int const before = boundaryEdgeAt(q0, false), behind = boundaryEdgeAt(q1, true);
   if (levelAt(before) == middleLevel && isBoundary(edge::prev(before))) {

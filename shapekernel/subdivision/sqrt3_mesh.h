@@ -136,11 +136,11 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Returns the point at which the triangle will be split. Computes it if it doesn't exist yet. A
   /// triangle of an odd level has no such point, unless it lies at the boundary.
   unsigned int splitPoint(unsigned int t);
-  // Call these after moving points of the mesh. They compute the unused split points again, because
-  // their positions depend on the points around.
-  /// Updates the split points of one triangle. Returns false when they are already corners of
-  /// triangles, or when a corner of the triangle is extraordinary; such split points are updated by
-  /// recomputeIrregularSplitPoints.
+  // Functions for callers that have moved points of the mesh. They compute the positions of unused
+  // split points again, because these depend on the points around.
+  /// Updates the split points of one triangle. Returns false when these points are already corners
+  /// of triangles. Also returns false when a corner of the triangle is extraordinary: such a split
+  /// point is updated by recomputeIrregularSplitPoints.
   bool recomputeSplitPoint(unsigned int t);
   /// Updates all unused split points. Returns how many points were moved.
   unsigned int recomputeSplitPoints();

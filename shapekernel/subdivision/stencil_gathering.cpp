@@ -101,7 +101,8 @@ unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsi
   if (other == level) return p;
   if (boundaryPoint(p)) return NO_ID;
   if (stencilSize(p) == REGULAR) return regStencilPoint(p, regStencilOffset(p, corner), 4);
-  // Of the three points in the record of a ring point, returns the one that is no end of the edge.
+  // Returns the third point in the record of the ring point p: the one that is not an end of the
+  // edge e.
   for (unsigned int i = 0; i < RING; ++i) {
     unsigned int const c = stencilPoint(p, i);
     if (c != corner && c != end(e)) return c;
@@ -147,8 +148,8 @@ void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsig
   unsigned int &nearPoint = isAhead ? o3 : o1, &farPoint = isAhead ? o1 : o3;
   auto const ahead = [&](unsigned int e) { return isAhead ? edge::next(e) : edge::prev(e); };
   auto const back = [&](unsigned int e) { return isAhead ? edge::prev(e) : edge::next(e); };
-  // These return the two split points of a triangle's boundary edge, in the order in which they lie
-  // in this direction.
+  // splitBack and splitAhead return the two points at which the boundary edge of a triangle will be
+  // split, in the direction that isAhead selects.
   auto const splitBack = [&](unsigned int e) {
     unsigned int const t = edge::triangle(e);
     return isAhead ? triSplit2ndVertex(t) : triSplitVertex(t);

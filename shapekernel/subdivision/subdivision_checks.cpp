@@ -110,7 +110,8 @@ bool Sqrt3Mesh::consistencyCheck() const {
       lowest = std::min(lowest, levelAt(e));
       highest = std::max(highest, levelAt(e));
     }
-    // If no triangle has an even level, the difference overflows to 1.
+    // When no triangle around the point has an even level, `lowest` is still NO_ID and the unsigned
+    // difference is 1.
     if (highest - lowest > 2) {
       std::cerr << "check failed: level difference around vertex fan is too high" << std::endl;
       return false;

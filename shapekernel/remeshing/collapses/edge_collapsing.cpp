@@ -236,8 +236,8 @@ void InstantMesh::EdgeCollapser::takeInNeighbors() {
   });
 }
 
-/// Merges the nearest neighbour of the split point that may be removed into the split point.
-/// Returns false when there is none.
+/// Removes one neighbour of a split point by merging it into the split point. Chooses the nearest
+/// neighbour that can be removed; returns false when there is none.
 bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
   unsigned int best = NO_ID;
   bool keepStart = true;

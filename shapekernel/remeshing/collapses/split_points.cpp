@@ -57,8 +57,8 @@ class Places {
  public:
   Places() : m_tree(32, &m_places, false) {}
 
-  /// Returns the index of the nearest point within the radius that is on the same side of the same
-  /// wall, or -1 if there is none.
+  /// Returns the index of the nearest stored point within the radius, or -1 if there is none.
+  /// Points on the opposite side of a thin wall or on another wall are ignored.
   int nearest(Vec3<double> const& p, double radius, Side const& side = {}) {
     int const first = m_tree.nearest(p, radius);
     auto const isApart = [&](unsigned int i) { return side.isApart(m_sides[i], m_places[i] - p); };
@@ -316,8 +316,9 @@ void InstantMesh::SplitPointFinder::addEndsOfLines() {
 void InstantMesh::SplitPointFinder::addLatticePoints() {
   std::vector<Vec3<double>> found;
   for (int pass = 0; pass < 4; ++pass) {
-    // Each pass accepts lattice points that lie farther beside the triangle, up to 0.1 edge lengths.
-    // It keeps a larger distance to the points already there, from 0.25 to 0.5 edge lengths.
+    // Each pass accepts lattice points that lie farther beside the triangle, up to 0.1 edge
+    // lengths. It keeps a larger distance to the points already there, from 0.25 to 0.5 edge
+    // lengths.
     double const tolerance = std::array{0.0001, 0.001, 0.01, 0.1}[pass];
     double const spacing = (1 + pass / 3.0) * 0.25 * m_length;
     for (std::size_t i = 0; i < m.m_keptTriangles.size(); ++i) {

@@ -57,8 +57,8 @@ class SmallestBall {
           pivot = i;
         }
       }
-      // With a single point there is no ball yet: its squared radius is -1, so the first excess is
-      // above 0.
+      // Before the first support is added, the squared radius is -1. So the first excess is above
+      // 0, even if there is only one point.
       if (pivot == m_points.size() || !push(m_points[pivot])) return;
       enclose(m_supportEnd);
       --m_numSupports;

@@ -201,8 +201,8 @@ void InstantMeshNew::ConformingMesh::divideByOutline(unsigned int t) {
                           std::size_t last) {
     for (std::size_t i = first; i < last; ++i) m_mesh.addTriangle(apex, side[i], side[i + 1]);
   };
-  // The first divided side gets a fan from the opposite corner. The other two sides get fans from
-  // the vertices next to the ends of the first side.
+  // Joins the vertices of the first divided side with the opposite corner, and those of the other
+  // two sides with the vertices next to the ends of the first side.
   Vertices const& first = sides[0];
   std::size_t const last = first.size() - 2;
   addFan(sides[2][0], first, 1, last);
@@ -230,7 +230,7 @@ bool InstantMeshNew::ConformingMesh::cut(std::size_t triangle, unsigned int cros
   if (crossing != NO_ID) points.push_back({crossing, 0});
   for (unsigned int i = 0; i < points.size(); ++i) m_localIds[points[i].vertex] = i;
 
-  // These segments must become edges: the outline and the pieces.
+  // Collects the segments that must become edges of the triangulation: the outline and the pieces.
   std::vector<Vec2<unsigned int>> segments;
   for (unsigned int i = 0; i < numAround; ++i) {
     segments.emplace_back(i, i + 1 < numAround ? i + 1 : 0);

@@ -314,8 +314,8 @@ void FaceDivision::cutOpen(Triangles const& face, std::vector<Outline> const& ou
     unsigned int const p = m_topology.start(e), q = m_topology.end(e);
     std::vector<unsigned int> way, rest;
     appendWay(rest, p);
-    // Both paths can start at the same point and share their first edges. Then the ring is marked
-    // first, and the shared part after it.
+    // The paths from both ends of the edge can lead back to the same start point and share their
+    // last edges. Then the closed ring is marked first, and the shared edges after it.
     bool const isRing = m_records[p].start == m_records[q].start;
     if (!isRing) {
       for (std::size_t i = rest.size(); i-- > 0;) way.push_back(m_topology.neighbor(rest[i]));

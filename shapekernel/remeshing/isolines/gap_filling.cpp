@@ -149,8 +149,8 @@ void InstantMeshNew::completeCrossingPoints() {
   }
 }
 
-/// Returns true for an unclear crossing: a point with three edges where no two of the lines
-/// continue each other while the third one ends there at a clear angle.
+/// Returns true when a point with three edges is a weak crossing. At a clear crossing two of the
+/// three lines continue each other, and the third one meets them at more than 30 degrees.
 bool InstantMeshNew::isWeakCrossing(unsigned int p) const {
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   std::set<unsigned int> ends;

@@ -103,7 +103,7 @@ class LineSegmentMesh : public ArrayContainer {
   void removePointFeature(unsigned int p, unsigned int bits) { (*m_pointFeatures)[p] &= ~bits; }
   void addEdgeFeature(unsigned int e, unsigned int bits) { (*m_edgeFeatures)[e] |= bits; }
   unsigned int pointFeature(unsigned int p) const { return (*m_pointFeatures)[p]; }
-  // These return true when all of the given bits are set.
+  // Both functions return true when all of the given bits are set.
   bool checkPointFeature(unsigned int p, unsigned int bits) const {
     return (pointFeature(p) & bits) == bits;
   }

@@ -192,7 +192,7 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
       float at;
       float const distance = math::distancePointSegment(place, graph.point(graph.edge(e).x),
                                                         graph.point(graph.edge(e).y), at);
-      // Of equally near edges the one with the smallest id is used.
+      // If several edges are equally near, the one with the smallest id is used.
       if (!(distance < nearest || (distance == nearest && e < found))) continue;
       unsigned int const set = graph.edgeSetIndex(e);
       if (group.contains(set) || !isOpenTo(e, findEdgeSet(set))) continue;

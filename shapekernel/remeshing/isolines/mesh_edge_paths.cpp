@@ -12,8 +12,8 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
   Topology const mesh = m_mesh->topology();
   Vec3<float> const* const points = m_mesh->points()->data();
 
-  // With a target this is an A* search: the straight distance to the target is added to the length
-  // of each path, so that points on promising paths come first.
+  // Uses the A* algorithm when there is a target: points are ordered by the length of their path
+  // plus the straight distance to the target, so that promising paths are continued first.
   bool const hasTarget = m_mesh->validPointId(target);
   Vec3<float> const goal = hasTarget ? points[target] : Vec3<float>();
   auto const keyOf = [&](unsigned int p) {
