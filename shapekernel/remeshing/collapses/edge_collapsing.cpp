@@ -252,8 +252,8 @@ bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
   for (unsigned int const r : m_view.edgesFrom(point)) {
     unsigned int const q = m_view.end(r), before = edge::prev(r);
     if (!m_view.isSplitPoint(q) && mayMove(q, r)) offer(r, true);
-    // At the border no half-edge leads from the split point to its last neighbour, only one from
-    // there.
+    // At the border, the edge to the last neighbour has no half-edge that starts at the split
+    // point. So the half-edge that ends there is used.
     if (m_view.neighbor(before) == NEIGHBOR_BOUNDARY && !m_view.isSplitPoint(m_view.start(before)))
       offer(before, false);
   }
@@ -298,8 +298,8 @@ void InstantMesh::EdgeCollapser::mergeRest() {
     // would merge into a single point.
     float const maxDist = cycle < 4 ? m_length * 1.75f : NO_LIMIT;
     if (cycle >= 2) m.m_foldThreshold = -0.707f;
-    // Small details can only be removed when triangles may turn further than usual. Two of the
-    // cycles allow this; the last one, which has no distance limit, does not.
+    // Small details can only be removed when the normals of triangles may change more than usual.
+    // Cycles 2 and 3 allow this. The last cycle has no distance limit and so doesn't allow it.
     m_turnThreshold = cycle == 2 || cycle == 3 ? 0 : STEADY;
     repeat("collapsing edges part 3 (iter: %1)", [&] {
       for (unsigned int const v : rest) {

@@ -203,7 +203,7 @@ class Coverage {
  private:
   InstantMesh::HierarchyLevel const& m_level;
   double m_scale, m_sqrRadius;
-  // Number of the last cover() that reached each vertex; 0 for none.
+  // For each vertex, the number of the last call of cover() that reached it; 0 for none.
   std::vector<unsigned int> m_lastCover;
   std::vector<unsigned int> m_open;
   unsigned int m_numCovers = 0;
@@ -211,8 +211,8 @@ class Coverage {
 
 }  // namespace
 
-/// Finds the split points in several stages. They are called in the order in which they are
-/// declared.
+/// Finds the split points in several stages. The public functions must be called in the order of
+/// their declaration.
 class InstantMesh::SplitPointFinder {
  public:
   explicit SplitPointFinder(InstantMesh& remesher)

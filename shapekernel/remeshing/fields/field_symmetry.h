@@ -82,7 +82,7 @@ Vector matchOrientation(Vector const& q, Vector const& ref, Vector const& n) {
   return turns[best] * signOf(ref.dot(turns[best]));
 }
 
-/// Rounds to the nearest integer, halves away from zero.
+/// Rounds to the nearest integer. Numbers halfway between two integers are rounded away from zero.
 inline double nearestInteger(double x) {
   return x < 0 ? -std::floor(0.5 - x) : std::floor(x + 0.5);
 }

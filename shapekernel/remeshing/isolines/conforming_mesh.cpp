@@ -153,8 +153,8 @@ void InstantMeshNew::ConformingMesh::addVertices(std::size_t triangle, IsolineCr
   findEnds(triangle, all);
 }
 
-/// Sets the missing end vertices of a triangle's pieces: the nearest candidate within the
-/// tolerance.
+/// Assigns vertices to those ends of a triangle's pieces that have none yet: the nearest candidate
+/// within the tolerance.
 void InstantMeshNew::ConformingMesh::findEnds(std::size_t triangle, Vertices const& candidates) {
   float const tolerance = m_remesher.m_pointSnapTolerance;
   auto const find = [&](Vec3<float> const& place, unsigned int& vertex) {

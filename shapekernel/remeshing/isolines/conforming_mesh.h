@@ -40,8 +40,8 @@ class InstantMeshNew::ConformingMesh {
   void addVertices(std::size_t triangle, IsolineCrossing* crossing);
   Vertices const& divideEdge(unsigned int key);
   void findEnds(std::size_t triangle, Vertices const& candidates);
-  /// Triangulates a triangle so that its pieces become edges. Returns false, and adds nothing, when
-  /// that fails.
+  /// Divides an input triangle so that its isoline pieces become edges. Returns false, and adds
+  /// nothing, when that fails.
   bool cut(std::size_t triangle, unsigned int crossing);
   void divideByOutline(unsigned int t);
   void addFlatTriangles();

@@ -66,7 +66,8 @@ std::pair<unsigned long long, unsigned long long> InstantMeshNew::collapseEdgeSe
   for (unsigned int const step : chain) {
     if (!graph.edgeValid(step)) continue;
     auto const [from, to] = std::pair(graph.edge(step).x, graph.edge(step).y);
-    // The points joined with `to` before other edges move there, each with its edge.
+    // Lists the present neighbours of the point `to`, each with its edge. Later, edges moved to
+    // this point are removed if they lead to one of these neighbours.
     std::vector<std::pair<unsigned int, unsigned int>> before;
     for (unsigned int const e : graph.backRefs(to)) {
       before.emplace_back(graph.otherEnd(e, to), e);
