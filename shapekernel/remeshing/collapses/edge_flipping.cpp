@@ -17,7 +17,7 @@ constexpr int MOST_PASSES = 50;
 constexpr double LEAST_GAIN = 1e-6;
 
 bool isFlat(Vec3<double> const& n, Vec3<double> const& other) {
-  constexpr double COSINE = 0.9396926207859084;  // of 20 degrees
+  constexpr double COSINE = 0.9396926207859084;  // cosine of 20 degrees
   return n.dot(other) >= COSINE * std::sqrt(n.squaredLength() * other.squaredLength()) &&
          n.dot(other) > 0;
 }

@@ -76,8 +76,8 @@ class FaceDivision {
   DisjointSets m_groups;              // used to find connected triangles
   // One edge of each outline that is too short to have corners.
   std::vector<unsigned int> m_smallOutlines;
-  std::vector<Place> m_places;    // for each point
-  std::vector<Record> m_records;  // for each point
+  std::vector<Place> m_places;    // for each point, its position on the outlines
+  std::vector<Record> m_records;  // for each point, the result of the last search
   unsigned int m_search = 0;
   std::size_t m_numVisits = 0;  // number of points visited by all searches
   std::vector<std::pair<float, unsigned int>> m_waiting;  // the queue of a search, as a heap
