@@ -220,8 +220,8 @@ void InstantMesh::EdgeCollapser::collapseShortEdges() {
     collapse(e, false);
     for (unsigned int const r : moved) queue.forget(r / 3);
     if (meetsSplitPoint) continue;
-    // After a collapse at a point with very many triangles, only the edges that were moved there
-    // are weighed again.
+    // After a collapse, the edges around the remaining point get new priorities. If very many
+    // triangles meet there, only the edges that were moved to the point do.
     auto const around = m_view.edgesFrom(t);
     if (around.size() <= MANY) moved.assign(around.begin(), around.end());
     for (unsigned int const r : moved) {

@@ -30,8 +30,8 @@ struct Candidate {
   unsigned int a, b;
 };
 
-/// Returns the priority of merging two vertices: the cosine between their normals times the ratio of
-/// the larger area to the smaller one. Undefined values become the lowest priority.
+/// Returns the priority of merging two vertices: the cosine between their normals times the ratio
+/// of the larger area to the smaller one. Undefined values become the lowest priority.
 double mergeKey(Level const& level, unsigned int a, unsigned int b) {
   double const areaA = level.areas[a], areaB = level.areas[b];
   double const ratio = areaA == areaB ? 1 : areaA > areaB ? areaA / areaB : areaB / areaA;

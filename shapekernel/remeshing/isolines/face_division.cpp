@@ -408,7 +408,8 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
       corners.push_back(m_mesh.point(ring[i]));
     }
   }
-  // Points on a line that already leads up are preferred, by this factor on the squared distance.
+  // Prefers points on an existing line as the top: their squared distance is multiplied by this
+  // factor.
   constexpr float PREFERENCE = 1.5f;
   float const least = HIGH * HIGH * m_length * m_length;
   unsigned int top = NO_ID;
