@@ -1,8 +1,8 @@
-// The two triangles at an inner edge, and the quad that they make.
+// The two triangles at an inner edge, seen as a quad.
 //
-//        c              e runs from a to b in the triangle abc, o from b to a in bad. The quad has
-//      / | \            the corners a, d, b, c; a flip replaces the diagonal a-b by c-d.
-//    a---+---b
+//        c              The half-edge e runs from a to b in the triangle abc. Its opposite o runs
+//      / | \            from b to a in the triangle bad. The quad has the corners a, d, b, c.
+//    a---+---b          Flipping the edge replaces the diagonal a-b by c-d.
 //      \ | /
 //        d
 
@@ -20,7 +20,7 @@ namespace pxg::geometry {
 
 struct EdgeQuad {
   unsigned int e, o;
-  std::array<unsigned int, 4> outer;  // a to d, d to b, b to c, c to a
+  std::array<unsigned int, 4> outer;  // the sides a to d, d to b, b to c, and c to a
   Vec3<double> a, b, c, d;
 
   EdgeQuad(WorkingMesh const& mesh, unsigned int edge)
@@ -32,15 +32,17 @@ struct EdgeQuad {
         c(mesh.place(mesh.start(outer[3]))),
         d(mesh.place(mesh.start(outer[1]))) {}
 
-  /// Where the outer edges are once the diagonal has been flipped.
+  /// Returns the ids that the four sides, in the order of `outer`, have after a flip of the
+  /// diagonal.
   std::array<unsigned int, 4> outerAfterFlip() const {
     return {edge::prev(e), edge::next(o), edge::prev(o), edge::next(e)};
   }
 
-  /// The smallest angle of the two triangles with either diagonal.
+  /// The smallest angle in the two triangles, in radians: with the present diagonal, and after a
+  /// flip. Both are 0 when the quad isn't convex.
   struct Angles {
     double present = 0, flipped = 0;
-    bool isConvex = false;  // at the ends of the present diagonal
+    bool isConvex = false;  // no angle above 180 degrees at a and b
   };
   Angles angles() const {
     constexpr double PI = std::numbers::pi;
@@ -56,7 +58,8 @@ struct EdgeQuad {
   }
 };
 
-/// Flips the edge; the features of the outer edges stay where they are.
+/// Flips the edge. A flip changes the ids of the four sides, so their features are moved to the new
+/// ids. Returns false when the edge can't be flipped.
 inline bool flip(RawMesh& mesh, EdgeQuad const& quad) {
   std::array<unsigned int, 4> words{};
   bool const hasFeatures = mesh.hasEdgeFeatures();
@@ -69,7 +72,8 @@ inline bool flip(RawMesh& mesh, EdgeQuad const& quad) {
   return true;
 }
 
-/// The same for marks that half-edges have elsewhere. Those of the flipped edge itself are set.
+/// Updates a bit field with one bit for each half-edge after a flip: moves the bits of the four
+/// sides to their new ids, and sets the bits of the flipped edge.
 inline void markFlipped(BitField& marks, EdgeQuad const& quad) {
   std::array<bool, 4> before;
   for (int i = 0; i < 4; ++i) before[i] = marks[quad.outer[i]];

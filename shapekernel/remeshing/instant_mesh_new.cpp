@@ -14,7 +14,8 @@ InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) : InstantMeshNew() {
 InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) {
   if (this == &other) return *this;
   InstantMesh::operator=(other);
-  // The edge sets name edges of the graph, so each object has its own.
+  // The edge sets refer to edges of the graph by id, so each object needs its own copy of the
+  // graph.
   m_lineSegmentMesh = std::make_shared<LineSegmentMesh>(*other.m_lineSegmentMesh);
   m_isolineMesh = other.m_isolineMesh;
   m_edgeSets = other.m_edgeSets;
@@ -47,7 +48,8 @@ WorkingFrame InstantMeshNew::extractionFrame() const {
 }
 
 void InstantMeshNew::buildUndirectedLineSegmentMesh() {
-  // The stages know lengths of 0.0001 to 0.1. In this frame these suit every edge length.
+  // The stages use fixed lengths between 0.0001 and 0.1. The working frame scales the input so that
+  // these fit any target edge length.
   m_frame = extractionFrame();
   auto const noGraph = emptyGraph();
   auto const noMesh = std::make_shared<IsolineMesh>();
@@ -84,7 +86,8 @@ void InstantMeshNew::extract() {
 }
 
 void InstantMeshNew::cleanGraph() {
-  // None of these stages searches the tree that they keep true for hosts.
+  // All stages take a search tree over the graph and keep it up to date. No stage called here
+  // searches it, so an empty tree without a graph is enough.
   LineSegmentMeshBVH bvh(nullptr);
   auto const length = static_cast<float>(workingEdgeLength());
   auto const quarter = static_cast<float>(0.25 * workingEdgeLength());
@@ -97,7 +100,8 @@ void InstantMeshNew::cleanGraph() {
   fillGapBetweenLooseIsolineSegmentsAndCrossPoints(bvh, quarter);
   createEdgeSets();
 
-  // These marks bound the faces in which both passes of this kind look for other lines.
+  // The features set here bound the mesh faces. Both calls of
+  // connectLooseIsolineSegmentsToOtherIsolineSegments look for other lines only in the same face.
   transferEdgeSetsToMeshEdgeFeatures();
   connectLooseIsolineSegmentsToOtherIsolineSegments(bvh, length);
   createEdgeSets();

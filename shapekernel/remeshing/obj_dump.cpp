@@ -9,7 +9,7 @@ namespace pxg::geometry {
 
 bool InstantMesh::dumpObj(RawMesh const& mesh, char const* path) {
   std::ofstream out;
-  // Numbers have a point in this format, whatever the host writes.
+  // The OBJ format needs a decimal point, whatever locale the program uses.
   out.imbue(std::locale::classic());
   out.open(path);
   if (!out) return false;

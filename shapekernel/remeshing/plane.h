@@ -11,7 +11,8 @@ struct Plane {
 
   Plane() = default;
   Plane(Vec3<T> const& n, Vec3<T> const& p) : normal(n), point(p), offset(n.dot(p)) {}
-  /// Above 0 on the side of the normal.
+  /// Returns the signed distance from the plane to p, positive on the side to which the normal
+  /// points.
   T distance(Vec3<T> const& p) const { return normal.dot(p - point); }
 };
 

@@ -6,8 +6,9 @@
 
 namespace pxg::geometry {
 
-/// Lists of ids, each of which is in one list at most, under the numbers of their owners. Whole
-/// lists change hands at once.
+/// One list of ids for each owner, such as the input points that were merged into each point of a
+/// mesh. An id is in at most one list at a time. Moving a whole list to another owner takes
+/// constant time.
 class PointLists {
  public:
   PointLists() = default;
@@ -19,7 +20,7 @@ class PointLists {
     m_next[id] = NO_ID;
     appendChain(owner, {id, id});
   }
-  /// Appends what another owner has and leaves that one with nothing.
+  /// Moves all ids of the owner `from` to the end of the list of `owner`.
   void take(unsigned int owner, unsigned int from) {
     Ends const chain = m_ends[from];
     m_ends[from] = {};
@@ -28,7 +29,7 @@ class PointLists {
 
   void clear(unsigned int owner) { m_ends[owner] = {}; }
 
-  /// The ids may be given to others meanwhile.
+  /// Calls f(id) for each id in the owner's list. f may append the id to another owner's list.
   template <typename F>
   void forEach(unsigned int owner, F&& f) const {
     for (unsigned int id = m_ends[owner].first; id != NO_ID;) {

@@ -1,12 +1,14 @@
-// Halves long edges, the longest first, before a mesh is remeshed.
+// Halves long edges, the longest first, to prepare a mesh for remeshing.
 //
-// Alone that would cut needles into ever thinner needles: each diagonal of a narrow strip gets a
-// point of its own, and so a row between the sides. There the sides are halved first, after which
-// the diagonals can turn and become short.
+// Halving alone would cut narrow strips of triangles into ever thinner needles: each long diagonal
+// of a strip would get a point of its own, and these points would form another row between the
+// sides. So the sides of a strip are halved first. After that the diagonals can be flipped, which
+// makes them short.
 //
-// STL files are full of flat triangles, whose third corner lies on their longest edge. Halved, that
-// edge could get a second point at the corner, and between the two a crack. Such edges are turned,
-// so that the triangle beside them is cut at the corner, too.
+// STL files contain many flat triangles, whose third corner lies on their longest edge. Halving
+// this edge could put a second point next to the corner, with a crack between the two points. So
+// the longest edge of a flat triangle is flipped instead, which splits the triangle beside it at
+// the corner.
 
 #include <algorithm>
 #include <iostream>
@@ -21,8 +23,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// About how many points it takes to cut a triangle into pieces of this length. Edges too long to
-/// be measured are never split, nor is the triangle between them.
+/// Estimates how many points are needed to cut a triangle into pieces with edges of the given
+/// length. Edges whose length overflows are never split and don't count, and neither does the area
+/// of their triangle.
 double numPointsOn(RawMesh const& mesh, unsigned int t, double length) {
   double result = 0;
   bool isMeasured = true;
@@ -39,8 +42,9 @@ double numPointsOn(RawMesh const& mesh, unsigned int t, double length) {
   return result + 0.5 * a.cross(b).length() / (length * length);
 }
 
-/// Takes out triangles that name missing points. They would get hold of those that are to come.
-/// What lies around the others must be found anew then.
+/// Removes triangles that refer to missing points. Otherwise they would attach themselves to new
+/// points that get the same ids. If any are removed, the back references are deleted, so that
+/// buildNeighborInfo computes them again.
 void removeBrokenTriangles(RawMesh& mesh) {
   std::vector<unsigned int> broken;
   mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -72,12 +76,12 @@ class Subdivision {
     if (numPoints > MOST_POINTS) m_edges = {};
   }
 
-  /// The number of edges that were halved.
+  /// Halves edges until none is too long. Returns the number of halved edges.
   std::size_t run() {
     while (!m_edges.empty()) {
       auto const [sqrLength, e] = m_edges.top();
       m_edges.pop();
-      // Another edge by now, or split already.
+      // Skips edges that have been flipped or split since they were put into the queue.
       if (sqrLengthOf(e) != sqrLength || isBesideLongerOne(e)) continue;
       if (!isTurnedToCorner(e) && !isSettledInStrip(e)) halve(e);
     }
@@ -100,7 +104,8 @@ class Subdivision {
     if (sqrLength > m_sqrMost && std::isfinite(sqrLength)) m_edges.push({sqrLength, e});
   }
 
-  /// A longer edge that is still there can't be split, and beside it halving would go on for ever.
+  /// Returns true when a longer edge is left in a triangle at e. That edge can't be split, and
+  /// halving e beside it would never end.
   bool isBesideLongerOne(unsigned int e) const {
     for (unsigned int const side : {e, m_mesh.neighbor(e)}) {
       if (!edge::isEdge(side)) continue;
@@ -115,7 +120,7 @@ class Subdivision {
     if (isFilm(m_mesh.topology(), e / 3)) return false;
     Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
     Vec3<float> const middle = 0.5f * (a + b);
-    // Far from the origin there may be no point between the ends.
+    // Far from the origin, rounding can put the middle almost at one end. Such edges are not split.
     float const mostHalf = 0.5625f * sqrLengthOf(e);
     if (!((middle - a).squaredLength() <= mostHalf && (middle - b).squaredLength() <= mostHalf)) {
       return false;
@@ -139,7 +144,8 @@ class Subdivision {
     for (unsigned int const h : quad.outerAfterFlip()) offer(h);
   }
 
-  /// Turns the longest edge of a flat triangle, which then is a part of the one beside it.
+  /// Flips e if it is the longest edge of a flat triangle. The flat triangle then becomes a part of
+  /// the triangle on the other side. Returns false when e was not flipped.
   bool isTurnedToCorner(unsigned int e) {
     unsigned int const o = m_mesh.neighbor(e);
     if (!edge::isEdge(o)) return false;
@@ -154,7 +160,7 @@ class Subdivision {
              ab.cross(toCorner).squaredLength() <= FLAT * FLAT * sqrLength * sqrLength;
     };
     bool const isFlat = isOnEdge(quad.c), isOtherFlat = isOnEdge(quad.d);
-    // Edges only ever become shorter by this, so it has an end.
+    // Only flips that make the edge shorter are done, so the loop ends.
     if (!isFlat && !isOtherFlat) return false;
     if (!((quad.d - quad.c).squaredLength() < sqrLength) || !flip(m_mesh, quad)) return false;
     if (isFlat != isOtherFlat) {
@@ -169,7 +175,8 @@ class Subdivision {
     return true;
   }
 
-  /// What was known of the turned edge goes to the sides that lie where it was.
+  /// Transfers the attributes of a flipped edge to the sides that now lie where it was. The flat
+  /// triangle takes over the input triangle and the face index of the other triangle.
   void takeOver(unsigned int flat, unsigned int other, std::array<unsigned int, 2> const& sides) {
     m_inputTriangles[flat / 3] = m_inputTriangles[other / 3];
     if (m_mesh.hasTriangleFaceIdxArray()) {
@@ -185,8 +192,9 @@ class Subdivision {
     }
   }
 
-  /// Turns a long diagonal of a strip inside of an input triangle, or halves a side of the strip;
-  /// then the diagonal is offered again.
+  /// Handles a long diagonal inside a narrow strip that belongs to one input triangle: flips it, or
+  /// halves a side of the strip and puts the diagonal back into the queue. Returns false when e is
+  /// no such diagonal or nothing could be done.
   bool isSettledInStrip(unsigned int e) {
     unsigned int const o = m_mesh.neighbor(e);
     if (!edge::isEdge(o) || m_inputTriangles[e / 3] != m_inputTriangles[o / 3]) return false;
@@ -197,7 +205,8 @@ class Subdivision {
       return ab.cross(corner - quad.a).squaredLength() < m_sqrNarrow * sqrLength;
     };
     if (!isNear(quad.c) || !isNear(quad.d)) return false;
-    // No edge beside it is longer, so the quad is convex. Less than that is rounding.
+    // No edge of the two triangles is longer than e, so the quad is convex. The factor ignores
+    // gains that are only rounding.
     constexpr double SHORTER = 0.98;
     if ((quad.d - quad.c).squaredLength() < SHORTER * sqrLength && flip(m_mesh, quad)) {
       offerAfterFlip(quad);
@@ -210,9 +219,10 @@ class Subdivision {
 
   RawMesh& m_mesh;
   float m_sqrMost;
-  double m_sqrNarrow;  // of half the length
+  double m_sqrNarrow;  // squared half of the largest allowed length
   std::priority_queue<LongEdge> m_edges;
-  std::vector<unsigned int> m_inputTriangles;  // in which each triangle lies
+  // For each triangle, the input triangle in which it lies.
+  std::vector<unsigned int> m_inputTriangles;
   std::size_t m_numSplits = 0;
 };
 

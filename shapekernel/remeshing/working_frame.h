@@ -6,14 +6,15 @@
 
 namespace pxg::geometry {
 
-/// The unit, and the origin, in which a mesh is worked on where fixed tolerances need a length of
-/// known size. Scales are powers of two, so that nothing is rounded while the origin is zero.
+/// A coordinate frame with its own unit and origin, in which a mesh is edited. Some algorithms have
+/// fixed tolerances; the scale is chosen so that these fit the edge length. It is a power of two,
+/// so scaling does not round coordinates while the origin is zero.
 struct WorkingFrame {
   math::Vec3<double> origin;
   double scale = 1;
 
-  /// The scale that brings a length above 0 to at least the given power of two and below twice
-  /// that.
+  /// Returns the scale that brings a length to at least `least` and below twice `least`. The length
+  /// must be positive and `least` a power of two.
   static double scaleFor(double length, double least) {
     return std::ldexp(least, -std::ilogb(length));
   }

@@ -4,29 +4,32 @@
 
 namespace pxg::geometry {
 
-/// Marks of the working mesh's points; those of edges that lie on feature lines are FEATURE, too.
+/// Point features of the working mesh, the mesh that a remesher edits: points that stay in the
+/// result, and points on feature lines. Edges on feature lines have the FEATURE bit, too.
 constexpr unsigned int SPLIT_POINT = 1;
 constexpr unsigned int FEATURE = 2;
-/// The mark of edges that are the diagonal of a quad.
+/// The edge feature of edges that are the diagonal of a quad.
 constexpr unsigned int QUAD_DIAGONAL = 4;
 
-/// More points than this are never made: they would not fit into a mesh.
+/// The largest number of points that a remesher creates. More would not fit into a mesh.
 constexpr double MOST_POINTS = 1 << 28;
 
-/// Whether a triangle has all its vertices, as mappedTriangle tells them.
+/// Returns true when all three corners have a vertex. The argument is a result of mappedTriangle.
 inline bool isWhole(Vec3<unsigned int> const& vertices) {
   return vertices.x != NO_ID && vertices.y != NO_ID && vertices.z != NO_ID;
 }
 
-/// Whether a triangle and another one close each other, with nothing between them. Divided, such a
-/// pair would have four triangles at an edge.
+/// Returns true when the triangle and a single other triangle are neighbours at all three edges, so
+/// that they form a closed surface without volume. Splitting such a pair would put four triangles
+/// at one edge.
 inline bool isFilm(Topology const& mesh, unsigned int t) {
   unsigned int const* const n = mesh.neighbors + 3 * t;
   return edge::isEdge(n[0]) && edge::isEdge(n[1]) && edge::isEdge(n[2]) && n[0] / 3 == n[1] / 3 &&
          n[0] / 3 == n[2] / 3;
 }
 
-/// The working mesh for inner loops; good until a point or triangle is added.
+/// Direct access to the arrays of the working mesh, for inner loops. Invalid after a point or a
+/// triangle has been added.
 struct WorkingMesh : Topology {
   explicit WorkingMesh(RawMesh const& mesh)
       : Topology(mesh.topology()), points(mesh.points()->data()) {}
@@ -38,12 +41,12 @@ struct WorkingMesh : Topology {
 
   Vec3<double> place(unsigned int p) const { return Vec3<double>(points[p]); }
   Vec3<double> vector(unsigned int e) const { return place(end(e)) - place(start(e)); }
-  /// The normal of the triangle on three points, as long as twice its area.
+  /// Returns the normal of the triangle (a, b, c). Its length is twice the area of the triangle.
   Vec3<double> normal(unsigned int a, unsigned int b, unsigned int c) const {
     Vec3<double> const origin = place(a);
     return (place(b) - origin).cross(place(c) - origin);
   }
-  /// That of the triangle in which the edge is.
+  /// Returns the normal of the triangle that the edge belongs to. Its length is twice the area.
   Vec3<double> normal(unsigned int e) const {
     return normal(start(e), end(e), start(edge::prev(e)));
   }

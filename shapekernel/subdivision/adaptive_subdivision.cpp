@@ -1,16 +1,18 @@
-// Refines triangles, all of them or one with those that must go first.
+// Refines triangles: all of them, or a single one together with those that must be refined first.
 //
-// A split raises a triangle from an even level L to L + 1. Where the triangle beyond an old edge
-// has that level too, the edge is flipped and both reach L + 2. So triangles side by side never
-// differ by more than one level: coarser neighbours are refined first, and a triangle of an odd
-// level is refined by refining the coarser one beyond its outer edge. At the boundary there is
-// none: there the edge itself is split into three, every second step.
+// Splitting a triangle of an even level L raises it to L + 1. If the triangle beyond an old edge
+// also has level L + 1, the edge between them is flipped and both reach L + 2. Neighbouring
+// triangles never differ by more than one level, so coarser neighbours are refined first. A
+// triangle of an odd level waits for a flip, so it is refined by refining the coarser triangle
+// beyond its outer edge. At the boundary there is no such triangle. There the boundary edge itself
+// is split into three in every second step.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
 namespace pxg::geometry {
 
-/// Room for three triangles in place of each, so that memory runs out before anything has changed.
+/// Reserves memory for three times as many triangles. If there is too little memory, this fails
+/// before the mesh has been changed.
 void Sqrt3Mesh::reserveForStep() {
   constexpr unsigned long long MAX_IDS = NEIGHBOR_NONMANIFOLD / 3;
   auto const room = [&](RawDataArray const& array, unsigned long long added) {
@@ -18,7 +20,7 @@ void Sqrt3Mesh::reserveForStep() {
   };
   reserveTriangles(room(*m_corners, 2ull * numTriangles()));
   reservePoints(room(*m_positions, 3ull * numTriangles()));
-  // Each triangle gives three entries when it is split, and as many by flips.
+  // Each triangle adds three entries when it is split, and up to three by flips.
   m_hierarchy.reserve(6ull * numTriangles(), room(*m_corners, 2ull * numTriangles()));
   m_log.reserve(numTriangles());
 }
@@ -36,7 +38,7 @@ bool Sqrt3Mesh::subdivide() {
         m_cursor = NO_ID;
         return false;
       }
-      // One that had nothing to do stays in the list.
+      // A triangle that needed no refinement is still in the list, so the cursor hasn't moved.
       if (m_cursor == t) m_cursor = triangleLinkNext(t);
     }
   }
@@ -82,7 +84,8 @@ bool Sqrt3Mesh::splitInThree(unsigned int t, unsigned int level) {
   return true;
 }
 
-/// For a triangle that waits for its flip: gives it what it waits for.
+/// Refines a triangle of an odd level, by refining the triangle that prevents the flip of its outer
+/// edge.
 bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
   for (unsigned int k = 0; k < 3; ++k) {
     unsigned int const e = 3 * t + k;
@@ -92,7 +95,8 @@ bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
       continue;
     }
     if (vertexLevel(apex(e)) == level) return subdivideBoundary(e, 1);
-    // One of three pieces of a boundary edge: it waits for a flip at one of its other sides.
+    // The edge is one of the three pieces of a boundary edge. The triangle waits for a flip at one
+    // of its other sides.
     for (unsigned int const side : {across(edge::next(e)), across(edge::prev(e))}) {
       if (edge::isEdge(side) && levelAt(side) < level) {
         return subdivide(edge::triangle(side), levelAt(side));
@@ -131,9 +135,9 @@ bool Sqrt3Mesh::subdivideBoundary(unsigned int e, int check) {
   return true;
 }
 
-/// Those of the triangles that have reached an even level.
+/// Computes the split points of all triangles around a point that have reached an even level.
 void Sqrt3Mesh::makeSplitPointsAround(unsigned int p) {
-  // Gathering stencils can refine what lies around.
+  // Works on a copy of the list, because computing a split point can refine triangles around.
   EdgeList const edges = edgesFrom(p);
   SmallArray<unsigned int, 16> const copy(edges.begin(), edges.end());
   for (unsigned int const e : copy) splitPoint(edge::triangle(e));
@@ -177,7 +181,8 @@ void Sqrt3Mesh::splitTriangle(unsigned int t, unsigned int v, unsigned int level
   m_log.addInserted(v, c.x);
 }
 
-/// The center is the point that split the triangle to which the edge belonged.
+/// Adds the two points at which a boundary edge will be split. `center` is the point that has split
+/// the triangle to which the edge belonged.
 void Sqrt3Mesh::makeBoundarySplitPoints(unsigned int e, unsigned int center) {
   Vec3<float> p1, p2;
   unsigned int d[4];

@@ -1,8 +1,9 @@
-// New points around a vertex at which other than six triangles meet.
+// Computes split points around extraordinary vertices, at which other than six triangles meet.
 //
-// Such a vertex keeps rings of points: its neighbours, and around each ring the next one, half a
-// step closer. The triangles beside the vertex take the points that split them from these rings. A
-// ring is made when the first of them asks, and given back when the last one does.
+// Each such vertex has a sequence of rings. The first ring contains its neighbours. Each further
+// ring contains the split points of the triangles between the vertex and the ring before. These
+// rings come closer to the vertex with each step. A ring is created when the first triangle needs a
+// point of it, and removed when the last one no longer does.
 
 #include <cmath>
 #include <numbers>
@@ -13,14 +14,15 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Around more points, sums over the whole ring give each new point; up to here weights are faster.
+/// The largest valence for which new points are computed with a table of weights. For larger ones,
+/// sums over the whole ring are faster.
 constexpr unsigned int MAX_TABLE_VALENCE = 64;
 
 double shrinkage(unsigned int valence) { return 2 * std::cos(std::numbers::pi / valence) / 3; }
 
-/// Of point i of a ring for the new point between points 0 and 1.
+/// Returns the weight of point i of a ring for the new point between the points 0 and 1.
 double ringWeight(unsigned int valence, unsigned int i) {
-  // Three points are not enough for the general rule.
+  // The general formula doesn't hold for only three points.
   if (valence == 3) return i == 2 ? -5.0 / 27 : 4.0 / 27;
   double const a = shrinkage(valence);
   double const angle = (2.0 * i - 1) * std::numbers::pi / valence;
@@ -49,7 +51,7 @@ Vec3<float> Sqrt3Mesh::computeExtraStencilPoint(unsigned int v, unsigned int gro
   return computeRing(v, ring)[ring.offset(c) % ring.size()];
 }
 
-/// The ring around a ring: point i lies between points i and i + 1 of that.
+/// Computes the next ring. Its point i lies between the points i and i + 1 of the ring before.
 std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil const& before) const {
   unsigned int const n = before.size();
   Vec3<float> const center = (*m_positions)[v];
@@ -64,7 +66,8 @@ std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil con
     return points;
   }
 
-  // The weights are a constant and two cosines: so are the new points.
+  // The weights are a constant plus two cosine terms. So each new point can be computed from five
+  // sums over the ring.
   double const step = 2 * std::numbers::pi / n;
   Vec3<double> sum, cos1, sin1, cos2, sin2;
   for (unsigned int i = 0; i < n; ++i) {
@@ -86,8 +89,9 @@ std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil con
   return points;
 }
 
-/// Calls f with the points in whose lists a new point stands: all of the ring before. In a large
-/// ring that would take a square number of entries, and the two next to it do.
+/// Calls f with the points whose lists of dependent points contain the new point i: all points of
+/// the ring before. In a large ring these lists would need quadratic memory, so only the two
+/// nearest points are used.
 template <typename F>
 void Sqrt3Mesh::forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const {
   unsigned int const count = before.size() > MAX_TABLE_VALENCE ? 2 : before.size();
@@ -119,7 +123,8 @@ unsigned int Sqrt3Mesh::updateExtraStencil(unsigned int v, unsigned int group, u
   return count;
 }
 
-/// Finds the extraordinary vertices, their neighbours and the first ring that splits triangles.
+/// Finds the extraordinary vertices and creates their first two rings: the neighbours, and the
+/// split points of the triangles around.
 void Sqrt3Mesh::createFirstRings() {
   unsigned int highestValence = 0;
   m_edgeLists->forEachUsed([&](unsigned int p) {
@@ -154,8 +159,8 @@ void Sqrt3Mesh::createFirstRings() {
   for (std::vector<ExtraStencil>& rings : m_groups) rings[1].sortPlaces();
 }
 
-/// Where the first rings have the point that splits a triangle of the start: one place for each
-/// extraordinary corner.
+/// Finds the split point of an original triangle in the rings of its corners. Returns one position
+/// for each extraordinary corner.
 Sqrt3Mesh::SharedPlaces Sqrt3Mesh::findSharedPlaces(Vec3<unsigned int> const& corners) const {
   SharedPlaces places;
   for (unsigned int k = 0; k < 3; ++k) {
@@ -166,7 +171,8 @@ Sqrt3Mesh::SharedPlaces Sqrt3Mesh::findSharedPlaces(Vec3<unsigned int> const& co
   return places;
 }
 
-/// A triangle with several extraordinary corners gets one point, in the middle of theirs.
+/// If a triangle has several extraordinary corners, replaces the split points that their rings
+/// propose by a single point in the middle of these.
 void Sqrt3Mesh::mergeSharedRingPoints() {
   if (m_groups.empty()) return;
   m_corners->forEachUsed([&](unsigned int t) {
@@ -183,13 +189,14 @@ void Sqrt3Mesh::mergeSharedRingPoints() {
   });
 }
 
-/// Where the point that splits a triangle of an even level stands; without a group when no corner
-/// is extraordinary.
+/// Finds the split point of a triangle of an even level in the rings of its corners. The result has
+/// no group when no corner is extraordinary.
 Sqrt3Mesh::RingPlace Sqrt3Mesh::findRingPlace(unsigned int t) const {
   if (m_groups.empty()) return {};
   Vec3<unsigned int> const& corners = (*m_corners)[t];
   for (unsigned int k = 0; k < 3; ++k) {
-    // Most are newer than the last extraordinary vertex: no need to fetch their records.
+    // Most points are newer than the last extraordinary vertex. This quick test avoids reading
+    // their records.
     if (corners[k] > m_groupVertices.back()) continue;
     unsigned int const group = extraStencilIndex(corners[k]);
     if (group == NO_ID) continue;
@@ -223,7 +230,8 @@ unsigned int Sqrt3Mesh::takeRingPoint(RingPlace const& place) {
   return p;
 }
 
-/// Gives back the point that a triangle took. The rings that initSubdivision made stay.
+/// Releases the ring point that a triangle has used as its split point, and removes rings that are
+/// no longer used. The two rings made by initSubdivision are never removed.
 void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
   removePointFromStencilBackRefs(point);
   setStencilSize(point, NO_STENCIL);

@@ -6,10 +6,11 @@
 
 namespace pxg::geometry {
 
-/// The triangles of a mesh, or its points, as one doubly linked list for each level, in the order
-/// in which they came. The levels and the links are arrays of the mesh.
+/// Sorts the triangles or the points of a mesh by level. There is one doubly linked list for each
+/// level, in the order in which elements were added. The levels and the links are stored in arrays
+/// of the mesh.
 struct LevelLists {
-  using Links = DataArray<math::Vec2<unsigned int>>;  // the elements before and after
+  using Links = DataArray<math::Vec2<unsigned int>>;  // previous and next element
 
   struct Ends {
     unsigned int first = NO_ID;
@@ -20,8 +21,8 @@ struct LevelLists {
   unsigned int first(unsigned int level) const {
     return level < ends.size() ? ends[level].first : NO_ID;
   }
-  /// Whether an element stands in the list of its level. Those that a host has added since the
-  /// lists were made stand in none.
+  /// Returns true when the element is in the list of its level. Elements that were added to the
+  /// mesh after initSubdivision are in no list.
   bool contains(unsigned int id) const {
     if (!levels || !links || !levels->valid(id) || (*levels)[id] >= ends.size()) return false;
     return (*links)[id].x != NO_ID || ends[(*levels)[id]].first == id;
@@ -36,7 +37,8 @@ struct LevelLists {
     list.last = id;
   }
 
-  /// The element keeps its level and its links. Levels that are empty at the top are dropped.
+  /// Removes an element from its list. Its stored level and links don't change. Empty lists of the
+  /// highest levels are deleted.
   void remove(unsigned int id) {
     math::Vec2<unsigned int> const link = (*links)[id];
     Ends& list = ends[(*levels)[id]];

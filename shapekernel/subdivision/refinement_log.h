@@ -6,27 +6,30 @@
 
 namespace pxg::geometry {
 
-/// What the refinement of one triangle did, in the order in which it happened.
+/// The record of one refinement: what has changed, in the order in which it happened.
 struct Sqrt3RollbackData {
-  std::vector<unsigned int> changedTriangles;     // split off or flipped
-  std::vector<unsigned int> splitPointTriangles;  // those that got their split point
-  /// For each split, the vertex and a corner that tells which of the triangles around it was there
-  /// before: the first corner of a triangle, the one opposite to a boundary edge.
+  std::vector<unsigned int> changedTriangles;     // triangles that were split, added or flipped
+  std::vector<unsigned int> splitPointTriangles;  // triangles that got a split point
+  /// For each split, the new point and one corner of the triangle before the split. The corner
+  /// tells which of the new triangles has kept the old id. It is the first corner of the triangle,
+  /// or, if a boundary edge was split, the corner opposite to it.
   std::vector<math::Vec2<unsigned int>> insertedVertices;
 };
 
-/// Many such records, one behind the other in the same three lists.
+/// A stack of refinement records. All records are stored in the same three lists, one behind the
+/// other.
 class RefinementLog {
  public:
   bool empty() const { return m_starts.empty(); }
   void clear() { *this = {}; }
-  /// Opens a record.
+  /// Starts a new record.
   void open() {
     m_starts.push_back({m_all.changedTriangles.size(), m_all.splitPointTriangles.size(),
                         m_all.insertedVertices.size()});
   }
 
-  /// Makes room for the splits of so many triangles, and for the flips and points that follow.
+  /// Reserves memory for splitting numSplits triangles, with the flips and split points that
+  /// follow.
   void reserve(std::size_t numSplits) {
     auto const add = [](auto& list, std::size_t n) { list.reserve(list.size() + n); };
     add(m_all.changedTriangles, 6 * numSplits);
@@ -35,7 +38,7 @@ class RefinementLog {
     add(m_starts, numSplits);
   }
 
-  // These write to the last record; without one they do nothing.
+  // The add functions append to the last record. They do nothing when there is no record.
   void addChanged(std::initializer_list<unsigned int> triangles) {
     if (!empty()) m_all.changedTriangles.insert(m_all.changedTriangles.end(), triangles);
   }
@@ -46,7 +49,7 @@ class RefinementLog {
     if (!empty()) m_all.insertedVertices.push_back({vertex, corner});
   }
 
-  /// A copy of the last record, an empty one when there is none.
+  /// Returns a copy of the last record, or an empty record if there is none.
   Sqrt3RollbackData last() const {
     if (empty()) return {};
     Start const& start = m_starts.back();

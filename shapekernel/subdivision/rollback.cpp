@@ -1,9 +1,9 @@
-// Takes refinements back, the last one first.
+// Undoes refinements, the last one first.
 //
-// A vertex that a split has inserted goes when the edges that flips have led to it are flipped
-// back: then three triangles are left around it, which become one again. That triangle keeps the
-// vertex as the point that will split it. Two points that have split a boundary edge go together,
-// and with them those of the edges beside it that came from the same triangle.
+// To remove a point that has split a triangle, the edges that were flipped towards it are flipped
+// back. Then three triangles are left around the point, and are merged into one. The point becomes
+// the split point of this triangle again. The two points that split a boundary edge are removed
+// together. With them go those on neighbouring boundary edges that belonged to the same triangle.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
@@ -29,7 +29,7 @@ bool Sqrt3Mesh::undoLastRecord() {
 
 bool Sqrt3Mesh::unsubdivide(Vec2<unsigned int> const& inserted) {
   unsigned int const v = inserted.x;
-  // Another pair of the same boundary may have taken it out.
+  // The point may already have been removed together with another pair on the boundary.
   if (!m_positions->valid(v) || edgesFrom(v).empty()) return true;
   unsigned int const level = vertexLevel(v);
   if (level == 0) return false;
@@ -39,7 +39,7 @@ bool Sqrt3Mesh::unsubdivide(Vec2<unsigned int> const& inserted) {
     unsigned int const s = triSplitVertex(t);
     return triangleLevel(t) % 2 == 0 && s != NO_ID && !stencilBackRefs(s).empty();
   };
-  unsigned int numCorners = 0;  // of the triangle that it has split
+  unsigned int numCorners = 0;  // number of corners of the triangle that the point has split
   for (unsigned int const e : edgesFrom(v)) {
     if (vertexLevel(end(e)) > level) return false;
     numCorners += vertexLevel(end(e)) < level;
@@ -55,7 +55,8 @@ bool Sqrt3Mesh::unsubdivide(Vec2<unsigned int> const& inserted) {
   return true;
 }
 
-/// Flips back the edges that join a vertex to others of its level, except to one.
+/// Flips back the edges that join a point to other points of the same level. The edge to `except`
+/// is kept.
 void Sqrt3Mesh::unflipAround(unsigned int p, unsigned int level, unsigned int except) {
   for (unsigned int i = 0; i < edgesFrom(p).size();) {
     unsigned int const e = edgesFrom(p)[i];
@@ -86,7 +87,7 @@ void Sqrt3Mesh::dropTriangle(unsigned int t) {
 
 void Sqrt3Mesh::restoreTriangle(Vec2<unsigned int> const& inserted) {
   unsigned int const v = inserted.x;
-  // The edge from the vertex to the first corner of the triangle that was there before.
+  // The edge from the point to the first corner of the triangle before the split.
   unsigned int const e = findEdge(v, inserted.y);
   unsigned int const prev = edge::prev(e);
   unsigned int const f = across(e), g = across(prev);
@@ -112,14 +113,15 @@ bool Sqrt3Mesh::unsubdivideBoundary(Vec2<unsigned int> const& inserted) {
   unsigned int const s = inserted.x, level = vertexLevel(s);
   if (level <= 2) return false;
 
-  // The edge between the two points.
+  // Finds the boundary edge between the two points of the pair.
   unsigned int e = boundaryEdgeAt(s, true);
   if (e == NO_ID || vertexLevel(end(e)) != level) e = boundaryEdgeAt(s, false);
   if (e == NO_ID || vertexLevel(start(e)) != level || vertexLevel(end(e)) != level) return false;
   unsigned int const q0 = start(e), q1 = end(e), middleLevel = levelAt(e);
   if (middleLevel % 2 != 0) return false;
 
-  // The pairs of the edges before and behind, if these came from the same triangle.
+  // The middle edge joins the points q0 and q1. If the boundary edges before and after it belonged
+  // to the same triangle, their pairs of points (r0, r1 and r2, r3) must be removed, too.
   unsigned int r0 = NO_ID, r1 = NO_ID, r2 = NO_ID, r3 = NO_ID;
   unsigned int const before = boundaryEdgeAt(q0, false), behind = boundaryEdgeAt(q1, true);
   if (levelAt(before) == middleLevel && isBoundary(edge::prev(before))) {

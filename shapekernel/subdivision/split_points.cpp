@@ -1,5 +1,5 @@
-// The points that will split triangles: how a refinement starts with them, where they lie, and what
-// becomes of them when the points around them move.
+// Split points: the points at which triangles will be split. Computes them at the start and during
+// the refinement, and again after points around them have been moved.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
@@ -58,7 +58,8 @@ unsigned int Sqrt3Mesh::splitPoint(unsigned int t) {
   } else {
     RegularStencil stencil;
     Vec3<float> const position = computeRegularSplitPoint(t, stencil);
-    // Refining coarser triangles for the stencil may have made the point.
+    // Computing the stencil can refine coarser triangles, and this may already have created the
+    // point.
     if (triSplitVertex(t) != NO_ID) return triSplitVertex(t);
     v = addPoint(position);
     setVertexLevel(v, NO_ID);
@@ -80,7 +81,8 @@ Vec3<float> Sqrt3Mesh::computeRegularSplitPoint(unsigned int t, RegularStencil& 
   return outer * (-2.0f / 81) + opposite * (-1.0f / 81) + corners * (32.0f / 81);
 }
 
-/// The boundary edge that leaves a point, or the one that arrives.
+/// Returns the boundary edge that starts at a point, or, if `leaves` is false, the one that ends
+/// there. Returns NO_ID if there is none.
 unsigned int Sqrt3Mesh::boundaryEdgeAt(unsigned int p, bool leaves) const {
   for (unsigned int const from : edgesFrom(p)) {
     unsigned int const e = leaves ? from : edge::prev(from);
@@ -89,8 +91,8 @@ unsigned int Sqrt3Mesh::boundaryEdgeAt(unsigned int p, bool leaves) const {
   return NO_ID;
 }
 
-/// The next point of the boundary ahead of or behind an edge, at the distance that the refinement
-/// of this edge calls for.
+/// Returns the next boundary point ahead of an edge or behind it. Where the boundary is refined
+/// further than this edge, points of higher levels are skipped.
 unsigned int Sqrt3Mesh::pointAlongBoundary(unsigned int e, bool ahead) const {
   auto const generation = [this](unsigned int f) {
     return std::max(vertexLevel(start(f)), vertexLevel(end(f)));
@@ -102,7 +104,8 @@ unsigned int Sqrt3Mesh::pointAlongBoundary(unsigned int e, bool ahead) const {
     if (f == NO_ID || f == e) return p;
     unsigned int const t = edge::triangle(f);
     if (generation(f) < own && triangleLevel(t) % 2 != 0) {
-      // The edge is coarser, but the points that will split it are known.
+      // The edge f is coarser than e. If its split points are known already, the nearest of them is
+      // used.
       unsigned int const split = ahead ? triSplitVertex(t) : triSplit2ndVertex(t);
       if (split != NO_ID) return split;
     }
@@ -124,7 +127,7 @@ void Sqrt3Mesh::computeSplitPointsForBoundaryEdge(Vec3<float>& p1, Vec3<float>& 
   }
 }
 
-/// For a point that no triangle names any more.
+/// Removes a split point that no triangle refers to any more.
 void Sqrt3Mesh::dropSplitPoint(unsigned int p) {
   removePointFromStencilBackRefs(p);
   removePoint(p);

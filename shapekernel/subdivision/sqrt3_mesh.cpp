@@ -1,4 +1,5 @@
-// What the mesh is made of: its own arrays beside those of the base, and what is in no array.
+// Creates, copies and finds the data of the mesh: the additional arrays and the members that are
+// stored in no array.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
@@ -19,7 +20,7 @@ constexpr unsigned int NO_RECORD[13] = {NO_ID, NO_ID, NO_ID, NO_ID, NO_ID, NO_ID
 
 }  // namespace
 
-// Files hold these names and identifiers as they stand.
+// Stored files contain these names and identifiers, so they must never change.
 ArrayID const Sqrt3Mesh::ID_VERTEX_LEVELS =
     persistentId("VertexLevels", "{CF64AD20-4A4A-4D91-89B8-EC62648FD3BB}");
 ArrayID const Sqrt3Mesh::ID_VERTEX_STENCILS =
@@ -46,8 +47,8 @@ struct Sqrt3Mesh::OwnArray {
   ComponentType type;
   unsigned int numComponents;
   unsigned int const* defaultValue;  // null for lists
-  ArrayID const& follows;            // the array whose elements it has
-  ArrayID const* indexesInto;        // the array whose ids it holds, null when it holds none
+  ArrayID const& follows;            // points or triangles, which have the same element ids
+  ArrayID const* indexesInto;        // array to which the stored ids refer; null if none
 };
 
 std::array<Sqrt3Mesh::OwnArray, 8> const& Sqrt3Mesh::ownArrays() {
@@ -120,7 +121,8 @@ RawDataArrayBase* Sqrt3Mesh::findOwnArray(OwnArray const& row) {
   return existsRawMultiDataArray(row.id) ? &getMultiArray(row.id) : nullptr;
 }
 
-/// Files can hold anything under these identifiers: the array, if it is what the table says.
+/// Returns an own array, or null if it is missing or has another format than the table demands. A
+/// file could contain any array under its identifier.
 RawDataArrayBase* Sqrt3Mesh::acceptOwnArray(OwnArray const& row) {
   RawDataArrayBase* const array = findOwnArray(row);
   if (!array || !existsRawDataArray(row.follows)) return nullptr;
@@ -165,7 +167,8 @@ void Sqrt3Mesh::updateInternalArrayPointers() {
   m_splitVertices = static_cast<Links*>(arrays[5]);
   m_triangleLists.links = static_cast<Links*>(arrays[6]);
   m_vertices.links = static_cast<Links*>(arrays[7]);
-  // They can go with the points or triangles, as when a mesh is merged.
+  // The arrays are deleted together with the points or triangles, for example when meshes are
+  // merged. Without them the other refinement data is useless.
   if (std::ranges::find(arrays, nullptr) != arrays.end()) forgetRefinement();
 }
 

@@ -1,4 +1,5 @@
-// A triangle mesh that refines itself where it is asked to, and can take every step back.
+// A triangle mesh that can be refined as a whole or triangle by triangle. Every refinement can be
+// undone.
 //
 //   Sqrt3Mesh mesh;
 //   for (Vec3<float> const& p : points) mesh.addPoint(p);
@@ -7,15 +8,17 @@
 //   mesh.subdivide();                                                  // three times the triangles
 //   while (mesh.hasSqrt3SubdivisionRollbackData()) mesh.rollbackSqrt3Subdivision();  // as it was
 //
-// A step splits a triangle into three around a new point, and then flips each old edge once both
-// triangles beside it have been split. Levels count these half steps: a triangle of an odd level
-// waits for its flip. Every triangle of an even level knows the point that will split it.
+// The method is square-root-of-3 subdivision. A refinement step first splits a triangle into three
+// at a new point, its split point. Then it flips each old edge as soon as the triangles on both
+// sides have been split. Levels count these half steps: a triangle of an odd level still has an old
+// edge that must be flipped. For every triangle of an even level, the next split point is already
+// computed.
 //
-// Points stay where they are, and the surface bends through them. Beside long triangles at sharp
-// edges it bulges out: InstantMesh makes even ones of them before.
+// Existing points never move, so the refined surface passes through them. Beside long triangles at
+// sharp edges it bulges outwards. InstantMesh can make even triangles of such a mesh first.
 //
-// What will split a triangle is a point of the mesh already, without triangles. For others, copy
-// the mesh without these:
+// The split points that are not used yet are points of the mesh without triangles. Other code may
+// not expect them. To get a mesh without them, copy it:
 //
 //   RawMesh result(mesh);
 //   result.points()->forEachUsed([&](unsigned int point) {
@@ -23,15 +26,15 @@
 //   });
 //   result.compact();
 //
-// Points, triangles and their neighbours are those of the base. What the refinement knows of them
-// lies in further arrays of the mesh. Whoever merges, removes, adds or compacts elements afterwards
-// must call initSubdivision again. So must whoever goes on after memory has run out.
+// Points, triangles and neighbours are stored in the base class, all data of the refinement in
+// additional arrays of the mesh. After merging, removing, adding or compacting elements,
+// initSubdivision must be called again, and also after an operation has run out of memory.
 //
-// The parts of a triangle take over its features, its face and its group, and where normals,
-// colours or texture coordinates have ids of their own, those of its corners. New values are not
-// computed, and those that go by point are 0 at new points; undoing brings back what was there.
-// Edge features stay where they are while other edges take these places, so they count at the start
-// only.
+// New triangles inherit the features, the face and the group of the triangle that was split. Where
+// normals, colours or texture coordinates have indices of their own, the indices of its corners are
+// inherited, too. No new attribute values are computed: attributes stored by point are 0 at new
+// points. Undoing restores the old values. Edge features are not moved when edges get new ids, so
+// they are meaningful only before the first refinement.
 
 #pragma once
 
@@ -61,18 +64,20 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   static ArrayID const ID_TRI_SPLITVERTICES;
   static ArrayID const ID_TRI_LINKS;
   static ArrayID const ID_VERTEX_LINKS;
-  // Set aside; no array has them.
+  // Reserved identifiers. No array uses them.
   static ArrayID const ID_TRI_CHILDREN;
   static ArrayID const ID_TRI_PARENT;
 
   // sqrt3_mesh.cpp
-  /// Points, triangles and their neighbours are there whatever the flags of RawMesh say.
+  /// Creates an empty mesh. Unlike RawMesh, it always has points, triangles and neighbours,
+  /// whatever the flags say.
   explicit Sqrt3Mesh(int flags = 0);
   Sqrt3Mesh(Sqrt3Mesh const& other);
   Sqrt3Mesh& operator=(Sqrt3Mesh const& other);
   void clear() override;
 
-  // False when an array of another kind has the identifier.
+  // Each function creates an array unless it exists. It returns false when an array of another type
+  // has the same identifier.
   bool createVertexLevels();
   bool createVertexStencils();
   bool createStencilBackRefs();
@@ -88,13 +93,14 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   bool hasStencilBackRefs() const { return m_stencilBackRefs; }
   bool hasSplitVertexBackRefs() const { return m_splitVertexBackRefs; }
 
-  // Ids are not checked from here on, except by what refines.
+  // The following functions don't check ids, except for those that refine the mesh.
   unsigned int numTriangleLevels() const { return m_triangleLists.numLevels(); }
   unsigned int numVertexLevels() const { return m_vertices.numLevels(); }
   unsigned int triangleLevel(unsigned int const& t) const { return (*m_triangleLists.levels)[t]; }
-  /// 0xFFFFFFFF for a point that will split a triangle but hasn't yet.
+  /// Returns the level at which a point became part of the mesh. A split point that is not used yet
+  /// has the level 0xFFFFFFFF.
   unsigned int vertexLevel(unsigned int v) const { return (*m_vertices.levels)[v]; }
-  /// Leaves the list in which the vertex stands.
+  /// Changes only the stored level. The point stays in the list of its old level.
   void setVertexLevel(unsigned int v, unsigned int level) { (*m_vertices.levels)[v] = level; }
   unsigned int& triangleLinkPrev(unsigned int t) { return (*m_triangleLists.links)[t].x; }
   unsigned int& triangleLinkNext(unsigned int t) { return (*m_triangleLists.links)[t].y; }
@@ -112,78 +118,89 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   unsigned int const& vertexLinkNext(unsigned int const& v) const {
     return (*m_vertices.links)[v].y;
   }
-  /// The point that will split the triangle, 0xFFFFFFFF when there is none.
+  /// Returns the point at which the triangle will be split, or 0xFFFFFFFF if there is none.
   unsigned int triSplitVertex(unsigned int const& t) const { return (*m_splitVertices)[t].x; }
-  /// The second of the two points that will split the boundary edge of a triangle.
+  /// Returns the second of the two points at which the boundary edge of the triangle will be split.
   unsigned int triSplit2ndVertex(unsigned int const& t) const { return (*m_splitVertices)[t].y; }
   void setTriSplitVertex(unsigned int t, unsigned int v) { putSplitVertex(t, 0, v); }
   void setTriSplit2ndVertex(unsigned int t, unsigned int v) { putSplitVertex(t, 1, v); }
-  /// A number that the mesh keeps for its host. It limits nothing.
+  /// A number that the mesh only stores for the application. It doesn't limit the refinement.
   int maxLevel() const { return m_maxLevel; }
   void setMaxLevel(int level) { m_maxLevel = level; }
 
   // split_points.cpp
-  /// Makes what is there the start of a refinement. Points without triangles are removed. A mesh
-  /// whose triangles name points that don't exist can't be refined.
+  /// Prepares the mesh for refinement, with the present triangles as level 0. Removes points
+  /// without triangles. If any triangle refers to a missing point, the mesh can't be refined
+  /// afterwards.
   void initSubdivision();
-  /// Makes the point if need be. A triangle that waits for its flip has none, unless it lies at the
-  /// boundary.
+  /// Returns the point at which the triangle will be split. Computes it if it doesn't exist yet. A
+  /// triangle of an odd level has no such point, unless it lies at the boundary.
   unsigned int splitPoint(unsigned int t);
-  // These are for a host that has moved points: they move those that are computed from them and are
-  // no corner of a triangle yet.
-  /// False when the point is one that recomputeIrregularSplitPoints moves, or a corner.
+  // Functions for callers that have moved points of the mesh. They compute the positions of unused
+  // split points again, because these depend on the points around.
+  /// Updates the split points of one triangle. Returns false when these points are already corners
+  /// of triangles. Also returns false when a corner of the triangle is extraordinary: such a split
+  /// point is updated by recomputeIrregularSplitPoints.
   bool recomputeSplitPoint(unsigned int t);
-  /// Returns the number of points moved.
+  /// Updates all unused split points. Returns how many points were moved.
   unsigned int recomputeSplitPoints();
 
   // extraordinary_points.cpp
   unsigned int recomputeIrregularSplitPoints();
 
   // stencil_gathering.cpp
-  /// The points that were computed from this one.
+  /// Returns the points whose positions were computed from this one.
   EdgeList stencilBackRefs(unsigned int p) const { return std::as_const(*m_stencilBackRefs)[p]; }
-  /// A point beyond the boundary is made up from the corners.
+  /// Returns the position of point i of a stencil. If the point is missing because it lies beyond
+  /// the boundary, its position is extrapolated from the corners of the triangle.
   Vec3<float> stencilPointCopy(Stencil const& s, int i) const;
   Vec3<float> const& stencilPointRef(Stencil const& s, int i) const {
     return (*m_positions)[s[static_cast<unsigned int>(i)]];
   }
 
   // adaptive_subdivision.cpp
-  /// Refines every triangle. When that fails everything is taken back that can be, earlier
-  /// refinements included, and the result is false: at an edge where more than two triangles meet,
-  /// or two that are not turned alike. Also false for triangles that were never set up.
+  /// Refines every triangle.
+  ///
+  /// Returns false when initSubdivision has not prepared the triangles, or when more than two
+  /// triangles, or two of opposite orientation, meet at an edge. On failure all refinements are
+  /// undone as far as possible, including those of earlier calls.
   bool subdivide();
-  /// Refines a triangle, and first the coarser ones beside it. When that fails, what was refined
-  /// until then can be taken back.
+  /// Refines one triangle. Coarser triangles beside it are refined first. Returns false on failure;
+  /// everything refined until then can be undone with rollbackSqrt3Subdivision.
   bool subdivide(unsigned int t);
 
   // rollback.cpp
   bool hasSqrt3SubdivisionRollbackData() const { return !m_log.empty(); }
-  /// Refining a triangle leaves a record, refining the mesh one for each triangle. Empty without
-  /// any.
+  /// Returns the record of the last refinement, or an empty one if there is none. Refining one
+  /// triangle adds one record. Refining the whole mesh adds one for each triangle.
   Sqrt3RollbackData lastSqrt3SubdivisionRollbackData() const { return m_log.last(); }
-  /// What has been refined stays so.
+  /// Deletes all records. The refinements then can't be undone any more.
   void clearSqrt3SubdivisionRollbackData() { m_log.clear(); }
-  /// Undoes what the last record tells and removes it. False when there is none, or when something
-  /// had to stay because later refinements rest on it.
+  /// Undoes the refinement of the last record and removes this record. Returns false when there is
+  /// none, or when a part could not be undone because later refinements depend on it.
   bool rollbackSqrt3Subdivision();
 
   // subdivision_checks.cpp
-  /// Normals by point.
+  /// Computes one normal for each point and stores it in the mesh.
   void computeVertexNormals();
-  /// False for a point without triangles.
+  /// Computes the mean normal of the triangles around a point. Returns false for a point without
+  /// triangles.
   bool vertexNormal(unsigned int p, Vec3<float>& n) const;
-  /// Triangles that come from the same one so many levels ago.
+  /// Returns the triangles in groups. Each group was made from a single triangle within the last
+  /// `depth` levels.
   std::vector<std::vector<unsigned int>> generateSubmeshes(unsigned int depth) const;
-  /// Points that nothing refers to.
+  /// Returns the number of points that neither a triangle nor the refinement data refers to.
   unsigned int numOrphanedPoints() const;
-  /// Whether levels and the points to come fit together; what doesn't is told on the standard error
-  /// stream. Also false where levels around a point differ by more than two, as they can beside
-  /// single refinements where eight triangles or more meet.
+  /// Returns true when the levels and split points of all triangles are consistent. Prints the
+  /// first error to the standard error stream.
+  ///
+  /// It also returns false when the levels around a point differ by more than two. This can be
+  /// correct where single triangles were refined beside a point with eight or more triangles.
   bool consistencyCheck() const;
   void dump(std::ostream& out) const override;
 
-  // Those of the base stand beside the protected ones below.
+  // Makes the functions of the base class visible, because the protected overloads below would hide
+  // them.
   using RawMesh::flipEdge;
   using RawMesh::splitTriangle;
 
@@ -240,8 +257,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
 
   // split_points.cpp
   Vec3<float> computeRegularSplitPoint(unsigned int t, RegularStencil& s);
-  /// Adds the points that split a boundary edge into three to p1 and p2. d receives four points of
-  /// the boundary, the edge in their midst.
+  /// Computes the two points that split a boundary edge into three, and adds them to p1 and p2,
+  /// which must be zero before. d receives the four boundary points used: the ends of the edge are
+  /// in the middle.
   void computeSplitPointsForBoundaryEdge(Vec3<float>& p1, Vec3<float>& p2, unsigned int const& e,
                                          unsigned int* d) const;
   void removeSplitPoint(unsigned int t);
@@ -255,22 +273,25 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   bool extraOrdinaryVertex(unsigned int const& v) const {
     return stencilSize(v) == EXTRAORDINARY && stencilPoint(v, 1) != NO_ID;
   }
-  /// The group of rings around the vertex, 0xFFFFFFFF when there is none.
+  /// Returns the index of the group of rings around the vertex, or 0xFFFFFFFF if there is none.
   unsigned int extraStencilIndex(unsigned int const& v) const {
     return stencilSize(v) == EXTRAORDINARY ? stencilPoint(v, 1) : NO_ID;
   }
 
   // stencil_gathering.cpp
-  /// True when points are missing.
+  /// Fills the stencil with the points around a triangle. Returns true when some of them are
+  /// missing.
   bool computeRegularStencil(unsigned int t, RegularStencil& s);
-  // The points beyond edge e, whose neighbour is n, when the triangle there is finer or coarser
-  // than level: o2 alone unless all are asked for.
+  // Both functions find the stencil points beyond the edge e, whose opposite half-edge is n.
+  // computeStencilSub is for a triangle there that is finer than `level`, computeStencilRec for a
+  // coarser one. They set only o2 unless `full` is true.
   void computeStencilSub(unsigned int e, unsigned int n, unsigned int level, bool full,
                          unsigned int& o1, unsigned int& o2, unsigned int& o3);
   void computeStencilRec(unsigned int e, unsigned int n, bool full, unsigned int level,
                          unsigned int& o1, unsigned int& o2, unsigned int& o3);
 
-  // The record of what a point was computed from: twelve slots and a StencilKind.
+  // The stencil record of a point tells from which points it was computed. It has twelve slots for
+  // points, and one for the kind of the record, a StencilKind.
   unsigned int stencilSize(unsigned int const& v) const { return stencilPoint(v, KIND_SLOT); }
   void setStencilSize(unsigned int v, unsigned int n) { stencilPoint(v, KIND_SLOT) = n; }
   unsigned int& stencilPoint(unsigned int v, unsigned int i) {
@@ -292,14 +313,15 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void removePointFromStencilBackRefs(unsigned int v);
 
   // adaptive_subdivision.cpp
-  /// False when the triangle has another level.
+  /// Refines a triangle of the given level. Returns false when its level has changed.
   bool subdivide(unsigned int t, unsigned int level);
-  /// Splits the triangle of a boundary edge that waits for it; if checked, first the other ones
-  /// that came from the same triangle.
+  /// Splits the boundary edge e of a triangle whose split points are known. If `check` isn't 0, the
+  /// boundary edges of the other triangles that came from the same triangle are split first.
   bool subdivideBoundary(unsigned int e, int check);
   void splitTriangle(unsigned int t, unsigned int v, unsigned int level);
   void splitBoundaryTriangle(unsigned int e, unsigned int s1, unsigned int s2, unsigned int level);
-  /// Returns the edge that came after e.
+  /// Flips an edge and sets the level of both triangles. `undo` flips in the opposite direction.
+  /// Returns the edge after e in its triangle.
   unsigned int flipEdge(unsigned int e, unsigned int level, bool undo);
   void subdivideFlipEdge(unsigned int e);
 
@@ -316,21 +338,25 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
  private:
   using Links = LevelLists::Links;
 
-  /// What the slots of a record hold.
+  /// The kind of a stencil record, which tells what its slots contain.
   enum StencilKind : unsigned int {
     NO_STENCIL = 0,
-    EXTRAORDINARY =
-        2,         // of an extraordinary vertex: nothing, then the number of its group of rings
-    RING = 3,      // of a ring point: the extraordinary vertex, two points of the ring before
-    BOUNDARY = 5,  // the split point of the triangle, four points of the boundary
+    /// An extraordinary vertex. Slot 1 has the index of its group of rings, slot 0 is unused.
+    EXTRAORDINARY = 2,
+    /// A point of a ring: the extraordinary vertex, and two neighbouring points of the ring before.
+    RING = 3,
+    /// A point that splits a boundary edge: the split point of the triangle to which the edge
+    /// belonged, and four points of the boundary.
+    BOUNDARY = 5,
+    /// Any other split point: the points of its RegularStencil.
     REGULAR = RegularStencil::SIZE,
   };
   static constexpr unsigned int KIND_SLOT = RegularStencil::SIZE;
   static constexpr unsigned int NUM_SLOTS = KIND_SLOT + 1;
 
-  /// A place in a ring.
+  /// The position of a split point in the rings around an extraordinary vertex.
   struct RingPlace {
-    unsigned int vertex = NO_ID;  // the extraordinary one
+    unsigned int vertex = NO_ID;  // the extraordinary vertex
     unsigned int group = NO_ID;
     unsigned int ring = 0;
     unsigned int position = 0;
@@ -347,11 +373,13 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   RawDataArrayBase* findOwnArray(OwnArray const& row);
   RawDataArrayBase* acceptOwnArray(OwnArray const& row);
   bool createOwnArray(ArrayID const& id);
-  /// Also in place of what others have put under the identifiers.
+  /// Creates all arrays of the refinement. Replaces arrays that have the same identifiers but
+  /// another format.
   bool createAllArrays();
   void forgetRefinement();
-  /// Calls what changes the mesh. Should memory run out half-way, what is known of the triangles
-  /// can't be relied on; without the lists of edges initSubdivision finds all neighbours anew.
+  /// Calls a function that changes the mesh. If it throws, for example because memory has run out,
+  /// the refinement data may be inconsistent and is deleted. The lists of edges are deleted, too,
+  /// so that initSubdivision computes all neighbours again.
   template <typename F>
   auto forgetOnFailure(F change) {
     try {
@@ -373,28 +401,30 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     setTriSplit2ndVertex(t, NO_ID);
   }
 
-  // The neighbourhood, without the calls of the base. An edge is 3 x triangle + corner.
+  // Fast access to the neighbourhood, without function calls of the base class. A half-edge has the
+  // id 3 * triangle + corner.
   unsigned int start(unsigned int e) const { return m_corners->components()[e]; }
   unsigned int end(unsigned int e) const { return start(edge::next(e)); }
-  /// The corner opposite to the edge.
+  /// Returns the corner opposite to the edge.
   unsigned int apex(unsigned int e) const { return start(edge::prev(e)); }
   unsigned int across(unsigned int e) const { return m_neighborWords->components()[e]; }
   unsigned int levelAt(unsigned int e) const { return triangleLevel(edge::triangle(e)); }
   bool isBoundary(unsigned int e) const { return across(e) == NEIGHBOR_BOUNDARY; }
   EdgeList edgesFrom(unsigned int p) const { return std::as_const(*m_edgeLists)[p]; }
-  /// Makes e and a neighbour word know each other.
+  /// Stores `word` as the neighbour of e. If it is an edge, also stores e as its neighbour.
   void link(unsigned int e, unsigned int word) {
     std::span<unsigned int> const words = m_neighborWords->components();
     words[e] = word;
     if (edge::isEdge(word)) words[word] = e;
   }
-  /// Gives an edge another start.
+  /// Changes the start point of a half-edge.
   void moveEdge(unsigned int e, unsigned int point) {
     removeEdgeFromBackRefs(e);
     m_corners->components()[e] = point;
     addEdgeToBackRefs(e);
   }
-  /// A part of a triangle. It has no neighbours yet.
+  /// Adds a triangle that is a part of the triangle `whole`, with the same attributes. It has no
+  /// neighbours yet.
   unsigned int appendTriangle(Vec3<unsigned int> const& corners, unsigned int whole);
   void dropTriangle(unsigned int t);
 
@@ -436,8 +466,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   Triples* m_corners = nullptr;
   Triples* m_neighborWords = nullptr;
   EdgeLists* m_edgeLists = nullptr;
-  std::array<Words*, 3> m_triangleWords = {};  // features, faces and groups, null without any
-  std::vector<Triples*> m_attributeIds;        // of normals and the like that have ids of their own
+  std::array<Words*, 3> m_triangleWords = {};  // features, faces and groups; null if missing
+  std::vector<Triples*> m_attributeIds;  // index arrays of normals and other corner attributes
 
   LevelLists m_triangleLists;
   LevelLists m_vertices;
@@ -448,7 +478,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
 
   std::vector<std::vector<ExtraStencil>> m_groups;  // the rings around each extraordinary vertex
   std::vector<unsigned int> m_groupVertices;
-  std::vector<std::vector<float>> m_weights;  // by valence
+  std::vector<std::vector<float>> m_weights;  // for each valence, the weights of the ring points
   TriangleHierarchy m_hierarchy;
   RefinementLog m_log;
   int m_maxLevel = -1;

@@ -1,8 +1,8 @@
-// Finds the twelve points around a triangle from which the point that splits it is computed.
+// Finds the twelve points around a triangle from which its split point is computed.
 //
-// They are those that a mesh refined everywhere as far as the triangle would have there. Where a
-// neighbour is finer, the point that split it knows them; where it is coarser, they are the points
-// that will split it and what lies beyond.
+// These are the points that the mesh would have there if all triangles had the level of this one.
+// If a neighbour is finer, the stencil of the point that has split it contains them. If a neighbour
+// is coarser, they are its split point and the split points around.
 
 #include <iostream>
 
@@ -33,7 +33,7 @@ bool Sqrt3Mesh::regStencilValid(unsigned int const& v) const {
 }
 
 void Sqrt3Mesh::addPointToStencilBackRefs(unsigned int p, unsigned int v) {
-  // Each step around a regular point adds so many.
+  // Each refinement step adds about this many entries to a point with six triangles.
   constexpr unsigned int USUAL_GROWTH = 24;
   unsigned int const size = m_stencilBackRefs->size(p);
   if (size == m_stencilBackRefs->capacity(p)) {
@@ -52,7 +52,7 @@ void Sqrt3Mesh::removePointFromStencilBackRefs(unsigned int v) {
 
 void Sqrt3Mesh::leaveStencilList(unsigned int p, unsigned int v) {
   EdgeList const list = stencilBackRefs(p);
-  // What is undone first came last.
+  // Entries are usually removed in reverse order, so the last one is tested first.
   if (!list.empty() && list.back() == v) {
     m_stencilBackRefs->setSize(p, list.size() - 1);
   } else {
@@ -86,8 +86,8 @@ bool Sqrt3Mesh::computeRegularStencil(unsigned int t, RegularStencil& s) {
   return !s.valid();
 }
 
-/// The point beyond an edge of a triangle beside the one in question. The corner is where the edge
-/// starts.
+/// Returns the outer stencil point beyond the edge e, which belongs to a neighbour of the triangle.
+/// `corner` is the start of this edge.
 unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsigned int level) {
   unsigned int const n = across(e);
   if (!edge::isEdge(n)) return NO_ID;
@@ -101,7 +101,8 @@ unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsi
   if (other == level) return p;
   if (boundaryPoint(p)) return NO_ID;
   if (stencilSize(p) == REGULAR) return regStencilPoint(p, regStencilOffset(p, corner), 4);
-  // The corner that the edge leaves out.
+  // Returns the third point in the record of the ring point p: the one that is not an end of the
+  // edge e.
   for (unsigned int i = 0; i < RING; ++i) {
     unsigned int const c = stencilPoint(p, i);
     if (c != corner && c != end(e)) return c;
@@ -124,7 +125,7 @@ void Sqrt3Mesh::computeStencilSub(unsigned int e, unsigned int n, unsigned int l
     o3 = regStencilPoint(p, offset, 6);
     return;
   }
-  // The edge joins two points of a ring, and those beside them lie in it, too.
+  // The edge joins two points of a ring. The points next to them in this ring are the missing ones.
   o2 = stencilPoint(p, 0);
   unsigned int const group = extraStencilIndex(o2);
   if (!full || group == NO_ID) return;
@@ -138,15 +139,17 @@ void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsig
                                   unsigned int& o1, unsigned int& o2, unsigned int& o3) {
   unsigned int const next = edge::next(n), prev = edge::prev(n);
   unsigned int const a = across(next), b = across(prev);
-  // The points lie beyond one of the two other edges. Seen from there both cases are alike, but
-  // mirrored: ahead is where the points go on.
+  // The points lie beyond one of the two other edges of the coarser triangle. The two cases are
+  // mirror images of each other. `ahead` and `back` return the next and the previous edge in the
+  // direction of the points.
   bool const isAhead =
       edge::isEdge(a) ? levelAt(a) + 1 < level : !edge::isEdge(b) || levelAt(b) + 1 >= level;
   unsigned int const side = isAhead ? next : prev;
   unsigned int &nearPoint = isAhead ? o3 : o1, &farPoint = isAhead ? o1 : o3;
   auto const ahead = [&](unsigned int e) { return isAhead ? edge::next(e) : edge::prev(e); };
   auto const back = [&](unsigned int e) { return isAhead ? edge::prev(e) : edge::next(e); };
-  // The points that will split the boundary edge of a triangle, as they lie on the way.
+  // splitBack and splitAhead return the two points at which the boundary edge of a triangle will be
+  // split, in the direction that isAhead selects.
   auto const splitBack = [&](unsigned int e) {
     unsigned int const t = edge::triangle(e);
     return isAhead ? triSplit2ndVertex(t) : triSplitVertex(t);

@@ -1,4 +1,4 @@
-// The points that a new point is computed from.
+// Stencils: the existing points from which the position of a new point is computed.
 
 #pragma once
 
@@ -21,14 +21,14 @@ class SHAPEKERNEL_EXPORT Stencil {
   virtual unsigned int numPoints() const = 0;
 };
 
-/// The points around a triangle. 4k is corner k; 4k + 2 is the opposite corner of the triangle
-/// beyond edge k, and the points before and after it lie one triangle further, first the one at the
-/// side of corner k.
+/// The twelve points around a triangle. Point 4k is the corner k. Point 4k + 2 is the opposite
+/// corner of the triangle beyond edge k. The points 4k + 1 and 4k + 3 belong to the triangles next
+/// to that one, first the one on the side of corner k.
 class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
  public:
   static constexpr unsigned int SIZE = 12;
 
-  /// Leaves the ids unset.
+  /// Leaves the ids uninitialized; call init before reading them.
   RegularStencil() {}
 
   void init() { m_points.fill(NO_ID); }
@@ -40,7 +40,7 @@ class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
   }
   bool regular() const override { return true; }
   unsigned int numPoints() const override { return SIZE; }
-  /// The place of a corner; others are not found.
+  /// Returns the index of a corner of the triangle, or 0xFFFFFFFF for any other point.
   unsigned int offset(unsigned int point) const {
     for (unsigned int i = 0; i < SIZE; i += 4) {
       if (m_points[i] == point) return i;
@@ -53,11 +53,11 @@ class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
   std::array<unsigned int, SIZE> m_points;
 };
 
-/// A ring of points around an extraordinary vertex. Counts the triangles that have taken their
-/// split point from it.
+/// A ring of points around an extraordinary vertex, which is one with other than six triangles. It
+/// also counts the triangles that use a point of the ring as their split point.
 class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
  public:
-  /// Ids that are added are 0xFFFFFFFF.
+  /// Sets the number of points. New ids are 0xFFFFFFFF.
   void init(unsigned int n) {
     m_points.resize(n, NO_ID);
     m_places.clear();
@@ -67,7 +67,7 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
     return m_points[i];
   }
   unsigned int const& operator[](unsigned int i) const override { return m_points[i]; }
-  // Not for an empty ring.
+  // The index i + j is taken modulo the number of points. The ring must not be empty.
   unsigned int& operator()(unsigned int i, unsigned int j) { return (*this)[(i + j) % size()]; }
   unsigned int const& operator()(unsigned int i, unsigned int j) const {
     return m_points[(i + j) % size()];
@@ -75,7 +75,7 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
   bool regular() const override { return false; }
   unsigned int numPoints() const override { return size(); }
   unsigned int size() const { return static_cast<unsigned int>(m_points.size()); }
-  /// The first place of the point.
+  /// Returns the first index of a point, or 0xFFFFFFFF if it isn't in the ring.
   unsigned int offset(unsigned int point) const {
     if (!m_places.empty()) {
       auto const found = std::ranges::lower_bound(m_places, std::pair(point, 0u));
@@ -84,7 +84,8 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
     auto const found = std::ranges::find(m_points, point);
     return found == m_points.end() ? NO_ID : static_cast<unsigned int>(found - m_points.begin());
   }
-  /// Makes offset quick in a large ring, until someone gets a point to write to.
+  /// Sorts the ids of a large ring so that offset() is fast. Writing to a point of the ring ends
+  /// this.
   void sortPlaces() {
     if (size() <= 64) return;
     m_places.clear();
@@ -94,13 +95,14 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
   bool valid() const { return std::ranges::find(m_points, NO_ID) == m_points.end(); }
 
   void addRef() { ++m_numRefs; }
-  /// True when nobody is left.
+  /// Returns true when no triangle uses the ring any more.
   bool removeRef() { return --m_numRefs == 0; }
   bool isUsed() const { return m_numRefs != 0; }
 
  private:
   std::vector<unsigned int> m_points;
-  std::vector<std::pair<unsigned int, unsigned int>> m_places;  // of each point, by its id
+  // Ids of the points with their indices, sorted.
+  std::vector<std::pair<unsigned int, unsigned int>> m_places;
   unsigned int m_numRefs = 0;
 };
 

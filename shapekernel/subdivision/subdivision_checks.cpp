@@ -1,4 +1,4 @@
-// What a host asks of a refined mesh: normals, parts, and whether all is in order.
+// Functions for users of a refined mesh: normals, groups of triangles, and consistency checks.
 
 #include <iostream>
 #include <queue>
@@ -9,7 +9,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Below it a sine counts as zero, and so does the length of a sum of unit vectors.
+/// Sines below this value count as zero, as does the length of a sum of unit vectors.
 constexpr float EPSILON = 0x1p-23f;
 
 }  // namespace
@@ -18,8 +18,8 @@ void Sqrt3Mesh::computeVertexNormals() {
   deleteNormalIndices();
   deleteNormals();
   if (!m_corners || !createNormals()) return;
-  // Each corner weighs the sine of its angle over the product of its edges: of all weights this one
-  // gives the exact normal where the points lie on a sphere.
+  // The weight of each corner is the sine of its angle divided by the product of the lengths of its
+  // two edges. Unlike other weights, this gives the exact normals if the points lie on a sphere.
   std::vector<Vec3<double>> sums(m_positions->numSlots());
   m_corners->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& c = (*m_corners)[t];
@@ -52,7 +52,8 @@ std::vector<std::vector<unsigned int>> Sqrt3Mesh::generateSubmeshes(unsigned int
   if (!m_corners || !m_triangleLists.levels) return parts;
   TriangleHierarchy::Lookup const hierarchy(m_hierarchy);
   BitField isPlaced(m_corners->numSlots());
-  std::priority_queue<Key, std::vector<Key>, std::greater<>> open;  // the lowest first
+  // Keys to visit, the lowest first.
+  std::priority_queue<Key, std::vector<Key>, std::greater<>> open;
   m_corners->forEachUsed([&](unsigned int t) {
     if (isPlaced[t]) return;
     Key ancestor(t, triangleLevel(t));
@@ -109,7 +110,8 @@ bool Sqrt3Mesh::consistencyCheck() const {
       lowest = std::min(lowest, levelAt(e));
       highest = std::max(highest, levelAt(e));
     }
-    // Without an even level the difference wraps round to 1.
+    // When no triangle around the point has an even level, `lowest` is still NO_ID and the unsigned
+    // difference is 1.
     if (highest - lowest > 2) {
       std::cerr << "check failed: level difference around vertex fan is too high" << std::endl;
       return false;
@@ -135,7 +137,8 @@ bool Sqrt3Mesh::consistencyCheckTri(unsigned int t) const {
   bool const hasFirst = triSplitVertex(t) != NO_ID, hasSecond = triSplit2ndVertex(t) != NO_ID;
   if (level % 2 == 0) return hasFirst && !hasSecond;
 
-  // Around a point that has split a triangle without neighbours every side waits to be split.
+  // When a triangle without neighbours has been split, each of the three new triangles has a
+  // boundary edge. So each must have both split points of this edge.
   bool isAlone = false;
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
     EdgeList const edges = edgesFrom(start(e));

@@ -1,9 +1,9 @@
-// Which triangle came from which.
+// Records from which triangle each triangle was made.
 //
-// Ids stay with a triangle while it is refined, so an entry is named by the id and the level. As
-// refinement adds levels to a triangle and undoing takes the highest away, the entries of each id
-// are a stack whose top is the triangle as it now is. There are many, so each knows its parent
-// only; whoever asks for children has them sorted out first.
+// A triangle keeps its id when it is refined, so an entry is identified by the id and the level.
+// Refining a triangle adds an entry with a higher level, and undoing removes the highest one. So
+// the entries of each id form a stack; its top is the present triangle. To save memory, an entry
+// stores only its parent. The class Lookup finds children, too.
 
 #pragma once
 
@@ -34,7 +34,7 @@ class TriangleHierarchy {
   using Key = TriangleHierarchyKey;
   using Item = TriangleHierarchyItem;
 
-  /// Finds parents and children. Good until an entry comes or goes.
+  /// Finds parents and children. Becomes invalid when an entry is added or removed.
   class Lookup {
    public:
     explicit Lookup(TriangleHierarchy const& hierarchy)
@@ -49,7 +49,7 @@ class TriangleHierarchy {
       }
     }
 
-    /// A key without an entry is a leaf without a parent.
+    /// Returns the parent and the children of an entry. A key without an entry has neither.
     Item operator[](Key const& key) const {
       Item item;
       unsigned int const node = m_hierarchy.find(key);
@@ -69,14 +69,14 @@ class TriangleHierarchy {
   };
 
   void clear() { *this = {}; }
-  /// Makes room for so many more entries, and for triangles up to an id.
+  /// Reserves memory for numEntries more entries, and for triangle ids below numTriangles.
   void reserve(std::size_t numEntries, unsigned int numTriangles) {
     m_nodes.reserve(m_nodes.size() + numEntries);
     m_tops.reserve(numTriangles);
   }
 
-  /// The level must be above all that the triangle has. A parent must be there before its children,
-  /// of which it has three at most.
+  /// Adds an entry. Its level must be higher than all levels that the triangle already has. The
+  /// entry of the parent must exist, and can have at most three children.
   void add(Key const& key, Key const& parent) {
     unsigned int const parentNode = find(parent);
     unsigned int node = m_firstFree;
@@ -91,7 +91,8 @@ class TriangleHierarchy {
     m_tops[key.triangle] = node;
   }
 
-  /// Removes the highest entry of a triangle, if that is the one. Children go before their parent.
+  /// Removes the entry if it is the highest one of its triangle. Children must be removed before
+  /// their parent.
   void remove(Key const& key) {
     if (key.triangle >= m_tops.size()) return;
     unsigned int const node = m_tops[key.triangle];
@@ -105,7 +106,8 @@ class TriangleHierarchy {
   struct Node {
     Key key;
     unsigned int parent = NO_ID;
-    unsigned int below = NO_ID;  // of the same triangle; the next free node when it is free
+    // Next lower entry of the same triangle; in a free node, the next free one.
+    unsigned int below = NO_ID;
   };
 
   unsigned int find(Key const& key) const {
@@ -115,7 +117,7 @@ class TriangleHierarchy {
   }
 
   std::vector<Node> m_nodes;
-  std::vector<unsigned int> m_tops;  // of each triangle
+  std::vector<unsigned int> m_tops;  // for each triangle, its highest entry
   unsigned int m_firstFree = NO_ID;
 };
 

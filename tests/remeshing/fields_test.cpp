@@ -12,7 +12,7 @@ namespace {
 
 using Vector = Vec3<double>;
 
-/// Opens what the remesher keeps to itself.
+/// Gives the tests access to protected members of the remesher.
 struct Fields : InstantMesh {
   std::list<HierarchyLevel> const& levels() const { return m_hierarchy; }
   using InstantMesh::computeSplitPointsOfTriangle;
@@ -30,7 +30,8 @@ TEST(RemeshingFields, TheSmallestBallIsTheSmallestOfAllThroughTwoToFourPoints) {
     std::vector<Vector> shuffled = points;
     double const radius = std::sqrt(SmallestBall::squaredRadius(shuffled));
 
-    // Walking towards the farthest point with shorter and shorter steps ends at the centre.
+    // Computes the ball in another way: moving towards the farthest point in ever smaller steps
+    // leads to the centre.
     Vector center = points[0];
     double farthest = 0;
     for (int step = 1; step < 20000; ++step) {
@@ -51,7 +52,7 @@ TEST(RemeshingFields, DirectionsMatchInTheirBestTurns) {
     return Vector(std::cos(a), std::sin(a), 0);
   };
   for (double angle = 1; angle < 360; angle += 7) {
-    // What is left of the angle is at most half a turn of the symmetry.
+    // The angle that remains after the best rotation is at most half the rotation of the symmetry.
     auto const rest = [&](double turn) { return std::remainder(angle, turn); };
     auto const check = [&](InstantMesh::VectorPair const& pair, double turn) {
       EXPECT_NEAR(pair.first.dot(pair.second), std::cos(rest(turn) * std::numbers::pi / 180), 1e-12)
@@ -110,11 +111,12 @@ TEST(RemeshingFields, FeatureLinesRunFromCornerToCorner) {
   ASSERT_TRUE(fields.init(prepared(cube(5)), false));
   EXPECT_EQ(fields.chains().size(), 12u);
   for (auto const& chain : fields.chains()) EXPECT_EQ(chain.size(), 5u);
-  // The border of a plate has four sides, that of a disk is one closed line.
+  // The boundary of a square plate consists of four chains, one for each side.
   ASSERT_TRUE(fields.init(prepared(sheet(7, [](double, double) { return 0.0; })), false));
   EXPECT_EQ(fields.chains().size(), 4u);
 
-  // Two faces side by side: their border runs across, and cuts two sides in half.
+  // The plate is divided into two faces. Their shared edges form a chain across it, which also
+  // divides two of the four sides.
   auto const halves = prepared(sheet(6, [](double, double) { return 0.0; }));
   halves->createTriangleFaceIdxArray();
   for (unsigned int t = 0; t < halves->numTriangles(); ++t) halves->setTriangleFaceIdx(t, t / 36);
@@ -134,7 +136,7 @@ TEST(RemeshingFields, PositionsNearTheInputMoveToItsNearestPointAndOthersStay) {
       Vector const p(coordinate(random), coordinate(random), coordinate(random));
       Vector nearest;
       for (int c = 0; c < 3; ++c) nearest[c] = std::clamp(p[c], -0.5, 0.5);
-      if (nearest == p) continue;  // inside
+      if (nearest == p) continue;  // points inside the cube are skipped
       InstantMesh::HierarchyLevel level;
       level.fieldPositions = {p * unit};
       fields.projectPositionsOntoInputMesh(level);
@@ -145,7 +147,7 @@ TEST(RemeshingFields, PositionsNearTheInputMoveToItsNearestPointAndOthersStay) {
 }
 
 TEST(RemeshingFields, LatticePointsOfATriangleAreThoseWithinIt) {
-  // Two triangles make a square of three units.
+  // Two triangles form a square with sides of three lattice units.
   Fields::Triangle lower, upper;
   Vec2<double> const a(0, 0), b(3, 0), c(3, 3), d(0, 3);
   lower.texCoords = {a, b, c};
@@ -162,14 +164,14 @@ TEST(RemeshingFields, LatticePointsOfATriangleAreThoseWithinIt) {
     EXPECT_LT((found[i] - expected[i]).length(), 1e-12);
   }
 
-  // A triangle of the other lattice with sides of three units has ten points.
+  // A triangle with sides of three units contains ten points of the triangular lattice.
   double const height = std::sqrt(0.75);
   lower.texCoords = {Vec2<double>(0, 0), {3, 0}, {1.5, 3 * height}};
   found.clear();
   Fields::computeSplitPointsOfTriangle(1e-4, found, lower, 2);
   EXPECT_EQ(found.size(), 10u);
 
-  // Long and thin: the work grows with the length alone.
+  // A long thin triangle. The test would take very long if the time grew with its bounding box.
   lower.texCoords = {Vec2<double>(0, 0), {2e5, 2e5}, {2e5, 2e5 + 1}};
   found.clear();
   Fields::computeSplitPointsOfTriangle(1e-7, found, lower, 1);

@@ -51,7 +51,7 @@ TEST(Remeshing, SharpEdgesAndCornersStayWhereTheyAre) {
     RawMesh const mesh = turned(cube(12), angle);
     auto const result = remeshed(prepared(mesh), {0.23, 30, 1});
     ASSERT_TRUE(result);
-    // A cut edge or a lost corner would lie inside the cube.
+    // If an edge or a corner were cut off, the result would have points inside the cube.
     EXPECT_LT(distanceBetween(mesh, *result, 2000).largest, 1e-5) << angle;
     RawMesh const corners = turned(cube(1), angle);
     corners.points()->forEachUsed(
@@ -67,7 +67,8 @@ TEST(Remeshing, NoTriangleReachesOverTheRimsOfAPrismOrCutCylinder) {
       Vec3<float> const v = mesh.point(p);
       mesh.setPoint(p, {v.x, v.y, v.z * (1 + v.x / 4)});
     });
-    // Bits for the lower end, the slanted upper one and the sides.
+    // Returns a bit for each face that contains the point: 1 for the lower end, 2 for the slanted
+    // upper end, 4 for the sides.
     auto const facesAt = [&](Vec3<float> const& v) {
       double const step = 2 * std::numbers::pi / numSides, angle = std::atan2(v.y, v.x) / step;
       double const fromMiddle = (angle - std::floor(angle) - 0.5) * step;
@@ -89,12 +90,12 @@ TEST(Remeshing, NoTriangleReachesOverTheRimsOfAPrismOrCutCylinder) {
                           &c = result->point(ids.z);
         int const faces = facesAt(a) & facesAt(b) & facesAt(c);
         EXPECT_TRUE(faces) << numSides << ' ' << type;
-        // On the sides triangles stand upright, also beside the rims.
+        // Triangles on the sides must be nearly vertical, even beside the rims.
         if (faces == 4) {
           EXPECT_LT(std::abs(result->triangleNormal(t, true).z), 0.5) << numSides << ' ' << type;
         }
       });
-      // All faces of the prism are flat: a cut corner would lie inside.
+      // All faces of the prism are flat. If a corner were cut off, the distance would not be zero.
       if (numSides == 6) {
         EXPECT_LT(distanceBetween(mesh, *result, 500).largest, 1e-5) << type;
       }
@@ -137,7 +138,8 @@ TEST(Remeshing, AWallMuchThinnerThanTheEdgesKeepsItsShapeAndTheirLength) {
 }
 
 TEST(Remeshing, EachLayerOfAPleatHasPointsOfItsOwn) {
-  // The first and the third layer face the same way, and hang together.
+  // The plate is folded twice, so that three connected layers lie on each other. The first and the
+  // third one face the same way.
   RawMesh mesh = cube(30, 30);
   mesh.points()->forEachUsed([&](unsigned int p) {
     Vec3<double> const v(mesh.point(p));
@@ -158,7 +160,7 @@ TEST(Remeshing, NoTriangleCutsThroughATubeBarelyThickerThanTheEdges) {
     RawMesh mesh;
     double length;
     int type;
-    float longest;  // edge of the input
+    float longest;  // longest allowed edge of the input
   } const cases[] = {{torus(48, 24), 1.05, 0, 0.525f},
                      {torus(48, 24), 1.05, 1, 0.525f},
                      {torus(60, 24), 1.12, 2, 1}};
@@ -243,7 +245,7 @@ TEST(Remeshing, TrianglesThatNamePointsThatDontExistArePassedOver) {
 
 TEST(Remeshing, AFlatPlateBecomesARegularGridOfQuads) {
   auto const plate = prepared(sheet(20, [](double, double) { return 0.0; }));
-  // Lines in one direction can't follow all four sides, but squares can.
+  // With type 0, the lines can't follow all four sides, but the square lattices still agree.
   for (int const type : {0, 1}) {
     auto const result = remeshed(plate, {0.2, 30, type});
     ASSERT_TRUE(result);
@@ -289,10 +291,10 @@ TEST(Remeshing, OddInputGivesAMeshOrNone) {
       switch (i % 4) {
         case 0:
           mesh.setPoint(p, mesh.point(q));
-          break;  // no area
+          break;  // triangles without area
         case 1:
           mesh.addTriangle(p, q, random() % mesh.numPoints());
-          break;  // fins
+          break;  // three or more triangles at an edge
         case 2:
           mesh.removeTriangle(k * 7);
           break;  // holes

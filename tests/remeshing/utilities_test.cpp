@@ -13,7 +13,7 @@ namespace {
 
 constexpr auto QUAD_DIAGONAL = IRawMesh::FeatureFlag(4);
 
-/// The quads and the triangles that are left without a partner.
+/// Returns the number of quads and the number of triangles that belong to no quad.
 std::pair<unsigned int, unsigned int> countFaces(RawMesh const& mesh) {
   unsigned int numPaired = 0;
   mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -35,23 +35,25 @@ TEST(RemeshingUtilities, LongEdgesAreHalvedUntilNoneIsLonger) {
     InstantMesh::preSubdivideInput(mesh, useless);
     EXPECT_EQ(mesh->numTriangles(), count) << useless;
   }
-  // So far away that there are few points between the ends of an edge.
+  // The cube is so far from the origin that only few float positions exist between the ends of an
+  // edge.
   RawMesh far = cube(1, 64);
   far.points()->forEachUsed(
       [&](unsigned int p) { far.setPoint(p, far.point(p) + Vec3<float>(1e8f, 0, 0)); });
   InstantMesh::preSubdivideInput(prepared(far), 4);
-  // More than two triangles at an edge: that one stays long.
+  // An edge with more than two triangles can't be split and stays long.
   auto const fin = prepared(meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}},
                                    {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}}));
   InstantMesh::preSubdivideInput(fin, 0.1f);
   EXPECT_LT(fin->numTriangles(), 100u);
-  // A triangle without a third corner doesn't take the first one that is made.
+  // The third corner of a triangle is missing. The first new point gets its id but must not become
+  // its corner.
   RawMesh broken = cube(1);
   broken.addTriangle(0, 1, broken.numPoints());
   auto const mended = prepared(broken);
   InstantMesh::preSubdivideInput(mended, 0.5f);
   EXPECT_TRUE(EdgeTable(*mended, 0.5).isClosed());
-  // Two triangles that close each other: cut, they would all meet at the new edges.
+  // Two triangles cover each other. If they were cut, four triangles would meet at each new edge.
   auto const film = prepared(meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 1}}));
   InstantMesh::preSubdivideInput(film, 0.1f);
   EXPECT_TRUE(EdgeTable(*film, 0.1).isClosed());
@@ -73,7 +75,7 @@ TEST(RemeshingUtilities, NeedlesAndStripsAreCutAcrossNotAlong) {
     mesh->triangles()->forEachUsed(
         [&](unsigned int t) { area += mesh->triangleNormal(t, false).length() / 2; });
     EXPECT_NEAR(area, shape.numTriangles() == 1 ? 15 : 10, 1e-3);
-    // Halving alone makes 60,000.
+    // If edges were only halved and never flipped, there would be 60,000.
     EXPECT_LT(table.numTriangles, 15000u);
   }
 }
@@ -94,7 +96,7 @@ TEST(RemeshingUtilities, QuadsAndSingleTrianglesBecomeQuadsOnly) {
   EdgeTable const table(result, 0.15);
   EXPECT_TRUE(table.isClosed());
   EXPECT_EQ(table.eulerNumber(), 2);
-  // Nothing is left to do.
+  // The mesh has only quads now, so another call changes nothing.
   auto const before = remesher.getResult();
   remesher.makePureQuadMesh();
   EXPECT_EQ(remesher.getResult(), before);
@@ -127,7 +129,8 @@ TEST(RemeshingUtilities, PointsOnBordersAreRememberedAndGiveTheLength) {
     remesher.rememberFeaturePoints(mesh);
     EXPECT_EQ(remesher.targetEdgeLength(), mode == 1 ? 0.5 : 0.0);
   }
-  // The length is known only after init, and the result has a point wherever one is remembered.
+  // Here the points are remembered after init, which sets the edge length. The result has a point
+  // at each remembered position.
   InstantMesh remesher;
   remesher.setKeepFeaturePointsMode(1);
   ASSERT_TRUE(remesher.init(prepared(sheet(12, [](double, double) { return 0.0; })), true));
@@ -151,7 +154,7 @@ TEST(RemeshingUtilities, OnlyMeshesWithNeighboursAndNormalsOfPointsAreTaken) {
   EXPECT_FALSE(remesher.init(creased, true));
   EXPECT_TRUE(remesher.points().empty());
 
-  // A copy goes on by itself when its source is gone.
+  // A copy can be run after the original was destroyed.
   std::shared_ptr<RawMesh> expected;
   auto copied = std::make_unique<InstantMesh>();
   copied->setTargetEdgeLength(0.4);

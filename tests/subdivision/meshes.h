@@ -1,4 +1,5 @@
-// Meshes to refine, and all that can be seen of one.
+// Meshes for the tests of subdivision, and a function that writes the whole state of a mesh as
+// text.
 
 #pragma once
 
@@ -22,14 +23,14 @@ inline Sqrt3Mesh meshOf(std::vector<Vec3<float>> const& points,
   return mesh;
 }
 
-/// Eight triangles; four meet at each point.
+/// Eight triangles, four of which meet at each point.
 inline Sqrt3Mesh octahedron() {
   return meshOf(
       {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}},
       {{0, 2, 4}, {2, 1, 4}, {1, 3, 4}, {3, 0, 4}, {2, 0, 5}, {1, 2, 5}, {3, 1, 5}, {0, 3, 5}});
 }
 
-/// Closed, six triangles meet everywhere.
+/// A closed mesh in which six triangles meet at every point.
 inline Sqrt3Mesh torus(unsigned int numRings, unsigned int numSides) {
   std::vector<Vec3<float>> points;
   std::vector<Triangle> triangles;
@@ -50,7 +51,8 @@ inline Sqrt3Mesh torus(unsigned int numRings, unsigned int numSides) {
   return meshOf(points, triangles);
 }
 
-/// Equilateral triangles of edge length 1 in n rows of n pairs, in the plane z = 0.
+/// The points of a plane lattice of equilateral triangles with edge length 1. It has n rows of n
+/// pairs of triangles and lies at z = 0.
 inline std::vector<Vec3<float>> latticePoints(unsigned int n) {
   std::vector<Vec3<float>> points;
   for (unsigned int y = 0; y <= n; ++y) {
@@ -73,7 +75,7 @@ inline std::vector<Triangle> latticeTriangles(unsigned int n) {
   return triangles;
 }
 
-/// Triangles around a tip: a flat one when closed is false and the last one is missing.
+/// Triangles around a tip at (0, 0, 1). If isClosed is false, the last one is missing.
 inline Sqrt3Mesh fan(unsigned int valence, bool isClosed) {
   std::vector<Vec3<float>> points = {{0, 0, 1}};
   std::vector<Triangle> triangles;
@@ -85,8 +87,8 @@ inline Sqrt3Mesh fan(unsigned int valence, bool isClosed) {
   return meshOf(points, triangles);
 }
 
-/// Everything but the order in which elements of a level are listed, and the levels of points that
-/// are no corners.
+/// Writes the state of a mesh as text, so that two states can be compared. It leaves out the order
+/// of the elements in each level, and the levels of points that are no corner of a triangle.
 inline std::string stateOf(Sqrt3Mesh const& mesh) {
   std::ostringstream out;
   auto const write = [&](auto const&... values) { ((out << values << ' '), ...); };

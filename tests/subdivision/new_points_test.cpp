@@ -1,4 +1,4 @@
-// Where new points lie.
+// Tests the positions of new points.
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,8 @@ double cubic(double x, double y) {
   return 0.01 * x * x * x - 0.02 * x * x * y + 0.015 * y * y * y + 0.1 * x * y - 0.3 * x + 1;
 }
 
-/// How far points are from the cubic over the plane, those left out that the test doesn't want.
+/// Returns the largest distance between the points of a mesh and the graph of the cubic function.
+/// Uses only points for which isWanted returns true.
 template <typename Filter>
 double distanceFromCubic(Sqrt3Mesh const& mesh, Filter isWanted) {
   double distance = 0;
@@ -26,13 +27,15 @@ double distanceFromCubic(Sqrt3Mesh const& mesh, Filter isWanted) {
   return distance;
 }
 
-// The rules reproduce cubics, so that any point taken from a wrong place shows.
+// The subdivision rules reproduce cubic functions exactly. So a point computed from the wrong
+// neighbours would lie beside the graph.
 TEST(NewPoints, FollowACubicWhereverTheMeshIsRefined) {
   constexpr unsigned int N = 12;
   std::vector<Vec3<float>> points = latticePoints(N);
   for (Vec3<float>& p : points) p.z = static_cast<float>(cubic(p.x, p.y));
   Sqrt3Mesh const start = meshOf(points, latticeTriangles(N));
-  // What lies beyond the boundary is made up, and that is felt some edges further in.
+  // Points beyond the boundary are extrapolated, which changes the surface within a few edge
+  // lengths of it. So only points farther inside are tested.
   auto const isInside = [](unsigned int, Vec3<double> const& p) {
     double const row = p.y / std::sqrt(0.75), column = p.x - row / 2;
     return std::min({row, column, N - row, N - column}) > 3.5;
@@ -57,7 +60,7 @@ TEST(NewPoints, FollowACubicWhereverTheMeshIsRefined) {
   EXPECT_LT(distanceFromCubic(some, isInside), 2e-5);
 }
 
-/// The corners of all triangles, sorted.
+/// Returns the positions of all points that are corners of triangles, sorted.
 std::vector<std::array<float, 3>> cornersOf(Sqrt3Mesh const& mesh) {
   std::vector<std::array<float, 3>> corners;
   mesh.points()->forEachUsed([&](unsigned int p) {
@@ -73,7 +76,7 @@ TEST(NewPoints, AreTheSameInWhateverOrderTrianglesAreRefined) {
   std::minstd_rand random(1);
   std::vector<Vec3<float>> points = latticePoints(4);
   for (Vec3<float>& p : points) p.z = p.x * p.x - p.x * p.y;
-  // Five and seven triangles meet at four of its points, six at all around them.
+  // After the flip, two points of this mesh have five triangles and two have seven.
   Sqrt3Mesh turned = torus(7, 7);
   ASSERT_TRUE(turned.flipEdge(0, false));
   turned.initSubdivision();
@@ -106,7 +109,7 @@ TEST(NewPoints, FollowASaddleAroundAnExtraordinaryVertex) {
       Vec3<float> const at = mesh.point(mesh.triSplitVertex(t));
       EXPECT_NEAR(at.z, at.x * at.x - at.y * at.y, 1e-5) << valence;
       EXPECT_GT(at.length(), 0.4f);
-      // Between the two neighbours that the triangle has.
+      // The split point must lie in the direction of the middle of the opposite edge.
       Vec3<float> const between = mesh.edgeMidPoint(3 * t + 1);
       EXPECT_NEAR(at.x * between.y, at.y * between.x, 1e-5) << valence;
     }
@@ -114,7 +117,8 @@ TEST(NewPoints, FollowASaddleAroundAnExtraordinaryVertex) {
 }
 
 TEST(NewPoints, AStraightBoundaryStaysStraightHoweverManyTrianglesMeetThere) {
-  // Seven points below, seven above. The third one below sees all of those above.
+  // There are seven points below and seven above. The third point below is joined with all points
+  // above.
   std::vector<Vec3<float>> points;
   for (float const y : {0.0f, 2.0f}) {
     for (int x = 0; x < 7; ++x) points.push_back({static_cast<float>(x), y, 0});
@@ -129,7 +133,7 @@ TEST(NewPoints, AStraightBoundaryStaysStraightHoweverManyTrianglesMeetThere) {
     Vec3<float> const at = mesh.point(p);
     if (!mesh.boundaryPoint(p) || at.y > 1 || at.x < 1.5f || at.x > 4.5f) return;
     EXPECT_NEAR(at.y, 0, 1e-5);
-    // Evenly spaced, too.
+    // The points must also be evenly spaced.
     EXPECT_NEAR(at.x * 9, std::round(at.x * 9), 1e-4);
     ++count;
   });

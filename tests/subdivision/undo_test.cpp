@@ -1,4 +1,4 @@
-// Refinements taken back leave the mesh as it was.
+// Tests that undoing refinements restores the mesh exactly.
 
 #include <gtest/gtest.h>
 
@@ -20,8 +20,8 @@ unsigned int randomTriangle(Sqrt3Mesh const& mesh, std::minstd_rand& random) {
   }
 }
 
-/// What consistencyCheck asks, but for the levels around a point: where many triangles meet, they
-/// can differ by more than it allows.
+/// Does the checks of consistencyCheck except for the levels around a point: where many triangles
+/// meet, these can differ by more than it allows.
 bool isSound(Sqrt3Mesh const& mesh) {
   struct Checks : Sqrt3Mesh {
     static bool areGood(Sqrt3Mesh const& mesh, unsigned int t) {
@@ -72,7 +72,7 @@ TEST(Undo, RecordsTellWhatARefinementDid) {
   ASSERT_TRUE(mesh.subdivide(7));
   Sqrt3Mesh::Sqrt3RollbackData const record = mesh.lastSqrt3SubdivisionRollbackData();
   EXPECT_EQ(record.changedTriangles, (std::vector<unsigned int>{7, 40, 41}));
-  EXPECT_TRUE(record.splitPointTriangles.empty());  // all three wait for their flips
+  EXPECT_TRUE(record.splitPointTriangles.empty());  // all three are of an odd level
   ASSERT_EQ(record.insertedVertices.size(), 1u);
   EXPECT_EQ(record.insertedVertices[0], Vec2<unsigned int>(center, corner));
 
@@ -82,8 +82,8 @@ TEST(Undo, RecordsTellWhatARefinementDid) {
   EXPECT_TRUE(mesh.lastSqrt3SubdivisionRollbackData().insertedVertices.empty());
 }
 
-/// A closed or open mesh from which triangles were taken, turned over, torn off or doubled, and in
-/// which points were joined.
+/// Returns a mesh with random damage: triangles are removed, reversed, detached or duplicated, or
+/// points are merged.
 Sqrt3Mesh damagedMesh(std::minstd_rand& random) {
   Sqrt3Mesh const whole = random() % 2 ? torus(3 + random() % 4, 3 + random() % 3)
                                        : meshOf(latticePoints(3), latticeTriangles(3));

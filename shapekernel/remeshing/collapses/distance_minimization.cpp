@@ -1,8 +1,9 @@
-// Flips edges of the nearly finished mesh where the other diagonal follows the input more closely,
-// or has much better angles and is as close.
+// Flips edges of the nearly finished mesh when the other diagonal follows the input more closely,
+// or when it is about as close and gives much better angles.
 //
-// How close it is tell the input edges around the input points that were merged into the triangles:
-// each is cut down to the part over the quad and measured against the triangle under it.
+// The distance to the input is measured at the input points that were merged into the two triangles
+// of an edge. Each input edge around these points is clipped to the part that lies over the quad.
+// The distance is that between this part and the triangle under it.
 
 #include <cmath>
 #include <utility>
@@ -17,11 +18,12 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Fans of slivers on curved faces unfold from their ends, by one in each sweep.
+/// Fans of slivers on curved surfaces are removed from their ends, by one triangle in each sweep.
+/// So several sweeps are needed.
 constexpr int MOST_SWEEPS = 32;
 constexpr double EPSILON = std::numeric_limits<float>::epsilon();
 
-/// Cuts off what lies outside the plane; false when nothing is left.
+/// Clips the segment p-q to the inner side of the plane. Returns false when nothing is left.
 bool clip(Plane<double> const& plane, Vec3<double>& p, Vec3<double>& q) {
   double const atP = plane.distance(p), atQ = plane.distance(q);
   if (atP > 0 && atQ > 0) return false;
@@ -34,8 +36,8 @@ bool clip(Plane<double> const& plane, Vec3<double>& p, Vec3<double>& q) {
   return true;
 }
 
-/// The planes through the sides of the quad, with normals that point out of it, and through the two
-/// diagonals.
+/// Returns the six planes that getMinDistOfQuadToInput needs: through the four sides of the quad,
+/// with normals that point outwards, and through both diagonals.
 std::array<Plane<float>, 6> planesOf(WorkingMesh const& mesh, EdgeQuad const& quad) {
   std::array const corners = {quad.a, quad.d, quad.b, quad.c};
   auto const unit = [](Vec3<double> const& v) { return directionOf(v); };
@@ -133,7 +135,8 @@ void InstantMesh::minimizeDist() {
   auto const gather = [&](unsigned int e) {
     lists.forEach(e / 3, [&](unsigned int p) { inputPoints.push_back(p); });
   };
-  /// How much closer the flipped quad would be, or less than 0 when it's not worth flipping.
+  /// An edge that may be flipped, and by how much the flip reduces the distance to the input. The
+  /// gain can be negative if the flip improves the angles.
   struct Candidate {
     unsigned int edge;
     float gain;
@@ -145,7 +148,8 @@ void InstantMesh::minimizeDist() {
     EdgeQuad const quad(view, e);
     EdgeQuad::Angles const angles = quad.angles();
     if (!angles.isConvex) return;
-    // Along a thin rod longer and longer edges would be closer, and make slivers.
+    // Refuses diagonals longer than two edge lengths unless they are shorter than the present one.
+    // Along a thin rod, ever longer edges would be closer to the input but make slivers.
     double const sqrFlipped = (quad.c - quad.d).squaredLength();
     if (sqrFlipped > 4 * length * length && sqrFlipped > (quad.b - quad.a).squaredLength()) return;
     inputPoints.clear();
@@ -158,7 +162,8 @@ void InstantMesh::minimizeDist() {
     std::array const planes = planesOf(view, quad);
     float const before = getMinDistOfQuadToInput(planes, {}, inputPoints, false);
     bool const isMuchRounder = angles.present > EPSILON && angles.flipped / angles.present > 1.8;
-    // Otherwise neither reason can hold.
+    // Without a distance above the tolerance or much better angles, neither reason for a flip can
+    // apply.
     if (!(before > tolerance) && !isMuchRounder) return;
     float const after = getMinDistOfQuadToInput(planes, {}, inputPoints, true);
     float const gain = before - after;
@@ -170,7 +175,7 @@ void InstantMesh::minimizeDist() {
 
   int numFlipped = 0;
   BitField isFlipped(view.numEdges), isLocked;
-  // Triangles around which something has changed since the last sweep.
+  // Triangles to look at in the next sweep: those near the flips of the current one.
   BitField isOpen(view.numEdges / 3);
   isOpen.setAll();
   auto const flipCandidate = [&](unsigned int e) {

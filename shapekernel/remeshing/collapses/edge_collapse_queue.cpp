@@ -6,7 +6,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Of points with more triangles, only so many are looked at.
+/// The largest number of triangles that are examined around a point.
 constexpr unsigned int MOST_TRIANGLES = 256;
 
 }  // namespace

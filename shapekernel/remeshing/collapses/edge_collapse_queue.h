@@ -7,22 +7,25 @@
 
 namespace pxg::geometry {
 
-/// Short half-edges of the working mesh. Those come first whose start can move to their end without
-/// leaving slivers there.
+/// A priority queue of the short half-edges of the working mesh. The first ones are short edges
+/// whose start can be moved to their end without creating slivers.
 class EdgeCollapseQueue {
  public:
-  /// Edges of this length or more never enter.
+  /// The queue accepts only edges shorter than maxLength.
   EdgeCollapseQueue(WorkingMesh const& mesh, float maxLength);
 
   bool empty() const { return m_heap.empty(); }
   unsigned int top() const { return m_heap.top(); }
   void pop() { m_heap.remove(m_heap.top()); }
-  /// Weighs the edge as it is now, and takes it in or out.
+  /// Computes the priority of an edge again. Inserts the edge if it is short enough, otherwise
+  /// removes it.
   void update(unsigned int edge);
-  /// The corners of the triangle have changed.
+  /// Deletes the stored distortion of a triangle. Must be called when a corner of the triangle has
+  /// changed.
   void forget(unsigned int triangle) { m_distortions[triangle] = UNKNOWN; }
 
-  /// The largest distortion of a triangle around the point that the collapse leaves.
+  /// Returns the largest distortion among the triangles around the end of the edge after the start
+  /// has been merged into it.
   float collapseWeight(unsigned int edge);
 
  private:
@@ -31,7 +34,7 @@ class EdgeCollapseQueue {
   WorkingMesh const& m_mesh;
   float m_maxLength;
   IndexedHeap m_heap;
-  std::vector<float> m_distortions;  // by triangle
+  std::vector<float> m_distortions;  // stored distortion of each triangle, or UNKNOWN
 };
 
 }  // namespace pxg::geometry

@@ -1,8 +1,11 @@
-// Merges all points of the working mesh that are no split points into those that are.
+// Collapses edges of the working mesh until only split points are left.
 //
-// First short edges shrink, those first that leave good triangles. Then split points take in their
-// nearest neighbours, one in each sweep, then points on short ways to other split points. What is
-// left goes wherever it can. Points on feature lines only ever move along these.
+//   1. Short edges are collapsed, those first that leave well-shaped triangles.
+//   2. Split points absorb their nearest neighbours, each split point one in every sweep.
+//   3. Split points absorb points on short paths to other split points.
+//   4. The remaining points are merged wherever that is possible.
+//
+// Points on feature lines are only moved along these lines.
 
 #include <algorithm>
 #include <limits>
@@ -15,8 +18,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The edge that becomes a border when the triangle of an edge shrinks away, and the features of
-/// the border that it takes the place of.
+/// Keeps the features of a border when an edge is collapsed. The collapse removes the triangle of
+/// the edge. If one side of this triangle is on the border, another half-edge becomes the border,
+/// and `mark` gives it the features of the old border edge.
 struct NewBorder {
   unsigned int edge = NO_ID, features = 0;
 
@@ -37,7 +41,7 @@ struct NewBorder {
 
 constexpr float NO_LIMIT = std::numeric_limits<float>::max();
 
-/// Modes of the test, see checkForValidEdgeCollapse.
+/// Conditions for a collapse, explained at checkForValidEdgeCollapse.
 enum Mode : int { ANY = 0, TOUCH_NO_OTHER = 1, KEEP_LINES = 2 };
 
 }  // namespace
@@ -68,7 +72,8 @@ class InstantMesh::EdgeCollapser {
            !cutsThrough(edge, keepEnd);
   }
   bool cutsThrough(unsigned int edge, bool keepEnd) const;
-  /// Whether the point may move along the edge, as far as feature lines go.
+  /// Returns false when the point is on a feature line and the edge isn't: the point would leave
+  /// its line.
   bool mayMove(unsigned int point, unsigned int edge) const {
     return !m_view.isOnLine(point) || m_view.isFeature(edge);
   }
@@ -77,7 +82,8 @@ class InstantMesh::EdgeCollapser {
     ++m_numCollapsed;
   }
 
-  /// Repeats a sweep while it collapses something and the count of all sweeps lasts.
+  /// Repeats a sweep until it collapses nothing more. m_sweepsLeft limits the total number of
+  /// sweeps of all stages.
   template <typename Sweep>
   void repeat(char const* message, Sweep&& sweep) {
     for (int before = -1; before != m_numCollapsed && m_sweepsLeft-- != 0;) {
@@ -95,8 +101,9 @@ class InstantMesh::EdgeCollapser {
   RawMesh& m_mesh;
   WorkingMesh m_view;
   float m_length;
-  // The least cosine between a triangle before and after a collapse. Step by step triangles could
-  // otherwise come to stand upright, and cut through a tube or along a rim.
+  // The smallest allowed cosine between the normals of a triangle before and after a collapse.
+  // Without this limit triangles could become steeper step by step, until they cut through a tube
+  // or across a rim.
   double m_turnThreshold = STEADY;
   int m_sweepsLeft = 4096;
   int m_numSweeps = 0;
@@ -113,7 +120,8 @@ bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const&
   bool const isFeature = view.isFeature(edge);
   double const sqrMaxDist = double(maxDist) * maxDist;
   Vec3<double> const kept = view.place(keep);
-  // A triangle whose height is no larger than the rounding of its corners looks anywhere.
+  // Rejects triangles whose height is within the rounding error of their corners: their normal
+  // would be arbitrary.
   double const largest = std::max({std::abs(kept.x), std::abs(kept.y), std::abs(kept.z)});
   constexpr double ROUNDING = 1.0 / (1 << 20);
   auto const isFolded = [](Vec3<double> const& n, Vec3<double> const& other, double least) {
@@ -146,8 +154,8 @@ bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const&
   return mesh.isEdgeCollapseValid(edge);
 }
 
-/// Whether an edge longer than others would lead through the body, from one side of a tube to the
-/// other: at both ends it goes steeply inward.
+/// Returns true when the collapse would create a long edge through the inside of the body, such as
+/// from one side of a tube to the other. Such an edge runs steeply inward at both ends.
 bool InstantMesh::EdgeCollapser::cutsThrough(unsigned int edge, bool keepEnd) const {
   constexpr double LONG = 1.3, STEEP = 0.75;
   unsigned int const keep = keepEnd ? m_view.end(edge) : m_view.start(edge);
@@ -212,7 +220,8 @@ void InstantMesh::EdgeCollapser::collapseShortEdges() {
     collapse(e, false);
     for (unsigned int const r : moved) queue.forget(r / 3);
     if (meetsSplitPoint) continue;
-    // Where very many triangles meet, only those that are new there are weighed again.
+    // After a collapse, the edges around the remaining point get new priorities. If very many
+    // triangles meet there, only the edges that were moved to the point do.
     auto const around = m_view.edgesFrom(t);
     if (around.size() <= MANY) moved.assign(around.begin(), around.end());
     for (unsigned int const r : moved) {
@@ -227,7 +236,8 @@ void InstantMesh::EdgeCollapser::takeInNeighbors() {
   });
 }
 
-/// Merges the nearest neighbour that may go into the split point.
+/// Removes one neighbour of a split point by merging it into the split point. Chooses the nearest
+/// neighbour that can be removed; returns false when there is none.
 bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
   unsigned int best = NO_ID;
   bool keepStart = true;
@@ -242,7 +252,8 @@ bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
   for (unsigned int const r : m_view.edgesFrom(point)) {
     unsigned int const q = m_view.end(r), before = edge::prev(r);
     if (!m_view.isSplitPoint(q) && mayMove(q, r)) offer(r, true);
-    // On a border there is no edge that leads to the last neighbour.
+    // At the border, the edge to the last neighbour has no half-edge that starts at the split
+    // point. So the half-edge that ends there is used.
     if (m_view.neighbor(before) == NEIGHBOR_BOUNDARY && !m_view.isSplitPoint(m_view.start(before)))
       offer(before, false);
   }
@@ -252,7 +263,8 @@ bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
 }
 
 void InstantMesh::EdgeCollapser::followTargetPaths(float maxLength) {
-  /// False when the list of the path is done.
+  /// Merges the first point of the path into the split point. Returns true when the next path in
+  /// the list should be tried.
   auto const follow = [&](TargetEdgePath const& path) {
     unsigned int const e = m_mesh.findEdge(path.pointIds[0], path.pointIds[1]);
     if (e == NO_ID) return false;
@@ -282,10 +294,12 @@ void InstantMesh::EdgeCollapser::mergeRest() {
   };
   findRest();
   for (int cycle = 0; cycle < 5; ++cycle) {
-    // Long rows of such points must not melt into one.
+    // Limits the distance to other split points. Without this limit, a long row of remaining points
+    // would merge into a single point.
     float const maxDist = cycle < 4 ? m_length * 1.75f : NO_LIMIT;
     if (cycle >= 2) m.m_foldThreshold = -0.707f;
-    // Small details melt away only when triangles may turn further, but not over any distance.
+    // Small details can only be removed when the normals of triangles may change more than usual.
+    // Cycles 2 and 3 allow this. The last cycle has no distance limit and so doesn't allow it.
     m_turnThreshold = cycle == 2 || cycle == 3 ? 0 : STEADY;
     repeat("collapsing edges part 3 (iter: %1)", [&] {
       for (unsigned int const v : rest) {
@@ -323,7 +337,8 @@ bool InstantMesh::EdgeCollapser::moveAlongBoundary(unsigned int v, int mode, flo
   return false;
 }
 
-/// Takes in the nearest neighbour that is no split point, or else moves to a split point.
+/// Merges the nearest neighbour that is no split point into v. If that isn't possible, merges v
+/// into a split point beside it.
 bool InstantMesh::EdgeCollapser::mergeWithNeighbor(unsigned int v, int cycle, float maxDist) {
   unsigned int best = NO_ID;
   double smallest = NO_LIMIT;

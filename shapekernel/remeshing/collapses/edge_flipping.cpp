@@ -1,4 +1,5 @@
-// Flips edges between nearly flat pairs of triangles while that makes their smallest angle larger.
+// Flips edges between two nearly coplanar triangles when this makes the smallest angle of the pair
+// larger.
 
 #include <cmath>
 
@@ -11,16 +12,18 @@ namespace pxg::geometry {
 namespace {
 
 constexpr int MOST_PASSES = 50;
-/// Less is rounding: either diagonal of a square is as good.
+/// The smallest gain in the smallest angle, in radians, that is worth a flip. Without it, rounding
+/// would flip the diagonals of squares.
 constexpr double LEAST_GAIN = 1e-6;
 
 bool isFlat(Vec3<double> const& n, Vec3<double> const& other) {
-  constexpr double COSINE = 0.9396926207859084;  // of 20 degrees
+  constexpr double COSINE = 0.9396926207859084;  // cosine of 20 degrees
   return n.dot(other) >= COSINE * std::sqrt(n.squaredLength() * other.squaredLength()) &&
          n.dot(other) > 0;
 }
 
-/// Whether no triangle would turn over, seen from itself or from those around.
+/// Returns false when a flip would turn a triangle over, compared with the two present triangles or
+/// with the triangles around them.
 bool staysUpright(WorkingMesh const& mesh, EdgeQuad const& q) {
   Vec3<double> const adb = (q.d - q.a).cross(q.b - q.d), abc = (q.b - q.a).cross(q.c - q.b);
   Vec3<double> const dbc = (q.b - q.d).cross(q.c - q.b), dca = (q.c - q.d).cross(q.a - q.c);
@@ -43,7 +46,8 @@ void InstantMesh::maximizeAngles() {
   RawMesh& mesh = *m_resultMesh;
   WorkingMesh const view(mesh);
   BitField isTried(view.numEdges);
-  // Only where something has changed can another pass find more.
+  // Triangles to look at in the next pass: those near the last flips. Nothing has changed around
+  // the others.
   BitField isOpen(view.numEdges / 3);
   isOpen.setAll();
   auto const isWorthFlipping = [&](unsigned int e) {

@@ -1,7 +1,8 @@
-// Finds the lattice points on one triangle by its corners' coordinates in the lattice.
+// Finds the lattice points on a triangle from the lattice coordinates of its corners.
 //
-// They are looked for in rows of the lattice, and only where the triangle meets the row, so that
-// long thin triangles cost no more than their length.
+// The search goes through the lattice row by row, and looks only at the part of each row that the
+// triangle covers. So a long thin triangle takes time in proportion to its length, not to its
+// bounding box.
 
 #include <algorithm>
 #include <cmath>
@@ -13,7 +14,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Coordinates beyond this are those of no triangle that can be worked on.
+/// Triangles with lattice coordinates beyond this limit are skipped. They would have too many
+/// lattice points.
 constexpr double LARGEST = 1 << 30;
 
 struct Range {
@@ -23,7 +25,8 @@ struct Range {
     min = std::min(min, x);
     max = std::max(max, x);
   }
-  /// Lies between two integers and is no point.
+  /// Returns true when the range contains no integer, unless the range is shorter than the
+  /// tolerance.
   bool isBetweenIntegers(double tolerance) const {
     return std::floor(max) - std::floor(min) < tolerance && max - min > tolerance;
   }
@@ -36,13 +39,14 @@ Range rangeOf(Get&& get) {
   return range;
 }
 
-/// What the triangle covers along x while y lies in the strip.
+/// Returns the range of x that the triangle covers where y is between low and high.
 Range rowRange(std::array<Vec2<double>, 3> const& corners, double low, double high) {
   Range range;
   for (int i = 0; i < 3; ++i) {
     Vec2<double> const &a = corners[i], &b = corners[(i + 1) % 3];
     double const t0 = (low - a.y) / (b.y - a.y), t1 = (high - a.y) / (b.y - a.y);
-    // Along the row the division gives no number, or the edge lies in the strip as a whole.
+    // An edge along the row has no intersection parameters: it lies in the strip as a whole or not
+    // at all.
     bool const isLevel = a.y == b.y;
     if (isLevel && (a.y < low || a.y > high)) continue;
     double const first = isLevel ? 0 : std::max(0.0, std::min(t0, t1));
@@ -54,13 +58,14 @@ Range rowRange(std::array<Vec2<double>, 3> const& corners, double low, double hi
   return range;
 }
 
-/// Calls f(x, y) for the integer points near the triangle, row by row.
+/// Calls f(x, y) for the integer points on and near the triangle, row by row.
 template <typename F>
 void forEachIntegerPoint(std::array<Vec2<double>, 3> const& corners, double tolerance, F&& f) {
   Range const x = rangeOf([&](int i) { return corners[i].x; });
   Range const y = rangeOf([&](int i) { return corners[i].y; });
   if (!(x.min > -LARGEST && x.max < LARGEST && y.min > -LARGEST && y.max < LARGEST)) return;
-  // A little more than the tolerance: rounding must not cut off what the distance then accepts.
+  // The margin is slightly larger than the tolerance, so that rounding doesn't exclude a point that
+  // the caller's distance test would accept.
   double const margin = tolerance * 1.01 + 1e-9;
   for (double row = std::floor(y.min); row <= std::ceil(y.max); ++row) {
     Range const covered = rowRange(corners, row - margin, row + margin);
@@ -95,8 +100,8 @@ void InstantMesh::computeSplitPointsOfTriangle(double tolerance, std::vector<Vec
     return;
   }
 
-  // Three coordinates, one for each direction of lines. The first is the sum of the others, also at
-  // lattice points, where all are integers.
+  // A triangular lattice has three coordinates, one for each direction of its lines. The first is
+  // the sum of the other two. At lattice points all three are integers.
   constexpr double K = 0.5773502691896257;
   std::array<Vec3<double>, 3> corners;
   std::array<Vec2<double>, 3> plane;

@@ -1,4 +1,5 @@
-// Cuts split points that were not found where they belong into whatever lies nearest to them.
+// Inserts split points that were not found in their own triangle: it searches the whole working
+// mesh for the nearest triangle and splits that one.
 
 #include <sstream>
 
@@ -11,7 +12,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// A hierarchy that knows the leaf of each triangle, so that it can follow very many splits.
+/// A bounding volume hierarchy over the triangles of the working mesh. It stores the leaf of each
+/// triangle, so that it can be updated quickly after each split.
 class TriangleBVH : public IndexedPrimitiveBVH<Vec3<float>> {
  public:
   explicit TriangleBVH(RawMesh const& mesh) : m_mesh(mesh), m_leaves(mesh.maxTriangleId() + 1) {
@@ -24,7 +26,8 @@ class TriangleBVH : public IndexedPrimitiveBVH<Vec3<float>> {
     }
   }
 
-  /// A part of the triangle has become a new one.
+  /// Updates the hierarchy after a triangle was split: `triangle` is the part that kept the id,
+  /// `added` the new part.
   void split(unsigned int triangle, unsigned int added) {
     unsigned int const leaf = m_leaves[triangle], first = static_cast<unsigned int>(nodes.size());
     nodes.push_back({boxOf(triangle), triangle});
@@ -44,7 +47,7 @@ class TriangleBVH : public IndexedPrimitiveBVH<Vec3<float>> {
   }
 
   RawMesh const& m_mesh;
-  std::vector<unsigned int> m_leaves;  // by triangle
+  std::vector<unsigned int> m_leaves;  // for each triangle, its leaf node
 };
 
 struct Nearest {
@@ -52,7 +55,7 @@ struct Nearest {
   Vec3<double> place;
 };
 
-/// The nearest triangle, or one on which the place lies.
+/// Returns the triangle nearest to a position within the radius, and the nearest point on it.
 Nearest nearestTriangle(RawMesh const& mesh, TriangleBVH const& bvh, Vec3<float> const& place,
                         float radius) {
   constexpr double ON_IT = 1e-12;
@@ -68,7 +71,8 @@ Nearest nearestTriangle(RawMesh const& mesh, TriangleBVH const& bvh, Vec3<float>
     if (!(distance < smallest || (distance == smallest && t < best.triangle))) return;
     smallest = distance;
     best = {t, a * weights.x + b * weights.y + c * weights.z};
-    // On the triangle: there is no need to look at all others whose boxes hold the place.
+    // The position lies on this triangle. A negative bound ends the search, which would otherwise
+    // look at all triangles whose boxes contain the position.
     squaredBound = distance < ON_IT ? -1 : std::min(squaredBound, static_cast<float>(distance));
   });
   return best;
@@ -122,7 +126,7 @@ void InstantMesh::insertMissedSplitPoints() {
       if (point != NO_ID) mesh.setPoint(point, Vec3<float>(to));
     }
     if (pieces.x == NO_ID) {
-      // More than two triangles meet at the edge: it can't be split.
+      // An edge where more than two triangles meet can't be split.
       stillMissed.push_back(p);
       continue;
     }
@@ -135,7 +139,8 @@ void InstantMesh::insertMissedSplitPoints() {
            << "  dist: " << static_cast<float>((to - from).length() / frame.scale);
       tell(3, "%1", text.str());
     }
-    // Three pieces of one triangle, or two of each beside the edge.
+    // Splitting a triangle gives three pieces; splitting an edge gives two pieces on each side of
+    // it.
     bvh.split(pieces.x, pieces.y);
     if (pieces.w != NO_ID) {
       bvh.split(pieces.z, pieces.w);

@@ -1,5 +1,5 @@
-// Cuts each quad of the result into four and each single triangle into three, so that only quads
-// are left.
+// Divides each quad of the result into four quads and each single triangle into three, so that all
+// faces are quads.
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/remeshing/instant_mesh.h"
@@ -9,7 +9,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Builds the finer mesh. Each point and each edge of the coarse one has a point in it.
+/// Builds the refined mesh. It has a point for each point of the coarse mesh and one for the middle
+/// of each edge.
 class QuadRefinement {
  public:
   explicit QuadRefinement(RawMesh const& coarse) : m_coarse(coarse), m_fine(*m_result) {
@@ -32,13 +33,16 @@ class QuadRefinement {
     });
   }
 
-  /// The quad at an edge from a to b, with d and c beside it:
+  /// Divides the quad whose diagonal is the edge e from a to b. The other corners are d and c; z is
+  /// the middle of the diagonal.
   ///
-  ///   d - db - b       Its centre z is the middle of the edge. The diagonals of the small quads
-  ///   |   |    |       at a and b lie on the edge, the others cut off the corners d and c.
-  ///   ad - z - bc
-  ///   |   |    |
-  ///   a - ca - c
+  ///     d - db - b
+  ///     |   |    |
+  ///     ad - z - bc
+  ///     |   |    |
+  ///     a - ca - c
+  ///
+  /// The small quads at a and b are cut along the old diagonal, those at d and c across it.
   void addQuad(unsigned int e) {
     unsigned int const o = m_coarse.neighbor(e);
     unsigned int const toD = edge::next(o), fromD = edge::prev(o), toC = edge::next(e),
@@ -91,7 +95,7 @@ class QuadRefinement {
   std::shared_ptr<RawMesh> m_result = std::make_shared<RawMesh>(0);
   RawMesh& m_fine;
   std::vector<unsigned int> m_points;
-  std::vector<unsigned int> m_middles;  // by half-edge
+  std::vector<unsigned int> m_middles;  // for each half-edge, the new point in its middle
 };
 
 }  // namespace

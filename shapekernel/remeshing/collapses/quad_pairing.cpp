@@ -1,4 +1,4 @@
-// Pairs the triangles of the result to quads, the best-shaped first.
+// Pairs triangles of the result to quads, the best-shaped pairs first.
 
 #include <cmath>
 
@@ -29,7 +29,7 @@ float quadQuality(WorkingMesh const& mesh, unsigned int edge) {
   for (int i = 0; i < 4; ++i) angles[i] = sides[i].angle(-sides[(i + 3) % 4], true);
   auto const [smallest, largest] = std::ranges::minmax(angles);
   auto const [shortest, longest] = std::ranges::minmax(lengths);
-  constexpr double MOST = 2.96705961;  // 170 degrees
+  constexpr double MOST = 2.96705961;  // 170 degrees in radians
   if (!(largest <= MOST) || !(shortest > 0)) return 0;
   return static_cast<float>(smallest / largest * (shortest / longest) * cosine);
 }
@@ -65,11 +65,11 @@ void InstantMesh::markQuadDiagonals() {
   for (Diagonal const& diagonal : diagonals) {
     unsigned int const e = diagonal.edge, o = view.neighbor(e);
     if (!edge::isEdge(o) || isDecided[e / 3]) continue;
-    // A triangle whose best partner is taken stays alone.
+    // If the best partner of a triangle already belongs to a quad, the triangle stays single.
     bool const isFree = !isDecided[o / 3];
     isDecided.set(e / 3);
     isDecided.set(o / 3);
-    constexpr double COSINE = 0.7071067811865476;  // of 45 degrees
+    constexpr double COSINE = 0.7071067811865476;  // cosine of 45 degrees
     if (!isFree || cosineBetween(view.normal(e), view.normal(o)) < COSINE - 1e-7) continue;
     mesh.addEdgeFeature(e, QUAD_DIAGONAL);
     mesh.addEdgeFeature(o, QUAD_DIAGONAL);

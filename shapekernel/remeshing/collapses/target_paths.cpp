@@ -1,7 +1,8 @@
-// Finds ways of a few edges from split points over other points to further split points.
+// Finds paths of up to five edges that lead from one split point to another over points that are no
+// split points.
 //
-// The first of the other points is the one that the split point would take in. Of the ways through
-// such a point the best few are kept.
+// Collapsing the first edge of such a path merges its second point into the split point. For each
+// point that can be merged this way, the few best paths are kept.
 
 #include <algorithm>
 
@@ -12,11 +13,13 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The longest way has six points.
+/// The largest number of edges of a path. A path has one point more, which is the size of
+/// TargetEdgePath::pointIds.
 constexpr int MOST_EDGES = 5;
 
-/// Sorts from the top down. The orders of paths are none in the strict sense, since lengths that
-/// differ little count as equal, so what comes out depends on how it is sorted.
+/// Sorts with a top-down merge sort. std::sort can't be used: the comparisons treat lengths that
+/// differ little as equal, so they are no strict weak order, and the result depends on the
+/// algorithm.
 template <typename T, typename Before>
 void mergeSort(std::span<T> items, std::vector<T>& first, Before const& before) {
   if (items.size() < 2) return;
@@ -31,8 +34,8 @@ void mergeSort(std::span<T> items, std::vector<T>& first, Before const& before) 
   }
 }
 
-/// Finds the points on ways of up to five edges that lead from a split point over other points
-/// only.
+/// Finds the points on paths of up to five edges that start at a split point and contain no other
+/// split point.
 class Surroundings {
  public:
   explicit Surroundings(RawMesh const& mesh) : m_view(mesh), m_seenIn(mesh.maxPointId() + 1) {}
@@ -58,7 +61,7 @@ class Surroundings {
   }
 
   WorkingMesh m_view;
-  std::vector<unsigned int> m_seenIn;  // the last search, by point
+  std::vector<unsigned int> m_seenIn;  // for each point, the last search that has reached it
   unsigned int m_search = 0;
 };
 
@@ -135,7 +138,8 @@ InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength,
   std::list<TargetEdgePath> found;
   std::vector<TargetEdgePath> scratch;
   Surroundings surroundings(mesh);
-  // Each point's list takes no more than so many paths, from all split points together.
+  // Each split point contributes at most m_maxPathsPerPoint paths through the same first point,
+  // because the list of that point keeps no more of them.
   std::vector<unsigned int> numThrough(mesh.maxPointId() + 1);
   auto const isTooMany = [&](TargetEdgePath const& path) {
     return ++numThrough[path.pointIds[1]] > m_maxPathsPerPoint;

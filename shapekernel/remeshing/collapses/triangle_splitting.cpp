@@ -1,8 +1,9 @@
-// Cuts the split points into a copy of the input, the working mesh.
+// Copies the input into the working mesh and inserts the split points there.
 //
-// A point inside a triangle splits it, one on an edge splits that, and one at a corner takes the
-// corner. The first point of a triangle is looked for in the triangle itself, the next ones around
-// those before. What is not found there is left for a search over the whole mesh.
+// A split point inside a triangle splits the triangle, one on an edge splits the edge, and one at a
+// corner uses the existing point. The first split point of an input triangle is located in that
+// triangle, the next ones in the triangles around the split points inserted before. Split points
+// that are not found this way are collected for a search over the whole mesh.
 
 #include <array>
 #include <cmath>
@@ -28,7 +29,7 @@ bool isInside(Vec3<float> const& weights) {
 
 }  // namespace
 
-/// Puts the split points of one input triangle after the other in.
+/// Inserts the split points into the working mesh, one input triangle after the other.
 class InstantMesh::TriangleSplitter {
  public:
   explicit TriangleSplitter(InstantMesh& remesher)
@@ -66,7 +67,8 @@ class InstantMesh::TriangleSplitter {
   }
 
  private:
-  /// Where a point belongs: at a point of the mesh, on an edge, or inside a triangle.
+  /// Where a split point belongs in the working mesh: at an existing point, on an edge, or inside a
+  /// triangle. Unused ids are NO_ID.
   struct Location {
     unsigned int triangle = NO_ID, edge = NO_ID, point = NO_ID;
   };
@@ -102,8 +104,8 @@ class InstantMesh::TriangleSplitter {
     m.m_splitPointIds.push_back(at.point);
   }
 
-  /// Points of the lattice that lie near a feature edge of the triangle, or of the one beside it,
-  /// move onto that edge.
+  /// Locates the first split point of an input triangle. A lattice point near a feature edge of
+  /// this triangle, or of the triangle beside it, is moved onto the edge.
   Location locateInTriangle(Vec3<float>& p, unsigned int triangle, unsigned int& kind) const {
     auto const [a, b, c] = cornersOf(triangle);
     Vec3<float> weights;
@@ -143,7 +145,7 @@ class InstantMesh::TriangleSplitter {
     at.triangle = chosen / 3;
     at.edge = chosen;
     if (at.point != NO_ID) return;
-    // Never a second point where the edge ends.
+    // Uses the end of the edge if it is near enough, so that no second point is created there.
     double const tolerance = m.m_pointSnapTolerance;
     for (unsigned int const end : {m_mesh.edgeStart(chosen), m_mesh.edgeEnd(chosen)}) {
       if ((Vec3<double>(m_mesh.point(end)) - to).squaredLength() <= tolerance * tolerance) {
@@ -153,7 +155,9 @@ class InstantMesh::TriangleSplitter {
     }
   }
 
-  /// The points of a triangle come row by row, so that those inserted last lie near.
+  /// Locates a point in the triangles around the points inserted before. Starts with the last one:
+  /// the split points of a triangle are sorted by lattice rows, so the last ones are probably the
+  /// nearest.
   Location locateAroundInserted(Vec3<float>& p) const {
     constexpr std::size_t MOST_TRIED = 256;
     std::size_t const first = m_inserted.size() - std::min(m_inserted.size(), MOST_TRIED);
@@ -172,7 +176,8 @@ class InstantMesh::TriangleSplitter {
     return {};
   }
 
-  /// The point, or none when there is nothing to split.
+  /// Inserts the point by splitting an edge or a triangle. Returns its id, or NO_ID when there is
+  /// nothing to split.
   unsigned int split(Location const& at, Vec3<float> const& p, unsigned int id) {
     Vec4<unsigned int> pieces(NO_ID, NO_ID, NO_ID, NO_ID);
     if (at.edge != NO_ID) {
@@ -195,8 +200,9 @@ class InstantMesh::TriangleSplitter {
   InstantMesh& m;
   WorkingFrame m_frame;
   RawMesh& m_mesh;
-  std::vector<unsigned int> m_triangles;  // of the working mesh, by input triangle
-  std::vector<unsigned int> m_inserted;   // the points that split the present input triangle
+  // For each input triangle, its triangle in the working mesh.
+  std::vector<unsigned int> m_triangles;
+  std::vector<unsigned int> m_inserted;  // points inserted into the current input triangle
 };
 
 void InstantMesh::splitTriangles() {
@@ -235,7 +241,7 @@ void InstantMesh::splitTriangles() {
 Vec3<float> InstantMesh::projectSplitPoint(Vec3<float>& barycentric, Vec3<float> const& p,
                                            Vec3<float> const& a, Vec3<float> const& b,
                                            Vec3<float> const& c) {
-  // The weights of the projection are those of the point itself, seen along the normal.
+  // Projecting p onto the plane doesn't change its barycentric coordinates.
   Vec3<double> const origin(a), e1 = Vec3<double>(b) - origin, e2 = Vec3<double>(c) - origin,
                                 d = Vec3<double>(p) - origin;
   double const d11 = e1.squaredLength(), d22 = e2.squaredLength(), d12 = e1.dot(e2);

@@ -1,7 +1,9 @@
-// Edges that the result must follow: borders and creases, strung to chains from corner to corner.
+// Finds the edges that the result must follow, boundaries and creases, and joins them to chains
+// that run from corner to corner.
 //
-// Directions and places on the input are drawn to the chains; how strongly is carried to the
-// coarser levels, too.
+// The chains constrain the fields: directions near a chain are drawn to its direction, and lattice
+// points are drawn onto it. The constraints are also computed for the coarser levels of the
+// hierarchy.
 
 #include <array>
 #include <cmath>
@@ -19,8 +21,8 @@ namespace {
 
 double radians(float degrees) { return degrees * 3.1415927f / 180; }
 
-/// The normals of triangles by id. One that is so flat that rounding decides where it looks gets
-/// the mean normal of its neighbours.
+/// Returns the unit normals of the triangles by id. When a triangle is so flat that rounding
+/// determines its normal, it gets the mean normal of its neighbours instead.
 std::vector<Vec3<double>> creaseNormals(RawMesh const& mesh,
                                         std::vector<unsigned int> const& kept) {
   constexpr double FLAT = 1.0 / (1 << 20);
@@ -56,8 +58,9 @@ std::vector<Vec3<double>> creaseNormals(RawMesh const& mesh,
   return normals;
 }
 
-/// The feature edges as lines between vertices. A line is one half-edge, and the one that runs
-/// against it if there is one with the mark, too; without it the line runs one way only.
+/// The feature edges as a graph of lines between vertices. A line consists of a half-edge and its
+/// opposite if both have the feature bit. If only one of them has it, the line can be followed in
+/// that direction only.
 class FeatureLines {
  public:
   FeatureLines(RawMesh const& mesh, std::vector<unsigned int> const& kept,
@@ -95,7 +98,7 @@ class FeatureLines {
   std::size_t numEdges() const { return m_edges.size(); }
   std::size_t numFirst() const { return m_numFirst; }
 
-  /// Calls f with each chain: those from corner to corner, then closed ones.
+  /// Calls f with each chain of edges: first the chains that start at a corner, then closed chains.
   template <typename F, typename Progress>
   void forEachChain(F&& f, Progress&& progress) {
     for (bool const fromCorners : {true, false}) {
@@ -110,7 +113,7 @@ class FeatureLines {
   struct Spokes {
     std::array<unsigned int, 2> leaving = {NO_ID, NO_ID};
     unsigned int numLeaving = 0;
-    unsigned int arriving = NO_ID;  // a line that runs this way only
+    unsigned int arriving = NO_ID;  // half-edge of a line that arrives here and has no opposite
     unsigned int count = 0;
     unsigned int numOneWay = 0;
   };
@@ -153,7 +156,7 @@ class FeatureLines {
   std::vector<unsigned int> const& m_vertices;
   std::vector<Vec3<double>> const& m_places;
   double m_largestTurn;
-  std::vector<unsigned int> m_edges;  // ascending
+  std::vector<unsigned int> m_edges;  // in ascending order
   std::size_t m_numFirst = 0;
   std::vector<Spokes> m_spokes;
   BitField m_isFeature;
@@ -161,7 +164,7 @@ class FeatureLines {
   std::size_t m_numVisited = 0;
 };
 
-/// What two vertices ask for together; a weight of 0 asks for nothing.
+/// The combined constraint of two vertices. A weight of 0 means that there is none.
 struct Constraint {
   Vec3<double> value;
   double weight = 0;
@@ -178,7 +181,7 @@ void InstantMesh::markFeatureEdges() {
   if (m_creaseAngle >= 0) normals = creaseNormals(mesh, m_keptTriangles);
   auto const isCrease = [&](unsigned int t, unsigned int other) {
     Vec3<double> const &a = normals[t], &b = normals[other];
-    // The angle itself is worked out only where it may be large enough.
+    // Computes the angle itself, which is expensive, only where it may be large enough.
     if (a.dot(b) > cosine + 1e-6 || a == Vec3<double>() || b == Vec3<double>()) return false;
     return math::angleBetween(a, b, true) > limit;
   };

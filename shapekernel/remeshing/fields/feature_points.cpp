@@ -1,5 +1,6 @@
-// Points of the input that the result has to do with: those on borders, which may be wanted as
-// points of the result, and those that were merged into its points.
+// Points of the input that matter for the result: points on borders, which can be kept as points of
+// the result, and points that were merged into points of the result, which measure how close it is
+// to the input.
 
 #include <algorithm>
 
@@ -25,7 +26,7 @@ void InstantMesh::rememberFeaturePoints(RawMesh const& mesh) {
       if (n != NEIGHBOR_BOUNDARY && !isBorder) continue;
       if (!mesh.validPointId(mesh.edgeStart(e)) || !mesh.validPointId(mesh.edgeEnd(e))) continue;
       points.push_back(mesh.edgeStart(e));
-      // Between faces each edge is met from both sides.
+      // Edges between faces are visited from both sides but count once.
       if (isBorder && n < e) continue;
       sum += mesh.edgeVector(e).length();
       ++numEdges;

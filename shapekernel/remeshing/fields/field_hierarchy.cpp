@@ -1,7 +1,7 @@
-// Coarser and coarser graphs of the input's points.
+// Builds the hierarchy: a sequence of coarser and coarser graphs of the input's points.
 //
-// Each level merges pairs of neighbours, those first whose normals agree and whose areas are alike.
-// Fields are smoothed on the coarsest level first, where they reach far in a few steps.
+// Each level merges pairs of neighbouring vertices of the level before. The fields are smoothed on
+// the coarsest level first, where a few sweeps reach far over the surface.
 
 #include <algorithm>
 #include <cmath>
@@ -30,7 +30,8 @@ struct Candidate {
   unsigned int a, b;
 };
 
-/// How well two vertices go together; what is no number comes last.
+/// Returns the priority of merging two vertices: the cosine between their normals times the ratio
+/// of the larger area to the smaller one. Undefined values become the lowest priority.
 double mergeKey(Level const& level, unsigned int a, unsigned int b) {
   double const areaA = level.areas[a], areaB = level.areas[b];
   double const ratio = areaA == areaB ? 1 : areaA > areaB ? areaA / areaB : areaB / areaA;
@@ -38,14 +39,16 @@ double mergeKey(Level const& level, unsigned int a, unsigned int b) {
   return std::isnan(key) ? std::numeric_limits<double>::lowest() : key;
 }
 
-/// Whether a short list of neighbours names the vertex.
+/// Returns true when the neighbours of `in` include the vertex. Lists with more than 32 neighbours
+/// are not searched and give false.
 bool isListed(Level const& level, unsigned int in, unsigned int vertex) {
   constexpr std::size_t SHORT = 32;
   auto const list = neighborsOf(level, in);
   return list.size() <= SHORT && std::ranges::find(list, vertex, &Neighbor::id) != list.end();
 }
 
-/// The pairs of neighbours, best first. Of a pair that is met from both sides the first counts.
+/// Returns the pairs of neighbours, the best first. A pair that both vertices list is added only
+/// once, except beside vertices with very many neighbours.
 std::vector<Candidate> mergeCandidates(Level const& level) {
   std::vector<Candidate> candidates;
   candidates.reserve(level.neighbors.size() / 2 + 1);
@@ -77,7 +80,8 @@ void mergeVertices(Level const& fine, Vec2<unsigned int> pair, Level& coarse, st
   coarse.normals[c] = normal == Vec3<double>() ? Vec3<double>::axis(1) : normal;
 }
 
-/// Joins coarse vertices as their parts are joined, with the sums of the weights.
+/// Makes two coarse vertices neighbours when any of the vertices merged into them are neighbours.
+/// The weights of these connections are added.
 void joinNeighbors(Level const& fine, Level& coarse) {
   std::vector<unsigned int> sizes(coarse.points.size());
   std::vector<Neighbor> all;
@@ -104,7 +108,8 @@ void joinNeighbors(Level const& fine, Level& coarse) {
   coarse.layOutNeighbors(sizes);
 }
 
-/// The mean radius of the balls around the neighbours of each vertex, in terms of their distance.
+/// Computes the scale of a level: the mean radius of the smallest balls around the neighbours of
+/// each vertex, divided by the square root of 8.
 double scaleOf(Level const& level) {
   double sum = 0;
   std::size_t count = 0;
@@ -211,7 +216,8 @@ void InstantMesh::doPointSegmentation(std::vector<WeightedNeighborVertex*> const
     std::swap(entry, order[random.getUInt() % static_cast<unsigned int>(n)]);
   }
 
-  std::vector<unsigned int> counts, usedBy;  // of each color; the last vertex that can't have it
+  // Number of vertices with each colour; last vertex that has a neighbour of this colour.
+  std::vector<unsigned int> counts, usedBy;
   for (unsigned int const v : order) {
     for (WeightedNeighborVertex const* i = neighborStarts[v]; i != neighborStarts[v + 1]; ++i) {
       if (colors[i->id] != NO_ID) usedBy[colors[i->id]] = v;

@@ -1,8 +1,9 @@
-// Smooths the directions and the lattices, from the coarsest level to the finest.
+// Smooths the direction field and the lattice field, from the coarsest level of the hierarchy to
+// the finest.
 //
-// A sweep gives each vertex the mean of what its neighbours have, each in the turn or at the
-// lattice point that agrees best, and draws it to its constraint. It reads the values of the sweep
-// before.
+// A sweep replaces the value of each vertex by the mean of its neighbours' values. Of each
+// neighbour it takes the rotation, or the lattice point, that agrees best. Then it moves the value
+// towards the constraint of the vertex. A sweep reads only the values of the sweep before.
 
 #include <cmath>
 
@@ -25,8 +26,9 @@ double weightAt(std::vector<double> const& weights, std::size_t i) {
   return weights.empty() || !(std::abs(weights[i]) > EPSILON) ? 0 : weights[i];
 }
 
-/// Without segments a level is not swept; otherwise they list every vertex, and since only old
-/// values are read, any order will do.
+/// Returns the number of vertices to smooth. A level without segments is not smoothed at all.
+/// Otherwise the segments contain every vertex, and their order doesn't matter, because a sweep
+/// reads only old values.
 std::size_t numSwept(Level const& level) {
   return level.segments.empty() ? 0 : level.points.size();
 }
@@ -43,7 +45,7 @@ void sweepOrientations(Level& level) {
     for (Neighbor const* j = level.neighborStarts[i]; j != level.neighborStarts[i + 1]; ++j) {
       if (j->weight == 0) continue;
       auto const [a, b] = symmetry::matchOrientations<N>(sum, n, q[j->id], normals[j->id]);
-      // At right angles to all turns there is nothing to agree on.
+      // Skips neighbours whose directions are at right angles to all rotations of this one.
       if (b == Vec3<double>()) continue;
       sum = normalized(ontoPlane(a * weight + b * j->weight, n));
       weight += j->weight;
@@ -84,7 +86,7 @@ void sweepPositions(Level& level, double s, double inverse) {
       sum = ontoPlane(sum, p, n);
     }
     if (double const c = weightAt(level.positionConstraintWeights, i); c != 0) {
-      // Towards the line of the constraint, not along it.
+      // Moves the lattice point onto the feature line, but not along the line.
       Vec3<double> const& line = level.orientationConstraints[i];
       Vec3<double> const e = level.positionConstraints[i] - sum;
       sum = ontoPlane(sum + (e - line * line.dot(e)) * c, p, n);

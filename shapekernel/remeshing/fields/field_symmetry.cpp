@@ -1,4 +1,5 @@
-// The named members for one symmetry each.
+// Member functions of InstantMesh for single symmetries. They call the templates of
+// field_symmetry.h.
 
 #include "shapekernel/remeshing/fields/field_symmetry.h"
 

@@ -1,8 +1,9 @@
-// Directions and places that stand for many: a direction for its N turns around the normal, a place
-// for the lattice that goes on from it along these. Of two such values, the pair that agrees best
-// is looked for.
+// Functions for directions and positions with symmetry. A direction stands for its N rotations
+// around the normal. A position stands for all points of a lattice that contains it and is aligned
+// with the direction. The match functions find, for two such values, the rotations or lattice
+// points that agree best.
 //
-// N is 2, 4 or 6 for directions, 4 (squares) or 6 (triangles) for lattices.
+// N is 2, 4 or 6 for directions. For lattices it is 4 (squares) or 6 (triangles).
 
 #pragma once
 
@@ -22,7 +23,7 @@ constexpr double EPSILON = std::numeric_limits<double>::epsilon();
 
 inline double signOf(double x) { return x < 0 ? -1 : x > 0 ? 1 : 0; }
 
-/// Turns a tangent by 60 degrees around the normal.
+/// Rotates a tangent by 60 degrees around the normal.
 inline Vector rotate60(Vector const& d, Vector const& n) {
   return 0.5 * (d + n * n.dot(d)) + 0.8660254037844386 * n.cross(d);
 }
@@ -34,7 +35,7 @@ inline Vector ontoPlane(Vector const& place, Vector const& point, Vector const& 
   return place - n * (place - point).dot(n);
 }
 
-/// The direction and its turns; those the other way round are not listed.
+/// Returns half of the N rotations of q around n. The other half are their opposites.
 template <int N>
 std::array<Vector, N / 2> turnsOf(Vector const& q, Vector const& n) {
   if constexpr (N == 2) return {q};
@@ -42,7 +43,8 @@ std::array<Vector, N / 2> turnsOf(Vector const& q, Vector const& n) {
   if constexpr (N == 6) return {rotate60(q, -n), q, rotate60(q, n)};
 }
 
-/// The turns of two directions that agree best. The second is zero when they are at right angles.
+/// Returns the rotations of two directions that agree best. The second is zero when all rotations
+/// are at right angles to each other.
 template <int N>
 Pair matchOrientations(Vector const& qa, Vector const& na, Vector const& qb, Vector const& nb) {
   auto const a = turnsOf<N>(qa, na), b = turnsOf<N>(qb, nb);
@@ -61,7 +63,8 @@ Pair matchOrientations(Vector const& qa, Vector const& na, Vector const& qb, Vec
   return {a[bestA], b[bestB] * signOf(cosine)};
 }
 
-/// The turn of q that agrees best with a direction.
+/// Returns the rotation of q that agrees best with the direction ref, or zero when all are at right
+/// angles to it.
 template <int N>
 Vector matchOrientation(Vector const& q, Vector const& ref, Vector const& n) {
   auto const turns = turnsOf<N>(q, n);
@@ -79,7 +82,7 @@ Vector matchOrientation(Vector const& q, Vector const& ref, Vector const& n) {
   return turns[best] * signOf(ref.dot(turns[best]));
 }
 
-/// The nearest integer, halves away from zero.
+/// Rounds to the nearest integer. Numbers halfway between two integers are rounded away from zero.
 inline double nearestInteger(double x) {
   return x < 0 ? -std::floor(0.5 - x) : std::floor(x + 0.5);
 }
@@ -91,7 +94,7 @@ inline Vector middlePoint(Vector const& pa, Vector const& na, Vector const& pb, 
   return 0.5 * (pa + pb) - 0.25 * (la * nb + lb * na);
 }
 
-/// A lattice of edge length s through the place o along q.
+/// A lattice with edge length s through the point o, aligned with the direction q.
 template <int N>
 struct Lattice {
   Vector o, q, w;
@@ -101,7 +104,7 @@ struct Lattice {
       : o(o_), q(q_), w(N == 6 ? rotate60(q_, n) : n.cross(q_)), s(s_), inverse(inverse_) {}
 
   Vector at(double a, double b) const { return o + q * (s * a) + w * (s * b); }
-  /// The coordinates of p, in units of s.
+  /// Returns the lattice coordinates of p, in edge lengths.
   math::Vec2<double> coordinates(Vector const& p) const {
     Vector const e = p - o;
     double const u = e.dot(q), v = e.dot(w);
@@ -113,11 +116,11 @@ struct Lattice {
     math::Vec2<double> const c = coordinates(p);
     return at(std::floor(c.x), std::floor(c.y));
   }
-  /// The corners of the cell that begins at a lattice point.
+  /// Returns the four corners of the lattice cell whose first corner is given.
   std::array<Vector, 4> cell(Vector const& first) const {
     return {first, first + q * s, first + w * s, first + (q + w) * s};
   }
-  /// The lattice point next to p.
+  /// Returns the lattice point nearest to p.
   Vector round(Vector const& p) const {
     if constexpr (N == 4) {
       math::Vec2<double> const c = coordinates(p);
@@ -136,7 +139,8 @@ struct Lattice {
   }
 };
 
-/// The points of two lattices that lie nearest to each other around the middle of pa and pb.
+/// Returns one point of each lattice: the two that are nearest to each other, among the corners of
+/// the cells around the middle of pa and pb.
 template <int N>
 Pair matchPositions(Vector const& pa, Vector const& na, Lattice<N> const& a, Vector const& pb,
                     Vector const& nb, Lattice<N> const& b) {
@@ -157,14 +161,14 @@ Pair matchPositions(Vector const& pa, Vector const& na, Lattice<N> const& a, Vec
   return {cornersA[bestA], cornersB[bestB]};
 }
 
-/// Calls f with the symmetry of directions that a remesher's type selects.
+/// Calls f with the number N of the direction symmetry that belongs to an optimization type.
 template <typename F>
 void withOrientationSymmetry(int type, F&& f) {
   if (type == 0) return f(std::integral_constant<int, 2>());
   if (type == 1) return f(std::integral_constant<int, 4>());
   f(std::integral_constant<int, 6>());
 }
-/// The same for lattices.
+/// Calls f with the number N of the lattice symmetry that belongs to an optimization type.
 template <typename F>
 void withLatticeSymmetry(int type, F&& f) {
   if (type == 2) return f(std::integral_constant<int, 6>());

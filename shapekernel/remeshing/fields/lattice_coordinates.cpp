@@ -1,4 +1,5 @@
-// Lays the fields out in each triangle of the input: the place of its corners in one lattice.
+// Computes lattice coordinates for the corners of each input triangle, so that all three corners
+// refer to the same lattice.
 
 #include <limits>
 
@@ -12,8 +13,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The turn by the shortest way from a normal to the face's, which may be the other way round: the
-/// lattice is the same on both sides.
+/// Rotates vectors from the tangent plane of a vertex into the plane of a triangle, by the smallest
+/// angle. The normals may face opposite ways, because the lattice is the same on both sides.
 class TurnIntoFace {
  public:
   TurnIntoFace(Vec3<double> const& normal, Vec3<double> const& face) {
@@ -52,7 +53,8 @@ void InstantMesh::computeTexCoords() {
       o[k] = p[k] + turn(level.fieldPositions[ids[k]] - p[k]);
     }
     symmetry::withOrientationSymmetry(m_optimizationType, [&](auto n) {
-      // Where lines of different directions meet, at borders and corners, their squares still
+      // At borders and corners, lines of different directions can meet. With type 0 the directions
+      // are matched as if they had four rotations, because the square lattices of such lines still
       // agree.
       constexpr int N = n == 2 ? 4 : n;
       for (int k = 1; k < 3; ++k) q[k] = symmetry::matchOrientation<N>(q[k], q[0], face);

@@ -4,10 +4,10 @@
 
 namespace pxg::math {
 
-/// Random numbers whose sequence depends on the seed alone; each thread has one of its own.
+/// A random number generator. The same seed always gives the same sequence.
 class Random {
  public:
-  /// Never null.
+  /// Returns the generator of the calling thread. Never null.
   static Random* theRandom() {
     thread_local Random random;
     return &random;

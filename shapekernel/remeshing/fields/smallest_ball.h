@@ -8,11 +8,16 @@
 
 namespace pxg::geometry {
 
-/// The smallest ball around points. At most four of them decide; they are tried from the farthest
-/// on, and points that once decided move to the front, so that most are looked at a few times only.
+/// Computes the smallest ball that contains a set of points. At most four points, the supports, lie
+/// on its surface and determine it.
+///
+/// The search adds the point farthest outside the current ball as a support and solves again.
+/// Supports move to the front of the list, so that later passes test them first and look at most
+/// other points only a few times.
 class SmallestBall {
  public:
-  /// There must be a point; their order changes.
+  /// Returns the squared radius of the smallest ball. There must be at least one point. The order
+  /// of the points changes.
   static double squaredRadius(std::vector<math::Vec3<double>>& points) {
     SmallestBall ball(points);
     ball.solve();
@@ -22,18 +27,19 @@ class SmallestBall {
  private:
   using Vector = math::Vec3<double>;
 
-  /// What is known once so many points lie on the ball.
+  /// The smallest ball with the first supports on its surface, up to this one.
   struct Support {
-    Vector v;       // to the point, without what lies along those before it
+    Vector v;       // from the first support to this one, without the components along earlier v
     double z = 0;   // twice the squared length of v
-    Vector center;  // of the smallest ball with these points on it
+    Vector center;  // centre of the ball
     double sqrRadius = 0;
   };
 
   explicit SmallestBall(std::vector<Vector>& points) : m_points(points) {}
 
-  /// Above 0 outside the ball. Points on it are not outside, whatever rounding says: taken for the
-  /// farthest, one of them would undo the ball.
+  /// Returns how far outside the ball p lies, as a difference of squared distances, or 0 when it
+  /// lies inside or on the ball. The tolerance keeps points on the ball from counting as outside
+  /// because of rounding: such a point would be added as a support again and spoil the ball.
   double excess(Vector const& p) const {
     constexpr double ROUNDING = 1e-12;
     double const e = (p - m_center).squaredLength() - m_sqrRadius;
@@ -51,7 +57,8 @@ class SmallestBall {
           pivot = i;
         }
       }
-      // With only one point the ball has no radius yet, so that the first excess is above 0.
+      // Before the first support is added, the squared radius is -1. So the first excess is above
+      // 0, even if there is only one point.
       if (pivot == m_points.size() || !push(m_points[pivot])) return;
       enclose(m_supportEnd);
       --m_numSupports;
@@ -60,7 +67,8 @@ class SmallestBall {
     }
   }
 
-  /// Finds the smallest ball around the points before end with the supports on it.
+  /// Finds the smallest ball that contains the first `end` points and has the current supports on
+  /// its surface.
   void enclose(std::size_t end) {
     m_supportEnd = 0;
     if (m_numSupports == 4) return;
@@ -90,7 +98,8 @@ class SmallestBall {
         next.v -= m_supports[i].v * (2 / m_supports[i].z * m_supports[i].v.dot(whole));
       }
       next.z = 2 * next.v.squaredLength();
-      // In the plane of the others, or so near that rounding decides where it lies.
+      // Rejects points in the plane (or on the line) of the other supports, and points so near to
+      // it that only rounding separates them.
       constexpr double FLAT = 1e-24;
       if (!(next.z > FLAT * m_sqrRadius) || next.z == 0) return false;
       double const e = (p - last.center).squaredLength() - last.sqrRadius, f = e / next.z;

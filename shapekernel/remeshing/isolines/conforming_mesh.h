@@ -9,25 +9,28 @@
 
 namespace pxg::geometry {
 
-/// Where lines cross inside a triangle of the input.
+/// The point inside an input triangle where two isolines cross.
 struct IsolineCrossing {
-  std::size_t triangle;  // its place among the kept ones
+  std::size_t triangle;  // index of the triangle in m_keptTriangles
   Vec3<float> place;
-  unsigned int vertex = NO_ID;  // in the isoline mesh
+  unsigned int vertex = NO_ID;  // its vertex in the isoline mesh
 };
 
-/// Cuts the input along the pieces of its lines, and gives these the vertices at their ends.
+/// Builds the isoline mesh: cuts the input along the pieces of its isolines, and stores in each
+/// piece the vertices at its ends.
 class InstantMeshNew::ConformingMesh {
  public:
-  /// The corners of kept and flat triangles are vertices already, by input point. The pieces of one
-  /// triangle lie side by side: firstPieces tells where they begin, and the end of the last.
+  /// `vertices` gives the vertex of the isoline mesh for each input point. The pieces must be
+  /// sorted by triangle: firstPieces[i] is the index of the first piece in the i-th kept triangle,
+  /// and a last entry holds the number of pieces.
   ConformingMesh(InstantMeshNew& remesher, std::vector<unsigned int> const& vertices,
                  EdgeParameters const& parameters, std::vector<IsolineCrossing>& crossings,
                  std::vector<IsolineSegment>& pieces, std::vector<std::size_t> const& firstPieces);
 
   void build();
 
-  /// The places on an edge between its ends, in order, without those that lie close to others.
+  /// Returns the positions at the given parameters of an edge, in order from start to end. Leaves
+  /// out those that are closer than the tolerance to the position before or to the end.
   static std::vector<Vec3<float>> placesAlong(Vec3<float> const& start, Vec3<float> const& end,
                                               std::list<float> const& parameters, float tolerance);
 
@@ -37,7 +40,8 @@ class InstantMeshNew::ConformingMesh {
   void addVertices(std::size_t triangle, IsolineCrossing* crossing);
   Vertices const& divideEdge(unsigned int key);
   void findEnds(std::size_t triangle, Vertices const& candidates);
-  /// False when the triangle can't be cut.
+  /// Divides an input triangle so that its isoline pieces become edges. Returns false, and adds
+  /// nothing, when that fails.
   bool cut(std::size_t triangle, unsigned int crossing);
   void divideByOutline(unsigned int t);
   void dropPieces();
@@ -49,7 +53,7 @@ class InstantMeshNew::ConformingMesh {
   unsigned int vertexOf(unsigned int corner) const { return m_vertices[m_input.corners[corner]]; }
   bool isCovered(unsigned int t) const;
   bool isDivided(unsigned int t) const;
-  /// The vertices on an edge from its start to its end.
+  /// Returns the vertices on an edge from its start to its end, including both.
   Vertices verticesAlong(unsigned int e) const;
 
   InstantMeshNew& m_remesher;
@@ -57,14 +61,16 @@ class InstantMeshNew::ConformingMesh {
   Topology m_input;
   std::vector<unsigned int> const& m_vertices;
   EdgeParameters const& m_parameters;
-  BitField m_isDivided;  // by key edge: whether there are parameters
-  std::unordered_map<unsigned int, Vertices> m_innerVertices;  // by key edge
+  BitField m_isDivided;  // for each edge id returned by keyOf, whether isolines cross the edge
+  // The vertices between the ends of each divided edge, by the edge id that keyOf returns.
+  std::unordered_map<unsigned int, Vertices> m_innerVertices;
   std::vector<IsolineCrossing>& m_crossings;
   std::vector<IsolineSegment>& m_pieces;
   std::vector<std::size_t> const& m_firstPieces;
-  BitField m_isFailed;  // by kept triangle
+  BitField m_isFailed;  // for each kept triangle, whether `cut` has failed
   DelaunayMesh m_plane;
-  std::vector<unsigned int> m_localIds;  // by vertex; NO_ID outside of cut
+  // For each vertex, its index in m_plane during `cut`, otherwise NO_ID.
+  std::vector<unsigned int> m_localIds;
 };
 
 }  // namespace pxg::geometry

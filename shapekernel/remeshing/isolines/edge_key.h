@@ -6,7 +6,8 @@
 
 namespace pxg::geometry {
 
-/// The lowest of all edges that join the same two points, also where more than two triangles meet.
+/// Returns the smallest id among all half-edges that join the same two points, even if more than
+/// two triangles meet there. So all these half-edges have the same key.
 inline unsigned int edgeKey(Topology const& mesh, unsigned int e) {
   if (mesh.neighbor(e) != NEIGHBOR_NONMANIFOLD) return std::min(e, mesh.neighbor(e));
   unsigned int p = mesh.start(e), q = mesh.end(e), key = e;

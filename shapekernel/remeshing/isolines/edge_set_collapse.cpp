@@ -1,7 +1,8 @@
-// Draws edge sets together that would make too short edges, or end where no corner should be.
+// Collapses edge sets that would give edges that are too short, or that end where the result should
+// have no corner.
 //
-// The shortest set comes first. All its points move into one of its ends; what then joins the same
-// points twice goes, and the sets around it get their new lengths.
+// The shortest set is collapsed first: all its points move into one of its ends. Sets that join the
+// same points as another one are then removed, and the sets around get their new lengths.
 
 #include <numbers>
 
@@ -15,12 +16,14 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Sets up to this part of the edge length are short.
+/// Sets up to this fraction of the target edge length are short.
 constexpr double SHORT = 0.33000001311302185;
 
 }  // namespace
 
-/// Takes an edge out of its set and removes it. Returns 1 when the set is gone with it.
+/// Removes an edge from its set and from the graph. Returns 1 when the set has no edges left and is
+/// removed, too, else 0. With passFeaturesOn, the features of the edge's points are added to the
+/// points of the edges before and after it in the chain.
 unsigned int InstantMeshNew::removeFromEdgeSet(unsigned int e, bool passFeaturesOn) {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
   unsigned int const key = graph.edgeSetIndex(e);
@@ -63,7 +66,8 @@ std::pair<unsigned long long, unsigned long long> InstantMeshNew::collapseEdgeSe
   for (unsigned int const step : chain) {
     if (!graph.edgeValid(step)) continue;
     auto const [from, to] = std::pair(graph.edge(step).x, graph.edge(step).y);
-    // Where the edges at the point that stays lead, before others come.
+    // Lists the present neighbours of the point `to`, each with its edge. Later, edges moved to
+    // this point are removed if they lead to one of these neighbours.
     std::vector<std::pair<unsigned int, unsigned int>> before;
     for (unsigned int const e : graph.backRefs(to)) {
       before.emplace_back(graph.otherEnd(e, to), e);
@@ -99,7 +103,8 @@ std::pair<unsigned long long, unsigned long long> InstantMeshNew::collapseEdgeSe
     for (unsigned int const e : duplicates) remove(e, true);
   }
 
-  // Sets that now join the same crossing points as another: those on the border stay.
+  // Removes sets that now join the same crossing points as another set. Border sets come first in
+  // `order`, so that they stay.
   std::vector<unsigned int> order;
   std::vector<unsigned int> inside;
   for (unsigned int const other : touched) {
@@ -139,8 +144,9 @@ std::vector<unsigned int> InstantMeshNew::allEdgeSets() const {
   return result;
 }
 
-/// Collapses sets up to a length, of which choose(start, end) says what end stays. Begins with some
-/// of them, and goes on with all that are touched.
+/// Collapses sets no longer than `longest`, the shortest first. choose(start, end) returns which
+/// end of a set stays, or NONE to keep the set. The queue starts with the sets in `first`; sets
+/// that change are put into it, too.
 template <typename Choose>
 void InstantMeshNew::collapseEdgeSets(std::vector<unsigned int> const& first, double longest,
                                       Choose choose) {
@@ -163,7 +169,8 @@ void InstantMeshNew::collapseEdgeSets(std::vector<unsigned int> const& first, do
     touched.clear();
     collapseEdgeSet(key, touched);
     for (unsigned int const other : touched) offer(other);
-    // That may be a set which has just become the shortest. It comes back when it is touched again.
+    // Removes the first entry. Usually this is the collapsed set. It can also be another set that
+    // has just become the shortest; this one is put back into the queue when it changes again.
     heap.remove(heap.top());
   }
 }
@@ -247,7 +254,7 @@ unsigned int InstantMeshNew::creaseRank(unsigned int p) const {
              : 0;
 }
 
-/// How far from a right angle the sets at a point meet, where they come nearest to one.
+/// Returns the smallest deviation from a right angle between any two sets at a point, in radians.
 float InstantMeshNew::deviationFromRightAngle(unsigned int p) const {
   std::vector<Vec3<float>> chords;
   for (unsigned int const e : m_lineSegmentMesh->backRefs(p)) {

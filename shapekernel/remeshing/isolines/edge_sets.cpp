@@ -1,5 +1,5 @@
-// Sorts the edges of the graph into sets: the way from one crossing point, or dangling end, to the
-// next. Sets become the edges of the result.
+// Divides the edges of the graph into edge sets. A set is the line from one crossing point or
+// dangling end to the next, and becomes one edge of the result.
 
 #include <queue>
 
@@ -52,7 +52,8 @@ void InstantMeshNew::createEdgeSets() {
   }
 }
 
-/// One chain, or several where lines meet at a point that is no crossing point.
+/// Follows the line from a start point. The set has a single chain, or several if the line branches
+/// at a point that is not marked as a crossing.
 InstantMeshNew::EdgeSet InstantMeshNew::traceEdgeSet(unsigned int start, unsigned int key,
                                                      BitField& visited) {
   EdgeSet result;
@@ -162,7 +163,8 @@ std::vector<unsigned int> InstantMeshNew::duplicatesOf(unsigned int key) const {
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   Chain const& chain = findEdgeSet(key)->front();
   std::set<unsigned int> const ends = {startOf(chain), endOf(chain)};
-  // They have edges at either end. One may be the hub of thousands.
+  // Sets that join the same points have an edge at both of these. The end with fewer edges is
+  // searched, because a point can have thousands.
   unsigned int const end =
       *std::ranges::min_element(ends, {}, [&](unsigned int p) { return graph.backRefs(p).size(); });
   std::vector<unsigned int> result;
@@ -214,7 +216,7 @@ void InstantMeshNew::removeLooseEdgeSets() {
     if (!isDangling(start) && !isDangling(end)) continue;
     for (Chain const& chain : *set) removeEdges(chain);
     m_edgeSets[key].reset();
-    // What met the set there may dangle now.
+    // Sets that met the removed one may now have a dangling end.
     for (unsigned int const p : {start, end}) {
       if (isDangling(p)) loose.push(graph.edgeSetIndex(graph.backRefs(p)[0]));
     }

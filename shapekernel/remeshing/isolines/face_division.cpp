@@ -11,21 +11,27 @@ namespace pxg::geometry {
 
 namespace {
 
-// In edge lengths.
-/// Each corner makes an outline longer by so much, and each way that doesn't end in one.
+/// The price of a corner, in edge lengths. Each corner of an outline adds it to the length of the
+/// outline. A path pays it at each end where it needs a new corner.
 constexpr float PRICE_OF_CORNER = 0.5f;
-/// Faces with a longer outline are cut, by ways that save at least so much.
+/// Outlines longer than LARGE edge lengths are cut. The cut must make the longer of the two new
+/// outlines shorter by at least LEAST_SAVING edge lengths.
 constexpr float LARGE = 10;
 constexpr float LEAST_SAVING = 2;
-/// Sides get a corner where they lead farther off, and faces a line where they rise higher.
+/// The largest distance, in edge lengths, of an outline from the straight lines between its
+/// corners, and of a surface from the polygon of these corners. Beyond it, a corner or a line is
+/// added.
 constexpr float HIGH = 0.5f;
-/// How many points of an outline are tried together as starts, and how often others are.
+/// The search for a cut runs in rounds. Each round starts from NUM_STARTS points of the outline,
+/// and there are up to NUM_TRIES rounds until a cut is found.
 constexpr std::size_t NUM_STARTS = 8;
 constexpr std::size_t NUM_TRIES = 8;
-/// Leads from one of these to the next; a prime, so that none comes twice.
+/// The distance between the start points of one round and the next. It is a prime number, so that
+/// no start point is used twice.
 constexpr std::size_t STRIDE = 7919;
-/// How often the triangles of a face are looked at, on average. Where thousands of holes are much
-/// smaller than an edge length, parts stay large.
+/// The largest number of times that each triangle of a face is processed, on average. It limits the
+/// time for faces with thousands of holes that are much smaller than an edge length; parts of these
+/// can stay large.
 constexpr std::size_t MOST_EFFORT = 40;
 
 }  // namespace
@@ -80,7 +86,8 @@ unsigned int FaceDivision::nextOnOutline(unsigned int e) const {
   return e;
 }
 
-/// Those with corners, or long enough to have some.
+/// Finds the outlines of a face that have a corner or are long enough to get one. The others are
+/// stored in m_smallOutlines.
 std::vector<FaceDivision::Outline> FaceDivision::findOutlines(Triangles const& face) {
   for (unsigned int const t : face) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) m_isVisited.unset(e);
@@ -114,7 +121,8 @@ std::vector<FaceDivision::Outline> FaceDivision::findOutlines(Triangles const& f
   return result;
 }
 
-/// Where an outline leads far from the straight ways between its corners. False when it has none.
+/// Adds corners where an outline is far from the straight lines between its corners. Returns false
+/// when the outline has no corner at all.
 bool FaceDivision::addCorners(std::vector<unsigned int>& edges) {
   auto const isCorner = [&](unsigned int e) { return m_isCorner[m_topology.start(e)]; };
   auto const first = std::ranges::find_if(edges, isCorner);
@@ -133,7 +141,7 @@ bool FaceDivision::addCorners(std::vector<unsigned int>& edges) {
       most = distance;
       farthest = i;
     }
-    // What lies before a new corner is looked at once more.
+    // If a corner was added, the part before it is examined again.
     if (farthest == end) {
       begin = end;
     } else {
@@ -144,8 +152,8 @@ bool FaceDivision::addCorners(std::vector<unsigned int>& edges) {
   return true;
 }
 
-/// The tip of something thin can lie between two sides that meet nothing else there. With a third
-/// corner the face stays, and the tip with it.
+/// Keeps the tip of thin shapes. A face with only two sides is removed later, and a tip at one of
+/// its two corners would be lost. So the face gets a third corner.
 void FaceDivision::keepTip(std::vector<unsigned int> const& edges) {
   auto const isCorner = [&](unsigned int e) { return m_isCorner[m_topology.start(e)]; };
   if (std::ranges::count_if(edges, isCorner) != 2) return;
@@ -165,8 +173,9 @@ float FaceDivision::priceOf(unsigned int p) const {
   return m_isCorner[p] ? 0 : PRICE_OF_CORNER * m_length;
 }
 
-/// Searches the face from some points, and calls visit(p, distance) for others on outlines until it
-/// returns false. Ways touch outlines with their ends only.
+/// Searches shortest paths through the current face from the given points. Calls visit(p, distance)
+/// for each point on an outline that is reached, the nearest first, until visit returns false. The
+/// paths touch outlines only at their ends.
 template <typename Visit>
 void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) {
   ++m_search;
@@ -186,7 +195,7 @@ void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) 
     m_waiting.pop_back();
     ++m_numVisits;
     Record const record = m_records[p];
-    if (distance > record.distance) continue;  // a shorter way has been found since
+    if (distance > record.distance) continue;  // a shorter path has been found since
     if (m_places[p].face == m_face && record.edge != NO_ID) {
       if (m_places[p].outline != NO_ID && !visit(p, distance)) return;
       continue;
@@ -199,7 +208,8 @@ void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) 
   }
 }
 
-/// Appends the way from a point back to where the last search began, or to a line there.
+/// Appends the path from a point back to the start of the last search. Stops early at an edge that
+/// has been marked since.
 void FaceDivision::appendWay(std::vector<unsigned int>& way, unsigned int p) const {
   for (unsigned int e = m_records[p].edge; e != NO_ID && !m_isOutline[e];) {
     way.push_back(m_topology.neighbor(e));
@@ -207,7 +217,8 @@ void FaceDivision::appendWay(std::vector<unsigned int>& way, unsigned int p) con
   }
 }
 
-/// Edges in a row become a line, with corners at its ends and about every edge length.
+/// Marks the edges of a path as a new line. It gets corners at its ends and about every edge
+/// length.
 void FaceDivision::mark(std::vector<unsigned int> const& way) {
   float length = 0;
   for (unsigned int const e : way) length += m_mesh.edgeVector(e).length();
@@ -218,7 +229,7 @@ void FaceDivision::mark(std::vector<unsigned int> const& way) {
   for (unsigned int const e : way) {
     m_isOutline.set(e);
     m_isOutline.set(m_topology.neighbor(e));
-    // No other way leads across.
+    // Prevents later paths from crossing this line.
     if (e != way.front()) m_places[m_topology.start(e)] = {m_face};
     float const after = done + m_mesh.edgeVector(e).length();
     if (after >= next) {
@@ -229,8 +240,8 @@ void FaceDivision::mark(std::vector<unsigned int> const& way) {
   }
 }
 
-/// Whether a face has one outline and no handles, as Euler's formula tells. Small outlines count as
-/// filled.
+/// Returns true when a face has one outline and no handles, according to Euler's formula. Small
+/// outlines are treated as if they were filled.
 bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& outlines) {
   if (outlines.size() != 1) return false;
   ++m_search;
@@ -247,10 +258,11 @@ bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& out
   return numInnerPoints + face.size() + m_smallOutlines.size() == numInnerSides / 2 + 1;
 }
 
-/// Edges where ways from the outlines meet, shortest first: just so many that the face, cut along
-/// all these ways, is a disc.
+/// Finds edges at which shortest paths from the outlines meet. Cutting the face along all these
+/// paths makes it a disc, and no path is superfluous. The shortest paths come first.
 ///
-/// The triangles are joined across all other edges, longest ways first, until they are one tree.
+/// To select the edges, the triangles are joined across the other edges, beginning with those on
+/// the longest paths, until all triangles form one tree.
 std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
                                                      std::vector<Outline> const& outlines) {
   std::vector<unsigned int> starts;
@@ -260,7 +272,7 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
   search(starts, [](unsigned int, float) { return true; });
 
   for (unsigned int const t : face) m_groups.part(t);
-  // No way leads between the triangles around a small outline.
+  // Joins the triangles around each small outline, so that no path leads between them.
   for (unsigned int const first : m_smallOutlines) {
     unsigned int e = first;
     do {
@@ -294,15 +306,16 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
   return result;
 }
 
-/// Joins outlines by short ways, and cuts handles open, so that one outline is left and each way
-/// from one side to another cuts the face in two.
+/// Joins the outlines of a face by short paths and cuts its handles open. Afterwards the face has a
+/// single outline, and every path from one side to another divides it in two.
 void FaceDivision::cutOpen(Triangles const& face, std::vector<Outline> const& outlines) {
   if (outlines.empty() || isDisc(face, outlines)) return;
   for (unsigned int const e : findMeetings(face, outlines)) {
     unsigned int const p = m_topology.start(e), q = m_topology.end(e);
     std::vector<unsigned int> way, rest;
     appendWay(rest, p);
-    // Ways from one place can be the same at first.
+    // The paths from both ends of the edge can lead back to the same start point and share their
+    // last edges. Then the closed ring is marked first, and the shared edges after it.
     bool const isRing = m_records[p].start == m_records[q].start;
     if (!isRing) {
       for (std::size_t i = rest.size(); i-- > 0;) way.push_back(m_topology.neighbor(rest[i]));
@@ -317,7 +330,8 @@ void FaceDivision::cutOpen(Triangles const& face, std::vector<Outline> const& ou
   }
 }
 
-/// Cuts a face in two by the way that saves most, so that many cuts halve it again and again.
+/// Divides a face by the path that shortens its outline most. Such a path roughly halves the face,
+/// so few steps are needed. Returns false when no path is good enough.
 bool FaceDivision::cross(Outline const& outline) {
   if (outline.length <= LARGE * m_length) return false;
   unsigned int from = NO_ID, to = NO_ID;
@@ -336,8 +350,9 @@ bool FaceDivision::cross(Outline const& outline) {
       return true;
     });
   };
-  // From some points no way leads through the face, as between two edges of one triangle. Where
-  // narrow parts branch, most ways cut off little, but many are tried in the time of one.
+  // Some start points give no path at all, for example between two edges of the same triangle.
+  // Where narrow parts branch, most paths cut off little. So more rounds follow as long as they
+  // take little time.
   std::size_t const count = outline.edges.size(), step = (count + NUM_STARTS - 1) / NUM_STARTS;
   std::size_t const mostVisits = m_numVisits + outline.edges.size();
   for (std::size_t first = 0; first < step; ++first) {
@@ -355,8 +370,8 @@ bool FaceDivision::cross(Outline const& outline) {
   return true;
 }
 
-/// The point of a face that lies farthest off the polygon between the corners around it; none when
-/// all are near.
+/// Returns the point of a face that is farthest from the polygon through the corners of its ring,
+/// or NO_ID when all points are near this polygon.
 unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned int> const& ring,
                                    bool hasLinesInside) {
   if (ring.empty()) return NO_ID;
@@ -373,7 +388,7 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) visit(m_topology.start(e));
     }
   };
-  // Most faces are flat, and without lines that could lead out of the ring.
+  // A quick test for most faces: they are flat and contain no lines that could leave the polygon.
   float lowest = 0, highest = 0;
   forEachPoint([&](unsigned int p) {
     float const height = normal.dot(m_mesh.point(p) - center);
@@ -387,13 +402,14 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
     if (m_isCorner[p]) corners.push_back(m_mesh.point(p));
   }
   if (corners.size() < 3) {
-    // It will get some later, about there.
+    // The ring will get more corners later, so evenly spaced points of it are used instead.
     corners.clear();
     for (std::size_t i = 0; i < ring.size(); i += ring.size() / 16 + 1) {
       corners.push_back(m_mesh.point(ring[i]));
     }
   }
-  // Beside a line that leads up already, its end is the better top.
+  // Prefers points on an existing line as the top: their squared distance is multiplied by this
+  // factor.
   constexpr float PREFERENCE = 1.5f;
   float const least = HIGH * HIGH * m_length * m_length;
   unsigned int top = NO_ID;
@@ -413,8 +429,9 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
   return top;
 }
 
-/// Leads a line over the top of a face that rises far above its outline, or sinks. Lines that lead
-/// into the face and back don't count as outline here.
+/// Marks a line over the top of a face that rises far above its outline or sinks far below it.
+/// Lines that lead into the face and back don't count as part of the outline here. Returns false
+/// when the face has no such top.
 bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
   auto const leadsBack = [&](unsigned int e) {
     unsigned int const n = m_topology.neighbor(e);
@@ -437,7 +454,7 @@ bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
   unsigned int const top = findTop(face, ring, ring.size() < outline.edges.size());
   if (top == NO_ID) return false;
 
-  // Up one side, unless a line is there, and down the other.
+  // The line leads up one side, unless there is already one, and down the other side.
   auto const markWay = [&](unsigned int foot) {
     std::vector<unsigned int> way;
     appendWay(way, foot);
@@ -454,7 +471,8 @@ bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
     markWay(first);
     foot = m_places[first].way;
   }
-  // A neck, as at the foot of a pin, may let ways reach only what lies close by.
+  // Prefers an end far from the first one along the outline. Behind a narrow neck, as at the foot
+  // of a pin, the first points reached can all lie close together.
   unsigned int last = NO_ID;
   float farthest = 0;
   search({top}, [&](unsigned int p, float) {
@@ -470,7 +488,7 @@ bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
   return true;
 }
 
-/// What is left whole by the marks.
+/// Returns the parts into which the marked lines divide a face.
 std::vector<FaceDivision::Triangles> FaceDivision::partsOf(Triangles const& face) {
   std::vector<Triangles> result;
   for (unsigned int const first : face) {

@@ -8,19 +8,22 @@
 
 namespace pxg::geometry {
 
-/// Cuts faces of a mesh, regions between marked edges, that are much larger than an edge length.
+/// Divides faces that are much larger than the target edge length. A face is a region of the mesh
+/// between marked edges.
 ///
-/// Lines end and go where details are smaller than their distance, and leave such faces behind. New
-/// lines lead through them by the shortest ways along the mesh: first between the outlines of a
-/// face that has several, then from one side to the other, with a corner about every edge length.
+/// Such faces appear where the shape has details smaller than the distance between isolines,
+/// because the isolines end there and are removed. The division marks new lines along shortest
+/// paths through the mesh. If a face has several outlines, it first joins these. Then it cuts the
+/// face from one side to the other. Each new line gets a corner about every edge length.
 class FaceDivision {
  public:
   using Triangles = std::vector<unsigned int>;
 
-  /// Adds to the marks, which go by edge, and to the corners, which go by point.
+  /// `isOutline` has a bit for each half-edge, `isCorner` for each point. New lines and corners are
+  /// added to them.
   FaceDivision(RawMesh const& mesh, float length, BitField& isOutline, BitField& isCorner);
 
-  /// The parts of a face.
+  /// Divides a face and returns the resulting smaller faces.
   std::vector<Triangles> divide(Triangles face);
 
  private:
@@ -28,16 +31,17 @@ class FaceDivision {
     std::vector<unsigned int> edges;
     float length = 0;
   };
-  /// Where a point lies on the outlines of a face.
+  /// The position of a point on the outlines of a face.
   struct Place {
     unsigned int face = 0;
-    unsigned int outline = NO_ID;  // for those too short to have corners, too
+    // Index of the outline; NO_ID for outlines that are too short to have corners.
+    unsigned int outline = NO_ID;
     float way = 0;
   };
-  /// What the last search knows of a point.
+  /// What the last search has found out about a point.
   struct Record {
     float distance = 0;
-    unsigned int edge = NO_ID;  // that leads there
+    unsigned int edge = NO_ID;  // last edge of the path to the point
     unsigned int start = NO_ID;
     unsigned int search = 0;
   };
@@ -67,15 +71,16 @@ class FaceDivision {
   float const m_length;
   BitField &m_isOutline, &m_isCorner;
   BitField m_isVisited;
-  unsigned int m_face = 0;                    // the one in hand
-  std::vector<unsigned int> m_faces;          // by triangle
-  DisjointSets m_groups;                      // of joined triangles
-  std::vector<unsigned int> m_smallOutlines;  // an edge of each
-  std::vector<Place> m_places;                // by point
-  std::vector<Record> m_records;              // by point
+  unsigned int m_face = 0;            // number of the current face
+  std::vector<unsigned int> m_faces;  // for each triangle, the number of its face
+  DisjointSets m_groups;              // used to find connected triangles
+  // One edge of each outline that is too short to have corners.
+  std::vector<unsigned int> m_smallOutlines;
+  std::vector<Place> m_places;    // for each point, its position on the outlines
+  std::vector<Record> m_records;  // for each point, the result of the last search
   unsigned int m_search = 0;
-  std::size_t m_numVisits = 0;                            // of points by searches
-  std::vector<std::pair<float, unsigned int>> m_waiting;  // a heap
+  std::size_t m_numVisits = 0;  // number of points visited by all searches
+  std::vector<std::pair<float, unsigned int>> m_waiting;  // the queue of a search, as a heap
 };
 
 }  // namespace pxg::geometry

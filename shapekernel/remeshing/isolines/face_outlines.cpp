@@ -14,7 +14,7 @@ FaceOutlines::FaceOutlines(RawMesh const& mesh, BitField const& isOutline, BitFi
       m_isOutline(isOutline),
       m_isCorner(isCorner),
       m_isVisited(isOutline.size()) {
-  // Chains end where more than two marked edges meet.
+  // Points where more than two marked edges meet are corners.
   std::vector<unsigned int> counts(mesh.points()->numSlots());
   auto const count = [&](unsigned int p) {
     if (++counts[p] > 2) m_isCorner.set(p);
@@ -28,7 +28,8 @@ FaceOutlines::FaceOutlines(RawMesh const& mesh, BitField const& isOutline, BitFi
   });
 }
 
-/// Follows edges until they lead back to the first. Where the surface is broken they may not.
+/// Appends an outline: the edges from `start` on, until they lead back to an edge that was visited
+/// before. Where the surface is broken the outline may not be closed.
 template <typename Next>
 void FaceOutlines::addOutline(Face& face, unsigned int start, Next next) {
   std::size_t const begin = m_edges.size();
@@ -88,8 +89,9 @@ void FaceOutlines::findSides(Face& face) {
   }
 }
 
-/// Takes away what makes no sides of polygons: chains that lead into the face and back, and the
-/// face itself when it has two sides or fewer. Returns whether this can change others.
+/// Removes sides that bound no polygon: chains that lead into the face and back. If two sides or
+/// fewer remain, the whole face is removed. Returns true in this case, because neighbouring faces
+/// can then be reduced further.
 bool FaceOutlines::reduce(Face& face) {
   auto const gone = static_cast<unsigned int>(m_isOutline.size());
   for (Ring& ring : face.rings) {
@@ -121,7 +123,7 @@ bool FaceOutlines::reduce(Face& face) {
   return true;
 }
 
-/// Divides a side in the middle, unless it is a single edge.
+/// Adds a corner near the middle of a side. Returns false when the side is a single edge.
 bool FaceOutlines::divide(Side const& side) {
   if (side.edges.size() < 2) return false;
   auto const lengthOf = [&](unsigned int e) { return m_mesh.edgeVector(e).length(); };
@@ -148,7 +150,7 @@ bool FaceOutlines::addCorners() {
       }
     }
   }
-  // Of the chains between two points the one with the fewest edges stays as it is.
+  // If several chains join the same two points, the one with the fewest edges is not divided.
   std::ranges::stable_sort(uses, {}, [](Use const& use) {
     return std::tuple(use.a, use.b, use.side->edges.size(), use.name);
   });
@@ -161,8 +163,9 @@ bool FaceOutlines::addCorners() {
   return isChanged;
 }
 
-/// Two triangles that close each other, and nothing else, are no solid. Where more faces meet, or
-/// both face the same way, others would lie open without them.
+/// Removes pairs of triangles that have the same three sides and face opposite directions, because
+/// they enclose no volume. Pairs whose sides belong to other faces, too, or that face the same way,
+/// are kept: without them the other faces would have open edges.
 void FaceOutlines::removeFilms() {
   std::vector<unsigned int> numUses(m_isOutline.size() + 1);
   for (Face const& face : m_faces) {
@@ -171,7 +174,8 @@ void FaceOutlines::removeFilms() {
       for (Side const& side : ring) ++numUses[m_names.find(side.chain)];
     }
   }
-  using Sides = std::array<std::pair<unsigned int, unsigned int>, 3>;  // what they are, from where
+  // Chain and start point of each side.
+  using Sides = std::array<std::pair<unsigned int, unsigned int>, 3>;
   std::vector<std::pair<Sides, Face*>> triangles;
   for (Face& face : m_faces) {
     if (face.isHole || face.rings.size() != 1 || face.rings[0].size() != 3) continue;

@@ -1,4 +1,4 @@
-// Closes small gaps between lines, and finds the points where lines cross.
+// Closes small gaps between lines, and marks the points where lines cross.
 
 #include <array>
 #include <numbers>
@@ -15,7 +15,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Some points of a graph, to be found by their place.
+/// A search tree over some of the points of a graph.
 class PointIndex {
  public:
   explicit PointIndex(LineSegmentMesh const& graph)
@@ -23,7 +23,8 @@ class PointIndex {
 
   void insert(unsigned int p) { m_tree.insert(p); }
 
-  /// Those within the radius of a point, the nearest first. The point itself is one if it is here.
+  /// Returns the points of the tree within the radius around the point p, the nearest first.
+  /// Includes p itself if it is in the tree.
   std::vector<unsigned int> near(unsigned int p, float radius) {
     std::vector<std::uint32_t> result;
     m_distances.clear();
@@ -31,8 +32,11 @@ class PointIndex {
     std::ranges::reverse(result);
     return result;
   }
-  /// Of the others that have one edge alone. Between calls, all with one radius, the graph may only
-  /// grow: so the answer stays until that point gets a second edge.
+  /// Returns the nearest point within the radius, other than p, that has only one edge. Returns
+  /// NO_ID if there is none.
+  ///
+  /// Results are stored and remain valid until the point found gets a second edge. So all calls
+  /// must use the same radius, and between calls edges may only be added to the graph.
   unsigned int nearestDangling(unsigned int p, float radius) {
     auto const isDangling = [&](unsigned int q) { return m_graph.backRefs(q).size() == 1; };
     auto const [known, isNew] = m_nearestDangling.try_emplace(p, NO_ID);
@@ -145,7 +149,8 @@ void InstantMeshNew::completeCrossingPoints() {
   }
 }
 
-/// Whether no line through a point with three edges can be told from the one that ends there.
+/// Returns true when a point with three edges is a weak crossing. At a clear crossing two of the
+/// three lines continue each other, and the third one meets them at more than 30 degrees.
 bool InstantMeshNew::isWeakCrossing(unsigned int p) const {
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   std::set<unsigned int> ends;

@@ -9,18 +9,19 @@
 
 namespace pxg::geometry {
 
-/// Finds edges near a place while new ones come. These wait in a list until it gets so long that
-/// the tree over the others is better built anew.
+/// Finds the edges near a position while new edges are added. New edges are kept in a list. When
+/// the list gets long, the search tree over the other edges is built again and the list is cleared.
 class GrowingEdgeIndex {
  public:
   using Box = BoundingBox<math::Vec3<float>>;
   using Tree = IndexedPrimitiveBVH<math::Vec3<float>>;
 
-  /// After a rebuild the tree must know all edges.
+  /// `rebuild` is called when the list has become too long. It must build the tree anew, with all
+  /// edges.
   GrowingEdgeIndex(Tree const& tree, std::size_t numEdges, std::function<void()> rebuild)
       : m_tree(tree), m_mostWaiting(256 + numEdges / 64), m_rebuild(std::move(rebuild)) {}
 
-  /// Also for an edge that has moved; where it was it may still be found.
+  /// Adds a new or moved edge. A moved edge can still be found at its old position, too.
   void add(unsigned int e, math::Vec3<float> const& start, math::Vec3<float> const& end) {
     Box box(start, start);
     box.extend(end);
@@ -30,7 +31,8 @@ class GrowingEdgeIndex {
     m_waiting.clear();
   }
 
-  /// The edges whose boxes meet the sphere, ascending; good until the next call.
+  /// Returns the edges whose bounding boxes touch the sphere, in ascending order. The list is valid
+  /// until the next call.
   std::vector<unsigned int> const& near(math::Vec3<float> const& center, float radius) {
     m_found.clear();
     m_tree.getIntersectingLeafNodes(m_found, {center, radius});

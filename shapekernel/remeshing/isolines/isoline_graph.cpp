@@ -1,7 +1,7 @@
-// Makes a graph of the pieces of lines, and marks the points where these meet.
+// Builds the graph from the pieces of the isolines, and marks the points where lines meet.
 //
-// Each point of the graph stands for a vertex of the isoline mesh, and each edge lies on one of its
-// edges. So whatever is joined later can follow the surface.
+// Each point of the graph has a vertex in the isoline mesh, and each edge of the graph lies on an
+// edge of that mesh. So lines that are joined later can follow the surface.
 
 #include "shapekernel/remeshing/instant_mesh_new.h"
 #include "shapekernel/remeshing/isolines/isoline_mesh.h"
@@ -41,8 +41,8 @@ void InstantMeshNew::buildGraph(std::vector<IsolineSegment> const& pieces,
   markMixedPoints();
 }
 
-/// Where the border turns, and where a remembered feature point lies. Only border edges may be
-/// there yet.
+/// Marks points where the border bends sharply, and remembered feature points on the border. Must
+/// be called while the graph contains only border edges.
 void InstantMeshNew::markCorners() {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
   std::vector<Vec3<float>> features;
@@ -64,7 +64,7 @@ void InstantMeshNew::markCorners() {
   }
 }
 
-/// Makes crossing points where a line ends on the border.
+/// Marks the points where a line ends on the border as crossing points.
 void InstantMeshNew::markMixedPoints() {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
   for (auto p = graph.pointStart(); !p.stop(); ++p) {
@@ -106,7 +106,7 @@ void InstantMeshNew::removeDuplicateIsolineSegments(LineSegmentMeshBVH& bvh, boo
 
   removed.clear();
   for (auto e = graph.edgeStart(); !e.stop(); ++e) {
-    // Of several the last one stays.
+    // Removes an edge if a later one joins the same points.
     LineSegmentMesh::EdgeList const edges = graph.backRefs(e->x);
     bool const hasLater = std::ranges::any_of(edges, [&](unsigned int other) {
       Vec2<unsigned int> const& ends = graph.edge(other);
@@ -159,7 +159,8 @@ unsigned int InstantMeshNew::meshEdgeUnder(unsigned int e) const {
   return meshEdgeBetween(vertexAt(ends.x), vertexAt(ends.y));
 }
 
-/// With the normal of the surface there.
+/// Adds a graph edge between two vertices of the isoline mesh, with the normal of the surface at
+/// this edge.
 unsigned int InstantMeshNew::addEdgeOnMesh(unsigned int fromVertex, unsigned int toVertex) {
   unsigned int const from = makePointAt(fromVertex), to = makePointAt(toVertex);
   unsigned int const e = m_lineSegmentMesh->addEdge({from, to});

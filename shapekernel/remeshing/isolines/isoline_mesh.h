@@ -4,7 +4,7 @@
 
 namespace pxg::geometry {
 
-/// The input of a remesher, cut so that the lines of its field run along edges.
+/// The input mesh of a remesher, cut so that the isolines of its fields run along edges.
 class IsolineMesh : public RawMesh {
  public:
   IsolineMesh() : RawMesh(CREATE_POINTS | CREATE_TRIANGLES) {}

@@ -1,8 +1,8 @@
-// Traces the lines of the field through the triangles of the input.
+// Traces the isolines of the fields through the triangles of the input.
 //
-// In each triangle the corners have their places in one lattice, and a line runs where one of both
-// coordinates is whole. So it is a straight piece between two edges; where a piece of either
-// direction cross, they are cut.
+// The corners of a triangle have coordinates in a common lattice. An isoline runs where the first
+// or the second coordinate is a whole number, so inside a triangle it is a straight piece between
+// two edges. Where two pieces cross, both are divided at the crossing.
 
 #include "shapekernel/remeshing/isolines/conforming_mesh.h"
 #include "shapekernel/remeshing/isolines/isoline_mesh.h"
@@ -74,7 +74,8 @@ class InstantMeshNew::IsolineTracer {
     }
   }
 
-  /// Corners become vertices when they are first met.
+  /// Returns the vertex of the isoline mesh for an input point. Adds the vertex at the first call
+  /// for this point.
   End copyCorner(unsigned int p) {
     RawMesh& mesh = *m_remesher.m_isolineMesh;
     unsigned int& vertex = m_vertices[p];
@@ -153,8 +154,9 @@ class InstantMeshNew::IsolineTracer {
            weights.x > 0 && weights.y > 0 && weights.z > 0;
   }
 
-  /// Cuts a line where the other one ends at it. False when it doesn't, or only at the line's own
-  /// ends.
+  /// Divides a line where the other line ends on it, and adds both. Returns false, and adds
+  /// nothing, when the other line doesn't end there or when they meet only at the ends of the first
+  /// line.
   bool cutAtEnd(Line const& line, float t, Line const& other, Vec3<float> const& crossing) {
     if (!(t > 1e-5f && t < 0.99999f)) return false;
     for (End const* end : {&other.start, &other.end}) {
@@ -167,7 +169,7 @@ class InstantMeshNew::IsolineTracer {
     return false;
   }
 
-  /// The pieces of an open edge between the lines that end on it.
+  /// Adds the pieces of a boundary edge, divided at the isolines that end on it.
   void addBorder(unsigned int e, End const& start, End const& end) {
     auto const parameters = m_parameters.find(e);
     if (parameters == m_parameters.end()) {
@@ -188,11 +190,11 @@ class InstantMeshNew::IsolineTracer {
   Topology const m_input;
   std::vector<IsolineSegment>& m_out;
   double const m_vertexSnapDistance, m_cornerSnapDistance, m_zeroTolerance;
-  std::vector<unsigned int> m_vertices;  // of the isoline mesh, by input point
+  std::vector<unsigned int> m_vertices;  // for each input point, its vertex in the isoline mesh
   EdgeParameters m_parameters;
   std::vector<IsolineCrossing> m_crossings;
   std::vector<std::size_t> m_firstPieces;
-  unsigned int m_triangle = NO_ID;  // the one in hand
+  unsigned int m_triangle = NO_ID;  // the current triangle
   End m_corners[3];
 };
 
@@ -210,8 +212,8 @@ bool InstantMeshNew::computeIsolineSegmentOfTriangle(std::pair<Vec3<double>, Vec
                                                      int coordinate, double cornerSnapDistance,
                                                      double zeroTolerance) const {
   if (optimizationType == 2) return false;
-  // Coordinates count from a lattice point beside the first corner. Of several lines through the
-  // triangle the one next to that will do.
+  // The origin of the lattice coordinates is a lattice point near the first corner. If several
+  // isolines pass through the triangle, only the one nearest to the origin is used.
   std::array<double, 3> values;
   for (int k = 0; k < 3; ++k) values[k] = triangle.texCoords[k][coordinate];
   auto const [lowest, highest] = std::ranges::minmax(values);
@@ -227,7 +229,7 @@ bool InstantMeshNew::computeIsolineSegmentOfTriangle(std::pair<Vec3<double>, Vec
     (numCrossings++ == 0 ? piece.first : piece.second) = crossing;
   };
   if (std::ranges::count(values, 0) == 2) {
-    // Along an edge, whichever side of it the triangle lies on.
+    // The isoline runs along an edge. The neighbouring triangle finds the same piece.
     for (int k = 0; k < 3; ++k) {
       if (values[k] == 0) add(triangle.positions[k]);
     }
@@ -272,7 +274,8 @@ unsigned int InstantMeshNew::adjustIsolinePointToInputMesh(unsigned int triangle
     return input.start(e);
   }
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
-    // All triangles at an edge note places on it the same way round.
+    // All triangles at an edge store its parameters under the same half-edge, and so in the same
+    // direction.
     unsigned int const key = edgeKey(input, e);
     Vec3<float> const start = placeOf(input.start(key)), end = placeOf(input.end(key));
     float t;

@@ -9,18 +9,22 @@ namespace pxg::geometry {
 
 class LineSegmentMesh;
 
-/// A hierarchy over the edges of a graph that it shares. Queries give edge ids.
+/// A bounding volume hierarchy over the edges of a graph, which it shares with its other users.
+/// Queries return edge ids.
 ///
-/// It shows the graph as it was at the last build, and the splits that it has been told of.
+/// The hierarchy doesn't follow changes of the graph by itself. It contains the edges of the last
+/// build, and splits reported with replaceSplitEdge.
 class SHAPEKERNEL_EXPORT LineSegmentMeshBVH : public IndexedPrimitiveBVH<math::Vec3<float>> {
  public:
   explicit LineSegmentMeshBVH(std::shared_ptr<LineSegmentMesh> mesh) : m_mesh(std::move(mesh)) {}
 
-  /// The methods are those of IndexedPrimitiveBVH.
+  /// Builds the hierarchy from the current edges. The methods are those of
+  /// IndexedPrimitiveBVH::build.
   void build(int method);
-  /// After an edge has been split: what has its id now, and the other half.
+  /// Must be called after an edge was split. `e` is the half that kept the id, newEdge the other
+  /// half.
   void replaceSplitEdge(unsigned int e, unsigned int newEdge);
-  /// Shares another graph from the next build on.
+  /// Uses another graph from the next build on.
   void reset(std::shared_ptr<LineSegmentMesh> mesh) { m_mesh = std::move(mesh); }
 
  private:

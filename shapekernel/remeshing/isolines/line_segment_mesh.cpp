@@ -14,7 +14,7 @@ ArrayID persistentId(char const* name, char const* guid) {
 
 constexpr unsigned int NONE[2] = {NO_ID, NO_ID};
 
-/// Both ends, the smaller one first.
+/// Returns both ends of an edge, the smaller id first.
 std::pair<unsigned int, unsigned int> sorted(Vec2<unsigned int> const& ends) {
   return std::minmax(ends.x, ends.y);
 }
@@ -161,7 +161,7 @@ void LineSegmentMesh::findAllEdges(std::set<unsigned int>& out, unsigned int p,
 bool LineSegmentMesh::buildBackRefs() {
   if (!createBackRefs()) return false;
   if (m_points->size() == 0) return true;
-  // An edge from a point to itself is listed there once.
+  // An edge from a point to itself is listed only once at that point.
   auto const forEachEnd = [&](auto f) {
     m_edges->forEachUsed([&](unsigned int e) {
       f(edge(e).x, e);

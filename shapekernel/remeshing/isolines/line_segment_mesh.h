@@ -1,7 +1,8 @@
-// A graph of points in space and the straight segments that join them.
+// A graph of points in space and straight edges between them.
 //
-// The remesher collects the lines of a field in it and mends them there. An edge stores its ends in
-// an order, but means the same either way round; only findEdge looks for one direction.
+// The remesher collects the isolines of a field in it and repairs them there. An edge stores its
+// two ends in an order, but has no direction otherwise. Only findEdge distinguishes between the
+// directions.
 
 #pragma once
 
@@ -16,8 +17,8 @@ namespace pxg::geometry {
 using math::Vec2;
 using math::Vec3;
 
-/// The create operations make their array unless it is there. All others want the arrays that they
-/// name, and ids of elements that exist.
+/// The create functions add an array if it doesn't exist yet. All other functions need the arrays
+/// that they use to exist, and ids of existing elements.
 class LineSegmentMesh : public ArrayContainer {
  public:
   static ArrayID const ID_POINTS;
@@ -39,7 +40,7 @@ class LineSegmentMesh : public ArrayContainer {
   LineSegmentMesh& operator=(LineSegmentMesh const&) = delete;
 
   void clear() override;
-  // A graph is never stored.
+  // Graphs are never stored, so these two do nothing.
   VrnUuid serialize(serialization::OutputBuffer&, bool) const override { return {}; }
   bool deserialize(serialization::InputBuffer&, VrnUuid) override { return false; }
 
@@ -54,32 +55,33 @@ class LineSegmentMesh : public ArrayContainer {
   unsigned int addPoint(Vec3<float> const& position);
   unsigned int addEdge(Vec2<unsigned int> const& ends);
   void removeEdge(unsigned int e);
-  /// Gives an edge other ends.
+  /// Changes the ends of an edge.
   void setEdge(unsigned int e, Vec2<unsigned int> const& ends);
-  /// Puts a point into an edge, which keeps its first half. Returns the other half, which takes
-  /// over the normal and the features.
+  /// Splits an edge at the point p. The edge keeps its first half. Returns the new edge for the
+  /// second half, which gets the same normal and features.
   unsigned int splitEdge(unsigned int e, unsigned int p);
 
-  /// The edge that is stored as (p0, p1), 0xFFFFFFFF when there is none.
+  /// Returns the edge that is stored as (p0, p1), or 0xFFFFFFFF if there is none.
   unsigned int findEdge(unsigned int p0, unsigned int p1) const;
-  /// All edges between two points.
+  /// Sets `out` to all edges between two points, in either direction.
   void findAllEdges(std::set<unsigned int>& out, unsigned int p, unsigned int q) const;
   bool areJoined(unsigned int p, unsigned int q) const {
     return findEdge(p, q) != NO_ID || findEdge(q, p) != NO_ID;
   }
 
-  /// Lists the edges at each point anew.
+  /// Computes the lists of edges at all points again.
   bool buildBackRefs();
   void addEdgeToBackRefs(unsigned int e);
   void removeEdgeFromBackRefs(unsigned int e);
 
-  /// An empty tree for points of the graph.
+  /// Creates an empty search tree for points of the graph.
   PointTree createPointTree(unsigned int maxLeafSize) const {
     return {maxLeafSize, m_points, false};
   }
-  /// The highest one in use.
+  /// Returns the highest id of a point in use.
   unsigned int maxPointId() const { return m_points->currentMaxId(); }
-  /// False when an edge has no length, stands twice in either order, or is listed wrongly.
+  /// Returns false when an edge has no length, when two edges join the same points, or when the
+  /// lists of edges at the points are wrong. The argument is not used.
   bool checkConsistency(bool) const;
 
   Points::Iterator pointStart() { return m_points->start(); }
@@ -90,7 +92,7 @@ class LineSegmentMesh : public ArrayContainer {
   Vec2<unsigned int> const& edge(unsigned int e) const { return (*m_edges)[e]; }
   Vec3<float> edgeVector(unsigned int e) const { return point(edge(e).y) - point(edge(e).x); }
   bool edgeValid(unsigned int e) const { return m_edges->valid(e); }
-  /// The edges at a point, ascending; good until an edge is added.
+  /// Returns the edges at a point in ascending order. The list is valid until an edge is added.
   EdgeList backRefs(unsigned int p) const { return (*m_backRefs)[p]; }
   unsigned int otherEnd(unsigned int e, unsigned int p) const {
     return edge(e).x == p ? edge(e).y : edge(e).x;
@@ -101,7 +103,7 @@ class LineSegmentMesh : public ArrayContainer {
   void removePointFeature(unsigned int p, unsigned int bits) { (*m_pointFeatures)[p] &= ~bits; }
   void addEdgeFeature(unsigned int e, unsigned int bits) { (*m_edgeFeatures)[e] |= bits; }
   unsigned int pointFeature(unsigned int p) const { return (*m_pointFeatures)[p]; }
-  // Whether all the bits are set.
+  // Both functions return true when all of the given bits are set.
   bool checkPointFeature(unsigned int p, unsigned int bits) const {
     return (pointFeature(p) & bits) == bits;
   }
@@ -116,7 +118,7 @@ class LineSegmentMesh : public ArrayContainer {
   bool create(DataArray<T>*& array, ArrayID const& id, ComponentType type,
               unsigned int numComponents, void const* defaultValue, RawDataArrayBase* follows);
 
-  // The container's arrays, null while they don't exist.
+  // Pointers to the arrays of the container; null if an array doesn't exist.
   Points* m_points = nullptr;
   Edges* m_edges = nullptr;
   MultiDataArray<unsigned int>* m_backRefs = nullptr;

@@ -1,5 +1,5 @@
-// Lines that stop short of the border or of the line that they should meet: these are joined to it,
-// and what stays loose is removed.
+// Handles lines with loose ends: joins them to the border or to the line that they should meet, and
+// removes those that stay loose.
 
 #include <array>
 #include <numbers>
@@ -17,7 +17,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Searches the edges of a graph while passes add to them.
+/// Creates an index that finds edges of the graph near a position, while more edges are added.
 GrowingEdgeIndex indexOf(LineSegmentMesh& graph, LineSegmentMeshBVH& bvh) {
   return GrowingEdgeIndex(bvh, graph.getArray(LineSegmentMesh::ID_EDGES).numSlots(),
                           [&bvh] { bvh.build(0); });
@@ -27,10 +27,12 @@ void add(GrowingEdgeIndex& index, LineSegmentMesh const& graph, unsigned int e) 
   index.add(e, graph.point(graph.edge(e).x), graph.point(graph.edge(e).y));
 }
 
-/// The edges of a graph on and around each face of the mesh under it; those inside come twice.
+/// Lists the edges of a graph by the mesh faces beside them. An edge inside a face is in the list
+/// of this face twice.
 class EdgesByFace {
  public:
-  using Sides = std::array<unsigned int, 2>;  // NO_ID where there is no face
+  // Faces on both sides of an edge; NO_ID if there is none.
+  using Sides = std::array<unsigned int, 2>;
 
   void add(unsigned int e, Sides const& faces) {
     if (e >= m_sides.size()) m_sides.resize(e + 1, {NO_ID, NO_ID});
@@ -128,7 +130,8 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
                     {faceAt(m_isolineMesh->findEdge(a, b)), faceAt(m_isolineMesh->findEdge(b, a))});
   };
   for (auto e = graph.edgeStart(); !e.stop(); ++e) addToFaces(e.index());
-  // Whether an edge may be the place to join: of a chain with a loose end only that end is.
+  // Returns true when a dangling point may be joined to the edge e of the given set. In a chain
+  // with a loose end, only the edge at this end is allowed.
   auto const isOpenTo = [&](unsigned int e, EdgeSet const* set) {
     if (!set) return true;
     for (Chain const& chain : *set) {
@@ -140,7 +143,8 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
   };
 
   MeshEdgePathFinder finder(m_isolineMesh);
-  // A tree of their own for faces with very many edges, made for the first of them.
+  // For faces with very many edges, a search tree replaces the test of all edges. It is built when
+  // the first such face is found.
   constexpr std::size_t MANY = 1000;
   LineSegmentMeshBVH tree(m_lineSegmentMesh);
   std::optional<GrowingEdgeIndex> index;
@@ -168,7 +172,8 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
 
     std::set<unsigned int>& group = groups[key];
     group.insert(key);
-    // Lines that begin where this one ends are no aim, either.
+    // Lines that end at a crossing point of this line, or of a line that meets it there, are no
+    // candidates, either.
     std::set<unsigned int> ends, taken;
     for (unsigned int const set : group) getCrossPointsOfEdgeSet(ends, set);
     for (unsigned int const end : ends) {
@@ -187,7 +192,7 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
       float at;
       float const distance = math::distancePointSegment(place, graph.point(graph.edge(e).x),
                                                         graph.point(graph.edge(e).y), at);
-      // Of equally near ones the first.
+      // If several edges are equally near, the one with the smallest id is used.
       if (!(distance < nearest || (distance == nearest && e < found))) continue;
       unsigned int const set = graph.edgeSetIndex(e);
       if (group.contains(set) || !isOpenTo(e, findEdgeSet(set))) continue;

@@ -12,7 +12,8 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
   Topology const mesh = m_mesh->topology();
   Vec3<float> const* const points = m_mesh->points()->data();
 
-  // With a target, points come first whose way can still be the shortest to it.
+  // Uses the A* algorithm when there is a target: points are ordered by the length of their path
+  // plus the straight distance to the target, so that promising paths are continued first.
   bool const hasTarget = m_mesh->validPointId(target);
   Vec3<float> const goal = hasTarget ? points[target] : Vec3<float>();
   auto const keyOf = [&](unsigned int p) {
@@ -30,7 +31,7 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
     unsigned int const p = m_queue.top().second;
     m_queue.pop();
     if (p == target) return;
-    if (key > keyOf(p)) continue;  // a shorter way has been found since
+    if (key > keyOf(p)) continue;  // a shorter path has been found since
     float const distance = m_records[p].distance;
     auto const walk = [&](unsigned int to) {
       float const whole = distance + (points[to] - points[p]).length();
@@ -38,7 +39,8 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
     };
     for (unsigned int const e : mesh.edgesFrom(p)) {
       walk(mesh.end(e));
-      // The edge that ends here is met as the neighbour's, unless it has none.
+      // The edge that ends at p is normally visited as its opposite half-edge, but a border edge
+      // has none.
       unsigned int const before = edge::prev(e);
       if (!edge::isEdge(mesh.neighbor(before))) walk(mesh.start(before));
     }

@@ -10,16 +10,17 @@
 
 namespace pxg::geometry {
 
-/// Finds the shortest ways along the edges of a mesh that it shares.
+/// Finds the shortest paths along the edges of a mesh, which it shares with its other users.
 class MeshEdgePathFinder {
  public:
   explicit MeshEdgePathFinder(std::shared_ptr<RawMesh> mesh) : m_mesh(std::move(mesh)) {}
 
-  /// Searches from a point as far as ways are shorter than the distance, or until the target is
-  /// reached.
+  /// Searches paths from a point. The search ends when all points nearer than maxDistance along the
+  /// edges have been found, or when it reaches the target.
   void compute(unsigned int start, float maxDistance, unsigned int target = NO_ID);
-  /// The points on the way from the start of the last search to the target, both included; none
-  /// when it wasn't reached. Of equally long ways the one found first.
+  /// Returns the points on the shortest path from the start of the last search to the target,
+  /// including both. Returns an empty list when the search hasn't reached the target. Of equally
+  /// long paths it returns the one found first.
   std::vector<unsigned int> path(unsigned int target) const;
 
   std::vector<unsigned int> path(unsigned int start, unsigned int target, float maxDistance) {
@@ -28,7 +29,7 @@ class MeshEdgePathFinder {
   }
 
  private:
-  /// What is known of a point; true only for the search that it names.
+  /// The path found to a point. It is valid only if `search` is the number of the current search.
   struct Record {
     float distance = 0;
     unsigned int previous = NO_ID;
