@@ -16,13 +16,13 @@ constexpr std::size_t COUNT_SIZE = sizeof(std::uint32_t);
 
 struct MultiChunkEncodeFuncArgs {
   std::span<unsigned char const> raw;
-  // start of the block header, followed by free memory of the size of the raw data
+  // The start of the block header. Behind the header is free memory for as many bytes as `raw` has.
   unsigned char* header;
 };
 
 struct MultiChunkDecodeFuncArgs {
   std::span<unsigned char> raw;
-  unsigned char const* header;  // start of the block header, followed by the packed bytes
+  unsigned char const* header;  // the block header, followed by the packed bytes
 };
 
 bool encodeChunkBlock(MultiChunkEncodeFuncArgs const& block) {

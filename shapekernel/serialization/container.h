@@ -92,7 +92,7 @@ class SHAPEKERNEL_EXPORT OutputBuffer : public Buffer {
   void writeFileHeader();
   void compressPayload();
 
-  // offset of the open chunk's header, NOWHERE when no chunk is open
+  // The offset of the open chunk's header, or NOWHERE when no chunk is open.
   unsigned long long m_headerOffset = NOWHERE;
 };
 
@@ -144,7 +144,7 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
   // The headers of the chunks that searches have read so far. A search reads on only until it finds
   // its chunk.
   mutable std::map<VrnUuid, ChunkHeader> m_chunks;
-  // offset of the first chunk header that is not in m_chunks yet
+  // The offset of the first chunk header that has not been read into m_chunks yet.
   mutable unsigned long long m_unread = 0;
   mutable bool m_valid = false;
   /// The uncompressed payload of the open chunk; empty when the chunk is stored uncompressed.

@@ -25,8 +25,8 @@ class LzmaThreadArena : public ISzAlloc {
   LzmaThreadArena(LzmaThreadArena const&) = delete;
   ~LzmaThreadArena() { std::free(m_base); }
 
-  /// Returns the arena with all of its memory free again. Nothing allocated from it before may
-  /// still be in use.
+  /// Makes all memory of the arena available again and returns the arena. Memory that was allocated
+  /// from the arena before must no longer be in use.
   LzmaThreadArena& rewound() {
     if (!m_base) m_base = static_cast<unsigned char*>(std::malloc(SIZE));
     m_used = 0;

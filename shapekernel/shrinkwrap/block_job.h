@@ -58,8 +58,8 @@ class BlockVoxels {
   }
 };
 
-/// Additionally reads the states of the voxels. The block and all blocks around it stay pinned
-/// while the object exists.
+/// Reads the states of the voxels in a block and its rim for a job. The block and all blocks around
+/// it stay pinned while the object exists.
 template <int RIM>
 class BlockJob : public BlockVoxels<RIM> {
  public:

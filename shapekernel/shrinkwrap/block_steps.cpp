@@ -1,7 +1,8 @@
-// The steps of a run for single blocks. Applications use them that schedule the jobs themselves.
+// Carries out the steps of a run for single blocks, for applications that schedule the jobs
+// themselves.
 //
-// A normal run processes all blocks in each step and doesn't call these functions. Both use the
-// rules in step_rules.h, so they change the same voxels.
+// A normal run processes all blocks in each step and doesn't call these functions. A run and these
+// functions use the same rules, from step_rules.h, and so change the same voxels.
 
 #include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/step_rules.h"

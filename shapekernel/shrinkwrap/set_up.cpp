@@ -58,7 +58,7 @@ float finestVoxelSize(BoundingBox<Vec3<float>> const& box, float offset) {
   for (int i = 0; i < 3; ++i) {
     farthest = std::max({farthest, std::abs(box.min[i]), std::abs(box.max[i])});
   }
-  // margin for the voxels around the input
+  // Adds a margin for the voxels around the input.
   farthest = (farthest + std::max(0.f, offset)) * 1.000001f;
   return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
 }

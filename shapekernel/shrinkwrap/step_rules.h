@@ -130,7 +130,8 @@ VoxelBits<RIM> voidInCorners(StatesAround<RIM> const& states, bool isFlat) {
   return inCorner & states.is(VoxelShrinkWrap::OUTER_VOID);
 }
 
-/// The range of free positions along a line. Position 0 always belongs to it.
+/// The range of free positions along a line. The step is at position 0, which always belongs to the
+/// range.
 struct Span {
   int first = 0, last = 0;
   int size() const { return last - first + 1; }
@@ -149,8 +150,9 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   auto const isFree = [&](Vec3<int> const& place) {
     return !isGeometry(place) && !isGeometry(place + step);
   };
-  /// Returns the free range along a direction, no longer than a square that contains the step can
-  /// reach.
+  /// Returns the range of free positions on the line through the step in this direction. The range
+  /// ends after `gapSize` - 1 positions on each side, because no square that contains the step
+  /// reaches farther.
   auto const freeSpan = [&](Vec3<int> const& direction) {
     Span span;
     while (span.last + 1 < gapSize && isFree(from + direction * (span.last + 1))) ++span.last;

@@ -33,9 +33,9 @@ inline VoxelCube cubeAround(VoxelBits<2> const& bits, Vec3<int> const& voxel, bo
 /// Connections are searched only within the bounding box of the void voxels that share a face with
 /// it.
 int numVoidRegionsInOneRing(VoxelCube const& isVoid);
-/// Does the same in a larger neighbourhood: void also counts when it shares a face with a wrap
-/// voxel that shares a face with the central voxel. Connections are searched only within the
-/// bounding box of all these voxels.
+/// Returns the number of connected void regions near the central voxel. A region counts when it
+/// shares a face with the central voxel, or with a wrap voxel that shares a face with the central
+/// voxel. Connections are searched only within the bounding box of all these voxels.
 int numVoidRegionsInTwoRings(VoxelCube const& isVoid, VoxelCube const& isWrap);
 
 }  // namespace pxg::geometry

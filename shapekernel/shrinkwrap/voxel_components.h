@@ -60,7 +60,7 @@ class VoxelComponents {
   };
   struct BlockRuns {
     std::vector<Run> runs;
-    // index of each row's first run, and the number of runs at the end
+    // The index of each row's first run in `runs`, followed by the total number of runs.
     std::vector<unsigned short> rowStarts;
     std::size_t numPieces = 0;
 

@@ -54,7 +54,8 @@ struct VoxelShrinkWrapConfig {
   float finalPenetrationDepth = 0;
   /// Not 0 to move the wrap outward at its concave corners; see corner_filling.cpp.
   unsigned char retractNonConvexRegions = 1;
-  /// Not 0 when the six lengths above are percentages of the diagonal of the input's bounding box.
+  /// Not 0 when voxelSize, holeSize, blockingGapSize, penetrationDepth, offset and
+  /// finalPenetrationDepth are percentages of the diagonal of the input's bounding box.
   unsigned char sizesInPercent = 0;
   unsigned char reservedFlag = 0;
   /// The smallest allowed voxel size. It is always a length, never a percentage. Far from the
@@ -127,7 +128,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   unsigned char state(Vec3<int> const& p, bool noCheck) const;
   /// Returns the state of the voxel with this address, or outer void for a negative address.
   unsigned char state(long long voxelAddress) const;
-  // Set the state of a voxel, unless the bit of its current state is set in `keep`. They return
+  // Set the state of a voxel, unless the bit of its current state is set in `keep`. The result is
   // true when the state has changed.
   bool setState(Vec3<int> const& p, unsigned char state, unsigned char keep);
   bool setState(int x, int y, int z, unsigned char state, unsigned char keep) {
@@ -166,17 +167,18 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // triangles with corners extremely far away are left out, because all others would otherwise fall
   // into a single voxel.
 
-  /// Adds the triangles of a mesh. Those whose feature has its lowest bit set are secondary.
+  /// Adds the triangles of a mesh. Triangles whose feature has its lowest bit set become secondary
+  /// triangles, which the final wrap doesn't follow.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, int compressionMethod);
   void addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary, int compressionMethod);
   void addSTLTriangles(std::vector<Triangle> const& triangles, bool primary, int compressionMethod);
 
   // run.cpp
 
-  // Compute the wrap. They return 0 on success, 1 when the run was cancelled, and -1 when the
-  // settings or the seed points are unsuitable or a temporary file can't be read. When the input is
-  // empty, the run succeeds with an empty wrap. An object can run only once: for other settings,
-  // create a new one.
+  // Computes the wrap. Returns 0 on success, 1 when the run was cancelled, and -1 when the settings
+  // or the seed points are unsuitable or a temporary file can't be read. When the input is empty,
+  // the run succeeds with an empty wrap. An object can run only once: for other settings, create a
+  // new one.
   int run(VoxelShrinkWrapConfig const& config);
   /// Computes the wrap in a single layer of voxels. The input must not be thicker than one voxel
   /// along z.
@@ -194,9 +196,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // wrap_meshes.cpp
 
-  // Convert voxels into a mesh: they add faces of voxels to `mesh` and then resolve its
-  // non-manifold points. Each face becomes four triangles when `split` is true, otherwise two. The
-  // clip box is relative to the domain, with coordinates from 0 to 1.
+  // The functions below convert voxels into a mesh. Each function adds faces of voxels to `mesh`
+  // and then resolves the non-manifold points of the mesh. A face becomes four triangles when
+  // `split` is true, otherwise two. The clip box is relative to the domain, with coordinates from 0
+  // to 1.
 
   /// Adds the faces between the wrap and the outer void. With `allFaces`, adds all faces of the
   /// wrap's voxels.
@@ -229,8 +232,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // wrap_chunk.cpp
 
-  // Storage covers the blocks, the results, and everything that a cancelled run needs to continue.
-  // This includes layers that are in temporary files.
+  // The functions below write and read the blocks, the results, and everything that a cancelled run
+  // needs to continue. This includes layers that are in temporary files.
 
   /// Writes the shrink-wrap and its grid. Returns the identifier of the chunk, or a null identifier
   /// on failure.
@@ -250,8 +253,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Unpacks a list. `expectedCount` is the number of addresses, if known, so that memory is
   /// allocated only once; otherwise 0.
   static void uncompressBlockVoxelList(std::vector<short>& list, long long expectedCount);
-  // Like the two functions above, but they keep the order of the list and pack it by a
-  // compression::Method. They do nothing for null pointers and empty lists.
+  // Pack and unpack a list of voxel addresses, keeping its order. Packing uses a
+  // compression::Method. Null pointers and empty lists are ignored.
   static void compressCombinedBlockVoxelList(std::vector<short>* list, int method);
   static void uncompressCombinedBlockVoxelList(std::vector<short>* list);
 
@@ -294,9 +297,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// initialized.
   bool initialize(BoundingBox<Vec3<float>> const& box, VoxelShrinkWrapConfig const& config,
                   bool twoD);
-  /// Does the same with lengths in the unit of the meshes. When the domain would have too many
-  /// voxels, the function returns true without creating blocks, so that the caller can retry with
-  /// larger voxels.
+  /// Creates the blocks of the domain for lengths in the unit of the meshes. Returns false when the
+  /// settings don't allow any blocks. When the domain would have too many voxels, the function
+  /// returns true without creating blocks, so that the caller can retry with larger voxels.
   bool initialize(BoundingBox<Vec3<float>> const& box, float voxelSize, float offset,
                   float holeSize, float blockingGapSize, float penetrationDepth,
                   float finalPenetrationDepth, long long maxNumVoxels, bool twoD);
@@ -349,8 +352,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void freeUnusedBlockThreadData(VoxelLists const& used) const;
   /// Moves the voxels in the working sets of the record to m_globalWorkingSets.
   void transferGlobalWorkingSets(BlockThreadData* record);
-  // Pack or unpack the lists of the record whose bits are set in `mask`. Below compression level 3,
-  // they do nothing.
+  // Pack or unpack the lists of the record whose bits are set in `mask`. Nothing happens when the
+  // compression level is less than 3.
   static void packBlockVoxelLists(BlockThreadData* record, unsigned int mask);
   static void unpackBlockVoxelLists(BlockThreadData* record, unsigned int mask);
 
@@ -367,8 +370,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // dilation.cpp
 
   /// Grows the geometry by one voxel through faces. `grown` receives all voxels that have become
-  /// geometry. The other two lists receive those of them that were outer or inner void; they may be
-  /// null.
+  /// geometry. `fromOuterVoid` and `fromInnerVoid` receive those that were outer or inner void
+  /// before; both may be null.
   void dilateGeometry(VoxelLists& grown, VoxelLists* fromOuterVoid, VoxelLists* fromInnerVoid);
 
   /// Grows the geometry by one voxel and adds a record for the new layer. The record contains the
@@ -489,25 +492,25 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Removes empty lists from the layer.
   static void compactifyLayer(VoxelLists& layer);
   static unsigned long long sizeOfLayer(VoxelLists const& layer);
-  // Move the content of a record to a temporary file and back. When they return false, the content
-  // stays where it is. The file is deleted together with the record.
+  // Move the content of a record to a temporary file and back. On failure, the result is false and
+  // the content stays where it is. The file is deleted together with the record.
   bool storeCompressedLayer(LayerRecord& record);
   bool loadCompressedLayer(LayerRecord& record);
   std::string getLayerFileName(int layer) const;
 
   // The functions below are for applications that schedule the steps of a run themselves, as one
-  // job for each block. They are listed in the order of the steps and follow the same rules as a
-  // run, but a run doesn't call them.
+  // job for each block. The functions are listed in the order of the steps and follow the same
+  // rules as a run, but a run doesn't call them.
   //
   // A job gets the record (BlockThreadData) of its block and, in most cases, a list of voxels in
-  // this block, such as its wrap. It writes its results to voxelLists ("list 0" is voxelLists[0]),
-  // and voxels that may lie in other blocks to globalWorkingSets ("set 0" is globalWorkingSets[0]).
-  // All lists must be unpacked. When the record or the list is null, a job does nothing.
+  // this block, such as its wrap. It writes its results to the record: voxels of its block to
+  // voxelLists, and voxels that may lie in other blocks to globalWorkingSets. All lists must be
+  // unpacked. When the record or the list is null, a job does nothing.
   //
-  // Jobs whose names start with "prepare", "collect" or "lock" don't change voxels, so they can run
-  // in parallel for all blocks. The other jobs change only the voxels of their own block. Functions
-  // that take a single voxel need the surrounding blocks pinned while other threads may pack
-  // blocks.
+  // Jobs whose names start with "prepare", "collect" or "lock" don't change voxels, so these jobs
+  // can run in parallel for all blocks. The other jobs change only the voxels of their own block.
+  // Functions that take a single voxel need the surrounding blocks pinned while other threads may
+  // pack blocks.
 
   // block_steps.cpp
 
@@ -518,11 +521,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   /// Replaces the list by the geometry voxels of the block.
   static void collectGeoVoxels(BlockThreadData* record, std::vector<short>* voxels);
-  /// Finds the voxels into which the geometry grows from the voxels in `front`: those in the same
-  /// block go to list 0, the others to set 0. Empties `front`.
+  /// Finds the voxels into which the geometry grows from the voxels in `front`. Those in the same
+  /// block go to the record's voxelLists[0], the others to its globalWorkingSets[0]. Empties
+  /// `front`.
   static void prepareCollectDilatedGeoVoxels(BlockThreadData* record, std::vector<short>* front);
-  /// Collects in set 0 the voxels into which the wrap grows, in this block and in others; see
-  /// dilateOuterWrap.
+  /// Collects the voxels into which the wrap grows, in this block and in others, in the record's
+  /// globalWorkingSets[0]; see dilateOuterWrap.
   static void prepareDilateOuterWrap(BlockThreadData* record, std::vector<short> const* wrap,
                                      bool faceTestGeometry);
 
@@ -534,18 +538,19 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
                                  unsigned char state, unsigned char keep);
   void propagateBlockVoxelState(VoxelLists& beyond, long long key, short voxel, unsigned char state,
                                 unsigned char keep);
-  /// Moves the wrap voxels that don't share a face with outer void to list 1.
+  /// Moves the wrap voxels that don't share a face with outer void from `wrap` to the record's
+  /// voxelLists[1].
   static void prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap);
 
-  /// Distributes the voxels of a layer: those that join the wrap go to list 0, those that become
-  /// inner void to list 1. Set 0 receives the wrap voxels that become outer void in exchange, in
-  /// this block and in others.
+  /// Finds out how the wrap moves onto a layer. The voxels of the layer that join the wrap go to
+  /// the record's voxelLists[0], those that become inner void to voxelLists[1]. The wrap voxels
+  /// that become outer void in exchange, in this block and in others, go to globalWorkingSets[0].
   static void prepareCompressedLayerToWrap(BlockThreadData* record,
                                            std::vector<short> const* layer);
-  // Return true when a single voxel of the layer joins the wrap. `neighbors` are the addresses of
-  // the voxels that share a face with it. Bit i of `mask` is set when neighbour i belongs to the
-  // wrap. `givingWay` receives the neighbours that become outer void in exchange. Processing whole
-  // lists with the function above is faster.
+  // Return true when a single voxel of a layer joins the wrap. `neighbors` are the addresses of the
+  // voxels that share a face with this voxel. Bit i of `mask` is set when neighbour i belongs to
+  // the wrap. `givingWay` receives the neighbours that become outer void in exchange. For many
+  // voxels, prepareCompressedLayerToWrap is faster.
   bool prepareCompressedLayerToWrapNeighborCheckBlock(short const* neighbors, long long key,
                                                       int mask,
                                                       std::vector<short>& givingWay) const;
@@ -554,29 +559,32 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Removes from the list the voxels that share a face with inner void: these stay in the wrap
   /// instead of becoming outer void.
   static void updateToOuterVoidList(BlockThreadData* record, std::vector<short>* givingWay);
-  /// Adds to list 0 the wrap voxels of the layer that share a face with inner void.
+  /// Adds the wrap voxels of the layer that share a face with inner void to the record's
+  /// voxelLists[0].
   static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
                                                           std::vector<short> const* layer);
 
-  /// Moves the voxels that removeWrapVoxelsAtVoid would remove to list 1, and all others to list 2.
+  /// Moves the voxels that removeWrapVoxelsAtVoid would remove from `wrap` to the record's
+  /// voxelLists[1], and all others to voxelLists[2].
   static void prepareRemoveWrapVoxelAtVoid(BlockThreadData* record, std::vector<short>* wrap,
                                            bool atOuterVoid);
-  /// Moves the wrap voxels that share a face with inner void or geometry to list 0, and all others
-  /// to list 1.
+  /// Moves the wrap voxels that share a face with inner void or geometry to the record's
+  /// voxelLists[0], and all others to voxelLists[1].
   static void lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record, std::vector<short>* wrap);
-  /// Sorts the wrap voxels in list 0. Those that share a face with outer void or geometry go to
-  /// list 2. Of the others, those that share a face with inner void stay in list 0, and the rest go
-  /// to list 1.
+  /// Distributes the wrap voxels in the record's voxelLists[0]. Those that share a face with outer
+  /// void or geometry go to voxelLists[2]. Of the others, those that share a face with inner void
+  /// stay in voxelLists[0], and the rest go to voxelLists[1].
   static void lockWrapVoxelsToOuterVoid(BlockThreadData* record);
-  /// Turns the voxels in list 1 into outer void.
+  /// Turns the voxels in the record's voxelLists[1] into outer void.
   static void setWrapVoxelsToVoid(BlockThreadData* record);
-  /// Replaces `wrap` by list 2. Unless `keepList0` is true, turns the voxels in list 0 into inner
-  /// void.
+  /// Replaces `wrap` by the record's voxelLists[2]. Unless `keepList0` is true, turns the voxels in
+  /// voxelLists[0] into inner void.
   static void setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap, bool keepList0);
 
-  /// Moves the wrap voxels that can be eroded to list 0, and removes them from `wrap` and `layer`.
-  /// When `layer` is not null, only its voxels are considered. Adds to `kept` the wrap voxels that
-  /// must stay in this round. All jobs can share the same `kept`.
+  /// Finds the wrap voxels that can be eroded. Moves them to the record's voxelLists[0], and
+  /// removes them from `wrap` and `layer`. When `layer` is not null, only its voxels are
+  /// considered. Adds to `kept` the wrap voxels that must stay in this round. All jobs can share
+  /// the same `kept`.
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
   // Find the wrap voxels that must stay because `voxel` separates two voids, and add them to
@@ -585,17 +593,18 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
 
-  /// Collects in set 0 the outer void in concave corners of the wrap. The `result` of the record is
-  /// 1 when there is some, otherwise 0.
+  /// Collects the outer void in concave corners of the wrap in the record's globalWorkingSets[0].
+  /// The `result` of the record is 1 when there is some, otherwise 0.
   static void collectRetractNonConvexWrapCandidates(BlockThreadData* record,
                                                     std::vector<short> const* wrap);
-  // Do the same for a single wrap voxel, in a three- or two-dimensional grid. Processing whole
-  // lists with the function above is faster.
+  // Collect the outer void in concave corners beside a single wrap voxel, in a three- or
+  // two-dimensional grid. Return true when there is some. For many voxels,
+  // collectRetractNonConvexWrapCandidates is faster.
   bool collectRetractNonConvexWrapCandidates3D(Vec3<int> const& voxel, VoxelLists& found) const;
   bool collectRetractNonConvexWrapCandidates2D(Vec3<int> const& voxel, VoxelLists& found) const;
 
   /// Finds inner void voxels that share a face with the wrap and lie in narrow gaps. Those in the
-  /// same block go to list 0, the others to set 0.
+  /// same block go to the record's voxelLists[0], the others to its globalWorkingSets[0].
   static void prepareBlockGaps(BlockThreadData* record, std::vector<short> const* wrap);
   // Finds those of the given neighbours of a wrap voxel that are inner void in a narrow gap.
   // Neighbours in the block `key` go to `found`, the others to `beyond`. Pins all blocks that it
@@ -603,26 +612,29 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static int collectGapVoxels(VoxelShrinkWrap const* wrap, std::span<long long const> neighbors,
                               Vec3<int> const& voxel, long long key, VoxelLists& beyond,
                               std::vector<short>& found, std::set<long long>& pinned);
-  /// Returns true when the step from one voxel to its neighbour leads into a narrow gap. Pins
-  /// blocks like collectGapVoxels.
+  /// Returns true when the step from one voxel to its neighbour leads into a narrow gap. Pins all
+  /// blocks that it needs and adds their keys to `pinned`; the caller has to release them.
   bool voxelPlaneCollidesWithGeometry(Vec3<int> const& from, Vec3<int> const& to,
                                       std::set<long long>& pinned) const;
 
   /// Prepares a step of the wrap into the inner void. The inner void voxels that join the wrap go
-  /// to list 1 or, in other blocks, to set 0. With erosion, list 0 receives the wrap voxels that
-  /// become outer void. The `result` of the record is 1 when voxels join the wrap, otherwise 0.
+  /// to the record's voxelLists[1] or, in other blocks, to globalWorkingSets[0]. With erosion,
+  /// voxelLists[0] receives the wrap voxels that become outer void. The `result` of the record is 1
+  /// when voxels join the wrap, otherwise 0.
   static void preparePenetration(BlockThreadData* record, std::vector<short> const* wrap);
-  /// Removes from list 0 the voxels that share a face with geometry.
+  /// Removes the voxels that share a face with geometry from the record's voxelLists[0].
   static void penetrationKeepWrapAtOuterVoid(BlockThreadData* record);
-  /// Turns the voxels in list 0 into outer void and those in list 1 into wrap, and updates `wrap`.
-  /// Afterwards, list 1 has a single element: the number of voxels that have joined the wrap.
+  /// Carries out the step prepared by preparePenetration: turns the voxels in the record's
+  /// voxelLists[0] into outer void and those in voxelLists[1] into wrap, and updates `wrap`.
+  /// Afterwards, voxelLists[1] has a single element: the number of voxels that have joined the
+  /// wrap.
   static void applyPenetration(BlockThreadData* record, std::vector<short>* wrap);
-  /// Prepares a step of the wrap out of the inner void. List 2 receives the wrap voxels that become
-  /// inner void. The outer void voxels that join the wrap go to list 1 or, in other blocks, to set
-  /// 1.
+  /// Prepares a step of the wrap out of the inner void. The record's voxelLists[2] receives the
+  /// wrap voxels that become inner void. The outer void voxels that join the wrap go to
+  /// voxelLists[1] or, in other blocks, to globalWorkingSets[1].
   static void prepareRectractPenetration(BlockThreadData* record, std::vector<short> const* wrap);
   /// Carries out the step prepared by prepareRectractPenetration and updates `wrap`. Afterwards,
-  /// list 1 contains the voxels whose state has changed.
+  /// the record's voxelLists[1] contains the voxels whose state has changed.
   static void retractPenetrationApply(BlockThreadData* record, std::vector<short>* wrap);
 
   // voxel_sets.cpp
@@ -630,7 +642,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Turns the last layer of the dilation into wrap and finds its connected components. Voxels that
   /// belonged to the wrap before are in no component. Empties the lists of the layer.
   void getVoxelSets(VoxelSets& sets);
-  /// Does the same for a single block. `front` is the part of the layer in this block.
+  /// Turns the part of the last layer in a single block into wrap, and finds its connected
+  /// components. `front` has the voxels of this part, and is emptied.
   static void getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
                                    std::vector<short>* front);
   /// Unites components that touch each other at the voxels in `border`. `references` must be sorted
@@ -653,7 +666,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // `innerVoidIsVoid` is true. Otherwise, it is added to `stopStates`, unless these are 0.
   int numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates, bool innerVoidIsVoid,
                             int ringSize) const;
-  /// Does the same within a single block. All voxels that the search covers must lie in this block.
+  /// Returns how many separate regions of void meet around a voxel, like the function for the whole
+  /// grid. All voxels that the search covers must lie in the given block.
   static int numVoidRegionsInNRing(Vec3<short> const& voxel, VoxelBlock4States const& block,
                                    unsigned char stopStates, bool innerVoidIsVoid, bool is3D,
                                    int ringSize);
@@ -696,10 +710,11 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// The layers of the dilation, one for each step, the newest last. The contraction removes them
   /// again in reverse order.
   std::list<LayerRecord> m_compressedLayers;
-  /// The voxels that each step of the contraction has added to the wrap. They are not stored in
+  /// The voxels that each step of the contraction has added to the wrap. The list is not stored in
   /// containers.
   std::list<std::shared_ptr<VoxelRows>> m_erosionLayers;
-  /// Sets 0 and 1 collect the results of jobs. Set 2 keeps voxels from one stage to the next.
+  /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
+  /// Element 2 keeps voxels from one stage to the next.
   std::array<VoxelLists, 3> m_globalWorkingSets;
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
 
@@ -773,7 +788,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Replaces the list by the voxels that the triangle touches.
   void findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const;
   int largestGapSize() const;
-  // Used by several of the jobs on single blocks.
+  // The three functions below are helpers of the jobs on single blocks.
   bool findCorners(long long key, std::vector<short> const& voxels, VoxelLists& found) const;
   void pinOnce(long long key, std::set<long long>& pinned) const;
   void countJob() const;

@@ -56,7 +56,7 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
  public:
   static constexpr unsigned int m_sizeOfInternalFloatData = Base::SIZE_OF_WORDS;
   static constexpr unsigned int m_serializeVersion = 0;
-  /// The limit in bytes for packed data. When packing doesn't get below it, the values stay
+  /// Packed data is kept only when it has fewer bytes than this. Otherwise, the values stay
   /// unpacked.
   static int m_compressedSizeLimit;
 

@@ -21,8 +21,8 @@ using serialization::MemoryStream;
 
 namespace {
 
-/// The data of a section. It consists of several streams, so that several threads can produce it;
-/// they are written one after the other.
+/// The data of a section. A section consists of several streams, so that several threads can
+/// produce them. The streams are written one after the other.
 using Section = std::deque<MemoryStream>;
 
 template <typename T>
@@ -281,8 +281,8 @@ bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFacto
       VoxelBlock& block = *known->second;
       VoxelBlockField* const field = factory.createVoxelBlockField(block);
       if (!field) return false;
-      // When the block is pinned, its fields must be unpacked now, because they would otherwise
-      // only be unpacked by the next first user.
+      // The users of a pinned block expect unpacked fields. The fields have to be unpacked here,
+      // because a block unpacks its fields only when its first user pins it.
       if (!isPackedInMemory || block.blockUsage() > 0) packed.push_back({field, !isPackedInMemory});
       unsigned int unused = 0;
       if (version > field->currentVersion() || !field->deserialize(unused, section)) return false;

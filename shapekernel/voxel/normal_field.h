@@ -12,7 +12,7 @@ class SHAPEKERNEL_EXPORT VoxelBlockNormalField : public PackedWordsField<std::ui
   static constexpr VertexAttributePacker m_vap{63, 32, 32, 48};
   static constexpr unsigned int m_sizeOfInternalNormalData = SIZE_OF_WORDS;
   static constexpr unsigned int m_serializeVersion = 0;
-  /// The limit in bytes for packed data. When packing doesn't get below it, the normals stay
+  /// Packed data is kept only when it has fewer bytes than this. Otherwise, the normals stay
   /// unpacked.
   static int m_compressedSizeLimit;
 

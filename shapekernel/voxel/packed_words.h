@@ -36,8 +36,8 @@ class SHAPEKERNEL_EXPORT PackedWordsField : public VoxelBlockField {
   /// Packs the chunk, and replaces it by its packed form when that has fewer bytes than
   /// `sizeLimit`. When the field is marked as invalid, its data is freed instead.
   void compressWords(int method, unsigned long long sizeLimit) const;
-  /// Unpacks the chunk into a new one and returns that. The field itself doesn't change. Returns
-  /// null when the packed data is damaged.
+  /// Returns a new chunk with the unpacked data. The field itself doesn't change. Returns null when
+  /// the packed data is damaged.
   unsigned char* uncompressedWords() const;
 
   // Write and read the end of a stored field: its state, then its data if there is any. The size of

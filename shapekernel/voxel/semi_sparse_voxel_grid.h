@@ -125,7 +125,7 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   /// Returns the block with this key. Creates a block of the given class when there is none.
   /// Returns null when the class is not registered.
   VoxelBlock* voxelBlockPtr(long long key, VrnUuid const& classId);
-  // Return the block with this key. They throw std::out_of_range when there is none.
+  // Return the block with this key. Throw std::out_of_range when there is none.
   VoxelBlock& voxelBlock(long long key) { return *m_voxelBlocks.at(key); }
   VoxelBlock const& voxelBlock(long long key) const { return *m_voxelBlocks.at(key); }
   bool hasVoxelBlock(long long key) const { return m_voxelBlocks.contains(key); }
@@ -175,8 +175,8 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   void shiftBlocks(Vec3<int> const& delta);
 
   // Pin or release a block and, depending on `ring`, its neighbours: none for 0, those that share a
-  // face with it for 1, all that surround it for 2. Below compression level 2, blocks are never
-  // packed, so these functions do nothing.
+  // face with the block for 1, all that surround it for 2. Nothing happens when the compression
+  // level is less than 2, because blocks are never packed then.
   void addBlockUsage(long long key, int ring) const;
   void removeBlockUsage(long long key, int ring) const;
   void collectBlocksForBlockUsage(std::vector<long long>& keys, long long key, int ring) const;

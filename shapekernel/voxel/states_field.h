@@ -106,7 +106,7 @@ class SHAPEKERNEL_EXPORT StatesField : public VoxelBlockField {
  private:
   static constexpr unsigned char PLAIN = m_numVoxelStates;
   static constexpr int VOXELS_PER_BYTE = 8 / BITS;
-  /// The limit in bytes for packed data. When packing doesn't get below it, the field stays
+  /// Packed data is kept only when it has fewer bytes than this. Otherwise, the field stays
   /// unpacked.
   static constexpr int m_compressedSizeLimit = m_sizeOfStatesData / 2;
 
@@ -147,7 +147,7 @@ class SHAPEKERNEL_EXPORT VoxelBlock2StatesField : public StatesField<1> {
  public:
   using StatesField::StatesField;
 
-  // Set the state of a voxel. They return true when the state has changed.
+  // Set the state of a voxel. The result is true when the state has changed.
   bool setState(short address, unsigned char state) { return setVoxelState(address, state, 0); }
   bool setState(Vec3<short> const& p, unsigned char state) {
     return setState(p.x, p.y, p.z, state);
@@ -176,7 +176,7 @@ class SHAPEKERNEL_EXPORT VoxelBlock4StatesField : public StatesField<2> {
  public:
   using StatesField::StatesField;
 
-  // Set the state of a voxel, unless the bit of its current state is set in `keep`. They return
+  // Set the state of a voxel, unless the bit of its current state is set in `keep`. The result is
   // true when the state has changed.
   bool setState(short address, unsigned char state, unsigned char keep) {
     return setVoxelState(address, state, keep);

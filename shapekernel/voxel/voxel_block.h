@@ -137,8 +137,8 @@ class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
   unsigned long long sizeInMemory() const override { return VoxelBlock::sizeInMemory() + 8; }
   void removeField(unsigned int layer) override;
 
-  /// Returns the field of four states, or null when it has been removed or not yet been set. All
-  /// functions below need this field.
+  /// Returns the field of four states, or null when it has been removed or not yet been set. The
+  /// functions of this class that access states must not be called while it is null.
   VoxelBlock4StatesField* statesField() const { return m_statesField; }
   /// Selects the field of four states. It must be one of the fields in m_fields.
   void setStatesField(VoxelBlock4StatesField* field) { m_statesField = field; }

@@ -223,7 +223,7 @@ class InBlockPositions {
   static constexpr auto m_faceNeighMask = voxel_offsets::steps<short, 6>(1, 1);
   static constexpr auto m_neighMask = voxel_offsets::steps<short, 26>(1, 3);
   static constexpr auto m_nonFaceNeighMask = voxel_offsets::steps<short, 20>(2, 3);
-  // The offsets to neighbours, as differences between addresses.
+  // The offsets to the neighbours of a voxel, as differences between addresses within a block.
   static constexpr auto m_faceNeighAddrMask = voxel_offsets::inBlockSteps(m_faceNeighMask);
   static constexpr auto m_neighAddrMask = voxel_offsets::inBlockSteps(m_neighMask);
 
@@ -245,8 +245,7 @@ class InBlockPositions {
   }
 
   // Return true when the voxel lies at the boundary of the block along one of the first `dims`
-  // axes. With `dist`, they return true when fewer than `dist` voxels lie between the voxel and the
-  // outside.
+  // axes. With `dist`, the boundary is a layer of `dist` voxels.
   static constexpr bool isOnBoundary(short address, int dims) {
     Vec3<short> p;
     voxelAddress(p, address);

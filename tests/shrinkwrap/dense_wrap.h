@@ -13,7 +13,7 @@ namespace pxg::geometry {
 /// voxel and processes voxels one at a time, which is simple but slow.
 class DenseWrap {
  public:
-  // one bit for each state, so that they can be combined
+  // Sets of states have one bit for each state, so that several states can be combined.
   static constexpr int OUTER = 1, INNER = 2, GEOMETRY = 4, WRAP = 8;
 
   explicit DenseWrap(VoxelShrinkWrap const& wrap)
@@ -422,7 +422,7 @@ class DenseWrap {
 
   Vec3<int> m_size;
   bool m_isFlat;
-  // differences between the index of a voxel and those of its neighbours
+  // The differences between the index of a voxel and the indices of its neighbours.
   std::vector<int> m_faces, m_around;
   std::vector<unsigned char> m_states;
   Settings m_settings{};

@@ -14,7 +14,7 @@ struct Settings {
   char const* name;
   VoxelShrinkWrapConfig config;
   Vec3<float> extent;
-  // numbers of steps: dilations, contractions, penetration, final penetration
+  // The numbers of steps: dilations, contractions, penetration, final penetration.
   std::array<int, 4> counts;
   Vec3<int> size;
   float origin;

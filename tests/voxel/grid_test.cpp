@@ -92,7 +92,7 @@ TEST(VoxelGrid, PinsABlockWithItsNeighbors) {
     OpenGrid grid;
     grid.initialize(c.flat);
     for (int i = 0; i < 27; ++i) {
-      // the block at (0, 0, 1), which shares an edge with the middle one
+      // Leaves out the block at (0, 0, 1), which shares an edge with the middle block.
       bool const isMissing = i == 9;
       if (!isMissing) grid.block(i % 3, i / 3 % 3, i / 9).removeBlockUsage();
     }
