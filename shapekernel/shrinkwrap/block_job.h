@@ -35,7 +35,8 @@ class BlockVoxels {
   bool addTo(VoxelLists& lists, VoxelBits<RIM> const& voxels) const {
     return add(lists, voxels, true);
   }
-  /// Appends the voxels like addTo, but leaves out those in the job's own block.
+  /// Appends the voxels to the lists of the blocks in which they lie, leaving out those in the
+  /// job's own block. Returns false when there are no such voxels.
   bool addBeyond(VoxelLists& lists, VoxelBits<RIM> const& voxels) const {
     return add(lists, voxels, false);
   }

@@ -77,13 +77,14 @@ class DomainBlocks {
   /// Returns the given blocks together with all blocks around them.
   std::vector<unsigned int> withNeighbors(std::vector<unsigned int> const& blocks) const;
 
-  /// Calls job(i) for each index i of the list, in parallel. The block with this index is pinned
+  /// Calls job(i) for each index i of the list `blocks`, in parallel. The block blocks[i] is pinned
   /// during the call. Returns when all jobs are done.
   template <typename Job>
   void forEach(std::span<unsigned int const> blocks, Job const& job) const {
     forEachPinned(blocks, false, job);
   }
-  /// Calls job(i) like forEach, but also pins all blocks around the listed one.
+  /// Calls job(i) for each index i of the list `blocks`, in parallel. The block blocks[i] and all
+  /// blocks around it are pinned during the call. Returns when all jobs are done.
   template <typename Job>
   void forEachAround(std::span<unsigned int const> blocks, Job const& job) const {
     forEachPinned(blocks, true, job);

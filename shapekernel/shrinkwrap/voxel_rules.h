@@ -36,8 +36,8 @@ class VoxelChanges {
   std::vector<Change> m_changes;
 };
 
-/// Applies changes[i] to the block list[i]. Returns the number of changed voxels. Appends the
-/// blocks that have changes to `changedBlocks`, unless that is null.
+/// Applies changes[i] to the block list[i]. Returns the total number of voxels in the changes.
+/// Appends the blocks that have changes to `changedBlocks`, unless that is null.
 std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
                            std::vector<VoxelChanges> const& changes,
                            std::vector<unsigned int>* changedBlocks = nullptr);
@@ -59,7 +59,7 @@ void collectVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& 
 }
 
 /// Calls rule(states, i, changes) for each block list[i], and then applies the changes that the
-/// rule has added. Returns the number of changed voxels.
+/// rule has added. Returns the total number of voxels in the changes.
 template <int RIM, typename Rule>
 std::uint64_t changeVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
                            Rule const& rule, std::vector<unsigned int>* changedBlocks = nullptr) {

@@ -222,7 +222,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
                     bool split, bool allFaces) const;
 
   unsigned char getVoxelState(Vec3<float> const& position) const;
-  /// Finds the voxel at a position in space. Returns false when it lies outside the domain.
+  /// Finds the voxel at a position in space. Returns false when the position lies outside the
+  /// domain. The coordinates are rounded towards 0, so a position less than one voxel below the
+  /// domain still counts as inside.
   bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
   // Return a position in space. In a two-dimensional grid, the z coordinate of the first argument
   // is also an input: it gives the depth, measured in voxels.
@@ -259,8 +261,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void uncompressCombinedBlockVoxelList(std::vector<short>* list);
 
  protected:
-  /// The working data of a job that processes one block. The meaning of the lists depends on the
-  /// job and is described there.
+  /// The working data of a job that processes one block. What the lists contain depends on the job;
+  /// each job function describes its own use.
   struct BlockThreadData {
     VoxelShrinkWrap* owner;
     VoxelBlock* block;
@@ -364,8 +366,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Marks all voxels that a triangle touches as geometry. Returns the number of geometry voxels.
   unsigned long long voxelizeGeometry();
 
-  // The functions below are the steps of a run. Each step processes all blocks. Between steps, the
-  // wrap is defined only by the states of the voxels; m_wrapVoxels is filled at the end.
+  // The functions below are the steps of a run. Each step processes all blocks. Between steps, only
+  // the states of the voxels define the wrap; m_wrapVoxels is filled at the end.
 
   // dilation.cpp
 
@@ -666,8 +668,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // `innerVoidIsVoid` is true. Otherwise, it is added to `stopStates`, unless these are 0.
   int numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates, bool innerVoidIsVoid,
                             int ringSize) const;
-  /// Returns how many separate regions of void meet around a voxel, like the function for the whole
-  /// grid. All voxels that the search covers must lie in the given block.
+  /// Returns how many separate regions of void meet around a voxel of a block. The other overload
+  /// describes the arguments. All voxels that the search covers must lie in this block.
   static int numVoidRegionsInNRing(Vec3<short> const& voxel, VoxelBlock4States const& block,
                                    unsigned char stopStates, bool innerVoidIsVoid, bool is3D,
                                    int ringSize);

@@ -111,8 +111,8 @@ Groups groupFaces(std::uint32_t faces) {
       if (!exists(voxel, axis)) continue;
       for (unsigned int across = 0; across < 3; ++across) {
         if (across == axis) continue;
-        // The next face of the surface belongs to the same voxel, to the one beside it, or to the
-        // one diagonally across the edge.
+        // Finds the face where the surface continues beyond an edge. This face belongs to the same
+        // voxel, to the one beside it, or to the one diagonally across the edge.
         unsigned int const beside = voxel ^ 1u << across, ahead = beside ^ 1u << axis;
         unsigned int next = 24;
         if (exists(voxel, across)) {

@@ -102,7 +102,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   static constexpr Stored getNaNValue() { return float_field::notANumber<Stored>(); }
 
   /// Replaces all values and takes their mean as the offset. Afterwards the array holds the values
-  /// as getValue returns them, with the rounding of the stored type.
+  /// as getValue returns them, with the rounding of the stored type. When the field has held other
+  /// values, call reset first, because the value range isn't converted to the new offset.
   void setFloatData(Value* values);
 
   // The range of the values that have been stored since the last call of reset.
