@@ -1,4 +1,6 @@
-// A block is a byte that tells its layout, the sizes of its chunks, and the chunks back to back.
+// The layout of a compressed block: first one byte with the compression method, the number of
+// chunks and the width of the size fields, then the sizes of the chunks, then their data without
+// gaps.
 
 #include "shapekernel/serialization/block_compressor.h"
 
@@ -19,14 +21,14 @@ namespace {
 
 constexpr unsigned int MAX_CHUNKS = 32;
 
-/// A packed size equal to the raw size marks a chunk that is stored as it is.
+/// The sizes of one chunk in bytes. When both are equal, the chunk is stored uncompressed.
 struct Chunk {
   std::size_t raw;
   std::size_t packed;
 };
 
 struct Layout {
-  bool wide;  // sizes of 32 bits, not of 16
+  bool wide;  // true when the size fields have 32 bits, false when they have 16
   int method;
   unsigned int chunkCount;
 
@@ -58,7 +60,9 @@ struct Layout {
     }
   }
 
-  /// LZMA chunks have their properties in front; in stored ones as many bytes are spare behind.
+  /// Returns how many bytes the chunk takes in the block. A chunk that LZMA has packed has the
+  /// properties of its stream in front. In a block of method LZMA, a chunk that is stored
+  /// uncompressed is followed by the same number of zero bytes instead.
   std::size_t storedSize(Chunk const& chunk) const {
     return chunk.packed + (method == LZMA ? LZMA_PROPERTIES_SIZE : 0);
   }
@@ -82,7 +86,8 @@ struct Layout {
   }
 };
 
-/// Bytes written, 0 when they would not fit into the raw size.
+/// Compresses the data with LZ4. Returns the number of bytes written, or 0 when the result would be
+/// larger than the raw data.
 std::size_t packLz4(int method, void* state, std::span<unsigned char const> raw,
                     unsigned char* to) {
   if (raw.size() > LZ4_MAX_INPUT_SIZE) return 0;
@@ -100,7 +105,8 @@ std::size_t packLz4(int method, void* state, std::span<unsigned char const> raw,
   return static_cast<std::size_t>(std::max(packed, 0));
 }
 
-/// Writes the data of a chunk. What doesn't save more than the sizes take is stored as it is.
+/// Writes the data of one chunk to `to` and returns its sizes. Data that would save less than the
+/// header takes is stored uncompressed.
 Chunk pack(Layout const& layout, void* lz4State, std::span<unsigned char const> raw,
            unsigned char* to) {
   std::size_t packed = 0;

@@ -8,7 +8,8 @@
 
 namespace pxg::geometry::serialization {
 
-/// Runs the job on every block, on all processors, until one fails.
+/// Runs the job on every block, in parallel on all processors. Returns false when a job has failed.
+/// Jobs that have not started by then are skipped.
 template <typename Block>
 bool runAll(bool (*job)(Block const&), std::vector<Block> const& blocks) {
   std::atomic<bool> good = true;

@@ -7,8 +7,9 @@
 
 namespace pxg::geometry::serialization {
 
-/// Growing bytes for contents of any size. Unlike a vector, it neither clears new bytes nor copies
-/// large contents to grow: the C library then only moves their pages.
+/// A growing array of bytes for contents of any size. Unlike std::vector, it leaves new bytes
+/// uninitialized. It grows with realloc, which moves the memory pages of a large array instead of
+/// copying the bytes.
 class ByteArray {
  public:
   ByteArray() = default;

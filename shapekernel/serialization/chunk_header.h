@@ -7,24 +7,27 @@
 
 namespace pxg::geometry::serialization {
 
-/// An offset that no chunk has.
+/// An offset that stands for "no chunk".
 inline constexpr unsigned long long NOWHERE = ~0ull;
 
-/// What a container says about a chunk, in front of its payload.
+/// The header that a container stores in front of the payload of each chunk.
 struct ChunkHeader {
   VrnUuid type;
   VrnUuid id;
   std::set<VrnUuid> dependencies;
-  /// Where the payload lies in the container: its first byte, and the one behind its last.
+  /// The range of the payload in the container: the offset of its first byte, and the offset behind
+  /// its last byte.
   unsigned long long dataStart = NOWHERE;
   unsigned long long dataEnd = NOWHERE;
   unsigned char compressed = 0;
-  /// Over the payload before it was compressed.
+  /// The crc32 checksum of the payload before compression.
   unsigned int payloadChecksum = 0;
 
-  /// The header and its checksum. The length depends on the number of dependencies alone.
+  /// Writes the header, followed by its checksum. The number of bytes written depends only on the
+  /// number of dependencies, so a header can be overwritten later with its final values.
   void write(std::ostream& out) const;
-  /// False when the stream holds no sound header.
+  /// Reads a header and compares its checksum. Returns false when the header is damaged or
+  /// incomplete.
   bool read(std::istream& in);
 };
 

@@ -16,12 +16,13 @@ constexpr std::size_t COUNT_SIZE = sizeof(std::uint32_t);
 
 struct MultiChunkEncodeFuncArgs {
   std::span<unsigned char const> raw;
-  unsigned char* header;  // followed by room for as many packed bytes as there are raw ones
+  // The start of the block header. Behind the header is free memory for as many bytes as `raw` has.
+  unsigned char* header;
 };
 
 struct MultiChunkDecodeFuncArgs {
   std::span<unsigned char> raw;
-  unsigned char const* header;  // followed by the packed bytes
+  unsigned char const* header;  // the block header, followed by the packed bytes
 };
 
 bool encodeChunkBlock(MultiChunkEncodeFuncArgs const& block) {
@@ -38,7 +39,9 @@ bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload
   std::size_t const count = payload.size() / BLOCK_SIZE + 1;
   if (payload.size() % BLOCK_SIZE == 0 || count > UINT32_MAX) return false;
 
-  // Every block gets room for its raw size. The last one comes first: being short, it fails most.
+  // Reserves for each block its header and as many bytes as its raw data has. The list begins with
+  // the last block of the payload. That one is usually shorter and so the most likely to fail to
+  // get smaller, in which case the other blocks need not be packed.
   out.resize(COUNT_SIZE + payload.size() + BLOCK_HEADER_SIZE * count);
   std::vector<MultiChunkEncodeFuncArgs> blocks;
   blocks.reserve(count);

@@ -1,5 +1,5 @@
-// The compressed form of a chunk's payload: blocks of 512 KB that are packed and unpacked side by
-// side, on all processors.
+// Compresses and uncompresses the payload of a chunk. The payload is cut into blocks of 512 KB,
+// which are processed in parallel on all processors.
 
 #pragma once
 
@@ -9,11 +9,15 @@
 
 namespace pxg::geometry::serialization {
 
-/// False when a block doesn't get smaller, so that the payload is better stored as it is. An empty
-/// block never does, and every payload of a whole number of blocks ends in one.
+/// Compresses the payload into `out`. Returns false when one of the blocks doesn't get smaller; the
+/// payload should then be stored uncompressed.
+///
+/// A payload whose size is a multiple of 512 KB is never compressed: it counts as ending in an
+/// empty block, which can't get smaller.
 bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload);
 
-/// Safe on any bytes. On false, out is empty.
+/// Restores the payload from its compressed form. Returns false, with an empty `out`, when the data
+/// is damaged. Safe for any input.
 bool uncompressChunkPayload(ByteArray& out, std::span<unsigned char const> blockForm);
 
 }  // namespace pxg::geometry::serialization

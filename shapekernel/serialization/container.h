@@ -1,19 +1,21 @@
-// The file in which everything is stored: chunks with a type, an identifier, a checksum and the
-// identifiers of the chunks they need.
+// A container is the file format for everything that the library stores. It consists of chunks.
+// Each chunk has a type, an identifier, a checksum and the identifiers of the chunks that it
+// depends on.
 //
-// The container is built and read in memory and knows nothing of what its chunks hold. A class
-// stores itself so:
+// A container is built and read in memory. It doesn't interpret the payload of its chunks. A class
+// stores itself like this:
 //
 //   if (!out.openChunk(TYPE, m_id, {})) return {};
 //   unsigned int crc = 0;
 //   writeWithCrc(crc, out.streamBuffer(), m_value);
 //   if (!out.closeChunk(crc, compress)) return {};
 //
-// and reads itself back with the same calls on an InputBuffer and readWithCrc. These two functions
-// stand in foundation/value_stream.h.
+// It reads itself back with openChunk, streamBuffer and closeChunk of an InputBuffer, and with
+// readWithCrc. The functions writeWithCrc and readWithCrc are in foundation/value_stream.h.
 //
-// Large compressed payloads are packed and unpacked by a thread pool of their own. Like every pool,
-// it writes two lines on the standard output and sets the calling thread to normal priority.
+// Compressing or uncompressing a payload of more than 512 KB starts a temporary thread pool. Like
+// every thread pool of the library, it prints two lines to the standard output and sets the calling
+// thread to normal priority.
 
 #pragma once
 
@@ -34,27 +36,28 @@ namespace pxg::geometry::serialization {
 
 class MemoryStream;
 
-/// Stands at the start of every container.
+/// The format identifier in the header of every container.
 inline constexpr VrnUuid CONTAINER_FORMAT_ID("{38D272AE-CC01-463B-A544-749D1BF6D021}");
 
-/// The content in memory that writer and reader share. One thread at a time may use a buffer.
+/// The bytes of a container in memory: the common base of OutputBuffer and InputBuffer. Only one
+/// thread at a time may use a buffer.
 class SHAPEKERNEL_EXPORT Buffer {
  public:
   Buffer(Buffer const&) = delete;
   Buffer& operator=(Buffer const&) = delete;
   virtual ~Buffer();
 
-  /// The content followed by its checksum: the bytes of a container file.
+  /// Returns the bytes of a container file: the content followed by its checksum.
   std::string data() const;
-  /// Bytes of content, without the checksum.
+  /// Returns the size of the content in bytes, without the checksum.
   unsigned long long size() const;
 
  protected:
   Buffer();
-  /// Takes the other's content and leaves it empty.
+  /// Moves the content out of `other`, which is empty afterwards.
   Buffer(Buffer& other);
 
-  /// The first bytes of a file, for people who look into it.
+  /// The readable text at the start of a container file, padded with spaces.
   using Title = std::array<char, 80>;
   static constexpr unsigned int m_formatVersion = 0;
 
@@ -62,7 +65,7 @@ class SHAPEKERNEL_EXPORT Buffer {
   unsigned int contentChecksum() const;
 
   std::unique_ptr<MemoryStream> m_stream;
-  /// The open chunk.
+  /// The header of the chunk that is currently open.
   ChunkHeader m_header;
 };
 
@@ -72,15 +75,16 @@ class SHAPEKERNEL_EXPORT OutputBuffer : public Buffer {
   OutputBuffer(OutputBuffer const&) = delete;
   ~OutputBuffer() override;
 
-  /// False while another chunk is open: chunks don't nest.
+  /// Starts a new chunk. Returns false while another chunk is open, because chunks can't be nested.
   bool openChunk(VrnUuid const& type, VrnUuid const& id, std::vector<VrnUuid> const& dependencies);
-  /// Takes the payload of the open chunk.
+  /// Returns the stream to which the payload of the open chunk is written.
   std::ostream& streamBuffer();
-  /// The checksum is the running crc32 of the payload, from 0. A payload that doesn't compress is
-  /// stored as it is. False when no chunk is open or the payload did not fit into memory.
+  /// Ends the open chunk. `payloadChecksum` is the crc32 of the payload, accumulated from 0 by
+  /// writeWithCrc. A payload that doesn't get smaller by compression is stored uncompressed.
+  /// Returns false when no chunk is open or when writing failed for lack of memory.
   bool closeChunk(unsigned int payloadChecksum, bool compress);
 
-  /// Forgets the content and the open chunk.
+  /// Discards the content and the open chunk.
   void reset();
   bool writeToFile(char const* path) const;
 
@@ -88,35 +92,44 @@ class SHAPEKERNEL_EXPORT OutputBuffer : public Buffer {
   void writeFileHeader();
   void compressPayload();
 
-  unsigned long long m_headerOffset = NOWHERE;  // of the open chunk
+  // The offset of the open chunk's header, or NOWHERE when no chunk is open.
+  unsigned long long m_headerOffset = NOWHERE;
 };
 
 class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
  public:
-  /// Reads a container file.
+  /// Reads the container file at this path.
   explicit InputBuffer(char const* path);
-  /// Reads the bytes of a container file. A path is no content: hand over path.c_str().
+  /// Reads a container from the bytes of a container file. The string is not a path: to read a file
+  /// whose path is a std::string, pass path.c_str().
   explicit InputBuffer(std::string const& bytes);
-  /// Takes the writer's content without a copy and resets the writer.
+  /// Takes over the content of the writer without copying it, and resets the writer.
   explicit InputBuffer(OutputBuffer& writer);
   InputBuffer(InputBuffer const&) = delete;
   ~InputBuffer() override;
 
-  /// False when the content is no sound container, also as soon as a search comes to a chunk that
-  /// can't be one. Nothing can be opened then.
+  /// Returns false when the content is damaged or not a container. No chunk can be opened then.
+  ///
+  /// Chunk headers are checked when a search first reaches them, so the result can change to false
+  /// later.
   bool isValid() const { return m_valid; }
 
-  /// Null when there is none. Of several that have been seen, the one with the smallest identifier.
+  /// Returns the identifier of a chunk of this type, or a null identifier when there is none. When
+  /// several headers of this type have already been read, the smallest identifier is returned.
   VrnUuid firstChunkOfType(VrnUuid const& type) const;
-  /// Empty when there is no such chunk.
+  /// Returns the identifiers of the chunks that this chunk depends on. The result is empty when the
+  /// chunk doesn't exist.
   std::set<VrnUuid> dependenciesOfChunk(VrnUuid const& id) const;
 
-  /// With a null identifier, opens the chunk that firstChunkOfType names.
+  /// Opens the chunk with this type and identifier for reading. With a null identifier, opens the
+  /// chunk that firstChunkOfType returns. Returns false when there is no such chunk or another one
+  /// is open.
   bool openChunk(VrnUuid const& type, VrnUuid const& id);
-  /// Gives the payload of the open chunk.
+  /// Returns the stream from which the payload of the open chunk is read.
   std::istream& streamBuffer();
-  /// True when the payload was read exactly to its end and the running crc32 of what was read is
-  /// the stored one. Otherwise the chunk stays open, and no other can be opened.
+  /// Closes the open chunk. `checksum` is the crc32 of the payload, accumulated from 0 by
+  /// readWithCrc. Returns false when it differs from the stored checksum, or when the payload was
+  /// not read exactly to its end. The chunk then stays open, and no other chunk can be opened.
   bool closeChunk(unsigned int checksum);
 
  private:
@@ -128,11 +141,13 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
   ChunkHeader const* findChunk(VrnUuid const& id) const;
   ChunkHeader const* readNextHeader() const;
 
-  // Searches read chunk headers as far as they need and remember them.
+  // The headers of the chunks that searches have read so far. A search reads on only until it finds
+  // its chunk.
   mutable std::map<VrnUuid, ChunkHeader> m_chunks;
-  mutable unsigned long long m_unread = 0;  // where the first header begins that is not in m_chunks
+  // The offset of the first chunk header that has not been read into m_chunks yet.
+  mutable unsigned long long m_unread = 0;
   mutable bool m_valid = false;
-  /// The payload of the open chunk if that is compressed, else empty.
+  /// The uncompressed payload of the open chunk; empty when the chunk is stored uncompressed.
   std::unique_ptr<MemoryStream> m_payload;
 };
 

@@ -9,7 +9,8 @@
 namespace pxg::geometry::serialization {
 
 InputBuffer::InputBuffer(char const* path) : m_payload(std::make_unique<MemoryStream>()) {
-  // Whatever the path names is read until it ends: the size that the system tells can be wrong.
+  // Reads until the end of the file instead of asking for its size, which the system reports
+  // wrongly for some files, such as pipes.
   std::ifstream file(path, std::ios::binary);
   *m_stream << file.rdbuf();
   checkContent();
@@ -29,7 +30,7 @@ InputBuffer::InputBuffer(OutputBuffer& writer)
 
 InputBuffer::~InputBuffer() = default;
 
-/// Takes the checksum off the end of what was read and compares it.
+/// Removes the checksum from the end of the content and compares it with the actual one.
 void InputBuffer::checkContent() {
   if (!m_stream->good() || size() < sizeof(unsigned int)) return;
   m_stream->seekp(static_cast<std::streamoff>(size() - sizeof(unsigned int)));
@@ -59,7 +60,8 @@ void InputBuffer::moveTo(unsigned long long position) const {
   m_stream->seekg(static_cast<std::streamoff>(position));
 }
 
-/// Null behind the last chunk and on damage. While a chunk is open, nothing is read.
+/// Reads the next chunk header that has not been read yet. Returns null when there are no more
+/// chunks, when the header is damaged, and while a chunk is open.
 ChunkHeader const* InputBuffer::readNextHeader() const {
   if (!m_valid || isChunkOpen() || m_unread == size()) return nullptr;
   auto const position = m_stream->buffer().readPosition();
@@ -116,7 +118,8 @@ bool InputBuffer::openChunk(VrnUuid const& type, VrnUuid const& id) {
   ByteArray payload;
   bool const unpacked = uncompressChunkPayload(payload, packed);
   m_payload->buffer().assign(std::move(payload));
-  // Of a damaged payload nothing can be read, and so the chunk can't be closed.
+  // Marks the stream as bad when the payload is damaged. Reading then fails, and closeChunk returns
+  // false.
   m_payload->clear(unpacked ? std::ios::goodbit : std::ios::badbit);
   return true;
 }

@@ -12,8 +12,11 @@ namespace {
 
 static_assert(LZMA_PROPERTIES_SIZE == LZMA_PROPS_SIZE);
 
-/// Serves the few large allocations of one encoder or decoder from memory that its thread keeps.
-/// The SDK hands the allocator record to both callbacks, and so finds the arena behind it.
+/// An allocator for the LZMA library. It serves the few large allocations of one encoder or decoder
+/// from memory that the thread keeps for the next one.
+///
+/// The LZMA library passes its ISzAlloc pointer to both callbacks. The arena derives from ISzAlloc,
+/// so the callbacks can cast this pointer to the arena.
 class LzmaThreadArena : public ISzAlloc {
  public:
   LzmaThreadArena()
@@ -22,7 +25,8 @@ class LzmaThreadArena : public ISzAlloc {
   LzmaThreadArena(LzmaThreadArena const&) = delete;
   ~LzmaThreadArena() { std::free(m_base); }
 
-  /// Starts again at the front: what was handed out before is no longer in use.
+  /// Makes all memory of the arena available again and returns the arena. Memory that was allocated
+  /// from the arena before must no longer be in use.
   LzmaThreadArena& rewound() {
     if (!m_base) m_base = static_cast<unsigned char*>(std::malloc(SIZE));
     m_used = 0;
@@ -30,7 +34,9 @@ class LzmaThreadArena : public ISzAlloc {
   }
 
  private:
-  /// Holds an encoder with our settings. Decoders need less, but for settings of foreign streams.
+  /// The size of the arena in bytes: enough for one encoder with the settings of lzmaEncode.
+  /// Whatever doesn't fit, such as a decoder for a stream with a larger dictionary, is allocated
+  /// with malloc.
   static constexpr std::size_t SIZE = 1358460;
 
   static LzmaThreadArena& of(void* arena) {

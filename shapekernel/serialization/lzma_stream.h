@@ -1,6 +1,7 @@
-// Raw LZMA streams, all with the same fast settings and a dictionary of 4 KB.
+// Compresses and uncompresses raw LZMA streams. The encoder uses fast settings and a dictionary of
+// 4 KB.
 //
-// Working memory is kept for each thread, so many small streams cost no allocation.
+// Each thread keeps its working memory, so compressing many small streams needs no allocations.
 
 #pragma once
 
@@ -10,20 +11,22 @@
 
 namespace pxg::geometry {
 
-/// A stream begins with no size and ends with no mark: the sizes and these bytes, which tell the
-/// decoder the settings, are kept beside it.
+/// The number of bytes that hold the encoder's settings, which the decoder needs. The stream itself
+/// contains neither these properties nor its sizes, so the caller has to store them separately.
 inline constexpr std::size_t LZMA_PROPERTIES_SIZE = 5;
 
-/// No byte of a stream stands for more raw bytes than this. Sizes from outside that claim more are
-/// wrong.
+/// An upper limit for the compression ratio: one packed byte never stands for more raw bytes than
+/// this. Stored sizes that claim a higher ratio are damaged.
 inline constexpr std::size_t LZMA_MAX_RATIO = 8192;
 
-/// The number of bytes written, or nothing when they don't fit into packed.
+/// Compresses `raw` into `packed` and writes the encoder's settings to `properties`. Returns the
+/// number of packed bytes, or nothing when they don't fit into `packed`.
 std::optional<std::size_t> lzmaEncode(std::span<unsigned char> packed,
                                       std::span<unsigned char, LZMA_PROPERTIES_SIZE> properties,
                                       std::span<unsigned char const> raw);
 
-/// False unless the stream fills raw exactly. Safe on any bytes.
+/// Uncompresses `packed` into `raw`. Returns false unless the stream yields exactly `raw.size()`
+/// bytes. Safe for any input.
 bool lzmaDecode(std::span<unsigned char> raw,
                 std::span<unsigned char const, LZMA_PROPERTIES_SIZE> properties,
                 std::span<unsigned char const> packed);

@@ -1,4 +1,5 @@
-// A stream over bytes in memory that can be checked, changed and handed on where they lie.
+// A stream whose bytes are in memory. The owner can access the bytes directly, without copying
+// them.
 
 #pragma once
 
@@ -11,21 +12,23 @@
 
 namespace pxg::geometry::serialization {
 
-/// Reads and writes one growing array, each at a position of its own.
+/// A stream buffer that reads and writes the same growing array. The read position and the write
+/// position are independent.
 class MemoryBuffer : public std::streambuf {
  public:
   ByteArray const& bytes() const { return m_bytes; }
   std::size_t readPosition() const { return m_read; }
   std::size_t writePosition() const { return m_write; }
 
-  /// Takes the bytes, to be read from the first and continued behind the last.
+  /// Replaces the content. Reading then starts at the first byte, and writing appends behind the
+  /// last one.
   void assign(ByteArray bytes) {
     m_bytes = std::move(bytes);
     m_read = 0;
     m_write = m_bytes.size();
   }
 
-  /// Drops what lies behind the write position.
+  /// Removes all bytes from the write position on.
   void cut() {
     m_bytes.resize(m_write);
     m_read = std::min(m_read, m_write);
@@ -62,7 +65,8 @@ class MemoryBuffer : public std::streambuf {
     return m_read < m_bytes.size() ? m_bytes.data()[m_read++] : traits_type::eof();
   }
 
-  /// A byte can go back only to where it was read.
+  /// Moves the read position back by one byte. Fails at the start of the content, or when `c`
+  /// differs from the byte there.
   int_type pbackfail(int_type c) override {
     bool const any = traits_type::eq_int_type(c, traits_type::eof());
     if (m_read == 0 || (!any && c != m_bytes.data()[m_read - 1])) return traits_type::eof();

@@ -21,7 +21,8 @@ std::string_view Buffer::content() const {
 }
 
 unsigned int Buffer::contentChecksum() const {
-  // Files depend on it: of a larger content, the length modulo 2^32 counts.
+  // The crc32 function takes the size as 32 bits. For a content of 4 GB or more, the checksum
+  // therefore covers only the first (size modulo 2^32) bytes. Existing files depend on this.
   return crc32(0, content().data(), static_cast<unsigned int>(size()));
 }
 
@@ -55,7 +56,8 @@ bool OutputBuffer::openChunk(VrnUuid const& type, VrnUuid const& id,
   if (m_headerOffset != NOWHERE) return false;
   if (size() == 0) writeFileHeader();
   m_headerOffset = size();
-  // Keeps the header's place; what is in it is known when the chunk is closed.
+  // Writes a preliminary header to reserve its bytes. closeChunk overwrites it with the final
+  // values.
   m_header = {};
   m_header.dependencies.insert(dependencies.begin(), dependencies.end());
   m_header.write(*m_stream);

@@ -1,5 +1,6 @@
-// Blocks of bytes packed by LZMA, each with a header of 13 bytes: the settings of its stream, its
-// raw size and its packed size. Chunk payloads and encoded bodies are stored as rows of them.
+// Blocks of bytes that are compressed with LZMA. Each block has a header of 13 bytes: the
+// properties of the LZMA stream, the raw size and the packed size. Chunk payloads and encoded
+// bodies are stored as sequences of such blocks.
 
 #pragma once
 
@@ -12,7 +13,7 @@
 
 namespace pxg::geometry::serialization {
 
-/// A payload is cut into blocks of this many raw bytes and a shorter last one.
+/// The number of raw bytes in each block of a payload. The last block is shorter.
 inline constexpr std::size_t BLOCK_SIZE = 0x80000;
 
 inline constexpr std::size_t BLOCK_HEADER_SIZE = LZMA_PROPERTIES_SIZE + 2 * sizeof(std::uint32_t);
@@ -31,7 +32,8 @@ inline void setBlockSizes(unsigned char* header, std::size_t rawSize, std::size_
                  static_cast<std::uint32_t>(packedSize));
 }
 
-/// Fills the header and as much of the room as the stream takes; false when it doesn't fit.
+/// Compresses `raw` into `room` and fills in the block header. Returns false when the packed data
+/// doesn't fit into `room`.
 inline bool packBlock(unsigned char* header, std::span<unsigned char> room,
                       std::span<unsigned char const> raw) {
   auto const packed = lzmaEncode(
@@ -40,7 +42,8 @@ inline bool packBlock(unsigned char* header, std::span<unsigned char> room,
   return packed.has_value();
 }
 
-/// Reads as many packed bytes as the header tells; false unless they fill raw exactly.
+/// Uncompresses a block into `raw`. The packed size is taken from the header. Returns false unless
+/// the stream yields exactly `raw.size()` bytes.
 inline bool unpackBlock(std::span<unsigned char> raw, unsigned char const* header,
                         unsigned char const* packed) {
   return lzmaDecode(

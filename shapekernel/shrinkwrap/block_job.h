@@ -1,8 +1,9 @@
-// A step on a single block, with lists of its voxels.
+// Helpers for applications that process the steps of a shrink-wrap block by block, with lists of
+// voxels.
 //
-// A run takes its steps on all blocks at once and leaves the voxels in rows. Hosts that make steps
-// of their own schedule a job for each block; it finds voxels by the rules of the run, in its block
-// and beyond.
+// A normal run processes all blocks in each step. An application can instead schedule a job for
+// each block. The job applies the same rules and finds voxels in its own block and in the
+// surrounding ones.
 
 #pragma once
 
@@ -14,7 +15,8 @@
 
 namespace pxg::geometry {
 
-/// Voxels of a block of the domain and of a rim around it, without a look at their states.
+/// Converts sets of voxels in a block and its rim from and to lists of addresses. It doesn't read
+/// the states of the voxels, so the blocks may be packed.
 template <int RIM>
 class BlockVoxels {
  public:
@@ -28,11 +30,13 @@ class BlockVoxels {
   }
   VoxelBits<RIM> bitsOf(std::vector<short> const& voxels) const { return bitsOf(rowsOf(voxels)); }
 
-  // Appends the voxels to the lists of their blocks. False when there are none.
+  // Appends the voxels to the lists of the blocks in which they lie. Returns false when there are
+  // no voxels.
   bool addTo(VoxelLists& lists, VoxelBits<RIM> const& voxels) const {
     return add(lists, voxels, true);
   }
-  /// Only those in the blocks around.
+  /// Appends the voxels to the lists of the blocks in which they lie, leaving out those in the
+  /// job's own block. Returns false when there are no such voxels.
   bool addBeyond(VoxelLists& lists, VoxelBits<RIM> const& voxels) const {
     return add(lists, voxels, false);
   }
@@ -55,7 +59,8 @@ class BlockVoxels {
   }
 };
 
-/// Looks at the states, too; the block and all around it are plain meanwhile.
+/// Reads the states of the voxels in a block and its rim for a job. The block and all blocks around
+/// it stay pinned while the object exists.
 template <int RIM>
 class BlockJob : public BlockVoxels<RIM> {
  public:
@@ -71,7 +76,7 @@ class BlockJob : public BlockVoxels<RIM> {
   StatesAround<RIM> const m_states;
 };
 
-/// Gives states to voxels of a block, which is plain meanwhile.
+/// Changes the states of voxels in a block. The block stays pinned while the object exists.
 class BlockChange {
  public:
   explicit BlockChange(VoxelBlock& block) : m_block(static_cast<VoxelBlock4States&>(block)) {
@@ -81,7 +86,7 @@ class BlockChange {
   BlockChange& operator=(BlockChange const&) = delete;
   ~BlockChange() { m_block.removeBlockUsage(); }
 
-  /// The voxels that had another state.
+  /// Sets the state of the voxels. Returns those that had another state before.
   std::vector<short> set(std::vector<short> const& voxels, VoxelShrinkWrap::State state) const {
     std::vector<short> changed;
     for (short const voxel : voxels) {
@@ -94,7 +99,7 @@ class BlockChange {
   VoxelBlock4States& m_block;
 };
 
-/// Takes the voxels that are in the rows out of the list.
+/// Removes the voxels that are in `rows` from the list, and returns them.
 inline std::vector<short> takeVoxels(std::vector<short>& list, BlockRows const& rows) {
   std::vector<short> taken, left;
   for (short const voxel : list) (isSet(rows, voxel) ? taken : left).push_back(voxel);

@@ -1,8 +1,9 @@
-// Voxels as bits: a block with a rim of the blocks around it, a word for each row along x.
+// Sets of voxels as bits, for a block alone or together with a rim of voxels from the surrounding
+// blocks. A row of voxels along x is one integer.
 //
-// What becomes of a voxel depends on its neighbours. With bits for each state, the neighbours of a
-// whole row are its word shifted and the words beside it, so that a rule is a formula over words
-// and decides 32 voxels at once.
+// The rules of a shrink-wrap depend on the neighbours of a voxel. For a whole row of voxels, the
+// neighbours are the same integer shifted by one bit and the integers of the adjacent rows. A rule
+// is therefore a formula with bit operations that decides 32 voxels at once.
 
 #pragma once
 
@@ -19,12 +20,12 @@
 
 namespace pxg::geometry {
 
-/// A bit for each voxel of a block; bit x of row 32 z + y.
+/// A set of voxels in a block. The voxel (x, y, z) is bit x of element 32 z + y.
 using BlockRows = std::array<std::uint32_t, 1024>;
 
-/// How many bits are set.
+/// Returns the number of voxels in the set.
 inline unsigned int countVoxels(BlockRows const& rows) {
-  // Written out, because it is then done for several rows at a time.
+  // Counts the bits without std::popcount, so that the compiler can vectorize the loop.
   std::uint32_t count = 0;
   for (std::uint32_t row : rows) {
     row -= row >> 1 & 0x55555555;
@@ -36,7 +37,7 @@ inline unsigned int countVoxels(BlockRows const& rows) {
   return count;
 }
 
-/// The addresses of the voxels whose bits are set, in ascending order.
+/// Returns the addresses of the voxels in the set, in ascending order.
 inline std::vector<short> addressesOf(BlockRows const& rows) {
   std::vector<short> addresses;
   addresses.reserve(countVoxels(rows));
@@ -65,7 +66,7 @@ inline void append(std::vector<short>& list, std::vector<short> const& voxels) {
   list.insert(list.end(), voxels.begin(), voxels.end());
 }
 
-/// Calls visit for each voxel whose bit is set, in the order of their addresses.
+/// Calls visit(position) for each voxel in the set, in the order of their addresses.
 template <typename Visit>
 void forEachVoxel(BlockRows const& rows, Visit const& visit) {
   for (std::size_t i = 0; i < rows.size(); ++i) {
@@ -79,19 +80,19 @@ inline void addVoxel(BlockRows& rows, Vec3<int> const& voxel) {
   rows[static_cast<std::size_t>(32 * voxel.z + voxel.y)] |= std::uint32_t(1) << voxel.x;
 }
 
-/// Those in both.
+/// Returns the voxels that are in both sets.
 inline BlockRows common(BlockRows a, BlockRows const& b) {
   for (std::size_t i = 0; i < a.size(); ++i) a[i] &= b[i];
   return a;
 }
 
-/// Those in the first only.
+/// Returns the voxels that are in `a` but not in `b`.
 inline BlockRows without(BlockRows a, BlockRows const& b) {
   for (std::size_t i = 0; i < a.size(); ++i) a[i] &= ~b[i];
   return a;
 }
 
-/// The even ones of the bits.
+/// Returns bits 0, 2, 4 ... of the word as bits 0, 1, 2 ... of the result.
 inline std::uint32_t evenBits(std::uint64_t word) {
   word &= 0x5555555555555555;
   word = (word | word >> 1) & 0x3333333333333333;
@@ -101,7 +102,7 @@ inline std::uint32_t evenBits(std::uint64_t word) {
   return static_cast<std::uint32_t>(word | word >> 16);
 }
 
-/// The voxels in one of the states, a bit for each. The field must be plain.
+/// Returns the voxels whose state has its bit set in `states`. The field must be unpacked.
 inline BlockRows rowsOfStates(VoxelBlock4StatesField const& field, unsigned int states) {
   VoxelBlock4StatesField::Words words;
   field.getStates(words);
@@ -116,14 +117,16 @@ inline BlockRows rowsOfStates(VoxelBlock4StatesField const& field, unsigned int 
   return rows;
 }
 
-/// A bit for each voxel of a block and of a rim around it. Each look at the neighbours makes the
-/// outermost voxels meaningless.
+/// A set of voxels in a block and in a rim of RIM voxels around it.
+///
+/// The functions that look at neighbours give wrong results for the outermost voxels, because their
+/// neighbours are missing. Each such call therefore makes the usable rim one voxel narrower.
 template <int RIM>
 class VoxelBits {
  public:
   static constexpr int WIDTH = 32 + 2 * RIM;
 
-  /// In a flat grid, voxels have no neighbours along z.
+  /// Creates an empty set. In a flat (two-dimensional) grid, voxels have no neighbours along z.
   explicit VoxelBits(bool isFlat) : m_isFlat(isFlat) { m_rows.fill(0); }
 
   VoxelBits& operator&=(VoxelBits const& b) {
@@ -144,23 +147,26 @@ class VoxelBits {
     return made(a.m_isFlat, [&](std::size_t i) { return a.m_rows[i] | b.m_rows[i]; });
   }
 
-  /// The voxels with a set one behind one of their faces.
+  /// Returns the voxels that share a face with a voxel of the set.
   VoxelBits touching() const {
-    // Along z, a flat grid looks at the neighbours along y once more.
+    // In a flat grid, the neighbours along z are replaced by those along y, which are already
+    // included.
     std::size_t const layer = m_isFlat ? 1 : WIDTH;
     return madeWithin(m_isFlat, layer, [&](std::size_t i) {
       return m_rows[i] << 1 | m_rows[i] >> 1 | m_rows[i - 1] | m_rows[i + 1] | m_rows[i - layer] |
              m_rows[i + layer];
     });
   }
-  /// The set voxels and all around them, over edges and corners, too.
+  /// Returns the voxels of the set together with all voxels that share a face, an edge or a corner
+  /// with one of them.
   VoxelBits widened() const {
     VoxelBits const alongX = made(
         m_isFlat, [this](std::size_t i) { return m_rows[i] | m_rows[i] << 1 | m_rows[i] >> 1; });
     VoxelBits const alongY = alongX.withRowsBeside(1);
     return m_isFlat ? alongY : alongY.withRowsBeside(WIDTH);
   }
-  /// The voxels from which a set one lies in the direction, each step of which is -1, 0 or 1.
+  /// Returns the voxels whose neighbour in the given direction is in the set. Each component of the
+  /// direction is -1, 0 or 1.
   VoxelBits behind(Vec3<int> const& direction) const {
     int const offset = direction.z * WIDTH + direction.y;
     auto const row = [&](std::size_t i) { return m_rows[i + static_cast<std::size_t>(offset)]; };
@@ -174,10 +180,10 @@ class VoxelBits {
     return madeWithin(m_isFlat, margin, row);
   }
 
-  /// The block without its rim.
+  /// Returns the voxels of the set that are in the block, without the rim.
   BlockRows block() const { return part({}); }
-  /// The part of the rim that belongs to a neighbouring block, as rows of that, or the block
-  /// itself.
+  /// Returns the voxels of the set that are in the neighbouring block in direction `step`. With a
+  /// step of 0, returns those in the block itself.
   BlockRows part(Vec3<int> const& step) const {
     BlockRows rows{};
     forEachRow(step, [&](std::size_t row, std::size_t inBlock) {
@@ -193,10 +199,12 @@ class VoxelBits {
     m_rows[index(voxel.y, voxel.z)] |= std::uint64_t(1) << (voxel.x + RIM);
   }
 
-  /// The word of a row; bit RIM + x is voxel x.
+  /// Returns the row of voxels at (y, z) as bits. Bit RIM + x is voxel x of the block.
   std::uint64_t row(int y, int z) const { return m_rows[index(y, z)]; }
 
-  /// Adds what a neighbouring block gives to the rim, or the block itself.
+  /// Adds voxels of the neighbouring block in direction `step`, as far as they lie in the rim. With
+  /// a step of 0, adds voxels of the block itself. `rowOfBlock(i)` must return the row 32 z + y of
+  /// that block.
   template <typename Row>
   void addPart(Vec3<int> const& step, Row const& rowOfBlock) {
     if (step.x == 0) {
@@ -222,7 +230,7 @@ class VoxelBits {
   static VoxelBits made(bool isFlat, Row const& row) {
     return madeWithin(isFlat, 0, row);
   }
-  /// So many of the first and the last rows stay empty.
+  /// Creates a set from row(i) for each row index. The first and the last `margin` rows stay empty.
   template <typename Row>
   static VoxelBits madeWithin(bool isFlat, std::size_t margin, Row const& row) {
     VoxelBits result(isFlat, Unset());
@@ -243,8 +251,8 @@ class VoxelBits {
     forEachRow(step,
                [&](std::size_t row, std::size_t inBlock) { m_rows[row] |= placedRow(inBlock); });
   }
-  /// Calls visit for the rows of a neighbouring block that lie here, with their places here and
-  /// there.
+  /// Calls visit(row, inBlock) for each row of the neighbouring block that lies in the block or its
+  /// rim. `row` is its index in m_rows, and `inBlock` its index in the neighbouring block.
   template <typename Visit>
   void forEachRow(Vec3<int> const& step, Visit const& visit) const {
     auto const first = [](int s) { return s < 0 ? 32 - RIM : 0; };
@@ -261,7 +269,7 @@ class VoxelBits {
   std::array<std::uint64_t, WIDTH * WIDTH> m_rows;
 };
 
-/// A bit for each voxel of the domain. Only blocks with voxels take memory.
+/// A set of voxels of the whole domain. Blocks without voxels in the set take no memory.
 class VoxelRows {
  public:
   explicit VoxelRows(DomainBlocks const& blocks) : m_rows(blocks.size()) {}
@@ -272,14 +280,15 @@ class VoxelRows {
     }
   }
 
-  /// Null when the block has none.
+  /// Returns the voxels of a block, or null when it has none.
   BlockRows const* of(unsigned int block) const { return m_rows[block].get(); }
-  /// Threads may do this for different blocks.
+  /// Replaces the voxels of a block. Different threads may do this for different blocks at the same
+  /// time.
   void set(unsigned int block, BlockRows const& rows) {
     bool const isEmpty = rows == BlockRows{};
     m_rows[block] = isEmpty ? nullptr : std::make_unique<BlockRows>(rows);
   }
-  /// The blocks with voxels, in ascending order.
+  /// Returns the blocks that have voxels in the set, in ascending order.
   std::vector<unsigned int> blocks() const {
     std::vector<unsigned int> found;
     for (unsigned int block = 0; block < m_rows.size(); ++block) {
@@ -302,11 +311,12 @@ class VoxelRows {
   std::vector<std::unique_ptr<BlockRows>> m_rows;
 };
 
-/// The states of a block and of a rim around it. Beyond the domain all is outer void.
+/// The states of all voxels in a block and in a rim around it. Voxels outside the domain count as
+/// outer void.
 template <int RIM>
 class StatesAround {
  public:
-  /// The block and those around it must be plain.
+  /// Reads the states. The block and all blocks around it must be unpacked.
   StatesAround(DomainBlocks const& blocks, unsigned int block)
       : m_low(blocks.isFlat()), m_high(blocks.isFlat()), m_inside(blocks.isFlat()) {
     blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {

@@ -1,7 +1,8 @@
-// The steps of a run, block by block, as hosts take them that schedule jobs of their own.
+// Carries out the steps of a run for single blocks, for applications that schedule the jobs
+// themselves.
 //
-// A run takes its steps on all blocks at once and never comes here. Both go by the rules of
-// step_rules.h, and so change the same voxels.
+// A normal run processes all blocks in each step and doesn't call these functions. A run and these
+// functions use the same rules, from step_rules.h, and so change the same voxels.
 
 #include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/step_rules.h"
@@ -12,8 +13,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// What a voxel between two voids holds: calls visit with the steps to the wrap beside its exposed
-/// faces.
+/// Finds the neighbours that must stay in the wrap because a voxel separates two voids: the wrap
+/// voxels beside the faces that this voxel has towards the outer void. Calls visit(step) with the
+/// direction of each of them. stateAt(step) must return the state of the neighbour in a direction.
 template <typename StateAt, typename Visit>
 void visitHeld(bool threeD, StateAt const& stateAt, Visit const& visit) {
   auto const& steps = VoxelGridPositions::m_faceNeighMask;
@@ -138,7 +140,8 @@ bool VoxelShrinkWrap::prepareCompressedLayerToWrapNeighborCheckGrid(long long co
                                                                     int mask,
                                                                     VoxelLists& givingWay) const {
   if (mask == 0) return false;
-  // A flat grid has no first and no last face.
+  // The lists of neighbours start with the one at lower z, and end with the one at higher z. A flat
+  // grid has neither, so its first face has index 1 in m_faceNeighMask.
   auto const first = static_cast<std::size_t>(std::countr_zero(static_cast<unsigned int>(mask)));
   int const shift = isRealVolume() ? 0 : 1;
   Vec3<int> const voxel =
@@ -271,7 +274,8 @@ bool VoxelShrinkWrap::collectRetractNonConvexWrapCandidates2D(Vec3<int> const& v
   return collectRetractNonConvexWrapCandidates3D(voxel, found);
 }
 
-/// Those that touch one of the block's voxels.
+/// Collects the outer void voxels in concave corners of the wrap that share a face with one of the
+/// given voxels. Returns false when there are none.
 bool VoxelShrinkWrap::findCorners(long long key, std::vector<short> const& voxels,
                                   VoxelLists& found) const {
   BlockJob<2> const job(*this, key);
@@ -291,7 +295,7 @@ void VoxelShrinkWrap::prepareBlockGaps(BlockThreadData* record, std::vector<shor
   for (short const address : *wrap) {
     Vec3<int> voxel = voxelBlockOffset(record->key);
     addBlockVoxel(voxel, address);
-    // In a flat grid, nothing lies before and behind.
+    // In a flat grid, the neighbours along z lie outside the domain and are -1.
     owner.getFaceNeighbors(neighbors, voxel);
     collectGapVoxels(&owner, neighbors, voxel, record->key, beyond, found, pinned);
   }

@@ -1,8 +1,8 @@
-// The way back: the wrap moves onto the layers that the dilation has added, newest first.
+// Shrinks the wrap back onto the layers that the dilation has added, starting with the newest one.
 //
-// A voxel of the layer joins the wrap when the wrap before it is exposed: behind that one lies the
-// outer void, and no inner void is near. The exposed wrap voxel then gives way. What the wrap
-// doesn't reach of the layer becomes inner void.
+// A voxel of the layer joins the wrap when it lies directly behind a wrap voxel that has outer void
+// on its other side and no inner void near it. This wrap voxel then becomes outer void. The
+// remaining voxels of the layer become inner void.
 
 #include "shapekernel/shrinkwrap/layer_record.h"
 #include "shapekernel/shrinkwrap/step_rules.h"
@@ -38,7 +38,7 @@ bool VoxelShrinkWrap::addCompressedLayerToWrap() {
   m_compressedLayers.pop_back();
 
   if (m_useErosion) {
-    // Erosion alone decides what gives way.
+    // With erosion, wrap voxels become outer void only by erosion, which uses these layers later.
     m_erosionLayers.push_back(std::make_shared<VoxelRows>(std::move(joining)));
   } else {
     std::vector<unsigned int> const changing = givingWay.blocks();

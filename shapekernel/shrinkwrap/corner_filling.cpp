@@ -1,8 +1,11 @@
-// Outer void in the corners of the wrap, with inner void across the corner, is filled: the wrap
-// draws back from regions that are not convex.
+// Moves the wrap outward at its concave corners.
 //
-// That goes on in ever fewer places, so after the first round only the blocks around a change are
-// looked at.
+// An outer void voxel is in a concave corner when it has wrap beside it along each axis and inner
+// void diagonally across the corner. Such voxels join the wrap, and the wrap voxels behind them
+// become inner void. This is repeated until nothing changes.
+//
+// After the first round, only blocks near the last changes are processed, because corners can
+// appear only there.
 
 #include "shapekernel/foundation/timer.h"
 #include "shapekernel/shrinkwrap/step_rules.h"

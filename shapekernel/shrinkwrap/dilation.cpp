@@ -1,4 +1,5 @@
-// Growth by one voxel: of the geometry into any void, and of the wrap into the inner void.
+// Grows the geometry by one voxel into the surrounding void, and the wrap by one voxel into the
+// inner void.
 
 #include "shapekernel/shrinkwrap/layer_record.h"
 #include "shapekernel/shrinkwrap/step_rules.h"

@@ -10,7 +10,8 @@ Vec3<int> numBlocks(VoxelShrinkWrap const& wrap) {
   return wrap.numVoxelBlocks() > 0 ? wrap.voxelBlockSize() : Vec3<int>();
 }
 
-/// The position so many blocks further along each axis, as far as the domain goes.
+/// Returns the position of the block with this key, moved by `distance` blocks along each axis and
+/// limited to the domain.
 Vec3<int> moved(VoxelShrinkWrap const& wrap, long long key, int distance) {
   Vec3<int> position = VoxelGridPositions::voxelBlockPos(key);
   for (int i = 0; i < 3; ++i) {

@@ -1,7 +1,9 @@
-// The blocks of a shrink-wrap's domain by position, and work on many of them at once.
+// A table of the blocks in a shrink-wrap's domain, with functions that process many of them in
+// parallel.
 //
-// A table made at the start of a stage: neighbours are found without hashing, and threads take
-// ranges of numbers. Blocks are numbered along x, then y, then z, which is the order of their keys.
+// The table is created at the start of each stage. It finds neighbouring blocks without a hash
+// lookup, and numbers the blocks so that threads can process ranges of them. The numbers increase
+// along x, then y, then z, like the keys of the blocks.
 
 #pragma once
 
@@ -17,9 +19,10 @@ namespace pxg::geometry {
 
 class DomainBlocks {
  public:
-  /// Throws std::out_of_range when a block of the domain is missing.
+  /// Lists all blocks of the domain. Throws std::out_of_range when one is missing.
   explicit DomainBlocks(VoxelShrinkWrap const& wrap);
-  /// Only the block and those that are no more than so many blocks away.
+  /// Lists only the block with this key and the blocks that are at most `distance` blocks away from
+  /// it.
   DomainBlocks(VoxelShrinkWrap const& wrap, long long key, int distance);
 
   unsigned int size() const { return static_cast<unsigned int>(m_blocks.size()); }
@@ -32,7 +35,7 @@ class DomainBlocks {
   long long key(unsigned int block) const {
     return SemiSparseVoxelGrid::voxelAddress(position(block));
   }
-  /// NO_ID for a block that is not here.
+  /// Returns the index of the block at this position, or NO_ID when the table doesn't contain it.
   unsigned int find(Vec3<int> const& position) const {
     Vec3<int> const p = position - m_first;
     for (int i = 0; i < 3; ++i) {
@@ -42,7 +45,8 @@ class DomainBlocks {
   }
   unsigned int find(long long key) const { return find(SemiSparseVoxelGrid::voxelBlockPos(key)); }
 
-  /// Calls visit(neighbour, step) for the block itself and all blocks around it.
+  /// Calls visit(neighbor, step) for the block itself and for all blocks that share a face, an edge
+  /// or a corner with it.
   template <typename Visit>
   void visitAround(unsigned int block, Visit const& visit) const {
     Vec3<int> const center = position(block);
@@ -57,25 +61,30 @@ class DomainBlocks {
     }
   }
 
-  // Lists of blocks are in ascending order; sets of states have a bit for each.
+  // In the functions below, lists of blocks are in ascending order, and `states` has a bit for each
+  // state.
 
   bool hasStates(unsigned int block, unsigned int states) const;
   std::vector<unsigned int> withStates(unsigned int states) const;
-  /// Of these blocks, those that have voxels in one of the near states, in them or around.
+  /// Returns the blocks that have voxels in one of `states`, if they or a block around them also
+  /// have voxels in one of the states in `near`.
   std::vector<unsigned int> withStates(unsigned int states, unsigned int near) const;
-  /// Of these blocks, those with one of the keys; all when there are no keys.
+  /// Returns those of the given blocks whose key is in `keys`. When `keys` is empty, returns all of
+  /// the blocks.
   std::vector<unsigned int> withKeys(std::span<long long const> keys,
                                      std::vector<unsigned int> blocks) const;
   SmartAllocVector<long long> keys(std::vector<unsigned int> const& blocks) const;
-  /// The blocks and all around them.
+  /// Returns the given blocks together with all blocks around them.
   std::vector<unsigned int> withNeighbors(std::vector<unsigned int> const& blocks) const;
 
-  /// Calls job(i) on the pool for each place in the list, with the listed block pinned, and waits.
+  /// Calls job(i) for each index i of the list `blocks`, in parallel. The block blocks[i] is pinned
+  /// during the call. Returns when all jobs are done.
   template <typename Job>
   void forEach(std::span<unsigned int const> blocks, Job const& job) const {
     forEachPinned(blocks, false, job);
   }
-  /// The same with all blocks around it pinned, too.
+  /// Calls job(i) for each index i of the list `blocks`, in parallel. The block blocks[i] and all
+  /// blocks around it are pinned during the call. Returns when all jobs are done.
   template <typename Job>
   void forEachAround(std::span<unsigned int const> blocks, Job const& job) const {
     forEachPinned(blocks, true, job);
@@ -87,7 +96,7 @@ class DomainBlocks {
     forEach(all, job);
   }
 
-  /// Keeps blocks plain as long as it lives; does nothing where blocks are never packed.
+  /// Pins blocks while the object exists. Does nothing when the grid never packs its blocks.
   class Pins {
    public:
     Pins(DomainBlocks const& blocks, std::span<unsigned int const> list, bool withNeighbors);
@@ -101,13 +110,14 @@ class DomainBlocks {
   };
 
  private:
-  /// From the first position to the one before the end.
+  /// Lists the blocks from position `first` up to, but not including, position `end`.
   DomainBlocks(VoxelShrinkWrap const& wrap, Vec3<int> const& first, Vec3<int> const& end);
 
   template <typename Job>
   void forEachPinned(std::span<unsigned int const> blocks, bool withNeighbors,
                      Job const& job) const {
-    // Packing takes longer than most jobs: neighbours share the pins of a range.
+    // Unpacking a block takes longer than most jobs. Therefore the blocks of a range are pinned
+    // together, and neighbouring blocks needn't be unpacked repeatedly.
     std::size_t const atOnce = m_packsBlocks ? 64 : 8;
     runRanges(m_pool, blocks.size(), atOnce, [&](std::size_t first, std::size_t last) {
       Pins const pins(*this, blocks.subspan(first, last - first), withNeighbors);

@@ -1,7 +1,7 @@
-// Thinning of the wrap voxel by voxel, where that neither joins voids nor splits them.
+// Thins the wrap by removing single voxels, as long as this neither joins nor splits voids.
 //
-// Voxels that stand between two voids stay, and hold the wrap beside them for a round: taken away
-// all at once, voxels that could go one by one might open a hole.
+// A wrap voxel stays when it separates two voids. In the same round, the wrap voxels beside it stay
+// as well. Each of them could be removed alone, but removing all of them at once might open a hole.
 
 #include "shapekernel/shrinkwrap/step_rules.h"
 #include "shapekernel/shrinkwrap/void_regions.h"
@@ -14,7 +14,8 @@ namespace {
 
 using Bits = VoxelBits<2>;
 
-/// The voxels that one of the others holds: those beside a face that is exposed.
+/// Returns the voxels that must stay because of the voxels in `holding`: those beside the faces
+/// that a voxel in `holding` has towards the outer void.
 Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   std::array<Bits, 3> const atVoid = [&] {
     auto const along = [&](int axis) {
@@ -86,7 +87,8 @@ bool VoxelShrinkWrap::erode(VoxelRows* layer) {
   }
 }
 
-/// One block after the other, so that each voxel sees those that went before.
+/// Removes voxels one after the other, so that each decision takes the previously removed voxels
+/// into account. This is why the blocks can't be processed in parallel.
 void VoxelShrinkWrap::erodeWrapImmediately() {
   DomainBlocks const blocks(*this);
   for (unsigned int const block : blocks.withStates(1 << WRAP)) {

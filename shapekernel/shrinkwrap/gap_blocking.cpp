@@ -1,4 +1,4 @@
-// Narrow openings, which the wrap must not enter, are blocked by geometry.
+// Fills the entrances of narrow gaps with geometry, so that the wrap can't enter these gaps.
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The geometry of the whole domain as bits.
+/// The geometry of the whole domain as one bit for each voxel, for fast access to single voxels.
 class GeometryBits {
  public:
   explicit GeometryBits(DomainBlocks const& blocks) : m_blocks(blocks), m_rows(blocks.size()) {
@@ -35,7 +35,8 @@ class GeometryBits {
 
 }  // namespace
 
-/// No geometry lies beyond the domain, so that larger gaps than it are all alike.
+/// Returns the gap size in voxels, limited to slightly more than the domain. There is no geometry
+/// outside the domain, so larger values would give the same result but take longer.
 int VoxelShrinkWrap::largestGapSize() const {
   return std::min(m_blockingGapSizeForPenetrationWithRetraction,
                   std::max({size().x, size().y, size().z}) + 2);

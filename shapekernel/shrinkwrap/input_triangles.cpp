@@ -1,7 +1,8 @@
-// The triangles that hosts add, kept packed until a run marks the voxels that they touch.
+// Stores the input triangles in packed form, and marks the voxels that they touch at the start of a
+// run.
 //
-// Many threads mark voxels of the same blocks: they set bits of their own, without locks, and the
-// blocks take these over at the end.
+// Several threads mark voxels of the same blocks. They set atomic bits, which need no locks. At the
+// end, the marked voxels of each block become geometry.
 
 #include <algorithm>
 #include <atomic>
@@ -42,8 +43,9 @@ BoundingBox<Vec3<float>> boxOf(std::vector<Triangle> const& triangles) {
   return box;
 }
 
-/// Where corners can be, as a sample tells. With one farther out, the middle half of all corners
-/// would share a voxel, even if an axis had as many voxels as it can.
+/// Returns a box in which all valid corners lie, estimated from a sample of the triangles. With a
+/// corner outside this box, the voxels would have to be so large that the middle half of all
+/// corners falls into a single one, even with the largest possible number of voxels along an axis.
 BoundingBox<Vec3<float>> placeOfMost(std::vector<Triangle> const& triangles) {
   constexpr std::size_t NUM_SAMPLES = 1000;
   constexpr float MAX_VOXELS_OF_AXIS = 0x1p21f;
@@ -69,8 +71,10 @@ BoundingBox<Vec3<float>> placeOfMost(std::vector<Triangle> const& triangles) {
   return {low - margin, high + margin};
 }
 
-/// A few corners far beyond all others are a fault in the data, for which the rest would vanish in
-/// one voxel. The result lacks their triangles; there is none when all are fine.
+/// Returns the triangles without those that have a corner far away from all others. Such corners
+/// are errors in the data, and would make the voxels so large that all other triangles fall into
+/// one. Returns nothing when there are no such corners, or when they affect more than a tenth of
+/// the triangles.
 std::optional<std::vector<Triangle>> withoutStrays(std::vector<Triangle> const& triangles,
                                                    BoundingBox<Vec3<float>> const& box) {
   BoundingBox<Vec3<float>> const place = placeOfMost(triangles);
@@ -84,7 +88,8 @@ std::optional<std::vector<Triangle>> withoutStrays(std::vector<Triangle> const& 
   return rest;
 }
 
-/// Bits for voxels that threads set at the same time, for the blocks that need them.
+/// One bit for each voxel of the domain. Several threads can set bits at the same time. Only blocks
+/// with marked voxels take memory.
 class VoxelMarks {
  public:
   explicit VoxelMarks(DomainBlocks const& blocks) : m_blocks(blocks), m_rows(blocks.size()) {}
@@ -101,7 +106,7 @@ class VoxelMarks {
     if (!(row.load(std::memory_order_relaxed) & bit)) row.fetch_or(bit, std::memory_order_relaxed);
   }
 
-  /// Marked voxels become geometry.
+  /// Turns the marked voxels into geometry.
   void apply() const {
     std::vector<unsigned int> marked;
     for (unsigned int block = 0; block < m_rows.size(); ++block) {
@@ -213,7 +218,8 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
   auto const markPack = [&](std::vector<unsigned char> const& pack) {
     std::vector<Triangle> const triangles = uncompressTriangles(pack);
     numTriangles += triangles.size();
-    // A few triangles may well be large ones.
+    // When a pack has only a few triangles, they may be large. Small ranges distribute the work
+    // better among the threads.
     std::size_t const atOnce = std::clamp<std::size_t>(triangles.size() / 64, 1, 2048);
     runRanges(*m_threadPool, triangles.size(), atOnce, [&](std::size_t first, std::size_t last) {
       std::vector<Vec3<int>> voxels;

@@ -1,5 +1,5 @@
-// The layers that the dilation leaves for the contraction: how they are packed, and the folder that
-// they wait in when the host has named one.
+// Packs the layers that the dilation stores for the contraction. When the application has set a
+// temporary folder, the layers are kept in files there.
 
 #include <filesystem>
 #include <iostream>
@@ -45,7 +45,8 @@ bool VoxelShrinkWrap::setTempDir(std::string const& folder) {
   return false;
 }
 
-/// Files of runs with the same settings have the same names.
+/// Returns the name of the file for a layer. The name depends only on the settings, so runs with
+/// the same settings use the same names.
 std::string VoxelShrinkWrap::getLayerFileName(int layer) const {
   Vec3<int> const voxels = size();
   std::array<int, 5> const settings = {voxels.x, voxels.y, voxels.z, m_numDilations,

@@ -25,7 +25,7 @@ void* resizeBytes(void* vector, unsigned long long size) {
   return bytes.data();
 }
 
-/// A list as it follows from the differences that the bytes hold; false when they are damaged.
+/// Unpacks a chunk in place. Returns false when its data is damaged.
 bool unpackChunk(std::vector<short>& chunk) {
   auto const* const bytes = reinterpret_cast<unsigned char const*>(chunk.data());
   if (!compression::blockSizes({bytes, 2 * chunk.size()})) return false;
@@ -46,7 +46,7 @@ void LayerRecord::pack(VoxelLists const& layer, int method, bool packsChunks,
   }
   std::sort(lists.begin(), lists.end());
 
-  // Enough chunks for all threads, unless they would become too small to pack well.
+  // Creates enough chunks for all threads, but makes each large enough to pack well.
   std::size_t const capacity =
       std::clamp<std::size_t>(size / pool.numThreads() + 1, 65536, 16777216);
   m_chunks.clear();

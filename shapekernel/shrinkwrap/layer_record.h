@@ -1,8 +1,8 @@
-// A layer of voxels that waits, packed, until the wrap comes back to it.
+// A layer of voxels in packed form. A run keeps it until the wrap has shrunk back to this layer.
 //
-// The lists of many blocks lie one after the other in a few large chunks, which pack better than
-// single blocks and side by side. A record can move to a file of its own, which it removes when it
-// ends.
+// The voxel lists of many blocks are joined to a few large chunks, which pack better than the lists
+// of single blocks and can be packed in parallel. A record can move its content to a temporary
+// file, which is deleted together with the record.
 
 #pragma once
 
@@ -22,34 +22,37 @@ class LayerRecord {
   LayerRecord(LayerRecord&&) = delete;
   ~LayerRecord() { removeFile(); }
 
-  /// Replaces the content by sorted lists. The method is a compression::Method; chunks can stay
-  /// plain, which who unpacks them must know.
+  /// Replaces the content by the given layer, with the addresses of each block sorted. When
+  /// `packsChunks` is true, packs the chunks by the compression::Method `method`. The record
+  /// doesn't store whether its chunks are packed; the caller has to pass this to unpack.
   void pack(VoxelLists const& layer, int method, bool packsChunks, ThreadPoolBase& pool);
-  /// False when the content is damaged: in the lists are then some of its voxels, or none. No list
-  /// has addresses that a block hasn't; the keys are as they were packed.
+  /// Unpacks the layer. Returns false when the content is damaged; `layer` then contains some of
+  /// the voxels or none. The addresses are checked to be valid within a block, but the keys of the
+  /// blocks are not checked.
   bool unpack(VoxelLists& layer, bool hasPackedChunks, ThreadPoolBase& pool) const;
 
   unsigned long long sizeInMemory() const;
 
-  /// The bytes of files and of stored runs.
+  /// Write and read the content. Temporary files and stored runs have this format.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  /// The content as it is, also when it lies in the file; false when that can't be read.
+  /// Copies the packed content to another record, even when it is in a file. Returns false when the
+  /// file can't be read.
   bool copyTo(LayerRecord& other) const;
 
-  // The content moves to a new file, and back. When that fails, it stays where it is.
+  // Move the content to a new file, and back to memory. On failure, the content stays where it is.
   enum FileResult { DONE, NOT_CREATED, NOT_WRITTEN };
-  /// When the name is taken, the file gets one like it.
+  /// Creates a file in the folder. When the name is already in use, a number is added to it.
   FileResult moveToFile(std::string const& folder, std::string const& name);
   bool readFile();
-  /// Empty while the content is in memory.
+  /// Returns the path of the file, which is empty while the content is in memory.
   std::string const& file() const { return m_file; }
 
  private:
   void removeFile();
 
-  /// Packed entries of a key and the number of its addresses, ten bytes each.
+  /// A packed table with an entry of ten bytes for each block: its key and its number of voxels.
   std::vector<unsigned char> m_table;
   std::list<std::vector<short>> m_chunks;
   std::string m_file;

@@ -1,8 +1,9 @@
-// The void outside, and the wrap that faces it.
+// Separates the outer void from the voids inside, and keeps only the wrap that faces the outer
+// void.
 //
-// After the dilation, its last layer becomes the wrap. It has a piece around each part of the
-// input, and one in each void that it encloses. Which are the outer ones shows when the outer void
-// is flooded: it touches no others, and these are dropped.
+// After the dilation, its last layer becomes the wrap. This layer has a component around each
+// separate part of the grown geometry, and one in each void that the geometry encloses. A flood
+// fill finds the outer void. Components that don't touch it lie inside and are removed.
 
 #include <algorithm>
 
@@ -30,13 +31,13 @@ int VoxelShrinkWrap::removeInnerVoxelSets() {
   setStates(m_dilationFront, WRAP);
   m_dilationFront.clear();
   tellMemory(2, "getting voxel-sets -> for global volume");
-  // To count them takes a flood.
+  // Counting the components takes a flood fill, so it is only done for detailed output.
   if (m_verboseLevel >= 2) tell(2, "# outer sets: %1", numOuterVoxelSets());
   reportProgress(numVoxelBlocks());
   return 0;
 }
 
-/// The pieces of the wrap that the outer void touches.
+/// Returns the number of wrap components that share a face with outer void.
 unsigned long long VoxelShrinkWrap::numOuterVoxelSets() {
   makeCleanVoid();
   DomainBlocks const blocks(*this);

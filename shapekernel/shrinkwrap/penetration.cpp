@@ -1,7 +1,7 @@
-// The wrap moves into inner voids, and back out of those that lead nowhere.
+// Moves the wrap into inner voids, and later back out of them.
 //
-// What touches inner void now did not before the last step: only the blocks around its changes need
-// to be looked at.
+// After the first step, only blocks around the last changes are processed, because the wrap can
+// touch inner void only there.
 
 #include <atomic>
 

@@ -1,8 +1,8 @@
-// The stages of a run, and how it goes on after a stop.
+// The stages of a run, and how a cancelled run continues.
 //
-// The number of the last finished stage stands in the object and in its stored form, together with
-// the steps that are left of a stage under way. A run that was cancelled thus ends like one that
-// was not.
+// The object stores the number of the last finished stage and, for some stages, the number of
+// remaining steps. Both are also stored in containers. A run that was cancelled and continued
+// therefore gives the same result as one without interruption.
 
 #include <algorithm>
 #include <cmath>
@@ -19,7 +19,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The voxel that holds a place, or one that no domain has.
+/// Returns the voxel that contains a point, given in units of a voxel. Returns (-1, -1, -1), which
+/// is outside every domain, when the coordinates are too large or not numbers.
 Vec3<int> voxelAt(Vec3<float> const& place) {
   Vec3<int> voxel;
   for (int i = 0; i < 3; ++i) {
@@ -50,7 +51,7 @@ int VoxelShrinkWrap::continueRun() {
   if (m_passState == FINISHED) return m_hasFailed ? FAILED : 0;
   if (m_passState == 0) return FAILED;
   if (m_voxelBlocks.empty()) {
-    // After clear, nothing is left to be wrapped.
+    // The object has been cleared, so there is nothing to wrap.
     m_passState = FINISHED;
     return 0;
   }
@@ -72,7 +73,9 @@ int VoxelShrinkWrap::continueRun() {
   if (result == CANCELLED || result == UNREADABLE) return result == CANCELLED ? result : FAILED;
 
   setStates(m_keepAsGeometryVoxels, GEOMETRY);
-  // What has closed the space lies behind the wrap, like all that the seeds don't reach.
+  // The wrap of the first pass has served as geometry to close the space around the seed points. It
+  // lies behind the final wrap, so it becomes inner void like everything that the seed points can't
+  // reach.
   setStates(m_temporaryGeometryVoxels, INNER_VOID);
   m_temporaryGeometryVoxels.clear();
   m_seedPoints.clear();
@@ -88,7 +91,7 @@ int VoxelShrinkWrap::continueRun() {
   return result;
 }
 
-/// For good, so that results can be read without pins.
+/// Pins all blocks permanently, so that the results can be read without pinning.
 void VoxelShrinkWrap::unpackBlocks() {
   std::vector<VoxelBlock*> blocks;
   blocks.reserve(m_voxelBlocks.size());
@@ -97,7 +100,8 @@ void VoxelShrinkWrap::unpackBlocks() {
          [&](std::size_t i) { blocks[i]->addBlockUsageIfNeeded(m_4statesLayer); });
 }
 
-/// Wraps all from outside, with so many steps that nothing but the inner voids stays open.
+/// Runs the first of two passes, which wraps the input from outside. It uses as many steps as are
+/// needed to close all openings, so that only the voids inside remain.
 int VoxelShrinkWrap::doFirstPass() {
   if (getShrinkWrapPassState() == SET_UP) {
     m_ignoreTriangleFeatures = true;
@@ -112,7 +116,8 @@ int VoxelShrinkWrap::doFirstPass() {
   return result == UNREADABLE ? FAILED : result;
 }
 
-/// The wrap of the first pass closes the space around the seeds.
+/// Sets up the second pass. The wrap of the first pass becomes geometry, which closes the space
+/// around the seed points.
 void VoxelShrinkWrap::prepareFinalPass() {
   int const scale = m_doubleFirstPassVoxelSize ? 2 : 1;
   m_actualVoxelSize /= static_cast<float>(scale);
@@ -203,7 +208,8 @@ bool VoxelShrinkWrap::dilate(int numKept) {
   return true;
 }
 
-/// From the outermost layer back to the geometry, and on into the voids that are wide enough.
+/// Moves the wrap from the outermost layer back to the geometry, and then into inner voids that are
+/// wide enough.
 int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
   Timer timer;
   if (getShrinkWrapPassState() < VOID_CLEANED) {
@@ -287,13 +293,16 @@ int VoxelShrinkWrap::contract() {
   return 0;
 }
 
-/// False after a cancel.
+/// Repeats rounds of corner filling until nothing changes. Returns false when the run was
+/// cancelled.
 bool VoxelShrinkWrap::fillCorners() {
   tell(1, "Start retraction of non-convex wrap at interior void");
   Timer const timer;
   sortAndUnify(m_globalWorkingSets[2]);
   m_retractedBlockKeys.clear();
-  // The wrap moves by a voxel in each round, mostly no farther than the input is long.
+  // Each round moves the wrap by one voxel. The number of rounds is not known in advance. The
+  // progress assumes that there are as many as the input is long in voxels, which is rarely
+  // exceeded.
   auto const usualRounds = static_cast<unsigned long long>(std::max(m_numFirstPassSteps, 1));
   auto const numSteps = static_cast<unsigned long long>(numVoxelBlocks());
   unsigned long long numReported = 0;
@@ -345,8 +354,9 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
   return true;
 }
 
-/// Until no step is left, or one moves nothing. The steps that are taken back later lock the wrap
-/// and are kept out of gaps.
+/// Moves the wrap into the inner void until no steps are left or a step changes nothing. Returns
+/// false when the run was cancelled. When the steps will be retracted later, the function first
+/// locks the initial wrap, and keeps the wrap out of narrow gaps.
 bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) {
   bool const isTakenBack = &stepsLeft == &m_penetrationDepthWithRetraction;
   Timer const timer;
@@ -373,7 +383,8 @@ bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) 
 int VoxelShrinkWrap::finishPass(int result) {
   Timer timer;
   if (getShrinkWrapPassState() < FINAL_VOID_CLEANED) {
-    // Thinning has left voids in the middle of thick wrap, which nothing reaches from outside.
+    // Thinning may have left enclosed voids within thick wrap. They can't be reached from outside,
+    // so they have to become inner void.
     bool const isInterior = !m_seedVoxels.empty();
     if (isInterior) tell(1, "make clean voids");
     makeCleanVoid();

@@ -1,4 +1,5 @@
-// From settings to counts of voxels, and to a grid in which the input has room to grow.
+// Sets up a run: converts the settings into numbers of voxels, and creates a grid with enough space
+// around the input for the geometry to grow.
 
 #include <algorithm>
 #include <cmath>
@@ -18,13 +19,16 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Beyond what an axis can have, so that what doesn't fit still counts as too long.
+/// The largest number of steps, and thus of voxels, that a length is converted to. A grid can't
+/// have this many voxels along an axis, so lengths that are too large are still recognized as such.
 constexpr int MAX_STEPS = (1 << 21) - 1;
-/// Of the input itself, which tells by how much voxels must grow.
+/// The limit for the extent of the input, in voxels. It is higher than MAX_STEPS, because the
+/// extent tells by which factor the voxels must be enlarged.
 constexpr int MAX_EXTENT = 1 << 26;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
-/// The voxels that a length takes; none for what is no length.
+/// Returns the number of voxels that a length covers, rounded up. Returns 0 for negative lengths
+/// and NaN.
 int stepsOf(float length, float voxelSize, int most = MAX_STEPS) {
   float const steps = std::ceil(length / voxelSize);
   return steps > 0 ? static_cast<int>(std::min(steps, static_cast<float>(most))) : 0;
@@ -32,7 +36,9 @@ int stepsOf(float length, float voxelSize, int most = MAX_STEPS) {
 
 int inWholeBlocks(int voxels) { return (voxels + 31) / 32 * 32; }
 
-/// How many times too many voxels the box has.
+/// Returns the ratio of the number of voxels in the domain to the allowed number. Also takes into
+/// account the limit for the voxels along a single axis. The domain is small enough when the result
+/// is at most 1.
 double excess(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
   double numVoxels = 1, longest = 0;
   for (int i = 0; i < 3; ++i) {
@@ -44,17 +50,20 @@ double excess(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
                   std::pow(longest / MAX_VOXELS_OF_AXIS, 3));
 }
 
-/// The distance between numbers where the hull lies. With finer voxels, corners would coincide.
+/// Returns the smallest useful voxel size: the distance between successive float numbers at the
+/// hull's farthest coordinate. With smaller voxels, neighbouring corners would get the same
+/// coordinates.
 float finestVoxelSize(BoundingBox<Vec3<float>> const& box, float offset) {
   float farthest = 0;
   for (int i = 0; i < 3; ++i) {
     farthest = std::max({farthest, std::abs(box.min[i]), std::abs(box.max[i])});
   }
-  farthest = (farthest + std::max(0.f, offset)) * 1.000001f;  // some voxels more
+  // Adds a margin for the voxels around the input.
+  farthest = (farthest + std::max(0.f, offset)) * 1.000001f;
   return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
 }
 
-/// 1234567 as 1,234,567.
+/// Formats a number with separators, such as 1,234,567.
 std::string withSeparators(unsigned long long number) {
   std::string text = std::to_string(number);
   for (auto i = static_cast<int>(text.size()) - 3; i > 0; i -= 3) {
@@ -69,7 +78,7 @@ std::ostream& operator<<(std::ostream& out, Vec3<int> const& v) {
 
 }  // namespace
 
-/// Makes blocks with four states, and finds their field for the grid.
+/// Creates blocks with a field of four states, and returns this field when the grid asks for it.
 class VoxelShrinkWrap::FourStatesFactory : public VoxelBlockFactory, public VoxelBlockFieldFactory {
  public:
   explicit FourStatesFactory(VoxelShrinkWrap const& owner)
@@ -139,7 +148,9 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
   float const finest = finestVoxelSize(box, config.offset * scale);
   if (voxelSize > 0 && voxelSize <= finest) {
     voxelSize = finest;
-    // Numbers are finer where the box begins. Corners halfway between two numbers would coincide.
+    // Rounds the start of the box down to a multiple of the voxel size. Otherwise, voxel corners
+    // could lie halfway between two float numbers, and neighbouring corners would be rounded to the
+    // same one.
     for (int i = 0; i < 3; ++i) box.min[i] = std::floor(box.min[i] / finest) * finest;
   }
   if (requested < voxelSize) {
@@ -149,7 +160,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
   }
   m_seedPoints = config.seedPoints;
 
-  // No voxel can be so large that there is less than one block.
+  // A limit below the size of one block could never be met, however large the voxels are.
   long long const maxNumVoxels = std::max(config.maxNumVoxels, twoD ? 1024LL : 32768LL);
   auto const setUp = [&] {
     return initialize(box, voxelSize, config.offset * scale, config.holeSize * scale,
@@ -196,7 +207,8 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   int const holeSteps = stepsOf(holeSize, voxelSize);
   int margin = 0;
   if (m_seedPoints.empty()) {
-    // More steps than the input is long close nothing more, but the offset is kept.
+    // More steps than the longest side of the input has voxels can't close further openings. The
+    // offset, however, always needs all of its steps.
     m_numDilations = std::max(std::min(holeSteps, m_numFirstPassSteps), offsetSteps);
     margin = m_numDilations + 8;
   } else {
@@ -219,7 +231,8 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   return true;
 }
 
-/// False when they are too many to be numbered, or for the memory.
+/// Returns false when the number of blocks exceeds the range of int, or when there isn't enough
+/// memory.
 bool VoxelShrinkWrap::makeBlocks() try {
   Vec3<int> const count = voxelBlockSize();
   Vec3<unsigned long long> const n(count);
@@ -330,7 +343,8 @@ void VoxelShrinkWrap::printMemoryUsage(char const* label) {
                                .arg(peak));
 }
 
-/// An estimate of the blocks that the stages will visit. The sum goes on from an earlier run.
+/// Estimates the number of blocks that all stages together will process. The estimate is added to
+/// that of an earlier run of this object, because the progress continues from there.
 void VoxelShrinkWrap::setupProgressReporter() {
   Vec3<int> const numBlocks = voxelBlockSize();
   auto const blocks = static_cast<unsigned long long>(numVoxelBlocks());

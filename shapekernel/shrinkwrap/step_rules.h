@@ -1,7 +1,7 @@
-// What a step of the shrink-wrap does to a voxel, told from the states around it.
+// The rules of a shrink-wrap: which voxels each step changes, depending on the states around them.
 //
-// A run follows these rules in all blocks at once, and hosts that take a step block by block follow
-// them in one; see block_steps.cpp. They stand in the order in which a run needs them.
+// A run applies these rules to all blocks at once. The functions in block_steps.cpp apply them to
+// one block at a time. The rules are in the order in which a run needs them.
 
 #pragma once
 
@@ -14,13 +14,14 @@
 
 namespace pxg::geometry::step_rules {
 
-/// What the geometry grows into from some of its voxels.
+/// Returns the voxels into which the geometry grows from the voxels in `front`.
 template <int RIM>
 VoxelBits<RIM> reachedByGeometry(StatesAround<RIM> const& states, VoxelBits<RIM> const& front) {
   return front.touching() & ~states.is(VoxelShrinkWrap::GEOMETRY);
 }
 
-/// What the wrap grows into from some of its voxels.
+/// Returns the inner void into which the wrap grows from the voxels in `wrap`. With
+/// `faceTestGeometry`, leaves out voxels that share a face with geometry.
 template <int RIM>
 VoxelBits<RIM> reachedByWrap(StatesAround<RIM> const& states, VoxelBits<RIM> const& wrap,
                              bool faceTestGeometry) {
@@ -29,14 +30,18 @@ VoxelBits<RIM> reachedByWrap(StatesAround<RIM> const& states, VoxelBits<RIM> con
   return reached;
 }
 
-/// The voxels of a layer that join the wrap, and the wrap that gives way to them.
+/// A move of the wrap onto a layer: the voxels of the layer that join the wrap, and the wrap voxels
+/// that become void in exchange.
 struct Move {
   VoxelBits<3> joining, givingWay;
 };
 
 constexpr int ALL_FACES = 63;
 
-/// Only through the faces that have a bit in the mask, in the order of all lists.
+/// Finds the voxels that change when the wrap moves inward onto a layer. A wrap voxel can move when
+/// outer void lies on one side and a voxel of the layer on the opposite side, and no inner void is
+/// near. `faces` has a bit for each of the directions in m_faceNeighMask; only directions whose bit
+/// is set are considered.
 inline Move moveOnto(VoxelBits<3> const& layer, StatesAround<3> const& states, bool isFlat,
                      int faces) {
   auto const awayFromInnerVoid = ~states.is(VoxelShrinkWrap::INNER_VOID).touching();
@@ -55,13 +60,15 @@ inline Move moveOnto(VoxelBits<3> const& layer, StatesAround<3> const& states, b
   return move;
 }
 
+/// Returns the wrap voxels that share a face with inner void.
 template <int RIM>
 VoxelBits<RIM> wrapAtInnerVoid(StatesAround<RIM> const& states) {
   return states.is(VoxelShrinkWrap::WRAP) & states.is(VoxelShrinkWrap::INNER_VOID).touching();
 }
 
-/// The wrap to be removed at one of the voids. What lies beyond the domain neither holds nor
-/// removes.
+/// Returns the wrap voxels that can become outer void (or inner void, when `atOuterVoid` is false):
+/// they are next to this void, and share no face with geometry or with the other void. Voxels
+/// outside the domain are ignored.
 inline VoxelBits<1> removable(StatesAround<1> const& states, bool atOuterVoid) {
   auto const outer = states.is(VoxelShrinkWrap::OUTER_VOID) & states.isInDomain();
   auto const inner = states.is(VoxelShrinkWrap::INNER_VOID);
@@ -70,7 +77,8 @@ inline VoxelBits<1> removable(StatesAround<1> const& states, bool atOuterVoid) {
   return states.is(VoxelShrinkWrap::WRAP) & (atOuterVoid ? outer : inner).widened() & ~held;
 }
 
-// What geometry holds, or one of the voids.
+// The voxels that must stay in the wrap because they share a face with geometry or with one of the
+// voids: inner void for heldFromWithin, outer void for heldFromOutside.
 
 inline VoxelBits<1> heldFromWithin(StatesAround<1> const& states) {
   return (states.is(VoxelShrinkWrap::INNER_VOID) | states.is(VoxelShrinkWrap::GEOMETRY)).touching();
@@ -81,13 +89,14 @@ inline VoxelBits<1> heldFromOutside(StatesAround<1> const& states) {
   return (outer | states.is(VoxelShrinkWrap::GEOMETRY)).touching();
 }
 
-/// The wrap of a block that has nothing but outer void before it: what can go, and what would join
-/// or split voids.
+/// The wrap voxels of a block that share a face with outer void, but not with inner void or
+/// geometry. `removable` are those that can be removed. `splitting` are those whose removal would
+/// join separate voids.
 struct ExposedWrap {
   BlockRows removable{}, splitting{};
 };
 
-/// Among these voxels, when they are given.
+/// Finds the exposed wrap voxels. When `among` is not null, only its voxels are considered.
 inline ExposedWrap exposedWrap(StatesAround<2> const& states, bool isFlat, BlockRows const* among) {
   VoxelBits<2> const outer = states.is(VoxelShrinkWrap::OUTER_VOID),
                      wrap = states.is(VoxelShrinkWrap::WRAP);
@@ -104,7 +113,8 @@ inline ExposedWrap exposedWrap(StatesAround<2> const& states, bool isFlat, Block
   return exposed;
 }
 
-/// The outer void that is filled, with inner void across the corner.
+/// Returns the outer void voxels in concave corners of the wrap. Such a voxel has wrap beside it
+/// along each axis, and inner void diagonally across the corner.
 template <int RIM>
 VoxelBits<RIM> voidInCorners(StatesAround<RIM> const& states, bool isFlat) {
   auto const wrap = states.is(VoxelShrinkWrap::WRAP);
@@ -120,24 +130,29 @@ VoxelBits<RIM> voidInCorners(StatesAround<RIM> const& states, bool isFlat) {
   return inCorner & states.is(VoxelShrinkWrap::OUTER_VOID);
 }
 
-/// Free places on both sides of one.
+/// The range of free positions along a line. The step is at position 0, which always belongs to the
+/// range.
 struct Span {
   int first = 0, last = 0;
   int size() const { return last - first + 1; }
 };
 
-/// Whether a step from a wrap voxel leads into an opening that is narrower than the gap size.
+/// Returns true when a step from a wrap voxel leads into an opening that is narrower than
+/// `gapSize`.
 ///
-/// An opening is looked at in the plane across the wrap's way, where a place is free when neither
-/// the voxel before nor the one behind the step is geometry. It is wide enough when a free square
-/// of the gap size holds the step itself.
+/// The opening is measured in the plane perpendicular to the step. A position in this plane is free
+/// when neither the voxel before the step nor the one behind it is geometry. The opening is wide
+/// enough when there is a square of free positions that has a side of `gapSize` and contains the
+/// step.
 template <typename IsGeometry>
 bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool isFlat,
               IsGeometry const& isGeometry) {
   auto const isFree = [&](Vec3<int> const& place) {
     return !isGeometry(place) && !isGeometry(place + step);
   };
-  /// As far as there could be a square that holds the step.
+  /// Returns the range of free positions on the line through the step in this direction. The range
+  /// ends after `gapSize` - 1 positions on each side, because no square that contains the step
+  /// reaches farther.
   auto const freeSpan = [&](Vec3<int> const& direction) {
     Span span;
     while (span.last + 1 < gapSize && isFree(from + direction * (span.last + 1))) ++span.last;
@@ -153,10 +168,11 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   Span const aside = freeSpan(second);
   if (aside.size() < gapSize) return true;
 
-  // The side of the largest free square that ends at each place of a row.
+  // For each position of a row, the side length of the largest free square that has its last corner
+  // there.
   std::vector<int> sides(static_cast<std::size_t>(along.size()) + 1);
   for (int j = aside.first; j <= aside.last; ++j) {
-    int before = 0;  // of the last row, one place earlier
+    int before = 0;  // value of the previous row, one position earlier
     for (int i = along.first; i <= along.last; ++i) {
       auto const place = static_cast<std::size_t>(i - along.first + 1);
       int const above = sides[place];
@@ -170,12 +186,14 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   return true;
 }
 
-/// The inner void that joins the wrap from some of its voxels.
+/// Returns the inner void voxels that join the wrap when it moves inward from the voxels in `wrap`.
 inline VoxelBits<2> joiningInside(StatesAround<2> const& states, VoxelBits<2> const& wrap) {
   return states.is(VoxelShrinkWrap::INNER_VOID) & wrap.touching();
 }
 
-/// The wrap that can be left behind, where the voids around it hang together.
+/// Returns the wrap voxels that become outer void when the wrap moves inward. They share faces with
+/// both voids, but not with geometry. A voxel stays in the wrap when more than two separate regions
+/// of void meet around it.
 inline BlockRows leftBehind(StatesAround<2> const& states, bool isFlat) {
   VoxelBits<2> const inner = states.is(VoxelShrinkWrap::INNER_VOID),
                      outer = states.is(VoxelShrinkWrap::OUTER_VOID);
@@ -192,13 +210,14 @@ inline BlockRows leftBehind(StatesAround<2> const& states, bool isFlat) {
   return left;
 }
 
-/// The wrap that is taken back.
+/// Returns the wrap voxels that become inner void when the wrap retracts. Locked voxels stay in the
+/// wrap.
 inline VoxelBits<2> leaving(StatesAround<2> const& states, VoxelBits<2> const& locked) {
   return states.is(VoxelShrinkWrap::WRAP) & states.is(VoxelShrinkWrap::INNER_VOID).touching() &
          ~locked;
 }
 
-/// The outer void that takes the place of wrap that leaves.
+/// Returns the outer void voxels that join the wrap when the voxels in `leaving` leave it.
 inline VoxelBits<2> joiningOutside(StatesAround<2> const& states, VoxelBits<2> const& leaving) {
   return states.is(VoxelShrinkWrap::OUTER_VOID) & states.isInDomain() & leaving.touching();
 }

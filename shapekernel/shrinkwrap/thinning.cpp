@@ -1,4 +1,5 @@
-// Thinning of the wrap: voxels that neither outer void nor geometry holds go.
+// Thins the wrap: removes the voxels that are not needed to separate the outer void from inner void
+// or geometry.
 
 #include "shapekernel/shrinkwrap/step_rules.h"
 #include "shapekernel/shrinkwrap/voxel_rules.h"

@@ -1,6 +1,10 @@
-// A triangle and a box are apart when they are so along one of thirteen axes. What the triangle
-// covers of each axis is worked out once; large triangles halve the box of all voxels that they
-// could touch as long as they touch it, so that the work follows the triangle and not its box.
+// Finds the voxels that a triangle touches by the separating axis theorem: a triangle and a box
+// don't touch when their projections onto one of thirteen axes are disjoint.
+//
+// The projections of the triangle are computed only once. The search starts with the box of all
+// voxels around the triangle. It halves this box again and again, and drops the halves that the
+// triangle doesn't touch. The time therefore depends on the number of touched voxels, not on the
+// size of the box.
 
 #include "shapekernel/shrinkwrap/triangle_voxels.h"
 
@@ -11,7 +15,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// How far a voxel reaches beyond its borders, in voxels: 1.25 * 2^-20.
+/// The distance by which each voxel is enlarged on all sides for the test, in units of a voxel:
+/// 1.25 * 2^-20.
 constexpr double REACH = 1.1920928955078125e-6;
 
 class SeparatingAxes {
@@ -34,7 +39,7 @@ class SeparatingAxes {
     }
   }
 
-  /// Touching counts as an overlap.
+  /// Returns true when the triangle and the box overlap or touch.
   bool overlaps(Vec3<double> const& center, Vec3<double> const& halfSize) const {
     for (std::size_t i = 0; i < m_axes.size(); ++i) {
       Vec3<double> const& axis = m_axes[i];
@@ -50,7 +55,7 @@ class SeparatingAxes {
   std::array<double, 13> m_centers, m_reaches;
 };
 
-/// A box of whole voxels, the last ones included.
+/// A box of voxels. It includes the voxels at `min` and `max`.
 using VoxelBox = BoundingBox<Vec3<int>>;
 
 bool touches(SeparatingAxes const& axes, VoxelBox const& box) {
@@ -58,7 +63,7 @@ bool touches(SeparatingAxes const& axes, VoxelBox const& box) {
   return axes.overlaps((min + max) / 2, (max - min) / 2 + Vec3<double>(REACH, REACH, REACH));
 }
 
-/// Appends the touched voxels of a box that is touched itself.
+/// Appends the touched voxels in a box. The triangle must touch the box itself.
 void descend(SeparatingAxes const& axes, VoxelBox const& box, std::vector<Vec3<int>>& voxels) {
   Vec3<int> const size = box.max - box.min;
   int const longest = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;

@@ -1,4 +1,4 @@
-// Which voxels a triangle touches.
+// Finds the voxels that a triangle touches.
 
 #pragma once
 
@@ -12,8 +12,9 @@ namespace pxg::geometry {
 
 using math::Vec3;
 
-/// Appends the voxels of the domain that the triangle touches; the unit of its corners is a voxel.
-/// A corner on the border of two voxels touches both. Corners must be finite.
+/// Appends to `voxels` the voxels of the domain that the triangle touches. The corners of the
+/// triangle are in units of a voxel and must be finite. A corner on the boundary between two voxels
+/// touches both.
 void collectTouchedVoxels(std::array<Vec3<float>, 3> const& triangle,
                           BoundingBox<Vec3<int>> const& domain, std::vector<Vec3<int>>& voxels);
 

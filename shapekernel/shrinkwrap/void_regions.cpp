@@ -19,7 +19,7 @@ VoxelCube joined(VoxelCube a, VoxelCube const& b) {
   return a;
 }
 
-/// The voxels and those behind their faces.
+/// Returns the voxels together with all voxels that share a face with one of them.
 VoxelCube grown(VoxelCube const& cube) {
   VoxelCube result;
   for (std::size_t i = 0; i < 5; ++i) {
@@ -32,9 +32,9 @@ VoxelCube grown(VoxelCube const& cube) {
   return result;
 }
 
-/// The smallest box around the voxels.
+/// Returns all voxels in the smallest box around the given ones.
 VoxelCube boxOf(VoxelCube const& cube) {
-  /// All bits from the first set one to the last.
+  /// Sets all bits between the lowest and the highest set bit.
   auto const filled = [](std::uint32_t bits) {
     return bits ? ~std::uint32_t(0) << std::countr_zero(bits) &
                       ~std::uint32_t(0) >> std::countl_zero(bits)
@@ -60,7 +60,7 @@ VoxelCube boxOf(VoxelCube const& cube) {
   return box;
 }
 
-/// The connected parts of the voids that hold a start.
+/// Returns the number of connected regions in `voids` that contain a voxel of `starts`.
 int numRegions(VoxelCube const& voids, VoxelCube starts) {
   int count = 0;
   for (std::size_t z = 0; z < 5; ++z) {
@@ -81,7 +81,8 @@ int numRegions(VoxelCube const& voids, VoxelCube starts) {
 
 namespace {
 
-/// From the states at steps away from a voxel.
+/// Reads the states around a voxel and counts the void regions; see numVoidRegionsInNRing.
+/// stateAt(step) must return the state of the voxel at an offset from the central one.
 template <typename StateAt>
 int numVoidRegions(StateAt const& stateAt, unsigned int stopStates, bool innerVoidIsVoid, bool is3D,
                    int ringSize) {

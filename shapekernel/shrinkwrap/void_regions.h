@@ -1,7 +1,7 @@
-// How many separate voids meet around a voxel.
+// Counts how many separate regions of void meet around a voxel.
 //
-// A voxel of the wrap can be given up where a single void touches it: that neither joins voids nor
-// splits them. The count looks at most two steps far.
+// A wrap voxel can become void when only one region of void touches it, because this neither joins
+// nor splits voids. The search covers the voxels up to two steps away.
 
 #pragma once
 
@@ -13,8 +13,9 @@
 
 namespace pxg::geometry {
 
-/// A bit for each voxel up to two steps around one, which is bit 12 of layer 2; five layers of five
-/// rows of five.
+/// A set of voxels in the cube that reaches two steps in each direction from a central voxel. The
+/// cube has 5 x 5 x 5 voxels: each element is a layer along z, with 5 bits for each row. The
+/// central voxel is bit 12 of element 2.
 using VoxelCube = std::array<std::uint32_t, 5>;
 
 inline VoxelCube cubeAround(VoxelBits<2> const& bits, Vec3<int> const& voxel, bool isFlat) {
@@ -28,9 +29,13 @@ inline VoxelCube cubeAround(VoxelBits<2> const& bits, Vec3<int> const& voxel, bo
   return cube;
 }
 
-/// The void regions that touch the voxel through a face, within the box of these touching voxels.
+/// Returns the number of connected void regions that share a face with the central voxel.
+/// Connections are searched only within the bounding box of the void voxels that share a face with
+/// it.
 int numVoidRegionsInOneRing(VoxelCube const& isVoid);
-/// The same with those behind the wrap voxels that touch it, within the box of all these.
+/// Returns the number of connected void regions near the central voxel. A region counts when it
+/// shares a face with the central voxel, or with a wrap voxel that shares a face with the central
+/// voxel. Connections are searched only within the bounding box of all these voxels.
 int numVoidRegionsInTwoRings(VoxelCube const& isVoid, VoxelCube const& isWrap);
 
 }  // namespace pxg::geometry

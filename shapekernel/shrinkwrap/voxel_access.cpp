@@ -1,4 +1,4 @@
-// Single voxels: their states and neighbours, and how many there are.
+// Reads and changes the states of single voxels, lists their neighbours, and counts voxels.
 
 #include "shapekernel/shrinkwrap/block_rows.h"
 #include "shapekernel/shrinkwrap/voxel_shrink_wrap.h"

@@ -6,7 +6,9 @@ namespace pxg::geometry {
 
 namespace {
 
-// Joined elements form trees in which each refers to an earlier one, and the first to itself.
+// The functions below implement a union-find structure. United elements form a tree, in which each
+// element refers to an earlier one, its parent. The first element of a tree refers to itself.
+// parent(i) must return a reference to the parent of element i.
 
 template <typename Parent>
 std::size_t rootOf(std::size_t element, Parent const& parent) {
@@ -25,7 +27,7 @@ void join(std::size_t a, std::size_t b, Parent const& parent) {
   parent(std::max(a, b)) = static_cast<Number>(std::min(a, b));
 }
 
-/// Replaces the references by the numbers of the trees, and counts these.
+/// Replaces each parent by the index of the element's tree. Returns the number of trees.
 template <typename Parent>
 std::size_t numberTrees(std::size_t numElements, Parent const& parent) {
   using Number = std::remove_reference_t<decltype(parent(0))>;
@@ -36,8 +38,8 @@ std::size_t numberTrees(std::size_t numElements, Parent const& parent) {
   return numTrees;
 }
 
-/// Calls visit for each pair of runs that are no farther apart than the distance. The second row
-/// lies so many voxels further along x.
+/// Calls visit(runA, runB) for each pair of runs from two rows that are at most `distance` voxels
+/// apart along x. The x coordinates of row b are first increased by `shift`.
 template <typename Run, typename Visit>
 void visitMeeting(std::span<Run> a, std::span<Run> b, int shift, int distance, Visit const& visit) {
   for (std::size_t i = 0, j = 0; i < a.size() && j < b.size();) {
@@ -149,7 +151,8 @@ VoxelComponents::BlockRuns VoxelComponents::runsOf(BlockRows const& voxels) cons
   return result;
 }
 
-/// The step leads from the block to the neighbour.
+/// Unites the pieces of a block with the pieces of a neighbouring block that they touch. `step` is
+/// the direction from the block to its neighbour.
 void VoxelComponents::joinWith(unsigned int block, unsigned int neighbor, Vec3<int> const& step) {
   auto const parent = [&](std::size_t i) -> std::size_t& { return m_components[i]; };
   std::size_t const first = m_firstPieces[block], firstOfNeighbor = m_firstPieces[neighbor];
@@ -158,7 +161,7 @@ void VoxelComponents::joinWith(unsigned int block, unsigned int neighbor, Vec3<i
     join(first, firstOfNeighbor, parent);
     return;
   }
-  // Rows of the block that have rows of the neighbour beside them.
+  // Visits the rows of the block that lie next to the neighbouring block.
   auto const firstRow = [](int s) { return s > 0 ? 31 : 0; };
   auto const endRow = [](int s) { return s < 0 ? 1 : 32; };
   int const sideways = m_throughCorners;

@@ -1,8 +1,9 @@
-// Connected pieces of voxels, found across all blocks.
+// Finds the connected components of voxels across all blocks.
 //
-// Each block splits its rows into runs of voxels and joins those that meet; then the runs at the
-// faces of blocks are joined with those beyond. Blocks that are full count as one piece at once, so
-// large voids cost next to nothing.
+// First, each block splits its rows into runs of successive voxels, and unites the runs that touch
+// each other to pieces. Then the pieces are united with those of the neighbouring blocks. A block
+// whose voxels all belong to the set is a single piece right away, so large voids take hardly any
+// time.
 
 #pragma once
 
@@ -21,21 +22,24 @@ class VoxelComponents {
 
   static constexpr std::size_t NONE = ~std::size_t(0);
 
-  /// Of the voxels that are in one of the states, a bit for each.
+  /// Finds the components of the voxels whose state has its bit set in `states`.
   VoxelComponents(DomainBlocks const& blocks, unsigned int states, Connection connection);
+  /// Finds the components of the given voxels.
   VoxelComponents(DomainBlocks const& blocks, VoxelRows const& voxels, Connection connection);
 
   std::size_t size() const { return m_size; }
-  /// NONE for a voxel in another state.
+  /// Returns the index of the component that the voxel belongs to, or NONE when the voxel is in no
+  /// component.
   std::size_t componentOf(Vec3<int> const& voxel) const;
-  /// The component of all voxels of the block; NONE when there is no such.
+  /// Returns the index of the component that fills the whole block, or NONE when there is no such
+  /// component.
   std::size_t componentOfWhole(unsigned int block) const {
     return m_isFull[block] ? m_components[m_firstPieces[block]] : NONE;
   }
-  /// The voxels of the block that belong to marked components.
+  /// Returns the voxels of the block that belong to one of the marked components.
   BlockRows voxelsOf(unsigned int block, std::vector<char> const& isMarked) const;
-  /// Calls visit(component, first, length) for the voxels of the block that follow each other along
-  /// x, first being the place of one in the block.
+  /// Calls visit(component, first, length) for each run of successive voxels along x in the block.
+  /// `first` is the position of the run's first voxel within the block.
   template <typename Visit>
   void visitRuns(unsigned int block, Visit const& visit) const {
     BlockRuns const& ofBlock = runs(block);
@@ -49,14 +53,15 @@ class VoxelComponents {
   }
 
  private:
-  /// Voxels of a row that follow each other.
+  /// Successive voxels of a row, from x = `first` to x = `last`.
   struct Run {
     unsigned char first, last;
-    unsigned short piece;  // of those within the block
+    unsigned short piece;  // index of the piece within the block
   };
   struct BlockRuns {
     std::vector<Run> runs;
-    std::vector<unsigned short> rowStarts;  // places in the runs, and their end
+    // The index of each row's first run in `runs`, followed by the total number of runs.
+    std::vector<unsigned short> rowStarts;
     std::size_t numPieces = 0;
 
     std::span<Run const> row(int y, int z) const {
@@ -81,9 +86,9 @@ class VoxelComponents {
   BlockRuns m_fullBlock;
   std::vector<char> m_isFull;
   std::vector<BlockRuns> m_runs;
-  /// Where the pieces of each block begin among all.
+  /// The index of each block's first piece in the list of all pieces.
   std::vector<std::size_t> m_firstPieces;
-  std::vector<std::size_t> m_components;  // of each piece
+  std::vector<std::size_t> m_components;  // index of the component of each piece
   std::size_t m_size = 0;
 };
 

@@ -4,7 +4,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Each bit twice.
+/// Repeats each bit, so that bit i of the row becomes bits 2 i and 2 i + 1 of the result.
 std::uint64_t doubledBits(std::uint32_t row) {
   std::uint64_t word = row;
   word = (word | word << 16) & 0x0000FFFF0000FFFF;

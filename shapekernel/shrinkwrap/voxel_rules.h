@@ -1,8 +1,8 @@
-// Rules that change all voxels at once.
+// Applies a rule to all voxels at once.
 //
-// A rule sees the states around a block and tells which of the block's voxels take another state.
-// First it looks at all blocks, then all change, so that no block sees the changes of another and
-// the result is the same for any number of threads.
+// A rule is a function that gets the states around a block and tells which voxels of the block
+// change. It is first evaluated for all blocks, and only then are the blocks changed. So no block
+// sees the changes of another one, and the result doesn't depend on the number of threads.
 
 #pragma once
 
@@ -14,14 +14,14 @@
 
 namespace pxg::geometry {
 
-/// New states for voxels of a block.
+/// A list of changes for one block: sets of voxels and their new states.
 class VoxelChanges {
  public:
   template <int RIM>
   void set(VoxelBits<RIM> const& voxels, VoxelShrinkWrap::State state) {
     set(voxels.block(), state);
   }
-  /// Where a voxel is set twice, the later state counts.
+  /// Adds a change. When a voxel is in several changes, the last one counts.
   void set(BlockRows const& voxels, VoxelShrinkWrap::State state);
 
   bool isEmpty() const { return m_changes.empty(); }
@@ -36,13 +36,14 @@ class VoxelChanges {
   std::vector<Change> m_changes;
 };
 
-/// Changes each listed block; the result is the number of voxels that were set. The blocks that
-/// have some are appended to those that changed.
+/// Applies changes[i] to the block list[i]. Returns the total number of voxels in the changes.
+/// Appends the blocks that have changes to `changedBlocks`, unless that is null.
 std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
                            std::vector<VoxelChanges> const& changes,
                            std::vector<unsigned int>* changedBlocks = nullptr);
 
-/// Appends to the lists the voxels that find(states, i) gives, as rows, for each listed block.
+/// Calls find(states, i) for each block list[i], and appends the voxels that it returns to the list
+/// of that block.
 template <int RIM, typename Find>
 void collectVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
                    VoxelLists& voxels, Find const& find) {
@@ -57,8 +58,8 @@ void collectVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& 
   }
 }
 
-/// Calls rule(states, i, changes) for each listed block, i being its place in the list, and then
-/// changes the blocks.
+/// Calls rule(states, i, changes) for each block list[i], and then applies the changes that the
+/// rule has added. Returns the total number of voxels in the changes.
 template <int RIM, typename Rule>
 std::uint64_t changeVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
                            Rule const& rule, std::vector<unsigned int>* changedBlocks = nullptr) {

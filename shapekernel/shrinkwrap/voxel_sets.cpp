@@ -1,4 +1,4 @@
-// The pieces of the wrap as sets of voxels, for hosts that choose among them.
+// Splits the wrap into its connected components. Applications use this to keep only some of them.
 
 #include <algorithm>
 #include <numeric>
@@ -14,7 +14,7 @@ namespace {
 
 using VoxelSet = SmartAllocVector<Vec3<int>>;
 
-/// Makes wrap of the layer. The result is what was none before.
+/// Turns the voxels of the layer into wrap. Returns those that were not wrap before.
 VoxelRows newWrap(DomainBlocks const& blocks, VoxelLists const& layer) {
   VoxelRows voxels(blocks, layer);
   std::vector<unsigned int> const list = voxels.blocks();
@@ -46,7 +46,7 @@ std::unordered_map<long long, VoxelSet> piecesOf(DomainBlocks const& blocks,
   return sets;
 }
 
-// What the compressor writes into.
+// Functions that resize the memory into which the block compressor writes.
 
 void* resizeSet(void* set, unsigned long long size) {
   auto& voxels = *static_cast<VoxelSet*>(set);
@@ -85,7 +85,8 @@ void VoxelShrinkWrap::mergeVoxelSets(SmartAllocVector<long long> const& border, 
         [](VoxelBackRefItem const& item, long long a) { return item.voxelAddress < a; });
     return found != references.end() && found->voxelAddress == address ? found->setId : -1;
   };
-  // Each set refers to one that it has been united with, the last of them to itself.
+  // Maps the id of each component to that of a component it has been united with. The last one of
+  // such a chain is mapped to itself.
   std::unordered_map<long long, long long> unitedWith;
   for (auto const& [id, set] : sets) unitedWith.emplace(id, id);
   auto const rootOf = [&](long long id) {

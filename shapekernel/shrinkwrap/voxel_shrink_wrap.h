@@ -1,12 +1,14 @@
-// A closed hull around any heap of triangles.
+// Computes a closed hull (the "wrap") around any set of triangles.
 //
-// Holes, loose parts and inner structure don't matter: the triangles are marked on a grid of
-// voxels, the marked region grows until openings of the size asked for have closed, the void that
-// reaches it from outside is told from what lies within, and the hull then shrinks back onto the
-// triangles.
+// The triangles may have holes, loose parts and inner structure. The algorithm works on a voxel
+// grid:
+//   1. The voxels that a triangle touches are marked as geometry.
+//   2. The geometry grows, layer by layer, until openings of the given hole size are closed.
+//   3. A flood fill from outside separates the outer void from the voids inside.
+//   4. The outermost layer becomes the wrap, which shrinks back layer by layer onto the triangles.
 //
-// The host adds its meshes, calls run once and fetches the results. What it does on the way stands
-// in files named after the steps; each group below names its own.
+// The application adds its meshes, calls run once and fetches the results. The functions are
+// grouped by the source file that implements them; its name is above each group.
 
 #pragma once
 
@@ -34,36 +36,45 @@ class DomainBlocks;
 class LayerRecord;
 class VoxelRows;
 
-/// Lengths are in the unit of the meshes. What they are by default fits parts of some 100 units;
-/// for others set all of them or sizesInPercent, and minVoxelSize in any case.
+/// The settings of a run. Lengths are in the unit of the meshes. The default lengths suit shapes
+/// with a size of about 100 units. For other sizes, set all lengths, or set sizesInPercent;
+/// minVoxelSize must be set in either case.
 struct VoxelShrinkWrapConfig {
   float voxelSize = 1;
   /// Holes and gaps up to this width are closed.
   float holeSize = 2;
-  /// Narrower gaps keep the wrap from moving inward; 0 for none.
+  /// While the wrap moves into inner voids, it doesn't enter gaps narrower than this. With 0, it
+  /// enters all gaps.
   float blockingGapSize = 0;
-  /// How far the wrap moves into inner voids before it is drawn back.
+  /// The distance by which the wrap moves into inner voids before it retracts from them again.
   float penetrationDepth = 2;
   /// The distance that the wrap keeps from the triangles.
   float offset = 0;
-  /// How far it moves inward at the end, to stay there.
+  /// The distance by which the wrap finally moves inward, without retracting afterwards.
   float finalPenetrationDepth = 0;
+  /// Not 0 to move the wrap outward at its concave corners; see corner_filling.cpp.
   unsigned char retractNonConvexRegions = 1;
-  /// The six lengths above are percentages of the diagonal of the box of all input.
+  /// Not 0 when voxelSize, holeSize, blockingGapSize, penetrationDepth, offset and
+  /// finalPenetrationDepth are percentages of the diagonal of the input's bounding box.
   unsigned char sizesInPercent = 0;
   unsigned char reservedFlag = 0;
-  /// Never in percent. Far from the origin, where numbers are coarser, voxels are no finer than
-  /// these.
+  /// The smallest allowed voxel size. It is always a length, never a percentage. Far from the
+  /// origin, the voxels may become larger than requested, because they can't be smaller than the
+  /// spacing of float coordinates there.
   float minVoxelSize = 0.1f;
-  /// The voxels grow until there are no more than these.
+  /// The largest allowed number of voxels. The voxel size is increased until the grid has no more
+  /// voxels than this.
   long long maxNumVoxels = 0x200000000;
-  /// When there are any, the space around them is wrapped from within.
+  /// When there are seed points, the result is the hull of the space around them, seen from within.
+  /// Without seed points, it is the hull of the triangles, seen from outside.
   std::vector<Vec3<float>> seedPoints = {};
-  /// Thins the wrap voxel by voxel, as long as that neither joins nor splits voids.
+  /// Not 0 to thin the wrap by erosion: single voxels are removed as long as this neither joins nor
+  /// splits voids.
   unsigned char useErosion = 0;
 };
 
-/// Voxels by the keys of their blocks, as addresses within the block.
+/// Sets of voxels, grouped by block: the key of each block, and the addresses of the voxels within
+/// that block.
 using VoxelLists = std::unordered_map<long long, std::vector<short>>;
 
 class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
@@ -76,19 +87,23 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // set_up.cpp
 
-  /// For the number of threads, see ThreadPool. The reporter is borrowed and may be null.
+  /// Creates an empty grid with a thread pool of its own; see ThreadPool for the meaning of
+  /// `threads`. The reporter must outlive the object. It may be null.
   VoxelShrinkWrap(int threads, ProgressReporter* reporter);
   VoxelShrinkWrap(std::shared_ptr<ThreadPoolBase> pool, ProgressReporter* reporter);
   ~VoxelShrinkWrap() override;
 
-  /// 0 is quiet, 1 tells of the stages, 2 of their steps.
+  /// Sets how much is printed: 0 for nothing, 1 for the stages of a run, 2 also for the steps of
+  /// each stage.
   void setVerboseLevel(int level) { m_verboseLevel = level; }
   int getVerboseLevel() const { return m_verboseLevel; }
-  /// Ignored while a run is under way.
+  /// Sets the level at which blocks are packed. Has no effect while a run is in progress.
   void setCompressionLevel(int level) override;
-  /// The object can't be run again afterwards.
+  /// Removes the triangles, the blocks and the results. If a run has already been started, the
+  /// object can't be run again.
   void clear() override;
-  /// What the process uses, beyond what it used at the first call; that one prints nothing.
+  /// Prints the memory use of the process, as a total and relative to the first call. The first
+  /// call only records the baseline and prints nothing.
   void printMemoryUsage(char const* label);
 
   float actualVoxelSize() const { return m_actualVoxelSize; }
@@ -102,17 +117,19 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // voxel_access.cpp
 
-  // Places without a check must lie in blocks that exist.
+  // Give access to single voxels. When `noCheck` is true, and for functions without this parameter,
+  // the voxel must lie in an existing block.
   BoundingBox<Vec3<int>> const& voxelDomain() const { return m_voxelDomain; }
-  /// 0 along each axis while there is no domain.
+  /// Returns the number of voxels along each axis, or 0 for each when there is no domain yet.
   Vec3<int> size() const;
   Vec3<int> voxelBlockSize() const;
   unsigned long long numVoxels() const;
   bool contains(Vec3<int> const& p) const { return m_voxelDomain.contains(p); }
   unsigned char state(Vec3<int> const& p, bool noCheck) const;
-  /// Outer void for a negative address.
+  /// Returns the state of the voxel with this address, or outer void for a negative address.
   unsigned char state(long long voxelAddress) const;
-  // Voxels in a state whose bit is set in keep stay as they are. True when the voxel changed.
+  // Set the state of a voxel, unless the bit of its current state is set in `keep`. The result is
+  // true when the state has changed.
   bool setState(Vec3<int> const& p, unsigned char state, unsigned char keep);
   bool setState(int x, int y, int z, unsigned char state, unsigned char keep) {
     return setState(Vec3<int>(x, y, z), state, keep);
@@ -129,120 +146,147 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   }
   unsigned long long numVoxelsOfState(unsigned char state) const;
 
-  // The addresses of neighbouring voxels, -1 beyond the domain.
+  // List the addresses of the neighbours of a voxel. The address is -1 for neighbours outside the
+  // domain.
   void getFaceNeighbors(std::array<long long, 6>& list, Vec3<int> const& p) const;
   void getFaceNeighbors2D(std::array<long long, 4>& list, Vec3<int> const& p) const;
   void getNeighbors(std::array<long long, 26>& list, Vec3<int> const& p) const;
   void getNeighbors2D(std::array<long long, 8>& list, Vec3<int> const& p) const;
 
-  /// The hull after a run, sorted.
+  /// Returns the voxels of the wrap after a run, sorted by address within each block.
   VoxelLists const& getWrapVoxels() const { return m_wrapVoxels; }
   unsigned long long numWrapVoxels() const;
 
   // input_triangles.cpp
 
-  // Triangles can be primary or secondary; the latter are only seen from within, when there are
-  // seed points. The method is a compression::Method, in which they are kept until the run.
-  // The few with a corner so far out that all others would share a voxel are left out.
+  // Add triangles to the input. A triangle is either primary or secondary. Secondary triangles only
+  // matter when there are seed points: they help to close the space around the seeds, but the final
+  // wrap doesn't follow them.
+  //
+  // Until the run, the triangles are stored packed by the given compression::Method. A few
+  // triangles with corners extremely far away are left out, because all others would otherwise fall
+  // into a single voxel.
 
-  /// Secondary are the triangles whose feature has its lowest bit set.
+  /// Adds the triangles of a mesh. Triangles whose feature has its lowest bit set become secondary
+  /// triangles, which the final wrap doesn't follow.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, int compressionMethod);
   void addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary, int compressionMethod);
   void addSTLTriangles(std::vector<Triangle> const& triangles, bool primary, int compressionMethod);
 
   // run.cpp
 
-  // 0 when the wrap is done, which is empty when there is nothing to wrap, 1 after a cancel, and -1
-  // when the settings or the seeds don't fit or a temporary file is lost. An object runs once: to
-  // try other seeds, make another.
+  // Computes the wrap. Returns 0 on success, 1 when the run was cancelled, and -1 when the settings
+  // or the seed points are unsuitable or a temporary file can't be read. When the input is empty,
+  // the run succeeds with an empty wrap. An object can run only once: for other settings, create a
+  // new one.
   int run(VoxelShrinkWrapConfig const& config);
-  /// For input that is not deeper than a voxel.
+  /// Computes the wrap in a single layer of voxels. The input must not be thicker than one voxel
+  /// along z.
   int run2D(VoxelShrinkWrapConfig const& config);
-  /// Goes on after a cancel, also in an object that was stored and read back.
+  /// Continues a cancelled run. This also works after the object has been stored and read back.
   int continueRun();
 
   // layer_files.cpp
 
-  /// Where layers wait that would take memory; empty for none. False for what is no folder, or one
-  /// that may not be written.
+  /// Sets the folder in which a run temporarily stores layers of voxels to save memory. An empty
+  /// name keeps the layers in memory. Returns false when the folder doesn't exist or lacks the
+  /// necessary permissions.
   bool setTempDir(std::string const& folder);
   std::string const& getTempDir() { return m_tempDir; }
 
   // wrap_meshes.cpp
 
-  // Faces of voxels, added to the mesh, which is then repaired as a whole. A face gets four
-  // triangles when it is split, else two. The clip box is relative to the domain, from 0 to 1.
+  // The functions below convert voxels into a mesh. Each function adds faces of voxels to `mesh`
+  // and then resolves the non-manifold points of the mesh. A face becomes four triangles when
+  // `split` is true, otherwise two. The clip box is relative to the domain, with coordinates from 0
+  // to 1.
 
-  /// The wrap towards the outer void, or all its faces. This hull goes up and down in steps, one to
-  /// two voxels off the triangles. InstantMesh makes a smooth one of it, with edges of three voxels
-  /// or more and a crease angle of 180 degrees.
+  /// Adds the faces between the wrap and the outer void. With `allFaces`, adds all faces of the
+  /// wrap's voxels.
+  ///
+  /// The surface has steps and lies one to two voxels away from the triangles. To get a smooth
+  /// surface, remesh it with InstantMesh, with an edge length of at least three voxels and a crease
+  /// angle of 180 degrees.
   void getWrapMesh(RawMesh& mesh, bool split, bool allFaces) const;
   void getWrapMesh(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
                    bool allFaces) const;
-  /// The wrap towards the inner void, or all its faces.
+  /// Adds the faces between the wrap and the inner void. With `allFaces`, adds all faces of the
+  /// wrap's voxels.
   void getFilledGeometry(RawMesh& mesh, bool split, bool allFaces) const;
   void getFilledGeometry(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip, bool split,
                          bool allFaces) const;
-  /// The voxels in the state towards all others, or all their faces.
+  /// Adds the faces between voxels in the given state and voxels in other states. With `allFaces`,
+  /// adds all faces of the voxels in this state.
   void getVoxelMesh(RawMesh& mesh, unsigned char state, bool split, bool allFaces) const;
   void getVoxelMesh(RawMesh& mesh, unsigned char state, BoundingBox<Vec3<float>> const& clip,
                     bool split, bool allFaces) const;
 
   unsigned char getVoxelState(Vec3<float> const& position) const;
-  /// False when the voxel lies outside the domain.
+  /// Finds the voxel at a position in space. Returns false when the position lies outside the
+  /// domain. The coordinates are rounded towards 0, so a position less than one voxel below the
+  /// domain still counts as inside.
   bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
-  // In a flat grid, the depth that the point has on entry is taken for the voxel's.
+  // Return a position in space. In a two-dimensional grid, the z coordinate of the first argument
+  // is also an input: it gives the depth, measured in voxels.
   void getVoxelCenter(Vec3<float>& center, Vec3<int> const& voxel) const;
   void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
 
   // wrap_chunk.cpp
 
-  // Stored are the blocks, the results, and all that a run needs to go on. Layers in files are
-  // read.
+  // The functions below write and read the blocks, the results, and everything that a cancelled run
+  // needs to continue. This includes layers that are in temporary files.
 
-  /// The identifier of the chunk, null on failure.
+  /// Writes the shrink-wrap and its grid. Returns the identifier of the chunk, or a null identifier
+  /// on failure.
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
-  /// Replaces everything; on false, the object is as if it had never been set up. A null identifier
-  /// stands for the first shrink-wrap.
+  /// Replaces the whole content of the object. With a null identifier, reads the first shrink-wrap
+  /// in the container. Returns false on failure; the object is then as if it had never been set up.
   bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
 
   // work_records.cpp
 
-  // Lists of addresses, packed in place. Who packs a list knows that it is packed.
+  // Pack and unpack lists of voxel addresses in place. A list doesn't record whether it is packed;
+  // the caller has to remember that.
 
-  /// Sorts the list; false when it stays plain because it doesn't get smaller.
+  /// Sorts and packs a list. Returns false when the packed list would not be smaller, in which case
+  /// it stays unpacked unless `force` is true.
   static bool compressBlockVoxelList(std::vector<short>& list, bool force);
-  /// Expecting a count saves growing; 0 for none.
+  /// Unpacks a list. `expectedCount` is the number of addresses, if known, so that memory is
+  /// allocated only once; otherwise 0.
   static void uncompressBlockVoxelList(std::vector<short>& list, long long expectedCount);
-  // The same in the list's own order, by a compression::Method. Null and empty lists stay.
+  // Pack and unpack a list of voxel addresses, keeping its order. Packing uses a
+  // compression::Method. Null pointers and empty lists are ignored.
   static void compressCombinedBlockVoxelList(std::vector<short>* list, int method);
   static void uncompressCombinedBlockVoxelList(std::vector<short>* list);
 
  protected:
-  /// What a job on one block works with. Who fills the lists says what they hold.
+  /// The working data of a job that processes one block. What the lists contain depends on the job;
+  /// each job function describes its own use.
   struct BlockThreadData {
     VoxelShrinkWrap* owner;
     VoxelBlock* block;
     long long key;
     std::array<std::vector<short>, 3> voxelLists;
-    /// Voxels of any block.
+    /// Sets of voxels that may lie in any block.
     std::array<VoxelLists, 2> globalWorkingSets;
     std::uint64_t result = 0;
-    /// A bit for each of the lists that is packed.
+    /// Bit i is set when voxelLists[i] is packed.
     unsigned char packedLists = 0;
   };
 
-  /// Voxels that hang together, over edges and corners, too.
+  /// A connected component of voxels. Voxels are connected when they share a face, an edge or a
+  /// corner.
   using VoxelSet = SmartAllocVector<Vec3<int>>;
-  /// By numbers that mean nothing else.
+  /// Components by their ids. The ids are arbitrary numbers.
   using VoxelSets = std::unordered_map<long long, VoxelSet>;
-  /// The set that a voxel belongs to.
+  /// Records which component a voxel belongs to.
   struct VoxelBackRefItem {
     long long voxelAddress;
     long long setId;
   };
-  /// Wrap that a round of erosion must leave alone.
+  /// Wrap voxels that must not be removed in the current round of erosion, by the keys of their
+  /// blocks.
   using KeptVoxels = std::unordered_map<long long, std::unordered_set<short>>;
 
   static constexpr VrnUuid m_4statesFieldId{"{0FBBD35E-21A2-4924-8BF4-117EDF178F2E}"};
@@ -250,37 +294,42 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // set_up.cpp
 
-  /// Turns the settings into counts of voxels, and makes the blocks of the domain. False when there
-  /// can't be any. Does nothing when it has been done.
+  /// Converts the settings into numbers of voxels, and creates the blocks of the domain. Returns
+  /// false when the settings don't allow any blocks. Does nothing when the object has already been
+  /// initialized.
   bool initialize(BoundingBox<Vec3<float>> const& box, VoxelShrinkWrapConfig const& config,
                   bool twoD);
-  /// The same for lengths in the unit of the meshes. Without blocks when there would be too many
-  /// voxels.
+  /// Creates the blocks of the domain for lengths in the unit of the meshes. Returns false when the
+  /// settings don't allow any blocks. When the domain would have too many voxels, the function
+  /// returns true without creating blocks, so that the caller can retry with larger voxels.
   bool initialize(BoundingBox<Vec3<float>> const& box, float voxelSize, float offset,
                   float holeSize, float blockingGapSize, float penetrationDepth,
                   float finalPenetrationDepth, long long maxNumVoxels, bool twoD);
-  /// The blocks of the domain, all outer void. False when they are too many.
+  /// Creates the blocks of the domain, filled with outer void. Returns false when there are too
+  /// many of them.
   bool makeBlocks();
-  // Print a line when the verbose level reaches that of the message. The values take the places of
-  // %1, %2 and so on.
+  // Print a line when the verbose level is at least `level`. The values replace %1, %2 and so on in
+  // the text.
   template <typename... Values>
   void tell(int level, char const* text, Values const&... values) const {
     log::tell(m_verboseLevel, level, text, values...);
   }
-  /// With the memory that is used.
+  /// Prints a line together with the current memory use.
   template <typename... Values>
   void tellMemory(int level, char const* text, Values const&... values) {
     if (m_verboseLevel < level) return;
     printMemoryUsage(log::filledIn(text, values...).nativeString().c_str());
   }
   void setupProgressReporter();
-  /// Counts steps as done and asks the reporter for a cancel.
+  /// Advances the progress by this number of steps, and lets the reporter check whether the user
+  /// has cancelled.
   void reportProgress(unsigned long long steps);
-  /// The stage that has been reached; see continueRun.
+  /// Records the last finished stage of the current pass, from which continueRun goes on.
   void setAlgorithmState(int stage) { m_passState = (m_passState & FINAL_PASS) | stage; }
   int getShrinkWrapPassState() const { return m_passState & ~FINAL_PASS; }
 
-  /// The block's field of the layer, made when there is none; null for a layer above 63.
+  /// Returns the block's field of this layer. Creates the field when there is none. Returns null
+  /// when the layer's id is greater than 63.
   static VoxelBlockField* request4StatesField(VoxelBlock& block, unsigned int layer);
   VoxelBlock4StatesField& stateField(VoxelBlock& block) const {
     return *static_cast<VoxelBlock4States&>(block).statesField();
@@ -292,95 +341,107 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // voxel_access.cpp
 
-  /// In the order of their addresses.
+  /// Returns all voxels in this state, sorted by address within each block.
   VoxelLists voxelsOfState(State state) const;
 
   // work_records.cpp
 
-  // The records of blocks, made on first use. Only the thread that schedules the jobs may make,
-  // merge and free them.
+  // Manage the working data of blocks, which is created on first use. Only the thread that
+  // schedules the jobs may create, merge and free it.
   BlockThreadData* blockThreadData(long long key);
   void freeBlockThreadData() const { m_blockThreadData.clear(); }
-  /// Keeps those of blocks with voxels in the lists.
+  /// Frees the working data of all blocks that have no voxels in `used`.
   void freeUnusedBlockThreadData(VoxelLists const& used) const;
-  /// Moves what the record has found for any block to the working sets of the whole.
+  /// Moves the voxels in the working sets of the record to m_globalWorkingSets.
   void transferGlobalWorkingSets(BlockThreadData* record);
-  // Pack or unpack the lists whose bits are set, from compression level 3 on.
+  // Pack or unpack the lists of the record whose bits are set in `mask`. Nothing happens when the
+  // compression level is less than 3.
   static void packBlockVoxelLists(BlockThreadData* record, unsigned int mask);
   static void unpackBlockVoxelLists(BlockThreadData* record, unsigned int mask);
 
   // input_triangles.cpp
 
-  /// The triangles that have been packed together; none when they don't unpack.
+  /// Unpacks triangles that were packed together. Returns an empty list when the data is damaged.
   static std::vector<Triangle> uncompressTriangles(std::vector<unsigned char> const& pack);
-  /// Makes geometry of all voxels that the triangles touch, and counts the geometry.
+  /// Marks all voxels that a triangle touches as geometry. Returns the number of geometry voxels.
   unsigned long long voxelizeGeometry();
 
-  // The steps of a run work on all blocks at once. Between them, the wrap is told by the states of
-  // the voxels alone; its lists are made at the end.
+  // The functions below are the steps of a run. Each step processes all blocks. Between steps, only
+  // the states of the voxels define the wrap; m_wrapVoxels is filled at the end.
 
   // dilation.cpp
 
-  /// Grows the geometry by one voxel through faces. The lists take what has become geometry; those
-  /// for what was outer and inner void may be null.
+  /// Grows the geometry by one voxel through faces. `grown` receives all voxels that have become
+  /// geometry. `fromOuterVoid` and `fromInnerVoid` receive those that were outer or inner void
+  /// before; both may be null.
   void dilateGeometry(VoxelLists& grown, VoxelLists* fromOuterVoid, VoxelLists* fromInnerVoid);
 
-  /// Grows the geometry and records what was added, packed when the layer will be needed.
+  /// Grows the geometry by one voxel and adds a record for the new layer. The record contains the
+  /// layer's voxels only when `storeLayer` is true.
   void doDilationStep(bool storeLayer);
 
-  /// Grows the wrap into the inner void, over edges and corners, too; when it tests for geometry,
-  /// not into voxels that have some behind a face.
+  /// Extends the wrap by one voxel into the inner void, across faces, edges and corners. With
+  /// `faceTestGeometry`, leaves out voxels that share a face with geometry.
   void dilateOuterWrap(bool faceTestGeometry);
 
   // outer_void.cpp
 
-  /// Makes wrap of the last dilated layer. Changes nothing when that is empty or a seed is not in
-  /// the void.
+  /// Turns the last layer of the dilation into wrap. Changes nothing and returns NO_VOXEL_SETS when
+  /// this layer is empty, or FAILED when a seed point doesn't lie in a void.
   int removeInnerVoxelSets();
-  /// Tells the void that can be reached from the seeds, or else from the domain's first voxel, from
-  /// all other.
+  /// Finds out which void is outside: the void connected with a seed point or, without seed points,
+  /// with the first voxel of the domain becomes outer void. All other void becomes inner void.
   void makeCleanVoid();
-  // All voxels take the state but those in one whose bit is set in keep. Without a reporter or a
-  // pool, progress is not counted.
+  // Set the state of all voxels, except those whose current state has its bit set in `keep`. When
+  // the reporter or the pool is null, no progress is reported.
   void setStateOfBlocks(unsigned char state, unsigned char keep);
   static void setStateOfBlock(VoxelBlock4States* block, unsigned char state, unsigned char keep,
                               ProgressReporter* reporter, ThreadPoolBase* pool);
 
-  /// Makes inner void of the wrap that doesn't touch outer void through a face.
+  /// Turns wrap voxels that don't share a face with outer void into inner void.
   void keepOuterWrap();
 
   // contraction.cpp
 
   bool hasCompressedLayers() const { return !m_compressedLayers.empty(); }
-  /// Moves the wrap onto the last layer; false when that can't be read.
+  /// Moves the wrap inward onto the last stored layer. Returns false when the layer can't be read.
   bool addCompressedLayerToWrap();
 
   // thinning.cpp
 
-  /// Removes wrap that touches one void and is not held by geometry or the other one.
+  /// Turns the wrap voxels next to one of the voids into that void, unless they share a face with
+  /// geometry or with the other void. Returns the number of these voxels.
   unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid);
-  /// Keeps the wrap that touches outer void or geometry through a face.
+  /// Removes the wrap voxels that are not needed to separate the outer void from inner void and
+  /// geometry. With `immediate`, voxels are removed one after the other instead of all at once, so
+  /// that each decision takes the earlier ones into account.
   void makeSkinnyWrap(bool immediate);
 
   // erosion.cpp
 
-  // True when voxels were removed.
+  // Erodes the layers in m_erosionLayers. Returns true when voxels were removed.
   bool erodeLayers();
-  /// Erodes the wrap in the layer, which keeps what stays; all wrap for m_wrapVoxels.
+  /// Erodes the wrap voxels in `layer`, and removes from the layer those that qualified for
+  /// erosion. When `layer` is m_wrapVoxels, erodes the whole wrap instead and leaves the list
+  /// unchanged. Returns true when voxels were removed.
   bool erodeLayer(VoxelLists& layer);
   void erodeWrapImmediately();
 
   // corner_filling.cpp
 
-  /// One round; the result is the number of voxels that the wrap has lost. After none, all is done.
+  /// Does one round of corner filling. Returns the number of voxels that the wrap has lost. The
+  /// stage is finished when the result is 0.
   unsigned long long retractNonConvexWrap();
 
   // penetration.cpp
 
+  /// Locks the wrap voxels that touch inner void, so that retractPenetration doesn't remove them.
   void lockWrapVoxelsForRetractPenetration();
-  /// The number of voxels that have joined the wrap.
+  /// Moves the wrap by one voxel into the inner void. Returns the number of voxels that have joined
+  /// the wrap.
   unsigned long long penetrateWrap();
-  /// False when nothing was left to be taken back.
+  /// Moves the wrap back out of the inner void by one voxel. Returns false when nothing was left to
+  /// retract.
   bool retractPenetration();
 
   // gap_blocking.cpp
@@ -390,23 +451,24 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // run.cpp
 
   int doShrinkWrapPass(bool releaseTriangles);
-  /// Gives back what the last stages needed.
+  /// Releases memory that the previous stages no longer need.
   void realignMemory();
 
   // wrap_meshes.cpp
 
-  /// The faces of the voxels towards neighbours in a state whose bit is set in the mask.
+  /// Adds to the mesh the faces between the given voxels and those neighbours whose state has its
+  /// bit set in `mask`.
   void getVoxelSetMesh(RawMesh& mesh, SmartAllocVector<long long> const& voxels, int mask,
                        bool split, BoundingBox<Vec3<float>> const& clip) const;
 
   // wrap_chunk.cpp
 
-  // The payload of the chunk alone.
+  // Write and read the payload of the chunk, without its header.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  // Its parts. Lists of addresses can be packed; those of a layer are when compressBlockVoxelList
-  // has done so. What is read must fit into the owner's domain.
+  // Write and read parts of the payload. `arePacked` tells whether compressBlockVoxelList has
+  // packed the lists. Reading fails when a voxel lies outside the owner's domain.
   static bool serialize(unsigned int& crc, std::ostream& out, LayerRecord const& record);
   static bool deserialize(unsigned int& crc, std::istream& in, LayerRecord& record);
   static bool serialize(unsigned int& crc, std::ostream& out, VoxelLists const& lists,
@@ -424,156 +486,200 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // layer_files.cpp
 
-  /// The layer's lists may be in any order, and packed by compressBlockVoxelList.
+  /// Packs the voxels of a layer into the record. The lists may be in any order. `arePacked` tells
+  /// whether compressBlockVoxelList has packed them.
   void compressLayer(LayerRecord& record, VoxelLists const& layer, bool arePacked) const;
-  /// False when the record is damaged.
+  /// Unpacks the voxels of a layer. Returns false when the record is damaged.
   bool uncompressLayer(VoxelLists& layer, LayerRecord const& record) const;
-  /// Removes empty lists.
+  /// Removes empty lists from the layer.
   static void compactifyLayer(VoxelLists& layer);
   static unsigned long long sizeOfLayer(VoxelLists const& layer);
-  // A layer's file, which ends with the record. False when the layer stays where it is.
+  // Move the content of a record to a temporary file and back. On failure, the result is false and
+  // the content stays where it is. The file is deleted together with the record.
   bool storeCompressedLayer(LayerRecord& record);
   bool loadCompressedLayer(LayerRecord& record);
   std::string getLayerFileName(int layer) const;
 
-  // For hosts that take the steps of a run block by block: the jobs of which they consist, in the
-  // order of the steps. They go by the same rules, but no run takes them.
+  // The functions below are for applications that schedule the steps of a run themselves, as one
+  // job for each block. The functions are listed in the order of the steps and follow the same
+  // rules as a run, but a run doesn't call them.
   //
-  // A job has the record of a block, where it leaves what it finds: in the numbered lists and, for
-  // voxels of other blocks, too, in the numbered sets. It also has a list of the block's voxels,
-  // such as its wrap. Lists are plain; with a null one, or no record, nothing happens. Jobs that
-  // prepare, collect or lock only look at voxels, and can run side by side; the others change none
-  // but those of their block. What looks at a single voxel needs the blocks around it pinned while
-  // other threads pack some.
+  // A job gets the record (BlockThreadData) of its block and, in most cases, a list of voxels in
+  // this block, such as its wrap. It writes its results to the record: voxels of its block to
+  // voxelLists, and voxels that may lie in other blocks to globalWorkingSets. All lists must be
+  // unpacked. When the record or the list is null, a job does nothing.
+  //
+  // Jobs whose names start with "prepare", "collect" or "lock" don't change voxels, so these jobs
+  // can run in parallel for all blocks. The other jobs change only the voxels of their own block.
+  // Functions that take a single voxel need the surrounding blocks pinned while other threads may
+  // pack blocks.
 
   // block_steps.cpp
 
-  /// Makes geometry of the voxels that a triangle touches. Threads that do this at the same time
-  /// need a mutex for each block.
+  /// Marks the voxels that a triangle touches as geometry. When several threads call this function
+  /// at the same time, `blockMutexes` must have a mutex for each block; otherwise it may be null.
   void voxelizeTriangle(Triangle const& triangle,
                         std::unordered_map<long long, std::mutex*>* blockMutexes);
 
-  /// Replaces the list by the geometry of the block.
+  /// Replaces the list by the geometry voxels of the block.
   static void collectGeoVoxels(BlockThreadData* record, std::vector<short>* voxels);
-  /// List 0 and set 0 take what geometry reaches from the front, which is emptied.
+  /// Finds the voxels into which the geometry grows from the voxels in `front`. Those in the same
+  /// block go to the record's voxelLists[0], the others to its globalWorkingSets[0]. Empties
+  /// `front`.
   static void prepareCollectDilatedGeoVoxels(BlockThreadData* record, std::vector<short>* front);
-  /// Set 0 takes what the wrap grows into, in its own block, too; see dilateOuterWrap.
+  /// Collects the voxels into which the wrap grows, in this block and in others, in the record's
+  /// globalWorkingSets[0]; see dilateOuterWrap.
   static void prepareDilateOuterWrap(BlockThreadData* record, std::vector<short> const* wrap,
                                      bool faceTestGeometry);
 
-  // Floods a block from some of its voxels through faces; for the states, see setStateOfBlocks. The
-  // lists take the voxels beyond it that the flood comes to, whatever their state.
+  // Flood a block, starting at some of its voxels and moving through faces. The reached voxels get
+  // the given state. The flood stops at voxels that already have this state or whose state has its
+  // bit set in `keep`. `beyond` receives the voxels of other blocks that touch the flooded region,
+  // whatever their state.
   void propagateBlockVoxelStates(VoxelLists& beyond, long long key, std::vector<short> const& seeds,
                                  unsigned char state, unsigned char keep);
   void propagateBlockVoxelState(VoxelLists& beyond, long long key, short voxel, unsigned char state,
                                 unsigned char keep);
-  /// Moves the wrap that doesn't touch outer void through a face to list 1.
+  /// Moves the wrap voxels that don't share a face with outer void from `wrap` to the record's
+  /// voxelLists[1].
   static void prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap);
 
-  /// List 0 takes the voxels of the layer that join the wrap, list 1 those that become inner void,
-  /// set 0 the wrap that gives way, in its own block, too.
+  /// Finds out how the wrap moves onto a layer. The voxels of the layer that join the wrap go to
+  /// the record's voxelLists[0], those that become inner void to voxelLists[1]. The wrap voxels
+  /// that become outer void in exchange, in this block and in others, go to globalWorkingSets[0].
   static void prepareCompressedLayerToWrap(BlockThreadData* record,
                                            std::vector<short> const* layer);
-  // Whether a voxel of the layer joins the wrap. Given are its neighbours behind faces, of which
-  // those with a bit in the mask are wrap; what gives way of these is appended. Lists are faster.
+  // Return true when a single voxel of a layer joins the wrap. `neighbors` are the addresses of the
+  // voxels that share a face with this voxel. Bit i of `mask` is set when neighbour i belongs to
+  // the wrap. `givingWay` receives the neighbours that become outer void in exchange. For many
+  // voxels, prepareCompressedLayerToWrap is faster.
   bool prepareCompressedLayerToWrapNeighborCheckBlock(short const* neighbors, long long key,
                                                       int mask,
                                                       std::vector<short>& givingWay) const;
   bool prepareCompressedLayerToWrapNeighborCheckGrid(long long const* neighbors, int mask,
                                                      VoxelLists& givingWay) const;
-  /// Of the wrap that gives way, removes what touches inner void from the list.
+  /// Removes from the list the voxels that share a face with inner void: these stay in the wrap
+  /// instead of becoming outer void.
   static void updateToOuterVoidList(BlockThreadData* record, std::vector<short>* givingWay);
-  /// Adds to list 0 the wrap in the layer that touches inner void.
+  /// Adds the wrap voxels of the layer that share a face with inner void to the record's
+  /// voxelLists[0].
   static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
                                                           std::vector<short> const* layer);
 
-  /// Moves the wrap that removeWrapVoxelsAtVoid removes to list 1, and all other to list 2.
+  /// Moves the voxels that removeWrapVoxelsAtVoid would remove from `wrap` to the record's
+  /// voxelLists[1], and all others to voxelLists[2].
   static void prepareRemoveWrapVoxelAtVoid(BlockThreadData* record, std::vector<short>* wrap,
                                            bool atOuterVoid);
-  /// Moves the wrap that inner void or geometry holds to list 0, and all other to list 1.
+  /// Moves the wrap voxels that share a face with inner void or geometry to the record's
+  /// voxelLists[0], and all others to voxelLists[1].
   static void lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record, std::vector<short>* wrap);
-  /// Moves the wrap of list 0 that outer void or geometry holds to list 2; what neither these nor
-  /// inner void hold goes to list 1.
+  /// Distributes the wrap voxels in the record's voxelLists[0]. Those that share a face with outer
+  /// void or geometry go to voxelLists[2]. Of the others, those that share a face with inner void
+  /// stay in voxelLists[0], and the rest go to voxelLists[1].
   static void lockWrapVoxelsToOuterVoid(BlockThreadData* record);
-  /// Makes outer void of list 1.
+  /// Turns the voxels in the record's voxelLists[1] into outer void.
   static void setWrapVoxelsToVoid(BlockThreadData* record);
-  /// List 2 becomes the wrap and, unless it is kept, list 0 inner void.
+  /// Replaces `wrap` by the record's voxelLists[2]. Unless `keepList0` is true, turns the voxels in
+  /// voxelLists[0] into inner void.
   static void setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap, bool keepList0);
 
-  /// Moves the wrap that can go to list 0, out of the layer, too, when there is one. The wrap that
-  /// must stay for that is added to what is kept; jobs share it.
+  /// Finds the wrap voxels that can be eroded. Moves them to the record's voxelLists[0], and
+  /// removes them from `wrap` and `layer`. When `layer` is not null, only its voxels are
+  /// considered. Adds to `kept` the wrap voxels that must stay in this round. All jobs can share
+  /// the same `kept`.
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
-  // What a voxel between two voids holds: the wrap beside its exposed faces.
+  // Find the wrap voxels that must stay because `voxel` separates two voids, and add them to
+  // `kept`: the neighbours of `voxel` that lie beside its faces towards the outer void.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
 
-  /// Set 0 takes the outer void in corners of the wrap; the result is 1 when there is some.
+  /// Collects the outer void in concave corners of the wrap in the record's globalWorkingSets[0].
+  /// The `result` of the record is 1 when there is some, otherwise 0.
   static void collectRetractNonConvexWrapCandidates(BlockThreadData* record,
                                                     std::vector<short> const* wrap);
-  // The same for a voxel of the wrap, in a grid with this many dimensions. Lists are faster.
+  // Collect the outer void in concave corners beside a single wrap voxel, in a three- or
+  // two-dimensional grid. Return true when there is some. For many voxels,
+  // collectRetractNonConvexWrapCandidates is faster.
   bool collectRetractNonConvexWrapCandidates3D(Vec3<int> const& voxel, VoxelLists& found) const;
   bool collectRetractNonConvexWrapCandidates2D(Vec3<int> const& voxel, VoxelLists& found) const;
 
-  /// List 0 and set 0 take the voxels in gaps that the wrap touches.
+  /// Finds inner void voxels that share a face with the wrap and lie in narrow gaps. Those in the
+  /// same block go to the record's voxelLists[0], the others to its globalWorkingSets[0].
   static void prepareBlockGaps(BlockThreadData* record, std::vector<short> const* wrap);
-  // For single voxels. The blocks that they look at stay pinned and are noted; the caller releases
-  // them.
-  /// The same for a voxel of the wrap and its neighbours behind faces. Always 1.
+  // Finds those of the given neighbours of a wrap voxel that are inner void in a narrow gap.
+  // Neighbours in the block `key` go to `found`, the others to `beyond`. Pins all blocks that it
+  // needs and adds their keys to `pinned`; the caller has to release them. Always returns 1.
   static int collectGapVoxels(VoxelShrinkWrap const* wrap, std::span<long long const> neighbors,
                               Vec3<int> const& voxel, long long key, VoxelLists& beyond,
                               std::vector<short>& found, std::set<long long>& pinned);
-  /// Whether a step from one voxel to the next leads into a gap.
+  /// Returns true when the step from one voxel to its neighbour leads into a narrow gap. Pins all
+  /// blocks that it needs and adds their keys to `pinned`; the caller has to release them.
   bool voxelPlaneCollidesWithGeometry(Vec3<int> const& from, Vec3<int> const& to,
                                       std::set<long long>& pinned) const;
 
-  /// List 1 and set 0 take the inner void that joins the wrap, list 0 the wrap that erosion leaves
-  /// behind; the result is 1 when the wrap touches inner void.
+  /// Prepares a step of the wrap into the inner void. The inner void voxels that join the wrap go
+  /// to the record's voxelLists[1] or, in other blocks, to globalWorkingSets[0]. With erosion,
+  /// voxelLists[0] receives the wrap voxels that become outer void. The `result` of the record is 1
+  /// when voxels join the wrap, otherwise 0.
   static void preparePenetration(BlockThreadData* record, std::vector<short> const* wrap);
-  /// Removes what touches geometry from list 0.
+  /// Removes the voxels that share a face with geometry from the record's voxelLists[0].
   static void penetrationKeepWrapAtOuterVoid(BlockThreadData* record);
-  /// List 0 becomes outer void, list 1 wrap; in list 1 stands then how many voxels have joined.
+  /// Carries out the step prepared by preparePenetration: turns the voxels in the record's
+  /// voxelLists[0] into outer void and those in voxelLists[1] into wrap, and updates `wrap`.
+  /// Afterwards, voxelLists[1] has a single element: the number of voxels that have joined the
+  /// wrap.
   static void applyPenetration(BlockThreadData* record, std::vector<short>* wrap);
-  /// List 2 takes the wrap that becomes inner void, list 1 and set 1 the outer void that joins.
+  /// Prepares a step of the wrap out of the inner void. The record's voxelLists[2] receives the
+  /// wrap voxels that become inner void. The outer void voxels that join the wrap go to
+  /// voxelLists[1] or, in other blocks, to globalWorkingSets[1].
   static void prepareRectractPenetration(BlockThreadData* record, std::vector<short> const* wrap);
-  /// In list 1 stands then what has changed.
+  /// Carries out the step prepared by prepareRectractPenetration and updates `wrap`. Afterwards,
+  /// the record's voxelLists[1] contains the voxels whose state has changed.
   static void retractPenetrationApply(BlockThreadData* record, std::vector<short>* wrap);
 
   // voxel_sets.cpp
 
-  /// Makes wrap of the last dilated layer, empties its lists and finds its pieces. Voxels that were
-  /// wrap before belong to none.
+  /// Turns the last layer of the dilation into wrap and finds its connected components. Voxels that
+  /// belonged to the wrap before are in no component. Empties the lists of the layer.
   void getVoxelSets(VoxelSets& sets);
-  /// The same for a block and its part of the layer.
+  /// Turns the part of the last layer in a single block into wrap, and finds its connected
+  /// components. `front` has the voxels of this part, and is emptied.
   static void getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
                                    std::vector<short>* front);
-  /// Unites the sets that meet at these voxels. Their references are sorted by addresses, and tell
-  /// the new sets afterwards.
+  /// Unites components that touch each other at the voxels in `border`. `references` must be sorted
+  /// by address. Afterwards, it refers to the united components.
   void mergeVoxelSets(SmartAllocVector<long long> const& border, VoxelSets& sets,
                       SmartAllocVector<VoxelBackRefItem>& references) const;
   void setStateOfVoxelSet(VoxelSet const& set, unsigned char state);
-  // Packs a set in place, by a compression::Method, and unpacks it, sorted by z, y and x.
+  // Pack and unpack a component in place. Packing uses a compression::Method and sorts the voxels
+  // by z, then y, then x.
   static void compressUSVoxelPosList(VoxelSet& set, int method);
   static void uncompressUSVoxelPosList(VoxelSet& set);
 
   // void_regions.cpp
 
-  // How many regions of void meet around a voxel, within two steps of it or, for a ring size below
-  // 2, one. None when outer void doesn't touch it through a face, or a state does whose bit is set
-  // in stopStates; to these belongs inner void, unless it is void like the other or there are none.
+  // Returns how many separate regions of void meet around a voxel. The search covers the voxels up
+  // to two steps away, or one step when `ringSize` is less than 2.
+  //
+  // The result is 0 when the voxel doesn't share a face with outer void, or when it shares one with
+  // a voxel whose state has its bit set in `stopStates`. Inner void counts as void when
+  // `innerVoidIsVoid` is true. Otherwise, it is added to `stopStates`, unless these are 0.
   int numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates, bool innerVoidIsVoid,
                             int ringSize) const;
-  /// For voxels whose ring lies in the block.
+  /// Returns how many separate regions of void meet around a voxel of a block. The other overload
+  /// describes the arguments. All voxels that the search covers must lie in this block.
   static int numVoidRegionsInNRing(Vec3<short> const& voxel, VoxelBlock4States const& block,
                                    unsigned char stopStates, bool innerVoidIsVoid, bool is3D,
                                    int ringSize);
-  /// Of the addresses, -1 stands for what lies beyond the domain.
+  /// Returns true when one of the voxels with these addresses is inner void. The address -1, for
+  /// voxels outside the domain, is allowed.
   bool anyFaceNeighborInInnerVoid(std::span<long long const> neighbors) const;
 
   static constexpr unsigned char m_outsideState = OUTER_VOID;
 
-  /// The last finished stage of a pass.
+  /// The stages of a pass. The object stores the last one that is finished.
   enum Stage : int {
     SET_UP = 1,
     VOXELIZED = 2,
@@ -592,41 +698,46 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
     FINAL_VOID_CLEANED = 15,
     FINISHED = 255,
   };
-  /// Added to the stage in the last of two passes.
+  /// Added to the number of the stage during the second of two passes.
   static constexpr int FINAL_PASS = 128;
 
   enum Result : int { DONE = 0, CANCELLED = 1, FAILED = -1, NO_VOXEL_SETS = -2, UNREADABLE = -3 };
 
   VoxelLists m_wrapVoxels;
   VoxelLists m_keepAsGeometryVoxels;
-  /// Geometry during the final of two passes only: the wrap of the first.
+  /// The wrap of the first of two passes. During the second pass, it is treated as geometry.
   VoxelLists m_temporaryGeometryVoxels;
-  /// The voxels that the last dilation added.
+  /// The voxels that the last dilation step has added.
   VoxelLists m_dilationFront;
-  /// One for each dilation, the newest last; the contraction takes them back.
+  /// The layers of the dilation, one for each step, the newest last. The contraction removes them
+  /// again in reverse order.
   std::list<LayerRecord> m_compressedLayers;
-  /// What each step of the contraction has added to the wrap. Not stored.
+  /// The voxels that each step of the contraction has added to the wrap. The list is not stored in
+  /// containers.
   std::list<std::shared_ptr<VoxelRows>> m_erosionLayers;
-  /// 0 and 1 collect what jobs find; 2 keeps voxels from one stage to another.
+  /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
+  /// Element 2 keeps voxels from one stage to the next.
   std::array<VoxelLists, 3> m_globalWorkingSets;
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
 
-  /// Where the first voxel begins.
+  /// The position of the minimum corner of the first voxel.
   Vec3<float> m_gridOrigin;
   float m_actualVoxelSize = 1;
-  /// Whole blocks, of which a flat domain has one layer of voxels; from 0 on.
+  /// The range of the voxels. It starts at 0 and consists of whole blocks. In a two-dimensional
+  /// grid, it is a single layer of voxels.
   BoundingBox<Vec3<int>> m_voxelDomain;
 
-  // Counts of steps as they are for the present pass, and as set up.
+  // The numbers of steps, in voxels. The "configured" ones result from the settings; the others are
+  // the current values of the present pass.
   int m_numDilations = 0, m_configuredNumDilations = 0;
   int m_numContractions = 0, m_configuredNumContractions = 0;
   int m_penetrationDepthWithRetraction = 0, m_configuredPenetrationDepthWithRetraction = 0;
   int m_finalPenetrationDepth = 0, m_configuredFinalPenetrationDepth = 0;
   int m_blockingGapSizeForPenetrationWithRetraction = 0;
-  /// The longest side of the input in voxels.
+  /// The longest side of the input, in voxels of the first pass.
   int m_numFirstPassSteps = 0;
 
-  /// Packed corners of triangles, as they lie in memory.
+  /// The corners of the input triangles, packed in blocks by the block compressor.
   std::vector<std::vector<unsigned char>> m_primaryTrianglePacks, m_secondaryTrianglePacks;
   std::uint64_t m_numPrimaryTriangles = 0, m_numSecondaryTriangles = 0;
   BoundingBox<Vec3<float>> m_inputBox;
@@ -634,24 +745,24 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::uint64_t m_numProgressSteps = 0;
   std::uint64_t m_memoryBaseline = 0;
   int m_verboseLevel = 0;
-  /// While set, meshes have no secondary triangles.
+  /// When true, all triangles of a mesh are primary, whatever their features.
   bool m_ignoreTriangleFeatures = false, m_savedIgnoreTriangleFeatures = false;
   bool m_doubleFirstPassVoxelSize = true;
   bool m_releaseInputTriangles = true;
   bool m_retractNonConvexRegions = true;
   bool m_useErosion = false;
-  /// The stage, with FINAL_PASS in the last of two passes.
+  /// The last finished stage, plus FINAL_PASS during the second of two passes.
   int m_passState = 0;
-  /// Of a finished run; not stored.
+  /// True when a finished run has failed. Not stored in containers.
   bool m_hasFailed = false;
 
   std::vector<Vec3<float>> m_seedPoints;
   std::vector<Vec3<int>> m_seedVoxels;
-  /// Wrap that stays when penetration is taken back.
+  /// Wrap voxels that remain when the wrap retracts from inner voids.
   VoxelLists m_lockedWrapVoxels;
-  /// Where the next round of corner filling, gap blocking, penetration or removal at a void has to
-  /// look; everywhere when there are none. The first and the third leave what they have changed,
-  /// with the blocks around.
+  /// The keys of the blocks that the next round of corner filling, gap blocking, penetration or
+  /// thinning has to process. All blocks are processed when the list is empty. Corner filling and
+  /// penetration put the blocks that they have changed here, together with the surrounding blocks.
   SmartAllocVector<long long> m_retractedBlockKeys;
 
   std::string m_tempDir;
@@ -674,16 +785,16 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void thinOut();
   unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid, DomainBlocks const& blocks,
                                             std::vector<unsigned int>* changedBlocks);
-  /// All of the whole wrap, when there is no layer.
+  /// Erodes the wrap voxels in the layer, or the whole wrap when the layer is null.
   bool erode(VoxelRows* layer);
-  /// Replaces the voxels by those that the triangle touches.
+  /// Replaces the list by the voxels that the triangle touches.
   void findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const;
   int largestGapSize() const;
-  // What jobs on single blocks share.
+  // The three functions below are helpers of the jobs on single blocks.
   bool findCorners(long long key, std::vector<short> const& voxels, VoxelLists& found) const;
   void pinOnce(long long key, std::set<long long>& pinned) const;
   void countJob() const;
-  // The lists of records, which hosts may have packed.
+  // Access the lists of a record, which the application may have packed.
   static void putList(BlockThreadData& record, unsigned int list, std::vector<short> voxels);
   static std::vector<short> takeList(BlockThreadData& record, unsigned int list);
   bool penetrateAndRetract();

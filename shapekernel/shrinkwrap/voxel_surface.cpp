@@ -1,9 +1,11 @@
-// Where voxels touch along an edge or in a corner only, the surfaces on both sides meet there
-// without hanging together. The faces around each corner are therefore joined across the edges
-// between them, and each group gets a point of its own.
+// Creates a mesh from faces of voxels.
 //
-// Corners are numbered by bits: a block of corners knows which it has and how many lie in the rows
-// before, so that the number of a corner is found without a search.
+// Where two voxels touch only along an edge or at a corner, the surfaces on both sides must not be
+// connected. Therefore the faces around each corner are divided into groups, in which each face is
+// connected to the next by a common edge. Each group gets its own point.
+//
+// The corners are stored as bits. For each row of bits, a table has the number of corners in all
+// previous rows. This gives the index of a corner without a search.
 
 #include "shapekernel/shrinkwrap/voxel_surface.h"
 
@@ -17,7 +19,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The corners of a voxel; bit i is its place along axis i.
+/// The corners of each face of a voxel, in the order of VOXEL_FACES. Bit i of a corner is its
+/// coordinate along axis i, relative to the voxel.
 constexpr std::array<std::array<unsigned int, 4>, 6> QUADS = {
     {{0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}, {2, 3, 1, 0}, {4, 5, 7, 6}}};
 constexpr std::array<unsigned int, 6> AXES = {1, 0, 1, 0, 2, 2};
@@ -37,7 +40,8 @@ class CornerNumbers {
     if (!block) block = std::make_unique<Block>();
     addVoxel(block->corners, {corner.x & 31, corner.y & 31, corner.z & 31});
   }
-  /// To be called once, when all are there; the result is their number.
+  /// Numbers the corners, and returns how many there are. Call it once, after all corners have been
+  /// added.
   unsigned int number() {
     unsigned int count = 0;
     for (auto const& block : m_blocks) {
@@ -55,7 +59,7 @@ class CornerNumbers {
     std::uint32_t const lower = (std::uint32_t(1) << (corner.x & 31)) - 1;
     return block.before[row] + static_cast<unsigned int>(std::popcount(block.corners[row] & lower));
   }
-  /// Calls visit for each corner, in the order of their numbers.
+  /// Calls visit(position) for each corner, in the order of their indices.
   template <typename Visit>
   void forEach(Visit const& visit) const {
     for (std::size_t i = 0; i < m_blocks.size(); ++i) {
@@ -83,8 +87,9 @@ class CornerNumbers {
   std::vector<std::unique_ptr<Block>> m_blocks;
 };
 
-// Around a corner lie eight voxels; bit i tells on which side along axis i. Each has three faces
-// there, which are numbered 3 voxel + axis.
+// Eight voxels meet at a corner. Bit i of a voxel's number tells on which side of the corner it
+// lies along axis i. Three faces of each voxel touch the corner. The number of a face is 3 * voxel
+// + axis.
 
 constexpr unsigned int faceAtCorner(unsigned int corner, unsigned int axis) {
   return 3 * (~corner & 7) + axis;
@@ -106,7 +111,8 @@ Groups groupFaces(std::uint32_t faces) {
       if (!exists(voxel, axis)) continue;
       for (unsigned int across = 0; across < 3; ++across) {
         if (across == axis) continue;
-        // The surface goes on along the same voxel, straight on, or up the next one.
+        // Finds the face where the surface continues beyond an edge. This face belongs to the same
+        // voxel, to the one beside it, or to the one diagonally across the edge.
         unsigned int const beside = voxel ^ 1u << across, ahead = beside ^ 1u << axis;
         unsigned int next = 24;
         if (exists(voxel, across)) {
@@ -133,7 +139,8 @@ Groups groupFaces(std::uint32_t faces) {
   return result;
 }
 
-/// The few ways in which faces meet in a mesh, each worked out once.
+/// Stores the groups for each combination of faces around a corner. A mesh has only few different
+/// combinations, so each is computed once.
 class KnownGroups {
  public:
   Groups const& operator[](std::uint32_t faces) {

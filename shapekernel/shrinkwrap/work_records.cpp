@@ -1,7 +1,7 @@
-// The records that jobs on blocks work with, and lists of voxels packed while nobody reads them.
+// The working data of jobs on single blocks, and the packing of voxel lists.
 //
-// Neighbouring voxels have neighbouring addresses: the differences of a sorted list are small, and
-// pack well.
+// The addresses of neighbouring voxels are close to each other. Therefore a sorted list is packed
+// as the differences between successive addresses, which are small numbers and compress well.
 
 #include <algorithm>
 #include <numeric>
@@ -16,7 +16,8 @@ namespace {
 constexpr unsigned long long IN_ONE_PIECE = 0x80000000;
 constexpr int PACKING_LEVEL = 3;
 
-/// Resizes the vector for so many bytes; an odd one is followed by a zero.
+/// Resizes a vector of 16-bit numbers so that it holds `size` bytes. When `size` is odd, the last
+/// byte is 0.
 void* resizeShorts(void* vector, unsigned long long size) {
   auto& list = *static_cast<std::vector<short>*>(vector);
   list.resize((size + 1) / 2);
@@ -35,7 +36,7 @@ void toSums(std::vector<short>& list) {
                    [](short a, short b) { return static_cast<short>(a + b); });
 }
 
-/// An unknown method stores the list.
+/// Packs a list by a compression::Method. With an unknown method, the list is stored uncompressed.
 std::vector<short> packed(std::vector<short> const& list, int method) {
   if (method < 0 || method > compression::LZMA) method = compression::STORED;
   std::vector<short> result;

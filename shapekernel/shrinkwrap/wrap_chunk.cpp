@@ -1,8 +1,9 @@
-// A shrink-wrap in a container: a chunk of its own behind that of its grid.
+// Stores a shrink-wrap in a container. It is a chunk of its own, which refers to the chunk of the
+// voxel grid.
 //
-// Lists of voxels are stored as packed layers. What is read may be damaged in ways that the
-// checksums don't show, as where a file was made to fit: no count is believed that the bytes can't
-// hold, and no voxel that the domain doesn't have.
+// Lists of voxels are stored as packed layers. Reading also has to be safe for manipulated files
+// whose checksums are correct. Therefore each count is compared with the number of bytes left, and
+// each voxel with the domain.
 
 #include <algorithm>
 #include <cmath>
@@ -28,7 +29,7 @@ void writeSize(unsigned int& crc, std::ostream& out, std::size_t size) {
   writeWithCrc(crc, out, static_cast<unsigned long long>(size));
 }
 
-/// The checksum covers the sizes only.
+/// Writes packed triangles. The checksum covers only their sizes, not the packed data.
 void writePacks(unsigned int& crc, std::ostream& out, Packs const& packs) {
   writeSize(crc, out, packs.size());
   for (auto const& pack : packs) {
@@ -101,7 +102,7 @@ void VoxelShrinkWrap::forgetEverything() {
 
 bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out) const {
   auto const write = [&](auto const&... values) { (writeWithCrc(crc, out, values), ...); };
-  // Without blocks, as after clear, there is no domain.
+  // After clear, the object has no blocks. In this case, an empty domain is stored.
   auto const domain = m_voxelBlocks.empty() ? BoundingBox<Vec3<int>>() : m_voxelDomain;
   write(m_serializeVersion, domain.min, domain.max);
   auto const writeLists = [&](VoxelLists const& lists) {
@@ -136,7 +137,8 @@ bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out) const {
 
 bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in) {
   auto const read = [&](auto&... values) { (readWithCrc(crc, in, values), ...); };
-  // Any byte but 0 stands for true.
+  // Reads the flags as bytes, of which any value but 0 means true. A bool must not be read
+  // directly, because other values than 0 and 1 are undefined behaviour.
   auto const readFlags = [&](auto&... flags) {
     ((flags = readValue<unsigned char>(crc, in) != 0), ...);
   };
@@ -206,7 +208,8 @@ bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in, VoxelList
   return record.deserialize(crc, in) && owner->uncompressLayer(lists, record);
 }
 
-/// A packed list is a block of the compressor, whose bytes make up whole numbers of 16 bits.
+/// Writes a list of addresses. Packed lists are blocks of the block compressor, padded to a
+/// multiple of 16 bits.
 bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out,
                                 std::vector<short> const& list, bool pack) {
   std::vector<short> packed;
@@ -269,7 +272,8 @@ bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in, BlockThre
                      [&](VoxelLists& set) { return deserialize(crc, in, set, record->owner); });
 }
 
-/// Layers wait in a form that is quick to pack, and are stored in a smaller one.
+/// Writes the layers of the dilation. In memory, they are packed by a fast method; here, they are
+/// packed again by one that saves more space.
 bool VoxelShrinkWrap::writeLayers(unsigned int& crc, std::ostream& out) const {
   writeSize(crc, out, m_compressedLayers.size());
   for (LayerRecord const& layer : m_compressedLayers) {
@@ -330,7 +334,8 @@ bool VoxelShrinkWrap::readLockedVoxels(unsigned int& crc, std::istream& in) {
   return in.good();
 }
 
-/// Either none, or whole blocks from the first voxel on that all exist and have their states.
+/// Returns true when the domain is valid: it is either empty, or it starts at 0, consists of whole
+/// blocks, and all of these blocks exist and have a field of states.
 bool VoxelShrinkWrap::hasSoundDomain() const {
   if (m_voxelDomain.isEmpty()) return m_voxelBlocks.empty();
   if (m_voxelDomain.min != Vec3<int>()) return false;
@@ -355,7 +360,7 @@ bool VoxelShrinkWrap::hasSoundSettings() const {
   if (m_voxelDomain.isEmpty()) return true;
   Vec3<int> const extent = size();
   int const longest = std::max({extent.x, extent.y, extent.z});
-  // The distance fields have no dilation at all.
+  // Allows -1 dilations, because distance fields don't grow the geometry at all.
   auto const isDilation = [&](int steps) { return -1 <= steps && steps < longest; };
   auto const areSteps = [](auto... steps) { return ((0 <= steps && steps < MAX_STEPS) && ...); };
   return m_actualVoxelSize > 0 && std::isfinite(m_actualVoxelSize) && isFinite(m_gridOrigin) &&

@@ -1,4 +1,4 @@
-// What hosts take from a wrap: its voxels as meshes, and answers for points in space.
+// Returns the results of a run: the voxels as meshes, and the voxel at a position in space.
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +17,7 @@ constexpr int ALL_FACES = 15;
 
 BoundingBox<Vec3<float>> const WHOLE({0, 0, 0}, {1, 1, 1});
 
-/// As far as a whole number goes that no domain reaches.
+/// Converts a number to int. Limits it to a range that includes all voxel coordinates.
 int toInt(double value) { return static_cast<int>(std::clamp(value, -1e9, 1e9)); }
 
 }  // namespace
@@ -62,7 +62,7 @@ SmartAllocVector<long long> VoxelShrinkWrap::globalAddresses(VoxelLists const& l
     for (short const address : voxels) {
       Vec3<int> voxel = voxelBlockOffset(key);
       addBlockVoxel(voxel, address);
-      // Blocks of a flat grid are deeper than its domain.
+      // The blocks of a two-dimensional grid have 32 layers of voxels, but the domain has only one.
       if (contains(voxel)) addresses.push_back(voxelAddress(voxel));
     }
   }

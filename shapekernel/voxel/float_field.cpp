@@ -38,7 +38,9 @@ void VoxelBlockFloatBasedField<Value, Stored>::reset() const {
   m_rangeMax = LOWEST;
 }
 
-/// A half is its magnitude and a sign, so the next one is the next number.
+/// Returns the next half-precision number, upward when `sign` is positive, otherwise downward. The
+/// format consists of a sign and a magnitude, so adding 1 to the bits gives the next number away
+/// from 0.
 template <typename Value, typename Stored>
 half_float::half VoxelBlockFloatBasedField<Value, Stored>::nextToward(half_float::half h,
                                                                       float sign) {
@@ -49,7 +51,8 @@ half_float::half VoxelBlockFloatBasedField<Value, Stored>::nextToward(half_float
       static_cast<std::uint16_t>(up == isNegative ? bits - 1 : bits + 1));
 }
 
-/// The offset becomes the mean of all values that are numbers, and 0 without any.
+/// Stores valueAt(i) for each voxel i. The offset becomes the mean of all finite values, or 0 when
+/// there are none.
 template <typename Value, typename Stored>
 template <typename ValueAt>
 void VoxelBlockFloatBasedField<Value, Stored>::storeAll(ValueAt valueAt) {
@@ -106,7 +109,7 @@ void VoxelBlockFloatBasedField<Value, Stored>::markCompressedFieldReadOnly(bool 
   if (this->isCompressed()) this->m_readOnlyData = this->m_data;
 }
 
-/// Of a plain copy and the retained chunk, the copy stays.
+/// Removes the read-only mark. Frees the retained packed chunk, unless it is the field's only data.
 template <typename Value, typename Stored>
 void VoxelBlockFloatBasedField<Value, Stored>::stopBeingReadOnly() const {
   auto* const retained = reinterpret_cast<unsigned char*>(this->m_readOnlyData & ~this->TAG_MASK);

@@ -1,10 +1,11 @@
 // A field with one real number for each voxel of a block.
 //
-// Values come and go as one type and are stored as another. Where that is narrower, the field
-// stores differences to an offset, the mean of its values, so that few digits go far. What isn't a
-// number stands for a voxel without a value.
+// The field takes and returns values of the type `Value` and stores them as `Stored`. When these
+// types differ, it stores each value as its difference from an offset, which is the mean of the
+// values. The differences are small numbers, so that the narrower type loses less precision. NaN
+// stands for a voxel without a value.
 //
-// Values are read and written while the block is in use.
+// Values may be read and written only while the block is pinned.
 
 #pragma once
 
@@ -19,7 +20,7 @@ namespace pxg::geometry {
 
 namespace float_field {
 
-/// The word that has the size of a stored value.
+/// The unsigned integer type of the same size as a stored value.
 template <typename Stored>
 using WordOf =
     std::conditional_t<sizeof(Stored) == 2, std::uint16_t,
@@ -55,28 +56,30 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
  public:
   static constexpr unsigned int m_sizeOfInternalFloatData = Base::SIZE_OF_WORDS;
   static constexpr unsigned int m_serializeVersion = 0;
-  /// A packed form of this size or more is not worth it.
+  /// Packed data is kept only when it has fewer bytes than this. Otherwise, the values stay
+  /// unpacked.
   static int m_compressedSizeLimit;
 
   VoxelBlockFloatBasedField() = default;
   ~VoxelBlockFloatBasedField() override { stopBeingReadOnly(); }
 
-  /// Takes the values of a field that is not packed, and their mean as offset.
+  /// Copies the values of a field, which must not be packed, and takes their mean as the offset.
   template <std::same_as<VoxelBlockFloatBasedField<float, float>> Source>
   VoxelBlockFloatBasedField& operator=(Source const& source) requires IS_HALF {
     takeValues(source);
     return *this;
   }
 
-  /// Gives a field without data one without values.
+  /// When the field has no data yet, allocates it, with no voxel having a value.
   void initialize() {
     if (!this->hasChunk()) reset();
   }
-  /// No voxel has a value, whatever the field held before.
+  /// Removes the values of all voxels: each becomes NaN. Allocates the data when there is none.
   void reset() const;
-  /// Takes memory for values that are not yet set.
+  /// Allocates memory for the values without initializing it.
   void allocateFloatData() const;
-  /// Every voxel stores this value; the range stays as it is.
+  /// Allocates memory for the values and sets all of them to `value`, which is taken as a
+  /// difference from the offset. The value range doesn't change.
   void allocateFloatData(Stored value) const;
   void freeFloatData() const;
 
@@ -85,7 +88,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     if constexpr (HAS_OFFSET) return value + m_offset;
     return value;
   }
-  /// The result is what is stored, without the offset.
+  /// Stores the value of a voxel. Returns the number that was stored, which is a difference from
+  /// the offset.
   Value setValue(short address, Value value) {
     if (this->m_readOnlyData) stopBeingReadOnly();
     return store(address, value);
@@ -97,11 +101,12 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   }
   static constexpr Stored getNaNValue() { return float_field::notANumber<Stored>(); }
 
-  /// Replaces all values, and takes their mean as offset. The array then holds them as they are
-  /// now.
+  /// Replaces all values and takes their mean as the offset. Afterwards the array holds the values
+  /// as getValue returns them, with the rounding of the stored type. When the field has held other
+  /// values, call reset first, because the value range isn't converted to the new offset.
   void setFloatData(Value* values);
 
-  // The range of all values that have been stored since the last reset.
+  // The range of the values that have been stored since the last call of reset.
   void getValueRange(Value& min, Value& max) const {
     min = static_cast<Value>(m_rangeMin) + m_offset;
     max = static_cast<Value>(m_rangeMax) + m_offset;
@@ -110,7 +115,7 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     m_rangeMin = static_cast<Stored>(min - m_offset);
     m_rangeMax = static_cast<Stored>(max - m_offset);
   }
-  /// True while no value has been stored.
+  /// Returns true while no number has been stored since the last call of reset.
   bool hasInvalidValueRange() const { return m_rangeMin > m_rangeMax; }
   bool containsValue(Value value) const {
     Value const stored = value - m_offset;
@@ -122,10 +127,12 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     return !hasInvalidValueRange() && min - tolerance <= value && value <= max + tolerance;
   }
 
-  /// Writing ends the mark.
+  /// Marks the field as read-only, or removes the mark. While a marked field is unpacked, its
+  /// packed form stays in memory, so that the field needn't be packed again. Writing a value
+  /// removes the mark.
   void markCompressedFieldReadOnly(bool readOnly) override;
 
-  /// Bytes of the packed values, 0 when they are not packed.
+  /// Returns the size of the packed values in bytes, or 0 when the field is not packed.
   unsigned long long sizeOfCompressedData() const { return this->packedData().size(); }
   unsigned long long sizeInMemory() const override;
   unsigned int currentVersion() const override { return m_serializeVersion; }
@@ -148,13 +155,14 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
 
   Stored* values() const { return reinterpret_cast<Stored*>(this->fieldData()); }
 
-  /// What stands for a value in memory.
+  /// Converts a value into the number that is stored for it.
   Stored storedForm(Value value) const {
     if (value != value) return getNaNValue();
     if constexpr (!HAS_OFFSET) return value;
     auto const stored = static_cast<Stored>(value - m_offset);
     if constexpr (IS_HALF) {
-      // Rounding must not put a value on the other side of 0.
+      // Rounding to 16 bits can change the sign of the value. In that case, the next number toward
+      // the value's own sign is stored.
       if ((m_offset + stored) * value < 0) return nextToward(stored, value);
     }
     return stored;

@@ -1,8 +1,8 @@
-// How a grid is stored, and read back.
+// Writes a voxel grid to a container and reads it back.
 //
-// The blocks of a class and the fields of a layer each make up a section with a size and a checksum
-// of its own, so that readers can skip what they don't know. Fields travel packed: each is packed
-// into the bytes of its section, and itself stays as it is.
+// The blocks of each class, and the fields of each layer, form a section with its own size and
+// checksum. A reader can therefore skip classes and layers that it doesn't know. Fields are stored
+// in packed form. They are packed while they are written, without changing the fields themselves.
 
 #include <algorithm>
 #include <atomic>
@@ -21,7 +21,8 @@ using serialization::MemoryStream;
 
 namespace {
 
-/// A row of streams that are written one after the other as one section.
+/// The data of a section. A section consists of several streams, so that several threads can
+/// produce them. The streams are written one after the other.
 using Section = std::deque<MemoryStream>;
 
 template <typename T>
@@ -46,7 +47,7 @@ void writeSection(unsigned int& crc, std::ostream& out, Section const& section) 
   }
 }
 
-/// False unless the section is there as it was written.
+/// Reads a section. Returns false when it is incomplete or its checksum is wrong.
 bool readSection(unsigned int& crc, std::istream& in, MemoryStream& section) {
   auto const size = readValue<unsigned long long>(crc, in);
   auto const checksum = readValue<unsigned int>(crc, in);
@@ -75,7 +76,7 @@ bool isBlockKey(long long key) {
          std::max({position.x, position.y, position.z}) <= VoxelGridPositions::VoxelBlockOrdMax;
 }
 
-/// Blocks that nobody has taken are deleted.
+/// Owns blocks while they are read, and deletes those that the grid has not taken over.
 struct BlockOwner {
   SemiSparseVoxelGrid::VoxelBlocks blocks;
 
@@ -129,7 +130,8 @@ bool SemiSparseVoxelGrid::serialize(unsigned int& crc, std::ostream& out) const 
   return out.good();
 }
 
-/// Two lists: first the fields that are packed in memory too, then the others.
+/// Writes the fields of a layer as two lists: first the fields that are packed in memory, then all
+/// others.
 bool SemiSparseVoxelGrid::writeFields(unsigned int& crc, std::ostream& out, unsigned int layer,
                                       std::vector<StoredBlock> const& blocks) const {
   struct StoredField {
@@ -148,7 +150,9 @@ bool SemiSparseVoxelGrid::writeFields(unsigned int& crc, std::ostream& out, unsi
     std::span<StoredField const> fields;
     MemoryStream* bytes;
   };
-  // Only fields with a chunk take time, and some of them much more than others.
+  // Divides the fields among jobs. Only fields with a memory chunk take time to pack, and some take
+  // much longer than others. Therefore a job gets at most four of these, and at most 1024 fields in
+  // total.
   auto const sizeOfPiece = [](std::span<StoredField const> list) {
     std::size_t size = 0;
     for (int chunks = 0; size < list.size() && size < 1024 && chunks < 4; ++size) {
@@ -195,8 +199,9 @@ bool SemiSparseVoxelGrid::deserialize(serialization::InputBuffer& in, VrnUuid id
   return true;
 }
 
-/// Nothing is made of a section before its checksum is right, and no count is believed that the
-/// bytes can't hold.
+/// Reads the blocks and fields. The content of a section is used only after its checksum has been
+/// verified. Each count is compared with the number of bytes left before memory is allocated for
+/// it.
 bool SemiSparseVoxelGrid::deserialize(unsigned int& crc, std::istream& in) {
   if (readValue(crc, in, ~m_serializeVersion) != m_serializeVersion) return false;
   auto const dimension = readValue<unsigned int>(crc, in);
@@ -231,7 +236,7 @@ bool SemiSparseVoxelGrid::deserialize(unsigned int& crc, std::istream& in) {
       if (factory && !readFields(section, *factory)) return false;
     }
   } catch (...) {
-    // Fields that are still packed would pass for plain ones.
+    // Some fields may still be packed, but their blocks would treat them as unpacked.
     SemiSparseVoxelGrid::clear();
     throw;
   }
@@ -276,7 +281,8 @@ bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFacto
       VoxelBlock& block = *known->second;
       VoxelBlockField* const field = factory.createVoxelBlockField(block);
       if (!field) return false;
-      // Whoever uses the block expects plain fields, and no later pin would unpack them.
+      // The users of a pinned block expect unpacked fields. The fields have to be unpacked here,
+      // because a block unpacks its fields only when its first user pins it.
       if (!isPackedInMemory || block.blockUsage() > 0) packed.push_back({field, !isPackedInMemory});
       unsigned int unused = 0;
       if (version > field->currentVersion() || !field->deserialize(unused, section)) return false;
@@ -285,7 +291,7 @@ bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFacto
   };
   bool const isRead = readList(true) && readList(false) && isAtEnd(section);
 
-  // Also of a list that ends early, so that what is there can be used.
+  // Unpacks the fields even when the list was incomplete, so that the grid remains usable.
   std::atomic<bool> isSound = true;
   runAll(*m_threadPool, packed.size(), 16, [&](std::size_t i) {
     if (!packed[i].field->uncompressStoredData() && packed[i].mustBeSound) isSound = false;

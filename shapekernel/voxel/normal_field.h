@@ -5,28 +5,31 @@
 
 namespace pxg::geometry {
 
-/// A field with one unit normal for each voxel of a block, kept as a code of 32 bits. Normals are
-/// read and written while the block is in use.
+/// A field with one unit normal for each voxel of a block, each encoded in 32 bits. Normals may be
+/// read and written only while the block is pinned.
 class SHAPEKERNEL_EXPORT VoxelBlockNormalField : public PackedWordsField<std::uint32_t> {
  public:
   static constexpr VertexAttributePacker m_vap{63, 32, 32, 48};
   static constexpr unsigned int m_sizeOfInternalNormalData = SIZE_OF_WORDS;
   static constexpr unsigned int m_serializeVersion = 0;
-  /// A packed form of this size or more is not worth it.
+  /// Packed data is kept only when it has fewer bytes than this. Otherwise, the normals stay
+  /// unpacked.
   static int m_compressedSizeLimit;
 
-  /// All normals get the code 0.
+  /// Sets the codes of all normals to 0, the code of the zero vector.
   void initialize() { setAllCodes0(); }
-  /// Takes memory for normals that are not yet set.
+  /// Allocates memory for the normals without initializing it.
   void allocateNormalData() const { allocateWords(); }
   void freeNormalData() const { replaceChunk(nullptr, PLAIN); }
 
-  /// False, and nothing is stored, when the code would be more than 0.02 degrees off, as for a
-  /// vector that is no unit normal. The zero vector has the code 0.
+  /// Stores the normal of a voxel. Returns false and stores nothing when the decoded normal would
+  /// deviate by more than 0.02 degrees, as it does for a vector that isn't of unit length. The zero
+  /// vector can be stored, too; its code is 0.
   bool setNormal(short address, Vec3<float> const& normal);
   Vec3<float> getNormal(short address) const;
 
-  // How all normal fields are packed, a compression::Method, whatever their layer says.
+  // The compression::Method by which the normal fields of all grids are packed. The method that a
+  // grid has set for the layer is ignored.
   static int getCompressionMethod() { return m_comprMethod; }
   static void setCompressionMethod(int method) { m_comprMethod = method; }
 

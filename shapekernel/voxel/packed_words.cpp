@@ -12,7 +12,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Buffers that each thread keeps from one packing to the next.
+/// Buffers that each thread keeps for the next packing.
 enum WorkArea : unsigned long long { SCRATCH, COMPRESSOR_STATE, PACKED, DIFFERENCES };
 
 unsigned char* workArea(WorkArea area, unsigned long long size) {
@@ -47,7 +47,8 @@ typename PackedWordsField<Word>::Bytes PackedWordsField<Word>::packedData() cons
   return {fieldData(), size};
 }
 
-/// The plain chunk as a block in a work area of the thread; empty when the method is unknown.
+/// Packs the chunk into a buffer of the current thread, as a block of the block compressor. Returns
+/// an empty span when the method is unknown.
 template <typename Word>
 typename PackedWordsField<Word>::Bytes PackedWordsField<Word>::pack(int method) const {
   unsigned char* const differences = workArea(DIFFERENCES, SIZE_OF_WORDS);

@@ -1,7 +1,9 @@
-// Fields of one number for each voxel, whatever it means: how they are packed and stored.
+// The common base of fields that keep one number for each voxel: how these numbers are packed and
+// stored.
 //
-// Neighbours are much alike, so what is packed are the differences of the words that follow each
-// other. They are worked out beside the field, which changes only when its packed form is ready.
+// Neighbouring voxels have similar values. Therefore the field packs the differences between
+// successive values, which compress better. Packing works on a copy, so the field changes only when
+// its packed form is complete.
 
 #pragma once
 
@@ -13,7 +15,8 @@
 
 namespace pxg::geometry {
 
-/// 32,768 words of 16, 32 or 64 bits. A field without a chunk has no data.
+/// A field of 32,768 numbers ("words") of 16, 32 or 64 bits, one for each voxel of a block. A field
+/// without a chunk of memory has no values.
 template <typename Word>
 class SHAPEKERNEL_EXPORT PackedWordsField : public VoxelBlockField {
  public:
@@ -28,18 +31,21 @@ class SHAPEKERNEL_EXPORT PackedWordsField : public VoxelBlockField {
   bool hasPlainData() const { return hasChunk() && !isCompressed(); }
   void allocateWords() const { replaceChunk(newChunk(SIZE_OF_WORDS), PLAIN); }
 
-  /// The packed chunk, empty when there is none.
+  /// Returns the packed chunk, or an empty span when the field is not packed.
   Bytes packedData() const;
-  /// Packs the plain chunk and keeps that when it takes less than the limit. Drops invalid data.
+  /// Packs the chunk, and replaces it by its packed form when that has fewer bytes than
+  /// `sizeLimit`. When the field is marked as invalid, its data is freed instead.
   void compressWords(int method, unsigned long long sizeLimit) const;
-  /// The packed chunk made plain, as a new one; null when it is damaged.
+  /// Returns a new chunk with the unpacked data. The field itself doesn't change. Returns null when
+  /// the packed data is damaged.
   unsigned char* uncompressedWords() const;
 
-  // The end of the payload: the state, and the data if there is any. The size of packed data takes
-  // so many bytes.
+  // Write and read the end of a stored field: its state, then its data if there is any. The size of
+  // packed data is stored as a number of `bytesOfSize` bytes.
   bool writeWords(unsigned int& crc, std::ostream& out, unsigned int bytesOfSize,
                   Bytes packed) const;
-  /// The same with the data packed, though the field stays as it is.
+  /// Like writeWords, but writes the data in packed form, whether or not the field is packed. The
+  /// field itself doesn't change.
   bool writeWordsPacked(unsigned int& crc, std::ostream& out, unsigned int bytesOfSize) const;
   bool readWords(unsigned int& crc, std::istream& in, unsigned int bytesOfSize);
 

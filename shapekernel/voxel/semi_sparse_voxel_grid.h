@@ -1,11 +1,11 @@
-// A grid of voxels that holds only the blocks in which there is something.
+// A voxel grid that allocates memory only for the blocks that are in use.
 //
-// What a voxel holds is up to the host: it registers layers, each with a factory for the layer's
-// field in a block, and classes of blocks. From compression level 2 on, a block's fields are packed
-// unless somebody has pinned the block.
+// The application decides what a voxel stores. It registers field layers, each with a factory that
+// creates the layer's field in a block, and classes of blocks. From compression level 2 on, the
+// fields of a block are packed while nobody has pinned the block.
 //
-// One thread at a time may register, make, move and remove. Meanwhile-unchanged blocks can be
-// looked up, pinned and released by many.
+// Only one thread at a time may register layers and classes, or create, move and remove blocks.
+// While no thread does so, any number of threads may look up, pin and release blocks.
 
 #pragma once
 
@@ -40,7 +40,7 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   static constexpr unsigned int MAX_FIELD_LAYERS = 64;
   static constexpr unsigned int NO_FIELD_LAYER = 0xFFFFFFFF;
 
-  /// Makes and deletes the blocks of a class.
+  /// Creates and deletes the blocks of one class.
   class SHAPEKERNEL_EXPORT VoxelBlockFactory {
    public:
     explicit VoxelBlockFactory(SemiSparseVoxelGrid const& grid) : m_grid(grid) {}
@@ -54,18 +54,20 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
     SemiSparseVoxelGrid const& m_grid;
   };
 
-  /// Makes and deletes the fields of a layer.
+  /// Creates and deletes the fields of one layer.
   class SHAPEKERNEL_EXPORT VoxelBlockFieldFactory {
    public:
     VoxelBlockFieldFactory() = default;
     VoxelBlockFieldFactory(VoxelBlockFieldFactory const&) = default;
     virtual ~VoxelBlockFieldFactory() = default;
 
-    /// The block's field of the layer, which is made and entered into the block when it has none.
+    /// Returns the block's field of this layer. Creates the field and adds it to the block when
+    /// there is none.
     virtual VoxelBlockField* createVoxelBlockField(VoxelBlock& block) const = 0;
     virtual void deleteVoxelBlockField(VoxelBlock& block, unsigned int layer);
 
-    /// How fields are packed when nobody uses their block any more: a compression::Method.
+    /// The compression::Method that packs the fields of this layer when their block is released by
+    /// its last user.
     int m_compressionMethod = 0;
   };
 
@@ -73,99 +75,113 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   using VoxelBlockIterator = VoxelBlocks::iterator;
   using VoxelBlockIteratorConst = VoxelBlocks::const_iterator;
 
-  /// For the number of threads, see ThreadPool. The reporter is borrowed and may be null.
+  /// Creates a grid with a thread pool of its own; see ThreadPool for the meaning of `threads`. The
+  /// reporter must outlive the grid. It may be null.
   SemiSparseVoxelGrid(int threads, ProgressReporter* reporter);
-  /// Without a pool, the grid makes one with a single thread.
+  /// Creates a grid that shares a thread pool. When the pool is null, the grid creates one with a
+  /// single thread.
   SemiSparseVoxelGrid(std::shared_ptr<ThreadPoolBase> pool, ProgressReporter* reporter);
   SemiSparseVoxelGrid(SemiSparseVoxelGrid const&) = delete;
   SemiSparseVoxelGrid& operator=(SemiSparseVoxelGrid const&) = delete;
   virtual ~SemiSparseVoxelGrid();
 
-  /// Removes all blocks. A flat grid is one layer of voxels in the x-y plane.
+  /// Removes all blocks and sets the dimension. A two-dimensional grid is a single layer of voxels
+  /// in the x-y plane.
   bool initialize(bool twoD);
   bool isRealVolume() const { return m_dimension == 3; }
 
-  /// Replaces the pool.
+  /// Replaces the thread pool by a new one with this number of threads.
   void setNumCPUs(int threads);
   int getNumCPUs() const { return static_cast<int>(m_threadPool->numThreads()); }
   std::shared_ptr<ThreadPoolBase> threadPool() const { return m_threadPool; }
   ProgressReporter* progressReporter() const { return m_progressReporter; }
 
-  /// Changes no block.
+  /// Sets the level at which blocks are packed from now on. Existing blocks are not packed or
+  /// unpacked.
   virtual void setCompressionLevel(int level) {
     m_compressionLevel = static_cast<unsigned char>(level);
   }
   int getCompressionLevel() const { return m_compressionLevel; }
 
-  // Classes of blocks. False when the class is there already, or not with this factory.
+  // Add and remove classes of blocks. Registering returns false when the class is already
+  // registered. Unregistering returns false when the class is not registered with this factory.
   bool registerVoxelBlock(VrnUuid const& classId, std::shared_ptr<VoxelBlockFactory> factory);
   bool unregisterVoxelBlock(VrnUuid const& classId, std::shared_ptr<VoxelBlockFactory> factory);
 
-  // Layers. The result is the layer's id, or NO_FIELD_LAYER when the layer is there already, or not
-  // with this factory, or when there are 64.
+  // Add and remove field layers. The result is the id of the layer. Registering returns
+  // NO_FIELD_LAYER when the layer is already registered or there are already 64 layers.
+  // Unregistering returns it when the layer is not registered with this factory.
   unsigned int registerFieldLayer(VrnUuid const& layerGuid,
                                   std::shared_ptr<VoxelBlockFieldFactory> factory);
-  /// Fields of the layer stay in their blocks.
+  /// Removes the layer from the grid. The layer's fields stay in their blocks.
   unsigned int unregisterFieldLayer(VrnUuid const& layerGuid,
                                     std::shared_ptr<VoxelBlockFieldFactory> factory);
-  /// NO_FIELD_LAYER when the layer is not registered.
+  /// Returns the id of the layer, or NO_FIELD_LAYER when the layer is not registered.
   unsigned int fieldLayerId(VrnUuid const& layerGuid) const;
-  /// 0 for an unknown layer.
+  /// Returns the compression::Method of the layer, or 0 (no compression) for an unknown layer.
   int compressionMethodOfField(unsigned int layer) const;
   void setCompressionMethodOfField(unsigned int layer, int method) const;
 
-  /// The block under the key, which is made when there is none; null when the class is unknown.
+  /// Returns the block with this key. Creates a block of the given class when there is none.
+  /// Returns null when the class is not registered.
   VoxelBlock* voxelBlockPtr(long long key, VrnUuid const& classId);
-  // Throws std::out_of_range when there is none.
+  // Return the block with this key. Throw std::out_of_range when there is none.
   VoxelBlock& voxelBlock(long long key) { return *m_voxelBlocks.at(key); }
   VoxelBlock const& voxelBlock(long long key) const { return *m_voxelBlocks.at(key); }
   bool hasVoxelBlock(long long key) const { return m_voxelBlocks.contains(key); }
   long long numVoxelBlocks() const { return static_cast<long long>(m_voxelBlocks.size()); }
-  // Pairs of keys and blocks, in no order.
+  // Iterate over all blocks, as pairs of key and block. The order is unspecified.
   VoxelBlockIterator voxelBlockStart() { return m_voxelBlocks.begin(); }
   VoxelBlockIterator voxelBlockEnd() { return m_voxelBlocks.end(); }
   VoxelBlockIteratorConst voxelBlockStart() const { return m_voxelBlocks.begin(); }
   VoxelBlockIteratorConst voxelBlockEnd() const { return m_voxelBlocks.end(); }
-  /// Moves on to the next block; false at the end.
+  /// Removes a block and moves the iterator to the next one. Returns false when the iterator is
+  /// already at the end.
   bool removeVoxelBlock(VoxelBlockIterator& it);
   bool removeVoxelBlock(long long key);
 
-  /// The block's field of the layer, which is made when there is none; null when the layer is
-  /// unknown.
+  /// Returns the block's field of this layer. Creates the field when there is none. Returns null
+  /// when the layer is not registered.
   VoxelBlockField* voxelBlockFieldPtr(VoxelBlock& block, VrnUuid const& layerGuid);
   bool removeVoxelBlockField(VoxelBlock& block, VrnUuid const& layerGuid);
 
-  // Stored are the blocks of all classes, and the fields of registered layers. Nobody else may use
-  // the grid meanwhile.
+  // Storage covers the blocks of all classes, and the fields of all registered layers. No other
+  // thread may use the grid while it is written or read.
 
-  /// The identifier of the chunk, null on failure.
+  /// Writes the grid as one chunk. Returns the identifier of the chunk, or a null identifier on
+  /// failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
-  /// Replaces all blocks. Blocks and fields that are not registered here are left out. A null
-  /// identifier stands for the first grid.
+  /// Replaces all blocks by those of a stored grid. Skips the blocks and fields whose class or
+  /// layer is not registered in this grid. With a null identifier, reads the first grid in the
+  /// container.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
  protected:
-  // The payload of the chunk alone.
+  // Write and read the payload of the chunk, without its header.
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  /// On false, the grid holds what could be read.
+  /// Returns false when the data is damaged. The grid then holds either its old blocks or those
+  /// that could be read.
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  /// The grid and what it holds, roughly.
+  /// Returns the approximate memory use of the grid and its blocks in bytes.
   virtual unsigned long long sizeInMemory() const;
   /// Removes all blocks.
   virtual void clear();
-  /// For derived classes that remember blocks: this one is about to go, or all for a key of -1.
+  /// Called before the block with this key is removed, or with the key -1 before all blocks are
+  /// removed. Derived classes that keep references to blocks override it to drop them.
   virtual void forgetBlocks(long long) {}
-  /// Moves all blocks by so many blocks. None may leave the grid.
+  /// Moves all blocks by `delta`, which is counted in blocks, not in voxels. Every block must stay
+  /// inside the grid.
   void shiftBlocks(Vec3<int> const& delta);
 
-  // Pins or releases a block and, for ring 1, the blocks at its faces, for ring 2 all around it.
-  // Below compression level 2 nothing is packed, and so nothing happens.
+  // Pin or release a block and, depending on `ring`, its neighbours: none for 0, those that share a
+  // face with the block for 1, all that surround it for 2. Nothing happens when the compression
+  // level is less than 2, because blocks are never packed then.
   void addBlockUsage(long long key, int ring) const;
   void removeBlockUsage(long long key, int ring) const;
   void collectBlocksForBlockUsage(std::vector<long long>& keys, long long key, int ring) const;
 
-  /// Null for an unknown layer.
+  /// Returns the factory of the layer, or null for an unknown layer.
   VoxelBlockFieldFactory* fieldFactory(unsigned int layer) const {
     return layer < m_fieldLayers.size() ? m_fieldLayers[layer].factory.get() : nullptr;
   }
@@ -173,17 +189,17 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   int m_dimension = 3;
   VoxelBlocks m_voxelBlocks;
   VrnUuid m_chunkId = VrnUuid::createRandom();
-  /// For jobs of derived classes; the grid itself never takes it.
+  /// A mutex for the parallel jobs of derived classes. The grid itself never locks it.
   std::mutex m_mutex;
   unsigned char m_compressionLevel = 1;
   std::shared_ptr<ThreadPoolBase> m_threadPool;
   ProgressReporter* m_progressReporter;
 
  private:
-  /// The id of a layer is its place in the list.
+  /// A registered layer, or a free slot for one. The id of a layer is its index in m_fieldLayers.
   struct FieldLayer {
     VrnUuid guid;
-    std::shared_ptr<VoxelBlockFieldFactory> factory;  // empty when the place is free
+    std::shared_ptr<VoxelBlockFieldFactory> factory;  // null when the slot is free
     int nextFree = -1;
   };
   friend class VoxelGridHierarchy;

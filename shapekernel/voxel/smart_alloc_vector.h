@@ -6,8 +6,9 @@
 
 namespace pxg::geometry {
 
-/// A vector for lists of millions: from 65,536 elements on, appending takes room for a tenth more
-/// instead of twice as many.
+/// A vector for lists with millions of elements. It wastes less memory than std::vector: from
+/// 65,536 elements on, appending to a full vector raises its capacity by a tenth instead of
+/// doubling it.
 template <typename T>
 class SmartAllocVector : public std::vector<T> {
  public:

@@ -14,13 +14,13 @@ namespace {
 
 constexpr std::uint64_t EVEN_BITS = 0x5555555555555555;
 
-/// How many of the even bits of select(word) are set, over all words.
+/// Returns how many even bits of select(word) are set, summed over all words.
 template <std::size_t N, typename Select>
 unsigned short countEvenBits(std::array<std::uint64_t, N> const& words, Select select) {
   constexpr std::size_t RUN = 32;
   std::uint64_t total = 0;
   for (std::size_t first = 0; first < N; first += RUN) {
-    std::uint64_t byBytes = 0;  // up to 4 for each word
+    std::uint64_t byBytes = 0;  // eight sums, one in each byte; a word adds up to 4 to each
     for (std::size_t i = first; i < first + RUN; ++i) {
       std::uint64_t const bits = select(words[i]) & EVEN_BITS;
       std::uint64_t const byNibbles =
@@ -49,7 +49,7 @@ std::array<unsigned short, 4> countStates(StatesField<2>::Words const& words) {
   return {static_cast<unsigned short>(rest), ones, twos, threes};
 }
 
-/// The word in which all voxels have the state.
+/// Returns the word in which all voxels have the given state.
 template <unsigned int BITS>
 constexpr std::uint64_t filledWord(unsigned char state) {
   return state * (BITS == 1 ? ~std::uint64_t(0) : EVEN_BITS);
@@ -105,7 +105,8 @@ unsigned long long StatesField<BITS>::sizeInMemory() const {
   return 8 + (isCompressed() ? packedSize() : m_sizeOfCombinedData);
 }
 
-/// The packed states lie in the work area of the thread; none when they don't get smaller.
+/// Packs the states into a buffer of the current thread. Returns an empty span when the packed
+/// states would be larger than the unpacked ones.
 template <unsigned int BITS>
 std::span<unsigned char const> StatesField<BITS>::packedStates() const {
   auto const stateSize = static_cast<std::size_t>(LZ4_sizeofState());
@@ -126,7 +127,8 @@ void StatesField<BITS>::compressData(int, bool force) const {
   if (!packed.empty() && (isSmall || force)) keepPacked(packed);
 }
 
-/// Behind the counts come the size and the packed states.
+/// Replaces the data by its packed form: the counts, the size of the packed states, and the packed
+/// states.
 template <unsigned int BITS>
 void StatesField<BITS>::keepPacked(std::span<unsigned char const> packed) const {
   unsigned char* const chunk = newChunk(m_sizeOfCounters + 2 + packed.size());
@@ -180,7 +182,9 @@ void StatesField<BITS>::writePacked(unsigned int& crc, std::ostream& out,
   writeWithCrc(crc, out, packed);
 }
 
-/// Counts the voxels anew: with wrong counts, a field would one day forget its voxels.
+/// Reads a stored field. The counts are computed again instead of trusting the stored ones. With a
+/// wrong count, the field could later seem to be homogeneous and would lose the states of its
+/// voxels.
 template <unsigned int BITS>
 bool StatesField<BITS>::deserialize(unsigned int& crc, std::istream& in) {
   if (readValue<unsigned short>(crc, in, 1) > currentVersion()) return false;

@@ -1,8 +1,10 @@
-// Fields that keep one of two or one of four states for each voxel of a block.
+// Fields that store one of two, or one of four, states for each voxel of a block.
 //
-// The bits of the voxels lie behind the number of voxels in each state. Counts are kept up to date,
-// so a field notices when all voxels agree, and then needs no memory. Packed or not, a field knows
-// its counts; the voxels can be read and written while it is not packed.
+// The memory chunk of a field starts with the number of voxels in each state, followed by the
+// states of all voxels. The counts are updated with every change. When all voxels have the same
+// state, the field is homogeneous: it frees its chunk and stores only that state.
+//
+// The counts can be read at any time, the states of the voxels only while the field is not packed.
 
 #pragma once
 
@@ -15,7 +17,8 @@
 
 namespace pxg::geometry {
 
-/// What the fields with states of one and of two bits share.
+/// The common base of the fields with two states (one bit for each voxel) and with four states (two
+/// bits for each voxel).
 template <unsigned int BITS>
 class SHAPEKERNEL_EXPORT StatesField : public VoxelBlockField {
  public:
@@ -24,7 +27,8 @@ class SHAPEKERNEL_EXPORT StatesField : public VoxelBlockField {
   static constexpr unsigned short m_sizeOfStatesData = InBlockPositions::numVoxels() / 8 * BITS;
   static constexpr unsigned short m_sizeOfCombinedData = m_sizeOfCounters + m_sizeOfStatesData;
   static constexpr unsigned int m_serializeVersion = 0;
-  /// For each voxel of a byte, what clears its bits.
+  /// Bit masks that clear one voxel in a byte of states. The index is the position of the voxel in
+  /// the byte.
   static constexpr auto m_unsetBitMask = [] {
     std::array<unsigned char, 8 / BITS> masks{};
     for (std::size_t i = 0; i < masks.size(); ++i) {
@@ -33,18 +37,19 @@ class SHAPEKERNEL_EXPORT StatesField : public VoxelBlockField {
     return masks;
   }();
 
-  /// The states of all voxels, lowest address in the lowest bits. Of two bits each, a word is a row
-  /// along x.
+  /// The states of all voxels of a block. The voxel with the lowest address is in the lowest bits
+  /// of the first word. With two bits for each voxel, one word holds a row of 32 voxels along x.
   using Words = std::array<std::uint64_t, m_sizeOfStatesData / 8>;
 
   explicit StatesField(unsigned char state = 0) { m_data = state; }
   ~StatesField() override { replaceChunk(nullptr, 0); }
 
-  // All voxels take the state; the memory is freed.
+  // Set all voxels to one state and free the memory chunk.
   void makeHomogeneous(unsigned char state) { freeVoxelStateData(state); }
   void initialize(unsigned char state) { freeVoxelStateData(state); }
   void freeVoxelStateData(unsigned char state) const { replaceChunk(nullptr, state); }
-  /// The same with memory taken, for writers that fill it themselves.
+  /// Sets all voxels to one state, but allocates the memory chunk nevertheless, for callers that
+  /// then write into it directly.
   void allocateVoxelStateData(unsigned char state) const;
 
   bool isHomogeneous() const { return !hasChunk(); }
@@ -60,17 +65,19 @@ class SHAPEKERNEL_EXPORT StatesField : public VoxelBlockField {
   unsigned char state(short x, short y, short z) const {
     return state(InBlockPositions::voxelAddress(x, y, z));
   }
-  /// Gives the voxel another state if it has the first one, and tells whether it had. When all
-  /// voxels have it, all change.
+  /// Changes the state of a voxel from `from` to `to`. Returns false when the voxel has another
+  /// state than `from`. In a homogeneous field, this changes all voxels, not only the one at
+  /// `address`.
   bool replaceState(short address, unsigned char from, unsigned char to);
 
-  // All states at once, for algorithms that work on whole rows.
+  // Read and write the states of all voxels at once, for algorithms that process whole rows of
+  // voxels.
   void getStates(Words& words) const;
   void setStates(Words const& words);
-  /// The bits of the voxels in the chunk, which must exist.
+  /// Returns the start of the voxel states in the memory chunk. The field must not be homogeneous.
   unsigned char* stateData() const { return fieldData() + m_sizeOfCounters; }
 
-  /// Bytes of the packed states, 0 when they are not packed.
+  /// Returns the size of the packed states in bytes, or 0 when the field is not packed.
   unsigned long long sizeOfCompressedData() const { return isCompressed() ? packedSize() : 0; }
   unsigned long long sizeInMemory() const override;
   unsigned int currentVersion() const override { return m_serializeVersion; }
@@ -82,7 +89,8 @@ class SHAPEKERNEL_EXPORT StatesField : public VoxelBlockField {
   void compressData(int method, bool force) const override;
   void uncompressData() const override;
 
-  /// False when the voxel has the state already, or one whose bit is set in keep.
+  /// Sets the state of a voxel. Returns false and changes nothing when the voxel already has this
+  /// state, or when the bit of its current state is set in `keep`.
   bool setVoxelState(short address, unsigned char state, unsigned int keep) {
     if (!hasChunk()) {
       unsigned char const all = homogeneousState();
@@ -98,10 +106,12 @@ class SHAPEKERNEL_EXPORT StatesField : public VoxelBlockField {
  private:
   static constexpr unsigned char PLAIN = m_numVoxelStates;
   static constexpr int VOXELS_PER_BYTE = 8 / BITS;
-  /// A packed form of this size or more is not worth it.
+  /// Packed data is kept only when it has fewer bytes than this. Otherwise, the field stays
+  /// unpacked.
   static constexpr int m_compressedSizeLimit = m_sizeOfStatesData / 2;
 
-  /// The tag, but for an invalidated field without values.
+  /// Returns the state of all voxels of a field without a memory chunk. The state is stored in
+  /// m_data. A field that is marked as invalid counts as state 0.
   unsigned char homogeneousState() const {
     return m_data < m_numVoxelStates ? static_cast<unsigned char>(m_data) : 0;
   }
@@ -137,7 +147,7 @@ class SHAPEKERNEL_EXPORT VoxelBlock2StatesField : public StatesField<1> {
  public:
   using StatesField::StatesField;
 
-  // True when the voxel changed.
+  // Set the state of a voxel. The result is true when the state has changed.
   bool setState(short address, unsigned char state) { return setVoxelState(address, state, 0); }
   bool setState(Vec3<short> const& p, unsigned char state) {
     return setState(p.x, p.y, p.z, state);
@@ -148,12 +158,12 @@ class SHAPEKERNEL_EXPORT VoxelBlock2StatesField : public StatesField<1> {
   void setState(unsigned char state) { makeHomogeneous(state); }
 };
 
-/// Never packed, so that it can be read without pinning its block.
+/// A field of two states that is never packed, so that it can be read without pinning its block.
 class SHAPEKERNEL_EXPORT VoxelBlock2StatesFieldNC : public VoxelBlock2StatesField {
  public:
   using VoxelBlock2StatesField::VoxelBlock2StatesField;
 
-  /// Refuses packed states.
+  /// Reads a stored field. Returns false when its states are packed.
   bool deserialize(unsigned int& crc, std::istream& in) override;
 
  protected:
@@ -166,7 +176,8 @@ class SHAPEKERNEL_EXPORT VoxelBlock4StatesField : public StatesField<2> {
  public:
   using StatesField::StatesField;
 
-  // Voxels in a state whose bit is set in keep stay as they are. True when the voxel changed.
+  // Set the state of a voxel, unless the bit of its current state is set in `keep`. The result is
+  // true when the state has changed.
   bool setState(short address, unsigned char state, unsigned char keep) {
     return setVoxelState(address, state, keep);
   }
@@ -176,7 +187,7 @@ class SHAPEKERNEL_EXPORT VoxelBlock4StatesField : public StatesField<2> {
   bool setState(short x, short y, short z, unsigned char state, unsigned char keep) {
     return setState(InBlockPositions::voxelAddress(x, y, z), state, keep);
   }
-  /// Sets all voxels.
+  /// Sets the state of all voxels, except those whose current state has its bit set in `keep`.
   void setState(unsigned char state, unsigned char keep);
 };
 

@@ -62,7 +62,7 @@ void VoxelBlock::compressFields() const {
     try {
       field->compressData(m_grid.compressionMethodOfField(layer), false);
     } catch (std::bad_alloc const&) {
-      // Without memory to pack it, the field stays plain.
+      // There is not enough memory to pack the field, so it stays unpacked.
     }
   }
 }

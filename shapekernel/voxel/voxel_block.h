@@ -1,7 +1,8 @@
-// A block of 32 x 32 x 32 voxels: the fields of its layers, and how many users they have.
+// A block of 32 x 32 x 32 voxels. It holds the fields of its layers and counts its users.
 //
-// A block that has users keeps its fields plain. The first to pin it unpacks them, the last to
-// leave packs them again, which is what lets large grids fit into memory.
+// The fields of a block are unpacked while the block has users. The first user who pins the block
+// unpacks the fields, and the last one who releases it packs them again. This way, large grids fit
+// into memory.
 
 #pragma once
 
@@ -20,7 +21,8 @@ namespace pxg::geometry {
 
 class SemiSparseVoxelGrid;
 
-/// The few fields of a block by the ids of their layers, used like a map.
+/// The fields of a block, found by the ids of their layers. It is used like a map, but stored as a
+/// short list, because a block has only few fields.
 class VoxelBlockFields {
  public:
   struct Entry {
@@ -34,7 +36,7 @@ class VoxelBlockFields {
   Entry const* end() const { return m_entries.end(); }
   std::size_t size() const { return m_entries.size(); }
 
-  /// Null when there is none.
+  /// Returns the field of the layer, or null when there is none.
   VoxelBlockField* find(unsigned int layer) const {
     for (Entry const& entry : m_entries) {
       if (entry.layer == layer) return entry.field;
@@ -45,7 +47,8 @@ class VoxelBlockFields {
     if (VoxelBlockField* const field = find(layer)) return *field;
     throw std::out_of_range("the block has no field of this layer");
   }
-  /// Makes an entry without a field when there is none.
+  /// Returns the field pointer of the layer. Adds an entry with a null pointer when the layer has
+  /// none.
   VoxelBlockField*& operator[](unsigned int layer) {
     for (Entry& entry : m_entries) {
       if (entry.layer == layer) return entry.field;
@@ -71,14 +74,14 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   static constexpr VrnUuid m_voxelBlockClassId{"{D8D0F6B1-C0DD-4F12-95A7-D0B213F673E5}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
-  /// A block starts with one user.
+  /// Creates a block that is already pinned by one user.
   explicit VoxelBlock(SemiSparseVoxelGrid const& grid) : m_grid(grid) {}
   VoxelBlock(VoxelBlock const&) = delete;
   VoxelBlock& operator=(VoxelBlock const&) = delete;
   virtual ~VoxelBlock();
 
   virtual unsigned int currentVersion() const { return m_serializeVersion; }
-  /// Stores the number of users alone; the grid stores the fields.
+  /// Writes the number of users. The grid stores the fields of its blocks separately.
   virtual bool serialize(unsigned int& crc, std::ostream& out) const;
   virtual bool deserialize(unsigned int& crc, std::istream& in);
   virtual VrnUuid const& voxelBlockId() const { return voxelBlockClassId(); }
@@ -86,27 +89,29 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   static VrnUuid const& voxelBlockClassId() { return m_voxelBlockClassId; }
   SemiSparseVoxelGrid const& grid() const { return m_grid; }
 
-  // Any thread may pin and release a block, and blocks side by side. With 255 users at once, a
-  // block stays in use for good.
+  // Pin and release the block. Any number of threads may call these functions, on the same or on
+  // different blocks. The number of users can't exceed 255: once it is reached, the block stays
+  // pinned forever.
   void addBlockUsage() const;
-  /// The number of users left.
+  /// Returns the number of remaining users.
   unsigned char removeBlockUsage() const;
   unsigned char blockUsage() const;
-  /// For those who can't be sure of a pin: pins the block when nobody else does, or when the
-  /// layer's field is packed all the same. Tells whether it did.
+  /// Pins the block, unless it is already pinned and the layer's field is unpacked. Returns true
+  /// when the block was pinned by this call, so that the caller has to release it.
   bool addBlockUsageIfNeeded(unsigned int layer) const;
-  /// Marks the layer's field, which stays plain while the block is in use.
+  /// Marks the layer's field as read-only, or removes the mark. The field stays unpacked when the
+  /// block is pinned.
   void markFieldReadOnly(unsigned int layer, bool readOnly) const;
 
-  /// Null when there is none.
+  /// Returns the field of the layer, or null when there is none.
   VoxelBlockField* fieldPtr(unsigned int layer) const { return m_fields.find(layer); }
   bool hasField(unsigned int layer) const { return fieldPtr(layer) != nullptr; }
-  /// Adds the ids of the layers to the set.
+  /// Adds to the set the ids of all layers of which the block has a field.
   void getFieldLayers(std::unordered_set<unsigned int>& layers) const;
-  /// Takes the field out of the block without deleting it.
+  /// Removes the field from the block without deleting it.
   virtual void removeField(unsigned int layer) { m_fields.erase(layer); }
 
-  /// The block owns its fields. Factories enter them under the ids of their layers.
+  /// The fields of the block, which owns them. The factories of the layers add their fields here.
   VoxelBlockFields m_fields;
 
  private:
@@ -118,29 +123,32 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   mutable unsigned char m_usage = 1;
 };
 
-/// A block with direct access to one field of four states.
+/// A block with direct access to one of its fields, which has four states.
 class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
  public:
   static constexpr VrnUuid m_voxelBlock4statesId{"{2D791EB6-8175-4BD4-840C-E6D14CA56444}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
-  /// Takes or makes the field of the layer. With a layer above 63 there is none until it is set.
+  /// Creates a block with a new field of four states for the layer. When the layer's id is 64 or
+  /// more, no field is created, and setStatesField has to be called.
   VoxelBlock4States(SemiSparseVoxelGrid const& grid, unsigned int layer);
 
   VrnUuid const& voxelBlockId() const override { return m_voxelBlock4statesId; }
   unsigned long long sizeInMemory() const override { return VoxelBlock::sizeInMemory() + 8; }
   void removeField(unsigned int layer) override;
 
-  /// Null when there is none, as after its removal; what follows needs one.
+  /// Returns the field of four states, or null when it has been removed or not yet been set. The
+  /// functions of this class that access states must not be called while it is null.
   VoxelBlock4StatesField* statesField() const { return m_statesField; }
-  /// The field must be one of the block's.
+  /// Selects the field of four states. It must be one of the fields in m_fields.
   void setStatesField(VoxelBlock4StatesField* field) { m_statesField = field; }
 
   template <typename... Place>
   unsigned char state(Place const&... place) const {
     return m_statesField->state(place...);
   }
-  /// Takes what the field's operation takes: a voxel's place or none, the state, and what to keep.
+  /// Calls VoxelBlock4StatesField::setState with the same arguments: the position of one voxel, or
+  /// nothing for all voxels; the new state; and the states to keep.
   template <typename... Arguments>
   auto setState(Arguments const&... arguments) {
     return m_statesField->setState(arguments...);
@@ -152,7 +160,8 @@ class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
     return m_statesField->numVoxelsOfState(state);
   }
   void makeHomogeneous(unsigned char state) { m_statesField->makeHomogeneous(state); }
-  /// The state of all voxels, or more than 3 when they differ.
+  /// Returns the state of all voxels when the field is homogeneous, otherwise a number greater than
+  /// 3.
   unsigned char overallState() const { return m_statesField->fieldState(); }
   bool isCompressed() const { return m_statesField->isCompressed(); }
 

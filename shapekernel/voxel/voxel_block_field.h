@@ -1,8 +1,8 @@
-// What a block keeps for each of its voxels: one layer of values.
+// The base class of fields. A field holds the values of one layer for all voxels of a block.
 //
-// A field has its values in one chunk of memory, plain or packed, and keeps the chunk's address and
-// its condition in one word. While a block is in use its fields are plain; the block packs them
-// when nobody uses it any more.
+// The values are in one chunk of memory, which is either packed or not. The address of the chunk
+// and the state of the field share one 64-bit number. While a block is pinned, its fields are
+// unpacked. The block packs them when its last user releases it.
 
 #pragma once
 
@@ -20,19 +20,22 @@ class SHAPEKERNEL_EXPORT VoxelBlockField {
   VoxelBlockField& operator=(VoxelBlockField const&) = delete;
   virtual ~VoxelBlockField() = default;
 
-  /// A field that is only read can keep its packed form beside the plain one, for the types that
-  /// honour the mark. Blocks in use are marked by VoxelBlock::markFieldReadOnly.
+  /// Marks the field as read-only, or removes the mark. Some field types then keep the packed data
+  /// in memory while the field is unpacked, so that they needn't pack it again. For a field of a
+  /// pinned block, call VoxelBlock::markFieldReadOnly instead.
   virtual void markCompressedFieldReadOnly(bool readOnly);
 
   virtual unsigned int currentVersion() const = 0;
   virtual bool serialize(unsigned int& crc, std::ostream& out) const = 0;
-  /// Safe on any bytes. On false the field can still be used, but what it holds is open.
+  /// Reads a stored field. Safe for any input. When the function returns false, the field is still
+  /// usable, but its values are unspecified.
   virtual bool deserialize(unsigned int& crc, std::istream& in) = 0;
   virtual unsigned long long sizeInMemory() const { return 8; }
 
-  /// The chunk, null when there is none.
+  /// Returns the memory chunk of the field, or null when it has none.
   unsigned char* fieldData() const { return reinterpret_cast<unsigned char*>(m_data & ~TAG_MASK); }
-  /// The condition: COMPRESSED, INVALIDATED, or a number of the type's own.
+  /// Returns the state of the field: COMPRESSED, INVALIDATED, or a number that the field type
+  /// defines.
   unsigned char fieldState() const { return static_cast<unsigned char>(m_data & TAG_MASK); }
   void setFieldState(unsigned char state) const {
     m_data = (m_data & ~TAG_MASK) | (state & TAG_MASK);
@@ -43,7 +46,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockField {
   bool isInvalidated() const { return fieldState() == INVALIDATED; }
   bool isCompressedFieldMarkedReadOnly() const { return m_readOnlyData != 0; }
 
-  /// Where all chunks come from; works before any code runs.
+  /// The allocator for the memory chunks of all fields. It is initialized at compile time, so
+  /// static objects can use it in their constructors.
   static AlignedMemAlloc m_alignedMalloc;
 
  protected:
@@ -54,24 +58,27 @@ class SHAPEKERNEL_EXPORT VoxelBlockField {
   static constexpr unsigned long long CHUNK_ALIGNMENT = 8;
   static constexpr unsigned long long TAG_MASK = CHUNK_ALIGNMENT - 1;
 
-  /// Packs the plain chunk by a method of the block compressor, and keeps the packed form when it
-  /// is small enough for the type or forced.
+  /// Packs the memory chunk with a compression::Method. The packed form is kept when it is smaller
+  /// than the limit of the field type, or when `force` is true.
   virtual void compressData(int method, bool force) const = 0;
-  /// Makes a packed chunk plain.
+  /// Unpacks the memory chunk if it is packed.
   virtual void uncompressData() const = 0;
-  /// Like serialize, but packed whatever the size. The field stays as it is.
+  /// Like serialize, but writes the data in packed form, even where packing saves little. The field
+  /// itself doesn't change.
   virtual bool serializePacked(unsigned int& crc, std::ostream& out) const;
-  /// Makes what was read plain; false when the packed bytes are damaged.
+  /// Unpacks the data after it has been read by deserialize. Returns false when the packed data is
+  /// damaged.
   virtual bool uncompressStoredData() const;
 
   bool hasChunk() const { return m_data > TAG_MASK; }
-  /// Throws when there is no memory.
+  /// Allocates a memory chunk. Throws std::bad_alloc when there is no memory.
   static unsigned char* newChunk(unsigned long long size);
-  /// Frees the chunk for another, or for none.
+  /// Frees the current memory chunk and replaces it by `chunk`, which may be null.
   void replaceChunk(unsigned char* chunk, unsigned char state) const;
 
   mutable unsigned long long m_data = 0;
-  /// The retained packed chunk of a field marked as read-only, in the same form, or 0.
+  /// The address and state of the packed chunk that a read-only field keeps, in the same format as
+  /// m_data; 0 when the field is not marked as read-only.
   mutable unsigned long long m_readOnlyData = 0;
 };
 

@@ -7,7 +7,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Halving the largest grid so many times leaves one voxel.
+/// The largest possible number of levels. A grid has at most 2^21 voxels along each axis, so
+/// halving it 21 times leaves a single voxel.
 constexpr unsigned int MAX_LEVELS = 21;
 
 }  // namespace
@@ -23,7 +24,8 @@ VoxelBlockField* VoxelGridHierarchy::OneBitFieldFactory::createVoxelBlockField(
 
 VoxelGridHierarchy::VoxelGridHierarchy(std::shared_ptr<SemiSparseVoxelGrid> baseGrid)
     : m_baseGrid(std::move(baseGrid)), m_bitFieldFactory(std::make_shared<OneBitFieldFactory>()) {
-  // Another hierarchy may have been here before.
+  // Registering fails without consequences when an earlier hierarchy has already registered the
+  // layer in this grid.
   m_baseGrid->registerFieldLayer(m_bitFieldId, m_bitFieldFactory);
   m_bitFieldLayer = m_baseGrid->fieldLayerId(m_bitFieldId);
 }
@@ -58,7 +60,8 @@ Vec3<int> VoxelGridHierarchy::embracedVolume(unsigned int level, Vec3<int> const
   return region.isEmpty() ? Vec3<int>() : region.max - region.min;
 }
 
-/// The bits of a block of the level, null where there are none.
+/// Returns the field with one bit for each voxel in a block of the level, or null when the block or
+/// the field doesn't exist.
 VoxelBlock2StatesField* VoxelGridHierarchy::findBits(unsigned int level, long long key) const {
   SemiSparseVoxelGrid const& grid = *m_levelGrids[level];
   auto const block = grid.m_voxelBlocks.find(key);

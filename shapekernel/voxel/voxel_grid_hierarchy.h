@@ -1,8 +1,8 @@
-// Coarser and coarser grids over a grid of voxels, for those who look for the part that is filled.
+// A hierarchy of coarser grids over a voxel grid, to find the relevant voxels quickly.
 //
-// Each level halves the resolution, up to a single root voxel. A voxel that is refined has voxels
-// of interest below it; any other is a leaf. What is of interest, a derived class decides: it makes
-// the levels and marks what is refined.
+// Each level has half the resolution of the next finer one. The coarsest level is a single root
+// voxel. A voxel is refined when there are relevant voxels below it; otherwise it is a leaf.
+// Derived classes define which voxels are relevant, create the levels and mark the refined voxels.
 
 #pragma once
 
@@ -15,62 +15,72 @@
 
 namespace pxg::geometry {
 
-/// Levels are counted from 0, the root, to numLevels(), the base grid.
+/// Level 0 is the root voxel, and level numLevels() is the base grid.
 class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
  public:
   static constexpr VrnUuid CHUNK_TYPE_VOXELGRID_HIERARCHY{"{9F8B0CF1-1004-400D-AD28-C3C7F9E26A86}"};
-  /// The layer with one bit for each voxel; in the levels, it is set for those that are refined.
+  /// The field layer with one bit for each voxel. In the coarser grids, the bit is set for refined
+  /// voxels.
   static constexpr VrnUuid m_bitFieldId{"{CA7595CE-96B9-4D49-88B7-01ECDF274D39}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
-  /// Serves any grid, each under the id that the layer has there.
+  /// Creates the fields with one bit for each voxel. One factory can serve several grids, in which
+  /// the layer may have different ids.
   class SHAPEKERNEL_EXPORT OneBitFieldFactory : public SemiSparseVoxelGrid::VoxelBlockFieldFactory {
    public:
-    /// Null when the block's grid doesn't know the layer.
+    /// Returns null when the layer is not registered in the block's grid.
     VoxelBlockField* createVoxelBlockField(VoxelBlock& block) const override;
   };
 
-  /// The grid must be there. It learns the layer of bits, and keeps it.
+  /// Creates a hierarchy without levels. The base grid must not be null. The layer with one bit for
+  /// each voxel is registered in the base grid, and stays registered.
   explicit VoxelGridHierarchy(std::shared_ptr<SemiSparseVoxelGrid> baseGrid);
   VoxelGridHierarchy(VoxelGridHierarchy const&) = delete;
   VoxelGridHierarchy& operator=(VoxelGridHierarchy const&) = delete;
   virtual ~VoxelGridHierarchy() = default;
 
-  /// Does nothing while the hierarchy stands. The argument is the derived class's own.
+  /// Creates the levels. Implementations do nothing when the hierarchy already exists. They also
+  /// define the meaning of `option`.
   virtual void buildHierarchy(bool option) = 0;
 
-  /// 0 until the hierarchy is built.
+  /// Returns the number of levels above the base grid, or 0 when the hierarchy has not been built.
   unsigned int numLevels() const { return static_cast<unsigned int>(m_levelGrids.size()); }
   Vec3<int> rootVoxelPos() const { return m_rootVoxelPos; }
-  /// The voxels of the base grid below a voxel; empty below the base grid.
+  /// Returns the region of the base grid that a voxel of the given level covers. The region is
+  /// empty when `level` is greater than numLevels().
   BoundingBox<Vec3<int>> embracedRegion(unsigned int level, Vec3<int> const& pos) const;
-  /// From the first to the last of these voxels: 0 along each axis when it is one.
+  /// Returns the extent of the covered region, measured from its first to its last voxel. It is 0
+  /// along each axis when the region is a single voxel.
   Vec3<int> embracedVolume(unsigned int level, Vec3<int> const& pos) const;
-  /// False also where a level has no voxels at all.
+  /// Returns true when the voxel isn't refined. All voxels of the base grid are leaves. Returns
+  /// false for positions in blocks that the level doesn't have.
   bool isLeaf(unsigned int level, Vec3<int> const& pos) const;
-  /// The voxels of all blocks of the base grid.
+  /// Returns a box around all voxels of all blocks in the base grid.
   BoundingBox<Vec3<int>> computeBoundingBox() const;
   virtual unsigned long long sizeInMemory() const;
 
-  /// Stores the base grid too. The result is null on failure.
+  /// Writes the hierarchy and its base grid as one chunk. Returns the identifier of the chunk, or a
+  /// null identifier on failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
-  /// Replaces the blocks of the base grid too. After a failure the hierarchy is not built. A null
-  /// identifier stands for the first hierarchy.
+  /// Reads the hierarchy and replaces the blocks of the base grid. With a null identifier, reads
+  /// the first hierarchy in the container. Returns false on failure; the hierarchy then has no
+  /// levels.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
-  // The payload of the chunk alone.
+  // Write and read the payload of the chunk, without its header.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
  protected:
-  /// Back to a hierarchy that is not built.
+  /// Removes all levels, as if the hierarchy had never been built.
   virtual void clear();
-  /// Makes the grids of so many levels, without a voxel.
+  /// Removes all levels and creates `numLevels` new ones whose grids are empty.
   void createLevels(unsigned int numLevels);
-  /// True when this changes the voxel. The base grid has no leaves to set.
+  /// Marks a voxel as leaf or as refined. Returns true when this changes the voxel. Returns false
+  /// for the base grid, whose voxels are always leaves.
   bool setLeaf(unsigned int level, Vec3<int> const& pos, bool leaf);
 
   std::shared_ptr<SemiSparseVoxelGrid> const m_baseGrid;
-  /// The id of the layer of bits in the base grid.
+  /// The id that the layer with one bit for each voxel has in the base grid.
   unsigned int m_bitFieldLayer;
   Vec3<int> m_rootVoxelPos;
 

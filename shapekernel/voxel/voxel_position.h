@@ -1,9 +1,9 @@
-// Where voxels and blocks lie, and the whole numbers that stand for their places.
+// Converts the positions of voxels and blocks into single integers (addresses and keys) and back.
 //
-// A grid has 2^21 voxels along each axis, in blocks of 32 x 32 x 32. A voxel or a block of the grid
-// is a number of 64 bits, with 21 for each coordinate; a voxel within its block is one of 16 bits,
-// with 5 for each. Coordinates are packed as they are: those out of range spill into their
-// neighbours' bits.
+// A grid has 2^21 voxels along each axis, divided into blocks of 32 x 32 x 32. The address of a
+// voxel in the grid, and the key of a block, have 64 bits, of which each coordinate takes 21. The
+// address of a voxel within its block has 16 bits, of which each coordinate takes 5. Coordinates
+// are not checked: one that is out of range changes the bits of the others.
 
 #pragma once
 
@@ -18,8 +18,8 @@ using math::Vec3;
 
 namespace voxel_offsets {
 
-/// The offsets to neighbours that move along at least and at most so many axes, z outermost and x
-/// innermost.
+/// Returns the offsets to the neighbours that differ in at least `minAxes` and at most `maxAxes`
+/// coordinates. They are sorted by z, then y, then x.
 template <typename T, std::size_t N>
 constexpr std::array<Vec3<T>, N> steps(int minAxes, int maxAxes) {
   std::array<Vec3<T>, N> offsets;
@@ -44,8 +44,9 @@ constexpr std::array<short, N> inBlockSteps(std::array<Vec3<short>, N> const& of
   return differences;
 }
 
-/// Fills the list with the packed neighbours of a place, -1 where one is not valid. A list that is
-/// shorter than the table takes the middle of it: the offsets within the x-y plane.
+/// Fills `list` with the packed positions of the neighbours, with -1 for each that isn't valid.
+/// When the list is shorter than the table of offsets, only the middle of the table is used: the
+/// offsets within the x-y plane.
 template <typename Address, std::size_t N, typename Place, typename Offset, std::size_t M,
           typename Pack, typename IsValid>
 constexpr void listNeighbors(std::array<Address, N>& list, Place const& place,
@@ -60,13 +61,14 @@ inline constexpr auto ANYWHERE = [](auto const&) { return true; };
 
 }  // namespace voxel_offsets
 
-/// Places in a grid; valid coordinates are 0 to 2,097,151.
+/// Positions of voxels and blocks in a grid. Valid voxel coordinates are 0 to 2,097,151.
 class VoxelGridPositions {
  public:
   static constexpr int VoxelAddressShiftMask = 0x1FFFFF;
   static constexpr int VoxelBlockOrdMax = 0xFFFF;
 
-  // The neighbours of a voxel or a block, in the order in which all lists give them.
+  // The offsets to the neighbours of a voxel or a block: those that share a face with it, all 26,
+  // and the 20 that share only an edge or a corner. All lists of neighbours have this order.
   static constexpr auto m_faceNeighMask = voxel_offsets::steps<int, 6>(1, 1);
   static constexpr auto m_neighMask = voxel_offsets::steps<int, 26>(1, 3);
   static constexpr auto m_nonFaceNeighMask = voxel_offsets::steps<int, 20>(2, 3);
@@ -82,7 +84,8 @@ class VoxelGridPositions {
     voxelAddress(p.x, p.y, p.z, address);
   }
 
-  // The key of a block, from a voxel in it or from its own position, and back.
+  // Convert between the key of a block, the position of the block (counted in blocks), and the
+  // position of any voxel in the block.
   static constexpr long long voxelBlockIndexOfVoxelPos(int x, int y, int z) {
     return pack(x >> 5, y >> 5, z >> 5);
   }
@@ -98,10 +101,10 @@ class VoxelGridPositions {
     voxelAddress(position, key);
     return position;
   }
-  /// The first voxel of the block.
+  /// Returns the position of the block's first voxel, the one with the lowest coordinates.
   static constexpr Vec3<int> voxelBlockOffset(long long key) { return voxelBlockPos(key) * 32; }
 
-  // A voxel's place in its block, as coordinates or as an address.
+  // Convert the position of a voxel in the grid into its position or address within its block.
   static constexpr void voxelBlockPosOfVoxelPos(short& bx, short& by, short& bz, int x, int y,
                                                 int z) {
     bx = static_cast<short>(x & 31);
@@ -126,7 +129,8 @@ class VoxelGridPositions {
     return blockVoxelAddressAndBlockIndex(key, voxelBlockPos(voxelAddress));
   }
 
-  // From the first voxel of a block to one in it.
+  // Add the position of a voxel within its block to `p`, which must be the position of the block's
+  // first voxel.
   static constexpr void addBlockVoxel(Vec3<int>& p, Vec3<short> const& inBlock) {
     p += Vec3<int>(inBlock);
   }
@@ -137,7 +141,8 @@ class VoxelGridPositions {
   static constexpr bool isValidVoxel(Vec3<int> const& p) {
     return static_cast<unsigned int>(p.x | p.y | p.z) <= VoxelAddressShiftMask;
   }
-  /// Whether one of the first dims coordinates is the lowest or the highest in its block.
+  /// Returns true when the voxel lies at the boundary of its block along one of the first `dims`
+  /// axes.
   static constexpr bool isOnBlockBoundary(Vec3<int> const& p, int dims) {
     for (int i = 0; i < dims; ++i) {
       if (p[i] % 32 == 0 || p[i] % 32 == 31) return true;
@@ -145,8 +150,8 @@ class VoxelGridPositions {
     return false;
   }
 
-  // The addresses of neighbouring voxels. Without a check, those beyond the grid are meaningless;
-  // of the valid ones, they are -1.
+  // List the addresses of the neighbours of a voxel. For neighbours outside the grid, the functions
+  // with "Valid" in their names return -1, and those with "NoCheck" return meaningless addresses.
   static constexpr void getFaceNeighborsNoCheck(std::array<long long, 6>& list,
                                                 Vec3<int> const& p) {
     listVoxels(list, p, m_faceNeighMask, voxel_offsets::ANYWHERE);
@@ -175,7 +180,8 @@ class VoxelGridPositions {
     listVoxels(list, p, m_neighMask, isValidVoxel);
   }
 
-  // The keys of the blocks around a block position, whether or not they exist; -1 beyond the grid.
+  // List the keys of the neighbours of a block, given its position counted in blocks. The blocks
+  // needn't exist. The key is -1 for neighbours outside the grid.
   static constexpr void getBlockFaceNeighbors(std::array<long long, 6>& list, Vec3<int> const& p) {
     listVoxels(list, p, m_faceNeighMask, isValidBlock);
   }
@@ -208,7 +214,8 @@ class VoxelGridPositions {
   }
 };
 
-/// Places within a block; valid coordinates are 0 to 31, and addresses 0 to 32767.
+/// Positions of voxels within a block. Valid coordinates are 0 to 31, and valid addresses 0 to
+/// 32,767.
 class InBlockPositions {
  public:
   static constexpr unsigned short numVoxels() { return 32768; }
@@ -216,7 +223,7 @@ class InBlockPositions {
   static constexpr auto m_faceNeighMask = voxel_offsets::steps<short, 6>(1, 1);
   static constexpr auto m_neighMask = voxel_offsets::steps<short, 26>(1, 3);
   static constexpr auto m_nonFaceNeighMask = voxel_offsets::steps<short, 20>(2, 3);
-  // The same as differences of addresses.
+  // The offsets to the neighbours of a voxel, as differences between addresses within a block.
   static constexpr auto m_faceNeighAddrMask = voxel_offsets::inBlockSteps(m_faceNeighMask);
   static constexpr auto m_neighAddrMask = voxel_offsets::inBlockSteps(m_neighMask);
 
@@ -237,8 +244,8 @@ class InBlockPositions {
     return static_cast<unsigned short>(p.x | p.y | p.z) <= 31;
   }
 
-  // Whether one of the first dims coordinates is the lowest or the highest, or nearer than dist to
-  // the outside.
+  // Return true when the voxel lies at the boundary of the block along one of the first `dims`
+  // axes. With `dist`, the boundary is a layer of `dist` voxels.
   static constexpr bool isOnBoundary(short address, int dims) {
     Vec3<short> p;
     voxelAddress(p, address);
@@ -260,7 +267,8 @@ class InBlockPositions {
     return isOnBoundary(Vec3<short>(x, y, 0), 2);
   }
 
-  // The addresses of neighbouring voxels, -1 beyond the block.
+  // List the addresses of the neighbours of a voxel. The address is -1 for neighbours outside the
+  // block.
   static constexpr void getFaceNeighbors(std::array<short, 6>& list, Vec3<short> const& p) {
     listVoxels(list, p, m_faceNeighMask, contains);
   }
@@ -274,7 +282,8 @@ class InBlockPositions {
     listVoxels(list, p, m_neighMask, contains);
   }
 
-  // For voxels that are not on the boundary; of others, the lists are meaningless.
+  // List the addresses of the neighbours of a voxel without checking them. The voxel must not lie
+  // at the boundary of the block, else the results are meaningless.
   static constexpr void getFaceNeighborsNoCheck(std::array<short, 6>& list, Vec3<short> const& p) {
     listVoxels(list, p, m_faceNeighMask, voxel_offsets::ANYWHERE);
   }

@@ -10,7 +10,7 @@ namespace {
 
 using Bytes = std::vector<unsigned char>;
 
-/// As the library's callers allocate.
+/// An allocator that resizes a vector, as the callers in the library do.
 void* resize(void* vector, unsigned long long size) {
   auto& bytes = *static_cast<Bytes*>(vector);
   bytes.resize(size);
@@ -84,7 +84,8 @@ TEST(BlockCompressor, BlocksBeginWithTheirLayout) {
   EXPECT_EQ(packed(LZMA, someText(65535), 1)[0], 0x06);
   EXPECT_EQ(packed(LZMA, someText(65536))[0], 0x07);
 
-  // A stored chunk among packed ones keeps the place of its properties.
+  // A chunk that is stored uncompressed among compressed ones is followed by 5 zero bytes, where
+  // the LZMA properties would take the same space.
   Bytes const mixed = packed(LZMA, noise + someText(140000), 70000);
   EXPECT_EQ(firstBytes(mixed, 9), (Bytes{0x17, 0x70, 0x11, 0x01, 0x00, 0x70, 0x11, 0x01, 0x00}));
   EXPECT_EQ(std::string(&mixed[25], &mixed[25 + 70000]), noise);
@@ -132,7 +133,8 @@ TEST(DamagedBlock, UnpacksSafelyOnceItsSizesAreChecked) {
       }
       for (std::size_t at = 0; at < std::min<std::size_t>(block.size(), 300); ++at) {
         for (int flip : {1, 2, 4, 8, 16, 32, 64, 128, 255}) {
-          // As a reader does that expects a certain size and has memory for no more.
+          // Reads the block like a caller that expects a certain size and has memory for only that
+          // many bytes.
           Bytes damaged = block;
           damaged[at] = static_cast<unsigned char>(damaged[at] ^ flip);
           auto const sizes = blockSizes(damaged);
@@ -149,7 +151,7 @@ TEST(DamagedBlock, UnpacksSafelyOnceItsSizesAreChecked) {
 TEST(DamagedBlock, IsNotReportedAsUnpacked) {
   for (int method : {LZ4, LZMA}) {
     Bytes block = packed(method, someText(1000));
-    block[1] ^= 0x0F;  // 999 bytes instead of 1000
+    block[1] ^= 0x0F;  // claims 999 bytes instead of 1000
     Bytes memory(1001);
     auto const fixed = [](void* chunk, unsigned long long) { return chunk; };
     EXPECT_FALSE(uncompress(memory.data(), fixed, block.data()));

@@ -1,4 +1,4 @@
-// Containers whose chunks hold one text each.
+// Helpers for tests of containers: each chunk stores a single text.
 
 #pragma once
 
@@ -28,7 +28,7 @@ inline std::string randomBytes(std::size_t size) {
   return bytes;
 }
 
-/// Bytes that all methods pack well, but not into nothing.
+/// Returns a text that all compression methods make smaller, but not tiny.
 inline std::string someText(std::size_t size) {
   std::string text;
   for (unsigned int i = 0; text.size() < size; ++i) text += "vertex " + std::to_string(i * i);

@@ -1,4 +1,4 @@
-// However a container is damaged, its reader answers false, or with what was stored.
+// Damaged containers: the reader must report an error or return exactly what was stored.
 
 #include <gtest/gtest.h>
 
@@ -28,7 +28,7 @@ struct Fixture {
     bytes = out.data();
   }
 
-  /// What a reader can still make of the bytes is what was stored.
+  /// Reads both chunks of damaged bytes. Each must either be refused or have its original text.
   void expectSound(std::string const& damaged, std::string const& what) const {
     InputBuffer in(damaged);
     in.dependenciesOfChunk(TEXT);

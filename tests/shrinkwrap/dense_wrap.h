@@ -9,10 +9,12 @@
 
 namespace pxg::geometry {
 
-/// The same wrap on a plain array of bytes, voxel by voxel and without haste.
+/// An independent implementation of the shrink-wrap for comparison. It stores one byte for each
+/// voxel and processes voxels one at a time, which is simple but slow.
 class DenseWrap {
  public:
-  static constexpr int OUTER = 1, INNER = 2, GEOMETRY = 4, WRAP = 8;  // sets of states
+  // Sets of states have one bit for each state, so that several states can be combined.
+  static constexpr int OUTER = 1, INNER = 2, GEOMETRY = 4, WRAP = 8;
 
   explicit DenseWrap(VoxelShrinkWrap const& wrap)
       : m_size(wrap.size()), m_isFlat(!wrap.isRealVolume()) {
@@ -55,11 +57,13 @@ class DenseWrap {
     return states >> (contains(p) ? m_states[place(p)] : 0) & 1;
   }
 
-  /// Whether a neighbour behind a face is in one of the states.
+  /// Returns true when the voxel shares a face with a voxel in one of the given states. Voxels
+  /// outside the domain count as outer void.
   bool touches(Vec3<int> const& p, int states) const {
     return anyOf(m_faces, p, states | (states & OUTER) << BEYOND);
   }
-  /// The same without what lies beyond the domain, and maybe all around.
+  /// Returns true when the voxel has a neighbour in one of the given states. Ignores voxels outside
+  /// the domain. When `faces` is false, neighbours across edges and corners count as well.
   bool touchesWithin(Vec3<int> const& p, int states, bool faces) const {
     return anyOf(faces ? m_faces : m_around, p, states);
   }
@@ -73,7 +77,7 @@ class DenseWrap {
     return false;
   }
 
-  /// All voxels that pass the test take the state, at once.
+  /// Finds all voxels that pass the test, then sets their state and returns them.
   using Voxels = std::vector<Vec3<int>>;
   template <typename Test>
   Voxels change(int state, Test const& test) {
@@ -116,7 +120,8 @@ class DenseWrap {
     Voxels seeds;
   };
 
-  /// From voxels of geometry to the wrap.
+  /// Computes the wrap. Before the call, the voxels that triangles touch must be marked as
+  /// geometry.
   void run(Settings const& settings) {
     m_settings = settings;
     std::vector<Voxels> layers;
@@ -183,8 +188,9 @@ class DenseWrap {
     return voxelsWhere([&](auto const& p) { return is(p, states); });
   }
 
-  /// The regions of void that touch the voxel, within the box of all that touches it; none when one
-  /// of the stopping states does, or no outer void.
+  /// Returns the number of separate regions of void that touch the voxel. Connections are searched
+  /// only within the bounding box of the touching voxels. Returns 0 when the voxel shares a face
+  /// with one in a stopping state, or with no outer void.
   int numVoids(Vec3<int> const& p, int voids, int stopping, bool twoRings) const {
     if (touches(p, stopping) || !touches(p, OUTER)) return 0;
     Voxels starts;
@@ -224,7 +230,7 @@ class DenseWrap {
   }
 
  private:
-  /// The state of a layer of voxels around the domain, which count as outer void.
+  /// The state of an additional layer of voxels around the domain. They count as outer void.
   static constexpr int BEYOND = 4;
 
   bool anyOf(std::vector<int> const& offsets, Vec3<int> const& p, int states) const {
@@ -243,7 +249,8 @@ class DenseWrap {
 
   bool isWrapAt(Vec3<int> const& p, int states) const { return is(p, WRAP) && touches(p, states); }
 
-  /// One step of the contraction; the result has joined the wrap.
+  /// Moves the wrap onto a layer, which is one step of the contraction. Returns the voxels that
+  /// have joined the wrap.
   Voxels moveOnto(Voxels const& layer, Voxels& blocking) {
     Voxels joining, left, givingWay;
     for (auto const& v : layer) {
@@ -340,7 +347,9 @@ class DenseWrap {
     return !leaving.empty();
   }
 
-  /// Whether a step from the wrap to the voxel leads through a place with no free square around.
+  /// Returns true when the wrap can only reach this inner void voxel through a narrow gap: around
+  /// the step from the wrap to the voxel, there is no square without geometry that is as wide as
+  /// the gap size.
   bool isInGap(Vec3<int> const& b) const {
     int const g = m_settings.gap;
     return is(b, INNER) && anyNeighbor(b, true, [&](auto const& a) {
@@ -393,7 +402,8 @@ class DenseWrap {
     }
   }
 
-  /// In the order of blocks, and of the voxels in each.
+  /// Removes voxels one after the other, in the order of the blocks and of the voxels in each
+  /// block.
   void erodeOneByOne() {
     auto wrap = voxels(WRAP);
     std::stable_sort(wrap.begin(), wrap.end(), [](auto const& a, auto const& b) {
@@ -412,12 +422,14 @@ class DenseWrap {
 
   Vec3<int> m_size;
   bool m_isFlat;
-  std::vector<int> m_faces, m_around;  // steps to neighbours
+  // The differences between the index of a voxel and the indices of its neighbours.
+  std::vector<int> m_faces, m_around;
   std::vector<unsigned char> m_states;
   Settings m_settings{};
 };
 
-/// Blocks full of voids of all sizes between walls that leak here and there, and empty blocks.
+/// Fills some blocks with voids of many sizes, between walls that have holes. Leaves the other
+/// blocks empty.
 inline void fillWithVoids(OpenWrap& wrap, unsigned int seed) {
   std::mt19937 random(seed);
   DenseWrap(wrap).forEach([&](Vec3<int> const& p) {

@@ -1,4 +1,5 @@
-// Runs that stop on the way: cancelled, stored and read back, or with their layers in files.
+// Runs that are interrupted: cancelled and continued, stored and read back, or with their layers in
+// temporary files.
 
 #include <gtest/gtest.h>
 
@@ -15,7 +16,7 @@ namespace {
 
 using namespace serialization;
 
-/// Says once that the user cancels, the n-th time that it is asked.
+/// A thread pool that reports a cancellation by the user exactly once, at the given check.
 class StoppingPool : public ThreadPoolDebug {
  public:
   explicit StoppingPool(int stopAt) : ThreadPoolDebug(1, 250, nullptr), m_left(stopAt) {}
@@ -54,7 +55,8 @@ TEST(CancelledRun, EndsLikeOneThatWasNot) {
       result = run(*wrap, c);
       if (result == 1) {
         EXPECT_TRUE(wrap->getWrapVoxels().empty());
-        // What erosion remembers of earlier steps is not stored.
+        // The layers that erosion keeps from earlier steps are not stored, so such runs can't be
+        // compared after reading them back.
         if (stopAt % 8 == 1 && !c.config.useErosion) wrap = storedAndRead(*wrap);
         ASSERT_EQ(wrap->continueRun(), 0);
       }
@@ -95,7 +97,8 @@ TEST_F(LayerFolder, HoldsTheLayersOfEachRunAndIsEmptyAfterwards) {
   OpenWrap plain(1, nullptr);
   ASSERT_EQ(run(plain, box), 0);
 
-  // A run of the same size has stopped half-way; its files have the names that the other wants.
+  // A run with the same settings has been cancelled and has left its files. The second run would
+  // choose the same file names.
   OpenWrap stopped(std::make_shared<StoppingPool>(7), nullptr), wrap(1, nullptr);
   ASSERT_TRUE(stopped.setTempDir(folder));
   ASSERT_TRUE(wrap.setTempDir(folder));
@@ -141,7 +144,7 @@ TEST_F(LayerFolder, LosesNothingSilently) {
   EXPECT_EQ(run(wrap, box), 0) << "the layers stay in memory";
 }
 
-/// The payload of the shrink-wrap's own chunk, which follows that of the grid.
+/// Returns the payload of the shrink-wrap's chunk, without the chunk of its grid.
 std::string payloadOf(std::string const& container) {
   InputBuffer in(container);
   EXPECT_TRUE(in.openChunk(VoxelShrinkWrap::CHUNK_TYPE_VOXELSHRINKWRAP, {}));

@@ -7,7 +7,8 @@
 
 namespace pxg::geometry {
 
-/// A shrink-wrap whose steps can be taken one by one.
+/// Makes protected members of the shrink-wrap public, so that tests can run its steps one at a
+/// time.
 class OpenWrap : public VoxelShrinkWrap {
  public:
   using VoxelShrinkWrap::VoxelShrinkWrap;
@@ -38,7 +39,7 @@ class OpenWrap : public VoxelShrinkWrap {
   using VoxelShrinkWrap::VoxelSet;
   using VoxelShrinkWrap::VoxelSets;
 
-  /// Lets blocks be packed while no step looks at them.
+  /// Releases all blocks, so that they are packed while no step uses them.
   void releaseBlocks() {
     for (auto it = voxelBlockStart(); it != voxelBlockEnd(); ++it) it->second->removeBlockUsage();
   }
@@ -54,7 +55,7 @@ class OpenWrap : public VoxelShrinkWrap {
 
 using Soup = std::vector<VoxelShrinkWrap::Triangle>;
 
-/// The surface of a box, outward.
+/// Returns the triangles of a box. Their normals point outward.
 inline Soup boxSoup(Vec3<float> const& min, Vec3<float> const& max) {
   Soup soup;
   auto const corner = [&](int i) {
@@ -72,7 +73,7 @@ inline Soup boxSoup(Vec3<float> const& min, Vec3<float> const& max) {
   return soup;
 }
 
-/// Triangles of about the given size, anywhere in a cube.
+/// Returns triangles of roughly the given size at random positions in a cube.
 inline Soup randomSoup(unsigned int seed, int count, float cube, float size) {
   std::mt19937 random(seed);
   auto const point = [&](float range) {

@@ -18,7 +18,7 @@ inline Soup joined(Soup a, Soup const& b) {
   return a;
 }
 
-/// A box without its lid, which has a smaller box in it.
+/// A box that is open at the top, with a smaller closed box inside.
 inline Soup openBox() {
   Soup soup = boxSoup({}, {24, 20, 18});
   soup.erase(soup.begin() + 2, soup.begin() + 4);

@@ -48,7 +48,8 @@ TEST(ShrinkWrapRun, FollowsTheRulesVoxelByVoxel) {
   }
 }
 
-/// A room with a door, and something in it that is wrapped as well.
+/// A box with an opening, because one of its triangles is missing, and with a smaller closed box
+/// inside.
 Soup room() {
   Soup soup = boxSoup({}, {20, 18, 16});
   soup.erase(soup.begin() + 2);
@@ -62,7 +63,8 @@ TEST(ShrinkWrapRun, WrapsTheSpaceAroundSeedsFromWithin) {
   wrap.addSTLTriangles(boxSoup({2, 2, 2}, {4, 4, 4}), false, 1);
   ASSERT_EQ(wrap.run(config), 0);
 
-  // The first pass has voxels twice as large and closes all that it can.
+  // Computes the expected result in two passes. The first pass uses voxels of twice the size and
+  // closes all openings.
   OpenWrap outside(1, nullptr), inside(1, nullptr);
   for (OpenWrap* const other : {&outside, &inside}) {
     other->addSTLTriangles(room(), true, 1);
@@ -96,7 +98,7 @@ TEST(ShrinkWrapRun, WrapsTheSpaceAroundSeedsFromWithin) {
   EXPECT_EQ(expected.numDifferences(DenseWrap(wrap)), 0u);
 }
 
-/// The edges of triangles that have no neighbour.
+/// Returns the number of triangle edges in the hull that have no neighbour.
 int numOpenEdges(VoxelShrinkWrap const& wrap) {
   RawMesh hull(RawMesh::CREATE_POINTS);
   wrap.getWrapMesh(hull, false, false);
@@ -110,7 +112,7 @@ int numOpenEdges(VoxelShrinkWrap const& wrap) {
 
 TEST(ShrinkWrapRun, ClosesTheHullOfASpaceWithAnOpening) {
   for (float const window : {4.f, 8.f, 20.f}) {
-    // A box whose wall at the end of x is four strips around the window.
+    // Replaces the wall at the highest x by four strips around a square window.
     Soup walls = boxSoup({}, {40, 40, 40});
     std::erase_if(walls, [](auto const& t) { return t[0].x + t[1].x + t[2].x == 120; });
     float const a = 20 - window / 2, b = 20 + window / 2;
@@ -140,7 +142,8 @@ TEST(ShrinkWrapRun, LeavesNoBubblesInTheHull) {
 }
 
 TEST(ShrinkWrapRun, ClosesTheHullFarFromTheOrigin) {
-  // The second box begins where numbers are twice as fine.
+  // The second box starts where successive float numbers are 0.25 apart, and ends where they are
+  // 0.5 apart.
   for (Vec3<float> const& corner : {Vec3<float>(500000, 4500000, 100), {0, 0, 4194299.25f}}) {
     for (float const voxelSize : {0.02f, 0.1f, 1.f}) {
       VoxelShrinkWrap wrap(1, nullptr);
@@ -171,7 +174,8 @@ TEST(ShrinkWrapRun, TellsWhatCannotBeWrapped) {
   tooLarge.addSTLTriangles(boxSoup({}, {2e6f, 2e6f, 2e6f}), true, 1);
   EXPECT_EQ(tooLarge.run({.maxNumVoxels = std::numeric_limits<long long>::max()}), -1);
 
-  // In the door frame, far outside, and nowhere.
+  // The second seed point lies in a wall, far outside the domain, or at a position that isn't a
+  // number.
   for (Vec3<float> const& seed : {Vec3<float>(10, 0, 8), {1e9f, 5, 5}, {std::nanf(""), 5, 5}}) {
     VoxelShrinkWrap wrap(1, nullptr);
     wrap.addSTLTriangles(room(), true, 1);

@@ -14,7 +14,8 @@ struct Settings {
   char const* name;
   VoxelShrinkWrapConfig config;
   Vec3<float> extent;
-  std::array<int, 4> counts;  // dilations, contractions, penetration, final penetration
+  // The numbers of steps: dilations, contractions, penetration, final penetration.
+  std::array<int, 4> counts;
   Vec3<int> size;
   float origin;
 };

@@ -1,4 +1,4 @@
-// Steps that a host makes of the jobs on single blocks, beside the same steps of a run.
+// Compares the steps of a run with the same steps carried out by jobs on single blocks.
 
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@ class HostWrap : public OpenWrap {
  public:
   using OpenWrap::OpenWrap;
 
-  // Each step as the run takes it, and by blocks.
+  // Each step exists twice: as a run does it, and with one job for each block ("ByBlock").
 
   void dilate() { doDilationStep(false); }
   void dilateByBlock() {
@@ -206,7 +206,8 @@ class HostWrap : public OpenWrap {
     }
   }
 
-  /// Takes a working set and a list of all records; -1 for none.
+  /// Removes a working set and a voxel list from all records, and returns their voxels. An index of
+  /// -1 means that none is taken.
   VoxelLists gather(int set, int list) {
     VoxelLists all;
     for (auto const& [key, record] : m_blockThreadData) {
@@ -218,7 +219,7 @@ class HostWrap : public OpenWrap {
     return all;
   }
 
-  /// What jobs have found for other blocks joins the lists of these.
+  /// Adds the voxels that jobs have found in other blocks to the lists of those blocks.
   void handOver(int set, int list, VoxelLists& blocks) {
     for (auto& [key, voxels] : gather(set, -1)) {
       blocks[key];
@@ -235,7 +236,7 @@ class HostWrap : public OpenWrap {
     setStateOfVoxelSet(set, state);
   }
 
-  /// Single voxels take their time.
+  /// Selects a few voxels for tests of single voxels, because testing all would take too long.
   static bool isChecked(short voxel) { return voxel % 64 == 7; }
 
   static void expectContained(VoxelLists const& some, VoxelLists const& all) {
@@ -247,7 +248,8 @@ class HostWrap : public OpenWrap {
 
   void expectWrap(VoxelLists const& wrap) { EXPECT_EQ(sorted(wrap), voxelsOfState(WRAP)); }
 
-  /// What is kept goes back to the wrap, and is told.
+  /// Does one round of erosion. Voxels that must be kept are returned to the wrap and listed in
+  /// `back`. Returns false when no voxel was removed.
   bool erodeRound(VoxelLists& wrap, VoxelLists* layer, VoxelLists& back) {
     KeptVoxels kept;
     onBlocks(wrap, [&](auto* record, auto* list) {
@@ -283,7 +285,7 @@ class HostWrap : public OpenWrap {
     expectWrap(wrap);
   }
 
-  /// Most of the geometry as the last layer of a dilation.
+  /// Stores most of the geometry as if it were the last layer of a dilation, and returns it.
   VoxelLists packLayer() {
     VoxelLists layer = voxelsOfState(GEOMETRY);
     for (auto& [key, voxels] : layer) {

@@ -13,7 +13,7 @@ namespace {
 
 using VoxelBox = BoundingBox<Vec3<int>>;
 
-/// Cuts the triangle down to what lies within the voxel.
+/// Clips the triangle to the box of the voxel. Returns true when something is left.
 bool clipsToSomething(VoxelShrinkWrap::Triangle const& triangle, Vec3<int> const& voxel) {
   std::vector<Vec3<double>> polygon;
   for (auto const& corner : triangle) polygon.emplace_back(corner);
@@ -128,8 +128,9 @@ TEST(InputTriangles, LeaveOutTheFewWithACornerFarBeyondAllOthers) {
     ASSERT_TRUE(wrap.initialize(wrap.m_inputBox, {}, false));
     EXPECT_GT(wrap.voxelizeGeometry(), 1000u);
   }
-  // Neither a large ground nor what most triangles have is a fault, nor are those beside many at
-  // one place.
+  // These triangles must be kept, although they lie far apart: a single large ground plane, corners
+  // that are far away in a third of all triangles, and a triangle beside many others that are a
+  // single point.
   Soup ground = soup, far = soup, points(300, VoxelShrinkWrap::Triangle());
   ground.push_back({{{-1e7f, -1e7f, 0}, {1e7f, -1e7f, 0}, {0, 1e7f, 0}}});
   for (std::size_t i = 0; i < 100; ++i) far[i][0].x = 1e12f;

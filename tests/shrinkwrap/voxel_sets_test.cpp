@@ -9,7 +9,7 @@
 namespace pxg::geometry {
 namespace {
 
-/// Scattered geometry as the last layer of a dilation.
+/// Creates randomly scattered geometry and enters it as the last layer of the dilation.
 void makeRandomFront(OpenWrap& wrap, unsigned int percent) {
   std::mt19937 random(9);
   DenseWrap(wrap).forEach([&](Vec3<int> const& voxel) {
@@ -50,7 +50,8 @@ OpenWrap::VoxelSets setsByBlock(OpenWrap& wrap) {
   return all;
 }
 
-/// The sets as sorted lists, in the order of their first voxels.
+/// Returns the voxels of each component as a sorted list. The result doesn't depend on the ids of
+/// the components.
 std::set<std::vector<long long>> contents(OpenWrap::VoxelSets const& sets) {
   std::set<std::vector<long long>> all;
   for (auto const& [id, set] : sets) {

@@ -6,7 +6,7 @@
 namespace pxg::geometry {
 namespace {
 
-/// A grid of 64 x 32 x 32 voxels of size 0.5 with some of them wrap.
+/// Creates a grid of 64 x 32 x 32 voxels of size 0.5, in which the given voxels are wrap.
 std::unique_ptr<OpenWrap> wrapOf(std::vector<Vec3<int>> const& voxels, bool isFlat = false) {
   auto wrap = std::make_unique<OpenWrap>(1, nullptr);
   wrap->initialize({{}, {15, 5, isFlat ? 0.f : 5.f}}, {.voxelSize = 0.5f}, isFlat);

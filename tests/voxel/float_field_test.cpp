@@ -1,4 +1,4 @@
-// Fields of numbers: what comes back from them, packed or not, and from their stored form.
+// Fields of numbers: they must keep their values when they are packed and when they are stored.
 
 #include "shapekernel/voxel/float_field.h"
 
@@ -28,7 +28,8 @@ V valueType(VoxelBlockFloatBasedField<V, S> const&);
 template <typename Field>
 using Value = decltype(valueType(std::declval<Field const&>()));
 
-/// A distance field in small: smooth, around 10, with voxels that have no value.
+/// Returns smooth values around 10, similar to those of a distance field. Every hundredth voxel has
+/// no value.
 template <typename V>
 std::vector<V> someValues() {
   std::vector<V> values(NUM_VOXELS);
@@ -51,7 +52,7 @@ int countDifferences(Field const& field, std::vector<V> const& values) {
   return count;
 }
 
-/// A block with a field, in use.
+/// A field in a block that is pinned by one user.
 template <typename Field>
 struct OneField {
   SemiSparseVoxelGrid grid{1, nullptr};
@@ -85,7 +86,7 @@ TYPED_TEST(FloatFieldTest, KeepsItsValuesThroughPackingAndStoring) {
   EXPECT_EQ(countDifferences(copy, values), 0);
 
   auto const plainSize = field.sizeInMemory();
-  owner.block.removeBlockUsage();  // method 0 saves nothing
+  owner.block.removeBlockUsage();  // compression method 0 does not make the field smaller
   EXPECT_EQ(field.sizeInMemory(), plainSize);
   field.markCompressedFieldReadOnly(true);
   EXPECT_TRUE(field.isCompressed());
@@ -137,13 +138,14 @@ TEST(HalfField, KeepsTheSignOfItsValues) {
   HalfField field;
   std::vector<float> values(NUM_VOXELS, -2.0005f);
   field.setFloatData(values.data());
-  // 2 and 2 + 2^-9 are the halves around the difference.
+  // The value is stored as its difference from -2.0005. The two half-precision numbers closest to
+  // this difference are 2 and 2 + 2^-9.
   EXPECT_EQ(field.setValue(0, 0.0001f), 2 + 0x1p-9f);
   EXPECT_GT(field.getValue(0), 0);
   EXPECT_EQ(field.setValue(0, -0.0001f), 2);
   EXPECT_LT(field.getValue(0), 0);
 
-  // A ball of a centimetre, in metres.
+  // Small distances: up to one centimetre, measured in metres.
   std::mt19937 random(1);
   std::uniform_real_distribution<float> distance(-0.01f, 0.01f);
   for (float& value : values) value = distance(random);
@@ -202,7 +204,8 @@ TEST(ReadOnlyField, StaysPackedBesideItsPlainCopy) {
   owner.block.addBlockUsage();
   EXPECT_EQ(countDifferences(owner.field, values), 0);
 
-  // A write is kept, and ends the mark; so do all that replace the data.
+  // Writing a value works on a read-only field and removes the mark. Replacing all data removes the
+  // mark, too.
   owner.field.setValue(3, 11);
   values[3] = owner.field.getValue(3);
   EXPECT_FALSE(owner.field.isCompressedFieldMarkedReadOnly());

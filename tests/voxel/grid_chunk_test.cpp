@@ -1,4 +1,4 @@
-// Stored grids: what comes back, and what a reader makes of damaged ones.
+// Stored grids: they must be restored completely, and damaged ones must be read safely.
 
 #include <gtest/gtest.h>
 
@@ -29,7 +29,8 @@ struct Grid : OpenGrid {
     addLayer<VoxelBlockNormalField>(NORMALS);
   }
 
-  /// Gives the block a field of each layer, with few or no differences between its voxels.
+  /// Gives the block a field in each layer; only blocks with an even seed get normals. Most voxels
+  /// of a field have the same value.
   void fill(VoxelBlock& block, int seed) {
     for (int i = 0; i < 3; ++i) {
       field<VoxelBlock4StatesField>(block, STATES).setState(short(77 * i + seed), 1 + i, 0);
@@ -53,7 +54,7 @@ struct Grid : OpenGrid {
     return deserialize(crc, stream);
   }
 
-  /// Whatever was read can be used.
+  /// Reads and changes values in all fields, to show that whatever has been read can be used.
   void use() {
     for (auto it = voxelBlockStart(); it != voxelBlockEnd(); ++it) {
       VoxelBlock& block = *it->second;
@@ -75,7 +76,8 @@ struct Grid : OpenGrid {
   }
 };
 
-/// Places in a payload where a section begins: its size, its checksum, its bytes.
+/// Returns the offsets of the sections in a payload. A section has its size (8 bytes), its checksum
+/// (4 bytes) and its data.
 std::vector<std::size_t> sectionsOf(std::string const& payload) {
   constexpr std::size_t GUID = 20, CLASS_COUNT = 9, HEAD = 12;
   std::vector<std::size_t> sections;

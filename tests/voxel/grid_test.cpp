@@ -1,4 +1,4 @@
-// Blocks and layers of a grid, and the pins that keep blocks unpacked.
+// The blocks and layers of a grid, and the pinning that keeps blocks unpacked.
 
 #include <gtest/gtest.h>
 
@@ -92,7 +92,8 @@ TEST(VoxelGrid, PinsABlockWithItsNeighbors) {
     OpenGrid grid;
     grid.initialize(c.flat);
     for (int i = 0; i < 27; ++i) {
-      bool const isMissing = i == 9;  // (0, 0, 1), a neighbour across an edge
+      // Leaves out the block at (0, 0, 1), which shares an edge with the middle block.
+      bool const isMissing = i == 9;
       if (!isMissing) grid.block(i % 3, i / 3 % 3, i / 9).removeBlockUsage();
     }
     long long const middle = grid.voxelBlockIndexOfVoxelBlockPos(1, 1, 1);

@@ -8,7 +8,8 @@
 
 namespace {
 
-/// Refines what lies above one voxel of the base grid.
+/// A hierarchy of five levels in which a single voxel of the base grid is relevant. All voxels
+/// above it are refined.
 struct Hierarchy : VoxelGridHierarchy {
   using VoxelGridHierarchy::clear;
   using VoxelGridHierarchy::m_bitFieldLayer;
@@ -60,7 +61,8 @@ TEST(VoxelGridHierarchy, TellsWhatIsRefined) {
 }
 
 TEST(VoxelGridHierarchy, IsStoredWithAllItsLevels) {
-  // In the base grid the layer of bits has another id than in the levels.
+  // The layer with one bit for each voxel gets another id in the base grid than in the grids of the
+  // levels.
   auto const makeGrid = [](unsigned int numLayers) {
     auto const grid = std::make_shared<OpenGrid>();
     VrnUuid const others[] = {VrnUuid("10000000000000000000000000000000"),
@@ -103,7 +105,7 @@ TEST(VoxelGridHierarchy, IsStoredWithAllItsLevels) {
   EXPECT_TRUE(hierarchy.serialize(crc, stream));
   std::string const payload = stream.str();
   std::string tooHigh = payload;
-  tooHigh[20] = 22;  // levels
+  tooHigh[20] = 22;  // offset of the number of levels
   stream.str(tooHigh);
   EXPECT_FALSE(read.deserialize(crc, stream));
   stream.str(payload);

@@ -1,4 +1,4 @@
-// Grids with layers of fields, and blocks to try them on.
+// A grid for tests, with functions to add layers of fields and blocks.
 
 #pragma once
 
@@ -17,7 +17,7 @@ struct LayerFactory : SemiSparseVoxelGrid::VoxelBlockFieldFactory {
   }
 };
 
-/// A grid that shows what derived classes use.
+/// Makes protected functions of the grid public for tests.
 struct OpenGrid : SemiSparseVoxelGrid {
   explicit OpenGrid(std::shared_ptr<ThreadPoolBase> pool = nullptr)
       : SemiSparseVoxelGrid(std::move(pool), nullptr) {}

@@ -1,4 +1,4 @@
-// Voxels, blocks and their neighbours as whole numbers.
+// The conversion of voxels and blocks to single integers, and the lists of their neighbours.
 
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@ TEST(VoxelPosition, IsPackedAndUnpacked) {
   Vec3<int> const voxel(33, 64, 95);
   long long const address = 95LL << 42 | 64LL << 21 | 33, block = 2LL << 42 | 2LL << 21 | 1;
   EXPECT_EQ(Grid::voxelAddress(voxel), address);
-  EXPECT_EQ(Grid::voxelBlockPos(address), voxel);  // both are packed alike
+  EXPECT_EQ(Grid::voxelBlockPos(address), voxel);  // addresses and keys have the same format
   EXPECT_EQ(Grid::voxelBlockIndexOfVoxelPos(voxel), block);
   EXPECT_EQ(Grid::voxelBlockIndexOfVoxelBlockPos(1, 2, 2), block);
   EXPECT_EQ(Grid::voxelBlockOffset(block), Vec3<int>(32, 64, 64));
@@ -54,7 +54,7 @@ TEST(VoxelPosition, KnowsItsLimits) {
 
 namespace {
 
-/// The neighbours of a place in the order that callers rely on.
+/// Returns the neighbours of a voxel in the order that all lists must have.
 template <typename T>
 std::vector<Vec3<T>> neighborsOf(Vec3<T> const& p, bool facesOnly, bool flat) {
   std::vector<Vec3<T>> result;

@@ -1,4 +1,4 @@
-// States of one and two bits, compared with a plain array of them.
+// Fields with two and with four states, compared with a plain array of states.
 
 #include "shapekernel/voxel/states_field.h"
 
@@ -37,7 +37,8 @@ void expectStates(Field const& field, std::vector<int> const& expected) {
   EXPECT_EQ(differences, 0);
 }
 
-/// A block of its own, to have fields packed and unpacked.
+/// A block that is pinned by one user. Fields in it are packed and unpacked when the block is
+/// released and pinned.
 struct PinnedBlock {
   SemiSparseVoxelGrid grid{1, nullptr};
   VoxelBlock block{grid};
@@ -71,7 +72,7 @@ TYPED_TEST(StatesFieldTest, KeepsWhatIsWrittenThroughPackingAndStoring) {
     expectStates(*field, expected);
 
     owner.block.removeBlockUsage();
-    // Later rounds have too many changes to be worth packing.
+    // In later rounds, the field has so many different voxels that packing is not worthwhile.
     EXPECT_TRUE(field->isCompressed() || round > 0);
     expectStates(*field, expected);
     TypeParam copy;
@@ -112,7 +113,7 @@ TYPED_TEST(StatesFieldTest, IsReadWithCountsThatAreTrue) {
   TypeParam field, copy;
   setState(field, 7, 1, 0);
   std::string bytes = stored(field);
-  bytes[3] = 1;  // the lowest byte of a count
+  bytes[3] = 1;  // changes the lowest byte of a count
   bytes[4] = 0;
   ASSERT_TRUE(restore(copy, bytes));
   EXPECT_EQ(stored(copy), stored(field));

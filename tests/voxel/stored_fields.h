@@ -1,4 +1,4 @@
-// The stored form of a field, as bytes.
+// Converts fields to their stored bytes and back.
 
 #pragma once
 
