@@ -70,7 +70,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   NURBSCurve(int degree, V const* points, int numKnots, double const* knots,
              int const* multiplicities);
 
-  // Defined in detail/definition.h:
+  // The functions below are defined in detail/definition.h.
 
   // Set the degree, control points, weights and knots. The multiplicities determine how many
   // control points there must be: see numDefinedPoints. If the arguments are invalid, the curve
@@ -169,7 +169,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
   void setNurbsG1MaxAngle(double degrees) const;
 
-  // Defined in detail/features.h:
+  // The functions below are defined in detail/features.h.
 
   // Evaluation features: data computed in advance that makes evaluation faster. Every edit updates
   // the features that are on.
@@ -187,12 +187,12 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Rebuilds the features that are on. Does nothing between beginEdit and endEdit.
   void updateStuff() const;
 
-  // Defined in detail/definition.h:
+  // The functions below are defined in detail/definition.h.
 
   /// Marks the bounding box as outdated if bit 1 (the lowest) of `flags` is set.
   virtual void invalidateBoundingBox(int flags) const;
 
-  // Defined in detail/evaluation.h:
+  // The functions below are defined in detail/evaluation.h.
 
   // Compute the point at the parameter t, and its first and second derivative. On a periodic curve,
   // t is first moved into the domain by whole periods. On other curves, a parameter outside the
@@ -246,7 +246,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     return findKnot(t, knots(), tolerance);
   }
 
-  // Defined in detail/features.h:
+  // The functions below are defined in detail/features.h.
 
   /// Returns how many chords of equal parameter length are needed so that they stay within
   /// `tolerance` of the curve on a knot interval.
@@ -256,7 +256,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// curved on the surface.
   int surfaceCurveNumSamplesForInterval(int interval, double tolerance) const;
 
-  // Defined in detail/definition.h:
+  // The functions below are defined in detail/definition.h.
 
   /// Returns the bounding box of the control points. It may be larger than the curve.
   BoundingBox<Point> const& boundingBox() const;
@@ -264,7 +264,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// and its end points lie within the tolerance of each other.
   bool checkAndSetClosed(double tolerance);
 
-  // Defined in detail/projection.h:
+  // The functions below are defined in detail/projection.h.
 
   // Finds the point of the curve that is closest to the query point `target`, and returns it and
   // its parameter t.
@@ -291,7 +291,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   static bool intersect(double& s, double& t, NURBSCurve const& a, NURBSCurve const& b,
                         double tolerance);
 
-  // Defined in detail/arc_length.h:
+  // The functions below are defined in detail/arc_length.h.
 
   // Return the arc length from t0 to t1, or of the whole domain. The curve is replaced by a
   // polyline, which is refined until its length changes by no more than the tolerance. The first
@@ -333,7 +333,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     arcLengthParametrization(parameters, pieceStarts, step, tolerance, cutAtCorners);
   }
 
-  // Defined in detail/editing.h:
+  // The functions below are defined in detail/editing.h.
 
   // Insertion and removal of knots. Insertion keeps the shape. It never raises a multiplicity above
   // the degree, or above degree + 1 at the end knots.
@@ -361,7 +361,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// stays.
   void normalizeWeights();
 
-  // Defined in detail/cutting.h:
+  // The functions below are defined in detail/cutting.h.
 
   // Cut the curve. The remaining part keeps its parameters. If nothing remains, the curve becomes
   // empty.
@@ -380,7 +380,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   static NURBSCurve concat(NURBSCurve const& first, NURBSCurve const& second,
                            bool skipEndPointTest);
 
-  // Defined in detail/factories.h:
+  // The functions below are defined in detail/factories.h.
 
   // Create a curve with the domain [t0, t1]. If the arguments are invalid, the result is empty.
   static NURBSCurve createLine(Point const& p0, Point const& p1, double t0, double t1);
@@ -407,7 +407,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                                       Array<Point> const& tangents,
                                       Array<Vec2<double>> const& handleLengths);
 
-  // Defined in detail/fitting.h:
+  // The functions below are defined in detail/fitting.h.
 
   /// Creates a curve of cubic pieces that passes within the tolerance of every point. If straight
   /// lines are enough, the result is a polyline.
