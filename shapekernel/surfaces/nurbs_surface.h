@@ -708,7 +708,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                   Vec const& radius, double startAngle);
 
  protected:
-  // The functions below are defined in features.cpp and definition.cpp.
+  // The next three functions are defined in features.cpp.
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
