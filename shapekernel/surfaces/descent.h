@@ -5,8 +5,8 @@
 //   - At the end of its range, a parameter stays fixed while the distance would grow inwards.
 //   - If the second derivatives don't indicate a minimum, the surface is treated as flat.
 //   - If a step increases the distance, it is shortened.
-//   - At a crease, the search continues on the other side only if the distance falls there. So it
-//   can also follow the crease itself.
+//   - At a crease, the search continues on the other side only if the distance falls there.
+//     So it can also follow the crease itself.
 
 #pragma once
 
