@@ -157,7 +157,7 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   if (first < 0 || end > rows.count()) return false;
   rows.settle(end);
 
-  // shares[i] is the factor of the right neighbour in the equation for point first + 1 + i.
+  // The element shares[i] is the factor of the right neighbour in the equation for point first + 1 + i.
   SmallArray<double, 8> shares(blends);
   SmallArray<double, 8> factors(std::size_t(blends) + 2);
   for (int i = 0; i < blends; ++i) {

@@ -27,16 +27,16 @@ struct PointRows {
   struct Numbers {
     double* first = nullptr;
     int width = 0;  ///< how many adjacent numbers belong to one point
-    /// distance in memory from a point to the next one of its row, in numbers
+    /// Distance in memory from a point to the next one of its row, in numbers.
     std::ptrdiff_t step = 0;
     std::ptrdiff_t rowStep = 0;  ///< distance in memory from a row to the next, in numbers
   };
 
   Numbers points;  ///< the coordinates, multiplied by the weight
-  /// the weights, if they are stored apart from the coordinates; otherwise empty
+  /// The weights, if they are stored apart from the coordinates; otherwise empty.
   Numbers weights{};
   int rows = 1;
-  /// true if points have weights: in `weights`, or as the last number of each point
+  /// True if points have weights: in `weights`, or as the last number of each point.
   bool rational = false;
 };
 

@@ -40,7 +40,7 @@ struct VRNTrimLoopSegment {
   // empty, there is no segment, and the hole or even the whole face is missing.
   double rangeStart = 0;
   double rangeEnd = 0;
-  // segment of the adjacent face along the same edge; not owned
+  // Segment of the adjacent face along the same edge; not owned.
   VRNTrimLoopSegment* neighbor = nullptr;
   int unused2 = 0;
   unsigned int flags = 0;
@@ -68,7 +68,7 @@ struct VRNSurface {
   double* knotsV = nullptr;
   int* multiplicitiesU = nullptr;
   int* multiplicitiesV = nullptr;
-  // x * weight, y * weight, z * weight, weight; row by row, u changes fastest
+  // Holds x * weight, y * weight, z * weight, weight; row by row, u changes fastest.
   double* controlPoints = nullptr;
   unsigned int flags = 0;
   double periodU = 0;
@@ -83,9 +83,8 @@ struct VRNFace {
   int numLoops = 0;
   VRNTrimLoop** loops = nullptr;  // the outer loop comes first
   unsigned int flags = 0;
-  unsigned int faceIndex =
-      // set by the conversion: index of the face in the body, or NO_ID if there is none
-      pxg::geometry::NO_ID;
+  // Set by the conversion: index of the face in the body, or NO_ID if there is none.
+  unsigned int faceIndex = pxg::geometry::NO_ID;
 };
 
 struct VRNFaceList {
@@ -102,9 +101,8 @@ struct VRNCurve3D {
   double* knots = nullptr;
   int* multiplicities = nullptr;
   double* controlPoints = nullptr;  // x * weight, y * weight, z * weight, weight
-  unsigned int wireIndex =
-      // set by the conversion: index of the wire in the wire set, or NO_ID if there is none
-      pxg::geometry::NO_ID;
+  // Set by the conversion: index of the wire in the wire set, or NO_ID if there is none.
+  unsigned int wireIndex = pxg::geometry::NO_ID;
 };
 
 struct VRNCurveList {

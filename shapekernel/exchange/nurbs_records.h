@@ -18,7 +18,7 @@ namespace pxg::geometry {
 // Flags of a curve. Surfaces also use the first and the last.
 inline constexpr unsigned int CURVE_RATIONAL = 1;
 inline constexpr unsigned int CURVE_PERIODIC = 2;
-// not used when reading, but other readers may need it
+// Not used when reading, but other readers may need it.
 inline constexpr unsigned int CURVE_CLOSED = 4;
 inline constexpr unsigned int BEZIER_SPLINE = 0x40;
 

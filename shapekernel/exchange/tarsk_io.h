@@ -46,9 +46,9 @@ class SHAPEKERNEL_EXPORT TarskIO {
   static constexpr unsigned int IGNORE_NAMED_NEIGHBORS = 0x80;
   static constexpr unsigned int ORIENT_FACES = 0x100;
   static constexpr unsigned int ORIENT_SHELLS_APART = 0x200;
-  // mirror the knots; switches TRIM_SURFACES off
+  // Mirror the knots; switches TRIM_SURFACES off.
   static constexpr unsigned int MIRROR_KNOTS = 0x400;
-  // cut surfaces to the part that their loops need
+  // Cut surfaces to the part that their loops need.
   static constexpr unsigned int TRIM_SURFACES = 0x800;
   static constexpr unsigned int REMOVE_DUPLICATES = 0x2000;
 

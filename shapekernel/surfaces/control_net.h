@@ -13,7 +13,7 @@ struct PointRows;
 /// points. Functions that work in both directions take the index of the axis.
 struct ControlNet {
   Axis axes[2];
-  /// control points multiplied by their weights; u changes fastest
+  /// Control points multiplied by their weights; u changes fastest.
   Array<math::Vec3<double>> points;
   Array<double> weights;  ///< empty if the surface isn't rational
 

@@ -25,8 +25,8 @@ struct SearchRange {
   double first;
   double last;
   KnotVector knots;  ///< creases may lie at knots whose multiplicity is at least the degree
-  /// true if the range is the whole domain, so that the search may continue at the other end of a
-  /// closed shape
+  /// True if the range is the whole domain, so that the search may continue at the other end of a
+  /// closed shape.
   bool isWhole;
 };
 
@@ -76,8 +76,8 @@ class Descent {
 
   struct Position {
     double at[2];
-    /// for a parameter at a crease or an end: 1 if the search is on the side of larger parameters,
-    /// -1 if on that of smaller ones; otherwise 0
+    /// For a parameter at a crease or an end: 1 if the search is on the side of larger parameters,
+    /// -1 if on that of smaller ones; otherwise 0.
     int side[2];
   };
   struct Place : Position {

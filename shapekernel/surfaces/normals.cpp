@@ -25,7 +25,7 @@ double tangentEpsilon(NURBSSurface const& surface) {
 template <int Order>
 struct NURBSSurface::Local {
   Derivatives<Order> d;
-  // tangents up to this length count as zero
+  // Tangents up to this length count as zero.
   double epsilon = std::numeric_limits<double>::epsilon();
   bool isMoved = false;  // true if the derivatives belong to a point nearby
 

@@ -24,7 +24,7 @@ class PatchSamples {
   /// sample point.
   struct Cells {
     Array<Vec> middles;
-    /// vectors from the middle of each cell to its sides, along u and v
+    /// Vectors from the middle of each cell to its sides, along u and v.
     Array<std::array<Vec, 2>> halves;
     double reach = 0;  ///< greatest distance from the middle of a cell to one of its corners
     /// True if some cells are so skewed that a point of one cell may be much closer to the middle

@@ -26,10 +26,10 @@ struct SampleEstimates {
   using Values = SmallArray<T, 1>;
 
   Values<math::Vec2<double>> bends;  ///< the bends of each patch along u and v; u changes fastest
-  /// for each knot interval of u and v, the largest bend of its patches
+  /// For each knot interval of u and v, the largest bend of its patches.
   Values<double> intervals[2];
   double strongest[2] = {};  ///< the largest bend along u and along v
-  /// sum of the square roots of `intervals`, from which the total number of samples follows
+  /// Sum of the square roots of `intervals`, from which the total number of samples follows.
   double sumOfRoots[2] = {};
   StepPyramid steps;
   Values<Box> boxes;  ///< for each patch, a box that contains it, before any transform

@@ -332,7 +332,7 @@ class NURBSSurface::StartSearch {
   NURBSSurface const& m_surface;
   SampleEstimates const& m_estimates;
   PatchSamples& m_samples;
-  /// the origin and the three unit vectors after the transforms
+  /// The origin and the three unit vectors after the transforms.
   Vec m_motion[4] = {{}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
   bool m_isMoved;  ///< whether each sample must be transformed
   Vec m_target;

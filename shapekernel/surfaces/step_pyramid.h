@@ -20,8 +20,8 @@ class StepPyramid {
   struct Speeds {
     /// The largest length along u and along v.
     double along[2];
-    /// the smallest of the patches' lengths, where each patch counts with the longer of its two
-    /// directions
+    /// The smallest of the patches' lengths, where each patch counts with the longer of its two
+    /// directions.
     double slowest;
   };
 

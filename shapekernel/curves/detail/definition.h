@@ -129,7 +129,7 @@ void NURBSCurve<V>::copy(NURBSCurve const& other) {
   if (this == &other) return;
   copyWithoutStuff(other);
   if (other.m_edits.isEditing) {
-    // the features of `other` may be outdated during its edit
+    // The features of `other` may be outdated during its edit.
     enableStuff(other.getEnabledStuff());
   } else {
     m_unrolled = other.m_unrolled;

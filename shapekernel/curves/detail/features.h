@@ -107,7 +107,7 @@ void NURBSCurve<V>::visitBezierPoints(Visit visit) const {
   detail::FactorRows rows(order() * width);
   PointRows const segment{.points = {rows.data(), width, width}, .rational = m_rational};
   int const first = firstValidKnot(), last = lastValidKnot();
-  // index of the interval's first control point
+  // Index of the interval's first control point.
   int point = knotVector().unrolledPosition(first) - m_degree;
   for (int interval = first; interval < last; point += m_knotMultiplicities[++interval]) {
     for (int i = 0; i <= m_degree; ++i) {

@@ -159,7 +159,7 @@ void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& target, 
     distance = offset.squaredLength();
     if (distance <= pointEps * pointEps) return at;
     double const slope = offset.dot(curve[1]), speed = curve[1].squaredLength();
-    // the offset is perpendicular to the curve
+    // The offset is perpendicular to the curve.
     if (slope * slope <= eps * eps * (speed * distance)) return at;
     double const bend = (m_degree < 2 ? 0 : offset.dot(curve[2])) + speed;
     return std::abs(bend) <= eps ? at : at - slope / bend;
