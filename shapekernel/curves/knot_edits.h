@@ -21,8 +21,8 @@
 
 namespace pxg::geometry {
 
-/// Describes where the control points are stored that an edit of the knots changes. A curve has one
-/// row of points, a surface one row for each control point across the edited direction.
+/// The location in memory of the control points that an edit of the knots changes. A curve has one
+/// row of points. A surface has one row for each control point in the direction that isn't edited.
 struct PointRows {
   struct Numbers {
     double* first = nullptr;

@@ -85,18 +85,18 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void setCurve(int degree, V const* points, int numKnots, double const* knots,
                 int const* multiplicities);
 
-  /// Copies the whole curve, including the features that are on.
+  /// Copies the whole curve, including the evaluation features that are on.
   void copy(NURBSCurve const& other);
-  /// Copies the definition, the flags and the tolerances. All features of this curve are off
-  /// afterwards.
+  /// Copies the definition, the flags and the tolerances. All evaluation features of this curve are
+  /// off afterwards.
   void copyWithoutStuff(NURBSCurve const& other);
   /// Removes all points, knots and weights. The degree, the flags and the tolerances stay.
   void clear();
   virtual void compactMemory();
   virtual unsigned int sizeInMemory(bool withCaches) const;
 
-  // Begin and end a series of changes by setKnot and setPoint. The features are not rebuilt until
-  // endEdit is called.
+  // Begin and end a series of changes by setKnot and setPoint. The evaluation features are not
+  // rebuilt until endEdit is called.
   void beginEdit() { m_edits.isEditing = true; }
   void endEdit();
 
@@ -154,8 +154,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   bool isNotEqual(NURBSCurve const& other, double tolerance) const {
     return !isEqual(other, tolerance);
   }
-  /// Returns whether each inner knot has the degree as its multiplicity, and each end knot degree +
-  /// 1. Such a curve is a sequence of Bezier segments.
+  /// Returns whether the curve is a sequence of Bezier segments: the multiplicity of each inner
+  /// knot is the degree, and that of the end knots is one more.
   bool isBezierSpline() const;
   bool isInterpolatingEndPoints() const;
 
@@ -184,12 +184,12 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void enableNumSamplesEstimation() const;
   void disableNumSamplesEstimation(bool freeMemory) const;
   bool isNumSamplesEstimationEnabled() const { return !m_numSamplesEstimation.empty(); }
-  /// Rebuilds the features that are on. Does nothing between beginEdit and endEdit.
+  /// Rebuilds the evaluation features that are on. Does nothing between beginEdit and endEdit.
   void updateStuff() const;
 
   // The functions below are defined in detail/definition.h.
 
-  /// Marks the bounding box as outdated if bit 1 (the lowest) of `flags` is set.
+  /// Marks the bounding box as outdated if the lowest bit of `flags` is set.
   virtual void invalidateBoundingBox(int flags) const;
 
   // The functions below are defined in detail/evaluation.h.
@@ -347,12 +347,12 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void removeKnot(int knotIndex, int count, double tolerance);
   /// Removes all knots without which the curve moves by no more than the tolerance.
   void minimizeKnots(double tolerance);
-  /// Reduces multiplicities above the degree to the degree, and those of the end knots to degree +
-  /// 1.
+  /// Reduces the multiplicities of inner knots to the degree, and those of the end knots to one
+  /// more than the degree.
   void limitKnotMultiplicity(double tolerance);
 
   // Convert the definition without changing the shape: to a clamped knot vector, to Bezier
-  // segments, to a higher degree, or to the domain [a, b].
+  // segments, to a higher degree, or to the domain [a, b]. The first two return this curve.
   NURBSCurve& makeEndPointInterpolation();
   NURBSCurve& makeBezierSpline();
   void increaseDegree(int by);
@@ -428,9 +428,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
  protected:
   static BinomialFactors<double> m_staticBinomialFactors;
 
-  /// Brackets an edit that consists of several steps. The features are removed when the outermost
-  /// CompoundEdit is created, and rebuilt when it is destroyed. At both times, the bounding box and
-  /// the G1 discontinuities are marked as outdated.
+  /// Brackets an edit that consists of several steps. The evaluation features are removed when the
+  /// outermost CompoundEdit is created, and rebuilt when it is destroyed. The destructor also marks
+  /// the bounding box and the G1 discontinuities as outdated.
   class CompoundEdit {
    public:
     explicit CompoundEdit(NURBSCurve& curve);
@@ -470,8 +470,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
-  /// Marks data that depends on the definition as outdated, and rebuilds the features that are on.
-  /// Must be called after every change of the definition outside of a CompoundEdit.
+  /// Marks data that depends on the definition as outdated, and rebuilds the evaluation features
+  /// that are on. Must be called after every change of the definition outside of a CompoundEdit.
   void updateCommon(bool invalidateBox);
 
   void computeBoundingBox() const;
@@ -528,8 +528,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
  private:
   static constexpr int DIMENSION = Point::DIMENSION;
 
-  // Steps of the edits. They change the definition only: features, bounding box and other derived
-  // data are not updated.
+  // Steps that the editing operations are made of. They change only the definition. Evaluation
+  // features, bounding box and other derived data are not updated.
   PointRows pointRows();
   void resizePoints(std::size_t count);
   void insertCopies(std::span<KnotCopies const> added);
@@ -566,8 +566,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     int numIntervals = 0;
     bool isRational = false;
   };
-  /// The data of the feature EVAL_NUM_SAMPLES_ESTIMATION for one knot interval: how much the curve
-  /// bends there, how fast it is, and a box that contains it.
+  /// The data of the feature EVAL_NUM_SAMPLES_ESTIMATION for one knot interval: estimates of how
+  /// much the curve bends there and how long it is, and a box that contains it.
   struct IntervalEstimate {
     double bend = 0;
     double speed = 0;

@@ -38,7 +38,7 @@ class ThreadPool;
 class SHAPEKERNEL_EXPORT TarskIO {
  public:
   /// Flags that select the steps of a body conversion.
-  static constexpr unsigned int ORIENT_LOOPS = 0x1;
+  static constexpr unsigned int ORIENT_LOOPS = 0x1;  // without it, only their segments
   static constexpr unsigned int FIND_SURFACE_NEIGHBORS = 0x2;
   static constexpr unsigned int FIND_SEGMENT_NEIGHBORS = 0x4;
   static constexpr unsigned int DELETE_SHORT_SEGMENTS = 0x20;

@@ -1,9 +1,9 @@
 // The payloads of texture coordinates: arrays of the host application, and meshes that faces keep.
 //
 // The mesh of a face is stored without its points. Instead, one set of texture coordinates (the
-// reference set) holds a point in the domain of the surface for each of them. The surface is
-// evaluated there, and a stored offset leads from the result to the mesh point. When the mesh is
-// restored, each coordinate of the reference set becomes one point.
+// reference set) holds the domain point that belongs to each of them. To restore a mesh point, the
+// surface is evaluated there, and a stored offset is subtracted. Each coordinate of the reference
+// set becomes one point.
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/curves/unit.h"

@@ -64,7 +64,7 @@ class SHAPEKERNEL_EXPORT WireSetChunk {
 
  protected:
   // Compress a payload to a block. The block is removed if the payload is empty, or too large for a
-  // single chunk (more than about 3 GB).
+  // single chunk (more than about 3.4 GB).
   void compressWireSet(Array<unsigned char> const& payload) const;
   void compressWireSetInfo(Array<unsigned char> const& payload) const;
   void compressTessConfigs(Array<unsigned char> const& payload) const;

@@ -1,5 +1,5 @@
-// Definition of a surface: degrees, control points, weights, knots, periods and transforms. Also
-// updates the data that depends on them.
+// Sets and copies the definition of a surface: degrees, control points, weights, knots, periods and
+// transforms. Updates the data that depends on them.
 
 #include <algorithm>
 #include <cmath>

@@ -124,10 +124,11 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                   double const* knotsU, int const* multiplicitiesU, int numKnotsV,
                   double const* knotsV, int const* multiplicitiesV, unsigned int flags);
 
-  /// Copies the whole surface, including the features that are on. If this surface already has a
-  /// transform object, its values are overwritten, so all surfaces that share the object change.
+  /// Copies the whole surface, including the evaluation features that are on. If this surface
+  /// already has a transform object, its values are overwritten, so all surfaces that share the
+  /// object change.
   void copy(NURBSSurface const& other);
-  /// Does the same as copy, except that all features of this surface are off afterwards.
+  /// Does the same as copy, except that all evaluation features of this surface are off afterwards.
   void copyWithoutStuff(NURBSSurface const& other);
   /// Removes all points and knots. The degrees, the periodicity, the transforms and the tolerances
   /// stay.
@@ -135,8 +136,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
 
-  // Change single values. Between beginEdit and endEdit, the features are not rebuilt after each
-  // change.
+  // Change single values. Between beginEdit and endEdit, the evaluation features are not rebuilt
+  // after each change.
   void beginEdit() { m_edits.isEditing = true; }
   void endEdit();
   void setPoint(int i, int j, Vec const& point, double weight);
@@ -147,9 +148,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setPeriodicU(bool on, double period);
   void setPeriodicV(bool on, double period);
 
-  /// Brackets an edit that consists of several steps. The features are removed when the outermost
-  /// CompoundEdit is created. When it is destroyed, the features are rebuilt, and all properties
-  /// that were computed for the old shape are discarded.
+  /// Brackets an edit that consists of several steps. The evaluation features are removed when the
+  /// outermost CompoundEdit is created. When it is destroyed, the features are rebuilt, and all
+  /// properties that were computed for the old shape are discarded.
   class SHAPEKERNEL_EXPORT CompoundEdit {
    public:
     explicit CompoundEdit(NURBSSurface& surface);
@@ -292,8 +293,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void enableNumSamplesEstimation() const;
   void disableNumSamplesEstimation(bool freeMemory) const;
   bool isNumSamplesEstimationEnabled() const;
-  /// Rebuilds the features that are on. Does nothing between beginEdit and endEdit. Isolines are
-  /// lost and must be set again.
+  /// Rebuilds the evaluation features that are on. Does nothing between beginEdit and endEdit.
+  /// Isolines are lost and must be set again.
   void updateStuff() const;
   /// Marks bounding boxes as outdated: flag 1 means the box of the domain, flag 2 the box in space.
   virtual void invalidateBoundingBox(int flags) const;
@@ -712,8 +713,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
-  /// Discards data that depends on the definition, and rebuilds the features that are on. Must be
-  /// called after every change outside of a CompoundEdit.
+  /// Discards data that depends on the definition, and rebuilds the evaluation features that are
+  /// on. Must be called after every change outside of a CompoundEdit.
   void updateCommon(bool invalidateBoxes);
   /// Does the same as updateCommon after a change of weights. If all weights are 1, the surface
   /// stops being rational.
@@ -760,7 +761,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Reverses a knot vector. Knots from a to b become knots from -b to -a.
   static void swapKnots(Array<double>& knots, Array<int>& multiplicities);
 
-  // Implement insertSurfaceParamsU (axis 0) and insertSurfaceParamsV (axis 1).
+  // Implement insertSurfaceParamsU and insertSurfaceParamsV. `axis` is 0 for u and 1 for v.
   void insertSurfaceParams(Array<double>& parameters, Array<Uv>& uvs,
                            Array<double> const& isoValues, DomainCurve const& curve,
                            double tolerance, int axis) const;

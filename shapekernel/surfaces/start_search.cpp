@@ -219,7 +219,8 @@ class NURBSSurface::StartSearch {
       return Uv(start.x + (column + 0.5) * step.x, start.y + (row + 0.5) * step.y);
     };
 
-    // The samples of a whole patch are kept for later searches, those of a part are not.
+    // Samples of a whole patch are kept for later searches. If only a part of the patch is
+    // searched, its samples are used once.
     PatchSamples::Cells const* cells = isWhole ? m_samples.find(patch(i, j), counts) : nullptr;
     if (!cells) {
       m_scratch = PatchSamples::Cells(std::size_t(counts.x) * counts.y);
@@ -332,7 +333,8 @@ class NURBSSurface::StartSearch {
   NURBSSurface const& m_surface;
   SampleEstimates const& m_estimates;
   PatchSamples& m_samples;
-  /// The origin and the three unit vectors after the transforms.
+  /// The origin and the three unit vectors after the transforms of the surface have been applied to
+  /// them.
   Vec m_motion[4] = {{}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
   bool m_isMoved;  ///< whether each sample must be transformed
   Vec m_target;

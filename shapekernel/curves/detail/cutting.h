@@ -58,9 +58,11 @@ void NURBSCurve<V>::trimSide(double t, TrimSide side) {
   m_closed = false;
 }
 
-/// If the curve is periodic and closed, the range may extend across its ends. A curve that was cut
-/// out of a periodic curve is still marked as periodic, but its ends don't meet, so it is cut like
-/// an open one.
+/// If the curve is periodic and closed, the range may extend across its ends. The result then
+/// starts up to one period before the old domain.
+///
+/// A curve that was cut out of a periodic curve is still marked as periodic, but its ends don't
+/// meet, so it is cut like an open one.
 template <typename V>
 void NURBSCurve<V>::trimRange(double a, double b) {
   if (isEmpty() || std::isnan(a) || std::isnan(b)) return;

@@ -1,5 +1,5 @@
-// Definition of a curve: degree, control points, weights, knots, flags and tolerances. Also the
-// data that depends on them and is updated when they change, such as the bounding box.
+// Sets and copies the definition of a curve: degree, control points, weights, knots, flags and
+// tolerances. Updates the data that depends on them, such as the bounding box.
 
 #pragma once
 

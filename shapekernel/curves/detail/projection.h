@@ -47,8 +47,8 @@ double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bo
   if (!isNumSamplesEstimationEnabled()) enableNumSamplesEstimation();
   first = std::clamp(first, 0, numKnotIntervals() - 1);
   last = std::clamp(last, first + 1, numKnotIntervals());
-  // While an edit is running, the estimates may still describe the curve before it, with fewer
-  // intervals.
+  // During an edit, the estimates may still be those of the curve before the edit, which may have
+  // had fewer knot intervals.
   last = std::min(last, int(m_numSamplesEstimation.size()));
   SmallArray<double, 64> bounds(std::max(0, last - first));
   std::transform(m_numSamplesEstimation.data() + first,
