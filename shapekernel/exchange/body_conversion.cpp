@@ -439,8 +439,9 @@ class TarskIO::BodyConversion {
     for (CutLink const& link : held) link.restore();
   }
 
-  /// Puts the duplicates back into the body. Their links among each other still exist. Their links
-  /// with other faces are restored if neither segment has found another neighbour.
+  /// Puts the duplicates back into the body. They are still linked with each other. A former link
+  /// between a duplicate and another face is restored if neither of the two segments has found
+  /// another neighbour.
   void restoreDuplicates() {
     m_body.restoreBody(m_duplicates, m_duplicateIndices);
     for (CutLink const& link : m_cutLinks) {

@@ -210,8 +210,8 @@ class SHAPEKERNEL_EXPORT TarskIO {
 
   // The function below is defined in body_conversion.cpp.
 
-  /// Does the same as the public function. useThreads is false for conversions that already run on
-  /// a thread pool. The result doesn't depend on it.
+  /// Implements the public function convertToBody. useThreads is false for conversions that already
+  /// run on a thread pool. The result doesn't depend on it.
   bool convertToBody(VRNFaceList const* faces, std::map<VRNFace*, unsigned int> const& shellIds,
                      std::map<VRNFace*, math::Mat4<double>> const* transforms, bool useThreads);
 

@@ -41,8 +41,8 @@ double Axis::wrappedByPeriod(double t) const {
   double const first = knots.front(), last = knots.back();
   if (t < first) t += std::ceil((first - t) / period) * period;
   if (t > last) t -= std::ceil((t - last) / period) * period;
-  // A part of a periodic surface is shorter than the period, so t may lie outside of it for any
-  // number of periods. Then the end that is nearer to t is used.
+  // A part of a periodic surface is shorter than the period, so t may lie outside it even after
+  // wrapping. Then t is moved to the side of the end that is nearer.
   if (t < first && t + period - last < first - t) t += period;
   // A very large parameter has too few digits left to tell its position within the period. It
   // becomes the start of the domain.

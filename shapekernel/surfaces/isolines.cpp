@@ -63,8 +63,9 @@ void evalSegments(D degree, Axis const& along, WeightedPoint const* curve, bool 
   }
 }
 
-/// Does the same for degrees above 3. Computing the polynomials takes most of the time there, so
-/// those of up to four parameters on the same segment are computed at once.
+/// Computes points on the Bezier segments of an isoline if the degree is above 3. The polynomials
+/// take most of the time then. So they are computed for up to four parameters at once, if these lie
+/// on the same segment.
 void evalSegments(int degree, Axis const& along, WeightedPoint const* curve, bool isRational,
                   std::span<double const> parameters, std::span<math::Vec3<double>> points) {
   constexpr std::size_t MOST = 4;

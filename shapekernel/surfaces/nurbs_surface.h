@@ -128,7 +128,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// already has a transform object, its values are overwritten, so all surfaces that share the
   /// object change.
   void copy(NURBSSurface const& other);
-  /// Does the same as copy, except that all evaluation features of this surface are off afterwards.
+  /// Copies the surface without its evaluation features. All features of this surface are off
+  /// afterwards.
   void copyWithoutStuff(NURBSSurface const& other);
   /// Removes all points and knots. The degrees, the periodicity, the transforms and the tolerances
   /// stay.
@@ -293,8 +294,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void enableNumSamplesEstimation() const;
   void disableNumSamplesEstimation(bool freeMemory) const;
   bool isNumSamplesEstimationEnabled() const;
-  /// Rebuilds the evaluation features that are on. Does nothing between beginEdit and endEdit.
-  /// Isolines are lost and must be set again.
+  /// Rebuilds the evaluation features that are on. Does nothing between beginEdit and endEdit. The
+  /// stored isolines are lost: one empty slot is left.
   void updateStuff() const;
   /// Marks bounding boxes as outdated: flag 1 means the box of the domain, flag 2 the box in space.
   virtual void invalidateBoundingBox(int flags) const;
@@ -716,8 +717,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Discards data that depends on the definition, and rebuilds the evaluation features that are
   /// on. Must be called after every change outside of a CompoundEdit.
   void updateCommon(bool invalidateBoxes);
-  /// Does the same as updateCommon after a change of weights. If all weights are 1, the surface
-  /// stops being rational.
+  /// Must be called after a change of weights. If all weights are 1, the surface stops being
+  /// rational. Then calls updateCommon.
   void checkWeights();
   /// Returns whether the number of control points fits the knots.
   bool checkConsistency() const;
@@ -819,10 +820,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     if constexpr (Order == 2) evalD2(d[0], d[1], d[2], d[3], d[4], d[5], u, v);
     return d;
   }
-  /// Like derivativesAt, but without the transforms.
+  /// Returns the point and its derivatives at (u, v) before any transform is applied.
   template <int Order>
   Derivatives<Order> unmovedDerivativesAt(double u, double v) const;
-  /// Like derivativesAt, but on the isoline in the current slot.
+  /// Returns the point and its derivatives at the parameter t of the isoline in the current slot.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
   /// The derivatives that determine the tangent plane at a point. If the surface collapses there,
@@ -836,7 +837,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Applies the transforms to an evaluated point and its derivatives. In a direction of degree 1,
   /// sets the second derivative to 0.
   void finish(std::span<Vec> values) const;
-  /// Returns a box that contains `box` after the transforms.
+  /// Applies the transforms to a box in space, and returns a box that contains the result.
   BoundingBox<Vec> moved(BoundingBox<Vec> const& box) const;
   void setFixed(int axis, double t, int mode) const;
   /// Computes the control points of an isoline and of its derivatives across.

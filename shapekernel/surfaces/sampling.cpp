@@ -19,8 +19,8 @@ namespace {
 /// The largest number of samples in a grid over a whole surface, however small the tolerance is.
 constexpr double MOST_GRID_POINTS = 1 << 21;
 
-/// Returns the number of samples for a bend and a tolerance. If it can't be computed, for example
-/// because both are 0, returns `least`.
+/// Returns the number of samples for a bend and a tolerance, limited to the range from `least` to
+/// `most`. Returns `least` if the number isn't finite, for example if the tolerance is 0.
 double countSamples(double bend, double tolerance, int least, double most) {
   double const count = std::trunc(std::sqrt(bend / tolerance) + 0.5);
   return std::isfinite(count) ? std::clamp<double>(count, least, most) : least;

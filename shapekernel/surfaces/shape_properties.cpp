@@ -67,7 +67,8 @@ int NURBSSurface::degeneratedSides() const {
   return known().degeneratedSides;
 }
 
-// A side counts as collapsed if at one of its knots it has no direction on either side of the knot.
+// A side counts as collapsed if its control points coincide both just before and just after one of
+// its knots.
 void NURBSSurface::checkAndSetDegeneratedSides() const {
   known().degeneratedSides = 0;
   if (isEmpty()) return;

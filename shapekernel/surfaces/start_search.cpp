@@ -104,8 +104,9 @@ class NURBSSurface::StartSearch {
     }
   }
 
-  /// Does the same, but checks the patches in growing rings around the parameters `place`. Stops
-  /// when a ring is clearly worse than those before it.
+  /// Finds the closest sample or cell point near the parameters `place`. The patches are checked in
+  /// growing rings around these parameters. Stops when a ring is clearly worse than the rings
+  /// before it.
   void findAround(Uv const& place, BoundingBox<Uv> const& part) {
     constexpr int DIRECTIONS[4][2] = {{-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
     enter(part);

@@ -72,8 +72,8 @@ struct StepPyramid::Search {
   double distance, least;
   double best = std::numeric_limits<double>::max();
 
-  /// Searches the blocks of the level below that block (i, j) consists of. Begins with the one that
-  /// has the smallest bound.
+  /// Searches the blocks of the next lower level that make up the block (i, j). Begins with the one
+  /// that has the smallest bound.
   void descend(int level, int i, int j) {
     struct Block {
       double bound;
