@@ -717,8 +717,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Discards data that depends on the definition, and rebuilds the evaluation features that are
   /// on. Must be called after every change outside of a CompoundEdit.
   void updateCommon(bool invalidateBoxes);
-  /// Must be called after a change of weights. If all weights are 1, the surface stops being
-  /// rational. Then calls updateCommon.
+  /// Must be called after a change of weights. Makes the surface non-rational if all weights are 1,
+  /// and calls updateCommon.
   void checkWeights();
   /// Returns whether the number of control points fits the knots.
   bool checkConsistency() const;
