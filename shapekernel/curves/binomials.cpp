@@ -9,7 +9,8 @@ BinomialFactors<T>::~BinomialFactors() {
   for (auto& row : m_rows) delete[] row.load(std::memory_order_relaxed);
 }
 
-// The rows that ordinary degrees need are built together.
+// Computes rows 0 to 16 at the first call, because ordinary degrees need no more than these. A
+// higher row needs all rows below it.
 template <typename T>
 T const* BinomialFactors<T>::grow(int r) {
   std::lock_guard const lock(m_mutex);

@@ -9,12 +9,14 @@
 
 namespace pxg::geometry {
 
-/// Binomial coefficients, row by row on demand. A row once built never moves or changes, and any
-/// number of threads may ask for rows.
+/// A table of binomial coefficients. Its rows are computed when they are first asked for. A
+/// computed row never moves or changes, and any number of threads may ask for rows at the same
+/// time.
 template <typename T>
 class SHAPEKERNEL_EXPORT BinomialFactors {
  public:
-  /// The last row whose coefficients all fit into a double: no degree may be higher.
+  /// The last row whose coefficients all fit into a double. No curve or surface may have a higher
+  /// degree.
   static constexpr int MAX_ROW = 1029;
 
   constexpr BinomialFactors() = default;
@@ -22,7 +24,7 @@ class SHAPEKERNEL_EXPORT BinomialFactors {
   BinomialFactors(BinomialFactors const&) = delete;
   BinomialFactors& operator=(BinomialFactors const&) = delete;
 
-  /// C(r, 0) to C(r, r), for r from 0 to MAX_ROW.
+  /// Returns the coefficients C(r, 0) to C(r, r), for r from 0 to MAX_ROW.
   T const* row(int r) {
     T const* const known = m_rows[r].load(std::memory_order_acquire);
     return known ? known : grow(r);
@@ -33,7 +35,7 @@ class SHAPEKERNEL_EXPORT BinomialFactors {
 
   std::array<std::atomic<T const*>, MAX_ROW + 1> m_rows{};
   int m_numRows = 0;
-  std::mutex m_mutex;  // guards growth
+  std::mutex m_mutex;  // guards the computation of new rows
 };
 
 extern template class SHAPEKERNEL_EXPORT BinomialFactors<double>;

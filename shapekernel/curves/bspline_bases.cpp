@@ -6,7 +6,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Turns basis values of a degree less one into the derivatives of those of the degree.
+/// Turns the k-th derivatives of the basis functions of degree - 1 into the (k + 1)-th derivatives
+/// of those of the given degree. The values of the functions count as derivatives with k = 0.
 void differentiate(double* row, int degree, double const* knot) {
   double previous = 0;
   for (int i = 0; i < degree; ++i) {
@@ -22,7 +23,8 @@ void differentiate(double* row, int degree, double const* knot) {
 void computeBSplineBases(double t, int degree, double const* knot, int numDerivatives,
                          double* rows) {
   double* const values = rows;
-  // The n-th derivatives grow out of the values of a degree lower by n.
+  // The n-th derivatives are computed from the basis values of degree - n, so these are copied
+  // before the next degree overwrites them.
   auto const keepForDerivatives = [&](int reached) {
     int const n = degree - reached;
     if (n > 0 && n <= numDerivatives) {

@@ -7,11 +7,14 @@
 
 namespace pxg::geometry {
 
-/// Where samples end for tolerances that no number of them reaches.
+/// The largest number of samples of a curve. It ends the sampling when a tolerance is too small to
+/// be reached.
 inline constexpr int MOST_SAMPLES = 1 << 20;
 
-/// Calls add with rising parameters from start to end. countOf(interval) tells into how many steps
-/// a whole knot interval is divided; a part of one is divided into its share of them.
+/// Calls add(parameter) with rising parameters from start to end.
+///
+/// countOf(interval) returns the number of steps for a whole knot interval. An interval that lies
+/// only partly between start and end gets the corresponding fraction of these steps.
 template <typename CountOf, typename Add>
 void sampleIntervals(std::span<double const> knots, double start, double end, CountOf countOf,
                      Add add) {

@@ -11,7 +11,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Point `to` becomes a * point i + b * point j, in all rows.
+/// Sets point `to` to a * point i + b * point j, in all rows.
 void blend(PointRows const& rows, std::ptrdiff_t to, double a, std::ptrdiff_t i, double b,
            std::ptrdiff_t j) {
   for (PointRows::Numbers const& part : {rows.points, rows.weights}) {
@@ -34,11 +34,13 @@ void copyPoint(PointRows const& rows, std::ptrdiff_t to, std::ptrdiff_t from) {
   }
 }
 
-/// The knots on both sides of a place in the knot vector, nearest first, each as often as it
-/// counts. Past an end the end knot goes on.
+/// The knots on the left and right of a position in the knot vector, nearest first. Each knot is
+/// repeated as often as its multiplicity says. Beyond an end of the vector the end knot is
+/// repeated.
 class Neighbours {
  public:
-  /// On the left from knot `below` down, on the right from knot `above` up.
+  /// Collects `count` knots to the left, starting with knot `below`, and `count` knots to the
+  /// right, starting with knot `above`.
   Neighbours(std::span<double const> knots, std::span<int const> multiplicities, int below,
              int above, int count)
       : m_count(std::max(count, 0)), m_values(2 * std::size_t(m_count)) {
@@ -65,28 +67,32 @@ class Neighbours {
   SmallArray<double, 16> m_values;
 };
 
-/// One more copy of a knot t that counts s times replaces degree - s - 1 control points by
-/// degree - s blends of neighbours. This is the share of the right one in the blend that has i
-/// others on its right.
+/// Returns the factor of the right one of the two control points that are blended when a knot is
+/// inserted.
+///
+/// One more copy of a knot t with multiplicity s replaces degree - s - 1 control points by `blends`
+/// = degree - s new ones. Each new point is a weighted mean of two neighbouring old points. `i` is
+/// the number of new points to the right of the one in question.
 double shareOfRight(Neighbours const& n, double t, int blends, int i) {
   return (t - n.left(i)) / (n.right(blends - 1 - i) - n.left(i));
 }
 
-/// Removes points from rows without moving the rest each time: behind the part that is done, a gap
-/// grows until the walk has passed.
+/// Removes points from rows without moving all later points each time. Points before m_settled are
+/// at their final index. Behind them lies a gap of m_gap removed points, and later points are moved
+/// across it only when they are needed.
 class ShrinkingRows {
  public:
   ShrinkingRows(PointRows const& points, int count) : m_points(points), m_count(count) {}
 
   int count() const { return m_count; }
 
-  /// Brings the points before `end` to their places.
+  /// Moves all points before `end` to their final index.
   void settle(int end) {
     if (m_gap == 0) m_settled = std::max(m_settled, end);
     for (; m_settled < end; ++m_settled) copyPoint(m_points, m_settled, m_settled + m_gap);
   }
 
-  /// Drops a point among those that are settled.
+  /// Removes point i, which must be one of those that `settle` has moved.
   void drop(int i) {
     for (; i + 1 < m_settled; ++i) copyPoint(m_points, i, i + 1);
     --m_settled;
@@ -101,9 +107,11 @@ class ShrinkingRows {
   int m_gap = 0;
 };
 
-/// Whether the sum of factor * point over neighbouring points stays within the tolerance in every
-/// row. With weights, the part of the sum from point `right` on is the negative of a point that may
-/// become part of the curve: its weight must not fall below 0.
+/// Returns whether the sum of factors[i] * point (first + i) is no longer than the tolerance, in
+/// every row.
+///
+/// In a rational curve, the part of the sum from factor `right` on is the negative of a control
+/// point that the curve may get. Returns false if the weight of that point would be below 0.
 bool isSmall(PointRows const& rows, int first, std::span<double const> factors, int right,
              double tolerance) {
   PointRows::Numbers const& last = rows.weights.width > 0 ? rows.weights : rows.points;
@@ -133,12 +141,15 @@ bool isSmall(PointRows const& rows, int first, std::span<double const> factors, 
   return true;
 }
 
-/// Takes one copy of an inner knot away, if the points allow it. `end` is the number of control
-/// points up to the one behind the last that the knot's copies shape from the left.
+/// Removes one copy of an inner knot if the curve then moves by no more than the tolerance;
+/// otherwise returns false and changes nothing. `end` is the index after the last control point
+/// that takes part.
 ///
-/// It solves the blends of an insertion for the points before it, from both ends. There is one
-/// blend more than points wanted, so the two solutions meet only if the knot isn't needed. What
-/// they miss each other by in the middle is one sum over the points, found before any is changed.
+/// Inserting a knot replaces some control points by blends of them. This function solves these
+/// equations for the points before the insertion, from the left and from the right end. There is
+/// one equation more than unknown points, so the two solutions agree in the middle only if the knot
+/// isn't needed. The difference between them is a weighted sum of the present points, so it is
+/// checked before any point is changed.
 bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighbours, int end,
                 double tolerance, PointRows const& points, ShrinkingRows& rows) {
   int const blends = degree - multiplicity + 1;
@@ -146,7 +157,7 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   if (first < 0 || end > rows.count()) return false;
   rows.settle(end);
 
-  // shares[i] belongs to point first + 1 + i.
+  // The element shares[i] is the factor of the right neighbour in the equation for point first + 1 + i.
   SmallArray<double, 8> shares(blends);
   SmallArray<double, 8> factors(std::size_t(blends) + 2);
   for (int i = 0; i < blends; ++i) {
@@ -171,8 +182,9 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   int const right = odd ? blends + 2 : half + 1;
   if (!isSmall(points, first, {factors.data(), factors.size()}, right, tolerance)) return false;
 
-  // The shares fall from left to right. Each blend is solved for its larger part, so that rounding
-  // doesn't grow where knots lie close together; the one between both sides has done its work.
+  // The factors fall from left to right. Each equation is solved for the point with the larger
+  // factor, so that rounding errors don't grow where knots lie close together. The equation between
+  // the two sides isn't needed: its point is dropped.
   auto const isLeft = [](double share) { return share >= 0.5; };
   int const numLeft = int(std::count_if(shares.begin(), shares.end(), isLeft));
   int const spare = std::max(numLeft - 1, std::min(0, blends - 1));
@@ -190,8 +202,9 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   return true;
 }
 
-/// Takes one copy of the first or last knot away: its control point goes if it repeats the end, and
-/// the end knot's interval with it, if that isn't the only one.
+/// Removes one copy of the first or last knot, together with its control point, if that point lies
+/// within the tolerance of the next one. Returns false if it doesn't, or if no knot interval would
+/// be left. `remaining` is the knot vector without the copy.
 bool removeEndCopy(KnotVector const& remaining, bool atStart, double tolerance,
                    PointRows const& points, ShrinkingRows& rows) {
   static constexpr double DIFFERENCE[] = {1, -1};
@@ -227,15 +240,16 @@ void insertKnots(int degree, std::span<double const> knots, std::span<int> multi
   int missing = 0;
   for (KnotCopies const& entry : added) missing += entry.copies;
 
-  // From right to left, so that each point moves once. Points from `moved` on already stand
-  // `missing` places further; every insertion fills one of the free places before them.
+  // Knots are added from right to left, so that each point moves only once. The points with an
+  // index of at least `moved` have already been moved up by `missing`. Each insertion then fills
+  // one of the free indices before them.
   int index = std::accumulate(multiplicities.begin(), multiplicities.end(), 0);
   int count = index - degree - 1;
   int moved = count;
   int k = static_cast<int>(knots.size());
   for (auto entry = added.rbegin(); entry != added.rend(); ++entry) {
     while (k > entry->knot) index -= multiplicities[--k];
-    // Now index is the number of knots before this one, each as often as it counts.
+    // Here `index` is the number of knots before knot k, counted with their multiplicities.
     double const t = knots[k];
     Neighbours const neighbours(knots, multiplicities, k - 1, k + 1, degree - multiplicities[k]);
     for (int copy = 0; copy < entry->copies; ++copy) {
@@ -266,7 +280,7 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
   int const last = static_cast<int>(knots.size()) - 1;
   ShrinkingRows rows(points,
                      std::accumulate(multiplicities.begin(), multiplicities.end(), -degree - 1));
-  int index = 0;  // knots before knot k, each as often as it counts
+  int index = 0;  // the number of knots before knot k, counted with their multiplicities
   int k = 0;
   int vanished = -1;
   for (KnotCopies const& entry : surplus) {
@@ -278,7 +292,7 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
     for (int copy = std::min(entry.copies, multiplicity); copy > 0; --copy) {
       bool removed = true;
       if (multiplicity > degree + 1) {
-        // Such a copy has a control point that shapes nothing.
+        // A copy above degree + 1 has a control point that doesn't affect the shape.
         rows.settle(index + 1);
         rows.drop(index);
       } else if (k == 0 || k == last) {
@@ -300,12 +314,13 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
 void makeBezierSegment(int degree, std::span<double const> knots,
                        std::span<int const> multiplicities, int interval,
                        PointRows const& segment) {
-  // Most curves consist of Bezier segments already.
+  // Nothing to do if the interval is a Bezier segment already, as in most curves.
   if (std::min(multiplicities[interval], multiplicities[interval + 1]) >= degree) return;
   double const a = knots[interval], b = knots[interval + 1];
   Neighbours const neighbours(knots, multiplicities, interval, interval + 1, degree);
 
-  // Raises the first knot of the interval to full multiplicity, then the second.
+  // Repeats the first knot of the interval until its multiplicity is the degree, then does the same
+  // with the second knot.
   for (int copy = 1; copy <= degree; ++copy) {
     for (int i = 0; i <= degree - copy; ++i) {
       double const below = neighbours.left(degree - copy - i), above = neighbours.right(i);

@@ -1,11 +1,14 @@
-// Edits of a knot vector that keep the shape: insertion, removal, Bezier segments, higher degrees.
+// Edits of a knot vector that keep the shape of the curve or surface: knots are inserted or
+// removed, intervals become Bezier segments, the degree rises.
 //
-// The new control points are blends of the old ones, and the factors depend on the knots and the
-// degree alone. So x, y, z and the weight, points in the plane and in space, a curve and all rows
-// of a surface's net go through the same code, as numbers with a distance from one to the next.
+// Each new control point is a weighted sum of old ones, and the factors depend only on the knots
+// and the degree. So the same code handles curves and surfaces, in the plane and in space, with and
+// without weights: it sees control points as plain numbers at regular distances in memory
+// (PointRows).
 //
-// Knots are distinct ascending values with a multiplicity each. A value of multiplicity 0 isn't a
-// knot: that is how a new value comes in before its first copy, and what a removal may leave.
+// Knots are stored as distinct ascending values, each with its multiplicity. A value with
+// multiplicity 0 has no effect. It occurs between two steps: a new knot gets its value first and
+// its copies later, and a removed knot keeps its value until dropVanishedKnots is called.
 
 #pragma once
 
@@ -18,28 +21,35 @@
 
 namespace pxg::geometry {
 
-/// The control points of a curve, or the rows of a surface's net along the edited direction.
+/// The location in memory of the control points that an edit of the knots changes. A curve has one
+/// row of points. A surface has one row for each control point in the direction that isn't edited.
 struct PointRows {
   struct Numbers {
     double* first = nullptr;
-    int width = 0;               ///< numbers of a point that stand side by side
-    std::ptrdiff_t step = 0;     ///< from a point to the next one of its row
-    std::ptrdiff_t rowStep = 0;  ///< from a row to the next
+    int width = 0;  ///< how many adjacent numbers belong to one point
+    /// Distance in memory from a point to the next one of its row, in numbers.
+    std::ptrdiff_t step = 0;
+    std::ptrdiff_t rowStep = 0;  ///< distance in memory from a row to the next, in numbers
   };
 
-  Numbers points;     ///< coordinates, multiplied by the weight
-  Numbers weights{};  ///< empty without weights, and where they follow the coordinates in points
+  Numbers points;  ///< the coordinates, multiplied by the weight
+  /// The weights, if they are stored apart from the coordinates; otherwise empty.
+  Numbers weights{};
   int rows = 1;
-  bool rational = false;  ///< the last number of each point is its weight
+  /// True if points have weights: in `weights`, or as the last number of each point.
+  bool rational = false;
 };
 
+/// A number of copies to add to the knot with the index `knot`, or to remove from it.
 struct KnotCopies {
   int knot;
   int copies;
 };
 
-/// Sets k to the knot within the tolerance of t, or lets t in with multiplicity 0. False when t
-/// lies outside of the knots; k is then the nearest one.
+/// Finds the knot within the tolerance of t and sets k to its index. If there is none, inserts t as
+/// a new knot with multiplicity 0.
+///
+/// Returns false if t lies outside the knots. Then k is the index of the nearest knot.
 template <typename Knots, typename Multiplicities>
 bool findOrAddKnot(double t, double tolerance, Knots& knots, Multiplicities& multiplicities,
                    int& k) {
@@ -54,7 +64,7 @@ bool findOrAddKnot(double t, double tolerance, Knots& knots, Multiplicities& mul
   return true;
 }
 
-/// Removes the values of multiplicity 0.
+/// Removes the knots that have multiplicity 0.
 template <typename Knots, typename Multiplicities>
 void dropVanishedKnots(Knots& knots, Multiplicities& multiplicities) {
   std::size_t kept = 0;
@@ -67,31 +77,38 @@ void dropVanishedKnots(Knots& knots, Multiplicities& multiplicities) {
   multiplicities.resize(kept);
 }
 
-/// What an insertion of listed knots adds: the copies that fit, in ascending order. A knot that is
-/// listed twice counts once. Empty when the lists differ in length.
+/// Returns the knot copies that insertKnots may add when counts[i] copies of the knot knots[i] are
+/// wanted. Copies beyond the maximum multiplicity are left out.
+///
+/// The result is in ascending order. If a knot is listed twice, only the first entry counts. The
+/// result is empty if the lists differ in length.
 Array<KnotCopies> copiesThatFit(KnotVector const& vector, std::span<int const> knots,
                                 std::span<int const> counts);
 
-/// Adds copies of knots, listed in ascending order. Each row needs room for the added points.
-/// Where a knot vector isn't clamped, a copy of its first or last knot repeats the end point.
+/// Adds copies of existing knots, listed in ascending order, and computes the new control points.
+/// Each row needs room for the added points. If the knot vector isn't clamped, a copy of its first
+/// or last knot repeats the end point.
 void insertKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
                  std::span<KnotCopies const> added, PointRows const& points);
 
-/// Takes copies of knots away, listed in ascending order, and returns how many points of each row
-/// are left. The copies of a knot go one by one until a row would move by more than the tolerance,
-/// measured over the weighted coordinates and the weight; copies above degree + 1 move nothing.
-/// A knot whose left neighbour vanished is left alone.
+/// Removes copies of knots, listed in ascending order, and returns how many points each row still
+/// has.
+///
+/// Copies of a knot are removed one at a time. The removal stops when it would move a row by more
+/// than the tolerance, measured over the weighted coordinates and the weight. Copies above degree +
+/// 1 don't affect the shape and are always removed. A knot stays unchanged if the knot before it
+/// was removed completely.
 int removeKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
                 std::span<KnotCopies const> surplus, double tolerance, PointRows const& points);
 
-/// Turns the degree + 1 control points that shape one knot interval into its Bezier points.
-/// The interval lies in the valid domain; its last control point has the index
-/// (sum of the multiplicities up to the interval's first knot) - 1.
+/// Replaces the degree + 1 control points of one knot interval by its Bezier points. `segment`
+/// holds only these points. The interval must lie in the domain. Its last control point has the
+/// index (sum of the multiplicities of all knots up to the interval's first one) - 1.
 void makeBezierSegment(int degree, std::span<double const> knots,
                        std::span<int const> multiplicities, int interval, PointRows const& segment);
 
-/// Raises the degree of Bezier segments that share their end points. Each row needs room for
-/// (degree + by) * segments + 1 points.
+/// Raises the degree of adjacent Bezier segments by `by`. Neighbouring segments share their end
+/// point. Each row needs room for (degree + by) * segments + 1 points.
 void elevateSegments(int degree, int by, int segments, PointRows const& points);
 
 }  // namespace pxg::geometry

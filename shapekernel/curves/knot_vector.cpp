@@ -72,7 +72,7 @@ int KnotVector::unrolledPosition(int knot) const {
 }
 
 void KnotVector::unroll(int first, std::span<double> out) const {
-  int position = 0;  // of the knot's first copy in the unrolled vector
+  int position = 0;  // index of the first copy of knot i in the unrolled vector
   std::size_t filled = 0;
   for (std::size_t i = 0; i < knots.size() && filled < out.size(); ++i) {
     int const end = position + multiplicities[i];

@@ -1,7 +1,8 @@
-// Knots as curves and surfaces store them: distinct rising values, each with its multiplicity.
+// Knot vectors of curves and surfaces, stored as distinct rising values, each with its
+// multiplicity.
 //
-// The unrolled vector repeats every value as often as its multiplicity says. It has one entry for
-// each control point and degree + 1 more.
+// An unrolled knot vector repeats each value as often as its multiplicity says. It has degree + 1
+// more entries than there are control points.
 
 #pragma once
 
@@ -12,18 +13,22 @@
 
 namespace pxg::geometry {
 
-/// The control points that a definition needs: the multiplicities' sum less the order. 0 when the
-/// definition is malformed. Whoever reads one from a file compares this with what the file holds
-/// before handing over pointers.
+/// Returns the number of control points that a curve of this degree needs: the sum of the
+/// multiplicities, less degree + 1. Returns 0 if the degree or the multiplicities are invalid.
+///
+/// Code that reads a curve from a file must compare this number with the number of points in the
+/// file before it passes pointers to setCurve.
 SHAPEKERNEL_EXPORT int numDefinedPoints(int degree, std::span<int const> multiplicities);
 
-/// Pushes a knot that lies within the tolerance of its predecessor away by four tolerances, and all
-/// later knots with it. False when the result doesn't rise or is not finite.
+/// Moves a knot up by four tolerances if it lies within the tolerance of the knot before it, and
+/// moves all later knots by the same amount. Returns false if the result doesn't rise strictly or
+/// isn't finite.
 bool separateKnots(std::span<double> knots, double tolerance);
 
 namespace detail {
-/// The last knot but one for which isBefore holds, else 0. Halves without a branch: where a
-/// parameter lies can't be predicted.
+/// Returns the index of the last knot for which isBefore is true, leaving out the final knot; 0 if
+/// there is none. The binary search has no branch that depends on a knot, because the processor
+/// can't predict where a parameter lies.
 template <typename IsBefore>
 inline unsigned int lastIntervalStart(std::span<double const> knots, IsBefore isBefore) {
   std::size_t first = 0;
@@ -36,40 +41,45 @@ inline unsigned int lastIntervalStart(std::span<double const> knots, IsBefore is
 }
 }  // namespace detail
 
-/// The interval i with knots[i] <= t < knots[i + 1]; outside the knots the nearest one.
+/// Returns the index i of the knot interval with knots[i] <= t < knots[i + 1]. For t outside the
+/// knots, returns the nearest interval.
 inline unsigned int findInterval(double t, std::span<double const> knots) {
   return detail::lastIntervalStart(knots, [t](double knot) { return knot <= t; });
 }
-/// The interval i with knots[i] < t <= knots[i + 1]; outside the knots the nearest one.
+/// Returns the index i of the knot interval with knots[i] < t <= knots[i + 1]. For t outside the
+/// knots, returns the nearest interval.
 inline unsigned int findIntervalBefore(double t, std::span<double const> knots) {
   return detail::lastIntervalStart(knots, [t](double knot) { return knot < t; });
 }
 
-/// The first knot within the tolerance of t, 0xFFFFFFFF when there is none.
+/// Returns the index of the first knot within the tolerance of t, or 0xFFFFFFFF if there is none.
 SHAPEKERNEL_EXPORT unsigned int findKnot(double t, std::span<double const> knots, double tolerance);
 
-/// A view of the knots of one parameter direction.
+/// A view of the knots of a curve, or of one direction of a surface. It doesn't own the arrays.
 struct SHAPEKERNEL_EXPORT KnotVector {
   int degree;
   std::span<double const> knots;
   std::span<int const> multiplicities;
 
-  // The knots at which the domain begins and ends: the first and the last one of a clamped vector.
+  // Return the index of the knot at which the domain begins or ends. In a clamped knot vector these
+  // are the first and the last knot.
   int firstValid() const;
   int lastValid() const;
 
-  /// What a knot needs at most: its copies beyond that only take the shape apart. Pieces of degree
-  /// 0 are apart anyway.
+  /// Returns the largest useful multiplicity of a knot: degree + 1 for the first and last knot, the
+  /// degree for the others, but at least 1. With more copies an inner knot would only break the
+  /// curve in two.
   int maxMultiplicity(int knot) const;
 
-  /// The interval of the domain that holds t, or the nearest one.
+  /// Returns the index of the knot interval that contains t. Only intervals of the domain are
+  /// considered. For t outside the domain, returns the nearest one.
   int findValidInterval(double t) const;
 
-  /// The position in the unrolled vector of the last copy of a knot; degree less of it is the first
-  /// control point that acts on the interval after the knot.
+  /// Returns the index of a knot's last copy in the unrolled vector. This index less the degree is
+  /// the index of the first control point that affects the interval after the knot.
   int unrolledPosition(int knot) const;
 
-  /// Copies the unrolled knots from a position on.
+  /// Copies the unrolled knots, from the index `first` on, until `out` is full.
   void unroll(int first, std::span<double> out) const;
   void unroll(Array<double>& out) const;
 };

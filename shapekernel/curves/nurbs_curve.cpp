@@ -1,4 +1,5 @@
-// The only place that compiles the curves: their operations stand in the headers of detail/.
+// Compiles the curve templates. The operations of NURBSCurve are defined in the headers of detail/,
+// which only this file includes.
 
 #include "shapekernel/curves/nurbs_curve.h"
 

@@ -1,5 +1,5 @@
-// What parametric curves and surfaces share: the library's tolerances and the switches of their
-// evaluation features.
+// The common base of parametric curves and surfaces: default tolerances, and the features that
+// speed up evaluation.
 
 #pragma once
 
@@ -9,10 +9,12 @@ namespace pxg::geometry {
 
 class SHAPEKERNEL_EXPORT ParametricBase {
  public:
-  /// Evaluation features, bits of a mask. An object evaluates without them too, only slower.
-  static constexpr int EVAL_NURBS = 1;            // unrolled knots
-  static constexpr int EVAL_BEZIER = 2;           // segments of a curve, patches of a surface
-  static constexpr int EVAL_FIXED_PARAMETER = 4;  // isolines, surfaces only
+  /// Evaluation features: data that is computed in advance to speed up evaluation. Each is a bit,
+  /// and functions take several as a mask. Curves and surfaces can be evaluated without them, but
+  /// more slowly.
+  static constexpr int EVAL_NURBS = 1;   // unrolled knots
+  static constexpr int EVAL_BEZIER = 2;  // Bezier segments of a curve, Bezier patches of a surface
+  static constexpr int EVAL_FIXED_PARAMETER = 4;  // isolines of a surface; curves ignore this bit
   static constexpr int EVAL_NUM_SAMPLES_ESTIMATION = 0x100;
 
   static constexpr double m_doubleEpsilon = 0x1p-24;
@@ -38,13 +40,15 @@ class SHAPEKERNEL_EXPORT ParametricBase {
 
   virtual ~ParametricBase();
 
-  /// Builds the features of the mask that are off and returns their bits: hand exactly these to
-  /// disableEvaluation, so that what others enabled stays on.
+  /// Switches on the features in the mask that are off, and returns the bits of these. Pass the
+  /// returned value to disableEvaluation later, so that features which somebody else enabled stay
+  /// on.
   virtual int enableEvaluation(int features) const = 0;
   virtual void disableEvaluation(int features) const = 0;
 
  protected:
-  /// What happens to this object, not its shape: another one never takes it over.
+  /// Records whether the object is being edited. A copy of the object starts with a fresh state,
+  /// because the edit concerns only the original.
   struct EditState {
     int numOpen = 0;
     bool isEditing = false;

@@ -1,4 +1,5 @@
-// Conversions of many bodies and curve sets, one after the other or one for each job of a pool.
+// Conversions of several bodies or curve sets, either one after the other or in parallel on a
+// thread pool.
 
 #include "shapekernel/exchange/tarsk_io.h"
 #include "shapekernel/foundation/no_id.h"
@@ -13,14 +14,15 @@ void countStep(ProgressReporter* reporter) {
   if (reporter) reporter->incStep();
 }
 
-/// Calls back where the host wants that.
+/// Calls the callback, if there is one, and advances the progress by one step.
 template <typename Info>
 void finish(Info const& info, ProgressReporter* reporter) {
   if (info.callback) info.callback();
   countStep(reporter);
 }
 
-/// Schedules a job for each record, waits for all, and then calls back in the order of the list.
+/// Schedules a job for each record and waits for all of them. Then calls the callbacks in the order
+/// of the list.
 template <typename Info, typename Schedule>
 void runOnPool(std::vector<std::shared_ptr<Info>> const& infos, ProgressReporter* reporter,
                Schedule const& schedule) {
@@ -82,7 +84,8 @@ void TarskIO::convertCurveSet(VRNCurveList const* curves,
     auto const group = groupIds.find(curve);
     wire->setGroupId(group != groupIds.end() ? group->second : 0);
     convertCurve3D(wire, curve);
-    // A wire that can't stay is the last one, so no other one moves.
+    // An empty wire is removed again. It is the last one, so the indices of the others don't
+    // change.
     bool const isEmpty = wire->isEmpty();
     if (isEmpty) m_wireSet->deleteWire(wire);
     curve->wireIndex = isEmpty ? NO_ID : m_wireSet->numWires() - 1;

@@ -29,7 +29,7 @@ void replace(unsigned char*& block, Array<unsigned char> const& bytes) {
 void BodyChunk::store(Kind kind, std::span<unsigned char const> payload, bool multiChunk) const {
   Block& block = m_blocks[kind];
   block = {};
-  // What is too large for one chunk is cut into many: readers take either form.
+  // Data that is too large for one chunk is always split into many. Readers accept both forms.
   bool const isMany =
       multiChunk || !StoredBlock::fitsIntoOneChunk(payload.size(), BlockForm::ONE_CHUNK);
   block = {StoredBlock::pack(payload, formOf(isMany)), isMany};
@@ -46,7 +46,7 @@ unsigned char const* BodyChunk::bytes(Kind kind, bool& multiChunk) const {
 }
 
 void BodyChunk::setBytes(Kind kind, unsigned char const* data, int size, bool multiChunk) {
-  // The bytes may be those of the block that they replace.
+  // The copy is made first, because `data` may point into the block that is replaced.
   Block block;
   if (data && size > 0) block = {{data, data + size}, multiChunk};
   m_blocks[kind] = std::move(block);

@@ -1,15 +1,17 @@
-// What hosts store of a body: the body itself and its side data, each as a packed block of bytes.
+// Stores a body and its additional data as compressed blocks of bytes, one for each kind of data.
 //
-// This header is the table of contents of the class: each operation is defined in the source that
-// stands above it. Encoders fill the block of their kind, hosts take the bytes and hand them back
-// later, decoders read them. A decoder answers true when there is no block, and false for a damaged
-// or newer one, which it refuses as a whole.
+// This header is the table of contents of the class: above each group of operations it names the
+// source file that defines them. An encoder creates the block of its kind. The host application
+// reads the bytes, stores them, and hands them back later. A decoder then restores the data. It
+// returns true if there is no block. It returns false for a damaged block or one of a newer
+// version, and then reads nothing from it.
 //
-// The blocks of samples, arc lengths and reference UVs belong to the body that the body block
-// holds: they count on its faces, loops and segments in their order.
+// The blocks of samples, arc lengths and reference UVs don't name the faces, loops and segments
+// that their data belongs to. They refer to them by order, so they fit only the body that was
+// stored with them.
 //
-// With multiChunk, large payloads are packed and unpacked on all processors. One thread uses an
-// object at a time.
+// With multiChunk, large data is compressed and decompressed on all processors. Only one thread at
+// a time may use an object.
 
 #pragma once
 
@@ -29,66 +31,77 @@ struct AuxLineStrips;
 
 class SHAPEKERNEL_EXPORT BodyChunk {
  public:
-  // body_payload.cpp
+  // The functions below are defined in body_payload.cpp.
   void encodeBody(Body const& body, bool multiChunk) const;
-  /// The body is emptied first, and stays empty when the block is refused.
+  /// Restores the body. Its old contents are removed first, so it is empty if the block can't be
+  /// read.
   bool decodeBody(Body& body) const;
 
-  // info_payloads.cpp
+  // The functions below are defined in info_payloads.cpp.
   void encodeBodyInfo(BodyInfo const& info, bool multiChunk) const;
-  /// A refused block leaves an empty info that isn't valid.
+  /// Restores the info. If the block can't be read, the info is empty and marked as invalid.
   bool decodeBodyInfo(BodyInfo& info) const;
 
-  // line_strips.cpp
-  // The lines of a face travel in its FaceInfo. Parts that are kept are neither written nor read.
+  // The functions below are defined in line_strips.cpp. They store the lines of a face in its
+  // FaceInfo. The flags select kinds of lines that are neither written nor read, but stay as they
+  // are.
   static constexpr unsigned int KEEP_ISOLINES = 1;
   static constexpr unsigned int KEEP_LINES = 2;
   static constexpr unsigned int KEEP_UV_CUTS = 4;
-  /// Stores points and texture coordinates. A strip ends at the position in the array of indices
-  /// that equals the number of points, so every index needs a point of its own: strips that share
-  /// points lose their ends, and a closed one its last edge.
+  /// Stores the points and texture coordinates of the lines. Always returns true.
+  ///
+  /// Strips must not share points: each index needs a point of its own. An index is only stored if
+  /// its position in the array of indices is less than the number of points. So strips with shared
+  /// points lose their ends, and a closed strip loses its last edge.
   static bool encodeAuxillaryLineStrips(BodyInfo::FaceInfo& faceInfo, AuxLineStrips const& strips,
                                         unsigned int keep);
-  /// False for damaged data, or data of a newer version; the parts to be read are empty then.
+  /// Restores the lines. Returns false if the data is damaged or of a newer version. The lines that
+  /// were to be read are empty then.
   static bool decodeAuxillaryLineStrips(AuxLineStrips& strips, BodyInfo::FaceInfo const& faceInfo,
                                         unsigned int keep);
   static int numIsolinesOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
   static int numUvCutsOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
 
-  // sample_payloads.cpp
-  // Parameters are stored in single precision. Before a body with samples from here is tessellated,
-  // call Body::clearSamples(3), or its mesh may stay open.
+  // The functions below are defined in sample_payloads.cpp. Parameters are stored as floats. Before
+  // a body with restored samples is tessellated, call Body::clearSamples(3). Otherwise its mesh may
+  // have gaps.
   void encodeSamples(Body const& body, bool multiChunk) const;
   bool decodeSamples(Body& body) const;
   void encodeArcLengthParams(Body const& body) const;
   bool decodeArcLengthParams(Body& body) const;
 
-  // uv_payloads.cpp
-  /// Arrays of the host, by numbers of its own.
+  // The functions below are defined in uv_payloads.cpp.
+
+  /// Arrays of floats that belong to the host application. The key of the map is a number of its
+  /// choice.
   using UvArrays = std::map<unsigned int, std::vector<std::vector<float>>>;
   void encodeBodyUvs(UvArrays const& uvs, bool multiChunk) const;
-  /// Replaces the entries that the block holds; others stay.
+  /// Restores the arrays. Entries with keys that the block doesn't contain stay unchanged.
   bool decodeBodyUvs(UvArrays& uvs) const;
-  /// Keeps a mesh of the face in its compactReferenceUVs. In the given set, the mesh holds the
-  /// places of its points in the domain of the surface.
+  /// Stores a mesh of the face in its compactReferenceUVs. The texture coordinates in the set uvSet
+  /// must be the domain points of the surface at which the mesh points lie.
   static bool encodeReferenceUVs(Body::Face& face, RawMesh const& mesh, unsigned int uvSet);
-  /// The mesh has one point for each of those places.
+  /// Restores the mesh. It has one point for each texture coordinate of the set uvSet.
   static bool decodeReferenceUVs(RawMesh& mesh, Body::Face const& face);
-  /// Those of all faces.
+  /// Store and restore the compactReferenceUVs of all faces.
   void encodeReferenceUVs(Body const& body) const;
   bool decodeReferenceUVs(Body& body) const;
 
-  // config_payload.cpp
-  /// Distances, lengths, angles and qualities alone; by face for those that differ from the body's.
+  // The functions below are defined in config_payload.cpp.
+
+  /// Stores the distances, lengths, angles and qualities of tessellation settings. Settings of a
+  /// face are only stored if they differ from those of the body.
   void encodeTessConfig(TessellatorConfig const& bodyConfig,
                         std::map<unsigned int, TessellatorConfig> const& faceConfigs,
                         bool multiChunk) const;
-  /// Faces that the block doesn't name keep their entry.
+  /// Restores the settings. Faces that the block doesn't contain keep their entry.
   bool decodeTessConfig(TessellatorConfig& bodyConfig,
                         std::map<unsigned int, TessellatorConfig>& faceConfigs) const;
 
-  // body_chunk.cpp
-  // Blocks as hosts store them. Null, with multiChunk, when there is none.
+  // The functions below are defined in body_chunk.cpp.
+
+  // Return the compressed bytes of a block. If there is no block, they return null and set
+  // multiChunk to true.
   unsigned char const* compressedBody(bool& multiChunk) const;
   unsigned char const* compressedBodyInfo(bool& multiChunk) const;
   unsigned char const* compressedBodyUvs(bool& multiChunk) const;
@@ -96,7 +109,8 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   unsigned char const* compressedTessConfigs(bool& multiChunk) const;
   unsigned char const* compressedArcLengthParams() const;
   unsigned char const* compressedReferenceUvs() const;
-  // Copy the bytes; no bytes remove the block.
+  // Replace a block by a copy of the given bytes. If data is null or size is 0, the block is
+  // removed.
   void setCompressedBody(unsigned char const* data, int size, bool multiChunk);
   void setCompressedBodyInfo(unsigned char const* data, int size, bool multiChunk);
   void setCompressedBodyUvs(unsigned char const* data, int size, bool multiChunk);
@@ -104,7 +118,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   void setCompressedTessConfigs(unsigned char const* data, int size, bool multiChunk);
   void setCompressedArcLengthParams(unsigned char const* data, int size);
   void setCompressedReferenceUvs(unsigned char const* data, int size);
-  // The bytes of the block, 0 without one.
+  // Return the number of compressed bytes of a block, or 0 if there is none.
   unsigned long long sizeOfCompressedBody() const;
   unsigned long long sizeOfCompressedBodyInfo() const;
   unsigned long long sizeOfCompressedBodyUvs() const;
@@ -112,7 +126,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   unsigned long long sizeOfCompressedTessConfigs() const;
   unsigned long long sizeOfCompressedArcLengthParams() const;
   unsigned long long sizeOfCompressedReferenceUvs() const;
-  // The bytes that the block unpacks to.
+  // Return the number of bytes of a block after decompression.
   unsigned long long sizeOfUncompressedBody() const;
   unsigned long long sizeOfUncompressedBodyInfo() const;
   unsigned long long sizeOfUncompressedBodyUvs() const;
@@ -121,7 +135,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   unsigned long long sizeOfUncompressedArcLengthParams() const;
   unsigned long long sizeOfUncompressedReferenceUvs() const;
 
-  // The newest versions that this library reads.
+  // Return the newest version of each kind of block that this library can read.
   static int maxSupportedComprBodyVersion();
   static int maxSupportedComprBodyInfoVersion();
   static int maxSupportedComprBodyUvsVersion();
@@ -129,28 +143,31 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   static int maxSupportedComprTessConfigsVersion();
   static int maxSupportedComprArcLengthParamsVersion();
   static int maxSupportedComprReferenceUvsVersion();
-  // Of any block, which is taken to be whole; 0 for none.
+  // Return the version of a block, or 0 for null. The block must be complete, because its length
+  // isn't known here.
   static int versionOfSingleChunk(unsigned char const* block);
   static int versionOfMultiChunk(unsigned char const* block);
-  /// Whether a block, other than that of the info, is damaged or too new.
+  /// Returns whether a block is damaged or of a newer version. The block of the body info isn't
+  /// checked.
   bool hasInvalidDataChunks() const;
 
-  /// For blocks of derived classes.
+  /// Frees a block of a derived class and sets the pointer to null.
   void deleteChunk(unsigned char*& block) const;
 
  protected:
-  // For blocks that a derived class keeps as bare arrays, which are taken to be whole. An empty
-  // payload leaves none.
+  // Compress and decompress blocks that a derived class keeps as plain arrays. The blocks must be
+  // complete, because their length isn't known here. If the payload is empty, the block becomes
+  // null.
   void compressSingleChunk(unsigned char*& block, Array<unsigned char> const& payload) const;
   void compressMultiChunk(unsigned char*& block, Array<unsigned char> const& payload) const;
   bool decompressSingleChunk(unsigned char*& block, Array<unsigned char>& payload) const;
   bool decompressMultiChunk(unsigned char*& block, Array<unsigned char>& payload) const;
-  // Of the first one that isn't null.
+  // Return the size of `single`, or that of `multi` if `single` is null.
   unsigned long long sizeOfCompressedChunk(unsigned char* single, unsigned char* multi) const;
   unsigned long long sizeOfUncompressedChunk(unsigned char* single, unsigned char* multi) const;
 
  private:
-  /// In the order in which their versions are checked.
+  /// The kinds of blocks, in the order in which hasInvalidDataChunks checks them.
   enum Kind { BODY, SAMPLES, TESS_CONFIGS, BODY_UVS, ARC_LENGTH_PARAMS, REFERENCE_UVS, BODY_INFO };
   static constexpr int NUM_KINDS = 7;
 
@@ -159,7 +176,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
     bool isMultiChunk = true;
   };
 
-  /// Replaces the block of the kind.
+  /// Compresses the payload and replaces the block of this kind.
   void store(Kind kind, std::span<unsigned char const> payload, bool multiChunk) const;
   bool hasBlock(Kind kind) const { return !m_blocks[kind].bytes.empty(); }
   bool load(Kind kind, Array<unsigned char>& payload) const;

@@ -1,5 +1,5 @@
-// From interchange faces to a clean body: the faces are taken over one by one, then the whole body
-// is normalised in steps. A cancel between two faces ends it all.
+// Converts interchange records to a clean body. First, the faces are converted one by one. Then the
+// whole body is repaired in several steps. The user can cancel the conversion between steps.
 
 #include <algorithm>
 #include <limits>
@@ -19,15 +19,16 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Some steps compare parameters with a tolerance of their own.
+/// The tolerance for parameters in some of the steps, instead of that of the body.
 constexpr double TIGHT_EPSILON = 1e-6;
 
-/// From here on, faces are taken over on all threads, so many at a time.
+/// With at least this many faces, the conversion uses several threads and converts this many faces
+/// at a time.
 constexpr std::size_t MANY_FACES = 512;
 
 constexpr int FEATURES = ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION;
 
-/// Gives the body back the tolerances that it has now.
+/// Restores the tolerances of a body when it goes out of scope.
 class ToleranceGuard {
  public:
   explicit ToleranceGuard(Body& body)
@@ -44,14 +45,16 @@ class ToleranceGuard {
   double m_epsilon, m_pointEpsilon;
 };
 
-/// Sets the point tolerance of a body to the unit in which a conversion is told its lengths.
+/// Derives the unit of a body from the lengths that the caller has set, and sets the point
+/// tolerance of the body accordingly.
 void adaptToUnit(Body& body, double minSegmentLength, double neighborTolerance) {
   double const before = unitOf(body);
   double const unit = unitForConversion(minSegmentLength, neighborTolerance, before);
   if (unit != before) body.setNurbsPointEpsilon(unit * ParametricBase::m_doublePointEpsilon);
 }
 
-/// The bar starts anew: some stages have no steps.
+/// Begins a stage of the progress display and resets the bar to 0, because some stages don't report
+/// any steps.
 void beginStage(StageSteps& steps, char const* message, std::size_t numSteps) {
   steps.begin(message, numSteps);
   steps.show(0);
@@ -78,7 +81,7 @@ class TarskIO::BodyConversion {
         m_pool(0, 250, nullptr),
         m_useThreads(useThreads) {}
 
-  /// False after a cancel.
+  /// Runs the whole conversion. Returns false if it was cancelled.
   bool run(std::span<VRNFace* const> faces) {
     if (!takeFaces(faces)) return false;
     if (!has(IGNORE_NAMED_NEIGHBORS) && !linkNamedNeighbors()) return false;
@@ -96,7 +99,8 @@ class TarskIO::BodyConversion {
     return !has(FIND_SURFACE_NEIGHBORS) || findSurfaceNeighbors();
   }
 
-  /// Tells where everything has gone.
+  /// Stores in each record the index of its face, and remembers which segment was created from
+  /// which record.
   void noteResults() {
     for (auto const& [face, input] : m_faces) input->faceIndex = m_body.faceIdx(face.get());
     for (InputSegment const& made : m_segments) {
@@ -109,9 +113,9 @@ class TarskIO::BodyConversion {
  private:
   bool has(unsigned int flag) const { return (m_converter.m_flags & flag) != 0; }
 
-  // Faces.
+  // Conversion of the faces.
 
-  /// What becomes of a record. Threads make these, each one by itself.
+  /// The result of converting one record. Each is filled by a single thread.
   struct TakenFace {
     SmartPtr<Body::Face> face;
     VRNFace* input;
@@ -127,7 +131,7 @@ class TarskIO::BodyConversion {
       input->faceIndex = NO_ID;
       taken.push_back({m_body.createFace(NO_ID), input, {}});
     }
-    // The user may cancel between two blocks of faces; in a small body, a block is one face.
+    // The user can cancel between two blocks of faces. In a small body a block is a single face.
     std::size_t const atOnce = m_useThreads && taken.size() >= MANY_FACES ? MANY_FACES : 1;
     for (std::size_t first = 0; first < taken.size(); first += atOnce) {
       if (!m_steps.reach(first + 1)) return false;
@@ -151,7 +155,7 @@ class TarskIO::BodyConversion {
     return true;
   }
 
-  /// False when nothing usable comes of it.
+  /// Converts one face. Returns false if the result can't be used.
   bool takeFace(TakenFace& taken) const {
     Body::Face& face = *taken.face;
     VRNFace& input = *taken.input;
@@ -254,9 +258,10 @@ class TarskIO::BodyConversion {
     surface.setEvalTransform(transform);
   }
 
-  // The steps that follow.
+  // Repair of the whole body.
 
-  /// The segment made of a record, while it stands on a face.
+  /// Returns the segment that was created from a record, or null if it is empty or no longer
+  /// belongs to a face.
   Face::TrimLoopSegment* segmentOf(VRNTrimLoopSegment const* record) const {
     auto const found = m_segmentOf.find(record);
     if (found == m_segmentOf.end()) return nullptr;
@@ -264,7 +269,8 @@ class TarskIO::BodyConversion {
     return segment->surface() && !segment->isEmpty() ? segment : nullptr;
   }
 
-  /// 1 when two segments run along each other in opposite directions, 2 in the same one, else 0.
+  /// Returns 1 if two segments run along each other in opposite directions, 2 if they run in the
+  /// same direction, and 0 if they don't coincide.
   int compare(Face::TrimLoopSegment const& a, Face::TrimLoopSegment const& b) const {
     double sqrDist = 0;
     return Face::checkAdjacency(&a, a.surface(), &b, b.surface(), m_converter.m_neighborTolerance,
@@ -333,15 +339,17 @@ class TarskIO::BodyConversion {
     return true;
   }
 
-  /// What was linked to a face that is gone looks for another neighbour.
+  /// Removes links to faces that have been deleted, so that the segments can be linked with other
+  /// neighbours.
   void unlinkLostFaces() const {
     for (InputSegment const& made : m_segments) {
       if (m_body.faceIdx(made.segment->face()) == NO_ID) made.segment->setNeighbor(nullptr);
     }
   }
 
-  /// Links tell short edges and small faces from broken ones, and the sides of a thin plate from
-  /// duplicates.
+  /// Links edges that coincide over their whole length. Later steps use the links to recognise
+  /// short edges and small faces that are needed, and to distinguish the two sides of a thin plate
+  /// from duplicate faces.
   void linkWholeEdges() {
     ToleranceGuard const tolerances(m_body);
     m_body.setNurbsEpsilon(TIGHT_EPSILON);
@@ -349,7 +357,8 @@ class TarskIO::BodyConversion {
     m_body.determineSegmentNeighbors(tolerance, tolerance, {}, false, false);
   }
 
-  /// Without a small face that others surround there would be a hole.
+  /// Deletes faces with almost no area. A small face that is surrounded by others stays, because
+  /// there would be a hole without it.
   void deleteEmptyFaces() {
     Array<unsigned int> empty, newIndices;
     for (int i = 0; i < m_body.numFaces(); ++i) {
@@ -362,7 +371,7 @@ class TarskIO::BodyConversion {
     unlinkLostFaces();
   }
 
-  /// Whether a side has no neighbour. Collapsed sides need none.
+  /// Returns whether a side of the face has no neighbour. Collapsed sides don't count.
   bool hasFreeSide(Body::Face const& face) const {
     double const minLength = m_converter.m_minSegmentLength;
     bool isFound = false;
@@ -373,8 +382,8 @@ class TarskIO::BodyConversion {
     return isFound;
   }
 
-  /// Whether all sides of a face have neighbours, and these wouldn't meet without it: it is wider
-  /// than the point tolerance.
+  /// Returns whether a hole would remain without this face. This is so if all its sides have
+  /// neighbours and the face is wider than the point tolerance.
   bool fillsHole(Body::Face const& face) const {
     if (hasFreeSide(face)) return false;
     double outline = 0;
@@ -385,7 +394,8 @@ class TarskIO::BodyConversion {
     return !face.isDegenerated(0.5 * outline * m_body.nurbsPointEpsilon());
   }
 
-  /// Except at seams. What was linked to a face that is gone is free, too.
+  /// Removes the links between different faces of the set. Links within one face (at a seam) stay.
+  /// Links to deleted faces are removed, too.
   void unlinkFromEachOther(Body::FaceSet const& faces) {
     for (unsigned int const f : faces) {
       forEachSegment(*m_body.face(static_cast<int>(f)), [&](Face::TrimLoopSegment& segment) {
@@ -396,9 +406,11 @@ class TarskIO::BodyConversion {
     }
   }
 
-  /// They would be taken for neighbours.
+  /// Moves duplicate faces out of the body while neighbours are searched. Otherwise a face could be
+  /// linked with its own duplicate.
   void cutDuplicates() {
-    // What the host doesn't take for one edge isn't one face either.
+    // Faces farther apart than neighborTolerance are not duplicates, because their edges don't
+    // count as shared either.
     double const tolerance = std::clamp(m_converter.m_neighborTolerance, m_body.nurbsPointEpsilon(),
                                         lengths::SAME_FACE * m_unit);
     std::vector<bool> isCut(m_body.numFaces()), isWall(m_body.numFaces());
@@ -424,14 +436,15 @@ class TarskIO::BodyConversion {
     if (m_duplicateIndices.empty()) return;
     Array<unsigned int> newIndices;
     m_body.cutFaces(m_duplicates, newIndices, m_duplicateIndices, true);
-    // A wall that touches another solid is a duplicate, too, but needs none of its neighbours. So
-    // these don't look for others meanwhile: around an edge of several solids they would take each
-    // other.
+    // A duplicate may be a wall between two solids that touch. Its neighbours then keep their links
+    // to it while it is outside the body. Without these links, they would be linked with each other
+    // at edges where several solids meet.
     for (CutLink const& link : held) link.restore();
   }
 
-  /// Copies of a solid are linked with each other. The faces around the others may have found no
-  /// better neighbour.
+  /// Puts the duplicates back into the body. They are still linked with each other. A former link
+  /// between a duplicate and another face is restored if neither of the two segments has found
+  /// another neighbour.
   void restoreDuplicates() {
     m_body.restoreBody(m_duplicates, m_duplicateIndices);
     for (CutLink const& link : m_cutLinks) {
@@ -460,7 +473,8 @@ class TarskIO::BodyConversion {
     m_body.fixOrientation(has(ORIENT_SHELLS_APART));
   }
 
-  /// None for all, as bodies take them.
+  /// Returns all faces that aren't duplicates. An empty set means all faces, as in the functions of
+  /// Body.
   Body::FaceSet facesWithoutDuplicates() const {
     Body::FaceSet faces;
     if (has(REMOVE_DUPLICATES) || m_duplicateIndices.empty()) return faces;
@@ -485,7 +499,7 @@ class TarskIO::BodyConversion {
     return m_steps.reach(1);
   }
 
-  /// Between a segment of a duplicate and one of a face that stays.
+  /// A link between a segment of a duplicate and one of a face that stays in the body.
   struct CutLink {
     SmartPtr<Face::TrimLoopSegment> segment, neighbor;
     bool hasSameOrientation;
@@ -497,12 +511,13 @@ class TarskIO::BodyConversion {
   Body& m_body;
   std::map<VRNFace*, unsigned int> const& m_shellIds;
   std::map<VRNFace*, math::Mat4<double>> const* m_transforms;
-  double m_unit;  // the length of a millimetre
+  double m_unit;  // length of a millimetre in the unit of the body
   StageSteps m_steps;
   ThreadPool m_pool;
   bool m_useThreads;
 
-  // Held, so that no address is used twice.
+  // The smart pointers keep the faces and segments alive, so that no address is used again for
+  // another one.
   std::vector<std::pair<SmartPtr<Body::Face>, VRNFace*>> m_faces;
   std::vector<InputSegment> m_segments;
   std::unordered_map<VRNTrimLoopSegment const*, std::size_t> m_segmentOf;
@@ -569,7 +584,7 @@ bool TarskIO::determineSegmentNeighborsIterative(bool& changed, Body& body, Body
       hasOtherFaces |= body.subdivideUntrimmedFaces(
           tolerance, options.subdivisionArg1, faces, options.subdivisionArg2,
           options.subdivisionArg3, options.subdivisionArg4, reporter);
-      selected.clear();  // its numbers may stand for other faces now
+      selected.clear();  // the face indices in it may no longer be valid
     }
     changed |= hasOtherFaces;
 

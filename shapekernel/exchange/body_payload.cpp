@@ -1,9 +1,9 @@
-// The payload of a body: a header with all counts and widths, then the faces, surfaces, segments in
-// the domains, curves in space and shell transforms, and the CAD identifier.
+// The payload of a body: a header with numbers of elements and widths of integers, then the faces,
+// surfaces, segments in the domains, curves in space, shell transforms, and the CAD identifier.
 //
-// Surfaces are numbered by their first appearance, segments by their place: loop by loop, and after
-// the loops of a face its UV cuts. Reading fills plain records first; the body is built when all of
-// them make sense.
+// Elements refer to each other by index. Surfaces are numbered in the order in which they first
+// appear. Segments are numbered face by face: first those of the loops, then the UV cuts. Reading
+// first fills plain records. The body is only built if all of them are valid.
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/exchange/body_chunk.h"
@@ -17,16 +17,16 @@ namespace {
 using Segment = Body::TrimLoopSegment;
 using Curve3D = Face::TrimLoopSegment3D;
 
-// Bits of a segment's flag word, besides those of curves.
+// Flags of a segment, in addition to those of curves.
 constexpr unsigned int HAS_CURVE_3D = 8;
 constexpr unsigned int HAS_NEIGHBOR = 0x10;
 constexpr unsigned int SAME_ORIENTATION = 0x20;
 
-// Bits of a face's flag word.
+// Flags of a face.
 constexpr unsigned int A_SIDE = 1;
 constexpr unsigned int VISIBLE = 2;
 
-/// Counts and widths as they stand at the start of the payload.
+/// The header at the start of the payload, with numbers of elements and widths of integers.
 struct HeaderBodyData {
   std::int32_t version = 5;
   std::uint32_t numShells = 0;
@@ -36,7 +36,7 @@ struct HeaderBodyData {
   std::uint32_t numCurves3D = 0;
   std::uint32_t reserved = 0;
   std::uint32_t numShellEvalTransforms = 0;
-  // Bytes of integers.
+  // Widths of the integer columns, in bytes.
   std::uint8_t surfaceIdxSize = 1;
   std::uint8_t loopCountSize = 1;
   std::uint8_t segmentCountSize = 1;
@@ -65,7 +65,8 @@ struct HeaderBodyData {
 };
 static_assert(sizeof(HeaderBodyData) == 48);
 
-/// The first version had four widths of four bytes each; all others were fixed.
+/// Reads the header. In version 1 it had only four widths, of four bytes each. The other widths had
+/// fixed values.
 HeaderBodyData readHeader(PayloadReader& in) {
   auto header = in.value<HeaderBodyData>();
   if (header.version != 1) return header;
@@ -83,7 +84,8 @@ HeaderBodyData readHeader(PayloadReader& in) {
   return header;
 }
 
-/// What a body refers to by numbers. Only the segments of loops bring their curves in space along.
+/// Gives an index to each surface, shell and segment of a body. Curves in space are only collected
+/// for the segments of loops, not for UV cuts.
 struct Numbering {
   explicit Numbering(Body const& body);
 
@@ -158,7 +160,8 @@ void Numbering::addSegments(Body::TrimLoop const& loop, bool areUvCuts) {
 }
 
 void Numbering::setWidths(std::size_t mostLoops, std::size_t mostSegments) {
-  // One more than the largest number: so the widths have always been chosen.
+  // One more than the largest number of knots. The widths are chosen from this value to keep the
+  // format unchanged.
   auto const spare = [](int degree, int numPoints) { return std::size_t(numPoints) + degree + 2; };
   RecordWidths ofSurfaces, ofSegments, ofCurves3D;
   for (Body::Surface const* s : surfaces) {
@@ -207,7 +210,8 @@ void writeFaces(PayloadWriter& out, Numbering const& body) {
   out.column(header.numShells, 4, [&](std::size_t i) { return body.shellIds[i]; });
   out.column(faces.size(), narrowestWidth(header.numShells),
              [&](std::size_t i) { return body.shellOfFace[i]; });
-  // Faces on surfaces of their own store zeros.
+  // Each value is the difference between the surface index and the next expected one. So it is 0
+  // for all faces if each has its own surface.
   std::uint32_t next = 0;
   out.column(faces.size(), header.surfaceIdxSize, [&](std::size_t i) {
     std::uint32_t const difference = body.surfaceOfFace[i] - next;
@@ -246,12 +250,12 @@ void writeSegments(PayloadWriter& out, Numbering const& body) {
   out.column(segments.size(), 4, [&](std::size_t i) { return segments[i]->getCADIdentifier(); });
 }
 
-/// A face as it is stored.
+/// The stored data of one face.
 struct FaceRecord {
   std::uint32_t shellId, surface, flags, numLoops, numUvCuts, cadIdentifier;
 };
 
-/// What a payload says, free of contradictions once it has been read.
+/// The contents of a payload. They are checked while they are read.
 class BodyRecords {
  public:
   explicit BodyRecords(PayloadReader& in);
@@ -272,7 +276,7 @@ class BodyRecords {
 
   HeaderBodyData m_header;
   Array<FaceRecord> m_faces;
-  Array<std::uint32_t> m_segmentCounts;  // of all loops
+  Array<std::uint32_t> m_segmentCounts;  // number of segments of each loop
   Array<UvCut> m_uvCuts;
   SurfaceRecords m_surfaces;
   CurveRecords<Vec3<double>> m_segments;
@@ -407,13 +411,13 @@ void BodyRecords::build(Body& body) const {
   link(segments);
 }
 
-/// Segments that name the same curve in space share it, as they did when it was stored.
+/// Sets one segment. Segments that shared a curve in space when they were stored share one again.
 void BodyRecords::setSegment(std::size_t i, Segment& segment, Array<SmartPtr<Curve3D>>& curves3D,
                              std::size_t& numCurves3D) const {
   m_segments.set(i, segment);
   if (!m_segmentCadIdentifiers.empty()) segment.setCADIdentifier(m_segmentCadIdentifiers[i]);
   if (!(m_segments.flags(i) & HAS_CURVE_3D)) return;
-  // Where the reference is missing, curves follow each other as the segments do.
+  // If a segment doesn't name its curve in space, it gets the next one in order.
   std::size_t const place = numCurves3D++, named = m_curve3DOfSegment[i];
   std::size_t const record = named < m_curves3D.size() ? named : place;
   SmartPtr<Curve3D>& curve = curves3D[record];

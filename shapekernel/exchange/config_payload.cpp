@@ -1,4 +1,5 @@
-// The payload of tessellation settings: those of the whole, then those of single items that differ.
+// The payload of tessellation settings: first the settings of the whole body or wire set, then
+// those of single faces or wires that differ from them.
 
 #include <cmath>
 
@@ -16,7 +17,8 @@ using ItemConfigs = std::map<unsigned int, TessellatorConfig>;
 
 constexpr std::uint32_t VERSION = 1;
 
-/// Those of bodies store one more column than those of wire sets, and more spare bytes.
+/// The differences between the payloads of bodies and wire sets: those of bodies also store the
+/// quality, and reserve more unused bytes at the end.
 struct Layout {
   bool hasQuality;
   std::size_t numSpareBytes;
@@ -24,7 +26,8 @@ struct Layout {
 constexpr Layout OF_BODY{true, 1024};
 constexpr Layout OF_WIRE_SET{false, 10};
 
-/// Points merge within a hundredth of the distance that the mesh may keep.
+/// Sets the distance within which points are merged: a hundredth of the largest distance between
+/// mesh and surface, but at most the default point tolerance.
 void setMergeDistance(TessellatorConfig& config, double maxDist) {
   config.setMergePointsEpsilon(std::min(0.01 * maxDist, ParametricBase::m_doublePointEpsilon));
 }
@@ -56,7 +59,7 @@ PayloadWriter configPayload(Layout const& layout, TessellatorConfig const& confi
   return out;
 }
 
-/// Changes nothing unless the whole payload makes sense.
+/// Reads the settings. Changes nothing and returns false if any part of the payload is invalid.
 bool readConfigs(Layout const& layout, Array<unsigned char> const& payload,
                  TessellatorConfig& config, ItemConfigs& itemConfigs) {
   PayloadReader in(payload);

@@ -1,4 +1,4 @@
-// The payloads of what is known of faces and wires. Their common columns are written and read by
+// The payloads of BodyInfo and WireSetInfo. Fields that both have in common are written and read by
 // the same functions.
 
 #include <cmath>
@@ -14,7 +14,7 @@ namespace {
 
 using FaceInfo = BodyInfo::FaceInfo;
 
-// The versions that brought new columns.
+// The first version that stores each of these fields.
 constexpr unsigned int WITH_FILE_ORIGINS = 17;
 constexpr unsigned int WITH_SIZE_IN_MEMORY = 18;
 constexpr unsigned int WITH_VISIBILITY = 19;
@@ -45,7 +45,7 @@ void writeBoxes(PayloadWriter& out, ItemContainerInfo const& info) {
   });
 }
 
-/// A box that isn't finite becomes empty.
+/// Reads the bounding boxes. A box with a coordinate that isn't finite becomes empty.
 void readBoxes(PayloadReader& in, ItemContainerInfo& info) {
   forEachItem(info, [&](auto& item) {
     BoundingBox<Vec3<float>> box;
@@ -71,7 +71,8 @@ void writeOrigins(PayloadWriter& out, ItemContainerInfo const& info) {
   out.value(info.sizeInMemory());
 }
 
-/// Returns the lengths of the texts.
+/// Reads the indices of the file origins and the size in memory. Returns the lengths of the origin
+/// texts, which follow later.
 Array<std::uint32_t> readOrigins(PayloadReader& in, ItemContainerInfo& info, unsigned int version) {
   Array<std::uint32_t> lengths;
   if (version >= WITH_FILE_ORIGINS) {
@@ -99,7 +100,7 @@ void readTexts(PayloadReader& in, ItemContainerInfo& info, Array<std::uint32_t> 
   for (std::size_t i = 0; i < nameLengths.size(); ++i) {
     if (nameLengths[i] > 0) read(info.itemInfo(int(i)).name, nameLengths[i]);
   }
-  // One entry at least: items refer to it by default.
+  // There is always at least one entry, because items refer to index 0 by default.
   info.fileOriginInfos().resize(std::max<std::size_t>(1, originLengths.size()));
   for (std::size_t i = 0; i < originLengths.size(); ++i) {
     if (originLengths[i] > 0) read(info.fileOriginInfos()[i], originLengths[i]);
@@ -175,7 +176,7 @@ PayloadWriter bodyInfoPayload(BodyInfo const& info) {
 
 void readBodyInfo(PayloadReader& in, BodyInfo& info) {
   auto const version = in.value<std::uint32_t>(), numFaces = in.value<std::uint32_t>();
-  // The least that a face takes.
+  // A face takes at least 61 bytes.
   if (version > info.version() || !in.has(numFaces, 61)) return in.refuse();
   info.resizeFaceInfo(numFaces);
   auto const forEachFace = [&](auto read) {

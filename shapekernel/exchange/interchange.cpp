@@ -1,4 +1,4 @@
-// Frees interchange records with all that they own.
+// Frees interchange records and everything that they own.
 
 #include "shapekernel/exchange/interchange.h"
 
@@ -11,7 +11,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Arrays and tags are plain memory.
+/// Frees arrays and tags, which are plain memory without destructors.
 template <typename... Blocks>
 void release(Blocks*... blocks) {
   (::operator delete(blocks), ...);

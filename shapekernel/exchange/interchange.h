@@ -1,22 +1,24 @@
-// Interchange records: how a host hands over bodies and curves of any origin.
+// Interchange records: the form in which a host application hands over bodies and curves.
 //
-// Hosts fill the records as they lie in memory here; fields without a name are theirs. A list owns
-// its records, records own their arrays and tags, and all of these come from operator new. Surfaces
-// belong to the list of faces, which may share them. TarskIO reads the records and frees them.
+// The host fills the records exactly as they are laid out here. Fields named `unused` are free for
+// its own use. A list owns its records, and a record owns its arrays and tags. All of these must be
+// allocated by operator new. Surfaces are owned by the list of faces, because several faces may
+// share one. TarskIO reads the records and can free them.
 //
-// What can't be used is left out without a word: such a face keeps the index NO_ID. A control point
-// that is no number takes the place of the one before it.
+// Records that can't be used are skipped without a message. Their faceIndex or wireIndex is then
+// NO_ID. An unusable control point, such as one with NaN, is replaced by the one before it.
 //
-// Control points are homogeneous: coordinates times weight, then the weight. Knots come in one of
-// two forms: with multiplicities, as numKnots rising values; without (null, or numKnots 0), as the
-// whole knot vector of degree + 1 + numControlPoints values.
+// Control points are homogeneous: the coordinates multiplied by the weight, then the weight. Knots
+// have one of two forms. With multiplicities, there are numKnots distinct rising values. Without
+// them (the pointer is null or numKnots is 0), `knots` holds all degree + 1 + numControlPoints
+// values of the knot vector.
 
 #pragma once
 
 #include "shapekernel/foundation/no_id.h"
 #include "shapekernel/foundation/zyl_string.h"
 
-/// In the parameter plane of a surface.
+/// A curve in the domain of a surface.
 struct VRNCurve2D {
   void* tag = nullptr;
   int degree = 0;
@@ -24,21 +26,22 @@ struct VRNCurve2D {
   int numKnots = 0;
   double* knots = nullptr;
   int* multiplicities = nullptr;
-  double* controlPoints = nullptr;  // u w, v w, w
+  double* controlPoints = nullptr;  // u * weight, v * weight, weight
 };
 
-/// A piece of a trimming loop.
+/// One segment of a trimming loop: a part of a curve in the domain of the surface.
 struct VRNTrimLoopSegment {
   static constexpr unsigned int REVERSED = 1;
 
   void* tag = nullptr;
   void* unused = nullptr;
   VRNCurve2D* curve = nullptr;
-  // The piece of the curve between two of its parameters. Set both: without a length there is no
-  // segment, and the hole or the whole face is missing.
+  // The range of curve parameters that the segment covers. Both values must be set. If the range is
+  // empty, there is no segment, and the hole or even the whole face is missing.
   double rangeStart = 0;
   double rangeEnd = 0;
-  VRNTrimLoopSegment* neighbor = nullptr;  // of the adjacent face, along the same edge; not owned
+  // Segment of the adjacent face along the same edge; not owned.
+  VRNTrimLoopSegment* neighbor = nullptr;
   int unused2 = 0;
   unsigned int flags = 0;
 };
@@ -61,11 +64,12 @@ struct VRNSurface {
   int numKnotsU = 0;
   int numKnotsV = 0;
   double* knotsU = nullptr;
-  // Those of v are never freed: they may lie in the blocks of u.
+  // The arrays of v are never freed, because they may be parts of the arrays of u.
   double* knotsV = nullptr;
   int* multiplicitiesU = nullptr;
   int* multiplicitiesV = nullptr;
-  double* controlPoints = nullptr;  // x w, y w, z w, w; row by row, u fastest
+  // Holds x * weight, y * weight, z * weight, weight; row by row, u changes fastest.
+  double* controlPoints = nullptr;
   unsigned int flags = 0;
   double periodU = 0;
   double periodV = 0;
@@ -77,10 +81,10 @@ struct VRNFace {
   ZYLString name;
   VRNSurface* surface = nullptr;
   int numLoops = 0;
-  VRNTrimLoop** loops = nullptr;  // the outer one first
+  VRNTrimLoop** loops = nullptr;  // the outer loop comes first
   unsigned int flags = 0;
-  unsigned int faceIndex =
-      pxg::geometry::NO_ID;  // set by the conversion: the face of the body, if there is one
+  // Set by the conversion: index of the face in the body, or NO_ID if there is none.
+  unsigned int faceIndex = pxg::geometry::NO_ID;
 };
 
 struct VRNFaceList {
@@ -88,7 +92,7 @@ struct VRNFaceList {
   VRNFace** faces = nullptr;
 };
 
-/// A free curve in space.
+/// A curve in space that doesn't belong to a face.
 struct VRNCurve3D {
   ZYLString name;
   int degree = 0;
@@ -96,9 +100,9 @@ struct VRNCurve3D {
   int numKnots = 0;
   double* knots = nullptr;
   int* multiplicities = nullptr;
-  double* controlPoints = nullptr;  // x w, y w, z w, w
-  unsigned int wireIndex =
-      pxg::geometry::NO_ID;  // set by the conversion: the wire of the set, if there is one
+  double* controlPoints = nullptr;  // x * weight, y * weight, z * weight, weight
+  // Set by the conversion: index of the wire in the wire set, or NO_ID if there is none.
+  unsigned int wireIndex = pxg::geometry::NO_ID;
 };
 
 struct VRNCurveList {
@@ -106,7 +110,7 @@ struct VRNCurveList {
   VRNCurve3D** curves = nullptr;
 };
 
-// Hosts may fill the records by their offsets.
+// These sizes must not change, because hosts may write the fields by their offsets.
 static_assert(sizeof(VRNFace) == 64 && sizeof(VRNSurface) == 96 && sizeof(VRNTrimLoop) == 24);
 static_assert(sizeof(VRNTrimLoopSegment) == 56 && sizeof(VRNCurve2D) == 48);
 static_assert(sizeof(VRNCurve3D) == 80);

@@ -1,5 +1,5 @@
-// The lines of a face as bytes of its FaceInfo: a header, then isolines, other lines and UV cuts.
-// Each part can be kept while the others are written or read.
+// Stores the lines of a face as bytes in its FaceInfo: a header, then isolines, other lines and UV
+// cuts. Each of these three parts can be left unchanged while the others are written or read.
 
 #include <array>
 
@@ -14,17 +14,19 @@ namespace {
 constexpr std::uint32_t VERSION = 3;
 constexpr std::uint32_t HAS_TEX_COORDS = 0x10000000;
 
-/// In the order in which they are stored, and in that of the bits that keep them.
+/// The kinds of lines, in the order in which they are stored. Bit i of the KEEP_ flags stands for
+/// kind i.
 enum { ISOLINES, LINES, UV_CUTS, NUM_PARTS };
 
-/// The lines of one kind as they are stored. Cuts of several sets count together.
+/// The stored lines of one kind. For UV cuts, numStrips counts the strips of all texture coordinate
+/// sets.
 struct Part {
   std::uint32_t numStrips = 0;
   std::span<unsigned char const> bytes;
 };
 
 struct StoredLines {
-  std::uint32_t version = 0;  // 0 for none, and for damaged or newer ones
+  std::uint32_t version = 0;  // 0 if there is no data, or if it is damaged or of a newer version
   std::array<Part, NUM_PARTS> parts;
 
   explicit StoredLines(std::span<unsigned char const> data);
@@ -49,7 +51,7 @@ StoredLines::StoredLines(std::span<unsigned char const> data) {
 }
 
 void encodeLineSet(PayloadWriter& out, LineSet const& lines) {
-  // Positions count against the number of points.
+  // Only indices whose position is less than the number of points are stored (see body_chunk.h).
   unsigned int const end = std::min(lines.numPoints(), lines.numIndices());
   Array<std::uint32_t> counts(lines.numStrips());
   std::uint32_t total = 0;
@@ -76,7 +78,7 @@ void encodeLineSet(PayloadWriter& out, LineSet const& lines) {
   }
 }
 
-/// Appends the strips, with a point of its own for every index.
+/// Reads strips and appends them to `lines`. Each index gets a point of its own.
 void decodeLineSet(PayloadReader& in, LineSet& lines, std::size_t numStrips) {
   bool const hasTexCoords = in.value<std::uint32_t>() & HAS_TEX_COORDS;
   for (std::uint32_t count : in.column(numStrips, 4)) {
@@ -116,13 +118,13 @@ void decodeUvCuts(Part const& part, std::uint32_t version, PayloadReader& in,
   }
 }
 
-/// Takes over a part in the form of the present version.
+/// Copies the stored data of one part, and converts it to the present version where necessary.
 void keepPart(PayloadWriter& out, int i, StoredLines const& stored) {
   auto const bytes = stored.parts[i].bytes;
   if (bytes.empty()) {
     out.value(std::uint32_t(0));
   } else if (i == UV_CUTS && stored.version == 2) {
-    // The cuts were those of set 0.
+    // In version 2, all UV cuts belonged to the texture coordinate set 0.
     for (std::uint32_t word : {1u, 0u, stored.parts[i].numStrips}) out.value(word);
   }
   out.copy(bytes.data(), bytes.size());

@@ -1,8 +1,9 @@
-// How payloads hold B-spline curves: one column after the other, each with a field of every curve.
+// Stores B-spline curves in payloads. The values of one field are stored for all curves, then those
+// of the next field.
 //
-// Segments in domains, curves in space and the directions of surfaces have these columns in common.
-// Points are stored times their weights, coordinate by coordinate. The multiplicities of a Bezier
-// spline follow from its degree and are left out.
+// Curves in domains, curves in space, and surfaces use the same fields. Control points are stored
+// multiplied by their weights: first all x, then all y and so on. The multiplicities of a Bezier
+// spline are not stored, because they follow from its degree.
 
 #pragma once
 
@@ -14,19 +15,20 @@
 
 namespace pxg::geometry {
 
-// Bits of a curve's flag word; surfaces share the first and the last.
+// Flags of a curve. Surfaces also use the first and the last.
 inline constexpr unsigned int CURVE_RATIONAL = 1;
 inline constexpr unsigned int CURVE_PERIODIC = 2;
-inline constexpr unsigned int CURVE_CLOSED = 4;  // for other readers
+// Not used when reading, but other readers may need it.
+inline constexpr unsigned int CURVE_CLOSED = 4;
 inline constexpr unsigned int BEZIER_SPLINE = 0x40;
 
-/// The bytes that integers take in the columns of one kind of records.
+/// The number of bytes for each integer field of the curves or surfaces in a payload.
 struct RecordWidths {
-  int degree = 1;  // multiplicities too
+  int degree = 1;  // for degrees and multiplicities
   int flags = 1;
-  int count = 1;  // of points and of knots
+  int count = 1;  // for the numbers of points and of knots
 
-  /// For one more record.
+  /// Enlarges the widths where one more curve needs it.
   void raise(int recordDegree, std::span<int const> multiplicities, std::size_t largestCount) {
     std::size_t largest = recordDegree + 1;
     for (int m : multiplicities) largest = std::max<std::size_t>(largest, m);
@@ -35,7 +37,8 @@ struct RecordWidths {
   }
 };
 
-/// What a knot of a Bezier spline counts.
+/// Returns the multiplicity of a knot of a Bezier spline. The first and last knot have one more
+/// than the others.
 constexpr int bezierMultiplicity(unsigned int degree, bool isEnd) {
   return static_cast<int>(degree + isEnd);
 }
@@ -46,7 +49,7 @@ unsigned int curveFlags(NURBSCurve<V> const& curve) {
          (curve.isClosed() ? CURVE_CLOSED : 0) | (curve.isBezierSpline() ? BEZIER_SPLINE : 0);
 }
 
-/// Degrees, flags, numbers of points and knots, multiplicities.
+/// Writes the degrees, flags, numbers of points and knots, and multiplicities of all curves.
 template <typename Curve>
 void writeCurveHeads(PayloadWriter& out, std::span<Curve const* const> curves,
                      std::span<unsigned int const> flags, RecordWidths const& widths) {
@@ -63,7 +66,7 @@ void writeCurveHeads(PayloadWriter& out, std::span<Curve const* const> curves,
   }
 }
 
-/// Periods, points, knots.
+/// Writes the periods, control points and knots of all curves.
 template <typename Curve>
 void writeCurveShapes(PayloadWriter& out, std::span<Curve const* const> curves) {
   for (Curve const* curve : curves) {
@@ -83,7 +86,8 @@ void writeCurveShapes(PayloadWriter& out, std::span<Curve const* const> curves) 
   }
 }
 
-/// Appends stored multiplicities, or those of a Bezier spline.
+/// Appends the multiplicities of one curve: those of a Bezier spline follow from the degree, others
+/// are read.
 inline void readMultiplicities(PayloadReader& in, Array<int>& multiplicities, unsigned int degree,
                                unsigned int flags, std::size_t numKnots, int width) {
   for (std::size_t i = 0; i < numKnots; ++i) {
@@ -93,8 +97,8 @@ inline void readMultiplicities(PayloadReader& in, Array<int>& multiplicities, un
   }
 }
 
-/// Curves as they were stored, in flat arrays. Those that are malformed in themselves stay: setting
-/// them makes empty curves.
+/// Reads the curves of a payload into flat arrays. Curves with an invalid definition are kept:
+/// `set` makes an empty curve of them.
 template <typename V>
 class CurveRecords {
  public:
@@ -136,7 +140,7 @@ class CurveRecords {
         in.run<double>(record.numPoints,
                        [&](std::size_t i, double w) { points[i][DIMENSION] = w; });
       }
-      // Points to spare are the last ones.
+      // There may be more points than the knots need. Then the last ones are ignored.
       if (numDefined(record) > record.numPoints) in.refuse();
     }
     m_knots.resize(m_multiplicities.size());

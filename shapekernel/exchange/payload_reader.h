@@ -6,22 +6,24 @@
 
 namespace pxg::geometry {
 
-/// Reads what PayloadWriter writes, and never past the end: whoever asks for more gets zeros, and
-/// isGood tells it from then on.
+/// Reads data that PayloadWriter has written. It never reads past the end: if data is missing, it
+/// returns zeros, and isGood returns false from then on.
 ///
-/// Counts come from outside. Before an array takes its size from one, has() must have said that so
-/// many records can follow.
+/// Numbers of elements come from files that may be damaged. So call has() before you allocate an
+/// array of such a size: it checks that as many elements can follow.
 class PayloadReader {
  public:
   explicit PayloadReader(std::span<unsigned char const> bytes) : m_rest(bytes) {}
 
   bool isGood() const { return m_isGood; }
-  /// For values that make no sense: nothing follows any more.
+  /// Marks the data as invalid, for example after a value that makes no sense. All further reads
+  /// return zeros.
   void refuse() {
     m_rest = {};
     m_isGood = false;
   }
-  /// Whether as many records of so many bytes follow. The payload is refused if they don't.
+  /// Returns whether at least `count` records of `recordSize` bytes follow. If they don't, marks
+  /// the data as invalid.
   bool has(std::size_t count, std::size_t recordSize) {
     if (recordSize > 0 && count > m_rest.size() / recordSize) refuse();
     return m_isGood;
@@ -31,20 +33,21 @@ class PayloadReader {
   T value() {
     return has(1, sizeof(T)) ? loadUnaligned<T>(take(sizeof(T))) : T();
   }
-  /// Any width but 1 and 2 stands for 4.
+  /// Reads an integer of 1, 2 or 4 bytes. Any other width counts as 4.
   std::uint32_t integer(int width) {
     return width == 1   ? value<std::uint8_t>()
            : width == 2 ? value<std::uint16_t>()
                         : value<std::uint32_t>();
   }
-  /// Empty when the column doesn't fit.
+  /// Reads `count` integers. The result is empty if there are fewer.
   Array<std::uint32_t> column(std::size_t count, int width) {
     if (!has(count, width == 1 || width == 2 ? width : 4)) return {};
     Array<std::uint32_t> values(count);
     for (std::uint32_t& v : values) v = integer(width);
     return values;
   }
-  /// Calls set(i, value) for every value of a run, or for none when the run doesn't fit.
+  /// Reads a run of `count` values and calls set(i, value) for each. Calls nothing if there are
+  /// fewer.
   template <typename T, typename Set>
   void run(std::size_t count, Set set) {
     if (!has(count, sizeof(T))) return;
@@ -55,7 +58,7 @@ class PayloadReader {
       set(i, std::bit_cast<T>(bits));
     }
   }
-  /// Empty when there are not so many bytes.
+  /// Returns the next `count` bytes, or an empty span if there are fewer.
   std::span<unsigned char const> bytes(std::size_t count) {
     if (!has(count, 1)) return {};
     return {take(count), count};

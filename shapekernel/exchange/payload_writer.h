@@ -1,8 +1,10 @@
-// Payloads of blocks: little-endian numbers without gaps, column by column.
+// Writes the payload of a block: little-endian numbers without gaps between them. The values of one
+// field are written for all records, then those of the next field. Such a sequence is called a
+// column.
 //
-// Integers take 1, 2 or 4 bytes, as the largest value of a column needs. Runs of floating-point
-// values are stored as the bits of the first one and then the differences between the bits of
-// neighbours: they come back exactly and pack well.
+// Integers take 1, 2 or 4 bytes, depending on the largest value of the column. Floating-point
+// values are written as runs: the bits of the first value, then the differences between the bits of
+// successive values. So they are restored exactly and compress well.
 
 #pragma once
 
@@ -17,11 +19,11 @@
 
 namespace pxg::geometry {
 
-/// The integers that the bits of a floating-point type are read as.
+/// The unsigned integer type with the same size as a floating-point type.
 template <typename T>
 using BitsOf = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
 
-/// The bytes that an integer needs.
+/// Returns the number of bytes (1, 2 or 4) for integers up to `largest`.
 constexpr int narrowestWidth(std::size_t largest) {
   return largest <= 0xFF ? 1 : largest <= 0xFFFF ? 2 : 4;
 }
@@ -35,7 +37,7 @@ class PayloadWriter {
   void value(T const& v) {
     storeUnaligned(grow(sizeof(T)), v);
   }
-  /// The low bytes of an integer.
+  /// Writes the lowest `width` bytes of an integer.
   void integer(std::uint32_t v, int width) { storeInteger(grow(width), v, width); }
   template <typename Get>
   void column(std::size_t count, int width, Get get) {
@@ -44,7 +46,8 @@ class PayloadWriter {
       storeInteger(to, static_cast<std::uint32_t>(get(i)), width);
     }
   }
-  /// Differences of values that are converted to T first.
+  /// Writes a run of floating-point values, which are converted to T first. See the head of this
+  /// file.
   template <typename T, typename Get>
   void run(std::size_t count, Get get) {
     unsigned char* to = grow(count * sizeof(T));

@@ -1,5 +1,6 @@
-// The payloads of what a tessellation has found out about a body: samples of surfaces and segments,
-// and arc lengths of surfaces. They name neither: the order of the faces, loops and segments does.
+// The payloads of data that the tessellation has computed for a body: samples of surfaces and
+// segments, and arc lengths of surfaces. The data doesn't name the surface or segment that it
+// belongs to. It is stored in the order of the faces, loops and segments.
 
 #include <unordered_set>
 
@@ -19,14 +20,15 @@ constexpr int VERSION = 4;
 constexpr int NEWEST_READ = 5;
 constexpr std::size_t SPARE_BYTES = 1024;
 
-/// The low bits of a sample's flags, two samples to a byte.
+/// The lowest 4 bits of a sample's flags are stored, so that one byte holds the flags of two
+/// samples.
 constexpr unsigned int STORED_FLAGS = 15;
 
 struct HeaderSampleData {
   std::int32_t version = VERSION;
   std::uint32_t numSurfaces = 0;
   std::uint32_t numSegments = 0;
-  std::uint32_t numSampleSlots = 0;  // of the segment that has most
+  std::uint32_t numSampleSlots = 0;  // the largest number of slots of any segment
   std::int32_t surfaceCountSize = 0;
   std::int32_t segmentCountSize = 0;
 };
@@ -49,7 +51,8 @@ Array<Surface const*> distinctSurfaces(Body const& body) {
   return surfaces;
 }
 
-/// Face by face, loop by loop, and then the UV cuts of the face.
+/// Returns the segments of all faces in the order in which they are stored: loop by loop, then the
+/// UV cuts of the face.
 Array<Segment const*> segmentsOf(Body const& body, bool withUvCuts) {
   Array<Segment const*> segments;
   auto const add = [&](Segment const& segment) { segments.push_back(&segment); };
@@ -64,7 +67,7 @@ Array<Segment const*> segmentsOf(Body const& body, bool withUvCuts) {
   return segments;
 }
 
-/// Slots that an object lacks are empty.
+/// Return the samples in a slot, or an empty array if the object has fewer slots.
 Array<double> const& slotOf(Surface const& surface, int axis, int slot) {
   static Array<double> const none;
   if (slot >= surface.numSampleSlots()) return none;
@@ -80,7 +83,7 @@ void writeValues(PayloadWriter& out, Array<double> const& values) {
   out.run<float>(values.size(), [&](std::size_t i) { return values[i]; });
 }
 
-/// Runs of values, all in one array.
+/// Reads several runs of values into one array, and hands them out one after the other.
 class ValueRuns {
  public:
   ValueRuns(PayloadReader& in, std::size_t numRuns, int countWidth)
@@ -96,7 +99,7 @@ class ValueRuns {
     }
   }
 
-  /// Copies the next run.
+  /// Copies the next run to `values`.
   void takeNext(Array<double>& values) {
     double const* const from = m_values.data() + m_firstValue;
     std::uint32_t const count = m_counts[m_next++];
@@ -110,7 +113,8 @@ class ValueRuns {
   std::size_t m_next = 0, m_firstValue = 0;
 };
 
-/// Calls use(slot) for all slots of all surfaces: those of u, then those of v.
+/// Calls use(slot) for the slots of all surfaces. For each surface, those of u come first, then
+/// those of v.
 template <typename Use>
 void forEachSlot(Array<Surface const*> const& surfaces, int numSlots, Use use) {
   for (Surface const* surface : surfaces) {
@@ -158,7 +162,7 @@ void writeSegmentSamples(PayloadWriter& out, HeaderSampleData const& header,
   });
 }
 
-/// A sample as it is stored.
+/// The stored data of one sample.
 struct SampleRecord {
   unsigned int flags;
   double t;
@@ -166,7 +170,7 @@ struct SampleRecord {
 };
 
 struct SegmentRecords {
-  Array<std::uint32_t> counts;  // of all slots
+  Array<std::uint32_t> counts;  // number of samples in each slot
   Array<SampleRecord> samples;
 
   void read(PayloadReader& in, HeaderSampleData const& header);
@@ -203,7 +207,8 @@ void SegmentRecords::read(PayloadReader& in, HeaderSampleData const& header) {
   });
 }
 
-/// Points in space come from the surfaces.
+/// Sets the samples of the segments. Their points in space are not stored, but evaluated on the
+/// surfaces.
 void SegmentRecords::apply(Array<Segment const*> const& segments, int numSlots) const {
   SampleRecord const* record = samples.data();
   std::uint32_t const* count = counts.data();
@@ -226,7 +231,8 @@ void SegmentRecords::apply(Array<Segment const*> const& segments, int numSlots) 
   }
 }
 
-/// Surfaces evaluate faster with their knots unrolled. Those that had them keep them.
+/// Unrolls the knots of the surfaces while it exists, which makes evaluation faster. Surfaces whose
+/// knots were unrolled before keep them.
 class UnrolledKnots {
  public:
   explicit UnrolledKnots(Array<Surface const*> const& surfaces) {
@@ -287,7 +293,8 @@ bool BodyChunk::decodeSamples(Body& body) const {
   if (numSlots > 0 && !surfaces.empty() && !in.has(numSlots, 2 * surfaces.size())) return false;
   ValueRuns values(in, 2 * numSlots * surfaces.size(), header.surfaceCountSize);
   auto const segments = segmentsOf(body, true);
-  // Slots of a body with other segments stay empty, but take memory all the same.
+  // If the body has a different number of segments, their slots stay empty. But the slots take
+  // memory, so their number is checked nevertheless.
   if (header.version >= 2 && !in.has(segments.size(), numSlots)) return false;
   SegmentRecords samples;
   if (header.version >= 2 && header.numSegments == segments.size()) samples.read(in, header);
@@ -309,7 +316,7 @@ void BodyChunk::encodeArcLengthParams(Body const& body) const {
   HeaderArcLengthParamsData header;
   header.numSurfaces = static_cast<std::uint32_t>(body.numFaces());
   header.numSegments = static_cast<std::uint32_t>(segmentsOf(body, false).size());
-  // Once for each face, shared surfaces too.
+  // A surface that several faces share is written for each of them.
   auto const forEachDirection = [&](auto write) {
     for (int i = 0; i < body.numFaces(); ++i) {
       write(body.face(i)->surface()->arcLengthSamplesU());
@@ -329,7 +336,7 @@ void BodyChunk::encodeArcLengthParams(Body const& body) const {
     out.integer(static_cast<std::uint32_t>(values.size()), header.surfaceCountSize);
   });
   forEachDirection([&](auto const& values) { writeValues(out, values); });
-  // There is a place for those of segments, which nobody stores.
+  // The format reserves space for arc lengths of segments, but they are never stored.
   out.zeros(std::size_t(header.numSegments) * (header.segmentCountSize + 4));
   out.zeros(SPARE_BYTES + 4 * std::size_t(header.numSurfaces));
   store(ARC_LENGTH_PARAMS, out.bytes(), true);

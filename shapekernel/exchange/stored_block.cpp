@@ -36,7 +36,8 @@ struct MultiChunkDecodeFuncArgs {
   bool isPlain;
 };
 
-/// LZMA makes some payloads longer, but never by more than this.
+/// Returns the number of bytes to reserve for a compressed chunk. LZMA makes some data longer, but
+/// never by more than this.
 std::size_t roomFor(std::size_t rawSize, BlockForm form) {
   return form == BlockForm::ONE_STREAM ? rawSize + rawSize / 4 + 64 : rawSize + 1;
 }
@@ -104,7 +105,8 @@ int StoredBlock::version() const {
   unsigned char const* const packed = m_headers + m_numChunks * BLOCK_HEADER_SIZE;
   if (isPlainCopy(m_headers)) return loadUnaligned<int>(packed);
 
-  // The stream goes on behind these bytes, so the answer is no: they are right all the same.
+  // The compressed data continues after these bytes, so lzmaDecode returns false. The decoded bytes
+  // are correct nevertheless.
   constexpr std::size_t ENOUGH = 40;
   unsigned char start[ENOUGH] = {};
   lzmaDecode({start, std::min(ENOUGH, blockRawSize(m_headers))},
@@ -124,7 +126,7 @@ bool StoredBlock::unpack(Array<unsigned char>& payload) const {
   for (std::size_t i = 0; i < m_numChunks; ++i) {
     unsigned char const* const header = m_headers + i * BLOCK_HEADER_SIZE;
     std::size_t const size = blockRawSize(header);
-    // Older writers end a payload of whole chunks by one that holds nothing.
+    // Older versions wrote an additional empty chunk if the data filled all chunks exactly.
     if (size > 0) chunks.push_back({rest.first(size), header, packed, isPlainCopy(header)});
     rest = rest.subspan(size);
     packed += blockPackedSize(header);

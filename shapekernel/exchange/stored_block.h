@@ -1,9 +1,11 @@
-// Blocks: the packed payloads that hosts store for bodies and wire sets.
+// Blocks: the compressed data that a host application stores for bodies and wire sets.
 //
-// A block of one chunk is the chunk's header (packed_block.h) and its packed bytes. A block of many
-// chunks begins with the number 1 and the number of chunks; all headers follow, then all packed
-// bytes. A chunk that would not get smaller is kept as a plain copy, which its size gives away: one
-// byte more than the payload.
+// A block of one chunk consists of the header of the chunk (see packed_block.h) and its compressed
+// bytes. A block of many chunks begins with the number 1 and the number of chunks. Then follow all
+// headers, then the compressed bytes of all chunks.
+//
+// If compression would not make a chunk smaller, it is stored uncompressed, with one extra byte at
+// the end. Readers recognise it by its stored size, which is one more than the size of the data.
 
 #pragma once
 
@@ -16,30 +18,34 @@ namespace pxg::geometry {
 
 enum class BlockForm {
   ONE_CHUNK,
-  MANY_CHUNKS,  // packed and unpacked side by side, on all processors
-  ONE_STREAM,   // one chunk that is never a plain copy, even if it grows
+  MANY_CHUNKS,  // several chunks, compressed and decompressed on all processors
+  ONE_STREAM,   // one chunk that is always compressed, even if it becomes larger
 };
 
-/// A view of one block. It believes none of the sizes that the block tells before they fit into the
-/// bytes that are there.
+/// A view of one block. It checks all sizes that are stored in the block against the number of
+/// bytes that are really there.
 class StoredBlock {
  public:
   StoredBlock(std::span<unsigned char const> bytes, BlockForm form);
-  /// Where nobody knows the length, it is the one that the block tells. Null is no block.
+  /// Creates a view of a block whose length the caller doesn't know. The length is taken from the
+  /// block itself, which must be complete. Null means no block.
   static StoredBlock ofUnknownLength(unsigned char const* bytes, BlockForm form);
 
-  /// Of the block within its bytes.
+  /// Returns the number of bytes that the block takes.
   std::size_t size() const;
-  /// 0 for a damaged block.
+  /// Returns the size of the data after decompression, or 0 for a damaged block.
   std::size_t payloadSize() const { return m_isWhole ? m_payloadSize : 0; }
-  /// The number at the start of the payload, 0 when there is none. Unpacks no more than that.
+  /// Returns the version, which is the first integer of the data, or 0 if there is none.
+  /// Decompresses only the first bytes.
   int version() const;
-  /// False when nothing comes out; the payload is empty then.
+  /// Decompresses the data. Returns false if the block is damaged or empty; `payload` is empty
+  /// then.
   bool unpack(Array<unsigned char>& payload) const;
 
-  /// Whether the header of one chunk can tell its sizes.
+  /// Returns whether the header of a single chunk can store the size of such a payload.
   static bool fitsIntoOneChunk(std::size_t payloadSize, BlockForm form);
-  /// Nothing for an empty payload, and for one that doesn't fit into the form.
+  /// Compresses data to a block. Returns an empty array if the payload is empty or too large for
+  /// the form.
   static Array<unsigned char> pack(std::span<unsigned char const> payload, BlockForm form);
 
  private:
@@ -49,7 +55,7 @@ class StoredBlock {
   BlockForm m_form;
   std::size_t m_numChunks = 0;
   unsigned char const* m_headers = nullptr;
-  std::size_t m_size = 0;  // as the block tells it
+  std::size_t m_size = 0;  // size of the block according to its headers
   std::size_t m_payloadSize = 0;
   bool m_isWhole = false;
 };

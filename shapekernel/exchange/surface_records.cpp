@@ -9,7 +9,7 @@ namespace {
 
 using Surface = Face::Surface;
 
-// Bits of a surface's flag word, besides CURVE_RATIONAL and BEZIER_SPLINE.
+// Flags of a surface, in addition to CURVE_RATIONAL and BEZIER_SPLINE.
 constexpr unsigned int PERIODIC[] = {2, 4};
 constexpr unsigned int CLOSED_U = 8;
 constexpr unsigned int CLOSED_V = 0x10;
@@ -59,7 +59,8 @@ void writeNeighbors(PayloadWriter& out, Surface const& surface, SurfaceNumbers c
   out.integer(orientations, 1);
 }
 
-/// Rows along u, each coordinate for itself.
+/// Writes the control points: first x of all points, then y, z and the weights. Each row of points
+/// along u is a separate run.
 void writePoints(PayloadWriter& out, Surface const& surface) {
   std::size_t const row = surface.numPointsU();
   auto const points = surface.points();
@@ -188,7 +189,7 @@ void SurfaceRecords::readPoints(PayloadReader& in, Record& record) {
   dropSparePoints(in, record);
 }
 
-/// More points than the multiplicities ask for: the first ones count, in every row.
+/// If there are more points than the knots need, keeps only the first ones of every row.
 void SurfaceRecords::dropSparePoints(PayloadReader& in, Record& record) {
   std::size_t needed[2];
   for (int axis : {0, 1}) {

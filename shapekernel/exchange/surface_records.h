@@ -1,5 +1,5 @@
-// The surfaces of a body in its payload: each is stored once, however many faces share it, with its
-// links to other surfaces of the body.
+// Stores the surfaces of a body in its payload. A surface that several faces share is stored only
+// once. Links between surfaces are stored, too.
 
 #pragma once
 
@@ -11,33 +11,34 @@
 
 namespace pxg::geometry {
 
-/// Records by surface.
+/// The index of each surface in the payload.
 using SurfaceNumbers = std::unordered_map<Face::Surface const*, unsigned int>;
 
-/// The surfaces are those of the numbers, in their order.
+/// Writes the surfaces. `surfaces` must be in the order of the indices in `numbers`.
 void writeSurfaces(PayloadWriter& out, std::span<Face::Surface const* const> surfaces,
                    SurfaceNumbers const& numbers, RecordWidths const& widths, int indexWidth);
 
-/// Sixteen values, which come back exactly.
+/// Write and read the 16 values of a matrix. They are restored exactly.
 void writeMatrix(PayloadWriter& out, math::Mat4<double> const& matrix);
 math::Mat4<double> readMatrix(PayloadReader& in);
-/// Transforms that hardly differ from the identity are left out. Null is one of them.
+/// Returns whether a transform must be stored. Null and transforms that hardly differ from the
+/// identity are not stored.
 template <typename Transform>
 bool isWorthStoring(Transform const& transform) {
   return transform &&
          !transform->matrix().isIdentity(ParametricBase::m_doubleEpsilon, math::EQUAL_ELEMENTS);
 }
 
-/// Surfaces as they were stored.
+/// Reads the surfaces of a payload into flat arrays.
 class SurfaceRecords {
  public:
   void read(PayloadReader& in, std::size_t count, RecordWidths const& widths, int indexWidth);
   void set(std::size_t i, Face::Surface& surface) const;
-  /// Links the surfaces with each other; records that no face uses have none.
+  /// Links the surfaces with their neighbours. The pointer is null for a surface that no face uses.
   void link(std::span<SmartPtr<Face::Surface> const> surfaces) const;
 
  private:
-  /// Of one direction.
+  /// The data of one parameter direction.
   struct Axis {
     unsigned int degree;
     std::uint32_t numPoints, numKnots;

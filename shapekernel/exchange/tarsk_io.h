@@ -1,17 +1,21 @@
-// Takes over the bodies and curves that hosts hand in as interchange records.
+// Converts bodies and curves from other systems, which a host application hands over as interchange
+// records.
 //
 //   Body body;
 //   auto const converter = TarskIO::createDefault(&body, nullptr, false, false, false, 0.01);
 //   converter->convertToBody(&faces, {}, nullptr);
 //   TarskIO::deleteVRNFaceList(&faces);
 //
-// What comes from other systems is rarely clean. A body is therefore normalised: its edges are
-// linked, short edges, empty faces and duplicates go, faces are turned until they agree. The flags
-// choose the steps. Tolerances are made for millimetres and tell the unit: for a part in metres set
-// all of them and, for its meshes, the point tolerance of the body, which is 1e-7 then.
+// Such data is rarely clean. So the conversion also repairs the body: it links shared edges,
+// removes short edges, empty faces and duplicates, and reverses faces until all have the same
+// orientation. The flags select these steps.
 //
-// A converter may be used for any number of conversions, by one thread at a time. Body, wire set
-// and reporter are borrowed.
+// The default tolerances are made for millimetres. The conversion derives the unit of the body from
+// them. For a body in metres, set all tolerances. To mesh it later, also set the point tolerance of
+// the body to 1e-7.
+//
+// A converter can be used for any number of conversions, but only by one thread at a time. It
+// doesn't own the body, the wire set and the progress reporter.
 
 #pragma once
 
@@ -33,8 +37,8 @@ class ThreadPool;
 
 class SHAPEKERNEL_EXPORT TarskIO {
  public:
-  /// The steps of a body conversion, bits of the flags.
-  static constexpr unsigned int ORIENT_LOOPS = 0x1;  // otherwise the segments alone
+  /// Flags that select the steps of a body conversion.
+  static constexpr unsigned int ORIENT_LOOPS = 0x1;  // without it, only their segments
   static constexpr unsigned int FIND_SURFACE_NEIGHBORS = 0x2;
   static constexpr unsigned int FIND_SEGMENT_NEIGHBORS = 0x4;
   static constexpr unsigned int DELETE_SHORT_SEGMENTS = 0x20;
@@ -42,21 +46,24 @@ class SHAPEKERNEL_EXPORT TarskIO {
   static constexpr unsigned int IGNORE_NAMED_NEIGHBORS = 0x80;
   static constexpr unsigned int ORIENT_FACES = 0x100;
   static constexpr unsigned int ORIENT_SHELLS_APART = 0x200;
-  static constexpr unsigned int MIRROR_KNOTS = 0x400;   // and no surface is trimmed
-  static constexpr unsigned int TRIM_SURFACES = 0x800;  // down to what their loops need
+  // Mirror the knots; switches TRIM_SURFACES off.
+  static constexpr unsigned int MIRROR_KNOTS = 0x400;
+  // Cut surfaces to the part that their loops need.
+  static constexpr unsigned int TRIM_SURFACES = 0x800;
   static constexpr unsigned int REMOVE_DUPLICATES = 0x2000;
 
-  /// For the static conversions: one body, with a converter of its own.
+  /// The data of one body for the static conversion functions. Each body needs a converter of its
+  /// own.
   struct VrnBodyInfo {
-    void* unused = nullptr;  // the host's
+    void* unused = nullptr;  // free for the host application
     std::shared_ptr<TarskIO> converter;
     VRNFaceList const* faceList = nullptr;
     std::map<VRNFace*, unsigned int> shellIds;
     std::map<VRNFace*, math::Mat4<double>> transforms;
-    std::function<void()> callback;  // when the body is there; may be empty
+    std::function<void()> callback;  // called when the body has been converted; may be empty
   };
   struct VrnWireSetInfo {
-    void* unused = nullptr;  // the host's
+    void* unused = nullptr;  // free for the host application
     std::shared_ptr<TarskIO> converter;
     VRNCurveList const* curveList = nullptr;
     std::map<VRNCurve3D*, unsigned int> groupIds;
@@ -64,7 +71,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
     std::function<void()> callback;
   };
 
-  /// How segment neighbours are sought.
+  /// Settings for the search for neighbouring segments (determineSegmentNeighborsIterative).
   struct DetermineNeighborsOptions {
     static constexpr unsigned int SUBDIVIDE_FACES = 0x1;
     static constexpr unsigned int MERGE_SEGMENTS = 0x2;
@@ -76,54 +83,70 @@ class SHAPEKERNEL_EXPORT TarskIO {
     double neighborTolerance = 0.05;
     double minSegmentLength = 0.001;
     bool detectSurfaceNeighbors = false;
-    // For Body::subdivideUntrimmedFaces: endPointTolerance, normalAngle, growDepth, splitAtKnots.
+    // Arguments of Body::subdivideUntrimmedFaces, in this order: endPointTolerance, normalAngle,
+    // growDepth, splitAtKnots.
     double subdivisionArg1 = 0.5;
     double subdivisionArg2 = 0;
     int subdivisionArg3 = 0;
     bool subdivisionArg4 = false;
   };
 
-  // tarsk_io.cpp
-  /// Body and wire set may be null; what would go there is then not converted.
+  // The functions below are defined in tarsk_io.cpp.
+
+  /// Creates a converter. `body` or `wireSet` may be null if nothing will be converted to it.
   TarskIO(Body* body, WireSet* wireSet, unsigned int flags);
   TarskIO(TarskIO const&) = default;
   TarskIO& operator=(TarskIO const&) = default;
   virtual ~TarskIO();
-  /// With the steps that most bodies need. keepOrientation leaves faces and loops as they run.
+  /// Creates a converter with the steps that most bodies need. With keepOrientation, the
+  /// orientation of faces and loops isn't changed.
   static std::shared_ptr<TarskIO> createDefault(Body* body, WireSet* wireSet, bool keepOrientation,
                                                 bool removeDuplicates, bool trimSurfaces,
                                                 double neighborTolerance);
 
-  /// How far edges may be apart that are one.
+  /// Sets the largest distance between two edges that are treated as one shared edge.
   void setNeighborTolerance(double tolerance) { m_neighborTolerance = tolerance; }
   void setMinSegmentLength(double length) { m_minSegmentLength = length; }
-  /// Smaller faces go, unless they would leave a hole.
+  /// Sets the area below which a face is removed. A smaller face stays if its removal would leave a
+  /// hole.
   void setMinSurfaceArea(double area) { m_minSurfaceArea = area; }
-  /// For body conversions, called from the thread that converts: in a parallel batch each converter
-  /// needs one of its own, or none.
+  /// Sets the reporter for conversions to a body. It is called from the thread that converts. So
+  /// when several bodies are converted in parallel, each converter needs its own reporter, or none.
   void setProgressReporter(ProgressReporter* reporter) { m_progressReporter = reporter; }
   ProgressReporter* progressReporter() const { return m_progressReporter; }
-  /// The record that a segment was made from; null for segments that this converter hasn't made.
+  /// Returns the record from which a segment was created, or null if this converter hasn't created
+  /// it.
   VRNTrimLoopSegment* inputVRNTrimLoopSegment(Face::TrimLoopSegment* segment) const;
 
-  // body_conversion.cpp
-  /// Appends the faces to the body and normalises all of it. True after a cancel, which empties the
-  /// body, and without a list. Each record gets the index of its face. The maps tell the shells, 0
-  /// where there is none, and the transforms of surfaces.
+  // The functions below are defined in body_conversion.cpp.
+
+  /// Converts faces, appends them to the body, and then repairs the whole body. Sets the faceIndex
+  /// of each record.
+  ///
+  /// shellIds gives the shell of a face; faces without an entry get 0. `transforms` gives the
+  /// transforms of surfaces and may be null. Returns true if the conversion was cancelled, which
+  /// empties the body, or if `faces` is null.
   bool convertToBody(VRNFaceList const* faces, std::map<VRNFace*, unsigned int> const& shellIds,
                      std::map<VRNFace*, math::Mat4<double>>* transforms);
-  /// Links the segments of a body. changed becomes true when the body has changed, and then all
-  /// samples are gone. The info, which may be null, follows the faces. Always true.
+  /// Links the segments of a body with their neighbours. Always returns true.
+  ///
+  /// Sets `changed` to true if the body has changed; all its samples are removed then. `info` may
+  /// be null. Otherwise its entries are rearranged together with the faces.
   static bool determineSegmentNeighborsIterative(bool& changed, Body& body, BodyInfo* info,
                                                  std::set<unsigned int>& faces,
                                                  DetermineNeighborsOptions const& options,
                                                  ProgressReporter* reporter);
 
-  // batch_conversion.cpp
-  // Callbacks run on the calling thread, in the order of the list: on a pool, when all is done, and
-  // also for what was cancelled. Empty entries are passed over. On a pool, no two records may share
-  // a converter or what it fills.
-  /// False after a cancel, without the callback.
+  // The functions below are defined in batch_conversion.cpp.
+
+  // Conversions of several bodies or curve sets. Null entries are skipped.
+  //
+  // Callbacks run on the calling thread, in the order of the list. With multiThreaded, they run
+  // after all conversions have ended, even for those that were cancelled. In this case no two
+  // entries may share a converter, a body or a wire set.
+
+  /// Converts one body. Returns false if the conversion was cancelled; the callback isn't called
+  /// then.
   static bool convertToBody(std::shared_ptr<VrnBodyInfo> info, ProgressReporter* reporter);
   static void convertToBodies(std::vector<std::shared_ptr<VrnBodyInfo>> const& infos,
                               bool multiThreaded, ProgressReporter* reporter);
@@ -131,7 +154,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
                                 ProgressReporter* reporter);
   void convertToBodyThread(VRNFaceList const* faces, std::map<VRNFace*, unsigned int> shellIds,
                            std::map<VRNFace*, math::Mat4<double>>* transforms, ThreadPool* pool);
-  /// Appends a wire for each curve; each record gets the index of its wire.
+  /// Appends a wire to the wire set for each curve, and sets the wireIndex of each record.
   void convertCurveSet(VRNCurveList const* curves,
                        std::map<VRNCurve3D*, unsigned int> const& groupIds);
   void convertCurveSetThread(VRNCurveList const* curves,
@@ -141,29 +164,34 @@ class SHAPEKERNEL_EXPORT TarskIO {
   static void convertCurveSetsMT(std::vector<std::shared_ptr<VrnWireSetInfo>> const& infos,
                                  ProgressReporter* reporter);
 
-  // intake.cpp
-  /// Whether no point of a net of homogeneous points, u fastest, lies far off all others, or beyond
-  /// infinity.
+  // The functions below are defined in intake.cpp.
+
+  /// Returns whether a grid of homogeneous control points is plausible: no point lies extremely far
+  /// from its neighbours, and all weights have the same sign. Points are listed row by row; u
+  /// changes fastest.
   static bool checkForReasonableSurfaceControlPoints(Vec4<double> const* points, unsigned int numU,
                                                      unsigned int numV);
 
-  // interchange.cpp
-  // They free what the list owns, not the list.
+  // The functions below are defined in interchange.cpp.
+
+  // Free everything that a list owns, but not the list itself.
   static void deleteVRNFaceList(VRNFaceList* list);
   static void deleteVRNCurveList(VRNCurveList* list);
-  /// Without its surface, which other faces may share.
+  /// Frees a face, but not its surface, because other faces may share it.
   static void deleteVRNFace(VRNFace* face);
 
  protected:
-  // intake.cpp
-  // What can't be used leaves the target empty.
+  // The functions below are defined in intake.cpp.
+
+  // Convert one record. If the record can't be used, the target stays empty.
   static void convertSurface(Face::Surface* surface, VRNSurface const* input);
-  /// The segment must stand in a loop of a face that has its surface.
+  /// Converts a trim segment. It must already belong to a loop of a face whose surface has been
+  /// set.
   static void convertTrimLoopSegment(Face::TrimLoopSegment* segment,
                                      VRNTrimLoopSegment const* input);
   static void convertCurve3D(WireSet::Wire* wire, VRNCurve3D const* input);
 
-  // interchange.cpp
+  // The functions below are defined in interchange.cpp.
   static void deleteVRNSurface(VRNSurface* surface);
   static void deleteVRNTrimLoop(VRNTrimLoop* loop);
   static void deleteVRNTrimLoopSegment(VRNTrimLoopSegment* segment);
@@ -173,14 +201,17 @@ class SHAPEKERNEL_EXPORT TarskIO {
  private:
   class BodyConversion;
 
-  /// A segment that was made here. Being held, it keeps its address from another one.
+  /// A segment that this converter has created, and its record. The smart pointer keeps the segment
+  /// alive, so that no other segment can get the same address.
   struct InputSegment {
     SmartPtr<Face::TrimLoopSegment> segment;
     VRNTrimLoopSegment* input;
   };
 
-  // body_conversion.cpp
-  /// Only jobs of a pool keep to their own thread; the result is the same.
+  // The function below is defined in body_conversion.cpp.
+
+  /// Implements the public function convertToBody. useThreads is false for conversions that already
+  /// run on a thread pool. The result doesn't depend on it.
   bool convertToBody(VRNFaceList const* faces, std::map<VRNFace*, unsigned int> const& shellIds,
                      std::map<VRNFace*, math::Mat4<double>> const* transforms, bool useThreads);
 

@@ -1,8 +1,9 @@
-// The payloads of texture coordinates: arrays of the host, and the meshes that faces keep.
+// The payloads of texture coordinates: arrays of the host application, and meshes that faces keep.
 //
-// A face keeps its mesh without points. One set of texture coordinates, the reference, holds places
-// in the domain of the surface: there the surface is evaluated, and an offset leads from it to the
-// point. Each place becomes a point.
+// The mesh of a face is stored without its points. Instead, one set of texture coordinates (the
+// reference set) holds the domain point that belongs to each of them. To restore a mesh point, the
+// surface is evaluated there, and a stored offset is subtracted. Each coordinate of the reference
+// set becomes one point.
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/curves/unit.h"
@@ -22,7 +23,8 @@ constexpr std::uint32_t BODY_UVS_VERSION = 1;
 constexpr std::uint32_t REFERENCE_UVS_VERSION = 4;
 constexpr std::uint32_t NEWEST_REFERENCE_UVS_READ = 5;
 constexpr unsigned int NUM_TEX_COORD_SETS = 8;
-/// Of a squared distance in millimetres: points so near are taken to lie on the surface.
+/// The squared distance, in square millimetres, below which a point counts as lying on the surface.
+/// No offset is stored for such a point.
 constexpr float ON_SURFACE = 1.0000001e-6f;
 
 struct MeshHeader {
@@ -31,12 +33,13 @@ struct MeshHeader {
   std::uint8_t referenceSet = 0;
   std::uint8_t zeros[2] = {};
   std::uint32_t numTriangles = 0;
-  std::uint32_t maxChart = NO_ID;    // no charts
-  std::uint32_t maxEdgeFeature = 0;  // since version 2
+  std::uint32_t maxChart = NO_ID;    // the largest chart index; NO_ID if there are no charts
+  std::uint32_t maxEdgeFeature = 0;  // exists since version 2
 };
 constexpr std::size_t OLD_HEADER_SIZE = 16;
 
-/// Differences modulo the range of the width.
+/// Writes the difference between each value and the one before it. Only the lowest `width` bytes of
+/// it are kept.
 template <typename Get>
 void writeDifferences(PayloadWriter& out, std::size_t count, int width, Get get) {
   std::uint32_t previous = 0;
@@ -55,7 +58,7 @@ Array<std::uint32_t> readDifferences(PayloadReader& in, std::size_t count, int w
   return values;
 }
 
-/// Calls use(place, point) with the image of each place, as fast as the surface can.
+/// Evaluates the surface at each domain point, and calls use(i, point) with the result.
 template <typename Places, typename Use>
 void evaluate(NURBSSurface const& surface, Places const& places, Use use) {
   int const enabled = surface.enableEvaluation(ParametricBase::EVAL_BEZIER);
@@ -67,7 +70,8 @@ void evaluate(NURBSSurface const& surface, Places const& places, Use use) {
   surface.disableEvaluation(enabled);
 }
 
-/// What a mesh has in the order of its triangles and coordinates, whatever ids they have.
+/// Writes a mesh. Triangles and texture coordinates are numbered anew in their order, because the
+/// ids in the mesh may have gaps.
 class MeshWriter {
  public:
   MeshWriter(RawMesh const& mesh, unsigned int referenceSet);
@@ -77,7 +81,7 @@ class MeshWriter {
   struct TexCoordSet {
     unsigned int number;
     Array<Vec2<float>> coords;
-    Array<std::uint32_t> places;  // of ids in the list
+    Array<std::uint32_t> places;  // new index of each texture coordinate id
   };
 
   void addSet(unsigned int number);
@@ -108,7 +112,8 @@ MeshWriter::MeshWriter(RawMesh const& mesh, unsigned int referenceSet) : m_mesh(
     for (unsigned int t : m_triangles) {
       m_header.maxChart = std::max(m_header.maxChart, mesh.getChartIdx(t, referenceSet));
     }
-    // A triangle outside all charts: the largest number that still says that there are some.
+    // Triangles outside all charts have the index NO_ID. The maximum is limited to NO_ID - 1,
+    // because NO_ID would mean that there are no charts.
     m_header.maxChart = std::min(m_header.maxChart, NO_ID - 1);
   }
   if (mesh.hasEdgeFeatures()) {
@@ -170,7 +175,8 @@ Array<unsigned char> MeshWriter::write(NURBSSurface const& surface) {
   }
   for (TexCoordSet const& set : m_sets) {
     out.column(3 * m_triangles.size(), narrowestWidth(set.coords.size()), [&](std::size_t i) {
-      // Readers need a coordinate for every corner.
+      // A corner without a texture coordinate gets index 0, because readers expect one for every
+      // corner.
       unsigned int const coord = m_mesh.texCoordTriIndices(m_triangles[i / 3], set.number)[i % 3];
       return coord < set.places.size() ? set.places[coord] : 0;
     });
@@ -188,11 +194,11 @@ Array<unsigned char> MeshWriter::write(NURBSSurface const& surface) {
   return out.array();
 }
 
-/// A mesh as it is stored.
+/// The contents of a stored mesh.
 class MeshRecords {
  public:
   explicit MeshRecords(PayloadReader& in);
-  /// The mesh has arrays of points and triangles, and nothing else.
+  /// Fills a mesh, which must be empty except for its arrays of points and triangles.
   void build(RawMesh& mesh, NURBSSurface const& surface) const;
 
  private:
@@ -264,7 +270,8 @@ void MeshRecords::build(RawMesh& mesh, NURBSSurface const& surface) const {
   auto const corners = [](TexCoordSet const& set, unsigned int t) {
     return Corners(set.corners[3 * t], set.corners[3 * t + 1], set.corners[3 * t + 2]);
   };
-  // The mesh is empty, so ids count from 0. Sets come before points, which would get coordinates.
+  // The mesh is empty, so new ids begin at 0. The texture coordinates are added before the points,
+  // because adding a point would create texture coordinates for it.
   for (TexCoordSet const& set : m_sets) {
     mesh.createTexCoordIndices(set.number);
     mesh.reserveTexCoords(static_cast<unsigned int>(set.coords.size()), set.number);
@@ -365,7 +372,7 @@ void BodyChunk::encodeReferenceUVs(Body const& body) const {
     auto const& record = body.face(i)->compactReferenceUVs();
     out.copy(record.data(), record.size());
   }
-  // Without any record there is no block.
+  // If no face has a mesh, no block is stored.
   store(REFERENCE_UVS, out.bytes().first(total > 0 ? out.bytes().size() : 0), true);
 }
 

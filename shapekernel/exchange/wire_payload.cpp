@@ -1,5 +1,5 @@
-// The payload of a wire set: a header with counts and widths, the curves, what else is known of the
-// wires, and the transforms of groups.
+// The payload of a wire set: a header with numbers of elements and widths of integers, the curves,
+// the other properties of the wires, and the transforms of groups.
 
 #include <set>
 
@@ -23,11 +23,11 @@ struct HeaderWireSetDataBase {
   std::uint32_t numGroupTransforms = 0;
 };
 
-/// Since version 2.
+/// The second part of the header. It exists since version 2.
 struct HeaderWireSetWidths {
   std::uint32_t one = 1;
   std::uint32_t curve3DNumSize = 1;
-  std::uint32_t curve3DDegreeSize = 1;  // of flags too
+  std::uint32_t curve3DDegreeSize = 1;  // also the width of flags
 };
 
 unsigned int wireFlags(Wire const& wire) {
@@ -41,7 +41,7 @@ SmartPtr<WireSet::WireTransform> transformOf(math::Mat4<double> const& matrix) {
   return transform;
 }
 
-/// What a payload says.
+/// The contents of a payload. They are read completely before the wire set is changed.
 struct WireSetRecords {
   explicit WireSetRecords(PayloadReader& in);
   void build(WireSet& wireSet) const;
@@ -61,7 +61,7 @@ WireSetRecords::WireSetRecords(PayloadReader& in) {
   RecordWidths widths{1, 1, 2};
   if (version >= 2) {
     auto const stored = in.value<HeaderWireSetWidths>();
-    // As a number, any width but 1 and 2 stands for 4.
+    // Any other width than 1 and 2 counts as 4.
     auto const width = [](std::uint32_t w) { return w == 1 || w == 2 ? static_cast<int>(w) : 4; };
     widths.degree = widths.flags = width(stored.curve3DDegreeSize);
     widths.count = width(stored.curve3DNumSize);

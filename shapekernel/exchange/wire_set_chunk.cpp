@@ -19,7 +19,8 @@ unsigned long long sizeOf(Bytes const& block) {
   return block.empty() ? serialization::BLOCK_HEADER_SIZE : viewOf(block).size();
 }
 
-/// The bytes may be those of the block that they replace.
+/// Replaces a block by a copy of the given bytes. The copy is made first, because `data` may point
+/// into the block.
 void set(Bytes& block, unsigned char const* data, int size) {
   block = data && size > 0 ? Bytes(data, data + size) : Bytes();
 }

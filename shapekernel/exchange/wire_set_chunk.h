@@ -1,5 +1,5 @@
-// What hosts store of a wire set: the wires, what is known of them, and tessellation settings, each
-// as a packed block of bytes. Encoders, blocks and decoders go together as in BodyChunk.
+// Stores a wire set, its info and its tessellation settings as compressed blocks of bytes. The
+// class is used like BodyChunk.
 
 #pragma once
 
@@ -14,32 +14,37 @@ class TessellatorConfig;
 
 class SHAPEKERNEL_EXPORT WireSetChunk {
  public:
-  // wire_payload.cpp
+  // The functions below are defined in wire_payload.cpp.
   void encodeWireSet(WireSet const& wireSet) const;
-  /// The set is emptied first, and stays empty when the block is refused.
+  /// Restores the wire set. Its old contents are removed first, so it is empty if the block can't
+  /// be read.
   bool decodeWireSet(WireSet& wireSet) const;
 
-  // info_payloads.cpp
+  // The functions below are defined in info_payloads.cpp.
   void encodeWireSetInfo(WireSetInfo const& info) const;
-  /// A refused block leaves an empty info; a newer one also one that isn't valid.
+  /// Restores the info. If the block can't be read, the info is empty. If the block has a newer
+  /// version, the info is also marked as invalid.
   bool decodeWireSetInfo(WireSetInfo& info) const;
 
-  // config_payload.cpp
+  // The functions below are defined in config_payload.cpp.
   void encodeTessConfig(TessellatorConfig const& config,
                         std::map<unsigned int, TessellatorConfig> const& wireConfigs) const;
   bool decodeTessConfig(TessellatorConfig& config,
                         std::map<unsigned int, TessellatorConfig>& wireConfigs) const;
 
-  // wire_set_chunk.cpp
-  // Blocks as hosts store them, null when there is none.
+  // The functions below are defined in wire_set_chunk.cpp.
+
+  // Return the compressed bytes of a block, or null if there is none.
   unsigned char const* compressedWireSet() const;
   unsigned char const* compressedWireSetInfo() const;
   unsigned char const* compressedTessConfigs() const;
-  // Copy the bytes; no bytes remove the block.
+  // Replace a block by a copy of the given bytes. If data is null or size is 0, the block is
+  // removed.
   void setCompressedWireSet(unsigned char const* data, int size);
   void setCompressedWireSetInfo(unsigned char const* data, int size);
   void setCompressedTessConfigs(unsigned char const* data, int size);
-  // The bytes of the block; 13, those of a header, without one.
+  // Return the number of compressed bytes of a block. Without a block they return 13, the size of a
+  // header.
   unsigned long long sizeOfCompressedWireSet() const;
   unsigned long long sizeOfCompressedWireSetInfo() const;
   unsigned long long sizeOfCompressedTessConfigs() const;
@@ -47,20 +52,23 @@ class SHAPEKERNEL_EXPORT WireSetChunk {
   void deleteComprWireSetInfo() const { m_wireSetInfo = {}; }
   void deleteComprTessConfigs() const { m_tessConfigs = {}; }
 
-  /// Of any block, which is taken to be whole; 0 for none.
+  /// Returns the version of a block, or 0 for null. The block must be complete, because its length
+  /// isn't known here.
   static int versionOfChunk(unsigned char const* block);
   static int maxSupportedComprWireSetVersion();
   static int maxSupportedComprWireSetInfoVersion();
   static int maxSupportedComprTessConfigsVersion();
-  /// Whether a block, other than that of the info, is damaged or too new.
+  /// Returns whether a block is damaged or of a newer version. The block of the wire set info isn't
+  /// checked.
   bool hasInvalidDataChunks() const;
 
  protected:
-  // An empty payload leaves no block, nor does one of 3 GB and more.
+  // Compress a payload to a block. The block is removed if the payload is empty, or too large for a
+  // single chunk (more than about 3.4 GB).
   void compressWireSet(Array<unsigned char> const& payload) const;
   void compressWireSetInfo(Array<unsigned char> const& payload) const;
   void compressTessConfigs(Array<unsigned char> const& payload) const;
-  // Nothing comes out of a damaged block.
+  // Decompress a block. The payload is empty if the block is damaged.
   void decompressWireSet(Array<unsigned char>& payload) const;
   void decompressWireSetInfo(Array<unsigned char>& payload) const;
   void decompressTessConfigs(Array<unsigned char>& payload) const;

@@ -41,9 +41,11 @@ double Axis::wrappedByPeriod(double t) const {
   double const first = knots.front(), last = knots.back();
   if (t < first) t += std::ceil((first - t) / period) * period;
   if (t > last) t -= std::ceil((t - last) / period) * period;
-  // A piece of a periodic surface is shorter than the period. Beside it, the nearer end goes on.
+  // A part of a periodic surface is shorter than the period, so t may lie outside it even after
+  // wrapping. Then t is moved to the side of the end that is nearer.
   if (t < first && t + period - last < first - t) t += period;
-  // Of a huge parameter, too few digits are left to say where it lies.
+  // A very large parameter has too few digits left to tell its position within the period. It
+  // becomes the start of the domain.
   return std::abs(t - first) <= range() + period ? t : first;
 }
 
@@ -62,7 +64,7 @@ int Axis::computeFactors(double t, int numDerivatives, Array<double> const& unro
     computeBSplineBases(t, degree, unrolled.data() + degree + first, numDerivatives, rows);
     return first;
   }
-  // Only the knots around t matter.
+  // Only the knots around t are needed.
   KnotVector const all = vector();
   int const first = all.unrolledPosition(all.findValidInterval(t)) - degree;
   SmallArray<double, 16> around(2 * degree + 1);

@@ -8,41 +8,48 @@
 
 namespace pxg::geometry {
 
-/// One parameter direction of a surface: its knots, and how parameters find their way to them.
+/// One parameter direction of a surface: its knots and its period. Converts parameters to knot
+/// intervals and to factors of control points.
 struct SHAPEKERNEL_EXPORT Axis {
   int degree = 0;
-  int numPoints = 0;  ///< control points along the direction
+  int numPoints = 0;  ///< number of control points along the direction
   Array<double> knots;
   Array<int> multiplicities;
-  double period = 0;  ///< 0 unless the direction is periodic
+  double period = 0;  ///< the period, or 0 if the direction isn't periodic
 
-  /// False when the definition is malformed; the axis is then of no use.
+  /// Sets the degree and the knots. Returns false if they are invalid; the axis must not be used
+  /// then.
   bool set(int newDegree, int numKnots, double const* newKnots, int const* newMultiplicities,
            double tolerance);
 
   KnotVector vector() const { return {degree, knots, multiplicities}; }
   int numIntervals() const { return int(knots.size()) - 1; }
   double range() const { return knots.empty() ? 0 : knots.back() - knots.front(); }
-  /// From the first to the last valid knot; zeros without knots.
+  /// Returns the domain: the range from the first to the last valid knot, or zeros if there are no
+  /// knots.
   math::Vec2<double> domain() const;
 
-  /// Every knot has the degree as multiplicity or more, the first and last one more than that.
+  /// Returns whether each knot has at least the degree as its multiplicity, and the first and last
+  /// knot at least degree + 1.
   bool isBezierSpline() const;
-  /// The first and the last knot have the order as multiplicity or more.
+  /// Returns whether the first and the last knot have at least the multiplicity degree + 1.
   bool isClamped() const;
 
-  /// Moves t by whole periods to between the first and the last knot, or as near as it gets.
+  /// Moves t by whole periods until it lies between the first and last knot, or as close to them as
+  /// possible. Returns t unchanged if the direction isn't periodic.
   double wrapped(double t) const {
     if (!(period > 0) || knots.empty()) return t;
     return knots.front() <= t && t <= knots.back() ? t : wrappedByPeriod(t);
   }
 
-  /// The first control point that acts on each knot interval; degree more follow it.
+  /// Returns for each knot interval the index of the first control point that affects it. It is
+  /// followed by `degree` more such points.
   SmallArray<int, 16> firstPoints() const;
 
-  /// Writes how much the control points contribute at t, a row of degree + 1 factors for the value
-  /// and one for each derivative, and returns the first of these points. The unrolled knots may be
-  /// missing: that takes longer.
+  /// Computes the factors by which the control points are multiplied at the parameter t, and
+  /// returns the index of the first of these points. `rows` receives degree + 1 factors for the
+  /// value, then a row for each derivative. `unrolled` may be empty, but the function is slower
+  /// then.
   int computeFactors(double t, int numDerivatives, Array<double> const& unrolled,
                      double* rows) const;
 

@@ -1,8 +1,9 @@
-// How much control points contribute to a surface at a parameter.
+// The factors by which control points are multiplied to get a point of a surface.
 //
-// Along one direction that is a row of factors for the value and one for each derivative: B-spline
-// bases on the control net, Bernstein polynomials on Bezier patches. Across both directions the
-// factors multiply, so a point is a sum of rows, each of them a sum of points.
+// In one direction, there is a row of factors for the value and one for each derivative. They are
+// B-spline basis functions if the control net is used, and Bernstein polynomials on a Bezier patch.
+// A point of the surface is a double sum: first along u within each row of control points, then
+// along v over these sums.
 
 #pragma once
 
@@ -14,11 +15,13 @@
 
 namespace pxg::geometry {
 
-/// The degrees of nearly all surfaces are known to the compiler.
+/// A degree that is known at compile time. Nearly all surfaces have degrees from 1 to 3, for which
+/// the compiler can generate faster code.
 template <int N>
 using Degree = std::integral_constant<int, N>;
 
-/// Inlined wherever it is called: a call would take longer than many a sum.
+/// Calls the function with the degree as a compile-time constant if it is 1, 2 or 3, otherwise as
+/// an int. Always inlined, because a call would often take longer than the computation.
 template <typename Function>
 [[gnu::always_inline]] inline auto withKnownDegree(int degree, Function function) {
   if (degree == 1) return function(Degree<1>());
@@ -27,7 +30,8 @@ template <typename Function>
   return function(degree);
 }
 
-/// A row of degree + 1 values, then one for each derivative. Ordinary degrees need no allocation.
+/// Creates storage for degree + 1 values and as many for each derivative. Ordinary degrees need no
+/// allocation.
 template <typename T, int Order, int N>
 std::array<T, (Order + 1) * (N + 1)> makeRows(Degree<N>) {
   return {};
@@ -37,7 +41,8 @@ SmallArray<T, 48> makeRows(int degree) {
   return SmallArray<T, 48>((Order + 1) * (degree + 1));
 }
 
-/// The Bernstein polynomials of a degree at s in [0, 1], which may be several numbers side by side.
+/// Computes the Bernstein polynomials of a degree at s in [0, 1]. T may be a vector type, which
+/// computes several values of s at once.
 template <typename D, typename T>
 inline void computeBernsteinPolynomials(D degree, T const& s, T* row) {
   row[0] = T() + 1.0;
@@ -52,13 +57,13 @@ inline void computeBernsteinPolynomials(D degree, T const& s, T* row) {
   }
 }
 
-/// The Bernstein polynomials of a degree at s in [0, 1], and their derivatives with respect to a
-/// parameter that s follows at the given rate.
+/// Computes the Bernstein polynomials of a degree at s in [0, 1], and their derivatives with
+/// respect to a parameter t, where `rate` is ds/dt.
 template <int Order, typename D>
 inline void computeBernsteinFactors(D degree, double s, double rate, double* rows) {
   int const length = degree + 1;
-  // Each row starts with the polynomials whose degree is lower by its order: derivatives are
-  // differences of these.
+  // The n-th derivatives are differences of the polynomials whose degree is lower by n. So each row
+  // starts with those polynomials.
   int n = Order;
   for (; n > degree; --n) std::fill_n(rows + n * length, length, 0.0);
   double* row = rows + n * length;
@@ -82,11 +87,12 @@ inline void computeBernsteinFactors(D degree, double s, double rate, double* row
   }
 }
 
-/// A point and its derivatives as weighted sums of control points.
+/// A point and its derivatives as sums of weighted control points, not yet divided by the weight.
 template <int Order>
 using DerivativeSums = std::array<WeightedPoint, (Order + 1) * (Order + 2) / 2>;
 
-/// Sums points along v. Those of each derivative along u follow at a distance.
+/// Computes the sums along v. `points` holds the sums along u, one for each row of control points.
+/// Those of the n-th derivative along u begin at the index n * distance.
 template <int Order, typename D>
 inline DerivativeSums<Order> sumRows(D degree, WeightedPoint const* points, std::size_t distance,
                                      double const* factors) {
@@ -104,7 +110,7 @@ inline DerivativeSums<Order> sumRows(D degree, WeightedPoint const* points, std:
   }
 }
 
-/// Divides by the weight, by the quotient rule.
+/// Divides a point by its weight and converts its derivatives by the quotient rule.
 template <int Order>
 inline Derivatives<Order> divideByWeight(DerivativeSums<Order> const& sums, bool isRational) {
   DerivativeSums<Order> d = sums;

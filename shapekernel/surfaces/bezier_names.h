@@ -4,8 +4,9 @@
 
 namespace pxg::geometry {
 
-/// Names by which callers ask for evaluation through the Bezier patches. Surface evaluates that way
-/// on its own while the patches are there, so these are its ordinary operations.
+/// Functions whose names begin with "bezier", for callers that ask explicitly for evaluation with
+/// Bezier patches. They call the ordinary functions of Surface, which use the Bezier patches anyway
+/// if the feature EVAL_BEZIER is on.
 template <typename Surface>
 class BezierNames {
   using Uv = Vec2<double>;

@@ -8,7 +8,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Turns the points of each interval of an axis into Bezier points, in all rows at once.
+/// Converts the points of each knot interval of an axis to Bezier points, in all rows at once.
 void makeSegments(Axis const& along, WeightedPoint* points, std::ptrdiff_t step,
                   std::ptrdiff_t rowStep, int rows) {
   for (int i = 0; i < along.numIntervals(); ++i) {
@@ -26,7 +26,7 @@ BezierPatches::BezierPatches(ControlNet const& net) {
   auto const firstU = u.firstPoints(), firstV = v.firstPoints();
   rowLength = firstU.size() * (u.degree + 1);
 
-  // Along u for all rows of the net, then along v.
+  // First converts all rows of the control net along u, then the result along v.
   SmallArray<WeightedPoint, 16> rows(rowLength * v.numPoints);
   WeightedPoint* out = rows.data();
   for (int j = 0; j < v.numPoints; ++j) {

@@ -5,10 +5,10 @@
 
 namespace pxg::geometry {
 
-/// A surface as Bezier patches, one for each pair of knot intervals.
+/// A surface as Bezier patches, one for each pair of knot intervals along u and v.
 ///
-/// Their control points form one net, in which interval i of an axis has the degree + 1 points from
-/// i (degree + 1) on.
+/// The control points of all patches form a single grid. Along each axis, interval i has the degree
+/// + 1 points that begin at the index i * (degree + 1).
 struct BezierPatches {
   BezierPatches() = default;
   explicit BezierPatches(ControlNet const& net);
@@ -16,7 +16,7 @@ struct BezierPatches {
   bool isEmpty() const { return points.empty(); }
   std::size_t step(int axis) const { return axis == 0 ? 1 : rowLength; }
 
-  Array<WeightedPoint> points;  ///< u runs fastest
+  Array<WeightedPoint> points;  ///< control points row by row; u changes fastest
   std::size_t rowLength = 0;
 };
 
@@ -27,8 +27,9 @@ inline WeightedPoint const& weightedPoint(BezierPatches const& patches, std::siz
   return patches.points[k];
 }
 
-/// What Axis::computeFactors does, for Bezier segments, each of them with degree + 1 points of its
-/// own. A knot belongs to the interval before it, not after it.
+/// Does the same as Axis::computeFactors, but for Bezier segments, each of which has its own degree
+/// + 1 points. A parameter on a knot belongs to the interval before the knot, not to the one after
+/// it.
 template <int Order, typename D>
 int computeBezierFactors(Axis const& axis, double t, D knownDegree, double* rows) {
   int const i = findIntervalBefore(t, axis.knots);
@@ -37,21 +38,23 @@ int computeBezierFactors(Axis const& axis, double t, D knownDegree, double* rows
   return i * (knownDegree + 1);
 }
 
-/// The Bezier points of one row of control points along an axis, those of each interval on their
-/// own.
+/// Converts one row of control points along an axis to Bezier segments. Each knot interval gets its
+/// own degree + 1 points.
 Array<WeightedPoint> makeBezierRow(ControlNet const& net, int axis, int row);
 
-/// The curve on which one parameter of a surface is constant, and its derivatives across.
+/// A curve on a surface along which one parameter is constant, and the derivatives with respect to
+/// that parameter.
 struct Isoline {
   int fixedAxis = 0;
-  double value = 0;             ///< of the constant parameter, as the caller gave it
-  int numDerivatives = -1;      ///< -1 while nothing is stored
-  bool isBezier = false;        ///< control points as in BezierPatches, else as in the control net
-  std::size_t numPoints = 0;    ///< of one curve
-  Array<WeightedPoint> points;  ///< those of the curve, then those of each derivative
+  double value = 0;             ///< the constant parameter, as the caller gave it
+  int numDerivatives = -1;      ///< number of stored derivatives; -1 if there is no isoline yet
+  bool isBezier = false;        ///< whether the control points are those of Bezier segments
+  std::size_t numPoints = 0;    ///< number of control points of the curve
+  Array<WeightedPoint> points;  ///< the control points of the curve, then those of each derivative
 };
 
-/// Parameters whose factors are known, for isolines that are all sampled at the same places.
+/// Parameters whose factors are computed in advance, for many isolines that are sampled at the same
+/// parameters.
 struct PreparedParameters {
   PreparedParameters(Axis const& axis, std::span<double const> parameters);
 

@@ -9,17 +9,18 @@ namespace pxg::geometry {
 
 struct PointRows;
 
-/// What defines a surface: its knots along u (axis 0) and v (axis 1) and the control points between
-/// them. Code for both directions takes the number of the axis.
+/// The definition of a surface: its knots along u (axis 0) and v (axis 1), and a grid of control
+/// points. Functions that work in both directions take the index of the axis.
 struct ControlNet {
   Axis axes[2];
-  Array<math::Vec3<double>> points;  ///< times their weights; u runs fastest
-  Array<double> weights;             ///< empty unless the surface is rational
+  /// Control points multiplied by their weights; u changes fastest.
+  Array<math::Vec3<double>> points;
+  Array<double> weights;  ///< empty if the surface isn't rational
 
   bool isEmpty() const { return points.empty(); }
   bool isRational() const { return !weights.empty(); }
 
-  /// From a control point to the next one along an axis.
+  /// Returns the distance in `points` from a control point to the next one along an axis.
   std::size_t step(int axis) const { return axis == 0 ? 1 : axes[0].numPoints; }
   std::size_t index(int i, int j) const { return i + j * step(1); }
 
@@ -28,12 +29,12 @@ struct ControlNet {
     return isRational() ? points[k] / weights[k] : points[k];
   }
 
-  /// All points as rows that run along an axis.
+  /// Describes all control points as rows along an axis, for the functions of knot_edits.h.
   PointRows rowsAlong(int axis);
 
-  /// Makes the surface non-rational if all weights are 1.
+  /// Removes the weights if all of them are 1. The surface then isn't rational.
   void dropUnitWeights(double tolerance);
-  /// Removes points and knots; degrees and periods stay.
+  /// Removes all points and knots. The degrees and the periods stay.
   void clear();
 };
 

@@ -1,4 +1,5 @@
-// How a surface gets its definition and keeps what depends on it up to date.
+// Sets and copies the definition of a surface: degrees, control points, weights, knots, periods and
+// transforms. Updates the data that depends on them.
 
 #include <algorithm>
 #include <cmath>
@@ -15,7 +16,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// A transform of the target gets new values, so that all who share it see them.
+/// Copies a transform. If `to` already has an object, its values are overwritten, so that all
+/// surfaces that share the object change.
 void copyTransform(SmartPtr<NURBSSurface::EvalTransform>& to,
                    SmartPtr<NURBSSurface::EvalTransform> const& from) {
   if (!from) {
@@ -157,7 +159,7 @@ void NURBSSurface::copy(NURBSSurface const& other) {
   copyWithoutStuff(other);
   unsigned int const features = other.getEnabledStuff();
   if (other.m_edits.isEditing) {
-    enableStuff(features);  // those of the other surface may be outdated
+    enableStuff(features);  // the features of `other` may be outdated during its edit
     return;
   }
   for (int axis : {0, 1}) caches().unrolledKnots[axis] = other.caches().unrolledKnots[axis];
@@ -296,7 +298,8 @@ void NURBSSurface::updateCommon(bool invalidateBoxes) {
   if (m_edits.numOpen == 0) updateStuff();
 }
 
-// What was asked for between two changes may rest on features that were outdated.
+// Discards all derived data, too: properties that were computed during an edit may be based on
+// outdated features.
 void NURBSSurface::checkWeights() {
   m_net.dropUnitWeights(m_nurbsEpsilon);
   updateCommon(true);
@@ -329,7 +332,8 @@ NURBSSurface::CompoundEdit::CompoundEdit(NURBSSurface& surface)
   if (m_surface.m_edits.numOpen++ == 0) m_surface.disableStuff(m_features);
 }
 
-// A feature for which there is no memory stays off: the surface evaluates without it.
+// If there is not enough memory to rebuild a feature, it stays off. The surface can still be
+// evaluated without it.
 NURBSSurface::CompoundEdit::~CompoundEdit() {
   if (--m_surface.m_edits.numOpen > 0) return;
   m_surface.updateCommon(true);
@@ -387,7 +391,7 @@ bool NURBSSurface::isEqual(NURBSSurface const& other, double tolerance) const {
   return true;
 }
 
-// Other forms of these.
+// Variants of the functions above for u and v.
 
 void NURBSSurface::setKnotU(int i, double value) { setKnot(0, i, value); }
 void NURBSSurface::setKnotV(int i, double value) { setKnot(1, i, value); }

@@ -6,7 +6,8 @@
 
 namespace pxg::geometry {
 
-/// A point and its derivatives along u, v, uv, uu and vv, as far as the order goes.
+/// A point of a surface and its partial derivatives, in the order point, u, v, uv, uu, vv. Only
+/// derivatives up to `Order` are included.
 template <int Order>
 using Derivatives = std::array<math::Vec3<double>, (Order + 1) * (Order + 2) / 2>;
 

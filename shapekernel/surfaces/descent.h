@@ -1,9 +1,12 @@
-// The way down to a closest point, from parameters near it: Newton steps on the squared distance.
+// Finds the closest point of a surface to a query point (`target`), starting from parameters near
+// it. It uses Newton steps that reduce the squared distance.
 //
-// A parameter at the end of its range is held there while the distance grows inwards. Where the
-// second derivatives don't tell of a minimum, the tangents do, as those of a flat surface, and a
-// step that leads up is shortened. Where smooth pieces meet, one is left for the other only if the
-// way goes on down there: so the search finds into a crease and along it.
+// Four rules make the search robust:
+//   - At the end of its range, a parameter stays fixed while the distance would grow inwards.
+//   - If the second derivatives don't indicate a minimum, the surface is treated as flat.
+//   - If a step increases the distance, it is shortened.
+//   - At a crease, the search continues on the other side only if the distance falls there.
+//     So it can also follow the crease itself.
 
 #pragma once
 
@@ -17,15 +20,18 @@
 
 namespace pxg::geometry {
 
-/// Where one parameter may lie.
+/// The range in which one parameter is searched.
 struct SearchRange {
   double first;
   double last;
-  KnotVector knots;  ///< smooth pieces end where the multiplicity reaches the degree
-  bool isWhole;      ///< the range is the domain: a closed shape goes on at the other end
+  KnotVector knots;  ///< creases may lie at knots whose multiplicity is at least the degree
+  /// True if the range is the whole domain, so that the search may continue at the other end of a
+  /// closed shape.
+  bool isWhole;
 };
 
-/// Evaluate takes u and v and returns the Derivatives<2> there.
+/// Searches for a closest point. Evaluate is a function that takes u and v and returns the
+/// Derivatives<2> there.
 template <typename Evaluate>
 class Descent {
  public:
@@ -34,8 +40,9 @@ class Descent {
   Descent(Vec const& target, SearchRange const& u, SearchRange const& v, Evaluate evaluate)
       : m_target(target), m_ranges{u, v}, m_evaluate(evaluate) {}
 
-  /// Moves the parameters until the point, which is returned, lies within the distance of the
-  /// target, or the way there is at a right angle to the surface, within epsilon.
+  /// Improves the parameters `uv` and returns the surface point there. Stops when the point lies
+  /// within `distance` of the query point, or when the line between the two is perpendicular to the
+  /// surface, with `epsilon` as the tolerance for the cosine.
   Vec run(math::Vec2<double>& uv, double distance, double epsilon) {
     double const none[2] = {};
     Place here = look(moved({{uv.x, uv.y}, {}}, none)), best = here;
@@ -57,7 +64,7 @@ class Descent {
  private:
   static constexpr int MOST_STEPS = 17;
 
-  /// Second derivatives of half the squared distance, or what stands for them.
+  /// Second derivatives of half the squared distance to the query point, or approximations of them.
   struct Bends {
     double along[2], mixed;
 
@@ -69,21 +76,23 @@ class Descent {
 
   struct Position {
     double at[2];
-    int side[2];  ///< where the smooth piece lies from its end: 1 above, -1 below; 0 inside
+    /// For a parameter at a crease or an end: 1 if the search is on the side of larger parameters,
+    /// -1 if on that of smaller ones; otherwise 0.
+    int side[2];
   };
   struct Place : Position {
     Derivatives<2> d;
-    Vec offset;       ///< from the target
-    double distance;  ///< squared
+    Vec offset;       ///< vector from the query point to the surface point
+    double distance;  ///< squared distance to the query point
 
     Vec const& tangent(int axis) const { return d[1 + axis]; }
-    // Of half the squared distance.
+    // First and second derivative of half the squared distance along one axis.
     double slope(int axis) const { return offset.dot(tangent(axis)); }
     double bend(int axis) const { return speed(axis) + offset.dot(d[4 + axis]); }
     Bends bends() const {
       return {{bend(0), bend(1)}, tangent(0).dot(tangent(1)) + offset.dot(d[3])};
     }
-    /// Those of a flat surface with the same tangents.
+    /// The second derivatives that a flat surface with the same tangents would have.
     Bends bendsOfTangents() const { return {{speed(0), speed(1)}, tangent(0).dot(tangent(1))}; }
 
     double speed(int axis) const { return tangent(axis).squaredLength(); }
@@ -94,7 +103,8 @@ class Descent {
     ++m_numLooks;
     double t[2];
     for (int axis : {0, 1}) {
-      // Derivatives in a crease are those of the side on which the parameter lies, by a hair.
+      // At a crease, the parameter is moved by a rounding error to the side being searched, so that
+      // the derivatives of this side are returned.
       SearchRange const& range = m_ranges[axis];
       t[axis] = position.at[axis];
       if (range.first < t[axis] && t[axis] < range.last) {
@@ -107,8 +117,8 @@ class Descent {
     return place;
   }
 
-  /// Whether a parameter stays at the end of its piece. Changes over to the next piece if the way
-  /// down goes on there.
+  /// Returns whether a parameter must stay at the end of its smooth piece. If the distance falls on
+  /// the other side of the crease, moves `here` to that side and returns false.
   bool isHeld(Place& here, int axis) {
     SearchRange const& range = m_ranges[axis];
     if (!(range.first < range.last)) return true;
@@ -122,7 +132,8 @@ class Descent {
       next.at[axis] = isAtFirst ? range.last : range.first;
     }
     Place const there = look(next);
-    // What closes in a small model leaves smaller gaps.
+    // The surface is connected here if the gap is small. The limit also depends on the length of
+    // the surface, because small models have smaller gaps.
     double const length = std::sqrt(here.speed(axis)) * (range.last - range.first);
     double const gap = std::min(ParametricBase::m_doublePointEpsilon, 1e-5 * length);
     bool const isConnected = std::sqrt(there.distance) <= std::sqrt(here.distance) + gap;
@@ -131,18 +142,18 @@ class Descent {
     return false;
   }
 
-  /// False when no step leads further down.
+  /// Makes one step that reduces the distance. Returns false if there is none.
   bool step(Place& here, bool isFreeU, bool isFreeV) {
     double move[2] = {};
     double const u = here.slope(0), v = here.slope(1);
     bool const isBoth = isFreeU && isFreeV;
     Bends bends = here.bends();
-    // Where they don't tell of a minimum, the tangents alone do.
+    // If the second derivatives don't indicate a minimum, uses those of a flat surface.
     if (isBoth && !bends.haveMinimum()) bends = here.bendsOfTangents();
     if (isBoth && bends.haveMinimum()) {
       move[0] = (bends.mixed * v - bends.along[1] * u) / bends.determinant();
       move[1] = (bends.mixed * u - bends.along[0] * v) / bends.determinant();
-      // A parameter that would only leave its piece lets the other one go alone.
+      // If one parameter would leave the smooth piece, only the other one is changed.
       if (here.side[0] * move[0] < 0) return step(here, false, true);
       if (here.side[1] * move[1] < 0) return step(here, true, false);
       keepInRange(here, bends, move);
@@ -176,9 +187,9 @@ class Descent {
     return false;
   }
 
-  /// Replaces a step that leaves the ranges by the best one within them: one parameter ends at its
-  /// bound, and the other makes up for that. Where tangents are nearly parallel, it would lead far
-  /// astray otherwise.
+  /// If a step leaves the ranges, replaces it by the best step within them: one parameter ends at
+  /// its bound, and the other is adjusted to that. Without the adjustment, the step would lead far
+  /// away from the closest point where the tangents are nearly parallel.
   void keepInRange(Place const& here, Bends const& bends, double* move) const {
     double const newton[2] = {move[0], move[1]};
     double least = std::numeric_limits<double>::max();
@@ -199,13 +210,14 @@ class Descent {
     }
   }
 
-  /// Also brings what is no number into the range.
+  /// Limits a parameter to its range. NaN becomes the start of the range.
   double inRange(int axis, double t) const {
     return std::min(std::max(m_ranges[axis].first, t), m_ranges[axis].last);
   }
 
-  /// How much of a step that leads up remains. If both its ends lead down towards each other, it is
-  /// the place where the distances would meet: a curve may cross a crease there.
+  /// Returns the fraction to which a step is shortened after it has increased the distance. If the
+  /// distance falls from both ends of the step towards its middle, there may be a crease between
+  /// them. Then the fraction leads to the point where both slopes would meet.
   static double shareUpToCrease(Place const& here, Place const& there, double const* move) {
     double const atHere = here.slope(0) * move[0] + here.slope(1) * move[1];
     double const atThere = there.slope(0) * move[0] + there.slope(1) * move[1];
@@ -232,7 +244,8 @@ class Descent {
     return to;
   }
 
-  /// Shortens a step so that it ends at the first crease on its way.
+  /// Shortens a step so that it ends at the first crease that it crosses. Returns false if it
+  /// crosses none.
   bool cutAtCrease(Position const& from, double* move) const {
     double share = 1;
     for (int axis : {0, 1}) {
@@ -255,14 +268,14 @@ class Descent {
   static bool isCrease(SearchRange const& range, int knot) {
     return range.knots.multiplicities[knot] >= range.knots.degree;
   }
-  /// The inner knot at which t lies if smooth pieces end there, else 0.
+  /// Returns the index of the inner knot at t if the surface may have a crease there, otherwise 0.
   int findCrease(int axis, double t) const {
     SearchRange const& range = m_ranges[axis];
     if (range.knots.knots.size() < 3) return 0;
     int const k = int(findInterval(t + hair(axis), range.knots.knots));
     return t - range.knots.knots[k] <= hair(axis) && isCrease(range, k) ? k : 0;
   }
-  /// Lengths that only rounding makes.
+  /// Returns a length in the domain that is as small as a rounding error.
   double hair(int axis) const {
     SearchRange const& range = m_ranges[axis];
     return 4 * std::numeric_limits<double>::epsilon() *

@@ -1,7 +1,8 @@
-// Points and partial derivatives.
+// Points and partial derivatives of a surface.
 //
-// Both forms of a surface, the Bezier patches and the control net itself, are sums of weighted
-// points; only the factors and the place of the first point differ.
+// A point is a sum of weighted control points. They come from the Bezier patches if the feature
+// EVAL_BEZIER is on, otherwise from the control net. The two cases differ only in the factors and
+// in the index of the first point.
 
 #include "shapekernel/surfaces/nurbs_surface.h"
 #include "shapekernel/surfaces/surface_caches.h"
@@ -10,7 +11,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The sums over the points from `start` on.
+/// Sums the control points from the index `start` on, multiplied by the factors for u and v.
 template <int Order, typename Net, typename DegreeU, typename DegreeV>
 inline DerivativeSums<Order> sumPoints(Net const& net, DegreeU degreeU, DegreeV degreeV,
                                        std::size_t start, double const* factorsU,
@@ -53,7 +54,8 @@ DerivativeSums<Order> sumPatch(ControlNet const& net, BezierPatches const& patch
   });
 }
 
-/// Without any call inside, second derivatives take a tenth less.
+/// Evaluates a surface at (u, v). The attribute makes the compiler inline all calls, which makes
+/// second derivatives about a tenth faster.
 template <int Order>
 [[gnu::flatten]] Derivatives<Order> evaluate(ControlNet const& net, BezierPatches const& patches,
                                              Array<double> const* unrolled, double u, double v) {
@@ -68,7 +70,8 @@ template <int Order>
 }  // namespace
 
 void NURBSSurface::finish(std::span<Vec> values) const {
-  // A linear direction has no second derivative, though that of a rational surface isn't 0.
+  // In a direction of degree 1 the second derivative is defined as 0, although on a rational
+  // surface its exact value may differ.
   if (values.size() > 4 && degreeU() == 1) values[4] = {};
   if (values.size() > 5 && degreeV() == 1) values[5] = {};
   for (EvalTransform const* transform : {m_evalTransform.get(), m_shellEvalTransform.get()}) {

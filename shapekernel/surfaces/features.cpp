@@ -1,4 +1,4 @@
-// The evaluation features: what is prepared once so that many evaluations are fast.
+// Evaluation features of a surface: data that is computed once to make many evaluations faster.
 
 #include "shapekernel/surfaces/nurbs_surface.h"
 #include "shapekernel/surfaces/surface_caches.h"
@@ -77,7 +77,8 @@ void NURBSSurface::enableNumSamplesEstimation() const {
   findSharedProperties();
 }
 
-// Threads that share the surface would meet where the first one to ask writes them down.
+// Computes these properties in advance. Otherwise threads that share the surface could compute and
+// write them at the same time.
 void NURBSSurface::findSharedProperties() const {
   degeneratedSides();
   planarity();

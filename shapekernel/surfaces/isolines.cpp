@@ -1,5 +1,5 @@
-// Isolines: the sums along one direction are done once and kept, so that evaluations need only
-// those along the other.
+// Isolines of a surface. The sums of control points along the fixed direction are computed once and
+// stored. Each evaluation then needs only the sums along the other direction.
 
 #include <algorithm>
 
@@ -10,7 +10,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Contracts the points from `start` on along the fixed axis, for each of its rows of factors.
+/// Computes the control points of an isoline: sums of the net's points along the fixed axis, from
+/// the index `start` on. Does this for each row of factors, so that the isoline also gets its
+/// derivatives.
 template <typename Net>
 void contract(Net const& net, int degree, std::size_t start, double const* factors,
               Isoline& isoline) {
@@ -40,8 +42,8 @@ DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
   return withKnownDegree(along.degree, sum);
 }
 
-/// Points on the Bezier segments of an isoline. Parameters that follow each other mostly lie on the
-/// same one.
+/// Computes points on the Bezier segments of an isoline. Keeps the last segment, because the next
+/// parameter usually lies on it, too.
 template <typename D>
 void evalSegments(D degree, Axis const& along, WeightedPoint const* curve, bool isRational,
                   std::span<double const> parameters, std::span<math::Vec3<double>> points) {
@@ -61,8 +63,9 @@ void evalSegments(D degree, Axis const& along, WeightedPoint const* curve, bool 
   }
 }
 
-/// The same for high degrees, whose polynomials take most of the time: those of four parameters on
-/// the same segment are computed side by side.
+/// Computes points on the Bezier segments of an isoline if the degree is above 3. The polynomials
+/// take most of the time then. So they are computed for up to four parameters at once, if these lie
+/// on the same segment.
 void evalSegments(int degree, Axis const& along, WeightedPoint const* curve, bool isRational,
                   std::span<double const> parameters, std::span<math::Vec3<double>> points) {
   constexpr std::size_t MOST = 4;
@@ -200,7 +203,8 @@ Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
   Derivatives<Order> d = divideByWeight<Order>(
       sumPoints<Order>(isoline, along, caches().unrolledKnots[axis], along.wrapped(t)),
       isRational());
-  // The sums took the fixed parameter for u.
+  // The sums are in the order (fixed parameter, other parameter), so they are swapped if v is
+  // fixed.
   if (isoline.fixedAxis == 1) {
     if constexpr (Order >= 1) std::swap(d[1], d[2]);
     if constexpr (Order >= 2) std::swap(d[4], d[5]);

@@ -1,4 +1,4 @@
-// Reversal and joining.
+// Reverses the parameter directions of surfaces, and joins two surfaces.
 
 #include <algorithm>
 #include <cmath>
@@ -55,7 +55,7 @@ NURBSSurface NURBSSurface::concat(int axis, NURBSSurface const& first, NURBSSurf
   return joined;
 }
 
-// Other forms of these.
+// Variants of the functions above for u and v.
 
 void NURBSSurface::swapDirectionU() { swapDirection(0); }
 void NURBSSurface::swapDirectionV() { swapDirection(1); }

@@ -1,4 +1,5 @@
-// Knots, normal forms and degrees: other control points, the same shape.
+// Insertion and removal of knots, and conversions of a surface to Bezier segments, to higher
+// degrees or to another domain. All of them keep the shape.
 
 #include <algorithm>
 #include <cmath>
@@ -120,7 +121,7 @@ void NURBSSurface::reparametrize(int axis, double start, double end) {
   geometry::makeBezierSpline(m_net, axis, m_nurbsEpsilon);
 }
 
-// Other forms of these.
+// Variants of the functions above for u and v.
 
 double NURBSSurface::insertKnotU(double t, int count) { return insertKnot(0, t, count); }
 double NURBSSurface::insertKnotV(double t, int count) { return insertKnot(1, t, count); }

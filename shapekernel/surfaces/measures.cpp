@@ -1,4 +1,4 @@
-// Lengths, areas, the spread of normals, and equality.
+// Lengths of curves on a surface, its area, and the range of its normals.
 
 #include <algorithm>
 #include <cmath>
@@ -14,7 +14,8 @@ namespace {
 
 using Vec = Vec3<double>;
 
-/// The parameters of a polyline that measures a curve: the samples, and one between each two.
+/// Computes the parameters of a polyline whose length is measured: those of the samples, and one
+/// halfway between every two samples.
 template <typename CountOf>
 void sampleLength(std::span<double const> knots, double start, double end, CountOf countOf,
                   Array<double>& parameters) {
@@ -26,7 +27,7 @@ void sampleLength(std::span<double const> knots, double start, double end, Count
   });
 }
 
-/// Calls visit with the length of each chord.
+/// Calls visit(length) for the distance between every two successive points.
 template <typename Visit>
 void forChords(Array<Vec> const& points, Visit visit) {
   for (std::size_t i = 1; i < points.size(); ++i) visit((points[i] - points[i - 1]).length());
@@ -149,14 +150,14 @@ void NURBSSurface::normalCone(Vec& axis, double& angle, double tolerance) const 
     }
   }
   disableEvaluation(features);
-  // Normals that cancel out leave no axis, and a right angle to it.
+  // If the normals cancel out, there is no mean direction, and the angle stays 0.
   if (!(axis.normalize(std::numeric_limits<double>::epsilon()) > 0)) return;
   double least = 1;
   for (Vec const& normal : normals) least = std::min(least, normal.dot(axis));
   angle = std::acos(std::max(least, -1.0));
 }
 
-// Other forms of these.
+// Variants of the functions above for u and v, or with other arguments.
 
 double NURBSSurface::arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
                                DomainCurve const& curve, double start, double end,

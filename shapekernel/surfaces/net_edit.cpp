@@ -11,7 +11,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Lengthens the rows along an axis; their points come first.
+/// Adds room for `by` points to each row along an axis. The old values are moved to the start of
+/// their row.
 template <typename T>
 void lengthenRows(Array<T>& values, int axis, int length, int rows, int by) {
   values.resize(values.size() + std::size_t(rows) * by);
@@ -34,15 +35,15 @@ void keepValues(Array<T>& values, int axis, int numPointsU, int numPointsV, int 
   values.resize(out - values.data());
 }
 
-/// Keeps some of the points along an axis.
+/// Keeps `count` points along an axis, from the index `first` on, and removes all others.
 void keepPoints(ControlNet& net, int axis, int first, int count) {
   keepValues(net.points, axis, net.axes[0].numPoints, net.axes[1].numPoints, first, count);
   keepValues(net.weights, axis, net.axes[0].numPoints, net.axes[1].numPoints, first, count);
   net.axes[axis].numPoints = count;
 }
 
-/// Weighted points are compared: how far a point of the surface moves with them depends on its
-/// weight and place.
+/// Reduces a tolerance for the comparison of weighted control points. How far a point of the
+/// surface moves with such a point also depends on its weight and on its distance from the origin.
 double toleranceOfWeightedPoints(ControlNet const& net, double tolerance) {
   if (!net.isRational() || tolerance == std::numeric_limits<double>::max()) return tolerance;
   BoundingBox<math::Vec3<double>> box;
@@ -51,13 +52,14 @@ double toleranceOfWeightedPoints(ControlNet const& net, double tolerance) {
   return tolerance * minWeight / (1 + (box.max - box.min).length() / 2);
 }
 
-/// Allocates the points for which the axes ask.
+/// Allocates as many points as the axes need.
 void makeRoom(ControlNet& net, bool isRational) {
   net.points.resize(net.step(1) * net.axes[1].numPoints);
   if (isRational) net.weights.resize(net.points.size());
 }
 
-/// Copies some of the points along an axis to another net, which is as wide across.
+/// Copies `count` points along an axis to another net, from the index `first` to the index `place`.
+/// Both nets must have the same number of points in the other direction.
 void copyPoints(ControlNet const& from, int first, int count, ControlNet& to, int place, int axis) {
   for (int row = 0; row < from.axes[1 - axis].numPoints; ++row) {
     std::size_t i = first * from.step(axis) + row * from.step(1 - axis);
@@ -69,7 +71,7 @@ void copyPoints(ControlNet const& from, int first, int count, ControlNet& to, in
   }
 }
 
-/// Gives the knots of a range the degree as multiplicity or more.
+/// Raises the multiplicity of the knots from `first` to `last` to the degree, where it is lower.
 void raiseToDegree(ControlNet& net, int axis, int first, int last) {
   Axis const& along = net.axes[axis];
   Array<KnotCopies> missing;
@@ -132,7 +134,8 @@ void makeBezierSpline(ControlNet& net, int axis, double tolerance) {
   raiseToDegree(net, axis, 1, along.numIntervals() - 1);
 }
 
-// Every segment is raised on its own. Neighbours write the same point where they meet.
+// The degree of each segment is raised separately. Two neighbouring segments compute the same point
+// where they meet.
 void increaseDegree(ControlNet& net, int axis, int by, double tolerance) {
   makeBezierSpline(net, axis, tolerance);
   ControlNet raised;
@@ -252,7 +255,8 @@ bool doMeet(ControlNet const& first, ControlNet const& second, int axis, double 
 void append(ControlNet& net, ControlNet next, int axis) {
   std::size_t const last = (net.axes[axis].numPoints - 1) * net.step(axis);
   if (net.isRational() && !next.isRational()) next.weights.assign(next.points.size(), 1.0);
-  // All weights of a surface may be multiplied by one number: so both agree where they meet.
+  // Scales all weights of the second net by one factor, which doesn't change its shape, so that
+  // both nets have the same weights at the joint.
   double const scale = net.weight(last) / next.weight(0);
   if (next.isRational() && std::isfinite(scale) && scale != 0) {
     for (math::Vec3<double>& point : next.points) point *= scale;

@@ -1,8 +1,10 @@
-// Edits of a control net along one of its axes. They know no surface: who calls them brackets the
-// edit.
+// Edits of a control net along one of its axes.
 //
-// Both ends of an axis have full multiplicity before and after every edit; clampEnds sees to that
-// when a net comes in.
+// The functions don't update any data of a surface that depends on the net. The caller does this by
+// a NURBSSurface::CompoundEdit.
+//
+// All functions expect that the first and last knot have the multiplicity degree + 1, and keep it
+// so. A new net must first go through clampEnds.
 
 #pragma once
 
@@ -13,53 +15,57 @@
 
 namespace pxg::geometry {
 
-/// Adds copies of knots, listed in ascending order. No multiplicity may exceed the degree that way.
+/// Adds copies of knots, listed in ascending order. The caller must make sure that no multiplicity
+/// exceeds the degree.
 void insertKnots(ControlNet& net, int axis, std::span<KnotCopies const> added);
 
-/// Takes copies of inner knots away, listed in ascending order, while the surface moves by no more
-/// than the tolerance. The largest tolerance removes them all.
+/// Removes copies of inner knots, listed in ascending order, as long as the surface moves by no
+/// more than the tolerance. With the largest double as tolerance, all copies are removed.
 void removeKnots(ControlNet& net, int axis, std::span<KnotCopies const> surplus, double tolerance);
 
-/// The copies that inner knots have beyond the degree: they only take a surface apart.
+/// Returns the copies that inner knots have beyond the degree. With such copies, the surface may be
+/// torn apart at the knot.
 Array<KnotCopies> surplusCopies(Axis const& axis);
 
-/// Removes the inner knots that the surface doesn't need.
+/// Removes all inner knots without which the surface moves by no more than the tolerance.
 void minimizeKnots(ControlNet& net, int axis, double tolerance);
 
-/// Whether every inner knot has the degree as multiplicity.
+/// Returns whether every inner knot has the degree as its multiplicity.
 bool hasBezierKnots(Axis const& axis);
 
-/// Gives every inner knot the degree as multiplicity. More copies stay where pieces are apart.
+/// Brings the multiplicity of every inner knot to the degree. It stays higher if the surface is
+/// torn apart at the knot.
 void makeBezierSpline(ControlNet& net, int axis, double tolerance);
 
-/// Raises the degree of the net's Bezier spline.
+/// Converts the net to Bezier segments along the axis and raises their degree by `by`.
 void increaseDegree(ControlNet& net, int axis, int by, double tolerance);
 
-/// Cuts everything before one knot and after another away and clamps both ends. Both knots have the
-/// degree as multiplicity or more.
+/// Removes everything before the knot `first` and after the knot `last`, and clamps both ends. Both
+/// knots must have at least the degree as their multiplicity.
 void keepKnotRange(ControlNet& net, int axis, int first, int last);
 
-/// Cuts the net to its valid domain and gives both ends full multiplicity.
+/// Cuts the net to its domain and gives the first and last knot the multiplicity degree + 1.
 void clampEnds(ControlNet& net, int axis);
 
-/// Removes the first or the last knot interval. Its neighbour takes over its range and its outer
-/// points.
+/// Removes the first or the last knot interval. The neighbouring interval is extended over its
+/// range, and takes over its outermost points.
 void dropEndInterval(ControlNet& net, int axis, bool isFirst);
 
 /// Reverses the order of the control points.
 void reversePoints(ControlNet& net, int axis);
 
-/// Gives two nets of the same degree all knots of both, once those of the second are mapped to the
-/// range of the first. False when knots are too close to each other for that.
+/// Gives both nets the same knots along an axis, by inserting those that one of them lacks. The
+/// knots of the second net are first mapped to the range of the first. Both nets must have the same
+/// degree. Returns false if knots would lie too close together.
 bool shareKnots(ControlNet& first, ControlNet& second, int axis, double tolerance);
 
-/// Whether the last points of one net along an axis are the first ones of another: the points
-/// within a distance, the weights but for a common factor.
+/// Returns whether the last points of the first net along an axis coincide with the first points of
+/// the second. The points may differ by `distance`. The weights may differ by a common factor.
 bool doMeet(ControlNet const& first, ControlNet const& second, int axis, double distance,
             double weightTolerance);
 
-/// Goes on with a net of the same degrees and the same knots across. Where they meet, the points
-/// and the knot of the first one hold.
+/// Appends another net at the end of an axis. Both nets must have the same degrees, and the same
+/// knots along the other axis. At the joint, the points and the knot of the first net are kept.
 void append(ControlNet& net, ControlNet next, int axis);
 
 }  // namespace pxg::geometry

@@ -1,7 +1,8 @@
-// Normals, tangents, fundamental forms and curvatures.
+// Normals, tangents, fundamental forms and curvatures of a surface.
 //
-// All of them follow from the derivatives. Where a side of the domain has collapsed to a point, one
-// of the tangents vanishes: there the derivatives are taken a little inside the domain.
+// All of them are computed from derivatives. If a side of the domain collapses to a point, one of
+// the tangents is zero there. Then the derivatives are taken from a point a little inside the
+// domain.
 
 #include <cmath>
 #include <limits>
@@ -14,7 +15,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The tolerance for tangents, which are lengths, in the unit that the point tolerance tells.
+/// Returns the length below which a tangent counts as zero, in the unit of the surface.
 double tangentEpsilon(NURBSSurface const& surface) {
   return surface.nurbsEpsilon() * unitOf(surface);
 }
@@ -24,8 +25,9 @@ double tangentEpsilon(NURBSSurface const& surface) {
 template <int Order>
 struct NURBSSurface::Local {
   Derivatives<Order> d;
-  double epsilon = std::numeric_limits<double>::epsilon();  // tangents no longer than that are zero
-  bool isMoved = false;  // the derivatives belong to a point nearby
+  // Tangents up to this length count as zero.
+  double epsilon = std::numeric_limits<double>::epsilon();
+  bool isMoved = false;  // true if the derivatives belong to a point nearby
 
   Vec const& point() const { return d[0]; }
   Vec tangentU() const { return d[1].normalized(epsilon); }
@@ -170,7 +172,7 @@ void NURBSSurface::evalMeanAndGaussianCurvatureFixedU(Vec& point, Vec& normal, d
   local.getCurvatures(mean, gaussian);
 }
 
-// Other forms of these.
+// Variants of the functions above, with fewer results or other arguments.
 
 void NURBSSurface::evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u,
                                          double v) const {

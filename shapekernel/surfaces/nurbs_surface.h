@@ -1,14 +1,16 @@
-// Rational B-spline surfaces: the shape under every face.
+// Rational B-spline surfaces: the geometry of the faces of a body.
 //
-// A surface evaluates without preparation, and faster with the features of ParametricBase switched
-// on. Const operations may switch features on for as long as they run. Threads may share a surface
-// as long as its Bezier patches and its sample estimation are on and nobody changes it: for points,
-// derivatives, normals and curvatures, sample counts and domain tolerances, closest points, and
-// lengths of domain curves that have the same features on. Isolines, closedness, corners, areas and
-// the box in space belong to one thread at a time.
+// A surface can be evaluated without preparation. The features of ParametricBase make it faster. A
+// const operation may switch features on while it runs, which changes cached data.
 //
-// Operations come in pairs, one for each parameter direction. The name ends in the direction that
-// is edited or measured and, for isolines, in the one that is held fixed.
+// Threads may share a surface only while the features EVAL_BEZIER and EVAL_NUM_SAMPLES_ESTIMATION
+// are on and nobody changes it. They may then compute points, derivatives, normals and curvatures,
+// numbers of samples, domain tolerances and closest points, and lengths of domain curves that have
+// the same features on. Only one thread at a time may use isolines, closedness, corners, areas and
+// the bounding box in space.
+//
+// Most operations exist twice, once for each parameter direction. The name ends with the direction
+// that is edited or measured. Names with "Fixed" end with the parameter that is constant.
 
 #pragma once
 
@@ -40,13 +42,14 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
  public:
   using Uv = Vec2<double>;
   using Vec = Vec3<double>;
-  /// A curve in the parameter plane.
+  /// A curve in the domain of the surface.
   using DomainCurve = NURBSCurve<Vec3<double>>;
 
-  /// The side of a cut that is cut away.
+  /// Selects which side of a cut is removed: the part with the smaller (Min) or larger (Max)
+  /// parameters.
   enum TrimSide { UMin = 0, UMax = 1, VMin = 2, VMax = 3 };
 
-  /// Sides of the domain that collapse to a point in space, bits of a mask.
+  /// Bits for the sides of the domain that collapse to a single point in space.
   enum DegeneratedSide {
     DEGENERATED_U_MIN = 1,
     DEGENERATED_U_MAX = 2,
@@ -54,7 +57,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     DEGENERATED_V_MIN = 8,
   };
 
-  /// An affine map that surfaces may share: every evaluation applies it to its results.
+  /// An affine transform that is applied to every evaluated point and derivative. Several surfaces
+  /// may share one.
   class SHAPEKERNEL_EXPORT EvalTransform final : public Shared {
    public:
     EvalTransform(EvalTransform const&) = default;
@@ -71,14 +75,14 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     math::Mat4<double> m_matrix;
   };
 
-  /// The empty surface: no control points, no knots.
+  /// Creates an empty surface, without control points and knots.
   NURBSSurface();
   NURBSSurface(NURBSSurface const& other);
   NURBSSurface(NURBSSurface&&) noexcept;
   NURBSSurface& operator=(NURBSSurface const& other);
   ~NURBSSurface() override;
 
-  // Each takes what the setSurface of the same arguments takes.
+  // These constructors take the same arguments as the setSurface functions below.
   NURBSSurface(int degreeU, int degreeV, Array<Vec3<double>> const& points,
                Array<double> const& weights, Array<double> const& knotsU,
                Array<int> const& multiplicitiesU, Array<double> const& knotsV,
@@ -93,13 +97,18 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                double const* knotsU, int const* multiplicitiesU, int numKnotsV,
                double const* knotsV, int const* multiplicitiesV, unsigned int flags);
 
-  // definition.cpp
+  // The functions below are defined in definition.cpp.
 
-  // Definition. Points come row by row, u fastest; numDefinedPoints tells how many each direction
-  // needs, and the pointer forms read that many. Vec4 points are multiplied by their weights, Vec3
-  // points are not. Bits 1 and 2 of the flags make the surface periodic in u and v. A malformed
-  // definition leaves the surface empty. No weights, or weights that are all 1, make a surface that
-  // is not rational. Knots that coincide are pushed apart, and open ends are clamped.
+  // Set the degrees, control points, weights and knots. If the arguments are invalid, the surface
+  // becomes empty.
+  //
+  // The control points are listed row by row, and u changes fastest. numDefinedPoints tells how
+  // many points each direction needs. The functions that take pointers read that many without
+  // further checks. Vec4 points must be multiplied by their weights already, Vec3 points must not.
+  //
+  // Flag 1 makes the surface periodic in u, flag 2 in v. Without weights, or if all weights are 1,
+  // the surface is not rational. Knots that coincide are moved apart, and the ends of the knot
+  // vectors are clamped.
   void setSurface(int degreeU, int degreeV, Array<Vec3<double>> const& points,
                   Array<double> const& weights, Array<double> const& knotsU,
                   Array<int> const& multiplicitiesU, Array<double> const& knotsV,
@@ -115,17 +124,21 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                   double const* knotsU, int const* multiplicitiesU, int numKnotsV,
                   double const* knotsV, int const* multiplicitiesV, unsigned int flags);
 
-  /// Takes over everything, with the features that are on. A transform of this surface gets the
-  /// values of the other's, for all surfaces that share it.
+  /// Copies the whole surface, including the evaluation features that are on. If this surface
+  /// already has a transform object, its values are overwritten, so all surfaces that share the
+  /// object change.
   void copy(NURBSSurface const& other);
-  /// The same, but no feature is on afterwards.
+  /// Copies the surface without its evaluation features. All features of this surface are off
+  /// afterwards.
   void copyWithoutStuff(NURBSSurface const& other);
-  /// Removes points and knots; degrees, periodicity, transforms and tolerances stay.
+  /// Removes all points and knots. The degrees, the periodicity, the transforms and the tolerances
+  /// stay.
   void clear();
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
 
-  // Single values. Between beginEdit and endEdit they change without a rebuild of the features.
+  // Change single values. Between beginEdit and endEdit, the evaluation features are not rebuilt
+  // after each change.
   void beginEdit() { m_edits.isEditing = true; }
   void endEdit();
   void setPoint(int i, int j, Vec const& point, double weight);
@@ -136,8 +149,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setPeriodicU(bool on, double period);
   void setPeriodicV(bool on, double period);
 
-  /// Brackets an edit of several steps: the features are dropped when the outermost one begins.
-  /// When it ends they are built again, and all that was known about the surface is outdated.
+  /// Brackets an edit that consists of several steps. The evaluation features are removed when the
+  /// outermost CompoundEdit is created. When it is destroyed, the features are rebuilt, and all
+  /// properties that were computed for the old shape are discarded.
   class SHAPEKERNEL_EXPORT CompoundEdit {
    public:
     explicit CompoundEdit(NURBSSurface& surface);
@@ -150,7 +164,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     unsigned int m_features;
   };
 
-  // No accessor checks its index.
+  // Accessors. None of them checks its index.
   int degreeU() const { return m_net.axes[0].degree; }
   int degreeV() const { return m_net.axes[1].degree; }
   void degrees(int& u, int& v) const { u = degreeU(), v = degreeV(); }
@@ -175,7 +189,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double const& knotV(int i) const { return m_net.axes[1].knots[i]; }
   int knotUMultiplicity(int i) const { return m_net.axes[0].multiplicities[i]; }
   int knotVMultiplicity(int i) const { return m_net.axes[1].multiplicities[i]; }
-  // Of the first knot within the tolerance of t; 0, and the index 0xFFFFFFFF, when there is none.
+  // Return the multiplicity of the first knot within the tolerance of t. If there is none, they
+  // return 0, and `index` becomes 0xFFFFFFFF.
   int knotUMultiplicity(double t, unsigned int& index, double tolerance) const;
   int knotVMultiplicity(double t, unsigned int& index, double tolerance) const;
   int knotUMultiplicity(double t, double tolerance) const;
@@ -186,8 +201,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   Vec4<double> homogeneousPoint(int i, int j) const;
   double homogeneousPointOrd(int i, int j, int coordinate) const;
 
-  // The stored arrays: control points times their weights, row by row with u fastest; weights only
-  // while the surface is rational; distinct knots.
+  // Views of the stored arrays. `points` holds the control points multiplied by their weights, row
+  // by row; u changes fastest. `weights` is empty if the surface isn't rational. The knots are
+  // distinct.
   std::span<Vec const> points() const { return m_net.points; }
   std::span<double const> weights() const { return m_net.weights; }
   std::span<double const> knotsU() const { return m_net.axes[0].knots; }
@@ -197,12 +213,14 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void unrollKnotsU(Array<double>& out) const { m_net.axes[0].vector().unroll(out); }
   void unrollKnotsV(Array<double>& out) const { m_net.axes[1].vector().unroll(out); }
 
-  /// Compares degrees, points and knots; not the weights themselves, nor the multiplicities.
+  /// Returns whether both surfaces have the same degrees, control points and knots, within the
+  /// tolerance. The weights and the multiplicities are not compared.
   bool isEqual(NURBSSurface const& other, double tolerance) const;
   bool isNotEqual(NURBSSurface const& other, double tolerance) const {
     return !isEqual(other, tolerance);
   }
-  // Every knot has the degree as multiplicity or more, the first and last one more than that.
+  // Return whether each knot has at least the degree as its multiplicity, and the first and last
+  // knot at least degree + 1. The surface then consists of Bezier patches.
   bool isBezierSplineU() const { return m_net.axes[0].isBezierSpline(); }
   bool isBezierSplineV() const { return m_net.axes[1].isBezierSpline(); }
   bool isBezierSpline() const { return isBezierSplineU() && isBezierSplineV(); }
@@ -212,7 +230,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     return isInterpolatingEndPointsU() && isInterpolatingEndPointsV();
   }
 
-  // Domain and knot intervals. A parameter outside the knots belongs to the nearest interval.
+  // The domain, and the search for knot intervals. For a parameter outside the knots, the nearest
+  // interval is returned.
   int firstValidKnotU() const { return m_net.axes[0].vector().firstValid(); }
   int firstValidKnotV() const { return m_net.axes[1].vector().firstValid(); }
   int lastValidKnotU() const { return m_net.axes[0].vector().lastValid(); }
@@ -227,7 +246,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void domainRanges(double& startU, double& endU, double& startV, double& endV) const;
   unsigned int findIntervalU(double u) const { return findInterval(u, knotsU()); }
   unsigned int findIntervalV(double v) const { return findInterval(v, knotsV()); }
-  // The first knot within the tolerance of t, 0xFFFFFFFF when there is none.
+  // Return the index of the first knot within the tolerance of t, or 0xFFFFFFFF if there is none.
   unsigned int findKnotUIdx(double t, double tolerance) const {
     return findKnot(t, knotsU(), tolerance);
   }
@@ -235,31 +254,35 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     return findKnot(t, knotsV(), tolerance);
   }
 
-  // shape_properties.cpp
-  /// The domain in the parameter plane.
+  // The functions below are defined in shape_properties.cpp.
+
+  /// Returns the domain as a box with the corners (uMin, vMin) and (uMax, vMax).
   BoundingBox<Uv> const& boundingBox2D() const;
   void computeBoundingBox2D() const;
 
-  // The surface's own tolerances: parameters and weights, distances, angles in degrees.
+  // The tolerances of this surface: for parameters and weights, for distances, and for angles in
+  // degrees.
   double nurbsEpsilon() const { return m_nurbsEpsilon; }
   double nurbsPointEpsilon() const { return m_nurbsPointEpsilon; }
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
-  /// What is below 0 or no number counts as 0.
+  /// Sets the tolerance for parameters and weights. A negative value or NaN counts as 0.
   void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = std::max(0.0, epsilon); }
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
   void setNurbsG1MaxAngle(double degrees) const;
 
-  // Transforms, not part of the definition: the surface's own applies first, then the one that its
-  // shell shares. Setting one leaves the known box in space as it is.
+  // Transforms. They are not part of the definition, but are applied to every evaluated point:
+  // first the transform of the surface, then the one shared by all surfaces of its shell. Setting a
+  // transform doesn't update a bounding box in space that was computed before.
   static SmartPtr<EvalTransform> createEvalTransform() { return new EvalTransform; }
   SmartPtr<EvalTransform> evalTransform() const { return m_evalTransform; }
   SmartPtr<EvalTransform> shellEvalTransform() const { return m_shellEvalTransform; }
   void setEvalTransform(SmartPtr<EvalTransform> t) { m_evalTransform = t; }
   void setShellEvalTransform(SmartPtr<EvalTransform> t) { m_shellEvalTransform = t; }
 
-  // features.cpp
+  // The functions below are defined in features.cpp.
 
-  // Evaluation features, kept up to date by every edit.
+  // Evaluation features: data computed in advance that makes evaluation faster. Every edit updates
+  // the features that are on.
   int enableEvaluation(int features) const override;
   void disableEvaluation(int features) const override;
   void enableNurbsEval() const;
@@ -271,17 +294,21 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void enableNumSamplesEstimation() const;
   void disableNumSamplesEstimation(bool freeMemory) const;
   bool isNumSamplesEstimationEnabled() const;
-  /// Builds the enabled features anew, unless an edit is running. Isolines have to be set again.
+  /// Rebuilds the evaluation features that are on. Does nothing between beginEdit and endEdit. The
+  /// stored isolines are lost: one empty slot is left.
   void updateStuff() const;
-  /// Bit 1 marks the box of the domain as outdated, bit 2 the box in space.
+  /// Marks bounding boxes as outdated: flag 1 means the box of the domain, flag 2 the box in space.
   virtual void invalidateBoundingBox(int flags) const;
 
-  // evaluation.cpp
+  // The functions below are defined in evaluation.cpp.
 
-  // Points and partial derivatives. Outside the domain the outermost patch goes on; a periodic
-  // parameter is wrapped. On a knot, derivatives are those of the patch before it while the Bezier
-  // patches are on, else of the one after it. Along a direction of degree 1 the second derivative
-  // is 0, on a rational surface too.
+  // Compute the point at (u, v), and its partial derivatives. In a periodic direction, the
+  // parameter is first moved into the domain by whole periods. In other directions, a parameter
+  // outside the domain continues the polynomials of the outermost patch.
+  //
+  // Derivatives may jump at a knot. There, the functions return those of the patch before the knot
+  // if the feature EVAL_BEZIER is on, otherwise those of the patch after it. In a direction of
+  // degree 1 the second derivative is always 0, even on a rational surface.
   void eval(Vec& point, double u, double v) const;
   void eval(Vec& point, Uv const& uv) const { eval(point, uv.x, uv.y); }
   void evalD1(Vec& point, Vec& du, Vec& dv, double u, double v) const;
@@ -293,10 +320,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalD2(point, du, dv, duv, duu, dvv, uv.x, uv.y);
   }
 
-  // isolines.cpp
+  // The functions below are defined in isolines.cpp.
 
-  // Many points of one isoline, far faster than one by one. Threads may share the surface as for
-  // single points.
+  // Compute many points of one isoline, much faster than one by one. Threads may share the surface
+  // under the same conditions as for single points.
   void evalPointsFixedU(std::span<Vec> points, double u, std::span<double const> v) const {
     evalIsoline(0, u, v, points);
   }
@@ -304,15 +331,18 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalIsoline(1, v, u, points);
   }
 
-  // Isolines. setFixedU stores the curve u = const in the current slot; evaluations along it then
-  // cost no more than those of a curve. Mode 0 prepares for points, bits 1 and 4 for derivatives
-  // and normals, bit 2 for second derivatives; what wasn't prepared is found the slow way.
+  // Isolines: curves on the surface on which one parameter is constant. setFixedU computes the
+  // isoline with the given u and stores it in the current slot. Evaluations on it then cost no more
+  // than those of a curve.
+  //
+  // `mode` tells what to prepare: 0 for points only, flag 1 or 4 for first derivatives and normals,
+  // flag 2 for second derivatives. What wasn't prepared can still be evaluated, but more slowly.
   void enableFixedParameterEval(int numSlots) const;
   void disableFixedParameterEval() const;
   bool isFixedParameterEvalEnabled() const { return numFixedParameterSlots() > 0; }
   int numFixedParameterSlots() const;
   int currentFixedParameterSlot() const;
-  /// Ignores a slot that doesn't exist.
+  /// Makes a slot the current one. Does nothing if the slot doesn't exist.
   void setFixedParameterSlot(int slot) const;
   void setFixedU(double u, int mode) const { setFixed(0, u, mode); }
   void setFixedV(double v, int mode) const { setFixed(1, v, mode); }
@@ -327,10 +357,11 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalD2FixedU(point, du, dv, duv, duu, dvv, u);
   }
 
-  // normals.cpp
+  // The functions below are defined in normals.cpp.
 
-  // Unit normals, on the side of du x dv, and unit tangents; zero where there is none. On a
-  // collapsed side they are those of a point close by.
+  // Compute the unit normal, which has the direction of du x dv, and unit tangents. A vector is
+  // zero if it isn't defined. If a side of the domain collapses to a point, the vectors there are
+  // taken from a point nearby.
   void evalNormal(Vec& point, Vec& normal, double u, double v) const;
   void evalNormal(Vec& point, Vec& normal, Uv const& uv) const {
     evalNormal(point, normal, uv.x, uv.y);
@@ -351,7 +382,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalTangentSpace(normal, tangentU, tangentV, uv.x, uv.y);
   }
 
-  // E, F, G of the first fundamental form and L, M, N of the second.
+  // Compute the coefficients E, F, G of the first fundamental form and L, M, N of the second.
   void evalFundamentalForms(Vec& point, Vec& normal, double& E, double& F, double& G, double& L,
                             double& M, double& N, double u, double v) const;
   void evalFundamentalForms(Vec& point, Vec& normal, double& E, double& F, double& G, double& L,
@@ -365,8 +396,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalFundamentalFormsFixedU(point, normal, E, F, G, L, M, N, u);
   }
 
-  // How strongly the isolines through a point bend: the one along u and the one along v. -1 where
-  // one has no tangent.
+  // Compute the curvatures of the two isolines through a point: the one along u and the one along
+  // v. The curvature is -1 if the isoline has no tangent there.
   void evalIsolineCurvatures(Vec& point, Vec& normal, double& alongU, double& alongV, double u,
                              double v) const;
   void evalIsolineCurvatures(Vec& point, Vec& normal, double& alongU, double& alongV,
@@ -380,8 +411,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalIsolineCurvaturesFixedU(point, normal, alongU, alongV, u);
   }
 
-  // Gaussian and mean curvature, 0 where the surface has no tangent plane. A ball whose normals
-  // point outward has a negative mean curvature.
+  // Compute the Gaussian and the mean curvature. They are 0 if the surface has no tangent plane at
+  // the point. The mean curvature of a sphere is negative if its normals point outward.
   void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, double u, double v) const;
   void evalGaussianCurvature(Vec& point, Vec& normal, double& gaussian, Uv const& uv) const;
   void evalGaussianCurvatureFixedU(Vec& point, Vec& normal, double& gaussian, double v) const;
@@ -403,22 +434,25 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalMeanAndGaussianCurvatureFixedU(point, normal, mean, gaussian, u);
   }
 
-  // Properties of the shape, found on demand and kept until the surface changes.
+  // Properties of the shape. They are computed at the first call and kept until the surface
+  // changes.
 
-  // shape_properties.cpp
+  // The functions below are defined in shape_properties.cpp.
   void checkAndSetDegeneratedSides() const;
   bool hasDegeneratedSides() const { return degeneratedSides() != 0; }
   bool isDegeneratedSide(int sides) const { return (degeneratedSides() & sides) != 0; }
-  /// The collapsed sides within the tolerance of a parameter pair.
+  /// Returns the bits of the collapsed sides that lie within the tolerance of the parameters (u,
+  /// v).
   unsigned int isOnDegeneratedSide(double u, double v, double tolerance) const;
   unsigned int isOnDegeneratedSide(Uv const& uv, double tolerance) const {
     return isOnDegeneratedSide(uv.x, uv.y, tolerance);
   }
-  /// Moves the parameters onto the collapsed sides closer than the tolerance and returns these.
+  /// Moves the parameters onto each collapsed side that is closer than the tolerance. Returns the
+  /// bits of these sides.
   int degeneratedSidesOfParams(double& u, double& v, double tolerance) const;
 
-  // Whether opposite sides coincide. The first tolerance asked with decides until the surface
-  // changes or the answer is reset.
+  // Return whether opposite sides of the domain coincide in space. The result is kept until the
+  // surface changes or resetClosed is called. Until then, another tolerance has no effect.
   void checkAndSetClosed(double tolerance) const;
   bool isClosed(double tolerance) const { return isClosedU(tolerance) || isClosedV(tolerance); }
   bool isClosedU(double tolerance) const { return isClosedAlong(0, tolerance); }
@@ -426,25 +460,27 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void resetClosedU() const;
   void resetClosedV() const;
 
-  /// Whether the control points lie in a plane.
+  /// Returns whether all control points lie in one plane.
   bool isPlanar() const { return planarity() != Planarity::CURVED; }
-  /// Whether the surface has degree 1, one patch and a right angle at its first corner, too.
+  /// Returns whether the surface is a planar patch of degree 1 with a right angle at its first
+  /// corner.
   bool isSimplePlane() const { return planarity() == Planarity::SIMPLE_PLANE; }
   void computePlanarFlags() const;
   void resetPlanarFlags() const;
 
-  // Unit directions of a row of control points before and after a knot, once the row is in Bezier
-  // form; zero where there is none.
+  // Compute the unit directions of a row of control points just before and just after a knot, after
+  // the row has been converted to Bezier segments. A direction is zero if there is none.
   void knotTangentsU(Vec& before, Vec& after, int knot, int row) const;
   void knotTangentsV(Vec& before, Vec& after, int column, int knot) const;
-  // The inner knots at which these directions turn by more than nurbsG1MaxAngle. As many rows are
-  // looked at as the other direction has knots.
+  // Return the inner knots at which the direction of a row of control points jumps by more than
+  // nurbsG1MaxAngle. Only the first rows are checked, as many as the other direction has knots.
   Array<double> const& g1DiscontinuitiesU() const;
   Array<double> const& g1DiscontinuitiesV() const;
 
-  // sampling.cpp
+  // The functions below are defined in sampling.cpp.
 
-  // Sampling: how many chords keep within a distance of the surface, and where they begin and end.
+  // Sampling. These functions tell how many chords are needed to stay within `tolerance` of the
+  // surface, and at which parameters the chords begin and end.
   int numSamplesForIntervalU(int interval, double tolerance) const;
   int numSamplesForIntervalV(int interval, double tolerance) const;
   void numSamplesForPatch(Vec2<int>& counts, int intervalU, int intervalV, double tolerance) const;
@@ -458,28 +494,32 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                         bool clearFirst) const;
   void parametrizationV(Array<double>& parameters, double start, double end, double tolerance,
                         bool clearFirst) const;
-  // Parameters of a domain curve, dense enough for its image on the surface.
+  // Compute parameters of a domain curve at which chords on the surface stay within the tolerance.
   void curveParametrization(Array<double>& parameters, DomainCurve const& curve,
                             double tolerance) const;
   void curveParametrization(Array<double>& parameters, DomainCurve const& curve, double start,
                             double end, double tolerance) const;
 
-  // What a distance on the surface amounts to in the parameter plane: within a box, near a curve,
-  // anywhere, on one patch.
+  // Convert a distance on the surface to a distance in the domain. The result is valid within a box
+  // of the domain, near a domain curve, in the whole domain, or on one patch.
   double domainEpsilon(BoundingBox<Uv> const& box, double distance) const;
   double domainEpsilon(DomainCurve const& curve, double distance) const;
   double domainEpsilon(double distance) const;
   double domainEpsilon(int intervalU, int intervalV, double, double, double, double,
                        double distance) const;
-  /// The texels that a part of the domain needs.
+  /// Returns how many texels of the given size are needed along u and v for a part of the domain.
   Vec2<int> textureSize(BoundingBox<Uv> const& box, double texelSize) const;
 
-  /// The box of points sampled with the tolerance of the first query since the surface changed.
+  /// Returns the bounding box in space of points sampled on the surface. The box is kept until the
+  /// surface changes. Until then, another tolerance has no effect.
   BoundingBox<Vec> const& boundingBox3D(double tolerance) const;
   void computeBoundingBox3D(double tolerance) const;
 
-  // Adds to a rising list of curve parameters those at which the curve first crosses each iso value
-  // between two of them. An empty list stands for the whole curve. uvs gets the curve's points.
+  // Add the parameters at which a domain curve crosses given values of u (or v).
+  //
+  // `parameters` is a rising list of curve parameters. Between every two of them, the first
+  // crossing with each value is added. An empty list stands for the whole curve. `uvs` receives the
+  // points of the curve at all parameters.
   void insertSurfaceParamsU(Array<double>& parameters, Array<Uv>& uvs,
                             Array<double> const& isoValues, DomainCurve const& curve,
                             double tolerance) const;
@@ -491,25 +531,28 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void insertSurfaceParamsV(Array<double>& parameters, Array<double> const& isoValues,
                             DomainCurve const& curve, double tolerance) const;
 
-  // Closest points. The search starts from the given parameters, or else from the best of samples
-  // as dense as the sample tolerance asks. It ends within the point tolerance of the target, or
-  // where nothing around is closer: in rare cases, in another valley than the closest point of all.
+  // Closest points. The search starts from the given parameters, or from the best sample, where
+  // sampleTolerance sets the density of the samples. It ends within pointTolerance of the query
+  // point `target`, or when no point around is closer. In rare cases this is only a local minimum.
 
-  // projection.cpp
-  /// On the surface, within the bounds, which may lie beyond the seam of a periodic surface. With
-  /// seedFromUV, the samples around uv are looked at first.
+  // The functions below are defined in projection.cpp.
+
+  /// Finds the closest point of the surface within bounds of u and v. On a periodic surface, the
+  /// bounds may extend beyond the domain. With seedFromUV, the samples around `uv` are checked
+  /// first.
   void findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
                      double sampleTolerance, bool startGiven, double uMin, double uMax, double vMin,
                      double vMax, bool seedFromUV) const;
-  /// On the image of a domain curve.
+  /// Finds the closest point on the image of a domain curve.
   void findParameter(double& t, Uv& uv, Vec& point, Vec const& target, DomainCurve const& curve,
                      double pointTolerance, double sampleTolerance, bool startGiven) const;
-  // On the isoline of the current slot. On a simple plane, the point may leave the isoline.
+  // Find the closest point on the isoline in the current slot. If isSimplePlane is true, the point
+  // may lie off the isoline.
   void findParameterFixedU(double& v, Vec& point, Vec const& target, double pointTolerance,
                            double sampleTolerance, bool startGiven) const;
   void findParameterFixedV(double& u, Vec& point, Vec const& target, double pointTolerance,
                            double sampleTolerance, bool startGiven) const;
-  // The best samples alone.
+  // Find only the start of the search: the parameters of the best sample.
   void findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin, double uMax,
                             double vMin, double vMax) const;
   void findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance, double uMin,
@@ -519,10 +562,11 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double findInitialParameterFixedU(Vec const& target, double tolerance) const;
   double findInitialParameterFixedV(Vec const& target, double tolerance) const;
 
-  // measures.cpp
+  // The functions below are defined in measures.cpp.
 
-  // The length of a domain curve's image, over a range of its parameters or all of them. The longer
-  // forms return the samples: parameters, points, and normals or the longest chord.
+  // Return the length of a domain curve on the surface, over a range of its parameters or over the
+  // whole curve. Some functions also return the samples: their parameters, points, and either
+  // normals or the longest chord.
   double arcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,
                    DomainCurve const& curve, double start, double end, double tolerance) const;
   double arcLength(Array<double>& parameters, Array<Vec>& points, double& longestChord,
@@ -537,134 +581,153 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double arcLength(Array<double>& parameters, Array<Vec>& points, DomainCurve const& curve,
                    double tolerance) const;
   double arcLength(DomainCurve const& curve, double tolerance) const;
-  // The length of the current slot's isoline.
+  // Return the length of the isoline in the current slot.
   double arcLengthFixedU(double startV, double endV, double tolerance) const;
   double arcLengthFixedV(double startU, double endU, double tolerance) const;
 
-  /// From samples as dense as the tolerance asks.
+  /// Returns the area of the surface, approximated by samples. A smaller tolerance gives more
+  /// samples.
   double surfaceArea(double tolerance) const;
-  /// Whether the surface is empty or has less than this area.
+  /// Returns whether the surface is empty or its area is smaller than minArea.
   bool isDegenerated(double minArea) const;
-  /// The mean direction of sampled normals, and the largest angle between it and one of them.
+  /// Computes the mean direction of sampled normals, and the largest angle between it and a normal,
+  /// in radians.
   void normalCone(Vec& axis, double& angle, double tolerance) const;
 
-  // knot_editing.cpp
+  // The functions below are defined in knot_editing.cpp.
 
-  // Knots. Insertion keeps the shape; no multiplicity exceeds the degree, at the ends the order.
-  // The knot that was used comes back: t, or the one that t lies on.
+  // Insert copies of knots. The shape stays. No multiplicity is raised above the degree, or above
+  // degree + 1 at the end knots. The functions return t, or the existing knot if t lies within the
+  // tolerance of one.
   double insertKnotU(double t, int count);
   double insertKnotV(double t, int count);
   double insertKnotU(int knotIndex, int count);
   double insertKnotV(int knotIndex, int count);
   void insertKnotsU(Array<int> const& knotIndices, Array<int> const& counts);
   void insertKnotsV(Array<int> const& knotIndices, Array<int> const& counts);
-  // Removes copies of an inner knot while no row of control points moves by more than the
-  // tolerance. The largest tolerance removes them all.
+  // Remove copies of an inner knot, as long as no row of control points moves by more than the
+  // tolerance. With the largest double as tolerance, all copies are removed.
   void removeKnotU(int knotIndex, int count, double tolerance);
   void removeKnotV(int knotIndex, int count, double tolerance);
-  // Removes the knots that the surface doesn't need.
+  // Remove all knots without which the surface moves by no more than the tolerance.
   void minimizeKnots(double tolerance);
   void minimizeKnotsU(double tolerance);
   void minimizeKnotsV(double tolerance);
-  // Brings the multiplicities of inner knots down to the degree.
+  // Reduce the multiplicities of inner knots to the degree.
   void limitKnotMultiplicity(double tolerance);
   void limitKnotUMultiplicity(double tolerance);
   void limitKnotVMultiplicity(double tolerance);
 
-  // definition.cpp
+  // The functions below are defined in definition.cpp.
 
-  // Normal forms of the same shape.
+  // Clamp the knot vectors, so that the surface passes through its outermost control points. The
+  // shape stays.
   NURBSSurface& makeEndPointInterpolation();
   NURBSSurface& makeEndPointInterpolationU();
   NURBSSurface& makeEndPointInterpolationV();
 
-  // knot_editing.cpp
+  // The functions below are defined in knot_editing.cpp. They convert the definition without
+  // changing the shape.
   NURBSSurface& makeBezierSpline();
   NURBSSurface& makeBezierSplineU();
   NURBSSurface& makeBezierSplineV();
-  /// The other direction ends as a Bezier spline.
+  /// Raises the degrees. When the degree rises in one direction, the other direction is converted
+  /// to Bezier segments.
   void increaseDegree(int byU, int byV);
   void increaseDegreeU(int by);
   void increaseDegreeV(int by);
-  /// Maps the domain, and the period, to another range. Nothing happens unless that rises.
+  /// Map the domain and the period linearly to another range. Nothing happens if the new range is
+  /// empty or reversed.
   void reparametrize(double startU, double endU, double startV, double endV);
   void reparametrizeU(double start, double end);
   void reparametrizeV(double start, double end);
 
-  // trimming.cpp
+  // The functions below are defined in trimming.cpp.
 
-  // Cuts. What remains keeps its parameters; a surface of which nothing remains is cleared.
+  // Cut the surface. The remaining part keeps its parameters. If nothing remains, the surface
+  // becomes empty.
   void trimU(double u, TrimSide side);
   void trimV(double v, TrimSide side);
   void trimSide(double t, TrimSide side);
-  // On a periodic surface that is whole and closed, a range may cross the seam. The result starts
-  // up to a period before the old domain then, and isn't periodic in that direction.
+  // Cut the surface to a range of parameters. If the surface is periodic and covers its whole
+  // period, the range may extend across the seam. The domain of the result then starts up to one
+  // period before the old domain, and the result isn't periodic in that direction.
   void trimRange(double startU, double endU, double startV, double endV);
   void trimRange(Vec2<double> const& u, Vec2<double> const& v);
   void trimRangeU(double start, double end);
   void trimRangeV(double start, double end);
   void trimRangeU(Vec2<double> const& range);
   void trimRangeV(Vec2<double> const& range);
-  /// The quarters before u and v, after u, after v and after both.
+  /// Splits the surface at u and v into four parts: s1 before both, s2 after u and before v, s3
+  /// before u and after v, s4 after both.
   void split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4, double u,
              double v) const;
   void split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4,
              Uv const& uv) const;
   void splitU(NURBSSurface& first, NURBSSurface& second, double u) const;
   void splitV(NURBSSurface& first, NURBSSurface& second, double v) const;
-  /// Removes tiny strips along a side, a TrimSide. The side itself stays where it is.
+  /// Removes very narrow strips along one side, which is given as a TrimSide. The boundary of the
+  /// surface stays where it is.
   void fixTrimming(int side);
 
-  // joining.cpp
+  // The functions below are defined in joining.cpp.
 
-  // Reverses directions: a domain [a, b] becomes [-b, -a].
+  // Reverse the parameter directions. A domain [a, b] becomes [-b, -a].
   void swapDirection();
   void swapDirectionU();
   void swapDirectionV();
-  // Joins two surfaces whose domains and sides meet; empty when they don't. The result has the
-  // parameters of the first one, but neither its transforms, its tolerances nor its periods.
+  // Join two surfaces. The second domain must begin where the first one ends, and the sides must
+  // coincide unless skipBoundaryTest is set. Return an empty surface if these conditions don't
+  // hold. The result has the parameters of the first surface, but default tolerances, no transforms
+  // and no period.
   static NURBSSurface concatU(NURBSSurface const& first, NURBSSurface const& second,
                               bool skipBoundaryTest);
   static NURBSSurface concatV(NURBSSurface const& first, NURBSSurface const& second,
                               bool skipBoundaryTest);
 
-  // primitives.cpp
+  // The functions below are defined in primitives.cpp.
 
-  // Factories. Unusable arguments give the empty surface.
-  /// The points origin + u directionU + v directionV.
+  // Create a surface. If the arguments are invalid, the result is empty.
+
+  /// Creates a plane with the points origin + u * directionU + v * directionV.
   static NURBSSurface createPlane(Vec const& origin, Vec const& directionU, Vec const& directionV,
                                   double uMin, double uMax, double vMin, double vMax);
-  /// Circles around axisA x axisB. Their radius grows from radius0 and radius1, which belong to the
-  /// two heights, by the height times the tangent of the angle.
+  /// Creates a cone or cylinder around the axis axisA x axisB, from height0 to height1. Its radius
+  /// is radius0 + height0 * tan(angle) at the first height, and radius1 + height1 * tan(angle) at
+  /// the second.
   static NURBSSurface createCone(Vec const& origin, Vec const& axisA, Vec const& axisB,
                                  double radius0, double radius1, double angle, double height0,
                                  double height1);
-  /// Turns a profile in the half plane of directionA around the axis A x B, towards directionB.
+  /// Rotates a profile curve around the axis directionA x directionB. The profile lies in the half
+  /// plane of directionA, and the rotation starts towards directionB.
   static NURBSSurface createRevolutionSurface(Vec const& origin, Vec directionA, Vec directionB,
                                               NURBSCurve<Vec4<double>> const& profile);
   static NURBSSurface createEllipsoid(Vec const& centre, Vec const& toEquator, Vec const& direction,
                                       Vec const& toPole);
-  /// toTube leads to the middle of the tube, radius from there to its wall, along the axis.
+  /// Creates a torus. toTube is the vector from the centre to the middle of the tube. `radius` is
+  /// the vector from there to the wall of the tube, parallel to the axis.
   static NURBSSurface createTorus(Vec const& centre, Vec const& toTube, Vec const& direction,
                                   Vec const& radius, double startAngle);
 
  protected:
-  // features.cpp
+  // The next three functions are defined in features.cpp.
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
-  /// To be called after every change outside of a CompoundEdit.
+  /// Discards data that depends on the definition, and rebuilds the evaluation features that are
+  /// on. Must be called after every change outside of a CompoundEdit.
   void updateCommon(bool invalidateBoxes);
-  /// The same after a change of weights: if all of them are 1, the surface is no longer rational.
+  /// Must be called after a change of weights. Makes the surface non-rational if all weights are 1,
+  /// and calls updateCommon.
   void checkWeights();
-  /// Whether there are as many control points as the knots ask for.
+  /// Returns whether the number of control points fits the knots.
   bool checkConsistency() const;
-  /// The same tolerance, or the least one that samples the whole surface with a bearable number of
-  /// points.
+  /// Returns the given tolerance, or a larger one if sampling the whole surface with it would need
+  /// too many points.
   double toleranceForGrid(double tolerance) const;
 
-  // The values at t of the basis functions that are not 0 on a knot interval, then a row for each
-  // derivative. knot points to the interval's start in the unrolled knots.
+  // Compute the basis functions that are not 0 on a knot interval at the parameter t, then one row
+  // for each derivative. `knot` points to the start of the interval in the unrolled knots.
   static void computeBSplineBases(double t, int degree, double const* knot, double* rows) {
     computeBSplineBasesDN(t, degree, knot, rows, 0);
   }
@@ -685,7 +748,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   Vec2<unsigned int> findIntervalsV(double t0, double t1) const {
     return {findIntervalV(t0), findIntervalV(t1)};
   }
-  /// Whether two parameters differ by rounding alone.
+  /// Returns whether two parameters are equal except for rounding errors.
   static bool equalPredicate(double a, double b) {
     return std::abs(b - a) <= std::numeric_limits<double>::epsilon();
   }
@@ -696,18 +759,18 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void removeKnotVToMultiplicity(int knotIndex, int multiplicity, double tolerance) {
     removeKnotV(knotIndex, knotVMultiplicity(knotIndex) - multiplicity, tolerance);
   }
-  /// Reverses a direction: knots [a, b] become [-b, -a].
+  /// Reverses a knot vector. Knots from a to b become knots from -b to -a.
   static void swapKnots(Array<double>& knots, Array<int>& multiplicities);
 
-  // insertSurfaceParamsU (axis 0) and V (axis 1).
+  // Implement insertSurfaceParamsU and insertSurfaceParamsV. `axis` is 0 for u and 1 for v.
   void insertSurfaceParams(Array<double>& parameters, Array<Uv>& uvs,
                            Array<double> const& isoValues, DomainCurve const& curve,
                            double tolerance, int axis) const;
   void insertSurfaceParams(Array<double>& parameters, Array<double> const& isoValues,
                            DomainCurve const& curve, double tolerance, int axis) const;
 
-  // On a rectangle the closest point follows from the corners; on other surfaces they return false.
-  // It may lie outside of the domain, but not of a given part of the parameter plane.
+  // Compute the closest point directly from the corners if the surface is a rectangle. Return false
+  // for all other surfaces. The point may lie outside the domain, but not outside of `within`.
   bool findParameterForPlane(Uv& uv, Vec& point, Vec const& target) const {
     constexpr double MOST = std::numeric_limits<double>::max();
     return findParameterForPlane(uv, point, target, {{-MOST, -MOST}, {MOST, MOST}});
@@ -717,10 +780,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
  private:
   enum class Planarity { UNKNOWN, CURVED, PLANAR, SIMPLE_PLANE };
-  /// What was found out about the present shape, and what the features prepared.
+  /// Data about the present shape, and data of the evaluation features.
   struct Caches;
   Caches& caches() const {
-    if (!m_caches) createCaches();  // the empty surface, or one whose contents went elsewhere
+    if (!m_caches) createCaches();  // an empty surface, or one whose contents were moved to another
     return *m_caches;
   }
   void createCaches() const;
@@ -732,7 +795,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setPeriodic(int axis, bool on, double period);
   NURBSSurface& clamp(int axis);
 
-  /// Returns the index of the knot that was used.
+  /// Adds up to `count` copies of the knot t and returns the index of the knot.
   int insertKnotAt(int axis, double t, int count);
   double insertKnot(int axis, double t, int count);
   void insertKnots(int axis, Array<int> const& knotIndices, Array<int> const& counts);
@@ -757,29 +820,32 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     if constexpr (Order == 2) evalD2(d[0], d[1], d[2], d[3], d[4], d[5], u, v);
     return d;
   }
-  /// The same before any transform.
+  /// Returns the point and its derivatives at (u, v) before any transform is applied.
   template <int Order>
   Derivatives<Order> unmovedDerivativesAt(double u, double v) const;
-  /// Those on the current isoline.
+  /// Returns the point and its derivatives at the parameter t of the isoline in the current slot.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
-  /// Derivatives at a place where they tell the tangent plane.
+  /// The derivatives that determine the tangent plane at a point. If the surface collapses there,
+  /// they belong to a point nearby.
   template <int Order>
   struct Local;
   template <int Order>
   Local<Order> localAt(double u, double v) const;
   template <int Order>
   Local<Order> localAlong(double t) const;
-  /// What every evaluation does to a point and its derivatives at the end.
+  /// Applies the transforms to an evaluated point and its derivatives. In a direction of degree 1,
+  /// sets the second derivative to 0.
   void finish(std::span<Vec> values) const;
-  /// A box that holds what the transforms make of another one.
+  /// Applies the transforms to a box in space, and returns a box that contains the result.
   BoundingBox<Vec> moved(BoundingBox<Vec> const& box) const;
   void setFixed(int axis, double t, int mode) const;
-  /// Finds the control points of an isoline and of its derivatives.
+  /// Computes the control points of an isoline and of its derivatives across.
   void makeIsoline(Isoline& isoline, int fixedAxis, double value, int numDerivatives) const;
   void evalIsoline(int fixedAxis, double value, std::span<double const> parameters,
                    std::span<Vec> points) const;
-  /// Points of the current isoline, which comes from Bezier patches, at some of the parameters.
+  /// Computes points of the isoline in the current slot, for the prepared parameters from the index
+  /// `first` on. The feature EVAL_BEZIER must have been on when the isoline was set.
   void evalIsoline(PreparedParameters const& parameters, std::size_t first,
                    std::span<Vec> points) const;
   void findSharedProperties() const;
@@ -797,13 +863,15 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void parametrization(int axis, Array<double>& parameters, double tolerance) const;
   void parametrization(int axis, Array<double>& parameters, double start, double end,
                        double tolerance, bool clearFirst) const;
-  /// The first and the last knot interval that a box touches.
+  /// Returns the index of the first and of the last knot interval that a box of the domain touches.
   Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
 
   void findInitialParameter(Uv& uv, Vec const& target, double tolerance,
                             BoundingBox<Uv> const& within, bool isNear) const;
   class StartSearch;
-  /// In the parameters of the bounds: the best sample, or the best place in the cells around them.
+  /// Finds the start of a search for a closest point within the bounds u and v. The result is the
+  /// best sample, or with isInCells the best point of the cells around the samples. `uv` uses the
+  /// parameters of SearchBounds.
   void findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
                  SearchBounds const& v, bool isNear, bool isInCells) const;
   void findOnIsoline(int axis, double& t, Vec& point, Vec const& target, double pointTolerance,
@@ -813,7 +881,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double measure(Array<double>& parameters, Array<Vec>& points, Array<Vec>* normals,
                  DomainCurve const& curve, Vec2<double> const& range, double tolerance) const;
   double isolineLength(int axis, double start, double end, double tolerance) const;
-  /// The surface's area, or some part of it that is enough.
+  /// Returns the area of the surface. Stops early when the sum reaches `enough`.
   double area(double tolerance, double enough) const;
 
   ControlNet m_net;

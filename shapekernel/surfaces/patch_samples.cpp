@@ -6,7 +6,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Searches with several tolerances may take turns. More of them than this make their own samples.
+/// The largest number of densities for which the samples of a patch are kept. Searches with
+/// different tolerances need different densities. Further searches compute their samples each time.
 constexpr int MOST_DENSITIES = 32;
 
 }  // namespace
@@ -35,7 +36,8 @@ PatchSamples::Cells const* PatchSamples::find(std::size_t patch,
   return nullptr;
 }
 
-// Two threads that sample a patch at once may both add it: the second grid is never looked at.
+// If two threads sample a patch at the same time, both may add the same cells. Only one of the two
+// copies is used afterwards.
 PatchSamples::Cells const& PatchSamples::add(std::size_t patch, math::Vec2<int> const& counts,
                                              Cells& cells) {
   std::atomic<Grid*>& first = m_grids[patch];

@@ -11,20 +11,24 @@
 
 namespace pxg::geometry {
 
-/// Points on the patches of a surface, from which searches for closest points start.
+/// Sample points on the Bezier patches of a surface, from which searches for closest points start.
 ///
-/// A patch is sampled when a search first comes near it; most never are. Threads may share the
-/// samples: those of a patch appear at once, and none changes or goes before the surface does.
+/// A patch is sampled when a search first comes near it, because most patches are never needed.
+/// Threads may share this object: samples of a patch become visible all at once, and stay unchanged
+/// until the surface changes.
 class PatchSamples {
  public:
   using Vec = math::Vec3<double>;
 
-  /// Equal parts of a patch, as flat pieces around its samples.
+  /// A patch divided into equal cells. Each cell is approximated by a flat parallelogram around a
+  /// sample point.
   struct Cells {
     Array<Vec> middles;
-    Array<std::array<Vec, 2>> halves;  ///< from the middle to the sides, along u and v
-    double reach = 0;                  ///< from the middles to the corners
-    /// Whether some lean so far that a place may be much nearer to the middle of another cell.
+    /// Vectors from the middle of each cell to its sides, along u and v.
+    Array<std::array<Vec, 2>> halves;
+    double reach = 0;  ///< greatest distance from the middle of a cell to one of its corners
+    /// True if some cells are so skewed that a point of one cell may be much closer to the middle
+    /// of another cell.
     bool areLeaning = false;
 
     Cells() = default;
@@ -40,7 +44,8 @@ class PatchSamples {
 
   PatchSamples() = default;
   explicit PatchSamples(std::size_t numPatches);
-  /// As many patches, none of them sampled: a copy of a surface finds its own samples.
+  /// Creates an object for as many patches, but without samples: the copy of a surface computes its
+  /// own.
   PatchSamples(PatchSamples const& other) : PatchSamples(other.m_numPatches) {}
   PatchSamples(PatchSamples&& other) noexcept { swap(other); }
   PatchSamples& operator=(PatchSamples other) noexcept {
@@ -49,10 +54,11 @@ class PatchSamples {
   }
   ~PatchSamples();
 
-  /// What a patch has for these numbers of samples along u and v; null if nothing.
+  /// Returns the cells of a patch for the given numbers of samples along u and v, or null if there
+  /// are none yet.
   Cells const* find(std::size_t patch, math::Vec2<int> const& counts) const;
-  /// Returns what the patch has from then on. Beyond a few densities it takes no more: these cells
-  /// themselves come back.
+  /// Stores cells for a patch and returns a reference to the stored ones. If the patch already has
+  /// cells for many different densities, stores nothing and returns `cells` itself.
   Cells const& add(std::size_t patch, math::Vec2<int> const& counts, Cells& cells);
 
   std::size_t sizeInMemory() const;
@@ -66,7 +72,7 @@ class PatchSamples {
   }
 
   std::size_t m_numPatches = 0;
-  std::unique_ptr<std::atomic<Grid*>[]> m_grids;  ///< a list for each patch
+  std::unique_ptr<std::atomic<Grid*>[]> m_grids;  ///< for each patch, a linked list of its cells
 };
 
 }  // namespace pxg::geometry

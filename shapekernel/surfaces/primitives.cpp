@@ -1,5 +1,6 @@
-// Surfaces made of circles and lines. Their forms are exact; u runs around the axis from 0 to two
-// pi, faster in the middle of each piece than at its ends.
+// Planes, cones, surfaces of revolution, ellipsoids and tori. All shapes are exact. On the round
+// ones, u runs around the axis from 0 to 2 pi. It isn't exactly the angle: a point moves faster in
+// the middle of each piece than at its ends.
 
 #include <cmath>
 #include <limits>
@@ -17,7 +18,8 @@ using SpaceCurve = NURBSCurve<Vec4<double>>;
 constexpr double EPSILON = std::numeric_limits<double>::epsilon();
 constexpr double PI = std::numbers::pi;
 
-/// Closed curves with the same knots, one for each row of control points.
+/// The control points of a surface, built from closed curves that all have the same knots. Each
+/// curve gives one row of control points.
 struct Rings {
   Array<Vec> points;
   Array<double> weights;
@@ -71,7 +73,8 @@ NURBSSurface NURBSSurface::createCone(Vec const& origin, Vec const& axisA, Vec c
           1};
 }
 
-// Exact while directionA and directionB are perpendicular and the profile lies in the half plane.
+// The result is exact if directionA and directionB are perpendicular and the profile lies in the
+// half plane of directionA.
 NURBSSurface NURBSSurface::createRevolutionSurface(Vec const& origin, Vec directionA,
                                                    Vec directionB, SpaceCurve const& profile) {
   directionA.normalize(EPSILON);

@@ -1,4 +1,5 @@
-// Closest points: the best of many samples, then the way down from there.
+// Search for the point of a surface that is closest to a query point. The search starts from the
+// best of many samples. Newton steps then improve it (descent.h).
 
 #include <algorithm>
 #include <cmath>
@@ -14,8 +15,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The parameter of the place nearest to the target on a polyline that follows some knot intervals
-/// of a curve. countOf(interval) tells the number of its chords, pointAt(t) their ends.
+/// Returns the parameter of the point closest to the query point `target` on a polyline. The
+/// polyline follows a curve from the knot `first` to the knot `last`. countOf(interval) returns the
+/// number of its chords on a knot interval, pointAt(t) returns a vertex.
 template <typename CountOf, typename PointAt>
 double findOnPolyline(Vec3<double> const& target, std::span<double const> knots, int first,
                       int last, CountOf countOf, PointAt pointAt) {
@@ -35,7 +37,7 @@ double findOnPolyline(Vec3<double> const& target, std::span<double const> knots,
   return found;
 }
 
-/// For searches along a curve.
+/// The second range for a search along a curve, which has only one parameter.
 SearchRange const NO_SECOND_PARAMETER{};
 
 }  // namespace
@@ -76,7 +78,7 @@ bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
   auto const isOther = [&](double weight) {
     return std::abs(weight - m_net.weight(0)) > m_nurbsEpsilon;
   };
-  // No farther from a rectangle than the floats of a mesh can tell.
+  // The deviation from a rectangle must not exceed the accuracy of the float coordinates of a mesh.
   double const accuracy = 1e-7 * (sides[0].length() + sides[1].length());
   if (!((origin + sides[0] + sides[1] - corners[3]).length() <= accuracy) ||
       std::abs(sides[0].dot(sides[1])) > 1e-12 * sides[0].length() * sides[1].length() ||
@@ -172,7 +174,7 @@ double NURBSSurface::findStartOnIsoline(int axis, Vec const& target, double tole
                         pointAt);
 }
 
-// Other forms of these.
+// Variants of the functions above for u and v, or with other arguments.
 
 void NURBSSurface::findParameterFixedU(double& v, Vec& point, Vec const& target,
                                        double pointTolerance, double sampleTolerance,

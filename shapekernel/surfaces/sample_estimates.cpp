@@ -16,7 +16,7 @@ struct Estimate {
 
 Estimate estimate(Vec const* points, int degreeU, int degreeV) {
   auto const at = [&](int i, int j) { return points[i + j * (degreeU + 1)]; };
-  double slopeU = 0, slopeV = 0, bendU = 0, bendV = 0, twist = 0;  // squared
+  double slopeU = 0, slopeV = 0, bendU = 0, bendV = 0, twist = 0;  // these are squared lengths
   auto const raise = [](double& largest, Vec const& difference) {
     largest = std::max(largest, difference.squaredLength());
   };
@@ -30,7 +30,7 @@ Estimate estimate(Vec const* points, int degreeU, int degreeV) {
       if (j + 2 <= degreeV) raise(bendV, at(i, j + 2) - 2.0 * nextV + p);
     }
   }
-  // The largest error of a chord is an eighth of the second derivative.
+  // The largest distance between a curve and its chord is an eighth of the second derivative.
   double const mixed = double(degreeU) * degreeV * std::sqrt(twist);
   double const speedU = degreeU * std::sqrt(slopeU), speedV = degreeV * std::sqrt(slopeV);
   return {{(double(degreeU) * (degreeU - 1) * std::sqrt(bendU) + mixed) * 0.125,
@@ -67,7 +67,7 @@ SampleEstimates::SampleEstimates(ControlNet const& net, BezierPatches const& bez
           isInHull = isInHull && point.weight() > 0;
         }
       }
-      // With weights that aren't positive the patch may lie anywhere.
+      // If a weight isn't positive, the patch may lie anywhere, so its box is infinite.
       boxes.push_back(isInHull ? box : Box(Box().max, Box().min));
       rowBoxes[j].extend(boxes.back());
       Estimate const patch = estimate(points.data(), u.degree, v.degree);

@@ -6,9 +6,11 @@
 
 namespace pxg::geometry {
 
-/// How densely a surface has to be sampled, and where its patches lie, as their Bezier points tell.
+/// Estimates how densely a surface must be sampled, and where its patches lie. Both follow from the
+/// Bezier points.
 ///
-/// Chords of n equal steps stray from a patch by no more than its bend divided by n squared.
+/// If a patch is divided into n equal steps, the chords deviate from it by no more than its bend
+/// divided by n squared.
 struct SampleEstimates {
   using Box = BoundingBox<math::Vec3<double>>;
 
@@ -18,16 +20,19 @@ struct SampleEstimates {
   bool isEmpty() const { return boxes.empty(); }
   std::size_t sizeInMemory() const;
 
-  /// Nearly all surfaces are a single patch.
+  /// An array with room for one element without allocation, because nearly all surfaces have a
+  /// single patch.
   template <typename T>
   using Values = SmallArray<T, 1>;
 
-  Values<math::Vec2<double>> bends;  ///< along u and v of each patch; u runs fastest
-  Values<double> intervals[2];       ///< the strongest bend of the patches on each knot interval
-  double strongest[2] = {};          ///< of all intervals
-  double sumOfRoots[2] = {};         ///< the numbers of samples follow the roots of the bends
+  Values<math::Vec2<double>> bends;  ///< the bends of each patch along u and v; u changes fastest
+  /// For each knot interval of u and v, the largest bend of its patches.
+  Values<double> intervals[2];
+  double strongest[2] = {};  ///< the largest bend along u and along v
+  /// Sum of the square roots of `intervals`, from which the total number of samples follows.
+  double sumOfRoots[2] = {};
   StepPyramid steps;
-  Values<Box> boxes;  ///< hold the patches, before any transform
+  Values<Box> boxes;  ///< for each patch, a box that contains it, before any transform
   Values<Box> rowBoxes;
 };
 

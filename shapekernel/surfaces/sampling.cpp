@@ -1,7 +1,8 @@
-// How densely a surface has to be sampled, and what follows from that: parameters, tolerances of
-// the parameter plane, the box in space.
+// Computes how densely a surface must be sampled for a tolerance, and what follows from that:
+// parameters of samples, tolerances in the domain, and the bounding box in space.
 //
-// Chords of n equal steps stray from a patch by no more than its bend over n squared.
+// If a patch is divided into n equal steps, the chords deviate from it by no more than its bend
+// divided by n squared.
 
 #include <algorithm>
 #include <cmath>
@@ -15,10 +16,11 @@ namespace pxg::geometry {
 
 namespace {
 
-/// No tolerance asks for more samples in a grid over the surface.
+/// The largest number of samples in a grid over a whole surface, however small the tolerance is.
 constexpr double MOST_GRID_POINTS = 1 << 21;
 
-/// The samples that a bend needs; too little to tell gives the least.
+/// Returns the number of samples for a bend and a tolerance, limited to the range from `least` to
+/// `most`. Returns `least` if the number isn't finite, for example if the tolerance is 0.
 double countSamples(double bend, double tolerance, int least, double most) {
   double const count = std::trunc(std::sqrt(bend / tolerance) + 0.5);
   return std::isfinite(count) ? std::clamp<double>(count, least, most) : least;
@@ -30,8 +32,11 @@ void appendSteps(Array<double>& parameters, double t, double step, int count) {
   for (int k = 0; k < count; ++k, t += step) parameters[first + k] = t;
 }
 
-/// The part of the knot intervals between two parameters, each divided by its own count. Returns
-/// the sum of the counts and may append the parameters; the list then ends with the last one.
+/// Divides the knot intervals between two parameters. countOf(interval) returns the number of steps
+/// for a whole interval.
+///
+/// Returns the total number of steps. If `parameters` isn't null, appends the parameters of the
+/// samples, which end with `end`.
 template <typename CountOf>
 int sampleRange(std::span<double const> knots, double start, double end, double epsilon,
                 CountOf countOf, Array<double>* parameters) {
@@ -67,7 +72,7 @@ int sampleRange(std::span<double const> knots, double start, double end, double 
   return total;
 }
 
-/// The parameters at which every knot interval is divided into as many steps as it needs.
+/// Computes the parameters that divide every knot interval into countOf(interval) equal steps.
 template <typename CountOf>
 void sampleKnots(std::span<double const> knots, CountOf countOf, Array<double>& parameters) {
   parameters.clear();
@@ -155,13 +160,13 @@ double NURBSSurface::toleranceForGrid(double tolerance) const {
   SampleEstimates const& known = estimates();
   double mostPoints = 1;
   for (int axis : {0, 1}) {
-    // Below this, the numbers of samples are at their limits and don't follow the tolerance.
+    // For smaller tolerances the numbers of samples have reached their maximum and no longer grow.
     double const numIntervals = double(known.intervals[axis].size());
     double const mostSamples = MOST_SAMPLES / numIntervals;
     double const least = known.strongest[axis] / (mostSamples * mostSamples);
     if (least > tolerance) tolerance = least;
   }
-  // No interval has more samples than one and the root of its bend over the tolerance.
+  // An interval has at most 1 + sqrt(bend / tolerance) samples.
   for (int axis : {0, 1}) {
     mostPoints *= known.intervals[axis].size() + 1 + known.sumOfRoots[axis] / std::sqrt(tolerance);
   }
@@ -181,7 +186,8 @@ double NURBSSurface::toleranceForGrid(double tolerance) const {
 Vec2<int> NURBSSurface::intervalsWithin(int axis, BoundingBox<Uv> const& box) const {
   std::span<double const> const knots = m_net.axes[axis].knots;
   int const first = findInterval(box.min[axis], knots), last = findInterval(box.max[axis], knots);
-  // A box that runs across the seam reaches the end of the domain.
+  // On a periodic surface, a box may extend across the end of the domain. It then counts up to this
+  // end.
   return {first, last < first ? m_net.axes[axis].numIntervals() - 1 : last};
 }
 
@@ -234,8 +240,8 @@ BoundingBox<NURBSSurface::Vec> const& NURBSSurface::boundingBox3D(double toleran
   return caches().boxes.space;
 }
 
-// Rows along the v knots come first. Then the box is large enough for most patches to have nothing
-// to add.
+// Samples the isolines at the v knots first. After that, the box usually contains most patches
+// completely, so these needn't be sampled.
 void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   caches().boxes.space = {};
   caches().boxes.isSpaceKnown = true;
@@ -260,7 +266,8 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   std::size_t row = 0;
   for (int j = 0; j < numKnotIntervalsV(); ++j) {
     std::size_t const nextRow = row + numSamplesForIntervalV(j, tolerance);
-    // The samples of patches that may reach further: the first one, and how many.
+    // The samples of patches that may extend the box: for each patch the index of the first sample,
+    // and their number.
     Array<Vec2<std::size_t>> open;
     std::size_t column = 0;
     for (int i = 0; i < numKnotIntervalsU(); ++i) {
@@ -299,8 +306,8 @@ void NURBSSurface::insertSurfaceParams(Array<double>& parameters, Array<double> 
 
   Array<double> found, samples;
   Array<Uv> points;
-  /// The parameter at which the curve reaches the value between two samples, or that of the nearer
-  /// sample when both are as good.
+  /// Returns the parameter at which the curve reaches the value between samples k - 1 and k. If
+  /// both samples lie within the tolerance of that point, returns the parameter of the nearer one.
   auto const findCrossing = [&](std::size_t k, double value) {
     Uv const &a = points[k - 1], &b = points[k];
     double const s = (value - a[axis]) / (b[axis] - a[axis]);
@@ -341,7 +348,7 @@ void NURBSSurface::insertSurfaceParams(Array<double>& parameters, Array<double> 
                    parameters.end());
 }
 
-// Other forms of these.
+// Variants of the functions above for u and v.
 
 int NURBSSurface::numSamplesForIntervalU(int interval, double tolerance) const {
   return numSamplesForInterval(0, interval, tolerance);

@@ -18,11 +18,12 @@ SearchBounds::SearchBounds(Axis const& axis, double first, double last)
     : m_axis(axis), m_first(first), m_last(last) {
   double const start = axis.knots.front(), end = axis.knots.back(), period = axis.period;
   bool const isInside = start <= first && last <= end;
-  // Bounds a period or more apart leave nothing out.
+  // Bounds that are at least a period apart cover the whole domain.
   bool const isPart = period > 0 && !isInside && last - first < period;
   bool const isRound = std::abs(period - axis.range()) <= 1e-12 * period;
   if (isPart) {
-    // A piece of a periodic surface has no seam: the turn that comes closest to it counts.
+    // If the surface is only a part of a periodic one, its ends don't meet. Then the bounds are
+    // moved to the period in which they lie closest to the domain.
     double const turns = (first - start) / period;
     m_shift = period * (isRound ? std::floor(turns)
                                 : std::round(turns + (last - first - axis.range()) / 2 / period));
@@ -32,7 +33,7 @@ SearchBounds::SearchBounds(Axis const& axis, double first, double last)
     first = start;
     last = end;
   }
-  // Also brings what is no number into the domain.
+  // Limits the range to the domain. NaN becomes an end of the domain.
   double const from = std::min(std::max(start, first), end);
   double const to = std::max(std::min(end, last), from);
   m_parts[0] = {from, to, 0};
@@ -69,7 +70,7 @@ double SearchBounds::leave(double t) const {
     if (t < m_first) t += period * std::ceil((m_first - t) / period);
     if (t > m_last) t -= period * std::ceil((t - m_last) / period);
   }
-  // Moving there and back may have left the bounds by a hair.
+  // Rounding errors may have moved the parameter just outside the bounds.
   double const hair = 1e-12 * period;
   if (std::abs(t - m_first) <= hair) t = std::max(t, m_first);
   if (std::abs(t - m_last) <= hair) t = std::min(t, m_last);

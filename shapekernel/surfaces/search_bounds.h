@@ -7,13 +7,15 @@
 
 namespace pxg::geometry {
 
-/// The part of a direction in which a closest point is looked for.
+/// The range of one parameter in which a closest point is searched.
 ///
-/// Callers follow a periodic surface beyond its seam. Their bounds are moved by whole periods to
-/// where the knots are, and may run on over the seam there: the search has parameters of its own.
+/// On a periodic surface, the caller's bounds may lie outside the domain. They are then moved by
+/// whole periods to the knots. The moved range may still extend across the end of the domain. So
+/// the search uses parameters of its own, and this class converts between them and the caller's.
 class SearchBounds {
  public:
-  /// A part of the domain, and what its parameters lack to those of the search.
+  /// A part of the domain that is searched. `shift` is added to its parameters to get those of the
+  /// search.
   struct Part {
     double first;
     double last;
@@ -26,10 +28,10 @@ class SearchBounds {
   SearchBounds& operator=(SearchBounds const&) = delete;
 
   SearchRange const& range() const { return m_range; }
-  /// One, or two if the seam lies between the bounds.
+  /// Returns the searched parts of the domain: one, or two if the range extends across its end.
   std::span<Part const> parts() const { return {m_parts, std::size_t(m_numParts)}; }
 
-  /// From the caller's parameter to that of the search, and back.
+  /// Convert a parameter of the caller to one of the search (enter), and back (leave).
   double enter(double t) const;
   double leave(double t) const;
 
@@ -37,12 +39,12 @@ class SearchBounds {
   void runOnOverSeam(double last);
 
   Axis const& m_axis;
-  double m_first, m_last;  ///< the caller's bounds
-  double m_shift = 0;      ///< from the search's parameters to the caller's
+  double m_first, m_last;  ///< the bounds given by the caller
+  double m_shift = 0;      ///< added to parameters of the search to get those of the caller
   SearchRange m_range;
   Part m_parts[2];
   int m_numParts = 1;
-  Array<double> m_knots;  ///< those of the domain and of its next turn
+  Array<double> m_knots;  ///< the knots of the domain and of its next period
   Array<int> m_multiplicities;
 };
 

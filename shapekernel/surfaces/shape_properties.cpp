@@ -1,4 +1,5 @@
-// What a surface looks like: collapsed and coinciding sides, corners, planarity.
+// Properties of the shape of a surface: sides that collapse to a point, opposite sides that
+// coincide, corners, and planarity.
 
 #include <algorithm>
 #include <cmath>
@@ -16,7 +17,7 @@ namespace {
 
 constexpr double EPSILON = std::numeric_limits<double>::epsilon();
 
-/// The unit directions of a row of control points at its knots.
+/// Computes the unit directions of a row of control points just before and just after its knots.
 class RowTangents {
  public:
   RowTangents(ControlNet const& net, int axis, int row, bool isPeriodic, double tolerance)
@@ -42,7 +43,7 @@ class RowTangents {
   }
 
   Array<WeightedPoint> m_points;
-  int m_length;  // of a segment
+  int m_length;  // number of control points of a Bezier segment
   bool m_isPeriodic;
   double m_tolerance;
 };
@@ -66,7 +67,8 @@ int NURBSSurface::degeneratedSides() const {
   return known().degeneratedSides;
 }
 
-// A side counts as collapsed if at one of its knots it has a direction neither before nor after.
+// A side counts as collapsed if its control points coincide both just before and just after one of
+// its knots.
 void NURBSSurface::checkAndSetDegeneratedSides() const {
   known().degeneratedSides = 0;
   if (isEmpty()) return;
@@ -105,7 +107,8 @@ int NURBSSurface::degeneratedSidesOfParams(double& u, double& v, double toleranc
     t = knot;
     found |= side;
   };
-  // One after the other: a domain narrower than the tolerance ends at its last knot.
+  // The sides are checked one after the other. If the domain is narrower than the tolerance, the
+  // parameter ends up at the last knot.
   snap(DEGENERATED_U_MIN, knotsU().front(), u, u - knotsU().front());
   snap(DEGENERATED_U_MAX, knotsU().back(), u, knotsU().back() - u);
   snap(DEGENERATED_V_MIN, knotsV().front(), v, v - knotsV().front());
@@ -128,7 +131,8 @@ void NURBSSurface::checkAndSetClosed(double tolerance) const {
   if (isEmpty()) return;
   for (int axis : {0, 1}) {
     Vec2<double> const across = m_net.axes[axis].domain(), along = m_net.axes[1 - axis].domain();
-    /// Compares two points given by the parameter of their side and that along the side.
+    /// Returns whether two points on opposite sides coincide. Each point is given by the parameter
+    /// of its side and the parameter along the side.
     auto const coincide = [&](double side1, double t1, double side2, double t2) {
       Vec p, q;
       eval(p, axis == 0 ? Uv(side1, t1) : Uv(t1, side1));
@@ -189,19 +193,20 @@ auto NURBSSurface::planarity() const -> Planarity {
   return known().planarity;
 }
 
-// The surface is planar if all cells of the control net are parallel, and flat. A single bilinear
-// patch has to be a rectangle instead.
+// A surface is planar if all cells of its control net are flat and parallel to each other. A single
+// patch of degree 1 must be a rectangle instead.
 void NURBSSurface::computePlanarFlags() const {
   known().planarity = Planarity::CURVED;
   if (isEmpty()) return;
-  // Weights round their points, also those that lie in one place.
+  // The division by weights causes rounding errors, so that coinciding control points may differ
+  // slightly.
   double const rounding = isRational() ? 8 * EPSILON : 0;
   auto const edge = [&](int i0, int j0, int i1, int j1) {
     Vec const start = point(i0, j0);
     return (point(i1, j1) - start).normalized(std::max(EPSILON, rounding * start.length()));
   };
-  /// The normal of the cell that ends at a control point. Where an edge has collapsed, the opposite
-  /// one speaks for it.
+  /// Returns the normal of the cell of the control net whose last corner is point (i, j). If an
+  /// edge of the cell has collapsed, the opposite edge is used.
   auto const cellNormal = [&](int i, int j) {
     Vec u = edge(i - 1, j - 1, i, j - 1), v = edge(i - 1, j - 1, i - 1, j);
     if (u == Vec()) u = edge(i - 1, j, i, j);
@@ -212,7 +217,8 @@ void NURBSSurface::computePlanarFlags() const {
   if (degreeU() == 1 && degreeV() == 1 && numPointsU() == 2 && numPointsV() == 2) {
     Vec const u = edge(0, 0, 1, 0), v = edge(0, 0, 0, 1);
     Vec const normal = u.cross(v).normalized(EPSILON), diagonal = point(1, 1) - point(0, 0);
-    // Less for small rectangles: those in metres would bend by a millimetre.
+    // The limit is smaller for small rectangles. Otherwise surfaces in metres could deviate from a
+    // plane by a millimetre.
     double const accuracy = 0.001 * std::min({1.0, unitOf(*this), diagonal.length()});
     if (std::abs(u.dot(v)) <= EPSILON && !(normal == Vec()) &&
         std::abs(diagonal.dot(normal)) < accuracy) {
@@ -228,7 +234,8 @@ void NURBSSurface::computePlanarFlags() const {
     for (int i = 1; i < numPointsU(); ++i) {
       Vec const normal = cellNormal(i, j);
       if (!(normal == Vec()) && math::angleBetween(reference, normal) > MAX_ANGLE) return;
-      // The corner that the cell ends at has no part in its normal.
+      // The normal doesn't depend on the last corner of the cell, so this corner is checked
+      // separately.
       if (std::abs(edge(i - 1, j - 1, i, j).dot(reference)) > MAX_ANGLE) return;
     }
   }
@@ -249,7 +256,7 @@ void NURBSSurface::computeBoundingBox2D() const {
   caches().boxes.isDomainKnown = true;
 }
 
-// Other forms of these.
+// Variants of the functions above for u and v.
 
 void NURBSSurface::resetClosedU() const { resetClosed(0); }
 void NURBSSurface::resetClosedV() const { resetClosed(1); }

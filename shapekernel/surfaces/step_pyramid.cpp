@@ -50,8 +50,9 @@ StepPyramid::StepPyramid(Axis const& u, Axis const& v, std::span<Speeds const> p
   }
 }
 
-// Every operation keeps the order of its operands, so rounding lets no patch fall below the bound
-// of its block.
+// Returns a lower bound for the steps in a block. It is computed for a block exactly as for a
+// patch, with the operands in the same order. So rounding errors can't make the step of a patch
+// smaller than the bound of its block.
 double StepPyramid::bound(Level const& level, int i, int j, double distance, double least) const {
   Speeds const& speeds = m_speeds[place(level, i, j)];
   Lengths const lengths[2] = {m_lengths[level.lengths[0] + i], m_lengths[level.lengths[1] + j]};
@@ -71,7 +72,8 @@ struct StepPyramid::Search {
   double distance, least;
   double best = std::numeric_limits<double>::max();
 
-  /// Visits the blocks below a block, the most promising one first.
+  /// Searches the blocks of the next lower level that make up the block (i, j). Begins with the one
+  /// that has the smallest bound.
   void descend(int level, int i, int j) {
     struct Block {
       double bound;

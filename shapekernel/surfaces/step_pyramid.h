@@ -8,28 +8,34 @@
 
 namespace pxg::geometry {
 
-/// Tells to which steps in the parameter plane a distance on a surface amounts.
+/// Converts distances on a surface to distances in its domain.
 ///
-/// Each level joins two by two blocks of the one below. Its longest intervals and highest speeds
-/// give a bound, so that a search for the shortest step leaves out nearly all patches.
+/// The data is a pyramid. Level 0 has one entry for each patch, and each block of a higher level
+/// combines two by two blocks of the level below. The longest interval and the highest speed of a
+/// block give a lower bound for its steps. So the search for the shortest step can skip nearly all
+/// patches.
 class StepPyramid {
  public:
-  /// The lengths that steps across a patch, along u and v, may cover.
+  /// Bounds for the lengths of a patch in space, or of all patches of a block.
   struct Speeds {
+    /// The largest length along u and along v.
     double along[2];
-    double slowest;  ///< of the blocks' patches, each with the faster of its two directions
+    /// The smallest of the patches' lengths, where each patch counts with the longer of its two
+    /// directions.
+    double slowest;
   };
 
   StepPyramid() = default;
-  /// u runs fastest.
+  /// Builds the pyramid. `patches` is listed row by row; u changes fastest.
   StepPyramid(Axis const& u, Axis const& v, std::span<Speeds const> patches);
 
   Speeds const& patch(std::size_t i) const { return m_speeds[i]; }
-  /// On one patch. One that has collapsed gets the given share of its interval.
+  /// Returns the step in the domain that corresponds to a distance on one patch. If the patch has
+  /// collapsed to a point, returns the fraction `least` of its interval.
   double stepOn(int intervalU, int intervalV, double distance, double least) const {
     return bound(m_levels[0], intervalU, intervalV, distance, least);
   }
-  /// The shortest one on the patches from first to last.
+  /// Returns the shortest such step on the patches whose intervals lie between `first` and `last`.
   double shortestStep(math::Vec2<int> const& first, math::Vec2<int> const& last, double distance,
                       double least) const;
   std::size_t sizeInMemory() const;
@@ -39,11 +45,12 @@ class StepPyramid {
     double shortest;
     double longest;
   };
-  /// Where its values begin.
+  /// One level of the pyramid. `lengths` and `speeds` are the indices at which its values begin in
+  /// m_lengths and m_speeds.
   struct Level {
-    int lengths[2];  ///< of the knot intervals
+    int lengths[2];  ///< for the knot intervals of u and v
     int numIntervals[2];
-    std::size_t speeds;  ///< of the blocks
+    std::size_t speeds;  ///< for the blocks
   };
   struct Search;
 
@@ -52,7 +59,8 @@ class StepPyramid {
   }
   double bound(Level const& level, int i, int j, double distance, double least) const;
 
-  // Nearly all surfaces are a single patch.
+  // Room for the values of a single patch without allocation, because nearly all surfaces have only
+  // one.
   SmallArray<Level, 1> m_levels;
   SmallArray<Speeds, 1> m_speeds;
   SmallArray<Lengths, 2> m_lengths;

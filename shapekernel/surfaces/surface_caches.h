@@ -1,4 +1,5 @@
-// What a surface keeps beside its definition. No host needs to compile it.
+// Data that a surface keeps in addition to its definition. This header is separate so that programs
+// that use NURBSSurface needn't compile it.
 
 #pragma once
 
@@ -9,14 +10,14 @@
 
 namespace pxg::geometry {
 
-/// Found out about the present shape.
+/// Properties that were computed for the present shape. They are discarded when it changes.
 struct NURBSSurface::Known {
   struct {
     bool isKnown = false;
     bool along[2] = {};
   } closedness;
   Planarity planarity = Planarity::UNKNOWN;
-  int degeneratedSides = -1;  ///< -1 while unknown
+  int degeneratedSides = -1;  ///< bits of DegeneratedSide; -1 if not yet computed
   bool g1DiscontinuitiesValid = false;
   Array<double> g1Discontinuities[2];
   SampleEstimates estimates;
@@ -31,11 +32,11 @@ struct NURBSSurface::Caches {
     BoundingBox<Uv> domain;
     BoundingBox<Vec> space;
   } boxes;
-  Array<double> unrolledKnots[2];  ///< EVAL_NURBS
-  BezierPatches patches;           ///< EVAL_BEZIER
-  Array<Isoline> isolines;         ///< EVAL_FIXED_PARAMETER
+  Array<double> unrolledKnots[2];  ///< data of the feature EVAL_NURBS
+  BezierPatches patches;           ///< data of the feature EVAL_BEZIER
+  Array<Isoline> isolines;         ///< data of the feature EVAL_FIXED_PARAMETER
   int currentIsoline = 0;
-  bool isEstimationEnabled = false;  ///< EVAL_NUM_SAMPLES_ESTIMATION
+  bool isEstimationEnabled = false;  ///< true while the feature EVAL_NUM_SAMPLES_ESTIMATION is on
 };
 
 inline NURBSSurface::Known& NURBSSurface::known() const { return caches().known; }

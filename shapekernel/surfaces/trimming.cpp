@@ -1,7 +1,7 @@
-// Cuts.
+// Cuts surfaces along isolines.
 //
-// A cut raises its knot until the surface passes through a row of control points there, and drops
-// what lies on the other side.
+// To cut a surface, copies of a knot are inserted until the surface passes through a row of control
+// points there. Then the points and knots on one side are removed.
 
 #include <algorithm>
 #include <cmath>
@@ -73,7 +73,7 @@ void NURBSSurface::trimRange(int axis, double start, double end) {
   trim(axis, start, true);
 }
 
-// All is cut before anything is written: an output may be this surface.
+// All parts are computed before the outputs are written, because an output may be this surface.
 void NURBSSurface::split(NURBSSurface& s1, NURBSSurface& s2, NURBSSurface& s3, NURBSSurface& s4,
                          double u, double v) const {
   NURBSSurface before, after;
@@ -119,7 +119,7 @@ void NURBSSurface::fixTrimming(int side) {
   } while (isTiny());
 }
 
-// Other forms of these.
+// Variants of the functions above for u and v, or with other arguments.
 
 void NURBSSurface::trimU(double u, TrimSide side) { trim(0, u, side == UMin || side == VMin); }
 void NURBSSurface::trimV(double v, TrimSide side) { trim(1, v, side == UMin || side == VMin); }

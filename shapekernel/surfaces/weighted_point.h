@@ -4,8 +4,9 @@
 
 namespace pxg::geometry {
 
-/// A point times its weight, then the weight: what sums of control points are made of. Two numbers
-/// to a register, as every machine has them; compilers don't pair them on their own.
+/// A homogeneous point: the coordinates multiplied by the weight, and the weight. It is stored as
+/// two pairs of numbers, because every supported processor can compute with two doubles at once.
+/// Compilers don't form these pairs by themselves.
 struct WeightedPoint {
   using Pair = double __attribute__((vector_size(16)));
 

@@ -33,7 +33,8 @@ TYPED_TEST(CurveCutting, JoiningTheReversedPartsGivesTheReversedCurve) {
     first.swapDirection();
     second.swapDirection();
     second.increaseDegree(1);
-    // A factor on all weights of one part doesn't matter.
+    // Multiplies all weights of the first part by 3. This doesn't change its shape, so the parts
+    // can still be joined.
     if (first.isRational()) {
       for (int i = 0; i < first.numPoints(); ++i) {
         first.setPoint(i, first.point(i), 3 * first.pointWeight(i));
@@ -94,7 +95,8 @@ TEST(CurveTrimming, ACutJustBelowAKnotEndsThere) {
   expectSameShape(curve, cut, 0, 1 - 9e-7);
 }
 
-/// Angles from 0 to 1 turn are parameters only in the thirds of the circle; so points are compared.
+/// The parameter of a circle is proportional to the angle only at the ends of its three pieces. So
+/// the test compares points rather than parameters.
 TEST(CurveTrimming, ARangeOfACircleMayCrossItsSeam) {
   Curve2D const circle = Curve2D::createCircle({0, 0}, {1, 0}, {0, 1}, 0, 1);
   Vec2<double> p, q;
@@ -111,7 +113,8 @@ TEST(CurveTrimming, ARangeOfACircleMayCrossItsSeam) {
         circle.eval(q, a + share * length);
         ASSERT_LT((p - q).length(), 1e-6) << a << " " << length << " " << share;
       }
-      // A piece has no seam: cut again, it becomes shorter and stays where it is.
+      // A part of the circle isn't closed any more. Cutting it again makes it shorter without
+      // moving it.
       if (length == 1.0) continue;
       double const start = domain.x + 0.1 * length;
       piece.trimRange(start, domain.y);

@@ -54,7 +54,8 @@ TEST(CurveDefinition, IsRefusedWholeWhenMalformed) {
       {"a knot that is no number", 1, {0, NOT_A_NUMBER}, {2, 2}},
       {"a weight that is no number", 1, {0, 1}, {2, 2}, NOT_A_NUMBER},
   };
-  // Not even the points are read when the multiplicities are wrong.
+  // If the multiplicities are invalid, setCurve must not read any points. So three points are
+  // enough.
   Vec2<double> const points[3];
   for (Case const& c : cases) {
     SCOPED_TRACE(c.fault);

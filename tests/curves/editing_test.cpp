@@ -12,7 +12,8 @@ TYPED_TEST_SUITE(CurveEditing, BothCurves);
 
 TYPED_TEST(CurveEditing, EveryEditKeepsTheShape) {
   using Curve = TypeParam;
-  // Open knot vectors go on outside the domain; there is no shape to keep there.
+  // Returns the parameter at a fraction of the domain. Only points inside the domain are compared,
+  // because the shape outside it isn't kept.
   auto const inside = [](Curve const& c, double share) {
     Vec2<double> const domain = c.domainRange();
     return domain.x + share * (domain.y - domain.x);
@@ -77,14 +78,14 @@ TEST(KnotInsertion, SnapsToAKnotWithinTheLibrarysTolerance) {
   EXPECT_EQ(curve.insertKnot(0, 4), 0);
   EXPECT_EQ(curve.numPoints(), 6);
 
-  // A wider tolerance of the curve doesn't bring the knots out of order.
+  // Inserting a knot must keep the knots in order, even if the tolerance of the curve is larger.
   curve.setNurbsEpsilon(1e-6);
   EXPECT_EQ(curve.insertKnot(1 - 5e-7, 7), 1 - 5e-7);
   ASSERT_EQ(curve.numKnots(), 4);
   EXPECT_LT(curve.knot(1), curve.knot(2));
   EXPECT_EQ(curve.knotMultiplicity(1), 3);
 
-  // Nothing lies outside the knots.
+  // Knots outside the present ones are not inserted.
   curve.insertKnot(-1, 1);
   curve.insertKnot(3, 1);
   curve.insertKnot(std::nan(""), 1);
@@ -123,11 +124,11 @@ TEST(KnotRemoval, KeepsTheFirstIntervalWhenControlPointsCoincide) {
   edited.minimizeKnots(1e-9);
   expectSameShape(curve, edited);
 
-  // Whoever asks for it by name cuts the interval off.
+  // If the first knot is removed explicitly, the first interval is removed with it.
   edited.removeKnot(0, 1, 1e-9);
   EXPECT_EQ(edited.domainRange(), Vec2<double>(1, 3));
 
-  // The only interval stays, even where copies without use make the end look longer.
+  // The only interval is kept, even if the end knot has more copies than it needs.
   Array<Vec2<double>> const few = {{0, 0}, {0, 0}, {1, 1}, {5, 5}};
   Curve2D segment(2, few, {}, {0, 1}, {3, 4});
   segment.removeKnot(0, 3, 1e-9);
@@ -135,8 +136,8 @@ TEST(KnotRemoval, KeepsTheFirstIntervalWhenControlPointsCoincide) {
 }
 
 TEST(KnotLimits, SurplusCopiesGoWhereTheShapeAllowsIt) {
-  // Both inner knots of a cubic count five times, with points of no influence between the pieces,
-  // and the ends six times.
+  // A cubic curve in which both inner knots have the multiplicity 5 and the end knots have 6. The
+  // additional control points don't affect the shape.
   Curve2D const plain = makeCurve<Curve2D>(3, {0, 1, 2, 3}, {4, 3, 3, 4});
   Array<Vec2<double>> points = {{99, 99}, {98, 98}};
   for (int i = 0; i < plain.numPoints(); ++i) {
@@ -155,7 +156,7 @@ TEST(KnotLimits, SurplusCopiesGoWhereTheShapeAllowsIt) {
 }
 
 TEST(KnotLimits, ACurveInPiecesBecomesAUniformBezierSpline) {
-  Curve2D curve = makeCurve<Curve2D>(3, {0, 5, 7}, {4, 4, 4});  // jumps at 5
+  Curve2D curve = makeCurve<Curve2D>(3, {0, 5, 7}, {4, 4, 4});  // the curve is interrupted at t = 5
   curve.limitKnotMultiplicity(1e-6);
   EXPECT_TRUE(curve.isBezierSpline());
   EXPECT_EQ(curve.numPoints(), 10);
@@ -183,7 +184,8 @@ TEST(DegreeElevation, KeepsTheShapeWhereKnotsLieCloseTogether) {
 }
 
 TEST(WeightNormalization, KeepsTheShapeAndGivesEndsTheWeightOne) {
-  // A circle whose Bezier weights are w * c * r^i in each third: still the same circle.
+  // A circle of three Bezier segments. The weights of each are multiplied by c * r^i, which keeps
+  // the shape.
   Curve2D curve = Curve2D::createCircle({0, 0}, {1, 0}, {0, 1}, 0, 3);
   double const factors[] = {2, 6, 18, 9, 4.5, 9, 18};
   for (int i = 0; i < 7; ++i) {
@@ -198,7 +200,8 @@ TEST(WeightNormalization, KeepsTheShapeAndGivesEndsTheWeightOne) {
     EXPECT_NEAR(p.length(), 1, 1e-14);
   }
 
-  // A half circle in one piece has a weight of 0 and stays, with the end that it shares.
+  // A half circle in a single segment has a weight of 0. So it stays unchanged, together with the
+  // end weight that it shares with the next segment.
   Array<Vec3<double>> const points = {{2, 0, 2}, {0, 2, 0}, {-2, 0, 2}, {-4, -4, 4}, {0, -3, 3}};
   Curve2D half(2, points, {0, 1, 2}, {3, 2, 3});
   half.normalizeWeights();

@@ -9,7 +9,7 @@ namespace {
 
 constexpr double INFINITE = std::numeric_limits<double>::infinity();
 
-/// The definition of the basis functions, word for word.
+/// The i-th basis function of degree p, computed by its recursive definition.
 double basis(std::vector<double> const& u, int i, int p, double t, double domainEnd) {
   if (p == 0) return (u[i] <= t && t < u[i + 1]) || (t == domainEnd && u[i] < t && t == u[i + 1]);
   double const left = u[i + p] - u[i], right = u[i + p + 1] - u[i + 1];
@@ -39,7 +39,7 @@ TYPED_TEST_SUITE(CurveEvaluation, BothCurves);
 TYPED_TEST(CurveEvaluation, FollowsTheDefinitionWithEveryFeature) {
   using Point = typename TypeParam::Point;
   std::vector<TypeParam> curves = sampleCurves<TypeParam>();
-  // Files bring multiplicities above all limits.
+  // Curves from files may have multiplicities above the degree + 1.
   curves.push_back(makeCurve<TypeParam>(3, {0, 1, 2, 3}, {6, 5, 1, 5}, true));
   curves.push_back(makeCurve<TypeParam>(0, {0, 1, 2}, {1, 1, 1}));
   for (std::size_t c = 0; c < curves.size(); ++c) {
@@ -70,7 +70,7 @@ TYPED_TEST(CurveEvaluation, FollowsTheDefinitionWithEveryFeature) {
 }
 
 TEST(CurvePoints, AHalfCircleInOnePieceHasDerivativesAtItsEnds) {
-  // The middle control point lies at infinity.
+  // The middle control point has the weight 0, so it lies at infinity.
   Array<Vec3<double>> const points = {{1, 0, 1}, {0, 1, 0}, {-1, 0, 1}};
   Curve2D const curve(2, points, {0, 1}, {3, 3});
   for (int features : {0, Curve2D::EVAL_BEZIER}) {

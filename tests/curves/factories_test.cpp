@@ -31,7 +31,7 @@ TEST(Conics, ArcsLieOnTheirEllipseAtEverySize) {
           p -= centre;
           double const u = p.dot(x) / radius, v = p.dot(y) / (radius * ratio);
           double const rounding = 1e-7 + 1e-12 / radius;
-          // A short arc is its chord.
+          // A short arc is replaced by a straight line, so it is less accurate.
           ASSERT_NEAR(std::hypot(u, v), 1, arc.points == 2 ? 1e-3 : rounding);
           ASSERT_NEAR(p.dot(x.cross(y)) / radius, 0, rounding);
           double turned = (std::atan2(v, u) - a0) / (arc.sweep * DEGREES);
@@ -98,7 +98,8 @@ TEST(PointCurves, PassThroughTheirPoints) {
       Vec2<double> p, d;
       smooth.evalD1(p, d, i);
       EXPECT_LT((p - points[i]).length(), 1e-12);
-      // Three times the handle, which leaves the point from the second one's length.
+      // The derivative is three times the vector to the next control point. Its length is the
+      // second of the handle lengths.
       EXPECT_NEAR(d.x, 0, 1e-12);
       EXPECT_NEAR(d.y, !hasLengths ? 6 : i == 6 ? 1.5 : 3, 1e-12);
     }

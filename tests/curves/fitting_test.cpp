@@ -39,7 +39,7 @@ TEST(Fitting, EveryPointLiesWithinTheTolerance) {
       }
     }
   }
-  // Few segments do for a smooth run, and they join without corners.
+  // A smooth sequence of points needs only a few segments, and they are joined without corners.
   Curve2D const arc = Curve2D::createFittingSpline(circle, 0.1);
   EXPECT_EQ(arc.degree(), 3);
   EXPECT_LT(arc.numPoints(), 16);

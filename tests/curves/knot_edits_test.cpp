@@ -9,7 +9,8 @@
 namespace pxg::geometry {
 namespace {
 
-/// A spline of points with three numbers each, evaluated by the definition of the basis functions.
+/// A B-spline whose control points have three numbers each. It is evaluated by the definition of
+/// the basis functions.
 struct Spline {
   int degree;
   std::vector<double> knots;
@@ -19,7 +20,8 @@ struct Spline {
   int numPoints() const {
     return std::accumulate(multiplicities.begin(), multiplicities.end(), -degree - 1);
   }
-  /// Room for more points, filled with what would spoil every result.
+  /// Adds room for more points. It is filled with NaN, so that any use of it would be noticed in
+  /// the result.
   PointRows rows(int more = 0) {
     points.resize(3 * std::size_t(numPoints() + more), std::nan(""));
     return {{points.data(), 3, 3, 0}};
@@ -71,11 +73,12 @@ std::vector<Spline> const SPLINES = {
     makeSpline(3, {0, 1, 1.5, 3, 4}, {4, 1, 2, 3, 4}),
     makeSpline(3, {0, 1, 2, 3, 4, 5.5, 6, 7}, {1, 1, 1, 1, 1, 1, 1, 1}),
     makeSpline(5, {0, 1, 2, 3}, {6, 2, 5, 6}),
-    makeSpline(3, {0, 1, 2}, {5, 6, 6}),  // more copies than a cubic has use for
+    makeSpline(3, {0, 1, 2}, {5, 6, 6}),  // more copies than a cubic curve needs
     makeSpline(9, {0, 1, 2}, {10, 3, 10}),
 };
 
-/// The domain: between the knots at which the copies from either end exceed the degree.
+/// Returns the domain. It lies between the first and the last knot at which the number of copies,
+/// counted from either end, exceeds the degree.
 std::pair<double, double> domain(Spline const& s) {
   std::vector<double> const u = s.unrolled();
   return {u[s.degree], u[u.size() - 1 - s.degree]};
@@ -84,7 +87,8 @@ std::pair<double, double> domain(Spline const& s) {
 TEST(KnotEdits, InsertedKnotsKeepTheShapeAndLeaveAgain) {
   for (Spline const& original : SPLINES) {
     auto const [start, end] = domain(original);
-    // One more copy of every inner knot that has room, and two of a new one in each interval.
+    // Adds one copy of every inner knot whose multiplicity allows it, and two copies of a new knot
+    // in each interval.
     Spline refined = original;
     std::vector<KnotCopies> added;
     int total = 0;
@@ -103,9 +107,11 @@ TEST(KnotEdits, InsertedKnotsKeepTheShapeAndLeaveAgain) {
     ASSERT_EQ(refined.points.size(), 3 * std::size_t(refined.numPoints()));
     expectSameShape(original, refined, start, end);
 
-    // Outside the domain of an open knot vector nothing tells which points were there before.
+    // The original points can't be restored outside the domain, so curves that aren't clamped are
+    // skipped.
     if (original.multiplicities[0] <= original.degree) continue;
-    // A knot whose left neighbour vanished has to wait for the next call.
+    // A knot isn't removed if the knot before it was removed completely in the same call. So a
+    // second call is needed.
     for (int call = 0; call < 2; ++call) {
       removeKnots(refined.degree, refined.knots, refined.multiplicities, added, 1e-9,
                   refined.rows());
@@ -134,7 +140,8 @@ TEST(KnotEdits, AKnotThatTheShapeNeedsStays) {
 }
 
 TEST(KnotEdits, RemovalStopsWhereOneRowWouldMove) {
-  // Three rows of one net, in columns: the knot in the middle is a straight run in two of them.
+  // Three rows of points, stored as columns. Two rows are straight and don't need the middle knot,
+  // but the third one does.
   double const straight[] = {0, 1, 2}, bent[] = {0, 1, 5};
   std::vector<double> net;
   for (int i = 0; i < 3; ++i) net.insert(net.end(), {straight[i], 2 * straight[i], bent[i]});

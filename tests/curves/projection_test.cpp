@@ -52,7 +52,8 @@ TYPED_TEST(CurveProjection, FindsACoordinate) {
   }
 }
 
-// At corners and near the turning points of a coordinate, Newton steps jump between pieces.
+// Newton steps alone would oscillate at corners, and near points where the coordinate has its
+// minimum or maximum.
 TEST(ClosestPoint, HasAnyCoordinateThatTheCurveReaches) {
   std::mt19937 random(1);
   auto const number = [&] { return double(random()) / 4294967296.0; };

@@ -1,4 +1,4 @@
-// Curves of every kind, and a comparison of two curves by their points.
+// Curves of many kinds for the tests, and a comparison of two curves by their points.
 
 #pragma once
 
@@ -15,7 +15,7 @@ namespace pxg::geometry {
 using Curve2D = NURBSCurve<Vec3<double>>;
 using Curve3D = NURBSCurve<Vec4<double>>;
 
-/// A curve with control points and weights that follow no pattern.
+/// Creates a curve with irregular control points and weights.
 template <typename Curve>
 Curve makeCurve(int degree, std::vector<double> const& knots,
                 std::vector<int> const& multiplicities, bool rational = false) {
@@ -39,18 +39,19 @@ std::vector<Curve> sampleCurves() {
   Point x, y;
   x.x = 2;
   y.y = 2;
-  return {
-      makeCurve<Curve>(1, {0, 0.5, 1.5, 2}, {2, 1, 1, 2}),
-      makeCurve<Curve>(2, {0, 1, 3}, {3, 2, 3}, true),
-      makeCurve<Curve>(3, {-1, 0, 0.25, 1, 2}, {4, 1, 2, 3, 4}),
-      makeCurve<Curve>(3, {0, 1, 2, 3, 4, 5.5, 6, 7, 8}, {1, 1, 1, 1, 1, 1, 1, 1, 1}, true),
-      makeCurve<Curve>(3, {0, 1, 2, 3}, {3, 1, 1, 3}),  // one copy short of an end at either side
-      makeCurve<Curve>(5, {0, 1, 2, 3}, {6, 2, 1, 6}, true),
-      Curve::createCircle(x, x, y, 0, 1)};
+  return {makeCurve<Curve>(1, {0, 0.5, 1.5, 2}, {2, 1, 1, 2}),
+          makeCurve<Curve>(2, {0, 1, 3}, {3, 2, 3}, true),
+          makeCurve<Curve>(3, {-1, 0, 0.25, 1, 2}, {4, 1, 2, 3, 4}),
+          makeCurve<Curve>(3, {0, 1, 2, 3, 4, 5.5, 6, 7, 8}, {1, 1, 1, 1, 1, 1, 1, 1, 1}, true),
+          // The end knots lack one copy, so the curve isn't clamped.
+          makeCurve<Curve>(3, {0, 1, 2, 3}, {3, 1, 1, 3}),
+          makeCurve<Curve>(5, {0, 1, 2, 3}, {6, 2, 1, 6}, true),
+          Curve::createCircle(x, x, y, 0, 1)};
 }
 
-/// Compares points of two curves where the domain of the first one lies in [start, end]; a
-/// parameter t of the first is scale * t + shift on the second.
+/// Checks that two curves have the same points. The parameter t of the first curve corresponds to
+/// scale * t + shift on the second. Only the part of the first curve from `start` to `end` is
+/// compared.
 template <typename Curve>
 void expectSameShape(Curve const& expected, Curve const& actual, double start = -1e9,
                      double end = 1e9, double scale = 1, double shift = 0) {

@@ -27,7 +27,7 @@ Body decoded(Bytes const& payload) {
   return body;
 }
 
-/// Two squares side by side with all that a body can hold.
+/// Creates a body of two adjacent squares that uses everything a payload can store.
 Body makeRichBody() {
   Body body;
   addFace(body, makeRectangle({0, 0, 0}, {10, 0, 0}, {0, 10, 0}), 7);
@@ -63,7 +63,7 @@ TEST(BodyPayload, BringsBodiesBackAsTheyWere) {
   ring.determineSurfaceNeighbors(0.01, {});
   Body bodies[] = {Body(), makeBox(), makeCylinder(), makeBall(), makeRichBody(), ring};
   for (Body& body : bodies) {
-    // What is closed has to be found out again.
+    // The flag isClosed isn't restored, so it is reset before the comparison.
     for (int f = 0; f < body.numFaces(); ++f) {
       forEachSegment(*body.face(f), [](Body::TrimLoopSegment& s) { s.resetClosed(); });
     }
@@ -122,7 +122,7 @@ TEST(BodyPayload, StoresASharedSurfaceOnce) {
   EXPECT_EQ(encoded(body)[8], 5);
 }
 
-/// One curve in space that two segments share, and one on a UV cut.
+/// Two segments share a curve in space, and a segment of a UV cut has one, too.
 TEST(BodyPayload, GivesEachSegmentItsOwnCurveInSpace) {
   Body body = makeBox();
   auto const line = [](double x) {
@@ -156,7 +156,7 @@ TEST(BodyPayload, KeepsACurveOnceForAllSegmentsThatNameIt) {
     curve->copy(NURBSCurve<Vec4<double>>::createLine({double(i), 0, 0}, {0, 1, 0}, 0, 1));
     loop.segment(i)->setCurve3D(curve.get());
   }
-  // The heads of the segments end with the numbers of their curves.
+  // The fields of the segments end with the indices of their curves in space.
   Bytes payload = encoded(body);
   Bytes const numPointsAndKnots(8, 2), numbers = {0, 1, 2, 3};
   Bytes heads = numPointsAndKnots;
@@ -185,7 +185,8 @@ TEST(BodyPayload, KeepsMultiplicitiesBeyondThoseOfBezierSplines) {
   EXPECT_EQ(read.face(0)->trimmingLoop(0)->segment(0)->knotMultiplicity(1), 3);
 }
 
-/// One face without loops over the square from 0 to 1.
+/// Writes the payload of an older version by hand. It contains a single face without loops over the
+/// square from 0 to 1.
 Bytes oldPayload(int version, bool hasSparePoints) {
   PayloadWriter out;
   for (int n : {version, 1, 1, 1, 0, 0, 0, 0}) out.value(n);
@@ -195,11 +196,12 @@ Bytes oldPayload(int version, bool hasSparePoints) {
     for (int i = 0; i < 16; ++i) out.integer(1, 1);
   }
   int const countWidth = version == 1 ? 2 : 1, numU = hasSparePoints ? 3 : 2;
-  out.value(4711);                               // shell
-  for (int n : {0, 0, 3, 0}) out.integer(n, 1);  // its place, the surface, flags, loops
-  if (version >= 3) out.integer(0, 1);           // UV cuts
+  out.value(4711);  // shell id
+  // Index of the shell, surface, flags, number of loops.
+  for (int n : {0, 0, 3, 0}) out.integer(n, 1);
+  if (version >= 3) out.integer(0, 1);           // number of UV cuts
   if (version >= 5) out.value(12);               // CAD identifier
-  for (int n : {1, 1, 0x40}) out.integer(n, 1);  // degrees, a Bezier spline
+  for (int n : {1, 1, 0x40}) out.integer(n, 1);  // degrees, and the flag of a Bezier spline
   for (int n : {numU, 2, 2, 2}) out.integer(n, countWidth);
   auto const run = [&](std::vector<double> const& values) {
     out.run<double>(values.size(), [&](std::size_t i) { return values[i]; });

@@ -66,7 +66,8 @@ TEST(InfoPayloads, KeepWhatIsKnownOfFaces) {
   EXPECT_TRUE(face.startTriangleIdx == 12 && face.distributionValue == 13);
   EXPECT_TRUE(face.coneAxis.y == 1 && face.coneAngle == 0.5f);
   EXPECT_EQ(face.auxLineStripData, (std::vector<unsigned char>{9, 8, 7}));
-  EXPECT_EQ(face.indexSet, (std::set<unsigned int>{0, 3}));  // 8 has no place
+  // The format can only store the numbers 0 to 7.
+  EXPECT_EQ(face.indexSet, (std::set<unsigned int>{0, 3}));
   EXPECT_TRUE(info.faceInfo(2).boundingBox.isEmpty());
 }
 
@@ -75,12 +76,12 @@ TEST(InfoPayloads, ReadOldVersions) {
     PayloadWriter out;
     for (int n : {version, 1, 5, 1, 2}) out.value(n);
     for (int i = 0; i < 6; ++i) out.value(float(i));
-    for (int n : {3, 0}) out.value(n);                // name, neighbours
-    for (int i = 0; i < 4; ++i) out.value(float(i));  // cone
+    for (int n : {3, 0}) out.value(n);                // length of the name, number of neighbours
+    for (int i = 0; i < 4; ++i) out.value(float(i));  // normal cone
     if (version >= 17)
-      for (int n : {1, 2, 0}) out.value(n);  // origins
+      for (int n : {1, 2, 0}) out.value(n);  // file origins
     if (version >= 18) out.value(99);        // size in memory
-    if (version >= 20) out.value(1);         // lines
+    if (version >= 20) out.value(1);         // length of the line data
     out.integer(0, 1);
     out.copy("abc", 3);
     if (version >= 17) out.copy("xy", 2);

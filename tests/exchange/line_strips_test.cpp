@@ -64,7 +64,7 @@ TEST(LineStrips, EndAtThePositionOfTheLastPoint) {
 }
 
 TEST(LineStrips, KeepPartsOfAllVersions) {
-  // Old data: a header of the version's size, and the lines of one strip with one point each.
+  // Data as older versions wrote it: a header, then lines with a single strip of one point.
   for (unsigned int version : {1, 2}) {
     PayloadWriter out;
     for (unsigned int n : {version, 1u, 20u, 1u, 20u}) out.value(n);
@@ -91,7 +91,7 @@ TEST(LineStrips, KeepPartsOfAllVersions) {
     }
     EXPECT_EQ(BodyChunk::numUvCutsOfAuxillaryLineStrips(info), int(version) - 1);
 
-    // A part that is kept isn't read either.
+    // Lines that are to be kept are not read either.
     AuxLineStrips kept;
     ASSERT_TRUE(BodyChunk::decodeAuxillaryLineStrips(kept, info, BodyChunk::KEEP_LINES));
     EXPECT_EQ(kept.lines.numPoints(), 0u);

@@ -1,5 +1,4 @@
-// Blocks as other writers might have left them: old versions, written down by hand, and damaged
-// ones.
+// Creates blocks of older versions by hand, and damaged ones.
 
 #pragma once
 
@@ -22,7 +21,7 @@ inline Bytes payloadOf(unsigned char const* block, bool multiChunk) {
   return payload;
 }
 
-/// A block of one chunk that holds the payload as it is.
+/// Creates a block of one chunk that contains the payload uncompressed.
 inline Bytes plainBlock(Bytes const& payload) {
   PayloadWriter block;
   for (int property : {0xDB, 0, 0x10, 0, 0}) block.integer(property, 1);
@@ -33,7 +32,8 @@ inline Bytes plainBlock(Bytes const& payload) {
   return block.array();
 }
 
-/// Hands over payloads with a few wrong bytes, and shorter ones. The sanitizers tell what is wrong.
+/// Calls the function with payloads that have some wrong bytes or are too short. The test only
+/// checks that reading them is safe, which the sanitizers verify.
 inline void feedDamaged(Bytes const& payload, int count,
                         std::function<void(Bytes const& payload)> const& read) {
   std::mt19937 random(5);
@@ -41,7 +41,8 @@ inline void feedDamaged(Bytes const& payload, int count,
   for (int i = 0; i < count; ++i) {
     Bytes damaged = payload;
     for (unsigned int n = random() % 3 + 1; n > 0; --n) {
-      // Half of the damage goes into the counts at the start.
+      // Half of the changes affect the first 200 bytes, because the numbers of elements are stored
+      // there.
       std::size_t const at =
           random() % (random() % 2 ? damaged.size() : std::min<std::size_t>(damaged.size(), 200));
       unsigned int const number = random() % 2 ? NUMBERS[random() % std::size(NUMBERS)] : random();

@@ -1,4 +1,4 @@
-// Interchange records as hosts fill them.
+// Creates interchange records in the same way as a host application.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 
 namespace pxg::geometry {
 
-/// Interchange records free the arrays that they are handed.
+/// Copies values to an array that an interchange record can own and free.
 template <typename T>
 T* handOver(std::vector<T> const& values) {
   auto* const array = static_cast<T*>(::operator new(values.size() * sizeof(T)));
@@ -19,7 +19,7 @@ T* handOver(std::vector<T> const& values) {
   return array;
 }
 
-/// A list that frees its records.
+/// A list of faces that frees its records when it is destroyed.
 struct FaceRecords : VRNFaceList {
   explicit FaceRecords(std::vector<VRNFace*> const& records)
       : VRNFaceList{static_cast<int>(records.size()), handOver(records)} {}
@@ -28,7 +28,8 @@ struct FaceRecords : VRNFaceList {
   ~FaceRecords() { TarskIO::deleteVRNFaceList(this); }
 };
 
-/// One side of a cube, drawn onto an ellipsoid: a bicubic patch without trimming.
+/// Creates one of six surface patches of an ellipsoid: a bicubic patch without trimming loops. It
+/// corresponds to one side of a cube.
 inline VRNFace* makePatch(int axis, int side, Vec3<double> const& center = {}) {
   std::vector<double> points;
   for (int i = 0; i < 16; ++i) {
@@ -52,7 +53,7 @@ inline VRNFace* makePatch(int axis, int side, Vec3<double> const& center = {}) {
   return face;
 }
 
-/// Six patches that close an ellipsoid.
+/// Creates the six patches of a whole ellipsoid.
 inline std::vector<VRNFace*> makePebble(Vec3<double> const& center = {}) {
   std::vector<VRNFace*> patches;
   for (int const axis : {0, 1, 2}) {
@@ -61,7 +62,7 @@ inline std::vector<VRNFace*> makePebble(Vec3<double> const& center = {}) {
   return patches;
 }
 
-/// A straight trim segment.
+/// Creates a straight trim segment from a to b.
 inline VRNTrimLoopSegment* makeLine(Vec2<double> const& a, Vec2<double> const& b) {
   auto* const curve = new VRNCurve2D{};
   curve->degree = 1;
@@ -86,7 +87,7 @@ inline void setLoops(VRNFace& face, std::vector<VRNTrimLoop*> const& loops) {
   face.loops = handOver(loops);
 }
 
-/// A rectangle in space with a loop along its sides.
+/// Creates a rectangular face in space with a trimming loop along its sides.
 inline VRNFace* makeRectangleFace(Vec3<double> const& corner, Vec3<double> const& u,
                                   Vec3<double> const& v) {
   auto* const surface = new VRNSurface{};
@@ -105,7 +106,7 @@ inline VRNFace* makeRectangleFace(Vec3<double> const& corner, Vec3<double> const
   return face;
 }
 
-/// The six rectangles of a box.
+/// Creates the six faces of a box.
 inline std::vector<VRNFace*> makeBoxFaces(Vec3<double> const& size) {
   Vec3<double> const x(size.x, 0, 0), y(0, size.y, 0), z(0, 0, size.z);
   return {makeRectangleFace({}, z, y), makeRectangleFace(x, y, z),  makeRectangleFace({}, x, z),

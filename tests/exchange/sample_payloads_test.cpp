@@ -9,7 +9,7 @@ namespace {
 
 using Sample = Face::TrimLoopSegmentSample;
 
-/// Two faces share a surface, segments have two slots.
+/// Creates a body in which two faces share a surface, and in which segments have two sample slots.
 Body makeSampledBody() {
   Body body = makeBox();
   body.face(3)->setSurface(body.face(1)->surface());
@@ -50,7 +50,8 @@ Bytes withVersion(Bytes payload, unsigned char version) {
 TEST(SamplePayloads, BringSamplesBack) {
   Body const source = makeSampledBody();
   Bytes const payload = encoded(source);
-  // 5 surfaces and 25 segments with 2 slots each; 4 values and 3 samples.
+  // The payload has 5 surfaces and 25 segments with 2 slots each. They contain 4 values and 3
+  // samples.
   EXPECT_EQ(payload.size(), 1048u + 2 * 2 * 5 + 25 * 2 + 4 * 4 + (25 * 2 + 2 + 3 * 20));
   Body body = makeSampledBody();
   body.clearSamples(3);
@@ -90,7 +91,7 @@ TEST(SamplePayloads, BelongToTheirBody) {
   Body body = makeSampledBody();
   EXPECT_FALSE(decode(withVersion(payload, 6), body));
   EXPECT_TRUE(decode(withVersion(payload, 5), body));
-  // The first version had no samples of segments.
+  // Version 1 didn't store samples of segments, so the present ones stay.
   body.face(0)->trimmingLoop(0)->segment(2)->sampleSlot(1).resize(1);
   EXPECT_TRUE(decode(withVersion(payload, 1), body));
   EXPECT_EQ(body.face(0)->trimmingLoop(0)->segment(2)->sampleSlot(1).size(), 1u);
@@ -98,7 +99,8 @@ TEST(SamplePayloads, BelongToTheirBody) {
 
 TEST(SamplePayloads, TakeNoMoreSlotsThanTheyHaveBytesFor) {
   PayloadWriter out;
-  for (int n : {4, 6, 1, 2000, 1, 1}) out.value(n);  // for one segment
+  // The header of a payload for one segment, with 2000 slots.
+  for (int n : {4, 6, 1, 2000, 1, 1}) out.value(n);
   out.zeros(2 * 6 * 2000 + 2000);
   Body body = makeBox();
   EXPECT_FALSE(decode(out.array(), body));

@@ -15,7 +15,7 @@ using Bytes = Array<unsigned char>;
 constexpr std::size_t CHUNK = 524288;
 constexpr BlockForm FORMS[] = {BlockForm::ONE_CHUNK, BlockForm::MANY_CHUNKS, BlockForm::ONE_STREAM};
 
-/// Begins with the version 3.
+/// Creates a payload that begins with the version number 3.
 Bytes payload(std::size_t size, bool isNoise) {
   std::mt19937 random(7);
   Bytes bytes(size);
@@ -30,7 +30,7 @@ unsigned int word(Bytes const& bytes, std::size_t at) {
   return bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16 | unsigned(bytes[at + 3]) << 24;
 }
 
-/// Shows the operations for blocks of derived classes.
+/// Makes the protected functions of BodyChunk accessible to the tests.
 struct OpenBodyChunk : BodyChunk {
   using BodyChunk::compressMultiChunk;
   using BodyChunk::compressSingleChunk;
@@ -75,7 +75,7 @@ TEST(StoredBlock, HasTheStoredLayout) {
   EXPECT_EQ(word(many, 8 + 5), CHUNK);
   EXPECT_EQ(word(many, 8 + 13 + 5), 1u);
   EXPECT_EQ(many.size(), 8 + 26 + word(many, 8 + 9) + word(many, 8 + 13 + 9));
-  // No empty chunk at the end.
+  // If the payload fills its chunk exactly, no empty chunk follows.
   EXPECT_EQ(word(StoredBlock::pack(payload(CHUNK, false), BlockForm::MANY_CHUNKS), 4), 1u);
 }
 
@@ -135,7 +135,7 @@ TEST(BodyChunk, KeepsOneBlockOfEachKind) {
   EXPECT_EQ(copy.sizeOfUncompressedBody(), 100u);
   EXPECT_FALSE(copy.hasInvalidDataChunks());
 
-  // Version 3 is newer than any of this kind; the blocks of infos are not looked at.
+  // The block has version 3. This is too new for UVs, but the block of the body info isn't checked.
   chunk.setCompressedBodyInfo(block.data(), 5, false);
   EXPECT_FALSE(chunk.hasInvalidDataChunks());
   chunk.setCompressedBodyUvs(block.data(), size, false);

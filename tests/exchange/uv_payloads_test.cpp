@@ -37,7 +37,8 @@ TEST(BodyUvs, ReplaceTheEntriesThatTheBlockHolds) {
   });
 }
 
-/// Two triangles over the square from 0 to 10, one corner above the surface; ids have gaps.
+/// Creates a mesh of two triangles over the square from 0 to 10. One corner lies above the surface,
+/// and the ids have gaps.
 RawMesh makeMesh(Body::Face const& face) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   Vec2<float> const places[] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}};

@@ -38,7 +38,7 @@ void addWires(WireSet& wireSet) {
   wire.setWireTransform(shiftedBy(3));
   wireSet.wire(0)->setWireTransform(shiftedBy(1e-9));
   wireSet.setGroupTransform(8, shiftedBy(4));
-  wireSet.setGroupTransform(9, shiftedBy(5));  // nobody belongs to this group
+  wireSet.setGroupTransform(9, shiftedBy(5));  // no wire belongs to this group
 }
 
 TEST(WirePayload, BringsWireSetsBack) {
@@ -64,11 +64,11 @@ TEST(WirePayload, ReadsOldVersions) {
     if (version > 1) {
       for (unsigned int n : {1, 2, 1}) out.value(n);
     }
-    for (int n : {1, 0x40}) out.integer(n, 1);  // degree, a Bezier spline
-    for (int n : {2, 2}) out.integer(n, 2);     // points, knots
+    for (int n : {1, 0x40}) out.integer(n, 1);  // degree, and the flag of a Bezier spline
+    for (int n : {2, 2}) out.integer(n, 2);     // numbers of points and knots
     for (int i = 0; i < 4; ++i) out.run<double>(2, [](std::size_t k) { return k; });
     out.integer(5, 1);
-    for (int n : {17, 0}) out.value(n);  // group, samples
+    for (int n : {17, 0}) out.value(n);  // group id, number of samples
     WireSet wireSet;
     ASSERT_EQ(decode(out.array(), wireSet), version < 4);
     if (version == 4) continue;

@@ -40,7 +40,7 @@ TEST(SurfaceCuts, EndsAreMetWithinTheTolerance) {
   struct {
     double t;
     Surface::TrimSide side;
-    Vec2<double> left;  // zeros when nothing is
+    Vec2<double> left;  // the domain after the cut; zeros if nothing remains
   } const cuts[] = {
       {-1 + 1e-8, Surface::UMin, {-1, 4}},    {4 - 1e-8, Surface::UMin, {}},
       {4 - 1e-8, Surface::UMax, {-1, 4}},     {-2, Surface::UMax, {}},
@@ -63,7 +63,7 @@ TEST(SurfaceCuts, EndsAreMetWithinTheTolerance) {
   part.trimRangeU(2, 2);
   EXPECT_TRUE(part.isEmpty());
 
-  // A tolerance from outside that makes no sense doesn't let a cut leave the domain.
+  // Even with an invalid tolerance, a cut must not extend the domain.
   for (double epsilon : {-1.0, std::nan("")}) {
     part = sheet;
     part.setNurbsEpsilon(epsilon);
@@ -115,7 +115,8 @@ TEST(SurfaceCuts, AFullTurnIsTheWholeSurfaceWhereverItStarts) {
 
 TEST(SurfaceCuts, AcrossTheSeamASurfaceStaysItself) {
   Surface ball = makeBall(1);
-  // Uneven along v, so that a net in the wrong order would show.
+  // Gives the surface irregular knots along v. Otherwise control points in the wrong order wouldn't
+  // be noticed.
   ball.increaseDegreeV(1);
   ball.insertKnotV(0.7, 1);
   auto const transform = Surface::createEvalTransform();
@@ -131,7 +132,8 @@ TEST(SurfaceCuts, AcrossTheSeamASurfaceStaysItself) {
   EXPECT_FALSE(part.isPeriodicU());
   expectSameShape(ball, part, 1e-12);
 
-  // A piece has no seam to cross any more, though it may still be marked as periodic.
+  // A part of the ball isn't closed any more, so a range can't extend across its ends, even if it
+  // is still marked as periodic.
   part = ball;
   part.trimRangeU(1, 3);
   part.trimRangeU(2, 4.5);
@@ -139,7 +141,7 @@ TEST(SurfaceCuts, AcrossTheSeamASurfaceStaysItself) {
 }
 
 TEST(SurfaceCuts, TinyStripsGoAndTheSideStays) {
-  // Two strips at the first u side; degree 2 along both directions.
+  // A surface of degree 2 with two narrow strips at its first side along u.
   Knots const u{{0, 5e-5, 9e-5, 1}, {3, 1, 2, 3}}, v{{0, 1}, {3, 3}};
   Surface sheet = makeSheet(2, u, 2, v, false);
   for (int j = 0; j < 3; ++j) {
@@ -158,14 +160,14 @@ TEST(SurfaceCuts, TinyStripsGoAndTheSideStays) {
   for (int j = 0; j < 3; ++j) EXPECT_EQ(fixed.point(0, j), sheet.point(0, j));
   expectSameShape(sheet, fixed, 1e-3);
 
-  // The same at the other side, on the mirrored surface.
+  // Checks the opposite side on the mirrored surface.
   Surface mirrored = sheet;
   mirrored.swapDirectionU();
   mirrored.fixTrimming(Surface::UMax);
   mirrored.swapDirectionU();
   EXPECT_TRUE(mirrored.isEqual(fixed, 1e-15));
 
-  // One row that is long keeps its strip.
+  // If a strip is wide in a single row of control points, it stays.
   Surface kept = sheet;
   kept.setPoint(1, 2, {5, 5, 5}, 1);
   kept.fixTrimming(Surface::UMin);
@@ -193,7 +195,7 @@ TEST(SurfaceJoining, TheHalvesOfASurfaceGiveItBack) {
     expectSameShape(whole, Surface::concatU(first, second, false));
     EXPECT_TRUE(Surface::concatU(second, first, false).isEmpty());
     whole.splitV(first, second, v);
-    first.insertKnotU(u, 1);  // other knots along the joint
+    first.insertKnotU(u, 1);  // gives the first part other knots along the joint
     first.enableEvaluation(Surface::EVAL_BEZIER);
     Surface const joined = Surface::concatV(first, second, false);
     expectSameShape(whole, joined);

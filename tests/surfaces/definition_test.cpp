@@ -56,7 +56,7 @@ TEST(SurfaceDefinition, AMalformedOneLeavesTheSurfaceEmpty) {
   EXPECT_TRUE(
       NURBSSurface(1, 1, corners, {1, 1, 1, nan}, {0, 1}, {2, 2}, {0, 1}, {2, 2}, 0).isEmpty());
 
-  // And an empty one does no harm.
+  // All operations on an empty surface must be safe.
   NURBSSurface empty;
   empty.enableEvaluation(ALL_FEATURES);
   empty.setFixedU(0, 7);
@@ -74,7 +74,8 @@ TEST(SurfaceDefinition, AMalformedOneLeavesTheSurfaceEmpty) {
 
 TEST(SurfaceDefinition, OpenEndsAreClampedAndKeepTheShape) {
   Array<Vec> points;
-  for (int j : {0, 1, 99}) {  // the third copy of the last v knot has points that shape nothing
+  // The last v knot has one copy too many, so the third row of points doesn't affect the shape.
+  for (int j : {0, 1, 99}) {
     for (int i : {0, 1, 2, 3, 4}) points.emplace_back(i, j, i * i * i);
   }
   Array<double> const uniform{0, 1, 2, 3, 4, 5, 6, 7, 8};
@@ -84,7 +85,8 @@ TEST(SurfaceDefinition, OpenEndsAreClampedAndKeepTheShape) {
   EXPECT_TRUE(surface.isInterpolatingEndPoints());
   EXPECT_EQ(surface.points().size(), 5u * 2u);
   EXPECT_EQ(surface.boundingBox3D(0.1).max.y, 1);
-  // At a knot, a uniform cubic has a sixth, two thirds and a sixth of three points.
+  // At a knot of a uniform cubic curve, the point is a mean of three control points with the
+  // weights 1/6, 2/3 and 1/6.
   for (int i : {0, 1, 2}) {
     Vec const expected = (points[i] + 4.0 * points[i + 1] + points[i + 2]) / 6;
     EXPECT_LE((at(surface, 3 + i, 0) - expected).length(), 1e-13);
@@ -125,7 +127,7 @@ TEST(SurfaceDefinition, FeaturesAreReportedOnceAndFollowEveryChange) {
   EXPECT_EQ(surface.enableEvaluation(ALL_FEATURES), 0x106);
   EXPECT_EQ(surface.enableEvaluation(ALL_FEATURES), 0);
 
-  // All that was known about the shape is found anew.
+  // After a change, all properties of the shape are computed again.
   EXPECT_TRUE(surface.isSimplePlane());
   EXPECT_EQ(surface.boundingBox3D(0.1).max.z, 0);
   surface.setPoint(1, 1, {1, 1, 3}, 1);

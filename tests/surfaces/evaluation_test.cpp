@@ -10,7 +10,7 @@ namespace {
 
 using Vec = Vec3<double>;
 
-/// The basis function by its recursive definition, for t inside the domain.
+/// The i-th basis function, computed by its recursive definition. t must lie inside the domain.
 double basis(Array<double> const& knots, int i, int degree, double t) {
   if (degree == 0) return knots[i] <= t && t < knots[i + 1];
   double sum = 0;
@@ -83,7 +83,8 @@ TEST(SurfaceEvaluation, IsolinesGiveWhatTheSurfaceGives) {
       surface.enableEvaluation(features);
       Jet const expected = evaluate(surface, u, v);
       surface.enableFixedParameterEval(4);
-      for (int mode : {0, 5, 7}) {  // what a mode doesn't prepare is found all the same
+      // Derivatives that the mode doesn't prepare must be correct, too.
+      for (int mode : {0, 5, 7}) {
         surface.setFixedParameterSlot(1);
         surface.setFixedU(u, mode);
         surface.setFixedParameterSlot(3);
@@ -116,7 +117,7 @@ TEST(SurfaceEvaluation, ManyPointsOfAnIsolineAreThoseOfTheSurface) {
   transform->matrix().setTranslation({10, 0, 0});
   surfaces.back().setEvalTransform(transform);
   for (NURBSSurface const& surface : surfaces) {
-    // On knots, between them, back and forth, and beyond the ends.
+    // Parameters on knots, between knots and outside the domain, in no particular order.
     Array<double> const at = {0, 0.5, 1, 1, 1.2, 2, 0.7, -0.1, 2.2, 4.1, 0.3};
     for (int features : {0, ParametricBase::EVAL_NURBS, ParametricBase::EVAL_BEZIER}) {
       surface.enableEvaluation(features);
@@ -149,14 +150,14 @@ TEST(SurfaceEvaluation, ParametersOutsideTheDomainAreContinuedOrWrapped) {
     surface.eval(point, u, 0);
     expectNear(point, {x, 0, 0}, 1e-9);
   }
-  // A piece of a periodic surface goes on beyond its nearer end.
+  // A part of a periodic surface is continued beyond the end that is nearer to the parameter.
   surface.setPeriodicU(true, 4);
   for (auto [u, x] :
        {std::pair{1.5, 1.5}, {-0.25, -0.25}, {2.75, -1.25}, {5.25, 1.25}, {4.5, 0.5}}) {
     surface.eval(point, u, 0);
     expectNear(point, {x, 0, 0}, 1e-15);
   }
-  // No period and no parameter keeps an evaluation from ending.
+  // Evaluation must end for any period and any parameter, even for infinity and NaN.
   for (double period : {0.0, -1.0, 1e-300, INFINITE, std::nan("")}) {
     surface.setPeriodicU(true, period);
     for (double u : {1e300, -INFINITE, std::nan("")}) surface.eval(point, u, 0);
@@ -173,12 +174,14 @@ TEST(SurfaceEvaluation, TransformsApplyTheOwnOneFirst) {
   for (int features : {0, ParametricBase::EVAL_BEZIER}) {
     surface.enableEvaluation(features);
     Vec point, du, dv;
-    surface.evalD1(point, du, dv, 0, 1);  // (2, 0, 0) before the transforms, where u leads to y
+    // The point is (2, 0, 0) before the transforms, and u leads in the direction of y.
+    surface.evalD1(point, du, dv, 0, 1);
     expectNear(point, {10, 2, 0}, 1e-14);
     expectNear(du.normalized(0), {-1, 0, 0}, 1e-14);
   }
 
-  // A copy has transforms of its own; an assignment writes into those that others share.
+  // A copied surface gets its own transform objects. An assignment overwrites the values of the
+  // existing objects, which other surfaces may share.
   NURBSSurface copy = surface;
   EXPECT_FALSE(copy.evalTransform() == surface.evalTransform());
   shell->matrix().setTranslation({20, 0, 0});
@@ -229,7 +232,7 @@ TEST(SurfaceNormals, ABallHasOutwardNormalsAndItsCurvaturesUpToThePoles) {
         EXPECT_NEAR(alongU, 1 / std::hypot(point.x, point.y), 1e-9);
         EXPECT_NEAR(alongV, 1 / r, 1e-9);
       }
-      for (double v : {0.0, 2.0}) {  // the poles
+      for (double v : {0.0, 2.0}) {  // v = 0 and v = 2 are the poles
         ball.evalNormal(point, normal, u, v);
         expectNear(point, {0, 0, v == 0 ? -r : r}, 1e-15);
         expectNear(normal, point / r, 1e-5);

@@ -69,7 +69,8 @@ TEST(SurfaceEditing, AnInsertedKnotCanBeRemovedAgain) {
   Knots const knots{{0, 1, 2}, {4, 1, 4}};
   Surface const surface = makeSheet(3, knots, 3, knots);
   Surface edited = surface;
-  EXPECT_EQ(edited.insertKnotU(1 + 1e-8, 1), 1);  // snaps to the knot
+  // The existing knot 1 is used, because it lies within the tolerance.
+  EXPECT_EQ(edited.insertKnotU(1 + 1e-8, 1), 1);
   EXPECT_EQ(edited.insertKnotU(1, 9), 1);
   EXPECT_EQ(edited.knotUMultiplicity(1), 3);
   EXPECT_EQ(edited.insertKnotV(0.5, 1), 0.5);
@@ -81,7 +82,8 @@ TEST(SurfaceEditing, AnInsertedKnotCanBeRemovedAgain) {
   EXPECT_EQ(edited.knotUMultiplicity(1), 1);
   EXPECT_TRUE(edited.isEqual(surface, 1e-12));
 
-  // What the object's tolerance calls the same knot is one knot, not two out of order.
+  // A value within the tolerance of a knot counts as that knot. It must not become a second knot
+  // next to it.
   edited.setNurbsEpsilon(1e-3);
   EXPECT_EQ(edited.insertKnotU(0.9995, 1), 1);
   edited.setNurbsEpsilon(1e-12);
@@ -98,7 +100,8 @@ TEST(SurfaceEditing, SurplusCopiesGoWhereTheShapeAllowsIt) {
   Surface const torn = variedSheets().back();
   Surface edited = torn;
   edited.limitKnotMultiplicity(1e-9);
-  // Of five copies at a tear of degree 2 the shape needs three.
+  // The knot has the multiplicity 5 at a tear of a surface of degree 2. Three copies are enough to
+  // keep the tear.
   EXPECT_EQ(edited.knotVMultiplicity(2), 3);
   expectSameShape(torn, edited);
   edited.limitKnotMultiplicity(std::numeric_limits<double>::max());
@@ -107,7 +110,8 @@ TEST(SurfaceEditing, SurplusCopiesGoWhereTheShapeAllowsIt) {
 }
 
 TEST(SurfaceEditing, HigherDegreesKeepTheWeightsOfACylinder) {
-  // Its points alone would allow the knots between the arcs to go.
+  // If the weights were ignored, the knots between the arcs could be removed, which would change
+  // the shape.
   Surface ball = makeBall(100);
   ball.increaseDegreeU(1);
   EXPECT_EQ(ball.degreeU(), 3);

@@ -30,7 +30,7 @@ TEST(SurfaceMeasures, CurvesHaveTheirLengthOnTheSurface) {
   EXPECT_EQ(cylinder.arcLength(parameters, points, longestChord, around, 1e-5), length);
   EXPECT_GE(longestChord, length / double(points.size() - 1));
   EXPECT_LE(longestChord, 2 * length / double(points.size() - 1));
-  // A third of the parameters is a third of the way, by symmetry.
+  // Because of symmetry, a third of the domain has a third of the length.
   EXPECT_NEAR(cylinder.arcLength(around, 1.0 / 3, 2.0 / 3, 1e-5), length / 3, 1e-4);
 
   cylinder.enableFixedParameterEval(1);
@@ -55,7 +55,7 @@ TEST(SurfaceMeasures, AnEmptyRangeHasNoLength) {
 }
 
 TEST(SurfaceMeasures, AreasAreThoseOfKnownShapes) {
-  double const sine = 0.5;  // a rhombus with a corner of 30 degrees
+  double const sine = 0.5;  // a rhombus with an angle of 30 degrees
   Surface const rhombus =
       makePatch({}, {1, 0, 0}, {std::sqrt(0.75), sine, 0}, {1 + std::sqrt(0.75), sine, 0});
   EXPECT_NEAR(rhombus.surfaceArea(0.1), sine, 1e-12);
@@ -67,7 +67,8 @@ TEST(SurfaceMeasures, AreasAreThoseOfKnownShapes) {
   EXPECT_FALSE(rhombus.isDegenerated(0.49));
   EXPECT_TRUE(rhombus.isDegenerated(0.51));
   EXPECT_TRUE(Surface().isDegenerated(0));
-  EXPECT_FALSE(makeBall(1e6).isDegenerated(1e-12));  // answered long before all is measured
+  // The computation stops as soon as the area is large enough.
+  EXPECT_FALSE(makeBall(1e6).isDegenerated(1e-12));
 }
 
 TEST(SurfaceMeasures, TheConeHoldsAllNormals) {
@@ -93,7 +94,7 @@ TEST(SurfaceMeasures, EqualityComparesBothCounts) {
   other.setKnotU(1, 1.01);
   EXPECT_TRUE(sheet.isEqual(other, 0.02));
   EXPECT_TRUE(sheet.isNotEqual(other, 0.001));
-  // As many points, but in other rows.
+  // The surfaces have the same number of points, but in rows of different lengths.
   Knots const u{{0, 1, 2, 3}, {2, 1, 1, 2}}, v{{0, 1, 2}, {2, 1, 2}}, w{{0, 1, 2}, {2, 2, 2}};
   EXPECT_FALSE(makeSheet(1, w, 1, v).isEqual(makeSheet(1, v, 1, w), 1e9));
   EXPECT_FALSE(makeSheet(1, u, 1, u).isEqual(makeSheet(1, u, 1, u, false), 1e9));

@@ -18,7 +18,7 @@ Vec at(NURBSSurface const& surface, double u, double v) {
 
 void expectNear(Vec const& a, Vec const& b) { EXPECT_LE((a - b).length(), 1e-13); }
 
-/// Calls the function with points all over the surface, as seen from O.
+/// Calls the function with points that are distributed over the whole surface, relative to O.
 template <typename Function>
 void forPoints(NURBSSurface const& surface, Function function) {
   ASSERT_FALSE(surface.isEmpty());
@@ -91,7 +91,8 @@ TEST(SurfacePrimitives, ATorusStartsWhereItsAngleSays) {
     EXPECT_EQ(torus.domainRangeV(), Vec2<double>(-PI, PI));
     EXPECT_EQ(torus.periodU(), 2 * PI);
     EXPECT_EQ(torus.periodV(), 2 * PI);
-    // From the side of the tube that is nearest to the axis, turned about -Y.
+    // The parameter v starts at the point of the tube that is nearest to the axis, rotated about -Y
+    // by the start angle.
     expectNear(at(torus, 0, -PI), O + 5.0 * X - 2 * std::cos(angle) * X - 2 * std::sin(angle) * Z);
     EXPECT_TRUE(torus.isClosedU(1e-9) && torus.isClosedV(1e-9));
   }

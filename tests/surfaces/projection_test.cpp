@@ -25,9 +25,10 @@ class Random {
     Uv const u = s.domainRangeU(), v = s.domainRangeV();
     return {between(u.x, u.y), between(v.x, v.y)};
   }
-  /// Within a distance along each coordinate.
+  /// Returns a random point whose coordinates differ from those of p by at most d.
   Vec near(Vec const& p, double d) {
-    Vec offset;  // one after the other, so that every compiler draws the same
+    // Separate statements, so that every compiler uses the random numbers in the same order.
+    Vec offset;
     for (int c : {2, 1, 0}) offset[c] = between(-d, d);
     return p + offset;
   }
@@ -54,7 +55,7 @@ Found find(Surface const& s, Vec const& target, double tolerance = 0.01) {
   return found;
 }
 
-/// The least distance to one of many points.
+/// Returns the distance to the nearest of many points.
 template <typename PointAt>
 double denseSearch(Vec const& target, int count, PointAt pointAt) {
   double nearest = MOST;
@@ -66,7 +67,7 @@ double denseSearch(Vec const& target, int count, PointAt pointAt) {
 
 Surface makeTorus() { return Surface::createTorus({}, {5, 0, 0}, {0, 1, 0}, {0, 0, 2}, 0); }
 
-/// Of nearly flat quadrilaterals, with a crease along every inner knot.
+/// Creates a surface of nearly flat quadrilaterals with a crease along every inner knot.
 Surface makeFolded() {
   Knots const knots{{0, 1, 2, 3}, {2, 1, 1, 2}};
   Surface sheet = makeSheet(1, knots, 1, knots, false);
@@ -77,7 +78,7 @@ Surface makeFolded() {
   return sheet;
 }
 
-/// The surface that the matrix makes of another one.
+/// Applies a matrix to all control points of a surface.
 Surface transformed(Surface surface, Matrix const& matrix) {
   for (int j = 0; j < surface.numPointsV(); ++j) {
     for (int i = 0; i < surface.numPointsU(); ++i) {
@@ -88,7 +89,7 @@ Surface transformed(Surface surface, Matrix const& matrix) {
   return surface;
 }
 
-/// Makes a cylinder around z lean until its side lies nearly in the plane of its circles.
+/// Skews a cylinder around z so strongly that its side lies nearly in the plane of its circles.
 Matrix const OBLIQUE({1, 0, 0}, {0, 1, 0}, {10, 3, 1}, false);
 
 Surface makeCylinder() { return Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 5, 5, 0, 0, 10); }
@@ -124,7 +125,7 @@ TEST(ClosestPointOnASurface, ReachesPolesAndTips) {
 TEST(ClosestPointOnASurface, IsNoFartherThanADenseSearchFinds) {
   Random random;
   Array<Surface> surfaces = variedSheets();
-  surfaces.pop_back();  // torn ones have no closest point on the tear
+  surfaces.pop_back();  // removes the torn surface, because the search doesn't work across a tear
   surfaces.push_back(makeFolded());
   surfaces.push_back(transformed(makeCylinder(), OBLIQUE));
   for (Surface const& s : surfaces) {
@@ -132,7 +133,7 @@ TEST(ClosestPointOnASurface, IsNoFartherThanADenseSearchFinds) {
     s.enableEvaluation(Surface::EVAL_BEZIER);
     for (int i = 0; i < 40; ++i) {
       Uv uv = random.in(s);
-      if (i % 4 == 0) uv.x = i % 8 ? u.x : u.y;  // around the edges, too
+      if (i % 4 == 0) uv.x = i % 8 ? u.x : u.y;  // some points lie on the edges
       if (i % 4 == 1) uv.y = i % 8 ? v.x : v.y;
       Vec const target = random.near(at(s, uv), 0.1);
       double const dense = denseSearch(target, 200, [&](double a) {
@@ -176,7 +177,7 @@ TEST(ClosestPointOnASurface, IsFoundBeyondTheSeamOfAPeriodicSurface) {
   Random random;
   Surface const torus = makeTorus();
   Surface const cylinder = Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 10, 10, 0, 0, 5);
-  // Half a cylinder, which still knows its period.
+  // Half of a cylinder, which still has the period of the whole one.
   Surface half = cylinder;
   half.trimRangeU(1, 4);
   half.setPeriodicU(true, cylinder.periodU());
@@ -209,13 +210,14 @@ TEST(ClosestPointOnASurface, LiesOnAPlaneBeyondTheEdgesOfARectangleAlone) {
   Found found = find(rectangle, {5, -1, 3});
   EXPECT_EQ(found.uv, Uv(2.5, -1));
   EXPECT_EQ(found.point, Vec(5, -1, 0));
-  // A right angle at the first corner is not enough.
+  // The surface isn't a rectangle, although its first corner has a right angle.
   found = find(makePatch({}, {2, 0, 0}, {0, 1, 0}, {3, 3, 0}), {1.5, 1, 1});
   EXPECT_LE((found.point - Vec(1.5, 1, 0)).length(), 1e-7);
 }
 
 TEST(ClosestPointOnASurface, IsExactInSmallUnits) {
-  // In metres: the fourth corner misses the rectangle by less than a millimetre.
+  // A surface in metres, whose fourth corner lies less than a millimetre outside the plane of the
+  // others.
   Surface const twisted = makePatch({}, {0.01, 0, 0}, {0, 0.01, 0}, {0.01, 0.01, 0.0008});
   Vec const target(0.009, 0.009, 0.0005);
   double const nearest = denseSearch(target, 1000000, [&](double t) {
@@ -225,7 +227,7 @@ TEST(ClosestPointOnASurface, IsExactInSmallUnits) {
 }
 
 TEST(ClosestPointOnASurface, IsFoundInNarrowCorners) {
-  // Both sides lead from the corner in nearly the same direction.
+  // A surface with a very acute corner, where both sides have nearly the same direction.
   Vec const corner(7, 0, 0), u(7, 0, 0), v(1, 0.1, 0);
   for (double const bend : {0, 1}) {
     Surface const wedge =
@@ -270,7 +272,7 @@ TEST(ClosestPointOnASurface, FollowsChangesAndTransforms) {
 
 TEST(ClosestPointOnASurface, IsThatOfTheSurfaceThatATransformMakes) {
   Random random;
-  Matrix mirrored({0, 20, 0}, {-12, 0, 16}, {16, 0, 12}, false);  // and turned and enlarged
+  Matrix mirrored({0, 20, 0}, {-12, 0, 16}, {16, 0, 12}, false);  // mirrors, rotates and enlarges
   mirrored.setTranslation({1e5, -2e5, 0});
   for (Matrix const& matrix : {mirrored, OBLIQUE}) {
     Surface moving = makeCylinder();

@@ -1,4 +1,4 @@
-// Comparison of surfaces by their points.
+// A comparison of surfaces by their points.
 
 #pragma once
 
@@ -8,8 +8,8 @@
 
 namespace pxg::geometry {
 
-/// Compares points where the domain of the actual surface says; its parameters (u, v) are
-/// (scale u + shift, scale v + shift) on the expected one.
+/// Checks that two surfaces have the same points in the domain of `actual`. The parameters (u, v)
+/// of `actual` correspond to (scale.x * u + shift.x, scale.y * v + shift.y) on `expected`.
 inline void expectSameShape(NURBSSurface const& expected, NURBSSurface const& actual,
                             double tolerance = 1e-7, Vec2<double> scale = {1, 1},
                             Vec2<double> shift = {}) {

@@ -9,7 +9,7 @@ namespace {
 using Vec = Vec3<double>;
 using DomainCurve = NURBSSurface::DomainCurve;
 
-/// Flat, with three intervals along u and one along v.
+/// Creates a flat surface with three knot intervals along u and one along v.
 NURBSSurface makeStrip() {
   Array<Vec> points;
   for (int j : {0, 1}) {
@@ -42,7 +42,8 @@ TEST(SurfaceSampling, ChordsKeepWithinTheTolerance) {
 TEST(SurfaceSampling, FlatIntervalsNeedTheLeastNumberOfSamples) {
   NURBSSurface const strip = makeStrip();
   EXPECT_EQ(strip.numSamplesForIntervalU(0, 0.1), 1);
-  EXPECT_EQ(strip.numSamplesForIntervalV(0, 0.1), 2);  // the only one along v
+  // A direction with a single interval gets at least 2 samples.
+  EXPECT_EQ(strip.numSamplesForIntervalV(0, 0.1), 2);
   Vec2<int> counts;
   strip.numSamplesForPatch(counts, 1, 0, 0.1);
   EXPECT_EQ(counts, (Vec2<int>{1, 2}));
@@ -56,13 +57,15 @@ TEST(SurfaceSampling, FlatIntervalsNeedTheLeastNumberOfSamples) {
   EXPECT_EQ(parameters, (Array<double>{0.5, 0.75, 1, 1.5, 2, 2.5, 3}));
   EXPECT_EQ(strip.numSamplesU(0.5, 3, 0.1), 1 + 1 + 2);
   EXPECT_GE(strip.numSamplesU(-INFINITY, 3, 0.1), 0);
-  strip.parametrizationU(parameters, 1 - 1e-9, 1, 0.1, true);  // too short to be divided
+  // The range is too short to be divided.
+  strip.parametrizationU(parameters, 1 - 1e-9, 1, 0.1, true);
   EXPECT_EQ(parameters, (Array<double>{1 - 1e-9, 1}));
 }
 
 TEST(SurfaceSampling, DistancesTurnIntoParameters) {
   NURBSSurface strip = makeStrip();
-  // 0.5 over the number of steps of that length that cross a patch, times the longest side.
+  // The expected value is 0.5, divided by the number of steps of length 0.1 that cross a patch, and
+  // multiplied by the length of the longer knot interval.
   EXPECT_DOUBLE_EQ(strip.domainEpsilon({{0.2, 0}, {0.8, 1}}, 0.1), 0.5 / 10);
   EXPECT_DOUBLE_EQ(strip.domainEpsilon({{2.5, 0}, {2.7, 1}}, 0.1), 2 * 0.5 / 10);
   EXPECT_EQ(strip.domainEpsilon(0.1), strip.domainEpsilon({{0, 0}, {4, 1}}, 0.1));
@@ -83,7 +86,7 @@ TEST(SurfaceSampling, TheBoxHoldsTheSurfaceAndIsFoundInTimeForAnyTolerance) {
 }
 
 TEST(SurfaceSampling, TheBoxReachesTheLastColumnBetweenTheKnots) {
-  // The side at the higher u bulges: its middle lies farthest out.
+  // The side with the largest u is curved outwards, so its middle determines the box.
   NURBSSurface const patch(
       1, 2, Array<Vec>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {3, 1, 0}, {0, 2, 0}, {1, 2, 0}}, {},
       {0, 1}, {2, 2}, {0, 1}, {3, 3}, 0);
@@ -92,7 +95,7 @@ TEST(SurfaceSampling, TheBoxReachesTheLastColumnBetweenTheKnots) {
 
 TEST(SurfaceSampling, CurvesAreCutWhereTheyCrossIsoValues) {
   NURBSSurface const plane = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
-  // Up and down again: v = 0.5 is crossed twice.
+  // The curve rises and falls, so it crosses v = 0.5 twice.
   DomainCurve const arch(2, Array<Vec2<double>>{{0, 0}, {0.5, 2}, {1, 0}}, {}, {0, 1}, {3, 3});
   Array<double> parameters;
   Array<Vec2<double>> uvs;
@@ -103,7 +106,7 @@ TEST(SurfaceSampling, CurvesAreCutWhereTheyCrossIsoValues) {
 
   parameters.clear();
   plane.insertSurfaceParamsV(parameters, {0.5}, arch, 1e-6);
-  ASSERT_EQ(parameters.size(), 3u);  // the first crossing alone
+  ASSERT_EQ(parameters.size(), 3u);  // only the first crossing is inserted
   EXPECT_NEAR(parameters[1], 0.5 - std::sqrt(0.125), 1e-6);
 }
 
@@ -111,7 +114,7 @@ TEST(SurfaceSampling, TheParameterStepOfARegionIsTheShortestOfItsPatches) {
   Array<NURBSSurface> surfaces = variedSheets();
   surfaces.push_back(makeBall(3));
   surfaces.push_back(makeStrip());
-  // Of many patches, one of which has collapsed.
+  // A surface with many patches, one of which is collapsed to a point.
   Knots many{{0}, {4}};
   for (int i = 1; i < 38; ++i) many.values.push_back(many.values.back() + 1.5 + std::sin(i * i));
   many.multiplicities.resize(38, 1);

@@ -8,7 +8,7 @@ namespace {
 
 using Vec = Vec3<double>;
 
-/// A quarter, whose middle is a side in one point.
+/// Creates a quarter of a disc. One side of its domain is collapsed to the centre of the disc.
 NURBSSurface makeDisc(Vec const& middle) {
   Vec const x(0.6, 0, 0.8), y(0, 1, 0);
   double const s = std::numbers::sqrt2 / 2;
@@ -33,7 +33,8 @@ TEST(SurfaceSides, ThePolesOfABallAreCollapsed) {
       ball.isDegeneratedSide(NURBSSurface::DEGENERATED_U_MIN | NURBSSurface::DEGENERATED_U_MAX));
   EXPECT_EQ(ball.isOnDegeneratedSide(1, 0.5, 0.5), 8u);
   double u = 1, v = 0.5;
-  EXPECT_EQ(ball.degeneratedSidesOfParams(u, v, 0.5), 0);  // not closer than the tolerance
+  // The distance must be smaller than the tolerance.
+  EXPECT_EQ(ball.degeneratedSidesOfParams(u, v, 0.5), 0);
   EXPECT_EQ(ball.degeneratedSidesOfParams(u, v, 0.6), 8);
   EXPECT_EQ(v, 0);
   EXPECT_EQ(ball.degeneratedSidesOfParams(u, v = 1.9, 0.6), 4);
@@ -43,7 +44,7 @@ TEST(SurfaceSides, ThePolesOfABallAreCollapsed) {
 TEST(SurfaceSides, ClosednessKeepsItsFirstAnswer) {
   EXPECT_TRUE(makeBall(1).isClosedU(1e-4));
   EXPECT_FALSE(makeBall(1).isClosedV(1e-4));
-  // Two sides 0.05 apart.
+  // Two opposite sides of this surface are 0.05 apart.
   NURBSSurface const strip(
       2, 1, Array<Vec>{{0, 0, 0}, {3, 0, 0}, {0, 0.05, 0}, {0, 0, 1}, {3, 0, 1}, {0, 0.05, 1}}, {},
       {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0);
@@ -51,7 +52,8 @@ TEST(SurfaceSides, ClosednessKeepsItsFirstAnswer) {
   EXPECT_TRUE(strip.isClosedU(0.01));
   strip.resetClosedU();
   EXPECT_FALSE(strip.isClosedU(0.01));
-  // A cone closes around its axis only, though its tip has all sides in one point.
+  // A cone is closed only around its axis. At its tip, all points of one side coincide, but this
+  // doesn't make it closed in the other direction.
   NURBSSurface const cone = [] {
     NURBSSurface ball = makeBall(1);
     for (int i = 0; i < 9; ++i) {
@@ -67,7 +69,7 @@ TEST(SurfaceSides, ClosednessKeepsItsFirstAnswer) {
 }
 
 TEST(SurfaceShape, CornersAreFoundAtInnerKnots) {
-  // Turns by 1 degree at u = 1 and runs straight on at u = 2.
+  // The direction changes by 1 degree at u = 1, and not at u = 2.
   double const turn = std::tan(std::numbers::pi / 180);
   Array<Vec> points;
   for (int j : {0, 1}) {
@@ -85,7 +87,7 @@ TEST(SurfaceShape, CornersAreFoundAtInnerKnots) {
     roof.setNurbsG1MaxAngle(limit);
     EXPECT_EQ(roof.g1DiscontinuitiesU().size(), limit < 1);
   }
-  // The knots of a ball are smooth, the seam included.
+  // A ball has no corners at its knots, not even at the seam.
   EXPECT_TRUE(makeBall(1).g1DiscontinuitiesU().empty());
   EXPECT_TRUE(makeBall(1).g1DiscontinuitiesV().empty());
 }
@@ -105,7 +107,8 @@ TEST(SurfaceShape, PlanesAreToldFromBentSurfaces) {
     bool isPlanar, isSimple;
   } const cases[] = {
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0}), true, true},
-      {makePatch({0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {3, 1, 0}), false, false},  // no right angle
+      // The corners aren't right angles.
+      {makePatch({0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {3, 1, 0}), false, false},
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0.01}), false, false},
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0.0009}), true, true},
       {makePatch({0, 0, 0}, {2e-3, 0, 0}, {0, 1e-3, 0}, {2e-3, 1e-3, 1e-5}), false, false},
@@ -117,7 +120,7 @@ TEST(SurfaceShape, PlanesAreToldFromBentSurfaces) {
       {NURBSSurface(2, 1,
                     Array<Vec>{{0, 0, 1}, {3, 0, 1}, {1, 0, 1}, {0, 2, 1}, {3, 2, 1}, {1, 2, 1}},
                     {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0),
-       false, false},  // folded back
+       false, false},  // the surface is folded back onto itself
       {NURBSSurface(2, 1,
                     Array<Vec>{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {0, 1, 0}, {1, 1, 0}, {2, 1, 1}},
                     {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0),
@@ -125,7 +128,7 @@ TEST(SurfaceShape, PlanesAreToldFromBentSurfaces) {
       {NURBSSurface(2, 1,
                     Array<Vec>{{0, 0, 0}, {1, 0, 0}, {2, 1, 1}, {0, 1, 0}, {2, 1, 1}, {2, 1, 1}},
                     {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0),
-       false, false},  // and so are the points next to it, in the same place
+       false, false},  // the neighbours of the last corner are lifted, too, and coincide with it
       {makeDisc({}), true, false},
       {makeDisc({10.1, 20.3, 30.7}), true, false},
       {makeDisc({1000.1, -2000.3, 3000.7}), true, false},

@@ -1,4 +1,4 @@
-// Surfaces that the tests share.
+// Surfaces that several tests use.
 
 #pragma once
 
@@ -14,7 +14,8 @@ struct Knots {
   Array<int> multiplicities;
 };
 
-/// A bumpy sheet over the x-y plane: no row, weight or interval is like another.
+/// Creates an uneven surface over the x-y plane. Its control points, weights and knot intervals are
+/// irregular, so that mistakes in their order are noticed.
 inline NURBSSurface makeSheet(int degreeU, Knots const& u, int degreeV, Knots const& v,
                               bool isRational = true) {
   int const numU = numDefinedPoints(degreeU, u.multiplicities);
@@ -32,7 +33,7 @@ inline NURBSSurface makeSheet(int degreeU, Knots const& u, int degreeV, Knots co
           u.multiplicities, v.values, v.multiplicities, 0};
 }
 
-/// Sheets of many degrees and knots; the last one is torn.
+/// Creates surfaces with many different degrees and knots. The last one is torn apart at a knot.
 inline Array<NURBSSurface> variedSheets() {
   Knots const few{{0, 1}, {4, 4}}, some{{-1, 0.5, 2, 2.5, 4}, {4, 1, 3, 2, 4}};
   Knots const quadratic{{0, 1, 3}, {3, 1, 3}}, torn{{0, 1, 2, 3}, {3, 3, 5, 3}};
@@ -42,7 +43,8 @@ inline Array<NURBSSurface> variedSheets() {
           makeSheet(3, few, 1, linear, false), makeSheet(7, high, 2, torn)};
 }
 
-/// A ball whose poles lie on the v ends, with outward normals; u runs around the axis from 0 to 4.
+/// Creates a ball with outward normals. u runs around the axis from 0 to 4, and v from one pole to
+/// the other, from 0 to 2.
 inline NURBSSurface makeBall(double radius) {
   static constexpr int AROUND[9][2] = {{1, 0},   {1, 1},  {0, 1},  {-1, 1}, {-1, 0},
                                        {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
@@ -60,7 +62,7 @@ inline NURBSSurface makeBall(double radius) {
   return {2, 2, points, weights, {0, 1, 2, 3, 4}, {3, 2, 2, 2, 3}, {0, 1, 2}, {3, 2, 3}, 1};
 }
 
-/// A flat quadrilateral over the unit square.
+/// Creates a surface of degree 1 with the given corners and the domain [0, 1] x [0, 1].
 inline NURBSSurface makePatch(Vec3<double> const& p00, Vec3<double> const& p10,
                               Vec3<double> const& p01, Vec3<double> const& p11) {
   return {1, 1, Array<Vec3<double>>{p00, p10, p01, p11}, {}, {0, 1}, {2, 2}, {0, 1}, {2, 2}, 0};

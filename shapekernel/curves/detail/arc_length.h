@@ -1,7 +1,8 @@
-// Lengths, and division into equal lengths.
+// Arc lengths, and division of a curve into pieces of equal length.
 //
-// A length is that of a polyline. It starts with the samples that each knot interval needs for the
-// tolerance and doubles them until the length hardly changes.
+// The length of a curve is measured on a polyline. Each knot interval first gets the number of
+// samples that it needs for the tolerance. Then the samples are doubled until the length hardly
+// changes.
 
 #pragma once
 
@@ -14,7 +15,8 @@
 
 namespace pxg::geometry {
 
-/// Fills the lists with the polyline, from t0 to t1, and returns its length.
+/// Fills the lists with the parameters and points of a polyline from t0 to t1, and returns its
+/// length.
 template <typename V>
 template <typename Parameters, typename Points>
 double NURBSCurve<V>::measure(Parameters& parameters, Points& points, double t0, double t1,
@@ -35,7 +37,8 @@ double NURBSCurve<V>::measure(Parameters& parameters, Points& points, double t0,
   auto const countOf = [&](int i) { return numSamplesForInterval(i, tolerance); };
   sampleIntervals(knots(), t0, t1, countOf, add);
 
-  // Refines in place, from the back: sample i moves to 2 i, and a new one comes before it.
+  // Inserts a new sample between every two samples. It works in place from the back: sample i moves
+  // to index 2 i, and the new one before it gets index 2 i - 1.
   for (;;) {
     std::size_t const n = points.size();
     parameters.resize(2 * n - 1);
@@ -119,7 +122,7 @@ void NURBSCurve<V>::arcLengthParametrization(Array<double>& parameters, Array<in
     parameters.push_back(breaks[piece - 1]);
 
     double const share = length / n;
-    double ahead = share;  // from the chord's start to the next division point
+    double ahead = share;  // distance from the start of the chord to the next division point
     int divided = 1;
     for (std::size_t i = 1; i < points.size() && divided < n; ++i) {
       double const chord = (points[i] - points[i - 1]).length();

@@ -1,7 +1,7 @@
-// Cuts, reversal, short ends and joining.
+// Cutting, reversing and joining of curves, and the removal of very short pieces at their ends.
 //
-// A cut raises its knot until the curve passes through a control point there, and drops what lies
-// on the other side.
+// To cut a curve, copies of a knot are inserted until the curve passes through a control point
+// there. Then the points and knots on one side are removed.
 
 #pragma once
 
@@ -22,7 +22,8 @@ void NURBSCurve<V>::cutAtKnot(int knot, TrimSide side) {
     values.erase(values.begin(), values.begin() + begin);
   };
   bool const atStart = side == TRIM_START;
-  // On each side of a knot that counts more than the degree the curve has a point of its own.
+  // If the multiplicity of the knot is greater than the degree, the curve has a separate control
+  // point on each side of the cut.
   int const firstPoint = atStart ? before + m_knotMultiplicities[knot] - order() : 0;
   int const endPoint = atStart ? numPoints() : before;
   int const firstKnot = atStart ? knot : 0;
@@ -57,8 +58,11 @@ void NURBSCurve<V>::trimSide(double t, TrimSide side) {
   m_closed = false;
 }
 
-/// On a closed curve the range may lead across the seam. A piece of a closed curve stays marked as
-/// periodic, but it has no seam to cross.
+/// If the curve is periodic and closed, the range may extend across its ends. The result then
+/// starts up to one period before the old domain.
+///
+/// A curve that was cut out of a periodic curve is still marked as periodic, but its ends don't
+/// meet, so it is cut like an open one.
 template <typename V>
 void NURBSCurve<V>::trimRange(double a, double b) {
   if (isEmpty() || std::isnan(a) || std::isnan(b)) return;
@@ -94,7 +98,7 @@ void NURBSCurve<V>::trimRange(double a, double b) {
 
 template <typename V>
 void NURBSCurve<V>::split(NURBSCurve& first, NURBSCurve& second, double t) const {
-  // Both parts are ready before anything is written: an output may be this curve.
+  // Both parts are computed before the outputs are written, because an output may be this curve.
   auto const without = [&](TrimSide side) {
     NURBSCurve part;
     part.copyWithoutStuff(*this);
@@ -135,7 +139,7 @@ void NURBSCurve<V>::fixTrimming(int mode, double tolerance) {
     }
     if (!(length < tolerance)) break;
 
-    // The neighbour takes over the end of the piece that goes.
+    // The piece that remains takes over the end point and end knot of the removed piece.
     int const endPoint = atStart ? 0 : numPoints() - 1;
     Point const position = m_points[endPoint];
     double const weight = pointWeight(endPoint);
@@ -157,7 +161,8 @@ NURBSCurve<V> NURBSCurve<V>::concat(NURBSCurve const& first, NURBSCurve const& s
   b.copyWithoutStuff(second);
   if (a.m_knotMultiplicities.back() != a.order()) a.makeEndPointInterpolation();
   if (b.m_knotMultiplicities.front() != b.order()) b.makeEndPointInterpolation();
-  // Of the joint, the curve of the lower degree keeps its own knot and point.
+  // At the joint, the result keeps the knot and control point of the curve that had the lower
+  // degree.
   bool const keepsFirst = a.m_degree <= b.m_degree;
   int const degree = std::max({a.m_degree, b.m_degree, 1});
   a.increaseDegree(degree - a.m_degree);
@@ -177,7 +182,8 @@ NURBSCurve<V> NURBSCurve<V>::concat(NURBSCurve const& first, NURBSCurve const& s
   if (a.m_rational || b.m_rational) {
     a.makeRational();
     b.makeRational();
-    // All weights of a curve may be multiplied by one number: so both agree at the joint.
+    // Scales all weights of the second curve by one factor, which doesn't change its shape, so that
+    // both curves have the same weight at the joint.
     double const scale = a.m_weights.back() / b.m_weights.front();
     if (scale != 0 && std::isfinite(scale)) {
       for (Point& point : b.m_points) point *= scale;

@@ -1,4 +1,5 @@
-// How a curve gets its definition and keeps what depends on it up to date.
+// Sets and copies the definition of a curve: degree, control points, weights, knots, flags and
+// tolerances. Updates the data that depends on them, such as the bounding box.
 
 #pragma once
 
@@ -88,7 +89,7 @@ void NURBSCurve<V>::setCurve(int degree, V const* points, int numKnots, double c
   setCurveCommon(degree, numKnots, knots, multiplicities, false);
 }
 
-/// Keeps the weights when one of them is not 1.
+/// Stores the weights if at least one of them differs from 1. Otherwise the curve isn't rational.
 template <typename V>
 template <typename WeightAt>
 void NURBSCurve<V>::setWeights(int count, WeightAt weightAt) {
@@ -128,7 +129,8 @@ void NURBSCurve<V>::copy(NURBSCurve const& other) {
   if (this == &other) return;
   copyWithoutStuff(other);
   if (other.m_edits.isEditing) {
-    enableStuff(other.getEnabledStuff());  // those of the other curve may be outdated
+    // The features of `other` may be outdated during its edit.
+    enableStuff(other.getEnabledStuff());
   } else {
     m_unrolled = other.m_unrolled;
     m_bezier = other.m_bezier;
@@ -184,7 +186,7 @@ unsigned int NURBSCurve<V>::sizeInMemory(bool withCaches) const {
                      m_knots.allocatedBytes() + m_knotMultiplicities.allocatedBytes() +
                      m_numSamplesEstimation.capacity() * sizeof(IntervalEstimate);
   if (withCaches) {
-    // An estimate by what the features are for, not by their present layout.
+    // This is only an estimate: it doesn't follow the present layout of the cached data.
     std::size_t const n = m_points.size(), k = order(), knots = m_knots.size();
     if (isNurbsEvalEnabled()) size += sizeof(double) * (n + k * k + 8 * k);
     if (isBezierEvalEnabled()) {

@@ -1,4 +1,5 @@
-// Knots, normal forms and degrees: other control points, the same shape.
+// Insertion and removal of knots, and conversions of a curve: to a clamped knot vector, to Bezier
+// segments, to another degree, domain or weights. All of them keep the shape.
 
 #pragma once
 
@@ -36,7 +37,8 @@ void NURBSCurve<V>::insertCopies(std::span<KnotCopies const> added) {
 template <typename V>
 void NURBSCurve<V>::removeCopies(std::span<KnotCopies const> surplus, double tolerance) {
   if (m_rational) {
-    // Weighted points are compared: how far a curve point moves depends on its weight and place.
+    // The tolerance is compared with weighted control points. How far a point of the curve moves
+    // also depends on its weight and on its distance from the origin, so the tolerance is reduced.
     BoundingBox<Point> const& box = boundingBox();
     double const minWeight = *std::min_element(m_weights.begin(), m_weights.end());
     tolerance *= minWeight / (1 + (box.max - box.min).length() / 2);
@@ -102,8 +104,9 @@ void NURBSCurve<V>::removeKnotToMultiplicity(int knotIndex, int multiplicity, do
   rebuildUniformly();
 }
 
-/// A knot whose copies can't be brought within their limit leaves one way out: the control points
-/// become those of a uniform Bezier spline over [0, 1]. That changes the shape.
+/// Replaces the knots by equally spaced ones over [0, 1] if a multiplicity still exceeds its
+/// maximum. The control points then form a Bezier spline. This changes the shape, but it is the
+/// only way to get a valid curve when the surplus copies can't be removed.
 template <typename V>
 void NURBSCurve<V>::rebuildUniformly() {
   bool isWithinLimits = true;
@@ -187,7 +190,7 @@ void NURBSCurve<V>::increaseDegree(int by) {
   CompoundEdit const edit(*this);
   makeBezierSpline();
   int const degree = m_degree + by, segments = numKnotIntervals();
-  // Pieces of degree 0 don't meet, so that no higher degree can join them.
+  // Pieces of degree 0 aren't connected, so raising the degree can't join them.
   if (!isBezierSpline() || segments > std::numeric_limits<int>::max() / degree - 1) return;
   resizePoints(std::size_t(segments) * degree + 1);
   elevateSegments(m_degree, by, segments, pointRows());
@@ -216,9 +219,11 @@ void NURBSCurve<V>::reparametrize(double a, double b) {
   minimizeKnots(this->m_doubleEpsilon);
 }
 
-/// Weights w[i] * c * r^i give a Bezier segment the same shape for any c and r: two free numbers
-/// for its two end weights. Where a weight is 0 or less there is no such r; that segment stays, and
-/// so do the ends that its neighbours share with it.
+/// A Bezier segment keeps its shape if each weight w[i] is multiplied by c * r^i, for any positive
+/// c and r. They are chosen so that both end weights become 1.
+///
+/// This isn't possible if a weight of the segment is 0 or less. Such a segment stays unchanged, and
+/// so do the end weights that its neighbours share with it.
 template <typename V>
 void NURBSCurve<V>::normalizeWeights() {
   if (!m_rational || m_degree < 2) return;

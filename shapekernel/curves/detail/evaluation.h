@@ -1,8 +1,9 @@
-// Points, derivatives and tangents.
+// Points, derivatives and tangents of a curve.
 //
-// A point is a sum of control points times factors that depend on the parameter alone: Bernstein
-// polynomials on a cached Bezier segment, B-spline bases otherwise. Derivatives are further rows of
-// factors, and a rational curve sums its weights alike.
+// A point is a sum of control points multiplied by factors that depend only on the parameter. With
+// the feature EVAL_BEZIER the factors are Bernstein polynomials, otherwise B-spline basis
+// functions. Derivatives are sums with other factors. For a rational curve the weights are summed
+// in the same way.
 
 #pragma once
 
@@ -19,10 +20,10 @@ namespace pxg::geometry {
 
 namespace detail {
 
-/// Room for a few rows of factors; ordinary degrees need no allocation.
+/// Memory for a few rows of factors. Ordinary degrees fit without an allocation.
 using FactorRows = SmallArray<double, 48>;
 
-/// The Bernstein sum of degree + 1 points.
+/// Returns the point at s of the Bezier segment with the given degree + 1 control points.
 template <typename Degree, typename H>
 [[gnu::always_inline]] inline H bernsteinSum(Degree degree, H const* points,
                                              double const* binomials, double s) {
@@ -34,8 +35,9 @@ template <typename Degree, typename H>
   return sum + f * points[degree];
 }
 
-/// Point and derivatives of a Bezier segment whose degree is no less than the order: the last steps
-/// of de Casteljau's scheme. binomials are those of the degree less the order.
+/// Computes the point and the derivatives of a Bezier segment, by the last steps of de Casteljau's
+/// algorithm. The degree must be at least Order. `binomials` is the row of binomial coefficients
+/// for degree - Order.
 template <int Order, typename Degree, typename H>
 [[gnu::always_inline]] inline std::array<H, Order + 1> evalBezier(Degree degree, H const* points,
                                                                   double const* binomials,
@@ -64,7 +66,7 @@ template <int Order, typename H>
   if (degree >= Order) {
     return evalBezier<Order>(degree, points, binomials.row(degree - Order), s);
   }
-  std::array<H, Order + 1> out;  // what the degree doesn't reach is 0
+  std::array<H, Order + 1> out;  // derivatives above the degree are 0
   if constexpr (Order > 0) {
     auto const lower = evalAnyBezier<Order - 1>(degree, points, binomials, s);
     std::copy(lower.begin(), lower.end(), out.begin());
@@ -77,7 +79,8 @@ inline Vec3<double> coordinates(Vec4<double> const& v) { return {v.x, v.y, v.z};
 inline double weight(Vec3<double> const& v) { return v.z; }
 inline double weight(Vec4<double> const& v) { return v.w; }
 
-/// The quotient rule: from the homogeneous curve and its derivatives to those of the curve.
+/// Converts the point and derivatives of a homogeneous curve to those of the curve itself, by the
+/// quotient rule.
 template <std::size_t N, typename V>
 inline auto divideByWeight(std::array<V, N> const& h) {
   double const w = weight(h[0]), inverse = 1 / w;
@@ -102,11 +105,13 @@ template <typename V>
 double NURBSCurve<V>::wrapped(double t) const {
   if (!m_periodic || m_knots.empty()) return t;
   double const first = m_knots.front(), last = m_knots.back(), range = last - first;
-  // The end of a piece that was cut out of a periodic curve is no seam.
+  // A parameter just outside the knots is left unchanged: it may come from rounding, and wrapping
+  // would move it to the other end. The ends of a curve that was cut out of a periodic curve are
+  // different points.
   if (t >= first - m_nurbsEpsilon && t <= last + m_nurbsEpsilon) return t;
   if (!(range > 0)) return t;
   if (std::abs(t - first) > 8 * range) t = first + std::fmod(t - first, range);
-  // Few steps suffice, and where a step is lost in rounding no number would.
+  // A few steps are enough here. The limit also ends the loop if a step is too small to change t.
   for (int i = 0; i < 9 && t < first; ++i) t += range;
   for (int i = 0; i < 9 && t > last; ++i) t -= range;
   return t;
@@ -140,7 +145,8 @@ auto NURBSCurve<V>::evalSegment(double s, int segment) const -> Derivatives<Orde
   return evalSegmentAs<Point, Order>(s, segment);
 }
 
-/// H is the type of the cached points. The compiler knows the degrees of nearly all curves.
+/// Evaluates a Bezier segment whose cached points have the type H. For degrees 1 to 3 the compiler
+/// generates separate, faster code, because nearly all curves have one of these.
 template <typename V>
 template <typename H, int Order>
 inline std::array<H, Order + 1> NURBSCurve<V>::evalSegmentAs(double s, int segment) const {
@@ -165,10 +171,11 @@ template <int Order>
 auto NURBSCurve<V>::evalPiece(double t, double start) const -> Derivatives<Order> {
   Derivatives<Order> out;
   if (isEmpty()) return out;
-  int position;  // of the piece's start in the unrolled knots
+  int position;  // index of the piece's first knot in the unrolled knots
   double const* knot;
   detail::FactorRows around;
-  // A running edit may have changed the curve since the knots were unrolled.
+  // The unrolled knots are used only if they still fit the curve: a running edit may have changed
+  // it since they were computed.
   if (m_unrolled.degree == m_degree && m_unrolled.knots.size() == m_points.size() + order()) {
     double const* const knots = m_unrolled.knots.data();
     int const first = m_unrolled.first, last = m_unrolled.last;
@@ -289,7 +296,8 @@ void NURBSCurve<V>::knotTangents(Point& left, Point& right, int knot) const {
   }
 }
 
-/// The tangent of one interval's piece. What lies outside the domain has the nearest one.
+/// Returns the unit tangent at t of the polynomials of one knot interval. For an interval outside
+/// the domain, the nearest one in the domain is used.
 template <typename V>
 typename NURBSCurve<V>::Point NURBSCurve<V>::unitTangent(double t, int interval) const {
   constexpr double EPSILON = std::numeric_limits<double>::epsilon();
@@ -315,7 +323,7 @@ void NURBSCurve<V>::checkAndSetG1Discontinuities() const {
   ManyPoints const manyPoints(*this);
   m_g1Discontinuities.clear();
   for (int i = 1; i < numKnots() - 1; ++i) {
-    if (m_knotMultiplicities[i] < m_degree) continue;  // smooth
+    if (m_knotMultiplicities[i] < m_degree) continue;  // the curve is smooth at such a knot
     Point left, right;
     knotTangents(left, right, i);
     if (left.squaredLength() <= EPSILON * EPSILON && right.squaredLength() <= EPSILON * EPSILON) {

@@ -1,4 +1,5 @@
-// Lines, conics, and curves along given control points or through given points.
+// Creates lines, circles, ellipses and arcs, and curves that follow given control points or pass
+// through given points.
 
 #pragma once
 
@@ -105,7 +106,8 @@ NURBSCurve<V> NURBSCurve<V>::createCubicBezierInterpolant(
   return {3, controlPoints, {}, knots, multiplicities};
 }
 
-/// Three pieces of 120 degrees, with the corners of the triangle around the circle.
+/// The circle consists of three arcs of 120 degrees. The control points between them are the
+/// corners of the equilateral triangle around the circle.
 template <typename V>
 NURBSCurve<V> NURBSCurve<V>::createCircle(Point const& centre, Point const& axisA,
                                           Point const& axisB, double t0, double t1) {
@@ -125,7 +127,8 @@ NURBSCurve<V> NURBSCurve<V>::createCircle(Point const& centre, Point const& axis
   return circle;
 }
 
-/// Four quarters, with the corners of the parallelogram around the ellipse.
+/// The ellipse consists of four quarters. The control points between them are the corners of the
+/// parallelogram around the ellipse.
 template <typename V>
 NURBSCurve<V> NURBSCurve<V>::createEllipse(Point const& centre, Point const& axisX,
                                            Point const& axisY, double t0, double t1) {
@@ -140,8 +143,8 @@ NURBSCurve<V> NURBSCurve<V>::createEllipse(Point const& centre, Point const& axi
   return ellipse;
 }
 
-/// The arc is found on the unit circle, where tolerances mean the same for arcs of every size and
-/// shape, then mapped onto the axes and moved to its centre.
+/// The arc is computed on the unit circle, where a tolerance means the same for arcs of every size
+/// and shape. Then it is mapped onto the two axes and moved to its centre.
 template <typename V>
 NURBSCurve<V> NURBSCurve<V>::createArc(Point const& centre, Point const& axisX, Point const& axisY,
                                        double a0, double a1, double t0, double t1) {
@@ -173,11 +176,15 @@ NURBSCurve<V> NURBSCurve<V>::createArc(Point const& centre, Point const& axisX, 
   return arc;
 }
 
-/// The middle control point and its weight for the conic arc from p0 to p2 that leaves p0 along a
-/// unit tangent and has its shoulder, the point at half its parameters, in p. Weight 0 stands for a
-/// half turn: p1 is a direction then. Weight -1 means that the arc is a full turn.
+/// Computes the middle control point p1 and its weight w1 for a conic arc from p0 to p2. The arc
+/// starts in the direction of the unit vector tangent0 and passes through p at the middle of its
+/// domain.
 ///
-/// The shoulder is (p0 + 2 w1 p1 + p2) / (2 + 2 w1), and p1 lies on the tangent.
+/// If w1 is 0, the arc is half an ellipse, and p1 is a direction rather than a point. If w1 is -1,
+/// the arc is a whole ellipse, and p1 isn't set.
+///
+/// The formulas follow from p = (p0 + 2 w1 p1 + p2) / (2 + 2 w1), and from p1 lying on the tangent
+/// at p0.
 template <typename V>
 void NURBSCurve<V>::makeOneArc(Point const& p0, Point const& tangent0, Point const& p2,
                                Point const& /*tangent2*/, Point const& p, Point& p1, double& w1) {
@@ -198,7 +205,8 @@ void NURBSCurve<V>::makeOneArc(Point const& p0, Point const& tangent0, Point con
   }
 }
 
-/// One piece, or two or four by halving where the arc turns further.
+/// Creates the arc from p0 to p2 with the middle control point p1 of weight w1. An arc that spans a
+/// large angle is halved once or twice, so that it has two or four pieces.
 template <typename V>
 NURBSCurve<V> NURBSCurve<V>::createArcCommon(Point const& p0, Point const& p1, Point const& p2,
                                              double w1, double t0, double t1) {
@@ -220,7 +228,8 @@ NURBSCurve<V> NURBSCurve<V>::createArcCommon(Point const& p0, Point const& p1, P
   return createPieces(2, points, weights, pieces, 2, t0, t1);
 }
 
-/// Halves an arc at its shoulder s; q and r are the new middle control points, w their weight.
+/// Halves an arc at its middle point s. q and r are the middle control points of the halves, w is
+/// their weight.
 template <typename V>
 void NURBSCurve<V>::splitArc(Point const& p0, Point const& p1, double w1, Point const& p2, Point& q,
                              Point& s, Point& r, double& w) {

@@ -1,4 +1,5 @@
-// What speeds evaluation up: built on demand, kept up to date by every edit.
+// Evaluation features: unrolled knots, Bezier segments and estimates of the number of samples. They
+// are built when they are switched on, and updated after every edit.
 
 #pragma once
 
@@ -23,7 +24,8 @@ int NURBSCurve<V>::enableEvaluation(int features) const {
   return int(missing);
 }
 
-// Threads that share the curve would meet where the first one to ask writes them down.
+// Computes the bounding box and the G1 discontinuities in advance. Otherwise threads that share the
+// curve could compute and write them at the same time.
 template <typename V>
 void NURBSCurve<V>::findSharedProperties() const {
   boundingBox();
@@ -75,7 +77,8 @@ NURBSCurve<V>::CompoundEdit::CompoundEdit(NURBSCurve& curve)
   if (m_curve.m_edits.numOpen++ == 0) m_curve.disableStuff(m_features);
 }
 
-// A feature for which there is no memory stays off: the curve evaluates without it.
+// If there is not enough memory to rebuild a feature, it stays off. The curve can still be
+// evaluated without it.
 template <typename V>
 NURBSCurve<V>::CompoundEdit::~CompoundEdit() {
   --m_curve.m_edits.numOpen;
@@ -104,7 +107,8 @@ void NURBSCurve<V>::visitBezierPoints(Visit visit) const {
   detail::FactorRows rows(order() * width);
   PointRows const segment{.points = {rows.data(), width, width}, .rational = m_rational};
   int const first = firstValidKnot(), last = lastValidKnot();
-  int point = knotVector().unrolledPosition(first) - m_degree;  // the first one of the interval
+  // Index of the interval's first control point.
+  int point = knotVector().unrolledPosition(first) - m_degree;
   for (int interval = first; interval < last; point += m_knotMultiplicities[++interval]) {
     for (int i = 0; i <= m_degree; ++i) {
       double* const row = rows.data() + i * width;
@@ -151,7 +155,9 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
       }
       box.extend(points[i]);
     }
-    // Points of the curve may lie outside by rounding, and anywhere with weights below 0.
+    // The box contains the curve if all weights are positive. It is enlarged a little because of
+    // rounding errors. With a weight of 0 or less the curve may lie anywhere, so the box is made
+    // unlimited.
     constexpr double EPSILON = std::numeric_limits<double>::epsilon();
     for (int c = 0; c < DIMENSION; ++c) {
       double const rounding = 8 * EPSILON * (std::abs(box.min[c]) + std::abs(box.max[c]));
@@ -160,7 +166,8 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
                                       : std::numeric_limits<double>::max();
     }
 
-    // A control point at infinity bounds nothing, and differences with it may be no numbers.
+    // A control point with weight 0 lies at infinity. It gives no bound, and differences with it
+    // may be NaN.
     if (!isBounded) {
       estimate.speed = estimate.bend = std::numeric_limits<double>::infinity();
       return;
@@ -187,9 +194,11 @@ void NURBSCurve<V>::disableNumSamplesEstimation(bool freeMemory) const {
 
 namespace detail {
 
-/// How many chords keep within the tolerance of an interval with a given bound.
+/// Returns how many chords are needed to stay within the tolerance. `bound` limits the distance
+/// between the curve and a single chord.
 inline int numSamples(double bound, double tolerance) {
-  // Enough for half a turn, which a curve with a control point at infinity may make.
+  // Used if there is no finite bound because of a control point at infinity. Such a segment may be
+  // half a circle, for which 32 chords are enough.
   constexpr int WITHOUT_BOUND = 32;
   if (!std::isfinite(bound)) return WITHOUT_BOUND;
   double const count = std::sqrt(bound / tolerance) + 0.5;

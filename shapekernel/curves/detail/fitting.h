@@ -1,7 +1,8 @@
-// A smooth curve near a run of points.
+// Creates a smooth curve that follows a sequence of points.
 //
-// Each range of points gets the cubic Bezier segment that fits it best between fixed end tangents.
-// Where that misses a point, the range is split at the worst one and both halves share a tangent.
+// Each range of points gets the cubic Bezier segment that fits it best with given end tangents. If
+// the segment is too far from a point, the range is split at the worst point, and both halves get
+// the same tangent there.
 
 #pragma once
 
@@ -16,7 +17,8 @@ namespace pxg::geometry {
 
 namespace detail {
 
-/// Fits segments to runs of points; Curve lends its evaluation of Bezier points.
+/// Fits Bezier segments to a sequence of points. Curve is the class NURBSCurve<...> that is to be
+/// created.
 template <typename Curve>
 class SegmentFit {
   using Point = typename Curve::Point;
@@ -30,7 +32,7 @@ class SegmentFit {
     Array<Point> corners{m_points[0]}, controlPoints{m_points[0]};
     bool isStraight = true;
 
-    // Ranges wait on a stack, the leftmost on top.
+    // The ranges that still need a segment. The leftmost is on top of the stack.
     Array<Range> ranges{
         {0, n - 1, unit(m_points[1] - m_points[0]), unit(m_points[n - 2] - m_points[n - 1])}};
     while (!ranges.empty()) {
@@ -69,7 +71,8 @@ class SegmentFit {
 
   static Point unit(Point const& v) { return v.normalized(EPSILON); }
 
-  /// Returns ACCEPTED, or where to split the range.
+  /// Fits one segment to a range. Returns ACCEPTED if all points lie within the tolerance,
+  /// otherwise the index of the point at which the range should be split.
   std::size_t fit(Range const& range, Point* segment) {
     std::size_t const first = range.first, last = range.last;
     if (last == first + 1) {
@@ -106,7 +109,8 @@ class SegmentFit {
     segment[3] = end;
   }
 
-  /// Finds the lengths of both handles for which the points lie nearest to the segment.
+  /// Computes the distances from the end points to the inner control points for which the sum of
+  /// squared distances between points and segment is smallest.
   void fitLeastSquares(Range const& range, Point* segment) const {
     Point const start = m_points[range.first], end = m_points[range.last];
     Point const &t1 = range.startTangent, &t2 = range.endTangent;
@@ -130,7 +134,8 @@ class SegmentFit {
     placeAtThirds(range, segment);
     if (length1 < 0 || length2 < 0) return;
     Point const handle1 = start + length1 * t1, handle2 = end + length2 * t2;
-    // Handles that reach beyond the chord would make the segment turn back.
+    // Inner control points beyond the ends of the chord would make the segment double back. The
+    // segment then keeps its control points at a third of the chord length.
     Point const chord = end - start;
     double const squared = chord.squaredLength();
     auto const isWithinChord = [&](Point const& p) {
@@ -142,7 +147,8 @@ class SegmentFit {
     segment[2] = handle2;
   }
 
-  /// The point farthest from the segment. A distance that is not a number is infinite.
+  /// Finds the point with the greatest distance from the segment. If any distance is NaN, the
+  /// returned distance is infinite.
   Miss findWorst(Range const& range, Point const* segment) const {
     Miss worst{0, range.first + (range.last - range.first + 1) / 2};
     bool isBroken = false;
@@ -157,7 +163,7 @@ class SegmentFit {
     return worst;
   }
 
-  /// Moves every parameter one Newton step towards the segment's closest point.
+  /// Moves the parameter of each point one Newton step towards the closest point of the segment.
   void refineParameters(Range const& range, Point const* segment) {
     Point d1[3], d2[2];
     for (int i = 0; i < 3; ++i) d1[i] = 3.0 * (segment[i + 1] - segment[i]);
@@ -174,7 +180,8 @@ class SegmentFit {
     }
   }
 
-  /// Whether every point of the range lies within the tolerance of the line between its ends.
+  /// Returns whether every point of the range lies within the tolerance of the straight line
+  /// between its ends.
   bool followsChord(Range const& range) const {
     Point const start = m_points[range.first], chord = m_points[range.last] - start;
     double const squared = chord.squaredLength();
@@ -188,7 +195,7 @@ class SegmentFit {
 
   std::span<Point const> m_points;
   double m_squaredTolerance;
-  Array<double> m_parameters;  // of each point on its range's segment
+  Array<double> m_parameters;  // the parameter of each point on the segment of its range
 };
 
 }  // namespace detail

@@ -1,4 +1,5 @@
-// Closest points: the nearest chord of a polyline along the curve, then Newton steps.
+// Search for the point of a curve that is closest to a query point (`target`). The start is the
+// closest point of a polyline along the curve. Newton steps then improve it.
 
 #pragma once
 
@@ -14,7 +15,7 @@ namespace pxg::geometry {
 
 namespace detail {
 
-/// The best of a series of tries; among equals the first.
+/// The smallest distance found so far, and its parameter. Of equal distances the first is kept.
 struct Best {
   double distance = std::numeric_limits<double>::max();
   double t;
@@ -24,7 +25,8 @@ struct Best {
   }
 };
 
-/// How far a number lies outside of a range. Without a branch: nobody can tell which side it takes.
+/// Returns the distance from x to a range, or 0 if x lies inside. The code has no branch, because
+/// the processor can't predict on which side x lies.
 inline double excess(double x, double centre, double halfWidth) {
   double const e = std::abs(x - centre) - halfWidth;
   return 0.5 * (e + std::abs(e));
@@ -32,9 +34,12 @@ inline double excess(double x, double centre, double halfWidth) {
 
 }  // namespace detail
 
-/// Samples every interval that may come nearer than the best sample so far, the most promising one
-/// first. bound(estimate) is the least distance that a sample of an interval can have;
-/// sample(interval, n, best) offers the interval's n steps.
+/// Returns the parameter of the best sample on the knot intervals from `first` to `last`.
+///
+/// bound(estimate) returns a lower bound for the distances in an interval. The interval with the
+/// smallest bound is sampled first. Others are sampled only if their bound is no greater than the
+/// best distance so far. sample(interval, n, best) samples an interval with n steps and updates
+/// `best`.
 template <typename V>
 template <typename Bound, typename Sample>
 double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bound bound,
@@ -42,7 +47,8 @@ double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bo
   if (!isNumSamplesEstimationEnabled()) enableNumSamplesEstimation();
   first = std::clamp(first, 0, numKnotIntervals() - 1);
   last = std::clamp(last, first + 1, numKnotIntervals());
-  // The estimation may be older than an edit that is still running.
+  // During an edit, the estimates may still be those of the curve before the edit, which may have
+  // had fewer knot intervals.
   last = std::min(last, int(m_numSamplesEstimation.size()));
   SmallArray<double, 64> bounds(std::max(0, last - first));
   std::transform(m_numSamplesEstimation.data() + first,
@@ -55,7 +61,8 @@ double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bo
   auto const visit = [&](int i) {
     detail::Best own{.t = m_knots[i]};
     sample(i, std::min(numSamplesForInterval(i, sampleTolerance), most), own);
-    // Of equally near ones the first wins, whatever the order of visits.
+    // Of equally distant samples the one with the smallest parameter wins, so that the result
+    // doesn't depend on the order in which intervals are sampled.
     if (own.distance < best.distance || (own.distance == best.distance && own.t < best.t)) {
       best = own;
     }
@@ -110,14 +117,16 @@ double NURBSCurve<V>::findInitialParameterOrd(Point const& target, int ord, doub
   return findSample(sampleTolerance, firstInterval, lastInterval, bound, sample);
 }
 
-/// Newton steps from t within the domain; t and point become the best that was evaluated.
-/// tryAt(t, segment, point, distance) evaluates the curve and returns the next parameter, or t when
-/// it is content.
+/// Improves t by Newton steps within the domain. Sets t and `point` to the best parameter and point
+/// that were evaluated.
+///
+/// tryAt(t, segment, point, distance) evaluates the curve at t and returns the next parameter, or t
+/// itself if no further step is needed.
 template <typename V>
 template <typename TryAt>
 void NURBSCurve<V>::refine(double& t, Point& point, int maxTries, TryAt tryAt) const {
   Vec2<double> const domain = domainRange();
-  // Also brings what is no number into the domain.
+  // Moves a parameter into the domain. NaN becomes the start of the domain.
   auto const inDomain = [&](double at) { return std::min(std::max(domain.x, at), domain.y); };
   t = inDomain(wrapped(t));
   int const segment = findSegment(t);
@@ -150,15 +159,19 @@ void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& target, 
     distance = offset.squaredLength();
     if (distance <= pointEps * pointEps) return at;
     double const slope = offset.dot(curve[1]), speed = curve[1].squaredLength();
-    if (slope * slope <= eps * eps * (speed * distance)) return at;  // at a right angle
+    // The offset is perpendicular to the curve.
+    if (slope * slope <= eps * eps * (speed * distance)) return at;
     double const bend = (m_degree < 2 ? 0 : offset.dot(curve[2])) + speed;
     return std::abs(bend) <= eps ? at : at - slope / bend;
   });
 }
 
-/// Looks for neighbouring samples with the target's coordinate between theirs, as near to t as
-/// there are, and narrows them down: that ends at the coordinate wherever Newton steps jump to and
-/// fro.
+/// Finds a parameter at which one coordinate of the curve equals that of the query point. It is
+/// used when Newton steps oscillate without reaching it.
+///
+/// The function looks for two neighbouring samples between which the coordinate passes the wanted
+/// value; of several such pairs, it takes the one closest to t. Then it narrows the range between
+/// them until the coordinate is reached. Returns false if there is no such pair.
 template <typename V>
 bool NURBSCurve<V>::findCrossing(double& t, Point& point, Point const& target, int ord,
                                  double ordTolerance, double sampleTolerance) const {
