@@ -12,7 +12,8 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 }
 
 bool BoundaryStar::isReducedStarSound() {
-  // Against the direction of the border all is as the point saw it.
+  // A collapse against the direction of the border compares the normals of all points in the ring,
+  // and no curvatures. The other one leaves out the normal of the last point.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();
@@ -23,7 +24,8 @@ float BoundaryStar::sqrMaxDistance() const {
   findEdgeToAssociate(m_ring->edge, a, b);
   float distance = sqrDistanceToEdge(Vec(), a, b);
   if (isLoneTriangle()) {
-    // The edge that would remain vanishes too.
+    // The triangle has no neighbours, and the collapse deletes it completely. So the distance is
+    // the length of its longer edge at the point.
     double const length = std::max(m_shape.lengths[0], m_shape.lengths[1]);
     distance = inUnitsOfMesh(length * length);
   }

@@ -1,4 +1,4 @@
-// Carries out a collapse, and gives the associated points around it their new places.
+// Carries out a collapse, and assigns the associated points around it to the triangles that remain.
 
 #include "shapekernel/reduction/reducer.h"
 
@@ -16,14 +16,15 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   collapseStarEdge(edge);
 
   if (isLoneTriangle()) {
-    // Nothing remains to which points could belong.
+    // No triangle remains to which the associated points could belong.
     changedPoints = {m_ring[0].id, m_ring[1].id};
     meshEdgeCollapse(edge, value);
     markOutdatedPoints(false, changedPoints);
     return;
   }
 
-  // Between which points each associated point will lie, and the removed one.
+  // Before the collapse, finds the two points between which the removed point and each associated
+  // point will lie.
   m_places.resize(m_associatedPoints.size());
   for (std::size_t i = 0; i < m_places.size(); ++i) {
     findEdgeToAssociatedPoint(m_associatedPoints[i], m_places[i].a, m_places[i].b);
@@ -37,7 +38,8 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   listChangedPoints(kept, changedPoints);
   markOutdatedPoints(isPlain, changedPoints);
 
-  // Points that find no place any more are forgotten.
+  // Finds the edges between these points. When an edge doesn't exist, its associated point is
+  // forgotten.
   RawMesh const& mesh = *m_mesh->mesh;
   auto const edgeAt = [&](Place const& place, bool anyDirection) {
     unsigned int const e = mesh.findEdge(place.a, place.b);
@@ -85,7 +87,8 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   if (!isPlain || hasManyTriangles()) {
     for (unsigned int const p : changedPoints) {
       forget(p);
-      // What a point is decides whether its neighbours may disappear into it.
+      // A neighbour's own collapses depend on the state of the points that it could move into, so
+      // all neighbours are evaluated again, too.
       for (unsigned int const e : topology.edgesFrom(p)) {
         for (unsigned int const other : {topology.end(e), topology.start(edge::prev(e))}) {
           if (m_mesh->isPoint(other)) m_mesh->isOutdated[other] = true;
@@ -95,8 +98,10 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
     return;
   }
 
-  // Around the ring all triangles have changed. Others only see how a triangle beyond theirs has,
-  // or meet the ring a second time now.
+  // All triangles around the points of the ring have changed, so these points must be evaluated
+  // again. Another point must be evaluated again only in two cases: when the triangle beyond one of
+  // its edges has changed, or when it is now a neighbour of both the remaining point and another
+  // point of the ring.
   unsigned int const kept = changedPoints[0];
   std::span<Neighbor const> const ring(m_neighbors.data(), m_ringSize);
   for (Neighbor const& n : ring) forget(n.id);
