@@ -93,8 +93,8 @@ class ReducedStar {
   double averageAngle() const;
 
  private:
-  /// Returns the first index, from wedge on, whose box of planes doesn't lie completely behind the
-  /// position.
+  /// Advances a triangle index for wedgeAt() in steps of PlaneBox::SIZE, as long as the position
+  /// lies beyond all planes of the next box. Returns the new index.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
   /// Returns the value of this star from a pair.
   Vec its(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }

@@ -47,8 +47,7 @@ namespace pxg::geometry {
 struct RemovalData {
   unsigned int removedPoint;
   unsigned int targetPoint;
-  // squared distance between the removed point's surroundings and the new surface, times its weight
-  float cost;
+  float cost;  // squared distance between the old and the new surface, times its weight
   RawMesh* mesh;
 };
 
@@ -96,8 +95,8 @@ class SHAPEKERNEL_EXPORT Reducer {
   bool evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info);
 
   // feature_detection.cpp
-  /// Marks the edges at which the surface bends by more than the feature angle. Sets bit 1 in the
-  /// features of these edges and of their end points.
+  /// Marks the edges at which the surface bends by more than the feature angle. Sets the
+  /// feature bit with the value 1 for these edges and their end points.
   void detectFeatures();
   /// Removes the marks around border points whose mean curvature hardly differs from that of their
   /// neighbours.
@@ -130,8 +129,8 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// Gives a queue entry to each point that may be removed at all.
   void listCandidates(ReducedMesh& reduced);
   bool isCandidate(unsigned int point) const;
-  /// Returns true when the point has too many triangles to be evaluated now, and marks it as
-  /// waiting in that case.
+  /// Returns true when the point has too many triangles to be evaluated now. Stores the result in
+  /// ReducedMesh::isWaiting.
   bool mustWait(unsigned int point);
   /// Evaluates the point and puts its cheapest removal into the queue. Removes the point from the
   /// queue when it can't be removed from the mesh.
@@ -153,7 +152,7 @@ class SHAPEKERNEL_EXPORT Reducer {
   // texture_seams.cpp
   void pinTextureSeams();
   /// Marks texture seams as features for the time of the reduction. Sets stays[p] for each point p
-  /// at which a texture seam ends in such a way that the point can't be removed.
+  /// that must not be removed: where a texture seam reaches a border or ends at another feature.
   void markSeams(std::vector<bool>& stays);
   static void unmarkSeams(ReducedMesh const& reduced);
 
