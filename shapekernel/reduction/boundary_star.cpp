@@ -12,8 +12,9 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 }
 
 bool BoundaryStar::isReducedStarSound() {
-  // A collapse against the direction of the border compares the normals of all points in the ring,
-  // and no curvatures. The other one leaves out the normal of the last point.
+  // A border point can move along the border in both directions. For a move against the direction
+  // of the border, the normals of all neighbours are compared, but no curvatures. For the other
+  // move, the normal of the last neighbour is left out.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();

@@ -1,5 +1,6 @@
 // Stores the surface around a point as it was before the reduction, and the edges that earlier
-// collapses have left. A reduced star must lie close to all of it.
+// collapses have left. The triangles that remain after the next collapse, the reduced star, must
+// lie close to all of it.
 
 #pragma once
 
@@ -24,13 +25,14 @@ class OldSurface {
   void addEdge(Vec const& end) { m_ends.add(end); }
   bool hasPoints() const { return m_points.size() != 0; }
 
-  // Returns the largest squared distance from the added points to the reduced star. Stops early
-  // when isEnough returns true for the largest distance so far, and returns that one.
+  // Returns the largest squared distance from the added points to the reduced star, the triangles
+  // that remain after a collapse. Stops early when isEnough returns true for the largest distance
+  // so far, and returns that one.
   template <typename F>
   double sqrDistanceOfPoints(ReducedStar const& star, F isEnough);
-  /// Returns the largest squared distance between the added edges and the spokes that they cross,
-  /// for the spokes from firstSpoke up to endSpoke (excluded). Stops early when isEnough returns
-  /// true.
+  /// Returns the largest squared distance between the added edges and the spokes that they cross.
+  /// Spokes are the inner edges of the reduced star. Only those from firstSpoke up to endSpoke
+  /// (excluded) are tested. Stops early when isEnough returns true.
   ///
   /// On a crease the surface has two sides, and edges on one side pass near spokes on the other.
   /// With isOnCrease, the test whether an edge crosses a spoke is therefore stricter.
@@ -39,10 +41,11 @@ class OldSurface {
                             bool isOnCrease, F isEnough);
 
  private:
-  /// Returns the indices of the edges that cross the plane through a spoke. height is the dot
-  /// product of the plane's normal and the target. The result is valid until the next call.
+  /// Returns the indices of the edges that cross a plane, given its normal and its distance from
+  /// the origin times the length of the normal. The result is valid until the next call.
   std::span<unsigned int const> edgesAcross(Vec const& plane, double height);
-  /// Returns the largest squared distance between a spoke and the edges that cross it.
+  /// Returns the largest squared distance between a spoke (the line from target to target + spoke)
+  /// and the edges that cross it.
   double sqrDistanceToSpoke(Vec const& target, Vec const& spoke, Vec const& plane,
                             double leastCosine);
 

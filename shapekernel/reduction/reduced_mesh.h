@@ -16,15 +16,16 @@ namespace pxg::geometry {
 /// change. All bytes are 0 when nothing is known.
 class CollapseCosts {
  public:
-  // lower bound of the costs
+  // the collapse costs at least this much
   float least = 0;
-  unsigned int fold = 0;  // spoke at which the reduced star bent too sharply; 0 when there was none
+  // index of the inner edge at which the new triangles bent too sharply; 0 when there was none
+  unsigned int fold = 0;
 
   bool isDistanceKnown() const { return std::signbit(m_negativeSqrDistance); }
   float sqrDistance() const { return -m_negativeSqrDistance; }
   void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
-  /// Forgets the costs when the triangles around the point have changed. The fold is kept, because
-  /// a reduced star that bent too sharply usually still does.
+  /// Forgets the costs, because the triangles around the point have changed. Keeps the index of the
+  /// sharpest edge: new triangles that bent too sharply there usually still do.
   void forgetAllButFold() { least = m_negativeSqrDistance = 0; }
 
  private:

@@ -11,18 +11,18 @@ namespace {
 using math::NumberPair;
 using VecPair = VectorArray::VecPair;
 
-/// Returns the index of the triangle in the reduced star that is beside outer triangle i. The
-/// collapse deletes two triangles of the old star; their outer triangles then lie beside the first
-/// and the last triangle of the reduced star.
+/// Returns the index of the new triangle that has outer triangle i as its neighbour. A collapse
+/// deletes two of the triangles around the point; their outer neighbours then belong to the first
+/// and the last new triangle.
 unsigned int besideOuter(Ring const& ring, unsigned int i) {
   return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
 }
 
-/// Computes the squared distances of two positions to the triangles nearest to them. The positions
-/// are relative to the targets of their stars. The first position belongs to star firstStar of the
-/// pair, the second to secondStar; each is 0 or 1. The result is -1 when the projection of a
-/// position onto the plane of its triangle lies outside of the triangle, or when the triangle has
-/// almost no area.
+/// Computes the squared distances of two positions to the triangles nearest to them, in one of two
+/// reduced stars each. firstStar and secondStar are 0 or 1 and select the star. Positions are
+/// relative to the point where the triangles of their star meet. The result is -1 when the
+/// projection of a position onto the plane of its triangle lies outside of the triangle, or when
+/// the triangle has almost no area.
 template <typename Planes>
 NumberPair sqrHeights(VecPair const& fromCenter, ReducedStar::SpokePair const* spokes,
                       unsigned int ringSize, Planes const& planes, unsigned int firstStar,

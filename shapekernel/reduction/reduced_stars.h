@@ -13,9 +13,9 @@ namespace pxg::geometry {
 /// edge.
 constexpr double FLAT = std::numeric_limits<float>::epsilon();
 
-/// The neighbours of a point in order, and measures of the triangles around them. Positions are
-/// relative to the point. Each array holds the ring twice in a row, so that it can be read from any
-/// start.
+/// The ring around a point: its neighbours in order, and measures of the triangles around them.
+/// Positions are relative to the point. Each array holds the ring twice in a row, so that it can be
+/// read from any start.
 struct Ring {
   void resize(unsigned int numNeighbors);
 
@@ -26,42 +26,45 @@ struct Ring {
   // unit normals of the triangles between the point, a neighbour and the next one; 0 without area
   VectorArray normals;
   std::vector<double> areas;  // twice the areas of these triangles
-  VectorArray outerNormals;   // unit normals of the triangles on the outer side of the ring's edges
-  std::vector<double> hasOuter;  // 1 where there is an outer triangle, otherwise 0
+  // unit normals of the triangles beyond the ring, one for each edge of it
+  VectorArray outerNormals;
+  std::vector<double> hasOuter;  // 1 where there is such an outer triangle, otherwise 0
   // number of outer triangles
   unsigned int numOuter = 0;
 };
 
-/// A box that contains the plane normals (see SpokePair::plane) of SIZE consecutive spokes. It
-/// tells for all these planes at once that a position lies beyond them.
+/// Bounds the normals of the planes at SIZE consecutive inner edges of a reduced star, by
+/// component. One test with this box can tell that a position lies beyond all of these planes.
 struct PlaneBox {
   static constexpr unsigned int SIZE = 16;
 
   math::Vec3<double> low, high;
 };
 
-/// The triangles that remain after a collapse. They all meet in the target. Spokes are the lines
-/// from the target to the other points of the ring. Triangle i lies between the spokes i and i + 1.
+/// A reduced star: the triangles that remain around a point's former neighbours after the point has
+/// moved into one of them, the target. All triangles meet in the target. Spokes are the edges from
+/// the target to the other neighbours. Triangle i lies between the spokes i and i + 1.
 class ReducedStar {
  public:
   using Vec = math::Vec3<double>;
   using VecPair = VectorArray::VecPair;
 
-  /// Values of one spoke in two reduced stars, whose targets are neighbours in the ring. Computing
-  /// two at a time is faster.
+  /// The values of one spoke in two reduced stars: for two targets that are neighbours of each
+  /// other. Computing two at a time is faster.
   struct SpokePair {
     VecPair vector;
     VecPair cross, normal;  // cross product of this spoke and the next; the same with length 1
     // normal of the plane that contains the spoke and halves the angle between its triangles
     VecPair plane;
-    // Cosines of the angles between triangle normals. The first is between the two triangles at
-    // this spoke, the second between the triangles on both sides of the ring's edge with the same
-    // index.
+    // Cosines of the angles between triangle normals: between the two triangles at this spoke, and
+    // between the triangles on both sides of edge i of the ring, where i is the index of this
+    // spoke.
     math::NumberPair cosine, outerCosine;
   };
 
   ReducedStar() = default;
-  /// With which = 0 or 1, the star uses the first or the second value of each pair.
+  /// Every SpokePair holds values for two stars. This star uses the first values when which is 0,
+  /// and the second ones when it is 1.
   ReducedStar(Ring const& ring, unsigned int target, SpokePair const* spokes, unsigned int which)
       : m_ring(&ring), m_target(target), m_spokes(spokes), m_which(which) {}
 
@@ -69,11 +72,11 @@ class ReducedStar {
   Vec spoke(unsigned int i) const { return its(m_spokes[i].vector); }
   Vec plane(unsigned int i) const { return its(m_spokes[i].plane); }
 
-  /// Speeds up wedgeAt() for a star with many triangles: most spokes are then skipped a box at a
-  /// time. The vector must exist as long as the star is used.
+  /// Speeds up wedgeAt() for a star with many triangles: groups of spokes are then skipped with a
+  /// single test. boxes is filled, and must exist as long as this star is used.
   void boundPlanes(std::vector<PlaneBox>& boxes);
-  /// Returns the index of the triangle nearest to the position: the one between the planes of whose
-  /// spokes the position lies.
+  /// Returns the index of the triangle in whose direction the position lies, as seen from the
+  /// target. The planes at the spokes divide the directions.
   unsigned int wedgeAt(Vec const& place) const {
     Vec const fromCenter = place - center();
     unsigned int wedge = 0;
@@ -86,17 +89,18 @@ class ReducedStar {
   /// Return the squared distance from each position to the triangle that wedgeAt() finds for it.
   double sqrDistance(Vec const& place) const;
   math::NumberPair sqrDistances(VecPair const& places) const;
-  /// Returns the index of the spoke at which the normals of the two triangles differ most.
+  /// Returns the index of the spoke at which the surface bends most: where the normals of the two
+  /// triangles differ most.
   unsigned int sharpestFold() const;
-  /// Returns the average angle between neighbouring triangles, including those between the star and
-  /// the triangles around it. The angle is pi where the surface is flat.
+  /// Returns the average angle between neighbouring triangles. Includes the angles between
+  /// triangles of this star and those outside of it. An angle is pi where the surface is flat.
   double averageAngle() const;
 
  private:
   /// Advances a triangle index for wedgeAt() in steps of PlaneBox::SIZE, as long as the position
   /// lies beyond all planes of the next box. Returns the new index.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
-  /// Returns the value of this star from a pair.
+  /// Returns the value for this star from a pair of values for two stars.
   Vec its(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
 
   Ring const* m_ring = nullptr;
@@ -106,31 +110,32 @@ class ReducedStar {
   std::vector<PlaneBox> const* m_boxes = nullptr;
 };
 
-/// Holds the reduced stars of several targets. They are computed two at a time.
+/// Holds the reduced stars for several targets: the triangles that would remain if the point moved
+/// into one or another of its neighbours. They are computed two at a time.
 class ReducedStars {
  public:
   void clear() { m_numTargets = 0; }
-  /// Measures the reduced stars of numTargets targets that follow each other in the ring. The last
-  /// target must be within the ring.
+  /// Computes the reduced stars for numTargets neighbours that follow each other in the ring. The
+  /// last one must be within the ring.
   void measure(Ring const& ring, unsigned int firstTarget, unsigned int numTargets);
-  /// Returns true when the reduced star of the target has been measured.
+  /// Returns true when the reduced star for this target has been computed.
   bool covers(unsigned int target) const { return target - m_firstTarget < m_numTargets; }
 
-  /// Returns the reduced star of the target. It is valid until the next call to measure().
+  /// Returns the triangles that remain when the point moves into this neighbour. The result is
+  /// valid until the next call to measure().
   ReducedStar of(Ring const& ring, unsigned int target) const {
     unsigned int const i = target - m_firstTarget;
     return {ring, target, m_spokes.data() + i / 2 * ring.size, i % 2};
   }
-  /// Returns the largest distortion of a triangle in the reduced star, or infinity when a triangle
-  /// is flat.
+  /// Returns the largest distortion of a new triangle, or infinity when one of them is flat.
   double distortion(unsigned int target) const { return its(&Shape::distortion, target); }
   /// Returns the smallest cosine between the normals of neighbouring triangles. It is below -2 when
   /// two triangles lie on each other.
   double innerCosine(unsigned int target) const { return its(&Shape::innerCosine, target); }
-  /// Returns the smallest cosine between the normal of a triangle in the reduced star and that of a
-  /// neighbour outside of it.
+  /// Returns the smallest cosine between the normal of a new triangle and that of a neighbouring
+  /// triangle which isn't changed by the collapse.
   double outerCosine(unsigned int target) const { return its(&Shape::outerCosine, target); }
-  /// The squared distance from the point in the middle of the ring to the reduced star.
+  /// Returns the squared distance from the removed point to the new triangles.
   double sqrDistance(Ring const& ring, unsigned int target) const {
     double const found = its(&Shape::sqrDistance, target);
     return found >= 0 ? found : of(ring, target).sqrDistance({});
@@ -144,21 +149,21 @@ class ReducedStars {
   using VecPair = VectorArray::VecPair;
   using SpokePair = ReducedStar::SpokePair;
 
-  /// Measures of two reduced stars.
+  /// Results of measure() for two targets.
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
     // below 0 when the nearest point isn't inside a triangle and the distance is computed elsewhere
     NumberPair sqrDistance = -1;
   };
 
-  // Measure a pair of reduced stars and write the results into spokes and shape. Both return the
-  // sum of the cosines between neighbouring triangles.
+  // Compute the triangles for two targets at once and write the results into spokes and shape. Both
+  // return the sum of the cosines between the normals of neighbouring triangles.
   static NumberPair measureTriangles(Ring const& ring, unsigned int target, SpokePair* spokes,
                                      Shape& shape);
   static NumberPair measureOuterFolds(Ring const& ring, unsigned int target, SpokePair* spokes,
                                       Shape& shape);
 
-  /// Returns one measure of the target's reduced star.
+  /// Returns one result for this target, given the member of Shape that holds it.
   double its(NumberPair Shape::*member, unsigned int target) const {
     unsigned int const i = target - m_firstTarget;
     return (m_shapes[i / 2].*member)[i % 2];
@@ -166,13 +171,13 @@ class ReducedStars {
 
   unsigned int m_firstTarget = 0;
   unsigned int m_numTargets = 0;
-  // For each pair of targets: ring.size spokes, and one shape.
+  // The results for each pair of targets: ring.size spokes, and one shape.
   std::vector<SpokePair> m_spokes;
   std::vector<Shape> m_shapes;
 };
 
-/// Returns the cosine of the angle between the normals of the two triangles at spoke i of the
-/// target's reduced star.
+/// Returns the cosine of the angle between the normals of the two triangles at spoke i, after the
+/// point has moved into the target.
 double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i);
 
 /// Computes the same value as triangleDistortion(), for two triangles at once. Takes the longest

@@ -18,8 +18,8 @@ float RegularStar::sqrMaxDistance() const {
     distance = inUnitsOfMesh(m_reducedStars.sqrDistance(m_shape, m_target));
   } else {
     unsigned int a, b;
-    // When the feature ends at this point, it will end at the target instead. So the distance is
-    // that from the point to the target.
+    // The feature ends at the removed point. After the collapse it ends at the target, the
+    // neighbour into which the point moves. So the distance is that from the point to the target.
     if (!findEdgeToAssociate(m_ring->edge, a, b)) a = b;
     distance = sqrDistanceToEdge(Vec(), a, b);
   }
@@ -32,9 +32,9 @@ bool RegularStar::findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
   Topology const& topology = m_mesh->topology;
   b = m_ring->id;
   if (unsigned int const feature = topology.features[edge]) {
-    // The feature goes on from the point to at least one other neighbour. After the collapse the
-    // feature runs from there directly to the target. With several such neighbours, the line
-    // nearest to the removed point is used.
+    // The feature goes on from the point to at least one other neighbour. After the collapse it
+    // runs from there directly to the target, the neighbour into which the point moves. With
+    // several such neighbours, the line nearest to the removed point is used.
     a = NO_ID;
     float nearest = std::numeric_limits<float>::max();
     auto const offer = [&](Neighbor const& neighbor, unsigned int e) {

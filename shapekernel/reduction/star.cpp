@@ -13,8 +13,8 @@ namespace {
 constexpr float INFINITE = std::numeric_limits<float>::infinity();
 constexpr float PI = std::numbers::pi_v<float>;
 /// Around a point with very many triangles it would take too long to measure every collapse. Once
-/// reduced stars with this many triangles in total have been measured, the search ends with the
-/// cheapest collapse found so far. A larger value finds cheaper collapses but takes longer.
+/// this many new triangles have been measured, the search ends with the cheapest collapse found so
+/// far. A larger value finds cheaper collapses but takes longer.
 constexpr unsigned int MOST_MEASURED = 250'000;
 
 /// Returns value / before, or the largest float when the divisor is nearly 0.
@@ -178,7 +178,8 @@ void Star::takeCheapestOffer(RemovalInfo& info) {
   float const best = info.computeCosts();
   while (!m_offers.empty()) {
     Offer& next = *std::ranges::min_element(m_offers, {}, &Offer::least);
-    // Among collapses with equal costs, the one that comes first in the ring is used.
+    // Among collapses with equal costs, the one whose target comes first among the neighbours is
+    // used.
     bool const isBetter =
         next.least < best || (next.least == best && next.target < m_cheapestTarget);
     if (!isBetter) return;
@@ -266,8 +267,8 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
 bool Star::meetsRing(unsigned int edge) const {
   Topology const& topology = m_mesh->topology;
   unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
-  // The neighbours of the point, without the target and the two beside it in the ring. Those two
-  // are always neighbours of the target as well.
+  // All neighbours of the point, except for the end of the edge and the two points beside it. Those
+  // two are always neighbours of the end as well.
   unsigned int place = 0;
   while (m_neighbors[place].edge != edge) ++place;
   std::span<Neighbor const> const others(&m_neighbors[place + 1], m_ringSize - 2);

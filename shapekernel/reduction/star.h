@@ -36,13 +36,14 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   // The kind of points that this class evaluates: inside of the surface, or on a border.
   virtual bool isRegular() const { return !m_isBoundary; }
   virtual bool isBoundary() const { return m_isBoundary; }
-  /// Measures the reduced star that a collapse of the edge would leave. Returns false when it is
-  /// not acceptable.
+  /// Measures the triangles that would remain after a collapse of the edge. Returns false when they
+  /// are not acceptable.
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
-  /// Returns false when the reduced star of the current target is not acceptable.
+  /// Returns false when the triangles that would remain after moving the point into the current
+  /// target are not acceptable.
   virtual bool isReducedStarSound() = 0;
-  /// Returns the squared distance from the point to the reduced star, or infinity when it exceeds
-  /// the limit.
+  /// Returns the squared distance from the point to the triangles that would remain after its
+  /// removal, or infinity when it exceeds the limit.
   virtual float sqrMaxDistance() const = 0;
   /// Returns true when the collapse keeps the surface manifold and isEdgeCollapsePermitted()
   /// agrees.
@@ -54,7 +55,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// along it. The end point of a texture seam must move to the end of another texture seam that
   /// starts at the same point.
   bool keepsSeams(unsigned int edge) const;
-  /// Returns the removed point as an associated point that lies at the given edge.
+  /// Returns a record of the removed point, which now lies at the given edge. Later collapses must
+  /// keep the surface close to it.
   virtual AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const = 0;
   void meshEdgeCollapse(unsigned int edge, float value) { m_mesh->mesh->edgeCollapse(edge, value); }
 
@@ -64,20 +66,21 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   float m_dihedralAngleBefore = 0;
 
  private:
-  /// The two points of the reduced star between which an associated point will lie.
+  /// The two points between which a removed point will lie after a collapse.
   struct Place {
     unsigned int a = NO_ID, b = NO_ID;
   };
 
-  /// A possible collapse into a point of the ring. Its costs are measured step by step, cheap steps
-  /// first, and only as long as it can still be the cheapest collapse.
+  /// A possible collapse: the point moves into one of its neighbours. The costs are measured step
+  /// by step, fast steps first, and only as long as this can still be the cheapest collapse.
   struct Offer {
     unsigned int target;
     float sqrDistance;
     float least;  // lower bound of the costs
-    // true when the costs contain the measured dihedral angle instead of a lower bound
+    // true when the costs contain the measured angle between triangles, false when they contain a
+    // lower bound
     bool hasAngle;
-    // true when the distance covers all associated points, not only the removed one
+    // true when the distance covers all points removed earlier, not only this one
     bool hasHistory;
     RemovalInfo costs;
   };
@@ -89,24 +92,24 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   bool areAllCollapsesPermitted() const;
   /// Returns true when the point may move along the edge to its other end.
   bool isTarget(unsigned int edge) const;
-  /// Returns true when the reduced star still bends too sharply at the spoke where it did last
-  /// time, or at one beside it. Around a point with many triangles most collapses fail for this
-  /// reason, and this test is much faster than measuring the whole reduced star.
+  /// Returns true when the new triangles would still bend too sharply at the inner edge where they
+  /// did last time, or at one beside it. Around a point with many triangles most collapses fail for
+  /// this reason, and this test is much faster than measuring all new triangles.
   bool isFoldedAgain(unsigned int target);
-  /// Fills m_offers with the acceptable collapses into numTargets points of the ring, from
+  /// Fills m_offers with the acceptable collapses into numTargets consecutive neighbours, from
   /// firstTarget on.
   void listOffers(unsigned int firstTarget, unsigned int numTargets);
-  /// Returns true when the edge from the point to the target keeps the limits for length, normals
-  /// and curvature.
+  /// Returns true when the collapse into the current target respects the limits for edge length,
+  /// normals and curvature.
   bool isWithinLimits() const;
-  /// Returns the costs of the collapse into the target for this distance. The dihedral costs are
-  /// not computed.
+  /// Returns the costs of the collapse into the current target, given the distance by which it
+  /// moves the surface. The costs for angles between triangles are not included.
   RemovalInfo costsAt(float sqrDistance) const;
   float dihedralCosts(float angle) const;
-  /// Returns a lower bound of the dihedral costs that holds for every collapse.
+  /// Returns a lower bound of dihedralCosts() that holds for every collapse.
   float leastDihedralCosts() const;
-  /// Measures the offers until the cheapest is known. Writes it into info when it is cheaper than
-  /// the removal that info already holds.
+  /// Measures the collapses in m_offers until the cheapest is known. Writes it into info when it is
+  /// cheaper than the removal that info already holds.
   void takeCheapestOffer(RemovalInfo& info);
   // Measure one kind of costs exactly. Return false when the collapse turns out to be impossible or
   // too expensive.
@@ -116,7 +119,7 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// collapse would then make the surface non-manifold.
   bool meetsRing(unsigned int edge) const;
 
-  /// Returns what earlier evaluations have stored about the collapse into this point of the ring.
+  /// Returns what earlier evaluations have stored about moving the point into this neighbour.
   CollapseCosts& knownCosts(unsigned int target) {
     if (!m_isBoundary) return m_mesh->costs[m_neighbors[target].edge];
     // On a border, one of the edges starts at a neighbour, so its stored costs belong to that
@@ -125,7 +128,9 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   }
 
   // edge_collapse_execution.cpp
-  /// Lists the point that remains, its neighbours, and the points opposite to them across the ring.
+  /// Lists the points whose removal may cost something else after a collapse: the point that
+  /// remains comes first, then its neighbours, and the farthest corners of the triangles beyond
+  /// these.
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
   /// Returns true when the collapse involves no features and no borders.
   bool isPlainCollapse() const;
@@ -140,7 +145,7 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   std::vector<Offer> m_offers;
   unsigned int m_cheapestTarget = 0;
   CollapseCosts m_unknownCosts;
-  std::vector<Place> m_places;  // where each associated point lies after the collapse
+  std::vector<Place> m_places;  // where each point removed earlier lies after the collapse
 };
 
 /// Evaluates points inside of the surface, which can move into any of their neighbours.

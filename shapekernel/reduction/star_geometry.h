@@ -17,8 +17,8 @@ namespace pxg::geometry {
 
 class Reducer;
 
-/// Call the operations in this order: gatherRing(), setTarget(), then the questions about the
-/// reduced star.
+/// Call the operations in this order: gatherRing() for a point, setTarget() for one of its
+/// neighbours, then those that measure the collapse into that neighbour.
 class SHAPEKERNEL_EXPORT StarGeometry {
  public:
   void setReducer(Reducer const* reducer) { m_reducer = reducer; }
@@ -26,15 +26,15 @@ class SHAPEKERNEL_EXPORT StarGeometry {
  protected:
   using Vec = Vec3<double>;
 
-  /// A point of the ring.
+  /// A neighbour of the point that is being examined.
   struct Neighbor {
     unsigned int id;
     // edge from the point to this neighbour; for the last neighbour of a border point, the edge
     // from the neighbour to the point
     unsigned int edge;
   };
-  /// The values that the mesh stores for a neighbour, in the triangle of its edge. Only filled in
-  /// when the reduction needs them.
+  /// The values that the mesh stores for a neighbour at its corner in the triangle of its edge.
+  /// Only filled in when the reduction needs them.
   struct Attributes {
     // normals that the mesh stores for the neighbour and for the point
     Vec3<float> normal, pointNormal;
@@ -44,33 +44,33 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   explicit StarGeometry(bool isBoundary) : m_isBoundary(isBoundary) {}
   ~StarGeometry() = default;
 
-  /// Gathers and measures the ring of the point. Returns false when the triangles around the point
-  /// aren't a single fan, or when a triangle outside of the ring has no area.
+  /// Finds the neighbours of the point and measures the triangles around it. Returns false when
+  /// these triangles aren't a single fan, or when a triangle beyond them has no area.
   bool gatherRing(unsigned int point);
-  /// Reads the normals and mean curvatures of the ring from the mesh.
+  /// Reads the normals and mean curvatures of the neighbours from the mesh.
   void getAttributes();
-  /// Finds the triangles on the outer side of the ring, and the point of each that isn't in the
-  /// ring. Returns false when such a point doesn't exist in the mesh.
+  /// Finds the triangles beyond those around the point, and their farthest corners. Returns false
+  /// when such a corner doesn't exist in the mesh.
   bool findApexes(unsigned int numTriangles);
-  /// Computes the positions of the ring and their distances from the point. Returns false when a
-  /// coordinate is not finite.
+  /// Computes the positions of the neighbours and their distances from the point. Returns false
+  /// when a coordinate is not finite.
   bool measureRing();
-  /// Measures the triangles of the star and those on the outer side of the ring. Returns false when
-  /// the normal of an outer triangle is unknown.
+  /// Measures the triangles around the point and those beyond them. Returns false when the normal
+  /// of a triangle beyond is unknown.
   bool measureTriangles();
-  /// Makes a point of the ring the target, given its index in the ring, and measures its reduced
-  /// star.
+  /// Chooses the neighbour into which the point would move, given its index, and measures the
+  /// triangles that would remain.
   void setTarget(unsigned int place) {
     m_target = place;
     m_ring = &m_neighbors[place];
     if (!m_reducedStars.covers(place)) m_reducedStars.measure(m_shape, place, 1);
     m_reducedStar = m_reducedStars.of(m_shape, place);
   }
-  /// Makes the neighbour at the other end of the edge the target. The edge must be one of those in
-  /// m_neighbors.
+  /// Chooses the neighbour into which the point would move, given the edge to it. The edge must be
+  /// one of those in m_neighbors.
   void setTargetOf(unsigned int edge);
-  // Compare the normals or mean curvatures of the target with those of the next numPoints points in
-  // the ring. Return false when a difference exceeds its limit.
+  // Compare the normals or mean curvatures of the target with those of the next numPoints
+  // neighbours. Return false when a difference exceeds its limit.
   bool normalsFit(unsigned int numPoints) const;
   bool curvaturesFit(unsigned int numPoints) const;
   /// Returns the cosine of the angle between the normals that the mesh stores for the point and for
@@ -81,11 +81,11 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   /// Returns the difference between the mean curvatures at the point and at the target, or 0 when
   /// curvatures aren't limited.
   float curvatureDifference() const;
-  /// Measures the reduced star. Returns false when one of its triangles is too flat, or when
-  /// neighbouring triangles form too sharp an angle.
+  /// Measures the triangles that would remain after the collapse. Returns false when one of them is
+  /// too flat, or when two neighbouring ones form too sharp an angle.
   bool computeReducedCommonStuff();
-  /// Measures the angles between the reduced star and the triangles around it. Returns false when
-  /// one of them is too sharp.
+  /// Measures the angles between the triangles that would remain and those around them. Returns
+  /// false when an angle is too sharp.
   bool checkDihedralAngles();
   // Measure the triangles around the point as they are before the collapse.
   float computeAverageDihedralAngle() const;
@@ -99,9 +99,10 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   /// deletes such a triangle completely.
   bool isLoneTriangle() const { return m_ringSize == 2 && m_shape.hasOuter[0] == 0; }
 
-  /// Converts a position of the mesh into the units of the star, relative to the point.
+  /// Converts a position of the mesh into the coordinates used here: the point is the origin, and
+  /// its longest edge has length 1.
   Vec placeOf(Vec3<float> const& position) const { return (Vec(position) - m_origin) * m_scale; }
-  /// Converts a squared distance from the units of the star into those of the mesh.
+  /// Converts a squared distance from the scaled coordinates used here into those of the mesh.
   float inUnitsOfMesh(double sqrDistance) const {
     return static_cast<float>(sqrDistance / (m_scale * m_scale));
   }
@@ -113,18 +114,19 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   Vec m_origin;
   double m_scale = 1;
 
-  // the ring, stored twice in a row so that it can be read from any start
+  // the neighbours in order, stored twice in a row so that the list can be read from any start
   std::vector<Neighbor> m_neighbors;
-  std::vector<Attributes> m_attributes;  // the stored values of each entry of m_neighbors
-  Ring m_shape;                          // the measures of each entry of m_neighbors
-  // for each edge of the ring, the opposite point of the triangle outside; the neighbour itself
-  // when there is no triangle
+  // stored normals and curvatures of each entry of m_neighbors
+  std::vector<Attributes> m_attributes;
+  Ring m_shape;  // positions and triangles of each entry of m_neighbors
+  // For each pair of consecutive neighbours, the third corner of the triangle beyond their edge.
+  // Where there is no such triangle, the first neighbour itself.
   std::vector<unsigned int> m_apexes;
   unsigned int m_ringSize = 0;
 
-  // The target, and what was measured of its reduced star.
-  unsigned int m_target = 0;  // index of the target in the ring
-  // target, followed by the other points in the order of the ring
+  // The target, the neighbour into which the point would move, and what was measured for it.
+  unsigned int m_target = 0;  // index in m_neighbors
+  // pointer into m_neighbors: the target, followed by the other neighbours in order
   Neighbor const* m_ring = nullptr;
   ReducedStars m_reducedStars;
   ReducedStar m_reducedStar;

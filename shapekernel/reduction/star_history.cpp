@@ -1,4 +1,5 @@
-// Measures how far a reduced star lies from the points that were removed around it.
+// Measures how far the triangles that remain after a collapse lie from the points that were removed
+// around them.
 
 #include "shapekernel/reduction/star_history.h"
 
@@ -9,9 +10,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// A reduced star counts as folded when the normals of two neighbouring triangles have a cosine
-/// below this. The planes at its spokes are so slanted then that an edge can cross a spoke without
-/// crossing its plane, so that the usual test would miss it.
+/// The triangles that remain after a collapse count as folded when the cosine between the normals
+/// of two neighbours is below this. An edge can then cross their common edge without crossing the
+/// plane through it, so that the usual test would miss it.
 constexpr double FOLDED = 0.5;
 
 }  // namespace
@@ -67,8 +68,8 @@ void StarHistory::getHistory() {
 float StarHistory::sqrDistanceOfSpokes(float tooFar) {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (hasManyTriangles()) {
-    // Around a point with many triangles, an edge hardly crosses more than the nearest spokes, so
-    // only those are tested.
+    // The inner edges of the new triangles are tested against the old surface. With many triangles,
+    // an old edge hardly crosses more than the nearest ones, so only those are tested.
     unsigned int const wedge = m_reducedStar.wedgeAt(Vec());
     begin = std::max(wedge, 1u);
     end = std::min(wedge + 2, end);
@@ -84,8 +85,8 @@ float StarHistory::sqrDistanceOfSpokes(float tooFar) {
 }
 
 double StarHistory::sqrDistanceAcrossSpoke(unsigned int i) const {
-  // In the order of the ring, spoke i divides the neighbours into two groups. Only edges to the
-  // group on the far side, as seen from the point, can cross the spoke.
+  // Spoke i, an inner edge of the new triangles, divides the neighbours of the point into two
+  // groups. Only edges from the point to the group on the far side can cross the spoke.
   bool const isBeyond = m_reducedStar.wedgeAt(Vec()) >= i;
   unsigned int const begin = isBeyond ? 1 : i + 2, end = isBeyond ? i + 1 : m_ringSize;
   Vec const target = m_reducedStar.center(), spoke = m_reducedStar.spoke(i);
@@ -151,8 +152,8 @@ void StarHistory::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point
   auto const kept = [&](unsigned int id) { return id == m_point ? target : id; };
   a = kept(m_mesh->topology.start(point.edge));
   b = kept(m_mesh->topology.end(point.edge));
-  // The border or feature edge of this point is the edge that collapses. The point moves to the
-  // edge that takes its place.
+  // Both ends of the edge at which this point lies become one point. So the point is assigned to
+  // the edge that takes the place of the collapsed one.
   if (a == b) findEdgeToAssociate(m_ring->edge, a, b);
 }
 

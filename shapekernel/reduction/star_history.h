@@ -1,5 +1,6 @@
-// Measures how far a reduced star lies from the original surface: from the points and edges around
-// a point that earlier collapses have removed.
+// Measures how far the surface would move from its original position if a point was removed. The
+// original surface consists of the points and edges that earlier collapses have removed around that
+// point.
 
 #pragma once
 
@@ -8,40 +9,40 @@
 
 namespace pxg::geometry {
 
-/// Collects the associated points of a star: the points removed earlier whose nearest triangles
-/// belong to this star.
+/// Keeps the points that were removed earlier around the current point. They are called associated
+/// points: each belongs to the triangle that now covers its position.
 class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
  protected:
   explicit StarHistory(bool isBoundary) : StarGeometry(isBoundary) {}
   ~StarHistory() = default;
 
-  /// Finds the edge of the reduced star at which the removed point will lie, as its end points a
+  /// Finds the edge of the new triangles at which the removed point will lie, as its end points a
   /// and b. Returns false when a feature ends at the point, so that no feature edge remains there.
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;
-  /// Collects the associated points of all triangles around the point.
+  /// Collects the points that were removed earlier and belong to the triangles around the current
+  /// point.
   void getAssociatedPoints();
-  /// Finds the edge of the reduced star at which the given associated point will lie, as its end
-  /// points a and b.
+  /// Does the same for a point that was removed earlier.
   void findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
                                  unsigned int& b) const;
-  /// Returns the largest squared distance from the original surface around the point to the reduced
-  /// star. The result is infinite when a limit of the settings is exceeded.
+  /// Returns the largest squared distance from the original surface around the point to the
+  /// triangles that would remain. The result is infinite when a limit of the settings is exceeded.
   ///
   /// The search stops at the first distance of at least tooFar and returns it: the collapse would
   /// then cost more than another one that is already known.
   float sqrDistanceOfHistory(float tooFar);
-  /// Returns the squared distance from the associated point to the reduced star.
+  /// Returns the squared distance from a point removed earlier to the triangles that would remain.
   float sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const;
-  /// Returns the squared distance from a position, in units of the star, to the edge between points
-  /// a and b, in units of the mesh.
+  /// Returns the squared distance between a position and the edge from point a to point b. The
+  /// position is given in the coordinates of placeOf(), the result in those of the mesh.
   float sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const;
-  /// Returns the largest squared distance between a spoke of the reduced star and an edge that
-  /// crosses it. The edges are those that leave the point now, and those that left it before the
-  /// reduction.
+  /// Returns the largest squared distance between the spokes, the inner edges of the triangles that
+  /// would remain, and the edges that cross them. Tests the edges that leave the point now, and
+  /// those that left it before the reduction.
   float sqrDistanceOfSpokes(float tooFar);
-  /// Returns the largest squared distance between spoke i and the edges from the point to the
-  /// neighbours beyond the spoke.
+  /// Returns the largest squared distance between spoke i and the present edges from the point to
+  /// the neighbours beyond that spoke.
   double sqrDistanceAcrossSpoke(unsigned int i) const;
   /// Collects the original points and edges around the point for sqrDistanceOfHistory().
   void getHistory();
@@ -50,7 +51,8 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   void prefetchHistory() const;
 
   std::vector<AssociatedPoints::Point> m_associatedPoints;
-  // The original surface around the point. It is only collected when a collapse needs it.
+  // True when the two members below are filled in for the current point. This is only done when a
+  // collapse needs them.
   bool m_hasHistory = false;
   OldSurface m_oldSurface;
   std::vector<AssociatedPoints::Point> m_specialPoints;

@@ -82,7 +82,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
                         int numPasses);
 
     DomainBlocks const& blocks;
-    /// one for each block, in the order of blocks
+    /// the old distances of each block, in the order of the member blocks
     std::vector<Source> sources;
     int pass, numPasses;
     std::shared_ptr<SignedDistanceField> destination;

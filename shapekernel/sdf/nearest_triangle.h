@@ -28,7 +28,8 @@
 
 namespace pxg::geometry {
 
-/// Answers queries about a mesh: see above.
+/// Finds the triangle of a mesh that is nearest to a position, and tells whether the position is
+/// inside of the mesh.
 class SHAPEKERNEL_EXPORT NearestTriangle {
  public:
   /// The part of a triangle that is nearest. Edge i runs from corner i to the next corner.

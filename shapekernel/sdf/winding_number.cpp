@@ -13,7 +13,7 @@ using Corners = std::array<Vec3<float>, 3>;
 
 Vec3<float> centerOf(Corners const& corners) { return (corners[0] + corners[1] + corners[2]) / 3; }
 
-/// Returns the normal of the triangle, as long as its area.
+/// Returns the normal of the triangle. Its length is the area of the triangle.
 Vec3<float> areaOf(Corners const& corners) {
   return (corners[1] - corners[0]).cross(corners[2] - corners[0]) * 0.5f;
 }

@@ -57,7 +57,7 @@ class SHAPEKERNEL_EXPORT WindingNumber {
   /// Computes a node and all nodes below it, and sorts the triangles by group. Returns the total
   /// area of the triangles.
   float build(std::size_t node, std::span<Item> items);
-  /// Sets m_numberInside and m_isClosed.
+  /// Finds out whether the triangles enclose a space, and sets m_numberInside and m_isClosed.
   void findInside();
 
   std::span<Vec3<unsigned int> const> m_corners;

@@ -78,7 +78,8 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places c
       ids[c] = use.element;
     }
   }
-  // Collapsed triangles that belong to no patch get the element of the position.
+  // A collapsed triangle, with two corners at one position, can belong to no patch. Its corners get
+  // the element that represents their position.
   for (unsigned int c = 0; c < ids.size(); ++c) {
     unsigned int const place = places.ofCorners[c];
     if (place != NO_ID && merge.patch(c / 3) == NO_ID) ids[c] = places.elements[place];
