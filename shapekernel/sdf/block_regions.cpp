@@ -42,7 +42,7 @@ short BlockRegions::joinNeighbors(short voxel) {
     short const neighbor = neighbors[i];
     if (neighbor == NONE || !isAdded(neighbor)) continue;
     if (join(voxel, neighbor)) isAlone = false;
-    // The neighbour is as far from every surface as from this voxel, so no other surface lies
+    // The surface nearest to the neighbour is as far away as this voxel. So no other surface lies
     // between the two.
     float const way = Vec3<float>(InBlockPositions::m_neighMask[i]).length();
     bool const isOnSameSide =

@@ -28,8 +28,8 @@ namespace pxg::geometry {
 struct ComputeSignedDistanceFieldConfig : VoxelShrinkWrapConfig {
   /// When 1, distances are measured at the centres of the voxels; when 0, at their lowest corners.
   unsigned char sampleAtVoxelCenter = 1;
-  /// Decides what is inside. When 1, everything that can't be reached from outside is. When 0,
-  /// everything that lies behind the surface or in any solid is.
+  /// Decides which voxels are inside. When 1: those that can't be reached from outside. When 0:
+  /// those that lie behind the surface or in any solid.
   unsigned char signFromRegions = 0;
   /// Width of the band on each side of the surface, in voxels; at least 2.
   int bandWidthInVoxels = 4;

@@ -24,14 +24,14 @@ constexpr float THIN = 0x1p-8f;
 /// this.
 constexpr float FOLDED = -0.9999995f;
 /// When the cosine between the normals at an edge is below this, the edge can also be a fold where
-/// a surface passes through itself. The normals then don't tell the inside.
+/// a surface passes through itself. The normals then don't tell whether a position is inside.
 constexpr float SHARP = -0.9f;
 /// A triangle is left out without exact measurement only when it is farther away than the nearest
 /// one by more than this factor. The margin covers rounding errors.
 constexpr float FOR_ROUNDING = 1.01f;
 
-/// Returns the squared distance up to which another triangle can be equally near, apart from
-/// rounding errors. These grow with the distance and with the coordinates.
+/// Computes the squared distance up to which another triangle may be equally near, because
+/// distances are rounded. The rounding errors grow with the distance and with the coordinates.
 class RoundedBound {
  public:
   explicit RoundedBound(Vec3<float> const& place)
@@ -419,9 +419,10 @@ bool NearestTriangle::isInside(Vec3<float> const& place, Hit const& hit,
 }
 
 bool NearestTriangle::isTouched(Vec3<float> const& place, Hit const& hit, bool isBehind) const {
-  // When two walls lie on each other, the position is in front of one and behind the other, and at
-  // right angles to both. The cosine of the angle between the normal and the direction to the
-  // position must be above this.
+  // Detects a second wall that lies on the first one and faces the other way: the position is
+  // behind one wall and in front of the other. The second wall only counts when the position lies
+  // almost exactly in the direction of its normal: the cosine of the angle between the two must be
+  // above this.
   constexpr float STRAIGHT = 0.99f;
   Vec3<float> const foot = place + hit.toSurface;
   float const distance = hit.toSurface.length(), touching = 4 * RoundedBound(place)(0);

@@ -32,7 +32,8 @@ void snapAttributeValues(DataArray<V>& elements) {
 /// The positions of all triangle corners. Corners whose elements are within the tolerance have the
 /// same position, which is known by an index.
 struct Places {
-  /// Gives each representative of a cluster a position of its own.
+  /// Takes the representative of each element, as returned by clusterElements(). Elements with the
+  /// same representative have the same position.
   Places(Topology::Triples const& indices, Slots const& elements,
          std::vector<unsigned int> const& representatives);
   /// Splits positions so that corners at different points of the mesh no longer share one.
@@ -46,8 +47,8 @@ struct Places {
   std::vector<unsigned int> elements;  // for each position, the element that holds its value
 };
 
-/// Gives each patch an element of its own at each position where it has corners. All corners of the
-/// patch at this position then share that element.
+/// Separates patches (groups of connected triangles) that use the same elements. At each position,
+/// every patch gets an element of its own, which all of its corners there share.
 template <typename V>
 void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places const& places,
                     PatchMerge const& merge) {
@@ -57,8 +58,8 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places c
   };
   std::vector<Use> lastUses(places.elements.size());
   BitField isTaken(elements.numSlots());
-  // Chooses the element for a patch at a position: the element of the position if it is still free,
-  // else the one that the corner had before, else a new copy.
+  // Chooses the element that a patch uses at a position. Prefers the given element. If another
+  // patch has already taken it, uses the one that the corner had before, or else a new copy.
   auto const take = [&](unsigned int element, unsigned int own) {
     if (isTaken[element]) {
       if (isTaken[own]) return elements.duplicate(element);
@@ -91,10 +92,9 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places c
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    Places const& places, PatchMerge const& merge);
 
-/// Gives each fan of triangles around an element an element of its own: the first fan keeps the old
-/// one, each further fan gets a copy. Fans are separated by borders and by edges for which isCut
-/// returns true. The end points of edgesInLayers are treated in the same way, even where their fans
-/// are closed.
+/// Separates fans: groups of triangles around an element that are connected by edges. The first fan
+/// keeps the element, each further fan gets a copy. Fans end at borders and at edges for which
+/// isCut returns true. Around the end points of edgesInLayers, closed fans are separated, too.
 template <typename V, typename F>
 void splitFans(DataArray<V>& elements, Topology::Triples& indices,
                Topology::Triples const& neighbors, std::vector<unsigned int> const& edgesInLayers,

@@ -27,7 +27,8 @@ class CoincidentEdges {
   }
 
   unsigned int numRuns() const { return static_cast<unsigned int>(m_starts.size()) - 1; }
-  /// Returns the edges of a run in ascending order.
+  /// Returns the edges of a run in ascending order: all edges with the same direction and
+  /// positions.
   std::span<unsigned int const> run(unsigned int run) const {
     if (run == NO_ID) return {};
     return std::span(m_edges).subspan(m_starts[run], m_starts[run + 1] - m_starts[run]);

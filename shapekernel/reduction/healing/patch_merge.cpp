@@ -147,7 +147,8 @@ bool PatchMerge::joinAround(unsigned int triangle) {
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
     auto const against = m_edges.against(e);
     if (against.empty() || against.size() > MAX_CHOICE) continue;
-    if (holds(own, m_edges.runOf(e) ^ 1)) continue;  // not at the border
+    // the patch has triangles on both sides of this edge
+    if (holds(own, m_edges.runOf(e) ^ 1)) continue;
     std::size_t const before = m_candidates.size();
     for (unsigned int const f : against) {
       if (patchOfEdge(f) != own) m_candidates.push_back(patchOfEdge(f));

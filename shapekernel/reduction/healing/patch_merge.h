@@ -47,11 +47,12 @@ class PatchMerge {
   unsigned int neighbor(unsigned int edge) const { return m_neighbors[edge]; }
 
  private:
-  /// Runs with more edges than this are ignored when patches are joined. Comparing that many edges
-  /// would take long, and their patches could hardly be told apart.
+  /// Where more edges than this run in the same direction between the same two positions, their
+  /// patches aren't joined there. Comparing that many edges would take long, and the patches could
+  /// hardly be told apart.
   static constexpr std::size_t MAX_CHOICE = 256;
-  /// For runs with more edges than this, m_holders tells whether a patch has an edge in the run.
-  /// Shorter runs are searched directly.
+  /// Where more edges than this run in the same direction between the same two positions, m_holders
+  /// tells which patches they belong to. Smaller groups of edges are searched one by one.
   static constexpr std::size_t MAX_SEARCH = 16;
 
   /// A linked list of edges or triangles. The successor of each element is stored in a table that
@@ -76,7 +77,8 @@ class PatchMerge {
     unsigned int matches;
   };
 
-  /// The triangle on the other side of an edge, or NO_ID when it isn't known.
+  /// The result of crossing(): the triangle on the other side of an edge, or NO_ID when it isn't
+  /// known.
   struct Crossing {
     unsigned int triangle;
     bool isNeighbor;
@@ -105,7 +107,8 @@ class PatchMerge {
   std::vector<unsigned int> m_nextTriangle;
   std::vector<unsigned int> m_nextEdge;
   std::unordered_map<unsigned long long, Comparison> m_comparisons;
-  // pairs of a patch and a run with more than MAX_SEARCH edges, of which the patch has at least one
+  // Says which patches have edges in which run of CoincidentEdges. Only filled in for runs with
+  // more than MAX_SEARCH edges.
   std::unordered_set<unsigned long long> m_holders;
   std::vector<unsigned int> m_candidates;
 };
