@@ -104,8 +104,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
   float const& getFeatureCurvatureDiff() const { return m_featureCurvatureDiff; }
   void setFeatureCurvatureDiff(float const& difference) { m_featureCurvatureDiff = difference; }
 
-  // The weights of the different costs of a removal, 1 by default. A larger weight makes removals
-  // with this kind of cost happen later.
+  // The weights of the different costs of a removal, 1 by default. RemovalInfo::computeCosts()
+  // combines these costs.
 
   float const& getDistanceWeight() const { return m_distanceWeight; }
   void setDistanceWeight(float const& weight) { m_distanceWeight = weight; }

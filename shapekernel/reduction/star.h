@@ -122,8 +122,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// Returns what earlier evaluations have stored about moving the point into this neighbour.
   CollapseCosts& knownCosts(unsigned int target) {
     if (!m_isBoundary) return m_mesh->costs[m_neighbors[target].edge];
-    // On a border, one of the edges starts at a neighbour, so its stored costs belong to that
-    // neighbour.
+    // Nothing is stored for points on a border: one of their edges starts at a neighbour, so its
+    // entry belongs to that neighbour.
     return m_unknownCosts = {};
   }
 

@@ -23,7 +23,8 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   /// Collects the points that were removed earlier and belong to the triangles around the current
   /// point.
   void getAssociatedPoints();
-  /// Does the same for a point that was removed earlier.
+  /// Finds the edge of the new triangles at which a point that was removed earlier will lie, as its
+  /// end points a and b.
   void findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
                                  unsigned int& b) const;
   /// Returns the largest squared distance from the original surface around the point to the
