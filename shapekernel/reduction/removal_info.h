@@ -11,8 +11,8 @@ namespace pxg::geometry {
 /// The cheapest known way to remove a point, and what it costs.
 class SHAPEKERNEL_EXPORT RemovalInfo {
  public:
-  /// The data decides how the costs are combined: when it is null or doesn't allow weights, only the
-  /// distance counts.
+  /// The data decides how the costs are combined: when it is null or doesn't allow weights, only
+  /// the distance counts.
   RemovalInfo(ReduceData const* data_, float const& distance, float const& distortion,
               float const& dihedral, float const& normalDeviation, float const& curvature)
       : data(data_),

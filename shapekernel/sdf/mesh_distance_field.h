@@ -85,7 +85,8 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
   /// Adds all triangles to the mesh, which must be empty. Corners at nearly the same position
   /// become one point, and triangles that face the other way than their neighbours are reversed.
   void createMesh();
-  /// Does the same, and adds all points to a search tree, which must have been created by the mesh.
+  /// Does the same as createMesh(), and adds all points to a search tree. The mesh must have
+  /// created that tree.
   void createMesh(IRawMesh::SearchTree<Vec3<float>>& pointTree);
 
   std::shared_ptr<RawMesh> m_mesh;

@@ -147,8 +147,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// after rounding. With releaseUsage, the block is unpinned. With markReadOnly as well, it can
   /// keep its packed form beside the uncompressed one, see VoxelBlockField.
   bool makeFinalSignedDistance(long long key, float* values, bool releaseUsage, bool markReadOnly);
-  /// Does the same for an existing block. Several threads may do this at the same time for
-  /// different blocks.
+  /// Sets all distances of an existing block, like the function above. Several threads may do this
+  /// at the same time for different blocks.
   bool makeFinalSignedDistance(VoxelBlock& block, float* values, bool releaseUsage,
                                bool markReadOnly);
 
