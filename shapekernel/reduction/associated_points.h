@@ -1,5 +1,5 @@
-// Removed points stay associated with the triangles that took their place, so that the surface
-// never moves too far from any of them.
+// Remembers removed points. Each is associated with the triangle that now covers its position, so
+// that later collapses can keep the surface close to it.
 
 #pragma once
 
@@ -11,17 +11,19 @@
 
 namespace pxg::geometry {
 
-/// The removed points of a mesh, in a list for each triangle.
+/// Holds a list of removed points for each triangle of a mesh.
 class AssociatedPoints {
  public:
   struct Point {
     unsigned int id;
-    unsigned int edge;     // the edge of the mesh at which it lies; its triangle lists the point
-    unsigned int feature;  // the features that it had; 0 for one of a border
+    // edge of the mesh nearest to the point; the triangle of this edge lists the point
+    unsigned int edge;
+    unsigned int feature;  // features that the point had; 0 for a point on a border
     bool isBoundary;
     math::Vec3<float> position;
 
-    /// Whether it stays on a border or a feature.
+    /// Returns true when the point lay on a border or a feature. Its distance is then measured to
+    /// the edge, not to the surface.
     bool isSpecial() const { return isBoundary || feature != 0; }
   };
 
@@ -29,7 +31,7 @@ class AssociatedPoints {
   AssociatedPoints(unsigned int numPoints, unsigned int numTriangles)
       : m_rows(numPoints), m_first(numTriangles, NO_ID) {}
 
-  /// Each point can be in one list.
+  /// Adds the point to the list of the triangle at its edge. A point can be in only one list.
   void add(Point const& point) {
     unsigned int& first = m_first[edge::triangle(point.edge)];
     m_rows[point.id] = {point, first};
@@ -37,13 +39,15 @@ class AssociatedPoints {
   }
   void clear(unsigned int triangle) { m_first[triangle] = NO_ID; }
 
-  /// Fetches the list in good time: first where it begins, then its first point.
+  /// Ask the processor to load the list of a triangle before it is needed. Call prefetch() first
+  /// and prefetchPoint() later: the second needs the data that the first one loads.
   void prefetch(unsigned int triangle) const { __builtin_prefetch(&m_first[triangle]); }
   void prefetchPoint(unsigned int triangle) const {
     unsigned int const id = m_first[triangle];
     if (id != NO_ID) __builtin_prefetch(&m_rows[id]);
   }
 
+  /// Calls f with each point in the list of the triangle.
   template <typename F>
   void forEach(unsigned int triangle, F f) const {
     for (unsigned int id = m_first[triangle]; id != NO_ID; id = m_rows[id].next)
@@ -56,7 +60,9 @@ class AssociatedPoints {
     unsigned int next;
   };
 
-  ZeroedArray<Row> m_rows;  // by point; only those in a list mean something
+  // for each removed point: its data and the next point in its list; undefined for all other points
+  ZeroedArray<Row> m_rows;
+  // for each triangle: the first point in its list, or NO_ID
   std::vector<unsigned int> m_first;
 };
 

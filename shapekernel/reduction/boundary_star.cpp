@@ -12,7 +12,9 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 }
 
 bool BoundaryStar::isReducedStarSound() {
-  // Against the direction of the border all is as the point saw it.
+  // A border point can move along the border in both directions. For a move against the direction
+  // of the border, the normals of all neighbours are compared, but no curvatures. For the other
+  // move, the normal of the last neighbour is left out.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();
@@ -23,7 +25,8 @@ float BoundaryStar::sqrMaxDistance() const {
   findEdgeToAssociate(m_ring->edge, a, b);
   float distance = sqrDistanceToEdge(Vec(), a, b);
   if (isLoneTriangle()) {
-    // The edge that would remain vanishes too.
+    // The triangle has no neighbours, and the collapse deletes it completely. So the distance is
+    // the length of its longer edge at the point.
     double const length = std::max(m_shape.lengths[0], m_shape.lengths[1]);
     distance = inUnitsOfMesh(length * length);
   }

@@ -1,4 +1,5 @@
-// Carries out a collapse, and gives the associated points around it their new places.
+// Carries out a collapse. Points that were removed earlier are associated with the triangles that
+// covered their positions; they are assigned to the triangles that remain.
 
 #include "shapekernel/reduction/reducer.h"
 
@@ -16,14 +17,16 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   collapseStarEdge(edge);
 
   if (isLoneTriangle()) {
-    // Nothing remains to which points could belong.
+    // The collapse deletes the only triangle, so the points that were removed earlier no longer
+    // belong to any triangle.
     changedPoints = {m_ring[0].id, m_ring[1].id};
     meshEdgeCollapse(edge, value);
     markOutdatedPoints(false, changedPoints);
     return;
   }
 
-  // Between which points each associated point will lie, and the removed one.
+  // Finds out where the removed point, and each point removed earlier, will lie after the collapse:
+  // between which two points of the new triangles.
   m_places.resize(m_associatedPoints.size());
   for (std::size_t i = 0; i < m_places.size(); ++i) {
     findEdgeToAssociatedPoint(m_associatedPoints[i], m_places[i].a, m_places[i].b);
@@ -37,7 +40,8 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   listChangedPoints(kept, changedPoints);
   markOutdatedPoints(isPlain, changedPoints);
 
-  // Points that find no place any more are forgotten.
+  // Finds the edge between each pair of points. When it doesn't exist, the point that should lie
+  // there is forgotten.
   RawMesh const& mesh = *m_mesh->mesh;
   auto const edgeAt = [&](Place const& place, bool anyDirection) {
     unsigned int const e = mesh.findEdge(place.a, place.b);
@@ -85,7 +89,8 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   if (!isPlain || hasManyTriangles()) {
     for (unsigned int const p : changedPoints) {
       forget(p);
-      // What a point is decides whether its neighbours may disappear into it.
+      // A neighbour's own collapses depend on the state of the points that it could move into, so
+      // all neighbours are evaluated again, too.
       for (unsigned int const e : topology.edgesFrom(p)) {
         for (unsigned int const other : {topology.end(e), topology.start(edge::prev(e))}) {
           if (m_mesh->isPoint(other)) m_mesh->isOutdated[other] = true;
@@ -95,8 +100,10 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
     return;
   }
 
-  // Around the ring all triangles have changed. Others only see how a triangle beyond theirs has,
-  // or meet the ring a second time now.
+  // All triangles around the old neighbours of the removed point have changed, so the removal of
+  // these neighbours must be evaluated again. Any other point must be evaluated again only in two
+  // cases: when the triangle beyond one of its edges has changed, or when it is now a neighbour of
+  // both the remaining point and another one of the old neighbours.
   unsigned int const kept = changedPoints[0];
   std::span<Neighbor const> const ring(m_neighbors.data(), m_ringSize);
   for (Neighbor const& n : ring) forget(n.id);

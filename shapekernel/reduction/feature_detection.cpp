@@ -1,7 +1,8 @@
-// Finds the edges where the surface bends, which a reduction must keep.
+// Finds feature edges: those at which the surface bends sharply, so that a reduction must keep
+// them.
 //
-// Among them are many that mean nothing: those of coarse but smooth surfaces. They show by points
-// of nearly the same curvature all around.
+// A coarse mesh of a smooth surface also bends sharply at its edges. Such edges are recognised by
+// the curvature, which is nearly the same at all points around them, and lose their mark again.
 
 #include <algorithm>
 #include <cmath>
@@ -13,14 +14,14 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The bit for which these marks stand, in the words of edges and points.
+/// The feature bit that marks the edges found here, and their end points.
 constexpr unsigned int MARK = 1;
 
 std::span<unsigned int> featuresOf(RawMesh& mesh) {
   return mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)->components();
 }
 
-/// Calls f with each edge.
+/// Calls f with each edge of each triangle.
 template <typename F>
 void forEachEdge(RawMesh const& mesh, F f) {
   mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -28,7 +29,7 @@ void forEachEdge(RawMesh const& mesh, F f) {
   });
 }
 
-/// Gives points the mark if one of their edges has it.
+/// Marks the points that have a marked edge, and removes the mark from all others.
 void markPoints(RawMesh& mesh) {
   if (!mesh.checkUpdatePointStateForEdgeFeature(MARK)) return;
   Topology const topology = mesh.topology();
@@ -114,7 +115,8 @@ void Reducer::unmarkSmoothTriangles() {
   forEachEdge(*m_current->mesh, [&](unsigned int diagonal) {
     unsigned int const opposite = topology.neighbor(diagonal);
     if (!edge::isEdge(opposite)) return;
-    // With the triangle beyond the diagonal a quadrilateral.
+    // The edge is the diagonal of a quadrilateral that consists of the triangles on both of its
+    // sides.
     float least = std::numeric_limits<float>::max(), most = -least;
     for (unsigned int const e :
          {edge::next(diagonal), edge::prev(diagonal), edge::next(opposite), edge::prev(opposite)}) {

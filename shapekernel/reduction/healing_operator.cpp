@@ -11,10 +11,11 @@ namespace {
 
 using Triples = RawMesh::Triples;
 
-/// Whether two triangles lie on the same side of an edge; degenerated ones don't count.
+/// Returns true when two triangles use an edge in the same direction, as happens wherever more than
+/// two triangles share an edge. Ignores degenerated triangles.
 bool hasNonmanifoldEdges(RawMesh const& mesh) {
   if (!mesh.hasTriangles()) return false;
-  // Without tolerance every point is a place of its own.
+  // With a tolerance of 0, no two points count as one.
   Places const places(*mesh.triangles(), *mesh.points(), clusterElements(*mesh.points(), 0));
   CoincidentEdges const edges(places.ofCorners);
   for (unsigned int run = 0; run < edges.numRuns(); ++run) {
@@ -23,7 +24,8 @@ bool hasNonmanifoldEdges(RawMesh const& mesh) {
   return false;
 }
 
-/// Joining patches lets others come into reach.
+/// Joins patches until none fit together any more, or for at most 10 rounds. Several rounds are
+/// needed, because a joined patch can fit to patches that neither of its halves fitted to.
 void joinAllPatches(PatchMerge& merge) {
   constexpr int MAX_ROUNDS = 10;
   for (int round = 0; round < MAX_ROUNDS && merge.joinPatches(); ++round) {
@@ -31,8 +33,9 @@ void joinAllPatches(PatchMerge& merge) {
   merge.linkEdges();
 }
 
-/// Joins the surfaces that triangles form in space or, with texture coordinates, in the texture.
-/// There the corners at different points stay apart. Returns where the corners stand.
+/// Joins the surfaces that the triangles form along their borders, either in space or in the
+/// texture plane. In the texture plane, only corners at the same point of the mesh are joined.
+/// Returns the positions of all corners.
 template <typename V, typename F>
 Places joinAlongBorders(DataArray<V>& elements, Triples& indices, Triples& neighbors,
                         std::vector<unsigned int> const& representatives, Triples const& triangles,
@@ -83,7 +86,8 @@ bool HealingOperator::apply() {
   heal();
   bool isManifold = m_points.method == MERGE_NONE || !hasNonmanifoldEdges(m_mesh);
   if (m_deleteDegeneratedTriangles) {
-    // Without the degenerated triangles others may come together.
+    // When degenerated triangles are deleted, the triangles around them can become neighbours. So
+    // the mesh is healed again.
     constexpr int MAX_REPETITIONS = 3;
     for (int repetition = 0;; ++repetition) {
       unsigned int const numTriangles = m_mesh.numTriangles();

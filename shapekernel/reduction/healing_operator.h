@@ -1,10 +1,10 @@
-// Makes a connected mesh of triangles that lie side by side but don't know each other.
+// Joins loose triangles that lie side by side into a connected mesh.
 //
 //   HealingOperator healing(mesh);
 //   healing.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL, 1e-5f, true, false, true);
 //   bool const isManifold = healing.apply();
 //
-// Holes stay open: examples/repair.cpp shows how a host finds and fills them.
+// Holes stay open: examples/repair.cpp shows how to find and fill them.
 
 #pragma once
 
@@ -18,31 +18,36 @@ class SHAPEKERNEL_EXPORT HealingOperator {
  public:
   enum MergeMethod : unsigned int {
     MERGE_NONE = 0,
-    /// Surfaces are joined along their borders. Those that only touch stay apart.
+    /// Joins surfaces along their borders. Surfaces that only touch each other are kept separate.
     MERGE_TOPOLOGICAL = 1,
-    /// All that is close becomes one.
+    /// Merges all elements that are closer to each other than the tolerance.
     MERGE_SIMPLE = 2,
   };
 
-  /// The mesh must outlive the operator. Without settings it is only prepared: attributes get index
-  /// triples, and values are rounded to multiples of 2^-23.
+  /// Takes the mesh to heal, which must outlive the operator. When nothing is configured, apply()
+  /// only prepares the mesh: attributes get index triples, and values are rounded to multiples of
+  /// 2^-23.
   explicit HealingOperator(RawMesh& mesh) : m_mesh(mesh) {}
-  /// A copy heals the same mesh.
+  /// The copy works on the same mesh.
   HealingOperator(HealingOperator const&) = default;
 
-  // What is closer than the tolerance is merged: with 0, nothing. Unused elements can be removed
-  // afterwards, with keepReplaced only those that were unused before, and free slots filled.
+  // Choose what apply() merges: elements that are closer to each other than the tolerance. A
+  // tolerance of 0 merges nothing. removeUnused deletes elements that no triangle uses afterwards,
+  // and compact fills the free slots, which changes ids. With keepReplaced, only those points are
+  // deleted that were unused before the merge.
   void configMergePoints(MergeMethod method, float tolerance, bool removeUnused, bool keepReplaced,
                          bool compact);
   void configMergeNormals(bool merge, float tolerance, bool removeUnused, bool compact);
-  /// Texture coordinates are cut along edges with any of the features, unless merged simply.
+  /// Texture coordinates are never joined across edges that have one of the features in
+  /// cutFeatureMask. MERGE_SIMPLE ignores the mask.
   void configMergeTexCoords(unsigned int set, MergeMethod method, unsigned int cutFeatureMask,
                             float tolerance, bool removeUnused, bool compact);
   void setDeleteDegeneratedTriangles(bool on) { m_deleteDegeneratedTriangles = on; }
   bool bGetDeleteDegeneratedTriangels() const { return m_deleteDegeneratedTriangles; }
 
-  /// False when edges with more than two triangles are left, which is only looked for when points
-  /// are merged or degenerated triangles deleted. True doesn't mean that the mesh is closed.
+  /// Heals the mesh. Returns false when more than two triangles still share an edge, or two
+  /// triangles use it in the same direction. This is only checked when points are merged or
+  /// degenerated triangles are deleted. The mesh can have holes even when the result is true.
   bool apply();
 
  private:
@@ -57,7 +62,8 @@ class SHAPEKERNEL_EXPORT HealingOperator {
   };
 
   void heal();
-  /// Returns the triangles that have collapsed.
+  /// Merges the points and returns the triangles that have lost their area because two of their
+  /// corners became one.
   std::vector<unsigned int> mergePoints();
   void mergeNormals();
   void mergeTexCoords(unsigned int set, TexCoordMerging const& merging,

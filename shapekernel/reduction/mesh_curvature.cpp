@@ -1,6 +1,8 @@
-// From one point to the next, the normal turns as the surface bends. Around each point the linear
-// map that takes the edges closest to the turns of the normal tells the curvatures: it is fitted in
-// the tangent plane.
+// Computes curvatures from the change of the normal along the edges around each point.
+//
+// For each point, a linear map in the tangent plane is fitted that takes the edges as closely as
+// possible to the changes of the normal along them. The eigenvalues of this map are the curvatures,
+// its eigenvectors the directions.
 
 #include "shapekernel/reduction/mesh_curvature.h"
 
@@ -13,10 +15,11 @@ namespace {
 
 using Vec = Vec3<double>;
 
-/// What is smaller, compared with what it is made of, is rounding.
+/// A result that is smaller than this fraction of the values it was computed from is regarded as a
+/// rounding error, and as 0.
 constexpr double NOISE = std::numeric_limits<float>::epsilon();
 
-/// Calls f with each triangle all of whose corners are points.
+/// Calls f with each triangle whose three corners are valid points.
 template <typename F>
 void forEachTriangle(RawMesh const& mesh, F f) {
   if (!mesh.hasTriangles()) return;
@@ -29,7 +32,8 @@ void forEachTriangle(RawMesh const& mesh, F f) {
   });
 }
 
-/// Of length 1; zero where there is no triangle or those around the point cancel each other out.
+/// Returns a unit normal for each point. It is zero where the point has no triangle, or where the
+/// normals of its triangles cancel each other out.
 std::vector<Vec> normalsOf(RawMesh const& mesh, bool useMeshNormals) {
   std::vector<Vec> sums(mesh.points()->numSlots());
   std::vector<double> sizes(sums.size());
@@ -61,7 +65,7 @@ std::vector<Vec> normalsOf(RawMesh const& mesh, bool useMeshNormals) {
   return sums;
 }
 
-/// Two directions at right angles to a normal and to each other.
+/// Two unit vectors at right angles to a normal and to each other: the axes of the tangent plane.
 struct Frame {
   Vec t, b;
 
@@ -73,7 +77,8 @@ struct Frame {
   Vec2<double> project(Vec const& v) const { return {v.dot(t), v.dot(b)}; }
 };
 
-/// Fits the map W to pairs of vectors in the plane, so that edge W is the turn of the normal.
+/// Fits a linear map to pairs of vectors in the tangent plane: it takes each edge to the change of
+/// the normal along that edge.
 class Fit {
  public:
   void add(Vec2<double> const& edge, Vec2<double> const& turn) {
@@ -86,8 +91,8 @@ class Fit {
     m_turns[3] += edge.y * turn.y;
   }
 
-  /// The symmetric part of W: its elements xx, xy and yy. Zero where the surface is flat, or the
-  /// edges don't tell.
+  /// Returns the symmetric part of the map as its elements xx, xy and yy. All are zero where the
+  /// surface is flat, or where the edges run in too few directions to determine the map.
   Vec solve() const {
     double const size = m_edges[0] + m_edges[2];
     double const determinant = m_edges[0] * m_edges[2] - m_edges[1] * m_edges[1];
@@ -101,12 +106,13 @@ class Fit {
   }
 
  private:
-  double m_edges[3] = {};  // the sums of edge x edge
-  double m_turns[4] = {};  // the sums of edge x turn
+  double m_edges[3] = {};  // sums of the products of edge components: xx, xy, yy
+  // sums of edge components times components of the normal's change: xx, xy, yx, yy
+  double m_turns[4] = {};
 };
 
-/// The direction in which the surface bends by an eigenvalue of the map with elements xx, xy and
-/// yy.
+/// Returns the eigenvector for an eigenvalue of the map with the elements xx, xy and yy, as a
+/// direction in space. The surface bends by this eigenvalue in this direction.
 Vec3<float> directionFor(double eigenvalue, Vec const& map, Frame const& frame) {
   Vec2<double> const u(eigenvalue - map.z, map.y), v(map.y, eigenvalue - map.x);
   Vec2<double> const longer = u.squaredLength() > v.squaredLength() ? u : v;

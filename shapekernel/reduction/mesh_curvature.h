@@ -4,32 +4,35 @@
 
 namespace pxg::geometry {
 
-/// How much and in which directions a mesh bends at each of its points. Where normals point out of
-/// a ball, its curvatures are positive: one over its radius.
+/// Computes how strongly, and in which directions, a mesh bends at each of its points. A ball whose
+/// normals point outwards has positive curvatures: 1 / radius.
 ///
-/// The mesh must outlive the object. What is asked for a point is there once compute has run.
+/// The mesh must outlive this object. Call compute() before any of the other functions.
 class SHAPEKERNEL_EXPORT MeshCurvature {
  public:
   explicit MeshCurvature(RawMesh const& mesh) : m_mesh(&mesh) {}
 
-  /// Does nothing for fewer than three points, nor a second time unless it is forced. With
-  /// useMeshNormals the mesh's own normals tell how it bends, if it has any.
+  /// Computes the curvatures of all points. Does nothing for fewer than three points, nor when they
+  /// are already known, unless force is true. With useMeshNormals, the normals stored in the mesh
+  /// are used where there are any; otherwise they are computed from the triangles.
   void compute(bool useMeshNormals, bool computeDirections, bool force);
 
-  /// The product of both curvatures.
+  /// Returns the product of the smallest and the largest curvature at the point.
   float gaussian(unsigned int const& point) const {
     return m_maxCurvature[point] * m_minCurvature[point];
   }
-  /// Their mean.
+  /// Returns the average of the smallest and the largest curvature at the point.
   float mean(unsigned int const& point) const {
     return (m_maxCurvature[point] + m_minCurvature[point]) * 0.5f;
   }
 
-  // For these and the directions themselves, compute must have been told to find directions.
+  // The functions below need the directions: compute() must have been called with
+  // computeDirections.
   float gaussian(unsigned int const& point, Vec3<float>& minDirection,
                  Vec3<float>& maxDirection) const;
   float mean(unsigned int const& point, Vec3<float>& minDirection, Vec3<float>& maxDirection) const;
-  /// In which the surface bends least; of length 1 and at right angles to the normal.
+  /// Returns the direction in which the surface bends least, as a unit vector at right angles to
+  /// the normal. maxDirection() returns the direction in which it bends most.
   Vec3<float> const& minDirection(unsigned int const& point) const {
     return m_minDirections[point];
   }
@@ -40,7 +43,7 @@ class SHAPEKERNEL_EXPORT MeshCurvature {
 
  private:
   RawMesh const* m_mesh;
-  // For each point; 0 where there is none.
+  // One value for each point id; 0 for ids without a point.
   Array<float> m_minCurvature;
   Array<float> m_maxCurvature;
   Array<Vec3<float>> m_minDirections;

@@ -10,7 +10,7 @@ namespace {
 
 using Line = std::list<unsigned int>;
 
-/// Numbered lines, found by the points where they start and end.
+/// Finds edge chains by the points where they start and end. Each chain is known by a number.
 class LineEnds {
  public:
   explicit LineEnds(IRawMesh const& mesh) : m_mesh(mesh) {}
@@ -24,12 +24,14 @@ class LineEnds {
     m_ends.erase({m_mesh.edgeEnd(line.back()), number});
   }
 
-  /// The lowest number of a line that starts or ends at the point; NO_ID without any.
+  /// Return the lowest number of a chain that starts or ends at the point, or NO_ID when there is
+  /// none.
   unsigned int startingAt(unsigned int point) const { return first(m_starts, point); }
   unsigned int endingAt(unsigned int point) const { return first(m_ends, point); }
 
  private:
-  using Ends = std::set<std::pair<unsigned int, unsigned int>>;  // points with numbers
+  // pairs of a point id and the number of a chain
+  using Ends = std::set<std::pair<unsigned int, unsigned int>>;
 
   static unsigned int first(Ends const& ends, unsigned int point) {
     auto const found = ends.lower_bound({point, 0});
@@ -64,7 +66,8 @@ MeshMacroTopology::MeshMacroTopology(std::shared_ptr<IRawMesh> mesh, bool splitL
     : m_mesh(std::move(mesh)) {
   if (!m_mesh || !m_mesh->hasTriangles() || !m_mesh->hasNeighbors()) return;
   if (!m_mesh->hasTriangleFaceIdxArray()) return;
-  // Without lists of edges at the points, faces that meet in threes would not find each other.
+  // Builds the lists of edges at the points. Without them, the faces at an edge that more than two
+  // faces share could not be found.
   bool const hadBackRefs = m_mesh->hasBackRefs(), hadPointFeatures = m_mesh->hasPointFeatures();
   if (!hadBackRefs) m_mesh->buildNeighborInfo(true, true);
   createTopoEdges(splitLoops, wholeCandidates);
@@ -100,7 +103,7 @@ void MeshMacroTopology::findTopoEdgeCandidates(
     unsigned int const face = mesh.getTriangleFaceIdx(t.index());
     for (unsigned int e = 3 * t.index(); e < 3 * t.index() + 3; ++e) {
       std::set<unsigned int> const neighbors = facesAround(e, face);
-      // The lowest of the faces has the border.
+      // Only the face with the lowest index gets the border.
       if (neighbors.empty() || *neighbors.begin() < face) continue;
       if (!mesh.validPointId(mesh.edgeStart(e)) || !mesh.validPointId(mesh.edgeEnd(e))) continue;
       candidates[face].emplace(m_mesh, face, neighbors).first->m_triangleEdges.push_back(e);
@@ -108,7 +111,8 @@ void MeshMacroTopology::findTopoEdgeCandidates(
   }
 }
 
-/// The other faces that meet at an edge of a face, NO_ID where the mesh ends.
+/// Returns the other faces that meet the given face at the edge. NO_ID among them means that the
+/// mesh ends there.
 std::set<unsigned int> MeshMacroTopology::facesAround(unsigned int edge, unsigned int face) const {
   std::set<unsigned int> faces;
   auto const add = [&](unsigned int e) {
@@ -153,7 +157,8 @@ void MeshMacroTopology::createLineSets(Lines& lines, TopoEdge& candidate) const 
 
 void MeshMacroTopology::mergeLineSets(Lines& lines) const {
   LineEnds ends(*m_mesh);
-  // Numbered backwards: of several lines that fit, the last one is to be found.
+  // The numbers count down, because the search returns the lowest one: of several chains that fit,
+  // the one last in the list is to be found.
   std::vector<Line> merged(lines.size());
   unsigned int nextNumber = static_cast<unsigned int>(lines.size());
   for (Line& line : lines) {
@@ -185,7 +190,8 @@ void MeshMacroTopology::splitSingleTopoEdgeLoops(Lines& lines) const {
     }
     float total = 0;
     for (unsigned int const e : line) total += length(e);
-    // The first edge stays, even when rounding makes it longer than half of the line.
+    // The first half has at least one edge, even when rounding makes that edge longer than half of
+    // the chain.
     auto middle = line.begin();
     float passed = length(*middle++);
     while (middle != line.end() && !((passed += length(*middle)) > total / 2)) ++middle;
@@ -213,7 +219,8 @@ void MeshMacroTopology::createTopoEdgesFromLineSets(TopoEdge const& candidate, L
   }
 }
 
-/// The edge that a face has between two points, best in this direction; NO_ID when it has none.
+/// Returns an edge of the face between the two points. Prefers one that runs from start to end;
+/// otherwise returns one in the opposite direction, or NO_ID when there is none.
 unsigned int MeshMacroTopology::edgeOfFace(unsigned int face, unsigned int start,
                                            unsigned int end) const {
   Array<unsigned int> edges;

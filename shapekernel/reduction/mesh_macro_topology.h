@@ -1,5 +1,5 @@
-// Finds the borders between the faces of a tessellated body from the triangles alone: each of them
-// knows the face that it comes from.
+// Finds the borders between the faces of a tessellated body. Only needs the mesh, in which each
+// triangle stores the index of its face.
 //
 //   MeshMacroTopology const topology(mesh, false, false);
 //   for (auto const& [face, borders] : topology.topoEdges()) {
@@ -19,10 +19,11 @@ namespace pxg::geometry {
 
 class SHAPEKERNEL_EXPORT MeshMacroTopology {
  public:
-  /// A border of a face: the edges of the mesh, head to tail, along which it meets another.
+  /// A border of a face: an edge chain of the mesh along which the face meets another face.
   class SHAPEKERNEL_EXPORT TopoEdge {
    public:
-    /// 0xFFFFFFFF among the neighbours stands for the end of the mesh.
+    /// Creates a border without edges. The index 0xFFFFFFFF in neighFaces means that the mesh ends
+    /// there.
     TopoEdge(std::shared_ptr<IRawMesh const> mesh, unsigned int face,
              std::set<unsigned int> const& neighFaces)
         : m_faceIdx(face), m_mesh(std::move(mesh)), m_neighFaceIndices(neighFaces) {}
@@ -31,50 +32,60 @@ class SHAPEKERNEL_EXPORT MeshMacroTopology {
 
     unsigned int faceIdx() const { return m_faceIdx; }
     std::set<unsigned int> const& neighFaceIndices() const { return m_neighFaceIndices; }
-    /// The lowest one; 0xFFFFFFFF when there is none.
+    /// Returns the lowest index of a neighbouring face; 0xFFFFFFFF when there is none.
     unsigned int neighFaceIdx() const {
       return m_neighFaceIndices.empty() ? NO_ID : *m_neighFaceIndices.begin();
     }
-    /// They belong to triangles of the face, so that it lies to the left.
+    /// Returns the mesh edges of the border in order. They belong to triangles of the face, so that
+    /// the face lies to the left of the border.
     std::list<unsigned int> const& triangleEdges() const { return m_triangleEdges; }
     std::shared_ptr<IRawMesh const> mesh() const { return m_mesh; }
 
-    /// The points between which the border runs; 0xFFFFFFFF without mesh or edges.
+    /// Return the ids of the first and the last point of the border; 0xFFFFFFFF when it has no mesh
+    /// or no edges.
     unsigned int edgeStart() const;
     unsigned int edgeEnd() const;
 
-    /// By face, then by the number of neighbours, then by these. The edges don't count.
+    /// Compares the face, then the number of neighbouring faces, then their indices. Doesn't
+    /// compare the edges.
     bool operator<(TopoEdge const& other) const;
 
    private:
     friend class MeshMacroTopology;
 
     unsigned int m_faceIdx;
-    mutable std::list<unsigned int> m_triangleEdges;  // gathered while the border is in a set
+    // mutable, because edges are added while the border is in a std::set
+    mutable std::list<unsigned int> m_triangleEdges;
     std::shared_ptr<IRawMesh const> m_mesh;
     std::set<unsigned int> m_neighFaceIndices;
   };
 
-  /// Finds nothing in a mesh without neighbours or face indices. Borders that close can be split
-  /// into two halves. As whole candidates, all borders between the same faces come as one.
+  /// Finds the borders of the mesh. A mesh without neighbours or face indices has none.
+  ///
+  /// With splitLoops, each closed border is split into two halves. With wholeCandidates, all edges
+  /// between the same faces form a single border, even when they aren't connected.
   MeshMacroTopology(std::shared_ptr<IRawMesh> mesh, bool splitLoops, bool wholeCandidates);
 
-  /// The borders of each face. One between two faces is listed under the lower index alone.
+  /// Returns the borders by face index. A border between two faces is listed only for the face with
+  /// the lower index.
   std::map<unsigned int, std::list<TopoEdge>> const& topoEdges() const { return m_topoEdges; }
 
  protected:
   using Lines = std::list<std::list<unsigned int>>;
 
   void createTopoEdges(bool splitLoops, bool wholeCandidates);
-  /// Gathers the edges between the same faces, in no order.
+  /// Collects all edges between the same faces into one candidate, in no particular order.
   void findTopoEdgeCandidates(std::map<unsigned int, std::set<TopoEdge>>& candidates) const;
-  /// Takes the edges of the candidate and lays each to a line that it continues.
+  /// Removes all edges from the candidate. Appends each to an edge chain that it continues, or
+  /// starts a new one.
   void createLineSets(Lines& lines, TopoEdge& candidate) const;
-  /// Joins lines until none continues another.
+  /// Joins edge chains until none continues another.
   void mergeLineSets(Lines& lines) const;
-  /// Splits closed lines in the middle. The second halves come last.
+  /// Splits each closed edge chain in the middle of its length. The second halves are added at the
+  /// end of the list.
   void splitSingleTopoEdgeLoops(Lines& lines) const;
-  /// Where more than two faces meet, each two of them get a border.
+  /// Creates borders from the edge chains of a candidate. Where more than two faces meet, the faces
+  /// are grouped into pairs, and each pair gets a border of its own.
   void createTopoEdgesFromLineSets(TopoEdge const& candidate, Lines const& lines);
 
  private:

@@ -1,5 +1,6 @@
-// The surface around a point as it was before the reduction, and as earlier collapses have left it:
-// a reduced star must lie close to both.
+// Stores the surface around a point as it was before the reduction, and the edges that earlier
+// collapses have left. The triangles that remain after the next collapse, the reduced star, must
+// lie close to all of it.
 
 #pragma once
 
@@ -9,7 +10,7 @@
 
 namespace pxg::geometry {
 
-/// All places are seen from the point.
+/// All positions are relative to the point.
 class OldSurface {
  public:
   using Vec = math::Vec3<double>;
@@ -18,29 +19,39 @@ class OldSurface {
     m_points.clear();
     m_ends.clear();
   }
-  /// One that has disappeared here, and belonged to no border or feature.
+  /// Adds a point that was removed here earlier and lay on no border or feature.
   void addPoint(Vec const& place) { m_points.add(place); }
-  /// Of an edge that leaves the point.
+  /// Adds an edge that starts at the point, given its other end.
   void addEdge(Vec const& end) { m_ends.add(end); }
   bool hasPoints() const { return m_points.size() != 0; }
 
-  // The largest squared distances to a reduced star, or the first with which isEnough agrees.
+  // Returns the largest squared distance from the added points to the reduced star, the triangles
+  // that remain after a collapse. Stops early when isEnough returns true for the largest distance
+  // so far, and returns that one.
   template <typename F>
   double sqrDistanceOfPoints(ReducedStar const& star, F isEnough);
-  /// Of the edges, from the spokes that they cross; only some spokes are asked. On a crease the
-  /// surface has two sides, and edges of one pass near spokes of the other.
+  /// Returns the largest squared distance between the added edges and the spokes that they cross.
+  /// Spokes are the inner edges of the reduced star. Only those from firstSpoke up to endSpoke
+  /// (excluded) are tested. Stops early when isEnough returns true.
+  ///
+  /// On a crease the surface has two sides, and edges on one side pass near spokes on the other.
+  /// With isOnCrease, the test whether an edge crosses a spoke is therefore stricter.
   template <typename F>
   double sqrDistanceOfEdges(ReducedStar const& star, unsigned int firstSpoke, unsigned int endSpoke,
                             bool isOnCrease, F isEnough);
 
  private:
-  /// The edges that cross the plane at a spoke, until it is asked again.
+  /// Returns the indices of the edges that cross a plane, given its normal and its distance from
+  /// the origin times the length of the normal. The result is valid until the next call.
   std::span<unsigned int const> edgesAcross(Vec const& plane, double height);
+  /// Returns the largest squared distance between a spoke (the line from target to target + spoke)
+  /// and the edges that cross it.
   double sqrDistanceToSpoke(Vec const& target, Vec const& spoke, Vec const& plane,
                             double leastCosine);
 
   VectorArray m_points;
   VectorArray m_ends;
+  // buffer for the result of edgesAcross()
   std::vector<unsigned int> m_crossing;
 };
 
@@ -51,7 +62,8 @@ double OldSurface::sqrDistanceOfPoints(ReducedStar const& star, F isEnough) {
     math::NumberPair const found = star.sqrDistances(m_points.pair(i));
     most = std::max({most, found[0], found[1]});
     if (!isEnough(most)) continue;
-    // They may well be too far for the next collapse, too.
+    // These points may well be too far away for the next collapse, too. They are moved to the
+    // front, so that the next search finds them at once.
     VectorArray::VecPair const first = m_points.pair(0);
     m_points.setPair(0, m_points.pair(i));
     m_points.setPair(i, first);

@@ -4,8 +4,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Calls f with each neighbour once. One on a border may have an edge that only arrives at the
-/// point.
+/// Calls f once with each neighbour of the point. At a border, the edge to the last neighbour
+/// exists only in the direction towards the point, so that neighbour is found separately.
 template <typename F>
 void forEachNeighbor(Topology const& topology, unsigned int point, F f) {
   for (unsigned int const e : topology.edgesFrom(point)) {

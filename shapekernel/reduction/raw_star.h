@@ -1,4 +1,4 @@
-// What lay around points before a reduction began.
+// Stores the neighbours that points had before a reduction began.
 
 #pragma once
 
@@ -9,10 +9,10 @@
 
 namespace pxg::geometry {
 
-/// A point, its neighbours, its state and its features at one moment.
+/// Stores the neighbours, the state and the features of a point at the time of the call to set().
 class SHAPEKERNEL_EXPORT RawStar {
  public:
-  /// Walks over the neighbours.
+  /// Iterates over the neighbours.
   class ConstIterator {
    public:
     unsigned int const& operator*() const { return m_star->m_fan[m_position]; }
@@ -30,7 +30,7 @@ class SHAPEKERNEL_EXPORT RawStar {
     unsigned int m_position = 0;
   };
 
-  /// The mesh must have its neighbourhood.
+  /// Stores what the mesh knows of the point. The mesh must have its neighbourhood information.
   void set(RawMesh const& mesh, unsigned int const& point);
 
   unsigned int pointState() const { return m_flags & ~POINT_FEATURE_BITS; }
@@ -43,12 +43,14 @@ class SHAPEKERNEL_EXPORT RawStar {
   unsigned int m_flags = 0;
 };
 
-/// The neighbours of many points, in one piece of memory.
+/// Stores the neighbours of many points in one block of memory.
 class RawStars {
  public:
-  /// The points are numbered in the order in which they come.
+  /// Stores the neighbours of the point. The first point added gets index 0, the next one index 1,
+  /// and so on.
   void add(Topology const& topology, unsigned int point);
   unsigned int size() const { return static_cast<unsigned int>(m_begins.size()) - 1; }
+  /// Returns the neighbours of the point that was added with index i.
   std::span<unsigned int const> neighbors(unsigned int i) const {
     return {m_neighbors.data() + m_begins[i], m_neighbors.data() + m_begins[i + 1]};
   }

@@ -1,4 +1,5 @@
-// What a reduction may do to a mesh, and how it weighs one removal against another.
+// The settings of a reduction: the limits for each removal, and the weights that decide which
+// removal comes first.
 
 #pragma once
 
@@ -10,25 +11,28 @@
 
 namespace pxg::geometry {
 
-/// Angles are in radians, weights are not negative. The reducer keeps a pointer to the object,
-/// which must stay as it is until the reduction has been cleaned up.
+/// Holds the settings of a reduction. Angles are in radians; weights must not be negative. The
+/// reducer keeps a pointer to this object, which must not change until the reduction has been
+/// cleaned up.
 class SHAPEKERNEL_EXPORT ReduceData {
  public:
   struct ProgressData {
-    // Written by the reducer: first points, then removals.
+    // Written by the reducer: the number of points evaluated so far, later the number of removals.
     unsigned int current = 0;
     unsigned int total = 0;
-    // For whoever owns the callback.
+    // Not used by the reducer; free for the owner of the callback.
     ProgressReporter* reporter = nullptr;
     unsigned int lastTotal = 0;
   };
-  /// False stops the reduction. The data is what was set with the callback.
+  /// Called with the data that was set together with the callback. Returns false to stop the
+  /// reduction.
   using ProgressCallback = bool (*)(ProgressData*);
 
-  // Limits of what a removal may do. Distances and lengths are not limited unless they are set.
+  // Limits for each removal. Distances and lengths are unlimited by default.
 
-  /// From the points of the surface before the reduction to what remains of it. Between them the
-  /// new surface can lie a third farther off: where a tolerance counts everywhere, set 0.7 of it.
+  /// The largest distance from the points of the original surface to the reduced surface. Between
+  /// its points, the original surface can be up to a third farther away. To keep a tolerance
+  /// everywhere, set 0.7 times the tolerance.
   float getMaxDistance() const { return std::sqrt(m_maxSqrDistance); }
   float const& getMaxSqrDistance() const { return m_maxSqrDistance; }
   void setMaxDistance(float const& distance) { m_maxSqrDistance = distance * distance; }
@@ -45,56 +49,63 @@ class SHAPEKERNEL_EXPORT ReduceData {
     m_maxSqrFeatureDistance = distance * distance;
   }
 
-  /// Of the edge that vanishes.
+  /// The largest length of an edge that a removal may collapse.
   float getMaxEdgeLength() const { return std::sqrt(m_maxSqrEdgeLength); }
   float const& getMaxSqrEdgeLength() const { return m_maxSqrEdgeLength; }
   void setMaxEdgeLength(float const& length) { m_maxSqrEdgeLength = length * length; }
 
-  /// Of the new triangles: 1 for equilateral ones, more for flatter ones. Not limited by default.
+  /// The largest distortion of a new triangle: 1 for an equilateral triangle, more for a flatter
+  /// one. Unlimited by default.
   float const& getMaxRoundnessDistortion() const { return m_maxRoundnessDistortion; }
   void setMaxRoundnessDistortion(float const& distortion) { m_maxRoundnessDistortion = distortion; }
 
-  /// Between the normals of triangles that come to lie side by side; a right angle by default.
-  /// Sharper edges keep their points, and those beside them. After rounding, many right angles are
-  /// sharper, too: with 1.7, parts with square edges lose far more triangles.
+  /// The largest angle between the normals of triangles that become neighbours; a right angle by
+  /// default. Points at sharper edges, and the points beside them, are kept. Because of rounding,
+  /// many right angles are slightly sharper than the default: with 1.7 instead, shapes with square
+  /// edges lose far more triangles.
   float getMaxDihedralAngle() const { return m_maxDihedralAngle; }
   void setMaxDihedralAngle(float const& angle) { m_maxDihedralAngle = angle; }
 
-  /// Kept for hosts; no reduction reads it.
+  /// Has no effect: the reducer doesn't read this value. It is there so that existing hosts
+  /// compile.
   float const& getMaxDihedralAngleDiff() const { return m_maxDihedralAngleDiff; }
   void setMaxDihedralAngleDiff(float const& angle) { m_maxDihedralAngleDiff = angle; }
 
-  /// Between the mesh's own normals at the points that come together; a right angle by default.
+  /// The largest angle between the normals that the mesh stores for the removed point and for the
+  /// neighbour into which it moves; a right angle by default.
   float getMaxNormalDeviation() const { return std::acos(m_maxNormalDeviationCos); }
   float const& getMaxNormalDeviationCos() const { return m_maxNormalDeviationCos; }
   void setMaxNormalDeviation(float const& angle) { m_maxNormalDeviationCos = std::cos(angle); }
 
-  /// By how much the normals at the ends of an edge may deviate more, or less, than before; a right
-  /// angle by default.
+  /// The largest change of the angle between the normals at the two ends of an edge, when one of
+  /// its ends moves; a right angle by default.
   float getMaxNormalDeviationDiff() const { return std::acos(m_maxNormalDeviationDiffCos); }
   float const& getMaxNormalDeviationDiffCos() const { return m_maxNormalDeviationDiffCos; }
   void setMaxNormalDeviationDiff(float const& angle) {
     m_maxNormalDeviationDiffCos = std::cos(angle);
   }
 
-  /// Between the mean curvatures at points that come to be neighbours. Not limited by default.
+  /// The largest difference between the mean curvatures of points that become neighbours. Unlimited
+  /// by default.
   float const& getMaxCurvatureDiff() const { return m_maxCurvatureDiff; }
   void setMaxCurvatureDiff(float const& difference) { m_maxCurvatureDiff = difference; }
 
-  // What is a feature.
+  // Settings that decide which edges are features.
 
-  /// Edges are features where the surface bends by more, in radians. By default that is a right
-  /// angle, for which the edges of a cube are still smooth: set about 0.5 for parts with edges.
-  /// With 0 none are looked for.
+  /// An edge is a feature when the normals on its two sides differ by more than this angle, in
+  /// radians. The default is a right angle, for which the edges of a cube aren't features yet: set
+  /// about 0.5 for shapes with edges. With 0, no features are looked for.
   float getFeatureAngle() const { return std::acos(m_featureAngleCos); }
   float const& getFeatureAngleCos() const { return m_featureAngleCos; }
   void setFeatureAngle(float const& angle) { m_featureAngleCos = std::cos(angle); }
 
-  /// Where the mean curvature differs by less, 0.01 by default, features are none.
+  /// Edges lose their feature mark where the mean curvature differs by less than this value from
+  /// point to point; 0.01 by default.
   float const& getFeatureCurvatureDiff() const { return m_featureCurvatureDiff; }
   void setFeatureCurvatureDiff(float const& difference) { m_featureCurvatureDiff = difference; }
 
-  // The weights of what makes a removal expensive, 1 by default.
+  // The weights of the different costs of a removal, 1 by default. RemovalInfo::computeCosts()
+  // combines these costs.
 
   float const& getDistanceWeight() const { return m_distanceWeight; }
   void setDistanceWeight(float const& weight) { m_distanceWeight = weight; }
@@ -107,17 +118,21 @@ class SHAPEKERNEL_EXPORT ReduceData {
   float const& getCurvatureWeight() const { return m_curvatureWeight; }
   void setCurvatureWeight(float const& weight) { m_curvatureWeight = weight; }
 
-  /// The reduction ends when fewer triangles are left, in percent of those at the start: 1 by
-  /// default. With 0 the limits alone decide. To come to a number whatever the shape, let sharp
-  /// edges go: set a dihedral angle of 3.2 and a feature angle of 0. Otherwise the rest of the mesh
-  /// loses the triangles that they keep. Without a distance, open pieces can vanish as a whole.
+  /// The reduction ends when fewer triangles are left than this percentage of the original number;
+  /// 1 by default. With 0, only the limits above end the reduction.
+  ///
+  /// To reach a given number of triangles on any shape, allow sharp edges to be removed: set a
+  /// dihedral angle of 3.2 and a feature angle of 0. Otherwise the triangles at sharp edges are
+  /// kept, and the rest of the mesh loses more triangles instead. Without a limit for the distance,
+  /// components with a border can vanish completely.
   float percentage() const { return m_percentage; }
   void setPercentage(float percentage) {
     m_percentage = percentage > 100 ? 100 : percentage >= 0 ? percentage : 0;
   }
 
-  // Which points may go, and along which edges. A point of a border or a feature may only go to
-  // another one of the same, unless it may move to regular points.
+  // Permissions: which points may be removed, and which edges may collapse. A point on a border or
+  // on a feature may only move along that border or feature, unless it may move to regular points.
+  // Regular points lie on neither.
 
   bool const& isBoundaryVertexRemovalAllowed() const { return m_boundaryVertexRemoval; }
   void allowBoundaryVertexRemoval(bool allowed) { m_boundaryVertexRemoval = allowed; }
@@ -133,46 +148,49 @@ class SHAPEKERNEL_EXPORT ReduceData {
   bool const& isRegularEdgeCollapseAllowed() const { return m_regularEdgeCollapse; }
   void allowRegularEdgeCollapse(bool allowed) { m_regularEdgeCollapse = allowed; }
 
-  // One permission under two names.
+  // These two pairs of functions read and write the same permission.
   bool const& isFeatureVertexMoveToRegularAllowed() const { return m_vertexMoveToRegular; }
   void allowFeatureVertexMoveToRegular(bool allowed) { m_vertexMoveToRegular = allowed; }
   bool const& isBoundaryVertexMoveToRegularAllowed() const { return m_vertexMoveToRegular; }
   void allowBoundaryVertexMoveToRegular(bool allowed) { m_vertexMoveToRegular = allowed; }
 
-  /// Whether a hole of three edges may shrink to nothing.
+  /// True when a hole with three edges may be closed by a collapse.
   bool const& isClosingHolesAllowed() const { return m_closingHoles; }
   void allowClosingHoles(bool allowed) { m_closingHoles = allowed; }
 
-  /// Without it the distance alone decides what goes first, and the weights don't count.
+  /// When false, the squared distance alone decides which removal comes first, and the weights are
+  /// ignored.
   bool const& areWeightCostsAllowed() const { return m_weightCosts; }
   void allowWeightCosts(bool allowed) { m_weightCosts = allowed; }
 
-  // Seams are edges at which a texture, colours, or the normals at a crease break off. They count
-  // as features, though they aren't reported: their points only go along them, so that no triangle
-  // reaches over parts of a texture that lie apart. With very many seams, many triangles remain:
-  // delete attributes that don't matter before a reduction.
+  // Texture seams are edges at which texture coordinates or colours jump, or normals at a crease.
+  // The reduction treats them as features, though prepareReduction() doesn't report them. Points on
+  // a texture seam only move along it, so that no triangle spans separate regions of a texture.
+  // With very many texture seams, many triangles remain: delete attributes that you don't need
+  // before a reduction.
 
-  /// A bit for each of the first 16 texture-coordinate sets whose seams can be kept as they are.
+  /// A bit for each of the first 16 sets of texture coordinates. Points on the texture seams of
+  /// these sets are kept when isBoundaryUVsRemovalAllowed() is false.
   unsigned int consideredUVSets() const { return m_consideredUVSets; }
   void setConsideredUVSets(unsigned int sets) { m_consideredUVSets = sets; }
-  /// Whether points on the seams of those sets may go at all.
+  /// When false, points on the texture seams of the considered sets aren't removed.
   bool const& isBoundaryUVsRemovalAllowed() const { return m_boundaryUVsRemoval; }
   void allowBoundaryUVsRemoval(bool allowed) { m_boundaryUVsRemoval = allowed; }
 
   ProgressCallback getProgressCallback() const { return m_progressCallback; }
   ProgressData* getProgessCallbackData() const { return m_progressCallbackData; }
-  /// Asked after each point that is prepared and each removal, unless the data is null. When it
-  /// answers false, the reduction stops.
+  /// Sets the function that is called after each evaluated point and after each removal. It isn't
+  /// called when data is null. The reduction stops when it returns false.
   void setProgressCallback(ProgressCallback callback, ProgressData* data) {
     m_progressCallback = callback;
     m_progressCallbackData = data;
   }
   void setProgressCallbackData(ProgressData* data) { m_progressCallbackData = data; }
-  /// What the callback answers; false without one.
+  /// Calls the progress callback and returns its result; false when there is no callback.
   bool progress() const { return m_progressCallback && m_progressCallback(m_progressCallbackData); }
 
  private:
-  /// The square root of the largest float: its square is finite.
+  /// The square root of the largest float, so that its square is still finite.
   static constexpr float UNLIMITED = 0x1.fffffep63f;
   static constexpr float RIGHT_ANGLE = std::numbers::pi_v<float> / 2;
   static constexpr float COS_RIGHT_ANGLE = -4.37113883e-8f;

@@ -7,8 +7,8 @@
 
 namespace pxg::geometry {
 
-/// The removals that wait for their turn, the cheapest on top. Each has an entry that the caller
-/// chooses, below the capacity, by which it can be replaced or withdrawn.
+/// A priority queue of removals, the cheapest on top. Each removal has an entry: a number below the
+/// capacity, chosen by the caller, by which the removal can be replaced or taken out.
 class SHAPEKERNEL_EXPORT ReduceQueue {
  public:
   ReduceQueue(ReduceData const* data, int capacity);
@@ -18,20 +18,20 @@ class SHAPEKERNEL_EXPORT ReduceQueue {
   bool empty() const { return m_heap.empty(); }
   unsigned int size() const { return m_heap.size(); }
 
-  /// The entry must not be queued.
+  /// Adds a removal. The entry must not be in the queue yet.
   void push(unsigned int const& entry, RemovalInfo const& info) { update(entry, info); }
-  /// Queues the entry, or replaces its removal.
+  /// Adds a removal, or replaces the one that the entry already has.
   void update(unsigned int const& entry, RemovalInfo const& info);
-  /// Withdraws the entry if it is queued.
+  /// Takes the entry out of the queue. Does nothing when it isn't there.
   void remove(unsigned int const& entry);
 
-  // The queue must not be empty.
+  // The two functions below need a queue that isn't empty.
   RemovalInfo const& top() const { return m_infos[m_heap.top()]; }
   void pop() { remove(m_heap.top()); }
 
  private:
   IndexedHeap m_heap;
-  std::vector<RemovalInfo> m_infos;  // of each entry
+  std::vector<RemovalInfo> m_infos;  // the removal of each entry
 };
 
 }  // namespace pxg::geometry

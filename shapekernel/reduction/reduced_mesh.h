@@ -11,67 +11,76 @@
 
 namespace pxg::geometry {
 
-/// What is known of a collapse that removes the point where an edge starts, as long as the
-/// triangles around the point stay as they are. Zero bytes when that is nothing.
+/// What earlier evaluations have found out about the collapse of an edge that moves its start point
+/// to its end point. The values are valid as long as the triangles around the start point don't
+/// change. All bytes are 0 when nothing is known.
 class CollapseCosts {
  public:
+  // the collapse costs at least this much
   float least = 0;
-  unsigned int fold = 0;  // the spoke at which the reduced star was too sharp, or near it
+  // index of the inner edge at which the new triangles bent too sharply; 0 when there was none
+  unsigned int fold = 0;
 
   bool isDistanceKnown() const { return std::signbit(m_negativeSqrDistance); }
   float sqrDistance() const { return -m_negativeSqrDistance; }
   void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
-  /// A reduced star that was too sharp mostly stays so.
+  /// Forgets the costs, because the triangles around the point have changed. Keeps the index of the
+  /// sharpest edge: new triangles that bent too sharply there usually still do.
   void forgetAllButFold() { least = m_negativeSqrDistance = 0; }
 
  private:
-  float m_negativeSqrDistance = 0;  // -0 is known, 0 is not
+  // minus the squared distance; -0 is a known distance of 0, +0 means unknown
+  float m_negativeSqrDistance = 0;
 };
 
-/// The feature of edges and points on seams, as long as a reduction lasts.
+/// The feature bit that marks edges and points on texture seams during a reduction.
 constexpr unsigned int SEAM = 0x80000000;
 
-/// What a reduction notes about one of its meshes.
+/// The data that a reduction keeps for one of its meshes.
 struct ReducedMesh {
   RawMesh* mesh = nullptr;
-  unsigned int index = 0;              // among the meshes of the reduction
-  MeshCurvature* curvature = nullptr;  // null when there is none
-  bool limitsCurvature = false;        // it may not differ by any amount
+  unsigned int index = 0;              // index among the meshes of the reduction
+  MeshCurvature* curvature = nullptr;  // null when the curvature isn't needed
+  bool limitsCurvature = false;        // true when the settings limit curvature differences
 
-  // The arrays of the mesh, for inner loops.
+  // Pointers into the arrays of the mesh, for fast access in inner loops.
   Topology topology{nullptr, nullptr};
   Vec3<float> const* points = nullptr;
-  Vec3<float> const* normals = nullptr;     // null unless triangles have normals of their own
-  unsigned int const* normalIds = nullptr;  // of the corner where each edge starts
+  Vec3<float> const* normals = nullptr;  // null when no triangle has normals at its corners
+  // for each edge, the id of the normal at the corner where the edge starts
+  unsigned int const* normalIds = nullptr;
   unsigned int numNormals = 0;
-  /// Whether the triangle has a normal of its own at each corner.
+  /// Returns true when the triangle has a valid normal at each corner.
   bool hasNormals(unsigned int triangle) const {
     auto const isKnown = [&](unsigned int id) { return id < numNormals; };
     return normals && std::all_of(normalIds + 3 * triangle, normalIds + 3 * triangle + 3, isKnown);
   }
 
+  /// True when some edge of the mesh is a feature or a texture seam.
   bool hasEdgeFeatures = false;
-  /// The points at which a seam ends: they show the same on both of its sides.
+  /// For each point, true when a texture seam ends there: attributes are equal on both sides of the
+  /// seam at this point.
   std::vector<bool> isSeamEnd;
-  /// Some triangles name points that don't exist.
+  /// True when some triangles refer to points that don't exist.
   bool hasStrayCorners = false;
   bool isPoint(unsigned int id) const { return !hasStrayCorners || mesh->validPointId(id); }
 
-  /// The place of each point in the queue; NO_ID for those that are to stay.
+  /// The queue entry of each point; NO_ID for points that must not be removed.
   std::vector<unsigned int> entries;
-  /// The features of the points before any were looked for.
+  /// The features that each point had before the reducer looked for features, and the marks of
+  /// texture seams.
   std::vector<unsigned int> features;
   AssociatedPoints associatedPoints;
-  ZeroedArray<CollapseCosts> costs;  // of each edge
-  /// The points whose costs can have changed since they were evaluated.
+  ZeroedArray<CollapseCosts> costs;  // what is known about the collapse of each edge
+  /// For each point, true when the costs of its removal may have changed since it was evaluated.
   std::vector<bool> isOutdated;
-  /// Those with too many triangles to be evaluated yet.
+  /// For each point, true when it has too many triangles to be evaluated now.
   std::vector<bool> isWaiting;
 
   bool isRestricted = false;
-  BitField allowedTriangles;  // those that may vanish from a restricted mesh
+  BitField allowedTriangles;  // triangles that may vanish; used only when isRestricted is true
 
-  /// Whether the triangles along the edge may.
+  /// Returns true when the triangles on both sides of the edge may vanish.
   bool mayVanish(unsigned int edge) const {
     if (!isRestricted) return true;
     auto const isAllowed = [&](unsigned int e) {

@@ -11,15 +11,18 @@ namespace {
 using math::NumberPair;
 using VecPair = VectorArray::VecPair;
 
-/// The triangle that has outer triangle i beside it. The two that vanish leave theirs to the next
-/// that remains.
+/// Returns the index of the new triangle that has outer triangle i as its neighbour. A collapse
+/// deletes two of the triangles around the point; their outer neighbours then belong to the first
+/// and the last new triangle.
 unsigned int besideOuter(Ring const& ring, unsigned int i) {
   return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
 }
 
-/// The squared distances of two places, seen from the center of their stars, to the planes of the
-/// triangles that lie there; -1 beside the triangle. Each place belongs to one of the pair of
-/// stars.
+/// Computes the squared distances of two positions to the triangles nearest to them, in one of two
+/// reduced stars each. firstStar and secondStar are 0 or 1 and select the star. Positions are
+/// relative to the point where the triangles of their star meet. The result is -1 when the
+/// projection of a position onto the plane of its triangle lies outside of the triangle, or when
+/// the triangle has almost no area.
 template <typename Planes>
 NumberPair sqrHeights(VecPair const& fromCenter, ReducedStar::SpokePair const* spokes,
                       unsigned int ringSize, Planes const& planes, unsigned int firstStar,
@@ -48,7 +51,7 @@ NumberPair sqrHeights(VecPair const& fromCenter, ReducedStar::SpokePair const* s
 
 void Ring::resize(unsigned int numNeighbors) {
   size = numNeighbors;
-  // The last pairs reach beyond the end.
+  // Values are written in pairs, so the last pair can reach beyond the end.
   std::size_t const room = 2 * std::size_t(size) + 2;
   if (lengths.size() >= room) return;
   for (VectorArray* a : {&places, &normals, &outerNormals}) a->reserve(room);
@@ -74,8 +77,8 @@ void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned 
           -ring.places.pair(target), spokes, ring.size,
           [&](unsigned int k) { return spokes[k].plane; }, 0, 1);
     }
-    // Between 0 and 90 degrees the arc cosine is concave: the angle that belongs to the average
-    // cosine is at least the average angle.
+    // The arc cosine is concave for cosines above 0. So the angle computed from the average cosine
+    // is never above the average angle between triangles, and can serve as its lower bound.
     if (numAngles > 0) {
       shape.averageAngle =
           ifLess(min(shape.innerCosine, shape.outerCosine), 0, 0, dihedralAngle(sum / numAngles));
@@ -133,7 +136,7 @@ math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int 
     NumberPair const cosine =
         spokes[besideOuter(ring, i)].normal.dot(ring.outerNormals.pair(target + i));
     spokes[i].outerCosine = cosine;
-    // Nothing is added where there is no outer triangle.
+    // Where there is no outer triangle, its normal is 0, and so is the cosine.
     sumOfCosines = sumOfCosines + cosine;
     NumberPair const hasOuter(&ring.hasOuter[target + i]);
     shape.outerCosine =
@@ -169,7 +172,8 @@ void ReducedStar::boundPlanes(std::vector<PlaneBox>& boxes) {
 unsigned int ReducedStar::skipBoxes(Vec const& fromCenter, unsigned int wedge) const {
   for (; wedge / PlaneBox::SIZE < m_boxes->size(); wedge += PlaneBox::SIZE) {
     auto const& [low, high] = (*m_boxes)[wedge / PlaneBox::SIZE];
-    // No plane of the box gives more, not even by rounding.
+    // The corner of the box that gives the largest product with the position. When even that
+    // product is below 0, the position lies beyond all planes in the box, rounding included.
     Vec const farthest(fromCenter.x < 0 ? low.x : high.x, fromCenter.y < 0 ? low.y : high.y,
                        fromCenter.z < 0 ? low.z : high.z);
     if (!(fromCenter.dot(farthest) < 0)) break;

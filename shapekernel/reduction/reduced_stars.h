@@ -1,4 +1,5 @@
-// What the triangles around a point would look like if it disappeared into one of its neighbours.
+// Measures reduced stars: the triangles that remain around a neighbour, the target, after a point
+// has moved into it.
 
 #pragma once
 
@@ -8,48 +9,62 @@
 
 namespace pxg::geometry {
 
-/// Triangles with less area, compared with the square of their longest edge, are flat.
+/// A triangle is flat when twice its area is less than this fraction of the square of its longest
+/// edge.
 constexpr double FLAT = std::numeric_limits<float>::epsilon();
 
-/// The neighbours of a point, in order, and what lies beyond them. All arrays hold the ring twice,
-/// so that it can begin anywhere.
+/// The ring around a point: its neighbours in order, and measures of the triangles around them.
+/// Positions are relative to the point. Each array holds the ring twice in a row, so that it can be
+/// read from any start.
 struct Ring {
   void resize(unsigned int numNeighbors);
 
   unsigned int size = 0;
   VectorArray places;
-  std::vector<double> lengths;      // from the point
-  std::vector<double> linkLengths;  // to the next neighbour
-  VectorArray normals;              // of the triangle towards it, of length 1, or 0 without area
-  std::vector<double> areas;        // twice the area of that triangle
-  VectorArray outerNormals;         // of the triangle beyond that edge, of length 1
-  std::vector<double> hasOuter;     // 1 where there is one, otherwise 0
+  std::vector<double> lengths;      // distances from the point to the neighbours
+  std::vector<double> linkLengths;  // distances from each neighbour to the next one
+  // unit normals of the triangles between the point, a neighbour and the next one; 0 without area
+  VectorArray normals;
+  std::vector<double> areas;  // twice the areas of these triangles
+  // unit normals of the triangles beyond the ring, one for each edge of it
+  VectorArray outerNormals;
+  std::vector<double> hasOuter;  // 1 where there is such an outer triangle, otherwise 0
+  // number of outer triangles
   unsigned int numOuter = 0;
 };
 
-/// Between what the normals of the planes at so many spokes in a row lie.
+/// Bounds the normals of the planes at SIZE consecutive inner edges of a reduced star, by
+/// component. One test with this box can tell that a position lies beyond all of these planes.
 struct PlaneBox {
   static constexpr unsigned int SIZE = 16;
 
   math::Vec3<double> low, high;
 };
 
-/// A fan around the target, the spokes of which lead to the other points of the ring.
+/// A reduced star: the triangles that remain around a point's former neighbours after the point has
+/// moved into one of them, the target. All triangles meet in the target. Spokes are the edges from
+/// the target to the other neighbours. Triangle i lies between the spokes i and i + 1.
 class ReducedStar {
  public:
   using Vec = math::Vec3<double>;
   using VecPair = VectorArray::VecPair;
 
-  /// Of two targets that lie side by side in the ring.
+  /// The values of one spoke in two reduced stars: for two targets that are neighbours of each
+  /// other. Computing two at a time is faster.
   struct SpokePair {
     VecPair vector;
-    VecPair cross, normal;  // of this spoke and the next
-    VecPair plane;          // a normal of the plane between the triangles on both sides
-    // Of the angles between normals: of those triangles, and beyond point i of the ring.
+    VecPair cross, normal;  // cross product of this spoke and the next; the same with length 1
+    // normal of the plane that contains the spoke and halves the angle between its triangles
+    VecPair plane;
+    // Cosines of the angles between triangle normals: between the two triangles at this spoke, and
+    // between the triangles on both sides of edge i of the ring, where i is the index of this
+    // spoke.
     math::NumberPair cosine, outerCosine;
   };
 
   ReducedStar() = default;
+  /// Every SpokePair holds values for two stars. This star uses the first values when which is 0,
+  /// and the second ones when it is 1.
   ReducedStar(Ring const& ring, unsigned int target, SpokePair const* spokes, unsigned int which)
       : m_ring(&ring), m_target(target), m_spokes(spokes), m_which(which) {}
 
@@ -57,10 +72,11 @@ class ReducedStar {
   Vec spoke(unsigned int i) const { return its(m_spokes[i].vector); }
   Vec plane(unsigned int i) const { return its(m_spokes[i].plane); }
 
-  /// Lets a star with many triangles find the one at a place without asking every spoke. The boxes
-  /// must remain as long as they are used.
+  /// Speeds up wedgeAt() for a star with many triangles: groups of spokes are then skipped with a
+  /// single test. boxes is filled, and must exist as long as this star is used.
   void boundPlanes(std::vector<PlaneBox>& boxes);
-  /// Which of the triangles lies where the place is.
+  /// Returns the index of the triangle in whose direction the position lies, as seen from the
+  /// target. The planes at the spokes divide the directions.
   unsigned int wedgeAt(Vec const& place) const {
     Vec const fromCenter = place - center();
     unsigned int wedge = 0;
@@ -70,17 +86,21 @@ class ReducedStar {
     }
     return wedge;
   }
-  /// From the place to the triangle that lies there.
+  /// Return the squared distance from each position to the triangle that wedgeAt() finds for it.
   double sqrDistance(Vec const& place) const;
   math::NumberPair sqrDistances(VecPair const& places) const;
-  /// The spoke at which the normals of the triangles on both sides differ most.
+  /// Returns the index of the spoke at which the surface bends most: where the normals of the two
+  /// triangles differ most.
   unsigned int sharpestFold() const;
-  /// Of the angles between all triangles, those around the star included: pi where the surface is
-  /// flat.
+  /// Returns the average angle between neighbouring triangles. Includes the angles between
+  /// triangles of this star and those outside of it. An angle is pi where the surface is flat.
   double averageAngle() const;
 
  private:
+  /// Advances a triangle index for wedgeAt() in steps of PlaneBox::SIZE, as long as the position
+  /// lies beyond all planes of the next box. Returns the new index.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
+  /// Returns the value for this star from a pair of values for two stars.
   Vec its(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
 
   Ring const* m_ring = nullptr;
@@ -90,31 +110,38 @@ class ReducedStar {
   std::vector<PlaneBox> const* m_boxes = nullptr;
 };
 
-/// The reduced stars of several targets, measured two at a time.
+/// Holds the reduced stars for several targets: the triangles that would remain if the point moved
+/// into one or another of its neighbours. They are computed two at a time.
 class ReducedStars {
  public:
   void clear() { m_numTargets = 0; }
-  /// Targets that follow each other in the ring; the last one must not lie beyond its end.
+  /// Computes the reduced stars for numTargets neighbours that follow each other in the ring. The
+  /// last one must be within the ring.
   void measure(Ring const& ring, unsigned int firstTarget, unsigned int numTargets);
+  /// Returns true when the reduced star for this target has been computed.
   bool covers(unsigned int target) const { return target - m_firstTarget < m_numTargets; }
 
-  /// Good until the next are measured.
+  /// Returns the triangles that remain when the point moves into this neighbour. The result is
+  /// valid until the next call to measure().
   ReducedStar of(Ring const& ring, unsigned int target) const {
     unsigned int const i = target - m_firstTarget;
     return {ring, target, m_spokes.data() + i / 2 * ring.size, i % 2};
   }
-  /// The largest one; infinite when a triangle is flat.
+  /// Returns the largest distortion of a new triangle, or infinity when one of them is flat.
   double distortion(unsigned int target) const { return its(&Shape::distortion, target); }
-  /// The least one between the normals of neighbours; below -2 when they lie on each other.
+  /// Returns the smallest cosine between the normals of neighbouring triangles. It is below -2 when
+  /// two triangles lie on each other.
   double innerCosine(unsigned int target) const { return its(&Shape::innerCosine, target); }
-  /// The same between triangles of the star and those around it.
+  /// Returns the smallest cosine between the normal of a new triangle and that of a neighbouring
+  /// triangle which isn't changed by the collapse.
   double outerCosine(unsigned int target) const { return its(&Shape::outerCosine, target); }
-  /// The squared distance from the point in the middle of the ring to the reduced star.
+  /// Returns the squared distance from the removed point to the new triangles.
   double sqrDistance(Ring const& ring, unsigned int target) const {
     double const found = its(&Shape::sqrDistance, target);
     return found >= 0 ? found : of(ring, target).sqrDistance({});
   }
-  /// The average angle is no less.
+  /// Returns a lower bound of ReducedStar::averageAngle(), which is faster to compute than the
+  /// average itself.
   double leastAverageAngle(unsigned int target) const { return its(&Shape::averageAngle, target); }
 
  private:
@@ -122,17 +149,21 @@ class ReducedStars {
   using VecPair = VectorArray::VecPair;
   using SpokePair = ReducedStar::SpokePair;
 
+  /// Results of measure() for two targets.
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
-    NumberPair sqrDistance = -1;  // below 0 when it takes more to tell
+    // below 0 when the nearest point isn't inside a triangle and the distance is computed elsewhere
+    NumberPair sqrDistance = -1;
   };
 
-  // They return the sum of the cosines.
+  // Compute the triangles for two targets at once and write the results into spokes and shape. Both
+  // return the sum of the cosines between the normals of neighbouring triangles.
   static NumberPair measureTriangles(Ring const& ring, unsigned int target, SpokePair* spokes,
                                      Shape& shape);
   static NumberPair measureOuterFolds(Ring const& ring, unsigned int target, SpokePair* spokes,
                                       Shape& shape);
 
+  /// Returns one result for this target, given the member of Shape that holds it.
   double its(NumberPair Shape::*member, unsigned int target) const {
     unsigned int const i = target - m_firstTarget;
     return (m_shapes[i / 2].*member)[i % 2];
@@ -140,25 +171,28 @@ class ReducedStars {
 
   unsigned int m_firstTarget = 0;
   unsigned int m_numTargets = 0;
-  // Of each pair of targets.
+  // The results for each pair of targets: ring.size spokes, and one shape.
   std::vector<SpokePair> m_spokes;
   std::vector<Shape> m_shapes;
 };
 
-/// The cosine of the angle between the normals on both sides of spoke i, as a reduced star has it.
+/// Returns the cosine of the angle between the normals of the two triangles at spoke i, after the
+/// point has moved into the target.
 double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i);
 
-/// What triangleDistortion tells, of triangles with this longest edge, this sum of all edges and
-/// this length of the cross product of two of them, given also as 1 / cross.
+/// Computes the same value as triangleDistortion(), for two triangles at once. Takes the longest
+/// edge, the sum of all edges, and the length of the cross product of two edges, both as it is and
+/// as 1 / cross. The factor is 1 / (2 * sqrt(3)), which makes the result 1 for equilateral
+/// triangles.
 inline math::NumberPair distortionOf(math::NumberPair longest, math::NumberPair around,
                                      math::NumberPair cross, math::NumberPair perCross) {
   return ifLess(0, cross, 0.28867513459481287 * longest * around * perCross,
                 std::numeric_limits<float>::max());
 }
 
-/// The angle between triangles, pi where the surface is flat, from the cosine of that between their
-/// normals. Exact to single precision, much faster than the arc cosine of the standard, and the
-/// same on every machine.
+/// Returns the angle between two triangles, given the cosine of the angle between their normals.
+/// The angle is pi where the surface is flat. The result is exact to single precision. The
+/// polynomial is much faster than std::acos and gives the same result on every machine.
 inline math::NumberPair dihedralAngle(math::NumberPair cosine) {
   constexpr double PI = std::numbers::pi;
   math::NumberPair const x = min(abs(cosine), 1);

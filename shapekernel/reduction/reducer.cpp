@@ -8,8 +8,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// To find the cheapest way to remove a point takes the square of its triangles. One with many of
-/// them waits until few are left, or until nothing else can go.
+/// The time to evaluate a point grows with the square of its number of triangles. So a point with
+/// more than MANY_TRIANGLES waits until it has at most FEW_TRIANGLES, or until the queue is empty.
 constexpr unsigned int MANY_TRIANGLES = 250, FEW_TRIANGLES = 50;
 
 bool hasTriangles(ReducedMesh const& reduced) {
@@ -22,7 +22,8 @@ unsigned int numTriangles(std::vector<ReducedMesh> const& meshes) {
   return sum;
 }
 
-/// The cosine above which angles are smaller than the given one.
+/// Returns the cosine of the angle, for tests of the form "cosine > cosineOf(angle)". For an angle
+/// of 0 or less the result is 2, so that no cosine passes; above pi it is -2, so that each passes.
 double cosineOf(double angle) {
   if (!(angle > 0)) return 2;
   return angle > std::numbers::pi_v<float> ? -2 : std::cos(angle);
@@ -84,10 +85,11 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
       RemovalInfo info = noRemoval();
       unsigned int& entry = reduced.entries[p];
       if (entry != NO_ID && mustWait(p)) {
-        // It keeps its entry.
+        // The point keeps its queue entry: it is evaluated later.
       } else if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
         queue->push(entry, info);
-        // What is too far is withdrawn when it is met.
+        // A removal beyond the distance limit is queued all the same, and reduce() skips it. The
+        // point counts as outdated, so that it is evaluated again when its surroundings change.
         reduced.isOutdated[p] = !(info.distanceCosts < m_data->getMaxSqrDistance());
       } else {
         entry = NO_ID;
@@ -106,7 +108,8 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
 void Reducer::prepareMesh(ReducedMesh& reduced) {
   m_current = &reduced;
   RawMesh& mesh = *reduced.mesh;
-  // The lists can be missing though the neighbours are valid.
+  // Rebuilds the neighbourhood when the lists of edges at the points or the point states are
+  // missing. Without force, a mesh with valid neighbours would not get them.
   mesh.buildNeighborInfo(!mesh.hasBackRefs() || !mesh.hasPointStates(), false);
   mesh.doUpdateNeighborInfo(true);
   mesh.createPointFeatures();
@@ -157,7 +160,7 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
 void Reducer::listCandidates(ReducedMesh& reduced) {
   auto const& points = *reduced.mesh->points();
   auto const& triangles = *reduced.mesh->triangles();
-  // Where only some triangles have normals, the others stay as they are.
+  // When only some triangles have normals, the points of the triangles without normals are kept.
   std::vector<bool> stays(points.numSlots());
   triangles.forEachUsed([&](unsigned int t) {
     if (!reduced.normals || reduced.hasNormals(t)) return;
@@ -185,7 +188,7 @@ bool Reducer::isCandidate(unsigned int point) const {
     return false;
   }
   if (!isFeature) return true;
-  // Where three features meet there is a corner.
+  // A point where three or more feature edges meet is a corner, which is kept.
   auto const hasFeature = [&](unsigned int e) { return topology.features[e] != 0; };
   return m_data->isFeatureVertexRemovalAllowed() &&
          std::ranges::count_if(topology.edgesFrom(point), hasFeature) <= 2;
@@ -203,7 +206,8 @@ bool Reducer::evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info
 
 bool Reducer::mustWait(unsigned int point) {
   Topology const& topology = m_current->topology;
-  // On borders and features a point has few ways to go.
+  // On borders and features a point has only few neighbours into which it may move, so that it is
+  // evaluated quickly whatever the number of its triangles.
   bool const isFree = !(topology.states[point] & (POINT_BOUNDARY | POINT_FEATURE_BITS));
   std::vector<bool>::reference isWaiting = m_current->isWaiting[point];
   unsigned int const most = isWaiting ? FEW_TRIANGLES : MANY_TRIANGLES;

@@ -1,4 +1,5 @@
-// Reduces triangle meshes point by point, the cheapest first.
+// Reduces triangle meshes: removes one point after another, always the one whose removal costs
+// least. A point is removed by moving it into one of its neighbours (an edge collapse).
 //
 //   ReduceData data;
 //   data.setPercentage(0);         // as far as the limits allow
@@ -10,12 +11,13 @@
 //   if (reducer.prepareReduction(featureEdges)) reducer.reduce(removals);
 //   reducer.cleanUpReduction();
 //
-// Join loose triangles first, with the HealingOperator: as long as each has points of its own, none
-// can go, and reduce answers true all the same.
+// Join loose triangles with the HealingOperator before a reduction. While each triangle has points
+// of its own, no point can be removed, and reduce() returns true without having removed anything.
 //
-// Removed points remain as unused ones, as do normals and texture coordinates that nothing shows
-// any more. Healing takes them out, once nobody needs the old ids. As it rounds all places, it also
-// has to merge points that come together, with the triangles between them:
+// Removed points stay in the mesh as unused points. Normals and texture coordinates that no
+// triangle uses any more stay, too. The HealingOperator deletes them, which changes the ids of the
+// others. It rounds all positions while it does so. Different points can then have equal positions,
+// so let it merge them and delete the triangles between them:
 //
 //   using operators::mesh::HealingOperator;
 //   BoundingBox<Vec3<float>> const box = mesh.boundingBox(true);
@@ -41,65 +43,79 @@
 
 namespace pxg::geometry {
 
-/// A point that has gone into one of its neighbours.
+/// A removed point, and the neighbour into which it was moved.
 struct RemovalData {
   unsigned int removedPoint;
   unsigned int targetPoint;
-  float cost;  // the squared distance, weighted
+  float cost;  // squared distance between the old and the new surface, times its weight
   RawMesh* mesh;
 };
 
-/// Each mesh is reduced for itself, but all of them stand in one order and have one target. Ids
-/// stay: a removed point remains as an unused one.
+/// Reduces one or several meshes. Several meshes share one queue, so that the cheapest removal in
+/// any of them comes first, and one limit for the number of triangles that remain. Ids don't
+/// change: a removed point stays in its mesh as an unused point.
 ///
-/// The meshes, the data and given curvatures must outlive the reducer. In the end the meshes keep
-/// their feature marks and pins, and go on updating their neighbourhood.
+/// The meshes, the data and the given curvatures must outlive the reducer. After the reduction the
+/// meshes keep their feature marks and pinned points, and they still update their neighbourhood
+/// when they are edited.
 class SHAPEKERNEL_EXPORT Reducer {
  public:
-  /// A null mesh curvature, or none, stands for one that the reducer computes if it needs it.
+  /// Takes one curvature for each mesh. Where it is null or missing, the reducer computes the
+  /// curvature itself if it needs it.
   Reducer(Array<RawMesh*> const& meshes, Array<MeshCurvature*> const& curvatures,
           ReduceData const& data);
   Reducer(Reducer const&) = delete;
   Reducer& operator=(Reducer const&) = delete;
   ~Reducer();
 
-  /// Only triangles of the set may vanish from the mesh; with an empty set all may. Call it before
-  /// the reduction is prepared.
+  /// Allows only the given triangles to vanish from the mesh. With an empty set all triangles may
+  /// vanish. Must be called before prepareReduction().
   void restrictReduction(RawMesh* mesh, std::set<unsigned int> const& triangles);
 
-  /// Finds out what each removal would cost; once for each reducer. Receives the two points of each
-  /// feature edge, for each mesh. False when there are no triangles or the callback said stop.
+  /// Finds the cheapest removal of each point and fills the queue. Call it once for each reducer.
+  /// featureEdges receives a list for each mesh, with the ids of the two end points of each feature
+  /// edge. Returns false when there are no triangles, or when the progress callback stopped the
+  /// reduction.
   bool prepareReduction(Array<Array<unsigned int>>& featureEdges);
 
-  /// Appends what it removes, in that order. False when the callback said stop, or when the
-  /// reduction has not been prepared; the meshes are valid in any case.
+  /// Removes points until the limits of the data are reached, and appends each removal to the list,
+  /// in the order in which they happened. Returns false when the progress callback stopped the
+  /// reduction, or when prepareReduction() hasn't succeeded before. The meshes are valid in any
+  /// case.
   bool reduce(Array<RemovalData>& removals);
 
-  /// Frees what the reduction has noted about the meshes.
+  /// Frees the memory that the reduction needed, and removes the marks of texture seams from the
+  /// meshes.
   void cleanUpReduction();
 
-  // The rest works on the current mesh: the one that is being prepared or reduced.
+  // The operations below work on the current mesh: the one that is being prepared or reduced.
 
-  /// Whether the point can go; info receives the cheapest way.
+  /// Finds the cheapest way to remove the point and writes it into info. Returns false when the
+  /// point can't be removed.
   bool evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info);
 
   // feature_detection.cpp
-  /// Marks the edges where the surface bends, with bit 1 of their features and of their points'.
+  /// Marks the edges at which the surface bends by more than the feature angle. Sets the
+  /// feature bit with the value 1 for these edges and their end points.
   void detectFeatures();
-  /// Takes the marks from borders in smooth regions.
+  /// Removes the marks around border points whose mean curvature hardly differs from that of their
+  /// neighbours.
   void checkFeaturePoints();
-  /// Takes the marks from triangles in smooth regions.
+  /// Removes the marks of triangles at whose corners the mean curvature is nearly the same.
   void checkFeatureEdges();
-  // 0 for a mesh without curvature.
+  // Return the curvature at the point, or 0 when the current mesh has no curvature.
   float gaussianCurvature(unsigned int const& point) const;
   float meanCurvature(unsigned int const& point) const;
 
  protected:
   // texture_seams.cpp
-  /// For classes that derive from this one, which finds seams without it. The triangles as they lie
-  /// in the texture: a mesh whose points are the texture coordinates.
-  /// With pin, the points of the mesh on the seams of the set are pinned. Null when the set has no
-  /// texture coordinates, or free slots among them.
+  /// Creates a flat mesh of the triangles as they lie in the texture: its points are the texture
+  /// coordinates of the set, with the same ids. The Reducer itself doesn't call this function; it
+  /// is there for derived classes.
+  ///
+  /// With pin, the points of the given mesh that lie on texture seams of this set are pinned.
+  /// Returns null when the set has no texture coordinates, or when there are free slots between
+  /// them.
   static std::unique_ptr<RawMesh> createUVMesh(RawMesh* mesh, unsigned int set, bool pin);
 
  private:
@@ -110,41 +126,46 @@ class SHAPEKERNEL_EXPORT Reducer {
   friend class BoundaryStar;
 
   void prepareMesh(ReducedMesh& reduced);
-  /// Numbers the points that may go at all.
+  /// Gives a queue entry to each point that may be removed at all.
   void listCandidates(ReducedMesh& reduced);
   bool isCandidate(unsigned int point) const;
-  /// Whether the point has too many triangles to be evaluated now; notes it.
+  /// Returns true when the point has too many triangles to be evaluated now. Stores the result in
+  /// ReducedMesh::isWaiting.
   bool mustWait(unsigned int point);
-  /// Queues the cheapest way to remove the point, or withdraws it if there is none.
+  /// Evaluates the point and puts its cheapest removal into the queue. Removes the point from the
+  /// queue when it can't be removed from the mesh.
   void queueRemoval(ReduceQueue& queue, unsigned int point);
-  /// The same for all points that still wait, in every mesh.
+  /// Evaluates all points of all meshes that are marked as waiting, and puts them into the queue.
   void queueWaitingPoints(ReduceQueue& queue);
   Star& starOf(unsigned int point);
   RemovalInfo noRemoval() const;
-  /// False when the callback says stop.
+  /// Tells the progress callback how many points are done. Returns false when it stops the
+  /// reduction.
   bool reportProgress(unsigned int current) const;
 
   // feature_detection.cpp
   void unmarkSmoothBorders();
   void unmarkSmoothTriangles();
-  /// The two points of each.
+  /// Returns the ids of the two end points of each feature edge, one pair after the other.
   Array<unsigned int> endsOfFeatureEdges() const;
 
   // texture_seams.cpp
   void pinTextureSeams();
-  /// Makes features of them, and notes the points at which they end.
+  /// Marks texture seams as features for the time of the reduction. Sets stays[p] for each point p
+  /// that must not be removed: where a texture seam reaches a border or ends at another feature.
   void markSeams(std::vector<bool>& stays);
   static void unmarkSeams(ReducedMesh const& reduced);
 
   ReduceData const* m_data;
-  double m_minDihedralCos;  // between the normals of neighbouring triangles
+  // cosine of the largest angle allowed between the normals of neighbouring triangles
+  double m_minDihedralCos;
   std::vector<ReducedMesh> m_meshes;
   std::vector<std::unique_ptr<MeshCurvature>> m_ownCurvatures;
   ReducedMesh* m_current = nullptr;
   RegularStar m_regularStar;
   BoundaryStar m_boundaryStar;
 
-  RawStars m_rawStars;  // by queue entry: what lay around the points
+  RawStars m_rawStars;  // neighbours of each point before the reduction, by queue entry
   std::unique_ptr<ReduceQueue> m_queue;
   unsigned int m_triangleTarget = 1;
 };

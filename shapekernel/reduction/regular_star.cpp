@@ -18,7 +18,8 @@ float RegularStar::sqrMaxDistance() const {
     distance = inUnitsOfMesh(m_reducedStars.sqrDistance(m_shape, m_target));
   } else {
     unsigned int a, b;
-    // A feature that ends here becomes shorter.
+    // The feature ends at the removed point. After the collapse it ends at the target, the
+    // neighbour into which the point moves. So the distance is that from the point to the target.
     if (!findEdgeToAssociate(m_ring->edge, a, b)) a = b;
     distance = sqrDistanceToEdge(Vec(), a, b);
   }
@@ -31,7 +32,9 @@ bool RegularStar::findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
   Topology const& topology = m_mesh->topology;
   b = m_ring->id;
   if (unsigned int const feature = topology.features[edge]) {
-    // Where the feature goes on from the point: the line to which it moves least.
+    // The feature goes on from the point to at least one other neighbour. After the collapse it
+    // runs from there directly to the target, the neighbour into which the point moves. With
+    // several such neighbours, the line nearest to the removed point is used.
     a = NO_ID;
     float nearest = std::numeric_limits<float>::max();
     auto const offer = [&](Neighbor const& neighbor, unsigned int e) {

@@ -8,10 +8,11 @@
 
 namespace pxg::geometry {
 
-/// The cheapest way to remove a point, and what makes it so expensive.
+/// The cheapest known way to remove a point, and what it costs.
 class SHAPEKERNEL_EXPORT RemovalInfo {
  public:
-  /// data decides how the costs combine; null stands for the distance alone.
+  /// The data decides how the costs are combined: when it is null or doesn't allow weights, only
+  /// the distance counts.
   RemovalInfo(ReduceData const* data_, float const& distance, float const& distortion,
               float const& dihedral, float const& normalDeviation, float const& curvature)
       : data(data_),
@@ -21,14 +22,16 @@ class SHAPEKERNEL_EXPORT RemovalInfo {
         normalDeviationCosts(normalDeviation),
         curvatureCosts(curvature) {}
 
-  /// The distance, raised by each of the other costs.
+  /// Returns the combined costs: the distance costs, multiplied by a factor for each of the other
+  /// costs.
   float computeCosts() const {
     if (!data || !data->areWeightCostsAllowed()) return distanceCosts;
     return (1 + distortionCosts) * distanceCosts * (1 + dihedralCosts) *
            (1 + normalDeviationCosts) * (1 + curvatureCosts);
   }
 
-  /// No way to remove the point is known any more. The mesh stays.
+  /// Forgets the collapse and sets the costs to their largest value, as for a point that can't be
+  /// removed. The mesh and its index are kept.
   void reset(ReduceData const* newData) {
     data = newData;
     distanceCosts = std::numeric_limits<float>::max();
@@ -57,20 +60,21 @@ class SHAPEKERNEL_EXPORT RemovalInfo {
   void setNormalDeviationCosts(float const& costs) { normalDeviationCosts = costs; }
   void setCurvatureCosts(float const& costs) { curvatureCosts = costs; }
 
-  // By the combined costs.
+  // Compare the combined costs.
   bool operator==(RemovalInfo const& other) const { return computeCosts() == other.computeCosts(); }
   std::partial_ordering operator<=>(RemovalInfo const& other) const {
     return computeCosts() <=> other.computeCosts();
   }
 
   ReduceData const* data;
-  float distanceCosts;  // a squared distance
+  float distanceCosts;  // squared distance between the old and the new surface, times its weight
   float distortionCosts;
   float dihedralCosts;
   float normalDeviationCosts;
   float curvatureCosts;
-  unsigned int collapseEdge = NO_ID;  // NO_ID when the point can't go
-  float collapseValue = 1;            // 1 keeps the end of the edge, 0 its start
+  unsigned int collapseEdge = NO_ID;  // edge that collapses; NO_ID when the point can't be removed
+  // 1 when the end point of the edge remains, 0 when its start point remains
+  float collapseValue = 1;
   RawMesh* mesh = nullptr;
   unsigned int meshIndex = NO_ID;
 };

@@ -1,4 +1,4 @@
-// Which collapse removes a point at the least cost.
+// Finds the collapse that removes a point at the least cost.
 
 #include "shapekernel/reduction/star.h"
 
@@ -12,15 +12,19 @@ namespace {
 
 constexpr float INFINITE = std::numeric_limits<float>::infinity();
 constexpr float PI = std::numbers::pi_v<float>;
-/// After so many triangles of reduced stars, any collapse will do, not only the cheapest.
+/// Around a point with very many triangles it would take too long to measure every collapse. Once
+/// this many new triangles have been measured, the search ends with the cheapest collapse found so
+/// far. A larger value finds cheaper collapses but takes longer.
 constexpr unsigned int MOST_MEASURED = 250'000;
 
+/// Returns value / before, or the largest float when the divisor is nearly 0.
 float ratio(float value, float before) {
   bool const isAbove = before > std::numeric_limits<float>::epsilon();
   return isAbove ? value / before : std::numeric_limits<float>::max();
 }
 
-/// A little less, because of rounding; 0 also when the costs are no number.
+/// Returns a lower bound of the costs, slightly lowered to allow for rounding. Returns 0 when the
+/// costs are not a number.
 float leastOf(RemovalInfo const& info) { return std::max(0.f, info.computeCosts() * 0.9999f); }
 
 }  // namespace
@@ -39,7 +43,8 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
   m_refusedEdges.clear();
   RemovalInfo best = info;
   if (!findCheapestCollapse(best)) return;
-  // Collapses hardly ever spoil the topology, so first the cheapest alone is asked.
+  // A collapse hardly ever makes the surface non-manifold, so only the cheapest one is checked at
+  // first. When it fails, all edges are checked and the search starts again.
   if (!isEdgeCollapseValid(best.collapseEdge)) {
     m_arePermitted = false;
     for (unsigned int i = 0; i < m_ringSize; ++i) {
@@ -53,7 +58,8 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
 }
 
 bool Star::findCheapestCollapse(RemovalInfo& info) {
-  // What each collapse costs at least; infinite for those that are out of question, or done.
+  // A lower bound of the costs of each collapse. It is infinite for collapses that are impossible
+  // or already measured.
   m_leastCosts.resize(m_ringSize);
   float least = INFINITE;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
@@ -84,14 +90,15 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
       }
     }
   };
-  // What can be cheapest keeps the others short.
+  // First measures the collapses with the lowest bound. The costs found there rule out most of the
+  // others, which then needn't be measured.
   tryUpTo(least);
   tryUpTo(info.computeCosts());
   return info.collapseEdge != NO_ID;
 }
 
 bool Star::isTarget(unsigned int edge) const {
-  // A point of a border stays on it.
+  // A point on a border may only move along the border.
   bool const leavesBorder = m_isBoundary && edge::isEdge(m_mesh->topology.neighbor(edge));
   return !leavesBorder && m_mesh->mayVanish(edge) && isEdgeCollapsePermitted(edge) &&
          std::ranges::find(m_refusedEdges, edge) == m_refusedEdges.end();
@@ -171,12 +178,13 @@ void Star::takeCheapestOffer(RemovalInfo& info) {
   float const best = info.computeCosts();
   while (!m_offers.empty()) {
     Offer& next = *std::ranges::min_element(m_offers, {}, &Offer::least);
-    // Of equal costs the first in the order of the ring counts.
+    // Among collapses with equal costs, the one whose target comes first among the neighbours is
+    // used.
     bool const isBetter =
         next.least < best || (next.least == best && next.target < m_cheapestTarget);
     if (!isBetter) return;
     if (next.hasAngle && next.hasHistory) {
-      // All others cost at least as much.
+      // The costs of this offer are exact, and the lower bounds of all others are at least as high.
       unsigned int const edge = m_neighbors[next.target].edge;
       next.costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
       next.costs.mesh = info.mesh;
@@ -205,12 +213,14 @@ bool Star::measureHistory(Offer& offer, float best) {
   float const weight = data.areWeightCostsAllowed() ? data.getDistanceWeight() : 1;
   offer.costs.distanceCosts = weight;
   float const perDistance = offer.costs.computeCosts();
-  // The costs grow with the distance: from some distance on, they are higher than the best so far.
+  // The costs grow with the distance. From the distance tooFar on, they are higher than the best
+  // costs so far, so the search for the exact distance can stop there.
   float tooFar = perDistance > 0 ? best / perDistance * 1.0001f : INFINITE;
   if (offer.target < m_cheapestTarget) {
     tooFar = std::max(tooFar, std::numeric_limits<float>::denorm_min());
   }
-  // With a small weight, the costs don't tell what lies beyond the limit.
+  // With a weight below 1, the weighted distance can be below the limit though the distance itself
+  // is not. So the limit is applied to the distance here.
   if (weight < 1) tooFar = std::min(tooFar, data.getMaxSqrDistance());
 
   if (hasManyTriangles()) m_reducedStar.boundPlanes(m_planeBoxes);
@@ -243,7 +253,8 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
   if (edge::isEdge(topology.neighbor(edge))) {
     return !m_isBoundary ? !meetsRing(edge) : !haveCommonNeighbor(topology, edge);
   }
-  // The border after the next edge may already be back where it came from.
+  // The collapse closes a hole when the hole has only three edges: from the end of this edge, a
+  // border edge leads directly to the border point before the removed one.
   unsigned int const before = m_neighbors[m_ringSize - 1].id;
   bool const closesHole =
       std::ranges::any_of(topology.edgesFrom(topology.end(edge)), [&](unsigned int e) {
@@ -256,7 +267,8 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
 bool Star::meetsRing(unsigned int edge) const {
   Topology const& topology = m_mesh->topology;
   unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
-  // Between the two that all know.
+  // All neighbours of the point, except for the end of the edge and the two points beside it. Those
+  // two are always neighbours of the end as well.
   unsigned int place = 0;
   while (m_neighbors[place].edge != edge) ++place;
   std::span<Neighbor const> const others(&m_neighbors[place + 1], m_ringSize - 2);
@@ -292,7 +304,8 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
     return false;
   }
-  // A point leaves a border or a feature only for a regular point, if at all.
+  // A point on a border or a feature may leave it only for a regular point, and only when the
+  // settings allow it.
   auto const leaves = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };

@@ -1,7 +1,9 @@
-// The search for the neighbour into which a point disappears at the least cost.
+// Finds the neighbour into which a point can be moved at the least cost, and moves it there.
 //
-// A collapse is allowed when the reduced star is sound and lies close enough to the point and to
-// all points that have disappeared here before.
+// Moving the point replaces its star, the triangles around it, by the reduced star: fewer triangles
+// that all meet in the target, the neighbour into which the point moves. A collapse is allowed when
+// the triangles of the reduced star are neither too flat nor folded, and when the reduced star lies
+// close enough to the point and to all points that were removed around it before.
 
 #pragma once
 
@@ -10,114 +12,143 @@
 
 namespace pxg::geometry {
 
-/// One object serves all points of a reduction, one after the other.
+/// Evaluates and removes points, one after the other. A Reducer uses the same object for all of its
+/// points.
 class SHAPEKERNEL_EXPORT Star : public StarHistory {
  public:
   virtual ~Star() = default;
 
   // star.cpp
   /// Finds the cheapest way to remove the point from the reducer's current mesh. Writes it into
-  /// info if it is cheaper than what stands there.
+  /// info when it is cheaper than the removal that info already holds.
   void evaluate(unsigned int const& point, RemovalInfo& info);
 
   // edge_collapse_execution.cpp
-  /// Removes the point as evaluate has found. Receives the points whose removal may cost something
-  /// else now, the one that remains first; some of them more than once.
+  /// Removes the point by the collapse that evaluate() has found. Afterwards changedPoints holds
+  /// the points whose removal may cost something else now. The point that remains of the edge comes
+  /// first, and some points are listed more than once.
   void executeEdgeCollapse(unsigned int const& point, unsigned int const& edge, float const& value,
                            Array<unsigned int>& changedPoints);
 
  protected:
   explicit Star(bool isBoundary) : StarHistory(isBoundary) {}
 
-  // The kind of points that it serves.
+  // The kind of points that this class evaluates: inside of the surface, or on a border.
   virtual bool isRegular() const { return !m_isBoundary; }
   virtual bool isBoundary() const { return m_isBoundary; }
-  /// Builds the reduced star; false when it is not acceptable.
+  /// Measures the triangles that would remain after a collapse of the edge. Returns false when they
+  /// are not acceptable.
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
-  /// The same for the target.
+  /// Returns false when the triangles that would remain after moving the point into the current
+  /// target are not acceptable.
   virtual bool isReducedStarSound() = 0;
-  /// The squared distance from the point to the reduced star; infinite above the limit.
+  /// Returns the squared distance from the point to the triangles that would remain after its
+  /// removal, or infinity when it exceeds the limit.
   virtual float sqrMaxDistance() const = 0;
-  /// Whether the surface keeps its topology, and the data permit the collapse.
+  /// Returns true when the collapse keeps the surface manifold and isEdgeCollapsePermitted()
+  /// agrees.
   virtual bool isEdgeCollapseValid(unsigned int const& edge);
-  /// The same without the ring.
+  /// Returns true when the settings, borders and features allow the collapse. Doesn't check whether
+  /// the surface would stay manifold.
   virtual bool isEdgeCollapsePermitted(unsigned int edge) const;
-  /// Whether a point on a seam goes along it or, where a seam ends, to the end of another one that
-  /// comes from the same point.
+  /// Returns true when the collapse preserves texture seams. A point on a texture seam must move
+  /// along it. The end point of a texture seam must move to the end of another texture seam that
+  /// starts at the same point.
   bool keepsSeams(unsigned int edge) const;
+  /// Returns a record of the removed point, which now lies at the given edge. Later collapses must
+  /// keep the surface close to it.
   virtual AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const = 0;
   void meshEdgeCollapse(unsigned int edge, float value) { m_mesh->mesh->edgeCollapse(edge, value); }
 
   std::vector<PlaneBox> m_planeBoxes;
-  // Of the star as it is.
+  // Measured from the triangles around the point before the collapse.
   float m_distortionBefore = 1;
   float m_dihedralAngleBefore = 0;
 
  private:
+  /// The two points between which a removed point will lie after a collapse.
   struct Place {
     unsigned int a = NO_ID, b = NO_ID;
   };
 
-  /// A collapse into a point of the ring. What it costs is found out step by step, as long as it
-  /// can be the cheapest.
+  /// A possible collapse: the point moves into one of its neighbours. The costs are measured step
+  /// by step, fast steps first, and only as long as this can still be the cheapest collapse.
   struct Offer {
     unsigned int target;
     float sqrDistance;
-    float least;      // what it costs at least
-    bool hasAngle;    // the costs are those of how the surface bends afterwards, not the least
-    bool hasHistory;  // the distance is that of all points that have disappeared here
+    float least;  // lower bound of the costs
+    // true when the costs contain the measured angle between triangles, false when they contain a
+    // lower bound
+    bool hasAngle;
+    // true when the distance covers all points removed earlier, not only this one
+    bool hasHistory;
     RemovalInfo costs;
   };
 
+  /// Writes the cheapest collapse into info. Returns false when there is none.
   bool findCheapestCollapse(RemovalInfo& info);
-  /// Whether the point may disappear into any of the ring; false also when it takes long to tell.
+  /// Returns true when the point may move into any of its neighbours. Returns false also when only
+  /// a slower check of each neighbour could tell.
   bool areAllCollapsesPermitted() const;
-  /// Whether it may disappear into this one.
+  /// Returns true when the point may move along the edge to its other end.
   bool isTarget(unsigned int edge) const;
-  /// Whether the reduced star is too sharp where it was last time. Around a point with many
-  /// triangles most collapses fail like this; it would take too long to measure them all.
+  /// Returns true when the new triangles would still bend too sharply at the inner edge where they
+  /// did last time, or at one beside it. Around a point with many triangles most collapses fail for
+  /// this reason, and this test is much faster than measuring all new triangles.
   bool isFoldedAgain(unsigned int target);
-  /// Finds out which of the collapses into points that follow each other in the ring are sound.
+  /// Fills m_offers with the acceptable collapses into numTargets consecutive neighbours, from
+  /// firstTarget on.
   void listOffers(unsigned int firstTarget, unsigned int numTargets);
-  /// Whether the edge to the target may vanish.
+  /// Returns true when the collapse into the current target respects the limits for edge length,
+  /// normals and curvature.
   bool isWithinLimits() const;
-  /// The costs of the collapse into the target, except for the dihedral ones.
+  /// Returns the costs of the collapse into the current target, given the distance by which it
+  /// moves the surface. The costs for angles between triangles are not included.
   RemovalInfo costsAt(float sqrDistance) const;
   float dihedralCosts(float angle) const;
-  /// Whatever the triangles around the star are like.
+  /// Returns a lower bound of dihedralCosts() that holds for every collapse.
   float leastDihedralCosts() const;
-  /// Writes the cheapest offer into info if it is cheaper than what stands there.
+  /// Measures the collapses in m_offers until the cheapest is known. Writes it into info when it is
+  /// cheaper than the removal that info already holds.
   void takeCheapestOffer(RemovalInfo& info);
-  // False when the collapse is out of question.
+  // Measure one kind of costs exactly. Return false when the collapse turns out to be impossible or
+  // too expensive.
   bool measureAngle(Offer& offer);
   bool measureHistory(Offer& offer, float best);
-  /// Whether the end of the edge has more neighbours in common with the point than the two beside
-  /// the edge.
+  /// Returns true when the two end points of the edge have more than two neighbours in common. The
+  /// collapse would then make the surface non-manifold.
   bool meetsRing(unsigned int edge) const;
 
+  /// Returns what earlier evaluations have stored about moving the point into this neighbour.
   CollapseCosts& knownCosts(unsigned int target) {
     if (!m_isBoundary) return m_mesh->costs[m_neighbors[target].edge];
-    // The arriving edge of a border belongs to another point.
+    // Nothing is stored for points on a border: one of their edges starts at a neighbour, so its
+    // entry belongs to that neighbour.
     return m_unknownCosts = {};
   }
 
   // edge_collapse_execution.cpp
+  /// Lists the points whose removal may cost something else after a collapse: the point that
+  /// remains comes first, then its neighbours, and the farthest corners of the triangles beyond
+  /// these.
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
-  /// Whether the collapse touches neither features nor borders.
+  /// Returns true when the collapse involves no features and no borders.
   bool isPlainCollapse() const;
-  /// Marks those of the changed points whose removal can cost something else now.
+  /// Marks those of the changed points, and of their neighbours, whose removal may cost something
+  /// else now.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
-  bool m_arePermitted = false;  // all collapses are
+  bool m_arePermitted = false;  // true when the point may move into any neighbour
   std::vector<float> m_leastCosts;
-  std::vector<unsigned int> m_refusedEdges;  // which would spoil the topology
+  // edges whose collapse would make the surface non-manifold
+  std::vector<unsigned int> m_refusedEdges;
   std::vector<Offer> m_offers;
   unsigned int m_cheapestTarget = 0;
   CollapseCosts m_unknownCosts;
-  std::vector<Place> m_places;  // where associated points go
+  std::vector<Place> m_places;  // where each point removed earlier lies after the collapse
 };
 
-/// Of a point inside of the surface, which can disappear into any of its neighbours.
+/// Evaluates points inside of the surface, which can move into any of their neighbours.
 class SHAPEKERNEL_EXPORT RegularStar : public Star {
  public:
   RegularStar() : Star(false) {}
@@ -131,12 +162,12 @@ class SHAPEKERNEL_EXPORT RegularStar : public Star {
   AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const override;
 };
 
-/// Of a point on a border, which can disappear into its two neighbours there.
+/// Evaluates points on a border, which can move into their two neighbours on that border.
 class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
  public:
   BoundaryStar() : Star(true) {}
 
-  /// Whether the last collapse went against the direction of the border.
+  /// Returns true when the last collapse moved the point against the direction of the border.
   bool wasSpecialCase() const { return m_specialCase; }
 
  protected:
@@ -149,7 +180,7 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
                            unsigned int& b) const override;
   AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const override;
 
-  // Along the edge that arrives at the point.
+  // Used for the border edge that ends at the point. The other edges start at the point.
   bool collapseStarEdgeSpecial(unsigned int const& edge);
   bool isEdgeCollapseValidSpecial(unsigned int const& edge);
 

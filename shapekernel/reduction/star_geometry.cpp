@@ -1,4 +1,5 @@
-// The shape of a star, and of the reduced stars that may take its place.
+// Measures the triangles around a point, and those that would remain after moving the point into
+// one of its neighbours.
 
 #include "shapekernel/reduction/star_geometry.h"
 
@@ -17,7 +18,8 @@ bool StarGeometry::gatherRing(unsigned int point) {
   m_reducedStars.clear();
   Topology const& topology = m_mesh->topology;
 
-  // A point can have more triangles than the walk meets.
+  // edgesFrom() counts all triangles of the point, but the walk below only visits one fan. When the
+  // two numbers differ, the point is non-manifold and the function returns false.
   unsigned int const numTriangles = topology.edgesFrom(point).size();
   m_ringSize = numTriangles + m_isBoundary;
   m_shape.resize(m_ringSize);
@@ -99,7 +101,8 @@ bool StarGeometry::findApexes(unsigned int numTriangles) {
       ++m_shape.numOuter;
     }
   }
-  // The last pair may begin the ring again.
+  // Points are read in pairs. With an odd number of them, the last pair continues with the first
+  // point.
   m_apexes[m_ringSize] = m_apexes[0];
   return true;
 }
@@ -140,13 +143,15 @@ bool StarGeometry::measureTriangles() {
     }
     place = next;
   }
-  // Nothing can be said about how the surface would bend at a triangle without a normal.
+  // Returns false when a triangle beyond the neighbours has no usable normal, because the angles
+  // between it and the new triangles would be unknown. With an odd number of triangles, the first
+  // one was counted twice.
   double const numTwice = m_ringSize % 2 == 1 ? hasApex(0) : 0;
   return numKnown[0] + numKnown[1] == m_shape.numOuter + numTwice;
 }
 
 void StarGeometry::setTargetOf(unsigned int edge) {
-  // It is the target already when all are tried.
+  // Most calls ask for the current target again, so that one is tested first.
   if (m_target < m_ringSize && m_neighbors[m_target].edge == edge) return setTarget(m_target);
   unsigned int place = 0;
   while (m_neighbors[place].edge != edge) ++place;
@@ -162,7 +167,7 @@ bool StarGeometry::normalsFit(unsigned int numPoints) const {
     Vec const normal(ring[i].normal);
     double const after = std::clamp(target.dot(normal), -1.0, 1.0);
     double const before = std::clamp(point.dot(normal), -1.0, 1.0);
-    // The cosine of the difference of both angles.
+    // The cosine of the difference between the angles before and after the collapse.
     double const change = after * before + std::sqrt((1 - after * after) * (1 - before * before));
     if (static_cast<float>(change) < data.getMaxNormalDeviationDiffCos() ||
         static_cast<float>(after) < data.getMaxNormalDeviationCos()) {
@@ -211,7 +216,7 @@ float StarGeometry::computeAverageDihedralAngle() const {
   double sum = 0, count = 0;
   for (unsigned int i = 0; i < numTriangles; i += 2) {
     VecPair const normal = m_shape.normals.pair(i), next = m_shape.normals.pair(i + 1);
-    // Triangles without a normal don't count.
+    // Triangles without a normal are not counted.
     NumberPair const counts = ifLess(0, NumberPair(&m_shape.areas[i]), 1, 0);
     NumberPair const outerCounts = counts * NumberPair(&m_shape.hasOuter[i]);
     NumberPair const nextCounts = ifLess(0, NumberPair(&m_shape.areas[i + 1]), counts, 0);
@@ -236,7 +241,8 @@ float StarGeometry::computeMaxDistortion() const {
     NumberPair const a(&m_shape.lengths[i]), b(&m_shape.lengths[i + 1]), c(&m_shape.linkLengths[i]);
     NumberPair const area(&m_shape.areas[i]);
     NumberPair const distortion = distortionOf(max(max(a, b), c), a + b + c, area, 1 / area);
-    // The last triangle may have none beside it.
+    // Triangles are measured in pairs. With an odd number of them, the second value of the last
+    // pair is ignored.
     most = max(most, i + 1 < numTriangles ? distortion : NumberPair(distortion[0]));
   }
   return static_cast<float>(std::max(most[0], most[1]));

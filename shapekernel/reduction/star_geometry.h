@@ -1,11 +1,12 @@
-// What happens around a point when it disappears into one of its neighbours, the target: the shape
-// before and afterwards.
+// Describes the shape around a point before and after the point moves into one of its neighbours,
+// the target.
 //
-// The triangles around the point are its star, its neighbours the ring. A collapse replaces the
-// star by a fan around the target, the reduced star.
+// The triangles around the point are its star, its neighbours in order are the ring. A collapse
+// replaces the star by the reduced star: triangles that all meet in the target.
 //
-// All geometry is measured in double precision, from the point and in units of its longest edge:
-// what is flat or equal doesn't depend on the size and the place of the mesh.
+// All geometry is computed in double precision. The point is the origin, and the longest edge from
+// the point has length 1. So the result of a test for flat triangles or equal positions depends
+// neither on the size of the mesh nor on its position.
 
 #pragma once
 
@@ -16,7 +17,8 @@ namespace pxg::geometry {
 
 class Reducer;
 
-/// Its operations come in this order: gather the ring, set a target, ask about the reduced star.
+/// Call the operations in this order: gatherRing() for a point, setTarget() for one of its
+/// neighbours, then those that measure the collapse into that neighbour.
 class SHAPEKERNEL_EXPORT StarGeometry {
  public:
   void setReducer(Reducer const* reducer) { m_reducer = reducer; }
@@ -24,60 +26,83 @@ class SHAPEKERNEL_EXPORT StarGeometry {
  protected:
   using Vec = Vec3<double>;
 
-  /// A point of the ring.
+  /// A neighbour of the point that is being examined.
   struct Neighbor {
     unsigned int id;
-    unsigned int edge;  // from the point; the last one on a border has one that arrives there
+    // edge from the point to this neighbour; for the last neighbour of a border point, the edge
+    // from the neighbour to the point
+    unsigned int edge;
   };
-  /// What the mesh tells of it in the triangle of the edge, if that matters.
+  /// The values that the mesh stores for a neighbour at its corner in the triangle of its edge.
+  /// Only filled in when the reduction needs them.
   struct Attributes {
-    Vec3<float> normal, pointNormal;  // its own and that of the point
+    // normals that the mesh stores for the neighbour and for the point
+    Vec3<float> normal, pointNormal;
     float meanCurvature = 0;
   };
 
   explicit StarGeometry(bool isBoundary) : m_isBoundary(isBoundary) {}
   ~StarGeometry() = default;
 
-  /// Gathers the ring; false when the triangles around the point are no single fan.
+  /// Finds the neighbours of the point and measures the triangles around it. Returns false when
+  /// these triangles aren't a single fan, or when a triangle beyond them has no area.
   bool gatherRing(unsigned int point);
+  /// Reads the normals and mean curvatures of the neighbours from the mesh.
   void getAttributes();
+  /// Finds the triangles beyond those around the point, and their farthest corners. Returns false
+  /// when such a corner doesn't exist in the mesh.
   bool findApexes(unsigned int numTriangles);
+  /// Computes the positions of the neighbours and their distances from the point. Returns false
+  /// when a coordinate is not finite.
   bool measureRing();
-  /// Those inside and beyond the ring.
+  /// Measures the triangles around the point and those beyond them. Returns false when the normal
+  /// of a triangle beyond is unknown.
   bool measureTriangles();
-  /// Lets the ring begin with this one of its points.
+  /// Chooses the neighbour into which the point would move, given its index, and measures the
+  /// triangles that would remain.
   void setTarget(unsigned int place) {
     m_target = place;
     m_ring = &m_neighbors[place];
     if (!m_reducedStars.covers(place)) m_reducedStars.measure(m_shape, place, 1);
     m_reducedStar = m_reducedStars.of(m_shape, place);
   }
-  /// The same with the point to which the edge leads.
+  /// Chooses the neighbour into which the point would move, given the edge to it. The edge must be
+  /// one of those in m_neighbors.
   void setTargetOf(unsigned int edge);
-  // Whether what the target shows fits to what the next points of the ring show.
+  // Compare the normals or mean curvatures of the target with those of the next numPoints
+  // neighbours. Return false when a difference exceeds its limit.
   bool normalsFit(unsigned int numPoints) const;
   bool curvaturesFit(unsigned int numPoints) const;
-  /// The cosine of the angle between the mesh's own normals at both ends of the edge to the target.
+  /// Returns the cosine of the angle between the normals that the mesh stores for the point and for
+  /// the target.
   float normalSimilarity() const {
     return m_attributes[m_target].normal.dot(m_attributes[m_target].pointNormal);
   }
-  /// By how much the mean curvature differs at the target.
+  /// Returns the difference between the mean curvatures at the point and at the target, or 0 when
+  /// curvatures aren't limited.
   float curvatureDifference() const;
-  /// Measures the reduced star; false when a triangle is too flat or bends too much.
+  /// Measures the triangles that would remain after the collapse. Returns false when one of them is
+  /// too flat, or when two neighbouring ones form too sharp an angle.
   bool computeReducedCommonStuff();
+  /// Measures the angles between the triangles that would remain and those around them. Returns
+  /// false when an angle is too sharp.
   bool checkDihedralAngles();
-  // Of the star as it is.
+  // Measure the triangles around the point as they are before the collapse.
   float computeAverageDihedralAngle() const;
   float computeMaxDistortion() const;
   float meanCurvature(unsigned int const& point) const;
 
-  /// With so many, what is measured for each pair of triangles would take too long.
+  /// Returns true when the point has so many triangles that measurements for each pair of them
+  /// would take too long.
   bool hasManyTriangles() const { return m_ringSize > 32; }
-  /// Whether the point has a single triangle without neighbours: nothing remains of it.
+  /// Returns true when the point belongs to a single triangle without neighbours. A collapse
+  /// deletes such a triangle completely.
   bool isLoneTriangle() const { return m_ringSize == 2 && m_shape.hasOuter[0] == 0; }
 
-  /// In the units of the star.
+  /// Converts a position of the mesh into the coordinates used here: the point is the origin, and
+  /// its longest edge has length 1.
   Vec placeOf(Vec3<float> const& position) const { return (Vec(position) - m_origin) * m_scale; }
+  /// Converts a squared distance from the scaled coordinates used here into those of the mesh.
   float inUnitsOfMesh(double sqrDistance) const {
     return static_cast<float>(sqrDistance / (m_scale * m_scale));
   }
@@ -89,15 +114,20 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   Vec m_origin;
   double m_scale = 1;
 
-  std::vector<Neighbor> m_neighbors;     // twice, so that the ring can begin anywhere
-  std::vector<Attributes> m_attributes;  // of the same
-  Ring m_shape;                          // of the same
-  std::vector<unsigned int> m_apexes;  // beyond the ring; the neighbour itself where there is none
+  // the neighbours in order, stored twice in a row so that the list can be read from any start
+  std::vector<Neighbor> m_neighbors;
+  // stored normals and curvatures of each entry of m_neighbors
+  std::vector<Attributes> m_attributes;
+  Ring m_shape;  // positions and triangles of each entry of m_neighbors
+  // For each pair of consecutive neighbours, the third corner of the triangle beyond their edge.
+  // Where there is no such triangle, the first neighbour itself.
+  std::vector<unsigned int> m_apexes;
   unsigned int m_ringSize = 0;
 
-  // Of the target.
-  unsigned int m_target = 0;         // its place in the ring
-  Neighbor const* m_ring = nullptr;  // the target, then the others in the order of the triangles
+  // The target, the neighbour into which the point would move, and what was measured for it.
+  unsigned int m_target = 0;  // index in m_neighbors
+  // pointer into m_neighbors: the target, followed by the other neighbours in order
+  Neighbor const* m_ring = nullptr;
   ReducedStars m_reducedStars;
   ReducedStar m_reducedStar;
   float m_maxDistortion = 1;

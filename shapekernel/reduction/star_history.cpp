@@ -1,4 +1,5 @@
-// How far the points that have disappeared would lie from a reduced star.
+// Measures how far the triangles that remain after a collapse lie from the points that were removed
+// around them.
 
 #include "shapekernel/reduction/star_history.h"
 
@@ -9,9 +10,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Below this cosine between the normals of two of its triangles, a reduced star is folded. The
-/// planes at its spokes are so slanted then that edges can cross a spoke without crossing its
-/// plane.
+/// The triangles that remain after a collapse count as folded when the cosine between the normals
+/// of two neighbours is below this. An edge can then cross their common edge without crossing the
+/// plane through it, so that the usual test would miss it.
 constexpr double FOLDED = 0.5;
 
 }  // namespace
@@ -55,7 +56,8 @@ void StarHistory::getHistory() {
   for (unsigned int const id : ids) {
     if (m_mesh->isPoint(id)) m_oldSurface.addEdge(placeOf(m_mesh->points[id]));
   }
-  // The surface also lies along the long edges that earlier collapses have left.
+  // Earlier collapses have left long edges from the point to neighbours that it didn't have
+  // originally. The surface lies along these edges, too.
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     bool const isKnown =
         !hasManyTriangles() && std::ranges::find(ids, m_neighbors[i].id) != ids.end();
@@ -66,7 +68,8 @@ void StarHistory::getHistory() {
 float StarHistory::sqrDistanceOfSpokes(float tooFar) {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (hasManyTriangles()) {
-    // Around a point with many triangles an edge hardly crosses more than the nearest planes.
+    // The inner edges of the new triangles are tested against the old surface. With many triangles,
+    // an old edge hardly crosses more than the nearest ones, so only those are tested.
     unsigned int const wedge = m_reducedStar.wedgeAt(Vec());
     begin = std::max(wedge, 1u);
     end = std::min(wedge + 2, end);
@@ -82,7 +85,8 @@ float StarHistory::sqrDistanceOfSpokes(float tooFar) {
 }
 
 double StarHistory::sqrDistanceAcrossSpoke(unsigned int i) const {
-  // They lead from the point to the far side of the spoke, as the order of the ring tells.
+  // Spoke i, an inner edge of the new triangles, divides the neighbours of the point into two
+  // groups. Only edges from the point to the group on the far side can cross the spoke.
   bool const isBeyond = m_reducedStar.wedgeAt(Vec()) >= i;
   unsigned int const begin = isBeyond ? 1 : i + 2, end = isBeyond ? i + 1 : m_ringSize;
   Vec const target = m_reducedStar.center(), spoke = m_reducedStar.spoke(i);
@@ -148,7 +152,8 @@ void StarHistory::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point
   auto const kept = [&](unsigned int id) { return id == m_point ? target : id; };
   a = kept(m_mesh->topology.start(point.edge));
   b = kept(m_mesh->topology.end(point.edge));
-  // The border or feature no longer goes along the collapsed edge.
+  // Both ends of the edge at which this point lies become one point. So the point is assigned to
+  // the edge that takes the place of the collapsed one.
   if (a == b) findEdgeToAssociate(m_ring->edge, a, b);
 }
 

@@ -1,4 +1,6 @@
-// How far what has disappeared around a point would lie from a reduced star.
+// Measures how far the surface would move from its original position if a point was removed. The
+// original surface consists of the points and edges that earlier collapses have removed around that
+// point.
 
 #pragma once
 
@@ -7,37 +9,51 @@
 
 namespace pxg::geometry {
 
-/// Knows the associated points, which stand for all that disappeared here before.
+/// Keeps the points that were removed earlier around the current point. They are called associated
+/// points: each belongs to the triangle that now covers its position.
 class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
  protected:
   explicit StarHistory(bool isBoundary) : StarGeometry(isBoundary) {}
   ~StarHistory() = default;
 
-  /// The edge of the reduced star at which the point will lie. False when a feature ends with it.
+  /// Finds the edge of the new triangles at which the removed point will lie, as its end points a
+  /// and b. Returns false when a feature ends at the point, so that no feature edge remains there.
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;
+  /// Collects the points that were removed earlier and belong to the triangles around the current
+  /// point.
   void getAssociatedPoints();
-  /// The edge of the reduced star at which the associated point will lie.
+  /// Finds the edge of the new triangles at which a point that was removed earlier will lie, as its
+  /// end points a and b.
   void findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
                                  unsigned int& b) const;
-  /// The largest squared distance from what lay here before the reduction to the reduced star; no
-  /// more than it takes to know that it is too far, and infinite above the limits. From the given
-  /// one on, the collapse is dearer than another.
+  /// Returns the largest squared distance from the original surface around the point to the
+  /// triangles that would remain. The result is infinite when a limit of the settings is exceeded.
+  ///
+  /// The search stops at the first distance of at least tooFar and returns it: the collapse would
+  /// then cost more than another one that is already known.
   float sqrDistanceOfHistory(float tooFar);
-  /// The squared distance from the associated point to the reduced star.
+  /// Returns the squared distance from a point removed earlier to the triangles that would remain.
   float sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const;
+  /// Returns the squared distance between a position and the edge from point a to point b. The
+  /// position is given in the coordinates of placeOf(), the result in those of the mesh.
   float sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const;
-  /// The largest squared distance between an edge that leaves the point, now or before the
-  /// reduction, and a spoke that it crosses.
+  /// Returns the largest squared distance between the spokes, the inner edges of the triangles that
+  /// would remain, and the edges that cross them. Tests the edges that leave the point now, and
+  /// those that left it before the reduction.
   float sqrDistanceOfSpokes(float tooFar);
-  /// The same for spoke i alone and the edges that cross it now.
+  /// Returns the largest squared distance between spoke i and the present edges from the point to
+  /// the neighbours beyond that spoke.
   double sqrDistanceAcrossSpoke(unsigned int i) const;
+  /// Collects the original points and edges around the point for sqrDistanceOfHistory().
   void getHistory();
-  /// It lies all over the memory: what is asked for early is there when it is needed.
+  /// Asks the processor to load the data that getHistory() reads. It is scattered in memory, so
+  /// that it would otherwise have to be waited for.
   void prefetchHistory() const;
 
   std::vector<AssociatedPoints::Point> m_associatedPoints;
-  // What lay here before the reduction, as far as it has been asked for.
+  // True when the two members below are filled in for the current point. This is only done when a
+  // collapse needs them.
   bool m_hasHistory = false;
   OldSurface m_oldSurface;
   std::vector<AssociatedPoints::Point> m_specialPoints;

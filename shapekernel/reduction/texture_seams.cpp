@@ -1,13 +1,14 @@
-// Seams: edges where what the surface shows on one side doesn't go on beyond. Mostly, parts of a
-// texture end there.
+// Marks texture seams: edges at which texture coordinates, colours or normals differ between the
+// triangles on both sides.
 //
-// A point on a seam can only disappear along it. Its triangles on either side then show what the
-// triangle that goes there has shown at the target. So seams are features as long as a reduction
-// lasts, and their points stay close to them.
+// A point on a texture seam may only move along the seam. Otherwise triangles would show the wrong
+// region of the texture. So texture seams are marked as features during a reduction, which also
+// limits how far they move.
 //
-// Where a seam ends inside of the surface, as around a pole, the point there can only go to the end
-// of the next seam. Where it ends at a border or at another seam, the point stays: no target shows
-// something for all of its triangles.
+// Some texture seams end inside of the surface, for example at the pole of a sphere. The point
+// there may only move to the end of the next texture seam that starts at the same point. When a
+// texture seam ends at a border or at another feature, its end point is kept, because no neighbour
+// has fitting attributes for all triangles of the point.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/reduction/reducer.h"
@@ -16,8 +17,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The triangles as they lie in the texture. Points have the ids of their texture coordinates;
-/// those of free slots have no triangles.
+/// Creates a flat mesh from the triangles as they lie in the texture. Its points have the ids of
+/// the texture coordinates. Free slots among the texture coordinates become points without
+/// triangles.
 std::unique_ptr<RawMesh> layOut(RawMesh const& mesh, unsigned int set) {
   auto flat = std::make_unique<RawMesh>(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   auto const& texCoords = *mesh.findArray<Vec2<float>>(RawMesh::ID_TEXCOORDS[set]);
@@ -33,7 +35,7 @@ std::unique_ptr<RawMesh> layOut(RawMesh const& mesh, unsigned int set) {
   return flat;
 }
 
-/// Pins the points of the mesh that lie on a border of the layout.
+/// Pins those points of the mesh whose texture coordinates lie on a border of the flat mesh.
 void pinSeams(RawMesh& mesh, unsigned int set, RawMesh const& flat) {
   mesh.triangles()->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& texCoords = mesh.triangleTexCoordIndices(t, set);
@@ -74,7 +76,8 @@ void Reducer::markSeams(std::vector<bool>& stays) {
   isEnd.assign(mesh.points()->numSlots(), false);
   mesh.forEachAttribute([&](auto const& attribute) {
     if (attribute.kind() == MeshArray::TANGENTS || !attribute.isIndexed()) return;
-    // Normals that differ on a smooth surface come together.
+    // Normals that jump on a smooth surface don't form a texture seam: the reduction may merge
+    // them. Only those at a crease count.
     bool const onlyAtCreases = attribute.kind() == MeshArray::NORMALS;
     mesh.triangles()->forEachUsed([&](unsigned int t) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
@@ -106,7 +109,7 @@ void Reducer::markSeams(std::vector<bool>& stays) {
 void Reducer::unmarkSeams(ReducedMesh const& reduced) {
   RawMesh& mesh = *reduced.mesh;
   if (auto* const features = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)) {
-    // Free slots hold links of the array.
+    // Free slots are skipped: the array uses their memory for its own links.
     features->forEachUsed([&](unsigned int t) {
       for (int c = 0; c < 3; ++c) (*features)[t][c] &= ~SEAM;
     });

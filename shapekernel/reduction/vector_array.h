@@ -7,13 +7,15 @@
 
 namespace pxg::geometry {
 
-/// Vectors by component: two that lie side by side are read, computed and written at once.
+/// A list of vectors that stores x, y and z in separate arrays. So two neighbouring vectors can be
+/// read, computed and written at once, as a pair.
 class VectorArray {
  public:
   using Vec = math::Vec3<double>;
   using VecPair = math::Vec3<math::NumberPair>;
 
-  // As a list. Behind the last vector it stands once more, where the last pair may end.
+  // add() also writes a copy of the new vector behind the end. With an odd number of vectors, the
+  // last pair reads that copy.
   unsigned int size() const { return m_size; }
   void clear() { m_size = 0; }
   void add(Vec const& v) {
@@ -22,7 +24,7 @@ class VectorArray {
     set(m_size, v);
   }
 
-  /// Makes room for that many, and one more where the last pair ends.
+  /// Makes room for the given number of vectors, and for one more that the last pair may touch.
   void reserve(std::size_t size) {
     if (m_x.size() > size) return;
     for (std::vector<double>* c : {&m_x, &m_y, &m_z}) c->resize(size + 1);
@@ -36,12 +38,12 @@ class VectorArray {
   }
 
   static VecPair pairOf(Vec const& a, Vec const& b) { return {{a.x, b.x}, {a.y, b.y}, {a.z, b.z}}; }
-  /// The second of the one and the first of the other.
+  /// Returns the pair that consists of the second vector of a and the first vector of b.
   static VecPair between(VecPair const& a, VecPair const& b) {
     return {{a.x[1], b.x[0]}, {a.y[1], b.y[0]}, {a.z[1], b.z[0]}};
   }
 
-  /// Vectors i and i + 1.
+  /// Returns the vectors i and i + 1.
   VecPair pair(std::size_t i) const {
     return {math::NumberPair(&m_x[i]), math::NumberPair(&m_y[i]), math::NumberPair(&m_z[i])};
   }

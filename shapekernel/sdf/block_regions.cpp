@@ -42,7 +42,8 @@ short BlockRegions::joinNeighbors(short voxel) {
     short const neighbor = neighbors[i];
     if (neighbor == NONE || !isAdded(neighbor)) continue;
     if (join(voxel, neighbor)) isAlone = false;
-    // No other surface is nearer to the neighbour than this one.
+    // The surface nearest to the neighbour is as far away as this voxel. So no other surface lies
+    // between the two.
     float const way = Vec3<float>(InBlockPositions::m_neighMask[i]).length();
     bool const isOnSameSide =
         std::signbit(m_distances[neighbor]) == std::signbit(m_distances[voxel]);
@@ -62,7 +63,8 @@ std::vector<short> BlockRegions::representatives() {
     short const beside = joinNeighbors(voxel);
     if (beside != NONE) onSurface.push_back({voxel, beside});
   }
-  std::vector<short> farthest(result.size(), NONE);  // of each region
+  // the voxel of each region that is farthest from any surface
+  std::vector<short> farthest(result.size(), NONE);
   for (short const voxel : m_runs) {
     short& other = farthest[m_regions.find(voxel)];
     if (other == NONE || distance(voxel) > distance(other)) other = voxel;

@@ -1,7 +1,7 @@
-// Which voxels of a block lie in the same part of space.
+// Groups the voxels of a block into regions that no surface divides.
 //
-// Where no surface lies between two voxels, they are in the same solids. So it is enough to find
-// out for one voxel of each region in which solids it is.
+// All voxels of a region are inside the same solids. So it is enough to test one voxel of each
+// region, which is much faster than to test all.
 
 #pragma once
 
@@ -17,29 +17,33 @@ class BlockRegions {
  public:
   static constexpr short NONE = -1;
 
-  /// How much distances between places can be off, in voxels.
+  /// Sets the largest rounding error of distances between voxels, in voxels.
   void setRounding(float rounding) { m_rounding = rounding; }
 
-  /// Voxels go by their addresses. The distance is that to the nearest surface, in voxels, negative
-  /// behind it. Regions are found faster when neighbours come one after the other.
+  /// Adds a voxel, given its address in the block, and its distance to the nearest surface, in
+  /// voxels. The distance is negative behind the surface. Adding neighbouring voxels one after the
+  /// other makes the search for regions faster.
   void add(short voxel, float distance);
 
-  /// For each voxel the one that stands for its region, far from any surface. NONE for voxels that
-  /// haven't been added, and an empty list when none has.
+  /// Returns for each voxel the one to test for its region: the voxel that is farthest from any
+  /// surface. The result is NONE for voxels that haven't been added. The list is empty when there
+  /// are no voxels at all.
   std::vector<short> representatives();
 
  private:
   bool isAdded(short voxel) const { return !std::isnan(m_distances[voxel]); }
   float distance(short voxel) const { return std::abs(m_distances[voxel]); }
-  /// False when a surface may lie between them.
+  /// Puts two voxels into the same region. Returns false, and does nothing, when a surface may lie
+  /// between them.
   bool join(short a, short b);
-  /// Joins a voxel with those around it. When it lies on a surface and is therefore alone, the
-  /// result is a neighbour on the same side of that surface, else NONE.
+  /// Joins the voxel with its neighbours. A voxel that lies on a surface can't be joined with any
+  /// of them. In that case, returns a neighbour on the same side of the surface, otherwise NONE.
   short joinNeighbors(short voxel);
 
-  std::vector<float> m_distances;  ///< no numbers for voxels that haven't been added
+  std::vector<float> m_distances;  ///< NaN for voxels that haven't been added
   DisjointSets m_regions;
-  /// Of voxels that came one after the other and lie together, the farthest from any surface.
+  /// One voxel for each run of voxels that were added one after the other and are in the same
+  /// region: the one farthest from any surface.
   std::vector<short> m_runs;
   short m_last = NONE;
   float m_rounding = 0;

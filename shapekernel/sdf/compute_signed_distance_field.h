@@ -1,8 +1,11 @@
-// What the computations of distance fields share.
+// The base class of all computations of distance fields.
 //
-// The computation is a shrink-wrap's grid: its voxels say where a distance is wanted. A derived
-// class measures, block by block, and puts the distances into the host's field. The host hands it
-// shapes, calls run once and may then have the result smoothed. What runs can't be cancelled.
+// The computation is itself a voxel grid, a VoxelShrinkWrap. The states of its voxels tell which
+// voxels get a distance. A derived class computes these distances block by block and stores them in
+// the field that the host provides.
+//
+// A host adds its shapes, calls run() once, and can then have the result smoothed. A computation
+// can't be cancelled.
 
 #pragma once
 
@@ -16,92 +19,97 @@
 
 namespace pxg::geometry {
 
-/// The offset moves the surface outward, inward when negative. The band is as wide as holeSize, if
-/// that is wider: set it to 0 for small parts. With sizesInPercent, the box of the input grows by
-/// half of voxelSize as a length: for parts below some 100 units, voxels come out too large.
+/// Settings for run(). A positive offset moves the surface outwards, a negative one inwards.
+///
+/// Distances are computed in a band around the surface. The band is at least as wide as holeSize,
+/// so set holeSize to 0 for small shapes. With sizesInPercent, the box of the input is first
+/// enlarged by half of voxelSize, taken as a length. This makes voxels too large for shapes smaller
+/// than about 100 units.
 struct ComputeSignedDistanceFieldConfig : VoxelShrinkWrapConfig {
-  /// Distances are those of the voxels' centres, or else of their lowest corners.
+  /// When 1, distances are measured at the centres of the voxels; when 0, at their lowest corners.
   unsigned char sampleAtVoxelCenter = 1;
-  /// Inside is what can't be reached from outside, or else what lies behind the surface or in any
-  /// solid.
+  /// Decides which voxels are inside. When 1: those that can't be reached from outside. When 0:
+  /// those that lie behind the surface or in any solid.
   unsigned char signFromRegions = 0;
-  /// On each side of the surface; 2 at the least.
+  /// Width of the band on each side of the surface, in voxels; at least 2.
   int bandWidthInVoxels = 4;
 };
 
 class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
  public:
-  // See VoxelShrinkWrap.
+  // See VoxelShrinkWrap for the arguments.
   ComputeSignedDistanceField(int threads, ProgressReporter* reporter);
   ComputeSignedDistanceField(std::shared_ptr<ThreadPoolBase> pool, ProgressReporter* reporter);
   ~ComputeSignedDistanceField() override;
 
-  // The grid must be a SignedDistanceField. The result is 0, or -1 when it isn't or when there can
-  // be no voxels of the size.
+  // Compute the distances. The grid must be a SignedDistanceField; its old content is deleted.
+  // Return 0 on success. Return -1 when the grid has another type, or when voxels of this size are
+  // impossible.
 
-  // What the field had before goes.
-
-  /// Fills a band around the surface; deep inside there are no distances. The field takes its place
-  /// and its voxel size from here.
+  /// Computes distances in a band around the surface. Voxels deep inside get none. Sets the
+  /// position and the voxel size of the field.
   int run(std::shared_ptr<SemiSparseVoxelGrid> grid,
           ComputeSignedDistanceFieldConfig const& config);
-  /// Fills a whole box of voxels, and one voxel more along each axis. It lies where the field says.
+  /// Computes distances for a whole box of voxels, from (0, 0, 0) up to and including size. Uses
+  /// the position and the voxel size that the field already has.
   int run(std::shared_ptr<SemiSparseVoxelGrid> grid, Vec3<int> const& size,
           bool sampleAtVoxelCenter, bool signFromRegions);
 
-  /// The field that has been filled or, after smoothing, the smoothed one.
+  /// Returns the field with the computed distances; after smoothing, the smoothed one.
   std::shared_ptr<SemiSparseVoxelGrid> signedDistanceField() { return m_signedDistanceField; }
-  /// Whether distances to meshes are those to the surface that the offset has moved, as they are by
-  /// default.
+  /// When on, the offset is included in distances to meshes. This is the default.
   void enableFIX_SSVG_SDF_COMP_2025_06_25(bool on) { m_useFixSdfComp20250625 = on; }
 
   // smoothing.cpp
 
-  /// Each pass puts a new field in place of the last, whose blocks it removes.
+  /// Smooths the result numPasses times. Each pass creates a new field and deletes the blocks of
+  /// the one before.
   int smoothResult(int numPasses);
 
  protected:
-  /// What the jobs of a pass of smoothing share.
+  /// The data that all jobs of one smoothing pass share.
   struct SHAPEKERNEL_EXPORT SmoothSDFThreadData {
-    /// The blocks that are the source of a pass, counted from 0; fields are given back when no job
-    /// needs them any more.
+    /// A block of the field that is being smoothed. Its values are freed when no job needs them any
+    /// more.
     struct Source {
       VoxelBlock const* block = nullptr;
       SignedDistanceField::HalfFloatField const* values = nullptr;
       std::atomic<int> numReaders = 0;
     };
 
-    /// Makes the destination.
+    /// Creates the field for the result.
     SmoothSDFThreadData(DomainBlocks const& blocks, SignedDistanceField const& source, int pass,
                         int numPasses);
 
     DomainBlocks const& blocks;
-    /// By the numbers of the blocks.
+    /// the old distances of each block, in the order of the member blocks
     std::vector<Source> sources;
     int pass, numPasses;
     std::shared_ptr<SignedDistanceField> destination;
   };
 
-  /// Fills the field within the box.
+  /// Computes all distances inside the box of voxels and stores them in the field.
   virtual void computeDistanceFields(BoundingBox<Vec3<int>> const& domain) = 0;
 
-  /// Grows the geometry by one voxel through faces, and records which void the voxels were. What
-  /// has grown before makes no difference to the first step.
+  /// Extends the geometry by one voxel across voxel faces, and records whether the new voxels
+  /// belonged to the outer or to the inner void. The parameter has no effect.
   void doDilationStepForVoidRegions(bool first);
-  /// Marks as geometry the voxels that get a distance.
+  /// Marks all voxels that get a distance as geometry.
   void growBand();
-  /// What the band took from the outer void becomes wrap, what it took from the inner one becomes
-  /// inner void again, and all beyond it outer void.
+  /// Restores what growBand() has overwritten. Voxels taken from the inner void become inner void
+  /// again, and those taken from the outer void become wrap. Everything beyond the band becomes
+  /// outer void.
   void restoreRegions();
 
-  /// Calls the job on the pool for all blocks that have other than outer void.
+  /// Calls the job for all blocks with voxels that aren't outer void, on the threads of the pool.
   void computeBlocks(std::function<void(BlockThreadData*)> const& job);
-  /// Measures a block's voxels in the domain and puts them into the field; see distance_blocks.h.
+  /// Measures the voxels of a block that lie in the domain, and stores the distances in the field.
+  /// See distance_blocks.h for the parameter Measure.
   template <typename Measure>
   void computeBlock(BlockThreadData& record, BoundingBox<Vec3<int>> const& domain,
                     Measure const& measure);
 
-  /// For each step of the band, what it took from the outer and the inner void.
+  /// The voxels that each step of growBand() has taken from the outer and from the inner void.
   std::list<VoxelLists> m_positiveRegionLayers, m_negativeRegionLayers;
   std::shared_ptr<SignedDistanceField> m_signedDistanceField;
   bool m_sampleAtVoxelCenter = false;
@@ -111,16 +119,18 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
 
   // smoothing.cpp
 
-  /// Smooths a block into the destination. Each block must have its turn once.
+  /// Smooths a block and stores it in the destination. Must be called exactly once for each block.
   static void smoothBlock(BlockThreadData* record, SmoothSDFThreadData* data);
 
-  // What smoothing makes of a single voxel, given the distances in its block. The mean is that of
-  // all voxels up to the radius away along each axis.
+  // Return the smoothed distance of a single voxel: a weighted average of the distances of all
+  // voxels that are at most radius away along each axis. values holds the distances in the block of
+  // the voxel.
 
-  /// All of these must lie in the block.
+  /// All voxels of the average must lie in the same block.
   float smoothedValueBlock(long long key, Vec3<short> const& voxel, int radius, int pass,
                            int numPasses, float const* values) const;
-  /// Takes those of other blocks from the source, as the client.
+  /// Reads distances in other blocks from the source, whose blocks are pinned in the name of the
+  /// client.
   float smoothedValueGrid(Vec3<int> const& voxel, long long key, short address, int radius,
                           int pass, int numPasses, SignedDistanceField* source, float const* values,
                           std::thread::id const& client) const;

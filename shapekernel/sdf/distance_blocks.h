@@ -1,19 +1,22 @@
-// The loop over blocks and voxels that all computations of distance fields share.
+// The loop over the voxels of a block that all computations of distance fields use.
 //
-// A measure tells how far places are from a shape:
+// It is a template. Its parameter Measure is a class that computes distances to a shape and has
+// these members:
 //
-//   static constexpr bool MEASURES_ALL   whether voxels of outer void get a distance, too
-//   Neighborhood                         what it remembers from one place to the next; its member
-//                                        nearest stands for the part of the shape found last
-//   bool begin(neighborhood, center)     for a block; false when all of it can be left out
+//   static constexpr bool MEASURES_ALL   true when voxels of the outer void get a distance, too
+//   Neighborhood                         remembers results from one position to the next; its
+//   member
+//                                        nearest is the id of the triangle or bar found last
+//   bool begin(neighborhood, center)     called first for a block; false when no voxel in the block
+//                                        is near enough to the shape
 //   void prepare(neighborhood, box, guesses)
-//                                        for a few places in the box; guesses are what has been
-//                                        nearest around it
+//                                        called before a few positions inside the box are measured;
+//                                        guesses are the ids found for positions around the box
 //   float operator()(place, state, neighborhood, voxel)
-//                                        the distance, no number when nothing is near; the voxel is
-//                                        its address in the block
+//                                        returns the distance, or NaN when nothing is near enough;
+//                                        voxel is the address of the voxel in the block
 //   void finish(values, placeOf, neighborhood)
-//                                        for a block whose distances are all there
+//                                        called last, when all distances of the block are known
 
 #pragma once
 
@@ -41,7 +44,7 @@ void ComputeSignedDistanceField::computeBlock(BlockThreadData& record,
     }
     return place;
   };
-  /// Whether any voxel has a distance.
+  /// Measures all voxels of the block. Returns true when at least one has a distance.
   auto const measureAll = [&](float* values) {
     Vec3<float> first, last;
     getVoxelCenter(first, offset);
@@ -53,8 +56,9 @@ void ComputeSignedDistanceField::computeBlock(BlockThreadData& record,
     statesField.getStates(states);
     std::fill_n(values, VoxelBlock::numVoxels(), std::numeric_limits<float>::quiet_NaN());
     bool hasDistances = false;
-    // Cells of eight voxels, of which some are wanted. What was nearest to the cells below is
-    // replaced row by row.
+    // The block is divided into cells of 2 x 2 x 2 voxels, which are measured together. For each
+    // column of cells, nearest holds what was found for the last cell. It serves as a guess for the
+    // cell above.
     std::array<unsigned int, 256> nearest;
     nearest.fill(neighborhood.nearest);
     for (int cell = 0; cell < 4096; ++cell) {

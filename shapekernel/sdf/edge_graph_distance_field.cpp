@@ -34,7 +34,8 @@ struct DistanceToBars {
   void finish(float*, PlaceOf const&, Neighborhood&) const {}
 };
 
-/// The least of the distances; false when there is none.
+/// Computes the distance to the nearest of the given bars. distanceTo is the function that measures
+/// a single bar. Returns false when there is no bar.
 bool nearestOf(float& distance, std::vector<unsigned int> const& bars, Vec3<float> const& place,
                BarSet const& barSet, float (Bar::*distanceTo)(Vec3<float> const&) const) {
   constexpr float UNLIMITED = std::numeric_limits<float>::max();
@@ -74,7 +75,8 @@ void EdgeGraph::computeDistanceFieldBlock(BlockThreadData* block,
 }
 
 void EdgeGraph::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
-  // What is less than this between two ends, or between radii, makes no difference.
+  // Ends that are closer to each other than this become one point. Bars are cylinders when all
+  // radii differ by less than this.
   float const tolerance = std::min(0.0001f, actualVoxelSize() / 100);
   NearestIndex<Vec3<float>> index(tolerance);
   std::vector<Vec3<float>> nodes;

@@ -7,33 +7,35 @@
 
 namespace pxg::geometry {
 
-/// Measures the distance to a solid made of round bars, negative inside. All voxels of the box get
-/// one: run it with a size.
+/// Computes the distance to a solid made of round bars; it is negative inside. Every voxel of the
+/// box gets a distance, so call the run() that takes a size.
 class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfSolidEdgeGraph
     : public ComputeSignedDistanceField {
  public:
   using ComputeSignedDistanceField::ComputeSignedDistanceField;
 
-  /// What distances are measured with. Any thread may read it.
+  /// The data for measuring distances. Several threads can read it at the same time.
   struct ComputeSDFThreadData {
     NearestBar nearest;
     /// The voxels that get a distance.
     BoundingBox<Vec3<int>> domain{};
   };
 
-  /// A bar between two places, with the radii that it has there. A run takes all bars.
+  /// Adds a bar between two points, with its radius at each of them. The next run() uses all bars
+  /// that were added, and removes them from the list.
   void addInputEdge(Vec3<float> const& p0, float radius0, Vec3<float> const& p1, float radius1) {
     m_inputEdges.push_back({p0, p1, radius0, radius1});
   }
 
-  // For single places; a run finds the same. False when there is no bar.
+  // Compute distances for single positions, with the same results as run(). The functions for
+  // closest points return false when there is no bar.
 
-  /// The bars that can be nearest.
+  /// Finds the bars that can be nearest to the position.
   static void getClosestBars(std::vector<unsigned int>& bars, Vec3<float> const& place,
                              ComputeSDFThreadData const* data);
   static bool getClosestPointCones(float& distance, std::vector<unsigned int> const& bars,
                                    Vec3<float> const& place, ComputeSDFThreadData const* data);
-  /// Takes each bar's first radius for all of it.
+  /// Treats each bar as a cylinder with the radius of its first end.
   static bool getClosestPointCylinders(float& distance, std::vector<unsigned int> const& bars,
                                        Vec3<float> const& place, ComputeSDFThreadData const* data);
 
@@ -44,7 +46,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfSolidEdgeGraph
   };
 
   void computeDistanceFields(BoundingBox<Vec3<int>> const& domain) override;
-  /// Measures a block's voxels and puts them into the field.
+  /// Computes the distances of the voxels in a block and stores them in the field.
   static void computeDistanceFieldBlock(BlockThreadData* block, ComputeSDFThreadData const* data);
 
   std::vector<InputEdge> m_inputEdges;

@@ -1,14 +1,16 @@
-// Who keeps which blocks of a distance field from being packed.
+// Keeps track of which client has pinned which blocks of a distance field. A pinned block stays
+// uncompressed.
 //
-// A pin is taken first and noted second, so that a noted block is plain. Other threads can take the
-// same client's pin at the same time: who finds it noted gives his own back.
+// A client first pins a block and then notes the pin. So a block whose pin is noted is always
+// uncompressed. Two threads can do this for the same client at the same time. The one that finds
+// the pin already noted removes its own again.
 //
-// Below compression level 2 blocks stay plain once they are. Then only those are pinned that have
-// been packed before, and none is released.
+// Below compression level 2, blocks are never compressed again once they are uncompressed. So only
+// blocks that are still compressed get a pin, and no pin is ever removed.
 //
-// Whether a block is plain is asked under its lock, as others may be unpacking it. Voxels are
-// mostly read block by block, so each thread remembers the block that it has asked last, and asks
-// again only when blocks have been released since.
+// To find out whether a block is compressed, its lock must be taken, as another thread may be
+// uncompressing it. This would be slow for each voxel. So each thread remembers the last block that
+// it has used, and only checks again when blocks have been unpinned since.
 
 #include <atomic>
 #include <cstring>
@@ -19,6 +21,8 @@ namespace pxg::geometry {
 
 namespace {
 
+/// The block that a thread has used last, with everything that decides whether it is still
+/// uncompressed.
 struct PlainBlock {
   unsigned long long pinState = 0;
   unsigned long long client = 0;
@@ -32,7 +36,7 @@ thread_local PlainBlock lastPlainBlock;
 
 }  // namespace
 
-/// No two fields ever have the same number, nor one field twice.
+/// Returns a number that is different for each field and each call.
 unsigned long long SignedDistanceField::newPinState() {
   static std::atomic<unsigned long long> last = 0;
   return ++last;
@@ -60,7 +64,8 @@ void SignedDistanceField::unregisterMultithreadedClient(BlocksToCompressKey cons
     m_blocksToCompress.erase(known);
     m_blocksToCompress[this].merge(blocks);
   }
-  // What is left was noted for both: it had two pins, and needs one.
+  // These blocks were pinned both by this client and by the field's own client. One pin is enough,
+  // so the other is removed.
   release(blocks);
 }
 
@@ -127,8 +132,8 @@ template <typename Field>
 Field& SignedDistanceField::plainField(long long key, VoxelBlock const& block, unsigned int layer,
                                        BlocksToCompressKey const& client) const {
   VoxelBlockField& field = block.m_fields.at(layer);
-  // Fields are packed in spite of a pin when the host has released their block more often than it
-  // should.
+  // The field can be compressed in spite of the pin, when the host has unpinned the block too
+  // often.
   if (field.isCompressed() && block.addBlockUsageIfNeeded(layer)) notePin(key, client);
   return static_cast<Field&>(field);
 }

@@ -13,30 +13,31 @@ namespace pxg::geometry {
 
 namespace {
 
+/// Measures distances to a mesh for computeBlock(); see distance_blocks.h.
 struct DistanceToMesh {
   static constexpr bool MEASURES_ALL = false;
-  /// From the centre of a block to its corners, in voxels.
+  /// distance from the centre of a block to its corners, in voxels
   static constexpr float BLOCK_RADIUS = 27.72f;
 
   NearestTriangle const& nearest;
   float limit;
   float squaredLimit;
   float voxelSize;
-  /// What the surface is moved outward by.
+  /// distance by which the surface is moved outwards
   float offset;
   bool signFromRegions;
 
   struct Neighborhood : NearestTriangle::Neighborhood {
-    /// Of voxels whose side is told at the end. Until then, the normals alone do, and there is no
-    /// offset.
+    /// Voxels for which finish() finds out whether they are inside. Until then, their distances
+    /// have the sign that the normals give, and don't include the offset.
     BlockRegions regions;
   };
 
   bool begin(Neighborhood& neighborhood, Vec3<float> const& center) const {
     auto const hit = nearest.find(center, std::numeric_limits<float>::max());
     neighborhood.nearest = hit.triangle;
-    // Far from the origin, floats lie so far apart that neither the voxels nor the nearest points
-    // are quite where they should be.
+    // Far from the origin, floats are coarse, so that voxels and nearest points are slightly off
+    // their true positions. The regions must allow for that.
     constexpr float ROUNDING = 0x1p-21f;
     float const farthest = std::max({std::abs(center.x), std::abs(center.y), std::abs(center.z)});
     neighborhood.regions.setRounding(ROUNDING * farthest / voxelSize);
@@ -75,7 +76,8 @@ struct DistanceToMesh {
       if (isInSolid[representatives[i]]) {
         distance = -std::abs(distance);
       } else if (distance < 0) {
-        // Walls lie upon each other, or a cavity is larger than its solid.
+        // The normals say inside, but the position is in no solid. This happens where walls lie on
+        // each other, or where a cavity is larger than its solid. So the full test decides.
         Vec3<float> const place = placeOf(static_cast<short>(i));
         distance = nearest.signedDistance(place, nearest.find(place, squaredLimit));
       }
@@ -131,7 +133,8 @@ int Mesh::distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& 
              : triangle.edgeCodes[hit.part - NearestTriangle::EDGE_0];
 }
 
-/// Corners that differ by no more than files round them are the same. Thin walls stay two.
+/// Corners that differ only by the rounding in files become one point. The distance is small enough
+/// to keep the two sides of a thin wall apart.
 float Mesh::joiningDistance() const {
   constexpr float ROUNDING = 0x1p-18f;
   float farthest = 0;
@@ -144,7 +147,7 @@ float Mesh::joiningDistance() const {
 void Mesh::createMesh() {
   Timer const timer;
   NearestIndex<Vec3<float>> points(joiningDistance());
-  // Triangles mostly share corners with the last one.
+  // Most triangles share corners with the one before, so its corners are compared first.
   Triangle last;
   std::array<unsigned int, 3> lastIds = {NO_ID, NO_ID, NO_ID};
   auto const pointAt = [&](Vec3<float> const& corner) {
@@ -158,7 +161,8 @@ void Mesh::createMesh() {
     }
     return id;
   };
-  points.reserve(m_numPrimaryTriangles / 2);  // as many as a closed mesh has
+  // a closed mesh has about half as many points as triangles
+  points.reserve(m_numPrimaryTriangles / 2);
   m_mesh->reserveTriangles(static_cast<unsigned int>(m_numPrimaryTriangles));
   for (auto const& pack : m_primaryTrianglePacks) {
     std::vector<Triangle> const triangles = uncompressTriangles(pack);
@@ -170,13 +174,15 @@ void Mesh::createMesh() {
         }
       }
       auto const& [a, b, c] = triangles[i];
-      // Zero times what is not finite is no number.
+      // 0 times an infinite or undefined number is undefined, so one comparison finds all invalid
+      // triangles.
       if ((a + b + c) * 0 != Vec3<float>()) continue;
       std::array<unsigned int, 3> const ids = {pointAt(a), pointAt(b), pointAt(c)};
       m_mesh->addTriangle(ids[0], ids[1], ids[2]);
       last = triangles[i];
       for (std::size_t k = 0; k < 3; ++k) {
-        // Where a corner has met another place, a later one may be nearer.
+        // A corner can have been joined with a point at a slightly different position. Then an
+        // equal corner must be searched for again, as a later point may be nearer.
         lastIds[k] = m_mesh->points()->data()[ids[k]] == last[k] ? ids[k] : NO_ID;
       }
     }
@@ -226,7 +232,8 @@ void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
 
   data.domain = domain;
   if (numDilations() > 0) {
-    // A little more than the diagonal of a voxel for each step.
+    // The limit is slightly more than the diagonal of a voxel for each step by which the band has
+    // grown.
     data.limit = static_cast<float>(double(actualVoxelSize()) * 1.7320508075688772 *
                                     1.00499999523162841796875) *
                  static_cast<float>(numDilations());

@@ -7,22 +7,22 @@
 
 namespace pxg::geometry {
 
-/// Measures the distance to the primary triangles that have been added.
+/// Computes the distance to a triangle mesh: to the primary triangles that have been added.
 class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
     : public ComputeSignedDistanceField {
  public:
   using ComputeSignedDistanceField::ComputeSignedDistanceField;
 
-  /// A triangle with the codes of its parts: n + 1 for point n of the mesh, -(n + 1) for edge n.
-  /// That of the inside is 0.
+  /// A triangle and the codes by which distToTriangle() names its corners and edges. The code is n
+  /// + 1 for point n of the mesh and -(n + 1) for edge n; the interior has the code 0.
   struct TriangleData : NearestTriangle::Triangle {
     std::array<int, 3> pointCodes, edgeCodes;
   };
 
-  /// What distances are measured with. Any thread may read it.
+  /// The data for measuring distances. Several threads can read it at the same time.
   struct SHAPEKERNEL_EXPORT ComputeSDFThreadData {
     NearestTriangle nearest;
-    /// What is as far away or farther is not found.
+    /// Only triangles nearer than this are found.
     float limit = std::numeric_limits<float>::max();
     /// The voxels that may get a distance.
     BoundingBox<Vec3<int>> domain{};
@@ -33,15 +33,18 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
     }
   };
 
-  // For single places; a run finds the same, but lets neighbouring voxels share the search. False
-  // when nothing is within the limit, which then is the distance. The dated forms do the same.
+  // Compute distances for single positions. run() gives the same results, but searches for
+  // neighbouring voxels together. The functions return false when no triangle is within the limit;
+  // the distance is then the limit. The functions with a date in their names do the same as those
+  // without.
 
-  /// The triangles that can be nearest, with the one that wins a tie before the others.
+  /// Finds the triangles that can be nearest. When several are equally near, the one that counts
+  /// comes before the others.
   static void getClosestTriangles(std::vector<unsigned int>& triangles, Vec3<float> const& place,
                                   ComputeSDFThreadData const* data);
   static bool getClosestPoint(float& distance, std::vector<unsigned int> const& triangles,
                               Vec3<float> const& place, ComputeSDFThreadData const* data);
-  /// The distance is negative inside.
+  /// Finds the distance to the nearest of the triangles, negative inside the mesh.
   static bool getClosestPointDirection(float& distance, std::vector<unsigned int> const& triangles,
                                        Vec3<float> const& place, ComputeSDFThreadData const* data);
   static bool getClosestPointDirectionFIX_SSVG_SDF_COMP_2025_06_25(
@@ -50,8 +53,9 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
     return getClosestPointDirection(distance, triangles, place, data);
   }
 
-  /// Takes the squared distance to beat, and puts the triangle's own there. The result is the code
-  /// of the nearest part. Unless the squared distance has become less, nothing of this counts.
+  /// Measures the distance to a triangle when it is below squaredDistance. In that case, replaces
+  /// squaredDistance and returns the code of the nearest corner, edge or interior. When
+  /// squaredDistance hasn't become smaller, ignore the result and the other outputs.
   static int distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& planeDistance,
                             Vec3<float> const& place, TriangleData const& triangle);
   static int distToTriangleFIX_SSVG_SDF_COMP_2025_06_25(Vec3<float>& toClosest,
@@ -71,22 +75,26 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
  protected:
   void computeDistanceFields(BoundingBox<Vec3<int>> const& domain) override;
 
-  // Measure a block's voxels and put them into the field. The dated form measures the distance to
-  // the surface that the offset has moved.
+  // Compute the distances of the voxels in a block and store them in the field. The function with
+  // the date in its name measures the distance to the surface after it was moved by the offset; the
+  // other one ignores the offset.
   static void computeDistanceFieldBlock(BlockThreadData* block, ComputeSDFThreadData const* data);
   static void computeDistanceFieldBlockFIX_SSVG_SDF_COMP_2025_06_25(
       BlockThreadData* block, ComputeSDFThreadData const* data);
 
-  /// Adds all triangles to the mesh, which must be empty; corners at nearly the same place become
-  /// one point, and triangles that face against those around them turn.
+  /// Adds all triangles to the mesh, which must be empty. Corners at nearly the same position
+  /// become one point, and triangles that face the other way than their neighbours are reversed.
   void createMesh();
-  /// The same for those who want to search its points: the tree, made by the mesh, takes them.
+  /// Does the same as createMesh(), and adds all points to a search tree. The mesh must have
+  /// created that tree.
   void createMesh(IRawMesh::SearchTree<Vec3<float>>& pointTree);
 
   std::shared_ptr<RawMesh> m_mesh;
 
  private:
+  /// Returns the distance up to which corners become one point.
   float joiningDistance() const;
+  /// Computes the distances of a block to the surface, moved outwards by the offset.
   void measureBlock(BlockThreadData& block, ComputeSDFThreadData const& data, float offset);
 };
 

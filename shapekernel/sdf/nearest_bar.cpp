@@ -8,7 +8,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The nearest place on the axis, from 0 to 1 or beyond, and the distance to it.
+/// The point of a bar's axis that is nearest to a position: its parameter t, which is 0 at nodeA
+/// and 1 at nodeB, and its distance. Outside of this range, the distance is that to the nearer end.
 struct OnAxis {
   float t, distance;
 
@@ -40,7 +41,7 @@ Bar::Bar(Vec3<float> const& a, float radiusAtA, Vec3<float> const& b, float radi
 }
 
 bool Bar::isFinite() const {
-  // Zero times what is not finite is no number.
+  // 0 times an infinite or undefined number is undefined, so one comparison checks all values.
   float const sum = nodeA.x + nodeA.y + nodeA.z + nodeB.x + nodeB.y + nodeB.z;
   return (sum + radiusA + radiusB) * 0 == 0;
 }

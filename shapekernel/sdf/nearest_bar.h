@@ -1,8 +1,9 @@
-// How far a place is from a solid made of round bars.
+// Finds the distance from a position to a solid made of round bars.
 //
-// A bar is a segment with a radius at each end. Between the ends the distance to a cone is the one
-// to its sloping side, which shrinks with the slope: bars are searched in groups of like slope, so
-// that a single steep one doesn't widen the search among all others.
+// A bar is a line segment with a radius at each end. Bars with different radii are cones. The
+// steeper the side of a cone, the farther its axis can be from a position at a given distance from
+// the side, so the search must reach farther. So bars are grouped by steepness, and a single steep
+// bar only slows down the search in its own group.
 
 #pragma once
 
@@ -22,21 +23,23 @@ struct SHAPEKERNEL_EXPORT Bar {
   float radiusA;
   Vec3<float> nodeB;
   float radiusB;
-  /// The cosine of the angle between the axis and the side.
+  /// cosine of the angle between the axis and the side of the cone
   float cosSlope;
-  /// From one node to the other, and its squared length. A bar without length is a ball.
+  /// The vector from nodeA to nodeB, and its squared length. A bar without length is a ball.
   Vec3<float> axis;
   float sqrLength;
 
   Bar(Vec3<float> const& nodeA, float radiusA, Vec3<float> const& nodeB, float radiusB);
 
   bool isFinite() const;
-  // Negative inside. As a cylinder, a bar has the radius of its first node everywhere.
+  // Return the distance from the position to the surface of the bar, negative inside. As a
+  // cylinder, the bar has the radius of nodeA everywhere.
   float distanceToCone(Vec3<float> const& place) const;
   float distanceToCylinder(Vec3<float> const& place) const;
 };
 
-/// Bars and the range of their radii. What is not finite never counts.
+/// A list of bars and the range of their radii. Bars with infinite or undefined coordinates are
+/// stored, but never found and not counted in the range.
 struct SHAPEKERNEL_EXPORT BarSet {
   std::vector<Bar> bars;
   float maxRadius = -std::numeric_limits<float>::max();
@@ -45,46 +48,50 @@ struct SHAPEKERNEL_EXPORT BarSet {
   void add(Bar const& bar);
 };
 
-/// The boxes of bars of like slope.
+/// A box hierarchy of bars with similar steepness.
 class BarBVH : public IndexedPrimitiveBVH<Vec3<float>> {
  public:
   void add(Bar const& bar, unsigned int index);
-  /// Over all that have been added. For the method, see IndexedPrimitiveBVH.
+  /// Builds the hierarchy from all bars that were added. For the method, see IndexedPrimitiveBVH.
   void build(int method);
 
-  /// The square of how far the box of a bar can be that is so near.
+  /// Returns a squared distance for a search: a bar that is at most this far from a position has
+  /// its box within the result.
   float squaredReach(float distance, bool areCones) const;
 
  private:
-  std::vector<BuildPrimitive> m_boxes;  // those of cones
+  std::vector<BuildPrimitive> m_boxes;  // boxes of the bars as cones
   float m_smallestCosSlope = 1;
-  /// How far a cylinder stands out of its box.
+  /// The largest distance by which a bar reaches out of its box when it is treated as a cylinder.
   float m_overhang = 0;
 };
 
+/// Finds the nearest of many bars.
 class SHAPEKERNEL_EXPORT NearestBar {
  public:
   struct Hit {
     unsigned int bar = NO_ID;
-    /// Negative inside.
+    /// distance to the surface of the bar, negative inside
     float distance = std::numeric_limits<float>::max();
   };
 
-  /// Bars are cones when their radii differ by more than the tolerance, and cylinders else.
+  /// Treats the bars as cones when their radii differ by more than the tolerance, otherwise as
+  /// cylinders.
   NearestBar(BarSet bars, float tolerance);
 
   BarSet const& barSet() const { return m_bars; }
 
-  /// An empty hit when there is no bar. A bar that is likely to be near makes the search short. Any
-  /// thread may ask.
+  /// Finds the nearest bar. Returns an empty hit when there is none. The search is faster when
+  /// guess is the index of a bar near the position. Several threads can search at the same time.
   Hit find(Vec3<float> const& place, unsigned int guess = 0) const;
-  /// The bars that can be nearest, be they cones or cylinders.
+  /// Finds all bars that can be nearest to the position, whether bars are treated as cones or as
+  /// cylinders.
   void findCandidates(std::vector<unsigned int>& bars, Vec3<float> const& place) const;
 
  private:
   BarSet m_bars;
   bool m_areCones;
-  std::vector<BarBVH> m_hierarchies;  // the least steep first
+  std::vector<BarBVH> m_hierarchies;  // one hierarchy for each group, the least steep bars first
 };
 
 }  // namespace pxg::geometry

@@ -18,7 +18,8 @@ void SDFVoxelGridHierarchy::buildHierarchy(bool releaseUsage) {
                                                         m_field.voxelBlockEnd());
   for (auto const& [key, block] : blocks) m_field.makeFinalSignedDistance(key, releaseUsage);
 
-  // Halvings until the lowest and the highest voxel are one.
+  // Each level halves the coordinates. There are enough levels when the lowest and the highest
+  // voxel become the same one.
   BoundingBox<Vec3<int>> const voxels = computeBoundingBox();
   unsigned int levels = blocks.empty() ? 6 : 0;
   for (int i = 0; i < 3; ++i) {
@@ -39,7 +40,7 @@ void SDFVoxelGridHierarchy::buildHierarchy(bool releaseUsage) {
   }
 }
 
-/// A block without distances has no used leaves.
+/// Marks the voxels of a block that have a distance. A block without distances gets no marks.
 void SDFVoxelGridHierarchy::markUsedLeaves(VoxelBlock& block) {
   auto* const usedLeaves =
       static_cast<VoxelBlock2StatesField*>(m_field.voxelBlockFieldPtr(block, m_bitFieldId));
@@ -58,7 +59,8 @@ void SDFVoxelGridHierarchy::markUsedLeaves(VoxelBlock& block) {
   usedLeaves->setStates(words);
 }
 
-/// Goes up from each pair of voxels along x, y and z once, until somebody has been there before.
+/// Refines the levels above the used leaves of a block. For each group of 2 x 2 x 2 voxels with a
+/// used leaf, it goes up level by level until it meets a voxel that is already refined.
 void SDFVoxelGridHierarchy::refineAbove(long long key, VoxelBlock2StatesField const& usedLeaves) {
   VoxelBlock2StatesField::Words words;
   usedLeaves.getStates(words);

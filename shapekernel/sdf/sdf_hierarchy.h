@@ -1,4 +1,5 @@
-// A hierarchy over the voxels of a distance field that have a distance, for renderers.
+// A hierarchy of voxels over a distance field, for renderers. It leads quickly to the voxels that
+// have a distance.
 
 #pragma once
 
@@ -7,46 +8,48 @@
 
 namespace pxg::geometry {
 
-/// Voxels with a distance are the used leaves. The marks can be changed; the levels above don't
-/// follow.
+/// Marks the voxels that have a distance as used leaves. The marks can be changed afterwards, but
+/// the levels above don't change with them.
 class SHAPEKERNEL_EXPORT SDFVoxelGridHierarchy : public VoxelGridHierarchy {
  public:
   static constexpr VrnUuid CHUNK_TYPE_SDF_VOXELGRID_HIERARCHY{
       "{A330A1E1-4441-41B1-9DEF-2BE25CC5CF56}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
-  /// Throws std::bad_cast unless the grid is a SignedDistanceField.
+  /// Takes the distance field. Throws std::bad_cast when the grid is not a SignedDistanceField.
   explicit SDFVoxelGridHierarchy(std::shared_ptr<SemiSparseVoxelGrid> field);
 
-  /// Finishes the blocks that still have a temporary layer, and releases them when asked to. Does
-  /// nothing while the hierarchy stands.
+  /// Builds the levels and marks the used leaves. Does nothing when the hierarchy is already built.
+  /// Blocks that still have a temporary layer are converted to the final one before; with
+  /// releaseUsage, these blocks are then unpinned.
   void buildHierarchy(bool releaseUsage) override;
-  /// Back to a hierarchy that is not built. The marks of the field stay.
+  /// Removes all levels, so that the hierarchy can be built again. The marks in the field remain.
   void clear() override { VoxelGridHierarchy::clear(); }
 
   SignedDistanceField* signedDistanceField() { return &m_field; }
   SignedDistanceField const* signedDistanceField() const { return &m_field; }
 
-  // How the field's distances are packed, a compression::Method.
+  // The method by which the distances of the field are packed, a compression::Method.
   int compressionMethodOfScalarField() const;
   void setCompressionMethodOfScalarField(int method);
 
-  /// The marks of a block of the field, null when it has none.
+  /// Returns the marks of a block of the field, or null when it has none.
   VoxelBlock2StatesField* bitFieldOfScalarField(VoxelBlock& block);
   VoxelBlock2StatesField const* bitFieldOfScalarField(VoxelBlock const& block) const;
-  /// Makes the block when there is none. Throws std::out_of_range for one without marks.
+  /// Marks a voxel, or removes its mark. Creates the block when it doesn't exist. Throws
+  /// std::out_of_range when the block exists but has no marks.
   void setUsedLeaf(Vec3<int> const& voxel, bool used);
   bool isUsedLeaf(Vec3<int> const& voxel) const;
-  /// Gives all blocks marks that are not set.
+  /// Removes the marks of all voxels. Blocks without a layer for marks get one.
   void resetUsedLeaves();
-  /// Unsets the marks that there are.
+  /// Removes the marks of all voxels in blocks that have a layer for marks.
   void resetBitFieldOfScalarField();
 
-  /// Stores the field's distances too, but neither its place nor its voxel size: these are in the
-  /// field's own chunk.
+  /// Stores the hierarchy and the distances of the field. The position and the voxel size of the
+  /// field are not stored: they are in the chunk that the field itself writes.
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
   bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
-  // The payload of the hierarchy's own chunk alone, which is its version.
+  // Write and read the content of the hierarchy's own chunk, which is only a version number.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 

@@ -70,7 +70,8 @@ void SignedDistanceField::getVoxelCenter(Vec3<float>& center, Vec3<int> const& v
 void SignedDistanceField::getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const {
   Vec3<float> const place = (position - m_gridOffset) / m_voxelSize;
   for (int i = 0; i < 3; ++i) {
-    // Far beyond any grid, and still within the bits that the number of a block has for an axis.
+    // A limit far outside of any grid, but small enough for the bits that a block key has for each
+    // axis.
     float const limit = 1 << 25;
     voxel[i] = std::isnan(place[i]) ? -1 : static_cast<int>(std::clamp(place[i], -limit, limit));
   }
@@ -185,7 +186,7 @@ void SignedDistanceField::recenterBlocks() {
   for (int i = 0; i < 3; ++i) {
     shift[i] = std::min((cube - size[i]) / 2, VoxelBlockOrdMax - blocks.max[i]);
   }
-  releaseAllBlocks();  // clients know blocks by their place
+  releaseAllBlocks();  // pins are noted by block key, and the keys are about to change
   m_gridOffset -= Vec3<float>(shift * 32) * m_voxelSize;
   shiftBlocks(shift);
 }
@@ -283,7 +284,8 @@ void SignedDistanceField::ValidVoxelIteratorConst::updateCurVoxelPos() {
 }
 
 bool SignedDistanceField::ValidVoxelIteratorConst::hasDistance() {
-  // Somebody may have released all clients since.
+  // The block can have been packed since the last call, when someone has unpinned the blocks of all
+  // clients.
   if (!m_values || m_values->isCompressed()) {
     m_values = &m_field->use(m_block->first, *m_block->second, this);
   }

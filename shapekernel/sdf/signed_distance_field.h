@@ -1,16 +1,16 @@
-// The distance of each voxel to a surface, negative inside.
+// A voxel grid that stores for each voxel the distance to a surface, negative inside.
 //
-// Distances exist where somebody has put them: all other voxels read as no number. While a block is
-// filled voxel by voxel it has a temporary layer of floats.
+// Voxels without a distance have the value NaN. While a block is being filled voxel by voxel, it
+// has a temporary layer of 32-bit floats.
 //
-// Then they are halves relative to the mean of their block. That suits voxels of 0.00001 to 1,000
-// units: smaller ones see steps, and with larger ones distances more than 65,504 from the mean are
-// cut off.
+// The final layer stores 16-bit floats relative to the average of the block. This suits voxel sizes
+// from 0.00001 to 1,000 units. With smaller voxels the rounding becomes visible. With larger ones,
+// distances that differ from the average by more than 65,504 are cut off.
 //
-// From compression level 2 on, blocks are packed while nobody uses them. Who reads or writes a
-// voxel pins its block, and keeps it until he calls updateCompression. So that threads don't
-// release each other's blocks, each is a client of its own; those that are not registered share the
-// field's.
+// From compression level 2 on, blocks are packed while nobody uses them. Reading or writing a voxel
+// pins its block, which keeps it uncompressed until the client calls updateCompression(). Each
+// thread is a client with pins of its own, so that no thread unpins blocks that another one uses.
+// Threads that aren't registered share the pins of the field.
 
 #pragma once
 
@@ -29,7 +29,7 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
  public:
   static constexpr VrnUuid CHUNK_TYPE_SIGNED_DISTANCE_FIELD{
       "{BB6812B3-A702-4F47-AA98-3C1DE7A936C6}"};
-  // The temporary and the final layer.
+  // The ids of the temporary and the final layer.
   static constexpr VrnUuid m_signedDistanceFloatFieldId{"{42AE6DF3-E2EE-42C5-88A0-26421668967C}"};
   static constexpr VrnUuid m_signedDistanceHalfFloatField{"{2042D4E1-0D74-40C7-A54C-033F83827255}"};
   static constexpr unsigned int m_serializeVersion = 0;
@@ -37,12 +37,12 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   using FloatField = VoxelBlockFloatBasedField<float, float>;
   using HalfFloatField = VoxelBlockFloatBasedField<float, half_float::half>;
 
-  /// Hands out fields of a layer, always without values.
+  /// Creates the fields of a layer, without any values.
   template <typename Field>
   class LayerFactory : public VoxelBlockFieldFactory {
    public:
     explicit LayerFactory(SignedDistanceField const& owner) : m_signedDistanceField(&owner) {}
-    /// Null when the owner doesn't know the layer.
+    /// Returns null when the owner doesn't have the layer.
     VoxelBlockField* createVoxelBlockField(VoxelBlock& block) const override;
 
    private:
@@ -51,7 +51,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   using SignedDistanceFloatFieldFactory = LayerFactory<FloatField>;
   using SignedDistanceHalfFloatFieldFactory = LayerFactory<HalfFloatField>;
 
-  /// Who pins blocks: a thread, or an address that the caller chooses. Null is nobody.
+  /// Identifies a client that pins blocks: a thread, or an address that the caller chooses. Null
+  /// stands for no client.
   struct BlocksToCompressKey {
     unsigned long long value = 0;
 
@@ -63,7 +64,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
 
   class ValidVoxelIteratorConst;
 
-  /// The offset is where voxel (0, 0, 0) begins. For the other arguments, see SemiSparseVoxelGrid.
+  /// gridOffset is the lowest corner of voxel (0, 0, 0). For the other arguments, see
+  /// SemiSparseVoxelGrid.
   SignedDistanceField(Vec3<float> const& gridOffset, float voxelSize, int threads,
                       ProgressReporter* reporter);
   SignedDistanceField(Vec3<float> const& gridOffset, float voxelSize,
@@ -77,10 +79,12 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   unsigned int getTempFloatFieldLayerId() const { return m_tempFloatFieldLayerId; }
 
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
-  /// Bits 0 to 2 of the corner's number stand for the far side along x, y and z.
+  /// Returns one of the eight corners of a voxel. Bits 0, 1 and 2 of corner select the upper side
+  /// along x, y and z.
   void getVoxelCorner(Vec3<float>& position, Vec3<int> const& voxel, unsigned int corner) const;
   void getVoxelCenter(Vec3<float>& center, Vec3<int> const& voxel) const;
-  /// Coordinates are cut toward zero, so that places just below the grid lie in its first voxels.
+  /// Finds the voxel that contains the position. Coordinates are rounded towards zero, so positions
+  /// just below the grid give its first voxels.
   void getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
 
   // field_clients.cpp
@@ -91,27 +95,28 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   void registerMultithreadedClient(void* address) const {
     registerMultithreadedClient(BlocksToCompressKey(address));
   }
-  // What the client still pins passes to the field's own client.
+  // Remove a client. Blocks that it still pins are then pinned by the field itself.
   void unregisterMultithreadedClient(std::thread::id const& thread) const {
     unregisterMultithreadedClient(BlocksToCompressKey(thread));
   }
   void unregisterMultithreadedClient(void* address) const {
     unregisterMultithreadedClient(BlocksToCompressKey(address));
   }
-  // Releases what the client has pinned, from compression level 2 on. The field's address releases
-  // what unregistered ones have.
+  // Unpin all blocks of the client; do nothing below compression level 2. With the address of the
+  // field, unpin the blocks of all unregistered clients.
   void updateCompression(std::thread::id thread) const {
     updateCompression(BlocksToCompressKey(thread));
   }
   void updateCompression(void* address) const { updateCompression(BlocksToCompressKey(address)); }
-  /// Of all clients, while no other thread uses the field.
+  /// Unpins the blocks of all clients. No other thread may use the field at the same time.
   void updateCompression() const;
   bool hasCompressedFields() const;
-  /// How distances are packed, a compression::Method.
+  /// Sets the method by which distances are packed, a compression::Method.
   void setCompressionMethodOfScalarField(int method);
 
-  // Voxels of blocks that don't exist are no numbers, and take no value. Writing gives what has
-  // been stored, relative to the block's mean. Blocks without distances throw std::out_of_range.
+  // Read and write single voxels. In blocks that don't exist, reading returns NaN, and writing does
+  // nothing and returns NaN. Writing returns the value as it was stored, after rounding. Both throw
+  // std::out_of_range for a block without distances.
 
   float signedDistance(Vec3<int> const& voxel, std::thread::id const& thread) const {
     return signedDistance(voxel, BlocksToCompressKey(thread));
@@ -129,32 +134,38 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
     return setSignedDistance(voxel, value, BlocksToCompressKey(client));
   }
 
-  // Filling blocks. This makes blocks: nobody else may use the field meanwhile.
+  // The functions below fill blocks. They can create blocks, so no other thread may use the field
+  // at the same time.
 
-  /// Sets a voxel of the temporary layer, unless it lies beyond the grid. A block that exists must
-  /// have one.
+  /// Sets a voxel of the temporary layer. Does nothing for a voxel outside of the grid. Creates the
+  /// block when it doesn't exist; an existing block must have a temporary layer.
   void setTempSignedDistance(Vec3<int> const& voxel, float value);
-  /// Moves the temporary layer, if there is one, to the final one. False when there is no block.
+  /// Moves the temporary layer of a block, if it has one, to the final layer. Returns false when
+  /// the block doesn't exist.
   bool makeFinalSignedDistance(long long key, bool releaseUsage);
-  /// Gives a block all its 32,768 distances; the array then holds them as stored. A released block
-  /// can keep its packed form beside the plain one, see VoxelBlockField.
+  /// Sets all 32,768 distances of a block. Afterwards, the array holds them as they were stored,
+  /// after rounding. With releaseUsage, the block is unpinned. With markReadOnly as well, it can
+  /// keep its packed form beside the uncompressed one, see VoxelBlockField.
   bool makeFinalSignedDistance(long long key, float* values, bool releaseUsage, bool markReadOnly);
-  /// The same for a block of this field, which many threads may do for different blocks.
+  /// Sets all distances of an existing block, like the function above. Several threads may do this
+  /// at the same time for different blocks.
   bool makeFinalSignedDistance(VoxelBlock& block, float* values, bool releaseUsage,
                                bool markReadOnly);
 
-  /// The largest distance to the surface on either side, 0 without any. Releases all clients.
+  /// Returns the largest distance to the surface, inside or outside; 0 when there are no distances.
+  /// Unpins the blocks of all clients.
   float maxDistance() const;
-  /// Moves the blocks to the middle of the smallest cube of a power of two of blocks, and the
-  /// offset with them.
+  /// Moves the blocks to the middle of the smallest cube whose side is a power of two blocks long.
+  /// Adjusts the offset, so that each voxel keeps its position in space.
   void recenterBlocks();
-  /// The voxels with a distance, block by block.
+  /// Returns an iterator over all voxels that have a distance, block by block.
   ValidVoxelIteratorConst validVoxelStart() const;
 
-  /// See SemiSparseVoxelGrid, whose chunk is stored beside the field's.
+  /// Write and read the field. See SemiSparseVoxelGrid, which stores the voxels in a chunk of its
+  /// own.
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
   bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
-  // The payload of the field's own chunk alone.
+  // Write and read only the content of the field's own chunk.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
   void clear() override;
@@ -180,15 +191,17 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   void releaseBlocks(BlocksToCompressKey const& client) const;
   void releaseAllBlocks() const;
   void release(std::set<long long> const& blocks) const;
-  /// The blocks of the client or, when it isn't registered, of the field's own.
+  /// Returns the blocks that the client has pinned. For a client that isn't registered, returns
+  /// those of the field itself.
   std::set<long long>& blocksOf(BlocksToCompressKey const& client) const;
   bool hasPinned(long long key, BlocksToCompressKey const& client) const;
-  /// Notes a pin that has been taken; false when it has been noted already.
+  /// Notes that the client has pinned the block. Returns false when this was already noted.
   bool notePin(long long key, BlocksToCompressKey const& client) const;
-  /// The block's distances, plain until the client releases its blocks.
+  /// Returns the distances of the block. They stay uncompressed until the client unpins its blocks.
   HalfFloatField& use(long long key, VoxelBlock const& block,
                       BlocksToCompressKey const& client) const;
-  /// The block's field of the layer; pins the block in the client's name if the field is packed.
+  /// Returns a layer of the block, uncompressed. If the layer was packed, pins the block in the
+  /// name of the client.
   template <typename Field>
   Field& plainField(long long key, VoxelBlock const& block, unsigned int layer,
                     BlocksToCompressKey const& client) const;
@@ -198,15 +211,15 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// The blocks that each client has pinned.
   mutable std::map<BlocksToCompressKey, std::set<long long>> m_blocksToCompress;
   mutable std::mutex m_blocksToCompressMutex;
-  /// Changes whenever pins end.
+  /// Gets a new value whenever blocks are unpinned.
   mutable std::atomic<unsigned long long> m_pinState = newPinState();
   unsigned int m_tempFloatFieldLayerId = NO_FIELD_LAYER;
   unsigned int m_floatFieldLayerId = NO_FIELD_LAYER;
   VrnUuid m_sdfChunkId = VrnUuid::createRandom();
 };
 
-/// Goes through the voxels that have a distance. It pins one block at a time, as a client of its
-/// own; a copy shares the pins of the field. The field's blocks must stay.
+/// Iterates over the voxels that have a distance. Pins one block at a time, as a client of its own;
+/// a copy uses the pins of the field. No blocks may be added or removed during the iteration.
 class SHAPEKERNEL_EXPORT SignedDistanceField::ValidVoxelIteratorConst {
  public:
   ValidVoxelIteratorConst(ValidVoxelIteratorConst const& other) = default;
@@ -223,9 +236,9 @@ class SHAPEKERNEL_EXPORT SignedDistanceField::ValidVoxelIteratorConst {
     iterToNextValidVoxel();
     return before;
   }
-  /// True when there are no more.
+  /// Returns true when there are no more voxels.
   bool stop() const { return m_block == m_field->m_voxelBlocks.end(); }
-  /// The key of the voxel's block.
+  /// Returns the key of the block that contains the current voxel.
   long long currentBlockIndex() const { return m_block->first; }
 
  protected:
@@ -241,7 +254,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField::ValidVoxelIteratorConst {
 
   SignedDistanceField const* m_field;
   VoxelBlockIteratorConst m_block;
-  HalfFloatField const* m_values = nullptr;  // those of the block, once it is pinned
+  // distances of the current block; null until it is pinned
+  HalfFloatField const* m_values = nullptr;
   int m_voxelIndex = 0;
   Vec3<int> m_curVoxelPos;
 };

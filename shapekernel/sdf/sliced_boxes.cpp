@@ -10,7 +10,8 @@ namespace {
 
 using Corners = std::array<Vec3<float>, 3>;
 
-/// Extends the box by what lies between two planes across an axis.
+/// Extends the box by the part of a triangle that lies between two planes at right angles to an
+/// axis.
 void extendBetween(BoundingBox<Vec3<float>>& box, Corners const& corners, int axis, float low,
                    float high) {
   auto const [lowest, highest] =
@@ -30,6 +31,8 @@ void extendBetween(BoundingBox<Vec3<float>>& box, Corners const& corners, int ax
 
 void addBoxes(std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive>& boxes,
               unsigned int index, std::span<Corners const> triangles, unsigned int maxBoxes) {
+  // A shape is cut into slices when half the surface of its box is more than this many times twice
+  // its own area. A smaller value makes more boxes, which fit more tightly.
   constexpr float THIN = 4;
   BoundingBox<Vec3<float>> whole;
   float doubleArea = 0;

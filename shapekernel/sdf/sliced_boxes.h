@@ -9,9 +9,12 @@
 
 namespace pxg::geometry {
 
-/// Adds the box of a shape, given its triangles. What is long and thin fills little of its box,
-/// which hides all that lies beside it: it gets up to so many boxes, one for each slice across its
-/// longest axis. Neighbouring ones touch. Together they cover what the triangles enclose, too.
+/// Adds the bounding box of a shape, given its triangles, to a list of boxes for a hierarchy. A
+/// long and thin shape fills only a small fraction of its box, which would make searches slow. So
+/// it is cut into up to maxBoxes slices across its longest axis, and each slice gets a box.
+///
+/// The boxes of neighbouring slices touch each other. Together, the boxes also cover the space that
+/// the triangles enclose.
 void addBoxes(std::vector<IndexedPrimitiveBVH<math::Vec3<float>>::BuildPrimitive>& boxes,
               unsigned int index, std::span<std::array<math::Vec3<float>, 3> const> triangles,
               unsigned int maxBoxes);

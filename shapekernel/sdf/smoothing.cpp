@@ -1,8 +1,9 @@
-// Smoothing: each distance becomes a weighted mean of those around it, and never grows.
+// Smooths a distance field: each distance is replaced by a weighted average of the distances around
+// it, but only where the average is smaller.
 //
-// A block is copied with a rim of its neighbours, so that all its rows are summed up alike, a lane
-// for each voxel. The blocks of the last field are given back as soon as nobody needs them any
-// more.
+// Each block is copied together with the nearest voxels of its neighbours. So all rows of voxels
+// can be processed in the same way, 32 voxels at a time. The blocks of the old field are freed as
+// soon as no other block needs them.
 
 #include <algorithm>
 #include <array>
@@ -24,8 +25,10 @@ constexpr int RADIUS = 3;
 constexpr int WIDTH = 32 + 2 * RADIUS;
 constexpr float NO_DISTANCE = std::numeric_limits<float>::quiet_NaN();
 
+// one value for each voxel of a row
 using Lanes = std::array<float, 32>;
-/// The share of a voxel's own distance in a neighbour's term, by the number of steps between them.
+/// Each neighbour contributes a mix of its own distance and that of the smoothed voxel. Returns the
+/// fraction of the smoothed voxel in this mix, given the number of steps between the two.
 float weightOf(int steps, int radius, int pass, int numPasses) {
   float const weight = static_cast<float>(radius - steps - pass + numPasses) /
                        static_cast<float>(radius + numPasses);
@@ -46,8 +49,9 @@ std::size_t stepsBetween(int dx, int dy, int dz) {
   return static_cast<std::size_t>(std::max({std::abs(dx), std::abs(dy), std::abs(dz)}));
 }
 
-/// The mean of a voxel's own distance and those around it, unless its own is less. Neighbours that
-/// distanceAt(step) finds nothing for have no part in it.
+/// Returns the weighted average of a voxel's own distance and those around it, or its own distance
+/// if that is smaller. distanceAt(step) returns the distance of a neighbour, or nothing for
+/// neighbours that are left out.
 template <typename DistanceAt>
 float smoothedValue(float own, int radius, int pass, int numPasses, DistanceAt const& distanceAt) {
   float sum = 0, sumOfWeights = 0;
@@ -68,12 +72,14 @@ float smoothedValue(float own, int radius, int pass, int numPasses, DistanceAt c
   return mean < own ? mean : own;
 }
 
-/// A block's distances and those around it. Beyond the domain, there are no voxels.
+/// Holds the distances of a block and of the voxels around it. There are no voxels outside of the
+/// domain.
 class DistancesAround {
  public:
   DistancesAround() : m_values(WIDTH * WIDTH * WIDTH, NO_DISTANCE) {}
 
-  /// Copies what a neighbour gives to the rim, or the block itself.
+  /// Copies the distances of the block itself, or those of a neighbouring block that are near
+  /// enough. step is the direction to the neighbour; it is zero for the block itself.
   void addPart(Vec3<int> const& step, Values const* source) {
     Vec3<int> begin, end, p;
     for (int i = 0; i < 3; ++i) {
@@ -93,9 +99,11 @@ class DistancesAround {
     }
   }
 
+  /// Writes the smoothed distances of the block.
   void smooth(float* smoothed, Weights const& weights) const {
     Lanes sumOfWeights{};
-    Vec3<int> begin, end;  // of the neighbours, as steps; of x, only the lanes differ
+    // first and last step to a neighbour along y and z; along x it depends on the voxel
+    Vec3<int> begin, end;
     for (int z = 0; z < 32; ++z) {
       for (int y = 0; y < 32; ++y, smoothed += 32) {
         float const* const own = &m_values[index({0, y, z})];
@@ -130,7 +138,8 @@ class DistancesAround {
     return static_cast<std::size_t>(((p.z + RADIUS) * WIDTH + p.y + RADIUS) * WIDTH + p.x + RADIUS);
   }
 
-  /// In the order of their places, with the lanes that have this neighbour.
+  /// Calls visit for each neighbour in the order of their positions. Also passes the range of
+  /// voxels in the row that have this neighbour.
   template <typename Visit>
   void forEachNeighbor(Vec3<int> const& begin, Vec3<int> const& end, Visit const& visit) const {
     for (int dz = begin.z; dz <= end.z; ++dz) {
@@ -167,7 +176,7 @@ class DistancesAround {
   }
 
   std::vector<float> m_values;
-  /// The voxels that there are, relative to the block.
+  /// The range of existing voxels, relative to the block.
   Vec3<int> m_begin, m_end{32, 32, 32};
 };
 
@@ -200,7 +209,7 @@ void ComputeSignedDistanceField::smoothBlock(BlockThreadData* record, SmoothSDFT
 
   DistancesAround distances;
   blocks.visitAround(block, [&](unsigned int n, Vec3<int> const& step) {
-    // The pin stays until the values go.
+    // This pin stays until the values are freed.
     if (sources[n].values) sources[n].block->addBlockUsage();
     distances.addPart(step, sources[n].values);
   });

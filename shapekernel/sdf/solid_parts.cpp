@@ -14,13 +14,16 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An edge that isn't one of a pair.
+/// An edge of a triangle that has no neighbour there.
 struct Edge {
+  // the two point ids, the lower one in the upper 32 bits
   std::uint64_t ends;
   unsigned int triangle;
+  // true when the edge runs from the lower to the higher point id
   bool isForth;
 
-  /// A random number, negative the other way.
+  /// Returns a pseudo-random number for the two points. Its sign depends on the direction, so that
+  /// two edges in opposite directions cancel each other out in a sum.
   std::uint64_t hash() const {
     std::uint64_t hash = ends * 0x9E3779B97F4A7C15;
     hash = (hash ^ hash >> 29) * 0xBF58476D1CE4E5B9;
@@ -29,9 +32,12 @@ struct Edge {
   }
 };
 
-/// Triangles that share edges are a surface. Closed ones run along each edge as often one way as
-/// the other: how often they go around a place is a whole number, which changes at the surface
-/// alone. Those that aren't closed belong together where they share points.
+/// Divides a mesh into surfaces of triangles that share edges, and finds out which of them are
+/// closed.
+///
+/// A surface is closed when along each edge as many of its triangles run in one direction as in the
+/// other. Its winding number is then a whole number everywhere, and only changes at the surface.
+/// Surfaces that aren't closed are joined when they share points.
 class Surfaces {
  public:
   explicit Surfaces(RawMesh const& mesh)
@@ -40,7 +46,8 @@ class Surfaces {
     joinCollapsed(mesh);
     if (m_edges.empty()) return;
 
-    // Others than pairs cancel out in one of 2^64 cases.
+    // Adds up the hashes of all edges of each surface. When the surface is closed, they cancel out
+    // and the sum is 0. An open surface has the sum 0 only in one of 2^64 cases.
     std::vector<std::uint64_t> sums(m_corners.size());
     for (Edge const& edge : m_edges) sums[m_sets.find(edge.triangle)] += edge.hash();
     std::vector<unsigned int> open;
@@ -59,11 +66,12 @@ class Surfaces {
     }
   }
 
-  /// The same for all triangles that belong together.
+  /// Returns a number that is the same for all triangles of a surface.
   unsigned int numberOf(unsigned int triangle) { return m_sets.find(triangle); }
   bool isClosed(unsigned int triangle) const { return !m_isOpen[triangle]; }
 
  private:
+  /// Joins triangles that share an edge, and collects the edges without a neighbour in m_edges.
   void joinEdges(RawMesh const& mesh) {
     mesh.triangles()->forEachUsed([&](unsigned int t) {
       for (unsigned int i = 0; i < 3; ++i) {
@@ -83,7 +91,8 @@ class Surfaces {
     }
   }
 
-  /// First by the lower end, which has few each.
+  /// Sorts the edges by their two points: first into groups with the same lower point, then each
+  /// group. Groups are small, so this is faster than sorting the whole list.
   void sortEdges(std::size_t numPoints) {
     if (m_edges.empty()) return;
     std::vector<std::size_t> places(numPoints + 1);
@@ -93,7 +102,7 @@ class Surfaces {
     for (Edge const& edge : m_edges) sorted[places[edge.ends >> 32]++] = edge;
     m_edges = std::move(sorted);
     std::size_t first = 0;
-    for (std::size_t const last : places) {  // where the edges of each point end by now
+    for (std::size_t const last : places) {  // the index at which the edges of each point end
       std::sort(m_edges.begin() + static_cast<std::ptrdiff_t>(first),
                 m_edges.begin() + static_cast<std::ptrdiff_t>(last),
                 [](Edge const& a, Edge const& b) { return a.ends < b.ends; });
@@ -101,7 +110,7 @@ class Surfaces {
     }
   }
 
-  /// Triangles with two corners in one point go with another that has it.
+  /// Joins each triangle with two equal corners to another triangle at one of its points.
   void joinCollapsed(RawMesh const& mesh) {
     std::vector<unsigned int> collapsed;
     mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -149,7 +158,7 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
   std::vector<unsigned int> open;
   std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> boxes;
   std::vector<std::array<Vec3<float>, 3>> shape;
-  // There may be very many small parts.
+  // A mesh can have very many small components, so the total number of boxes is limited.
   auto const maxBoxes = static_cast<unsigned int>(std::clamp<std::size_t>(
       1'000'000 / std::max<std::size_t>(trianglesOfParts.size(), 1), 1, 32));
   auto const add = [&](std::vector<unsigned int> const& triangles, WindingNumber&& number) {
@@ -160,7 +169,8 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
       shape.push_back(
           {mesh.point(corners[t].x), mesh.point(corners[t].y), mesh.point(corners[t].z)});
     }
-    // Where a solid and a cavity share edges, the fronts of some are inside and of others outside.
+    // When a solid and a cavity share edges, they are one closed surface. Some of its front sides
+    // then face inwards and others outwards, which the winding number can't describe.
     bool const isClosed = surfaces.isClosed(triangles[0]);
     int const numberInside = isClosed && !number.isClosed() ? 1 : number.numberInside();
     m_numbersInside.push_back(static_cast<signed char>(numberInside));
@@ -191,7 +201,7 @@ bool SolidParts::isInAny(Vec3<float> const& place) const {
   SmallArray<unsigned int, 32> around;
   m_boxesOfSolids.visitNearest(
       place, 0, [&](unsigned int part, unsigned int, float&) { around.push_back(part); });
-  // A place between two boxes is in both.
+  // A position on the border between two boxes of a component finds the component twice.
   std::sort(around.begin(), around.end());
   unsigned int const* const end = std::unique(around.begin(), around.end());
   float sum = 0;

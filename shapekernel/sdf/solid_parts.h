@@ -1,12 +1,11 @@
-// Which surfaces of a mesh enclose a space, and whether a place is in it.
+// Finds the solids in a mesh, and tells whether a position is inside of one.
 //
-// Triangles that share edges are a part. Each closed part is judged by itself, so that the side of
-// a place depends neither on a sheet beside it nor on a solid that is turned inside out, nor on one
-// that touches the wall of a cavity. Open parts that share points are one, and the others may close
-// a space together: they are taken as one, too.
+// The mesh is divided into components of triangles that share edges. Each closed component is
+// tested on its own. So the result isn't disturbed by an open surface nearby, by a solid that is
+// turned inside out, or by one that touches the wall of a cavity. Open components may enclose a
+// space together, so all of them count as a single component.
 //
-// Solids can run through each other: what lies in one of them is inside, unless a cavity has taken
-// it out.
+// Solids may intersect each other. A position in any of them is inside, unless it is in a cavity.
 
 #pragma once
 
@@ -19,32 +18,43 @@
 
 namespace pxg::geometry {
 
+/// Divides a mesh into components and tests positions against them.
 class SHAPEKERNEL_EXPORT SolidParts {
  public:
-  /// The mesh must know its neighbours, and stay as it is.
+  /// The mesh must have its neighbourhood information, and must not change as long as this object
+  /// is used.
   explicit SolidParts(RawMesh const& mesh);
 
-  // Any thread may ask.
+  // The functions below can be called by several threads at the same time.
 
+  /// Returns the component that contains the triangle.
   unsigned int partOf(unsigned int triangle) const { return m_partOfTriangle[triangle]; }
-  /// Whether the place, to which the part is nearest, is in the same solids as all others that no
-  /// surface parts from it. Not so near an opening, through which one gets into a solid.
+  /// Takes a position and the component nearest to it. Returns true when all positions that no
+  /// surface separates from this one are inside the same solids, so that only one of them needs to
+  /// be tested. Returns false near an opening, because there a path without a surface in between
+  /// leads into a solid.
   bool isAmongTight(Vec3<float> const& place, unsigned int part) const {
     return m_isTight[part] && !m_boxOfOpen.contains(place);
   }
+  /// Returns true when the component encloses a space.
   bool isSolid(unsigned int part) const { return m_numbersInside[part] != 0; }
-  /// Whether the place is in a solid, and not in a cavity there.
+  /// Returns true when the position is inside of a solid and not in a cavity of it.
   bool isInAny(Vec3<float> const& place) const;
-  /// The same, or whether it is behind the surface of the part, which may be turned inside out.
-  /// Nothing when that is no solid, either.
+  /// Returns true when isInAny() does, or when the position is behind the surface of the given
+  /// component, which may be turned inside out. Returns nothing when neither is true and the
+  /// component encloses no space.
   std::optional<bool> isInside(Vec3<float> const& place, unsigned int part) const;
 
  private:
   std::vector<unsigned int> m_partOfTriangle;
   std::vector<WindingNumber> m_parts;
-  std::vector<signed char> m_numbersInside;  ///< -1 when the front is inside, 0 without an inside
-  std::vector<bool> m_isTight;               ///< solids that are closed all over and face outward
-  BoundingBox<Vec3<float>> m_boxOfOpen;      ///< around all other solids that aren't closed
+  /// winding number inside of each component: 1, -1 when its front faces inwards, 0 when it
+  /// encloses no space
+  std::vector<signed char> m_numbersInside;
+  /// true for components that are completely closed and face outwards
+  std::vector<bool> m_isTight;
+  /// box around the components that enclose a space but have openings
+  BoundingBox<Vec3<float>> m_boxOfOpen;
   IndexedPrimitiveBVH<Vec3<float>> m_boxesOfSolids;
 };
 

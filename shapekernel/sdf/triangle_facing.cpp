@@ -1,6 +1,9 @@
-// Two triangles face alike when the edge between them runs one way in the one and the other way in
-// the other. From any triangle of a surface, this tells which of the others face like it. The side
-// that most of the area faces is the front; where that is close, a closed surface faces outward.
+// Makes all triangles of a surface face the same way.
+//
+// Two neighbouring triangles face the same way when they use their common edge in opposite
+// directions. Starting from any triangle, this tells for each triangle of the surface whether it
+// faces like the first one. The front is the side that the larger area faces. When both areas are
+// similar and the surface is closed, the front is the outside.
 
 #include "shapekernel/sdf/triangle_facing.h"
 
@@ -16,6 +19,7 @@ namespace {
 
 enum Facing : unsigned char { LIKE_FIRST, AGAINST_FIRST, UNKNOWN };
 
+/// The surfaces of a mesh, and which way their triangles face.
 class Surfaces {
  public:
   explicit Surfaces(RawMesh const& mesh)
@@ -23,6 +27,7 @@ class Surfaces {
         m_topology(mesh.topology()),
         m_facings(mesh.triangles()->numSlots(), UNKNOWN) {}
 
+  /// Returns the triangles that must be reversed.
   std::vector<unsigned int> trianglesToTurn() {
     std::vector<unsigned int> result;
     m_mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -34,11 +39,12 @@ class Surfaces {
   }
 
  private:
-  /// The edge of a triangle that faces against that of this one, when there is no third.
+  /// Returns the same edge in a neighbouring triangle that faces the other way. Returns NO_ID when
+  /// there is none, or when more than two triangles share the edge.
   unsigned int edgeAgainst(unsigned int e) const {
     if (m_topology.neighbor(e) != NEIGHBOR_NONMANIFOLD) return NO_ID;
     unsigned int from = m_topology.start(e), to = m_topology.end(e);
-    // Where very many triangles meet, the other end is faster.
+    // Searches from the end of the edge that has fewer triangles, which is faster.
     bool const isForth = m_topology.edgesFrom(from).size() <= m_topology.edgesFrom(to).size();
     if (!isForth) std::swap(from, to);
     unsigned int found = NO_ID;
@@ -50,7 +56,7 @@ class Surfaces {
       if (found != NO_ID || leaves != isForth) return NO_ID;
       found = other;
     }
-    // What lies upon this triangle has the same front.
+    // A triangle that lies on this one and faces the same way is a duplicate, not a neighbour.
     constexpr double UPON = 0.999;
     if (found == NO_ID || normalOf(e).dot(normalOf(found)) > UPON) return NO_ID;
     return found;
@@ -61,7 +67,8 @@ class Surfaces {
     return unitNormal(m_mesh.point(ids.x), m_mesh.point(ids.y), m_mesh.point(ids.z));
   }
 
-  /// Of the surface that the triangle belongs to.
+  /// Adds those triangles of a surface to the list that must be reversed. The surface is the one
+  /// that contains the first triangle.
   void addTurned(unsigned int first, std::vector<unsigned int>& turned) {
     std::vector<unsigned int> surface = {first};
     m_facings[first] = LIKE_FIRST;
@@ -91,9 +98,12 @@ class Surfaces {
                  [&](unsigned int t) { return m_facings[t] == wrong; });
   }
 
+  /// Returns which triangles of the surface must be reversed: those that face like the first one,
+  /// or the others.
   Facing wrongFacing(std::vector<unsigned int> const& surface, bool isClosed) const {
     Vec3<double> const origin(m_mesh.point(m_mesh.triangle(surface[0]).x));
-    double areas[2] = {0, 0}, volume = 0;  // the volume if all faced like the first
+    // volume that the surface would enclose if all triangles faced like the first
+    double areas[2] = {0, 0}, volume = 0;
     for (unsigned int const t : surface) {
       Vec3<unsigned int> const& ids = m_mesh.triangle(t);
       Vec3<double> const a = Vec3<double>(m_mesh.point(ids.x)) - origin,

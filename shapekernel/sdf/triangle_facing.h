@@ -4,9 +4,9 @@
 
 namespace pxg::geometry {
 
-/// Turns the triangles that face against those around them, until each surface has all its fronts
-/// on one side. Surfaces that have so already, or can't, stay as they are. The mesh must know its
-/// neighbours.
+/// Reverses triangles that face the other way than their neighbours, until the front sides of each
+/// surface are all on the same side. Surfaces for which this is already true, or impossible, don't
+/// change. The mesh must have its neighbourhood information.
 void faceAlike(RawMesh& mesh);
 
 }  // namespace pxg::geometry

@@ -13,7 +13,7 @@ using Corners = std::array<Vec3<float>, 3>;
 
 Vec3<float> centerOf(Corners const& corners) { return (corners[0] + corners[1] + corners[2]) / 3; }
 
-/// The normal, as long as the area.
+/// Returns the normal of the triangle. Its length is the area of the triangle.
 Vec3<float> areaOf(Corners const& corners) {
   return (corners[1] - corners[0]).cross(corners[2] - corners[0]) * 0.5f;
 }
@@ -23,27 +23,28 @@ Vec3<float> directionTo(Vec3<float> const& corner, Vec3<float> const& place) {
   return way / std::max(way.length(), std::numeric_limits<float>::min());
 }
 
-/// A sum of solid angles, halved. Those of single triangles are multiplied as complex numbers,
-/// which spares an arc tangent for each.
+/// Adds up solid angles, and stores half of the sum. For each single triangle, half its solid angle
+/// is the angle of a complex number. Multiplying these numbers adds the angles, so that only one
+/// arc tangent is needed in the end.
 class SumOfAngles {
  public:
   void add(float solidAngle) { m_angle += solidAngle / 2; }
 
-  /// Positive for a triangle that is seen from behind.
+  /// Adds the solid angle of a triangle. It is positive when the back of the triangle is seen.
   void add(Corners const& corners, Vec3<float> const& place) {
     Vec3<float> const a = directionTo(corners[0], place), b = directionTo(corners[1], place),
                       c = directionTo(corners[2], place);
     float const x = 1 + a.dot(b) + b.dot(c) + c.dot(a), y = a.dot(b.cross(c));
     float const productX = m_x * x - m_y * y, productY = m_x * y + m_y * x;
     float const size = std::abs(productX) + std::abs(productY);
-    if (!(size > 0)) return;  // the place is a corner, or on an edge
+    if (!(size > 0)) return;  // the position is a corner of the triangle, or lies on an edge
     if (m_y >= 0 && y >= 0 && productY < 0) ++m_numTurns;
     if (m_y < 0 && y < 0 && productY >= 0) --m_numTurns;
     m_x = productX / size;
     m_y = productY / size;
   }
 
-  /// 1 for all directions.
+  /// Returns the sum as a fraction of all directions.
   float inTurns() const {
     constexpr float TURN = 2 * std::numbers::pi_v<float>;
     return (m_angle + std::atan2(m_y, m_x)) / TURN + static_cast<float>(m_numTurns);
@@ -115,7 +116,8 @@ float WindingNumber::build(std::size_t node, std::span<Item> items) {
 }
 
 float WindingNumber::operator()(Vec3<float> const& place) const {
-  constexpr float FAR = 2;  // radii
+  // A group is treated as one when it is farther away than this many times its radius.
+  constexpr float FAR = 2;
   SumOfAngles sum;
   auto const addNode = [&](auto const& addNode, std::size_t node,
                            std::span<unsigned int const> triangles) -> void {
@@ -136,11 +138,14 @@ float WindingNumber::operator()(Vec3<float> const& place) const {
   return sum.inTurns();
 }
 
-/// Before and behind some triangles, the numbers of a solid are 0 and 1. Where there is nothing
-/// behind a surface, they are halves, one of them negative. Steps that go through a thin solid see
-/// 0 on both sides.
+/// Finds out whether the triangles enclose a space, from winding numbers just before and just
+/// behind some triangles.
+///
+/// For a solid these numbers are 0 and 1, so that their sum is 1. For an open surface they are
+/// about 0.5 and -0.5, so that their sum is 0. In a solid that is thinner than the step, both are
+/// 0; then a second round uses the smallest possible step.
 void WindingNumber::findInside() {
-  // There may be very many small parts.
+  // Only some triangles are tested, because a mesh can have very many small components.
   std::size_t const numSamples = std::min<std::size_t>(200, 16 + m_triangles.size() / 100);
   for (float const relativeStep : {0.01f, 0.f}) {
     double sum = 0, sumOfSizes = 0, weight = 0;
@@ -161,7 +166,7 @@ void WindingNumber::findInside() {
     m_isClosed = std::abs(sum) > 0.95 * weight;
     if (sumOfSizes >= 0.5 * weight) return;
   }
-  // The walls coincide.
+  // Both walls of the solid lie on each other.
   m_numberInside = 1;
   m_isClosed = true;
 }

@@ -1,11 +1,11 @@
-// How often triangles go around a place.
+// Computes winding numbers: how often a set of triangles surrounds a position.
 //
-// Around the inside of a solid it goes once, around the outside never. That holds however its
-// triangles are joined: by themselves, several times at the same place, with walls between them or
-// with small gaps.
+// The winding number of a closed surface is 1 inside and 0 outside. This also holds when triangles
+// aren't connected, when there are walls inside of a solid, or when there are small gaps.
 //
-// The number is the part of all directions in which triangles are seen from the place, less those
-// that are seen from the front. Triangles far away are taken together.
+// Each triangle covers a fraction of all directions, as seen from the position. The winding number
+// is the sum of these fractions; they are negative for triangles whose front is seen. Triangles far
+// away are treated as a group, which makes this fast.
 
 #pragma once
 
@@ -19,38 +19,45 @@ namespace pxg::geometry {
 
 class SHAPEKERNEL_EXPORT WindingNumber {
  public:
-  /// The mesh must stay as it is.
+  /// Takes the triangles to use, by their ids. The mesh must not change as long as this object is
+  /// used.
   WindingNumber(RawMesh const& mesh, std::span<unsigned int const> triangles);
 
-  // Any thread may ask.
+  // The functions below can be called by several threads at the same time.
 
-  /// Good enough to tell whole numbers apart.
+  /// Returns the winding number at the position. It is approximate, but exact enough to be rounded
+  /// to a whole number.
   float operator()(Vec3<float> const& place) const;
 
-  /// Whether the triangles enclose a space, up to openings. If not, numbers tell no side.
+  /// Returns true when the triangles enclose a space, even if there are openings. Otherwise the
+  /// winding number doesn't tell inside from outside.
   bool isOfSolid() const { return m_numberInside != 0; }
-  /// The same, but for tiny openings.
+  /// Returns true when the triangles enclose a space with at most tiny openings.
   bool isClosed() const { return m_isClosed; }
-  /// -1 when the front is inside, 0 when there is no inside.
+  /// Returns the winding number inside of the solid: 1, or -1 when the front sides face inwards.
+  /// Returns 0 when no space is enclosed.
   int numberInside() const { return m_numberInside; }
 
  private:
-  /// What stands for many triangles. Those of node n are halved between nodes 2 n + 1 and 2 n + 2.
+  /// Describes a group of triangles. The group of node n consists of two halves, the nodes 2n + 1
+  /// and 2n + 2.
   struct Node {
     Vec3<float> center;
     float radius = 0;
-    /// The sum of the normals, each as long as the triangle's area.
+    /// sum of the normals of all triangles, each as long as the triangle's area
     Vec3<float> area;
   };
   struct Item {
     Vec3<float> center;
     unsigned int triangle;
   };
-  static constexpr std::size_t SMALL = 8;  // triangles that are not divided any more
+  static constexpr std::size_t SMALL = 8;  // groups up to this size are not divided any more
 
   std::array<Vec3<float>, 3> cornersOf(unsigned int triangle) const;
-  /// The area of the triangles, which are put into their order.
+  /// Computes a node and all nodes below it, and sorts the triangles by group. Returns the total
+  /// area of the triangles.
   float build(std::size_t node, std::span<Item> items);
+  /// Finds out whether the triangles enclose a space, and sets m_numberInside and m_isClosed.
   void findInside();
 
   std::span<Vec3<unsigned int> const> m_corners;

@@ -20,7 +20,7 @@ bool heal(RawMesh& mesh, HealingOperator::MergeMethod method = HealingOperator::
   return healing.apply();
 }
 
-/// How many edges have this word, from the triangles alone.
+/// Returns how many edges have this neighbour word, computed from the triangles alone.
 unsigned int count(unsigned int word, RawMesh const& mesh) {
   unsigned int result = 0;
   for (auto const& [edge, neighbor] :
@@ -68,7 +68,7 @@ TEST(HealingOperator, SolidsThatTouchStayApartUnlessMergedSimply) {
 TEST(HealingOperator, ASoupOfSolidsThatTouchBecomesTheSolidsAgain) {
   std::mt19937 random(1);
   RawMesh const cube = test::cube(4);
-  // With the diagonals of all sides the other way.
+  // The same cube, but with the diagonals of all squares in the other direction.
   RawMesh mirrored = cube;
   for (unsigned int p = 0; p < cube.numPoints(); ++p) {
     Vec3<float> const& place = cube.point(p);
@@ -94,7 +94,8 @@ TEST(HealingOperator, ASoupOfSolidsThatTouchBecomesTheSolidsAgain) {
       soup.setPoint(p, soup.point(p) + Vec3<float>(gap, 0, 0));
     }
     EXPECT_TRUE(heal(soup));
-    // No other number of closed surfaces has as many points.
+    // A different grouping of the triangles into closed surfaces would have a different number of
+    // points.
     EXPECT_EQ(soup.numPoints(), solids.size() * cube.numPoints());
     EXPECT_EQ(count(NEIGHBOR_BOUNDARY, soup), 0u);
   }
@@ -115,7 +116,7 @@ TEST(HealingOperator, AThinBodyBecomesAPlateWithTwoSides) {
 }
 
 TEST(HealingOperator, ABorderThatTouchesItsOwnSurfaceStaysWhereItIs) {
-  // A sheet in the shape of a P: its last row of points lies on the second.
+  // A sheet bent into the shape of a P: its last row of points lies on its second row.
   RawMesh mesh = test::sheet(5, [](double, double) { return 0; });
   std::array<Vec2<float>, 6> const profile = {{{0, 0}, {0, 1}, {0, 2}, {1, 2}, {1, 1}, {0, 1}}};
   for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
@@ -130,7 +131,9 @@ TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) 
   std::mt19937 random(1);
   unsigned int numTriangles = 0, numLoose = 0;
   std::array<unsigned int, 2> numOpen =
-      {};  // with two triangles of each square connected, and none
+      // The number of open edges in rounds that start with connected squares, and in those that
+      // start with loose triangles.
+      {};
   for (int round = 0; round < 300; ++round) {
     SCOPED_TRACE(round);
     RawMesh const voxels = test::voxels(3, 40, random);
@@ -152,7 +155,7 @@ TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) 
       numLoose += numBorders == 3;
       numOpen[round % 2] += numBorders;
     });
-    ASSERT_TRUE(heal(mesh));  // what is whole stays so
+    ASSERT_TRUE(heal(mesh));  // healing a healed mesh changes nothing
   }
   EXPECT_LT(numLoose, numTriangles / 1000);
   EXPECT_LT(numOpen[0], numTriangles / 100);
@@ -212,8 +215,8 @@ TEST(HealingOperator, ValuesAreRoundedToMultiplesOfTheirLastPlace) {
   }
 }
 
-/// A square of four triangles around a point in it. Every corner has a texture coordinate of its
-/// own.
+/// A square of four triangles that share a point in its interior. Each corner of each triangle has
+/// a texture coordinate of its own.
 RawMesh texturedSquare() {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   mesh.createTexCoords(0);
@@ -237,10 +240,10 @@ RawMesh texturedSquare() {
 TEST(HealingOperator, TextureCoordinatesAreSharedUpToFeaturesAndAcrossNoPoint) {
   struct Case {
     std::vector<unsigned int> featureEdges;
-    bool foldsOver;  // the texture of two corners lies on each other
+    bool foldsOver;  // true when two corners of the square have the same texture coordinates
     unsigned int numTexCoords;
   };
-  // Edges 1, 4, 7 and 10 lead to that point.
+  // Edges 1, 4, 7 and 10 lead to the point in the interior.
   for (Case const& c : {Case{{}, false, 5}, Case{{1}, false, 6}, Case{{1, 7}, false, 8},
                         Case{{1, 4, 7, 10}, false, 12}, Case{{}, true, 5}}) {
     RawMesh mesh = texturedSquare();
@@ -265,14 +268,14 @@ TEST(HealingOperator, TextureCoordinatesAreSharedUpToFeaturesAndAcrossNoPoint) {
 
 TEST(HealingOperator, TheTextureClosesOverTrianglesThatCollapse) {
   RawMesh mesh = texturedSquare();
-  mesh.setPoint(1, mesh.point(0) + Vec3<float>(TOLERANCE / 2, 0, 0));  // triangle 0 has no area now
+  mesh.setPoint(1, mesh.point(0) + Vec3<float>(TOLERANCE / 2, 0, 0));  // triangle 0 loses its area
   HealingOperator healing(mesh);
   healing.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL, TOLERANCE, true, false, true);
   healing.configMergeTexCoords(0, HealingOperator::MERGE_TOPOLOGICAL, 0, TOLERANCE, true, true);
   EXPECT_TRUE(healing.apply());
   Vec3<unsigned int> const& collapsed = mesh.texCoordTriIndices(0, 0);
   EXPECT_TRUE(collapsed.x == collapsed.y && collapsed.y == collapsed.z);
-  // The triangles beside it meet there.
+  // The two triangles beside the collapsed one now meet in the texture.
   EXPECT_EQ(mesh.edgeStartTexCoord(10, 0), mesh.edgeStartTexCoord(3, 0));
 }
 
@@ -297,7 +300,8 @@ TEST(HealingOperator, ATriangleThatLacksAPointDoesNotClaimTheNeighbourOfAnother)
   for (int p = 0; p < 6; ++p) mesh.addPoint(Vec3<float>(p % 3 == 1, p == 2, p == 5));
   mesh.addTriangle(0, 1, 1000);
   mesh.addTriangle(1, 0, 2);
-  mesh.addTriangle(3, 4, 5);  // has an edge where the others have theirs
+  // the edge from point 3 to point 4 coincides with that of the other two triangles
+  mesh.addTriangle(3, 4, 5);
   mesh.buildNeighborInfo(false, false);
   EXPECT_TRUE(heal(mesh));
   test::expectTrueTopology(mesh);

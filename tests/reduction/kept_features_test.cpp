@@ -1,4 +1,4 @@
-// What must survive a reduction: creases, seams of textures, borders.
+// Tests that a reduction keeps creases, texture seams and borders.
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 namespace pxg::geometry {
 namespace {
 
-/// The ends of the feature edges.
+/// Returns the end points of the feature edges that a reducer finds.
 Array<unsigned int> featureEdges(RawMesh& mesh, ReduceData const& data) {
   Reducer reducer({&mesh}, {}, data);
   Array<Array<unsigned int>> edges;
@@ -25,7 +25,8 @@ Array<RemovalData> reduce(RawMesh& mesh, ReduceData const& data) {
   return removals;
 }
 
-/// On how many sides of the cube around the origin the point lies.
+/// Returns the number of cube sides on which the point lies: 1 inside of a side, 2 on an edge, 3 at
+/// a corner. The cube is a unit cube around the origin.
 int numSides(RawMesh const& mesh, unsigned int point) {
   int count = 0;
   for (int c = 0; c < 3; ++c) count += std::abs(mesh.point(point)[c]) > 0.4999f;
@@ -40,7 +41,7 @@ TEST(KeptFeatures, TheEdgesOfACubeAreFound) {
   EXPECT_EQ(ends.size(), 2u * 12 * 6);
   for (unsigned int const p : ends) EXPECT_GE(numSides(mesh, p), 2);
 
-  // Another run with another angle forgets them, at the points too.
+  // A second run with a larger angle removes the old marks from edges and points.
   data.setFeatureAngle(2);
   EXPECT_TRUE(featureEdges(mesh, data).empty());
   for (unsigned int p = 0; p < mesh.numPoints(); ++p) EXPECT_EQ(mesh.pointFeature(p), 0u);
@@ -77,7 +78,8 @@ TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
       double const slope = 0.2 * i - 1;
       auto const side = [&](double x, double y) { return x - 0.5 + slope * (y - 0.4); };
       RawMesh mesh = test::sheet(12, [&](double x, double y) { return std::abs(side(x, y)) / 2; });
-      // The place of each corner; beyond the crease, a seam moves it by 2.
+      // Each corner gets its position as its texture coordinate. With a texture seam, 2 is added on
+      // one side of the crease.
       mesh.createTexCoords(0);
       mesh.createTexCoordIndices(0);
       mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -111,14 +113,15 @@ TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
 }
 
 TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
-  // A flat sheet, the parts of which lie apart in the texture.
+  // A flat sheet that is divided into several regions. Each function returns the number of the
+  // region at a position; the regions are apart in the texture.
   std::function<int(double, double)> const parts[] = {
       [](double x, double) { return x > 0.5; },
       [](double x, double y) { return (x > 0.25) + (x > 0.5 && y > 0.5); },
       [](double x, double y) { return std::abs(x - 0.5) < 0.25 && std::abs(y - 0.5) < 0.25; },
   };
   for (auto const& part : parts) {
-    // They can still meet there along the lower border.
+    // With meet, the regions touch each other in the texture along the lower border of the sheet.
     for (bool const meet : {false, true}) {
       SCOPED_TRACE(2 * (&part - parts) + meet);
       RawMesh mesh = test::sheet(16, [](double, double) { return 0; });
@@ -151,7 +154,8 @@ TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
 }
 
 TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOwn) {
-  // Two rings around a point, all in one plane.
+  // A flat disc: two rings of points around a point in the middle. The cylinder is flattened, and
+  // the triangles of its bottom are removed.
   RawMesh mesh = test::cylinder(32, 1);
   unsigned int const pole = mesh.maxPointId();
   for (unsigned int p = 0; p <= pole; ++p) {
@@ -187,7 +191,7 @@ TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOw
 
 TEST(KeptFeatures, SidesKeepTheirNormalsWhereCreasesReachABorder) {
   RawMesh mesh = test::cylinder(10, 5);
-  // Without its ends.
+  // Removes the triangles at both ends of the cylinder.
   mesh.triangles()->forEachUsed([&](unsigned int t) {
     if (t % 4 == 0 || t % 4 == 3) mesh.removeTriangle(t);
   });
@@ -209,7 +213,7 @@ TEST(KeptFeatures, SidesKeepTheirNormalsWhereCreasesReachABorder) {
 TEST(KeptFeatures, WhatMayNotGoStays) {
   struct Case {
     void (*forbid)(ReduceData&);
-    bool border, crease, inside;  // what loses points
+    bool border, crease, inside;  // true when points there are removed
   };
   Case const cases[] = {
       {[](ReduceData&) {}, true, true, true},
@@ -222,7 +226,7 @@ TEST(KeptFeatures, WhatMayNotGoStays) {
   };
   for (Case const& c : cases) {
     SCOPED_TRACE(&c - cases);
-    // A roof: the crease runs at x = 0.5.
+    // A roof with a crease at x = 0.5.
     RawMesh mesh = test::sheet(8, [](double x, double) { return 0.5 - std::abs(x - 0.5); });
     ReduceData data;
     data.setPercentage(0);

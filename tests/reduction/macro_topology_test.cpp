@@ -10,7 +10,8 @@ namespace {
 
 using TopoEdge = MeshMacroTopology::TopoEdge;
 
-/// The same points with the triangles in another order, each with the index of its face.
+/// Returns the mesh with its triangles in the given order. faceOf returns the face index of each
+/// triangle.
 std::shared_ptr<RawMesh> withFaces(RawMesh const& mesh, std::vector<unsigned int> const& order,
                                    std::function<unsigned int(unsigned int)> const& faceOf) {
   auto result = std::make_shared<RawMesh>(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);

@@ -10,15 +10,14 @@ namespace {
 TEST(MeshCurvature, OfABallIsOneOverItsRadius) {
   for (double const radius : {1e-3, 2., -2., 1e4}) {
     SCOPED_TRACE(radius);
-    // A negative radius turns the ball inside out.
+    // With a negative radius, the triangles and normals face inwards.
     RawMesh ball = test::ball(12, radius);
     ball.createNormals();
     for (unsigned int p = 0; p < ball.numPoints(); ++p) {
       ball.setNormal(p, Vec3<float>(Vec3<double>(ball.point(p)) / radius));
     }
     for (bool const usesNormals : {false, true}) {
-      // The normals of the triangles around a point tell less exactly where that of the ball
-      // points.
+      // Normals computed from the triangles are less exact than the true normals of the ball.
       double const tolerance = usesNormals ? 1e-3 : 0.2;
       MeshCurvature curvature(ball);
       curvature.compute(usesNormals, false, false);
@@ -32,7 +31,7 @@ TEST(MeshCurvature, OfABallIsOneOverItsRadius) {
 }
 
 TEST(MeshCurvature, OfARollFollowsItsAxis) {
-  // A quarter of a cylinder of radius 1 around the y axis.
+  // About a quarter of a cylinder of radius 1 around the y axis.
   RawMesh roll = test::sheet(20, [](double, double) { return 0; });
   for (unsigned int p = 0; p < roll.numPoints(); ++p) {
     float const angle = roll.point(p).x * 1.5f;

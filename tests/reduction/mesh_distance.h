@@ -1,4 +1,4 @@
-// How far one mesh lies from another, found out from their triangles alone.
+// Measures the distance between two meshes, independently of the reduction.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 
 namespace pxg::geometry::test {
 
-/// Answers how far places lie from the surface of a mesh.
+/// Measures distances from positions to the surface of a mesh.
 class Surface {
  public:
   explicit Surface(RawMesh const& mesh) : m_mesh(std::make_shared<RawMesh>(mesh)), m_bvh(m_mesh) {
@@ -22,12 +22,13 @@ class Surface {
   }
 
   double distanceTo(Vec3<float> const& place) {
-    // The sphere grows until it holds what is nearest.
+    // Searches in a sphere that grows until it contains the nearest triangle.
     for (double radius = 1e-3;; radius *= 3) {
       m_bvh.getIntersectingLeafNodes(m_near, {place, static_cast<float>(radius * m_size)});
       double nearest = std::numeric_limits<double>::max();
       for (unsigned int const t : m_near) {
-        // Seen from the place and as large as 1, so that no triangle counts as flat.
+        // Makes the position the origin and the size of the mesh 1, so that no triangle counts as
+        // flat.
         auto const corner = [&](int c) {
           return (Vec3<double>(m_mesh->point(m_mesh->triangle(t)[c])) - Vec3<double>(place)) /
                  m_size;
@@ -42,7 +43,7 @@ class Surface {
  private:
   std::shared_ptr<RawMesh> m_mesh;
   RawMeshBVH m_bvh;
-  double m_size = 0;  // the diagonal of its box
+  double m_size = 0;  // diagonal of the bounding box
   std::vector<unsigned int> m_near;
 };
 
@@ -51,8 +52,9 @@ struct Distance {
   double mean = 0;
 };
 
-/// From corners and centres of triangles of each mesh to the other; all of them, or about as many
-/// as asked for.
+/// Measures the distances from the triangles of each mesh to the other mesh, at one corner and at
+/// the centre of each triangle. With numTriangles, only about that many triangles of each mesh are
+/// used.
 inline Distance distanceBetween(RawMesh const& a, RawMesh const& b,
                                 unsigned int numTriangles = NO_ID) {
   Distance result;

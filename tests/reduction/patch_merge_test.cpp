@@ -20,16 +20,17 @@ PatchMerge merged(std::vector<unsigned int> const& places) {
 TEST(PatchMerge, TrianglesBelongTogetherWhenTheirEdgesRunAgainstEachOther) {
   struct Case {
     std::vector<unsigned int> places;
-    std::vector<unsigned int> neighbors;  // of edge 0, in each triangle
+    std::vector<unsigned int> neighbors;  // expected neighbour of the first edge of each triangle
     unsigned int numPatches;
   };
   unsigned int const none = NO_ID;
   for (Case const& c : {
            Case{{0, 1, 2, 1, 0, 3}, {3, 0}, 1}, Case{{0, 1, 2, 0, 1, 3}, {none, none}, 2},
            Case{{0, 1, 2, 0, 1, 2}, {none, none}, 2},
-           Case{{0, 1, 2, 1, 0, 2}, {3, 0}, 1},                 // both sides of one triangle
-           Case{{0, 1, 2, 1, 0, 3, 0, 1, 4}, {3, 0, none}, 2},  // of two that fit the first gets it
-           Case{{0, 1, 2, 1, 1, 0}, {none, none}, 1},           // without area it has no edges
+           Case{{0, 1, 2, 1, 0, 2}, {3, 0}, 1},  // two triangles back to back
+           // two candidates: the first one is used
+           Case{{0, 1, 2, 1, 0, 3, 0, 1, 4}, {3, 0, none}, 2},
+           Case{{0, 1, 2, 1, 1, 0}, {none, none}, 1},  // a triangle without area has no edges
        }) {
     PatchMerge const merge = merged(c.places);
     std::set<unsigned int> patches;
@@ -52,7 +53,7 @@ TEST(PatchMerge, EveryEdgeHasANeighbourUnlessNoneIsLeftForIt) {
     }
     PatchMerge const merge = merged(places);
 
-    std::set<std::array<unsigned int, 3>> open;  // by patch and ends
+    std::set<std::array<unsigned int, 3>> open;  // edges without a neighbour: patch, start and end
     for (unsigned int e = 0; e < places.size(); ++e) {
       if (merge.neighbor(e) == NO_ID) {
         open.insert({merge.patch(e / 3), places[e], places[edge::next(e)]});

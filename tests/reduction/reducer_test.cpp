@@ -60,7 +60,7 @@ TEST(Reducer, AReducedMeshCanBeStoredAndGrowsAgain) {
   VrnUuid const id = mesh.serialize(out, false);
   serialization::InputBuffer in(out);
   EXPECT_TRUE(back.deserialize(in, id));
-  // The slots of the triangles that have gone, and one more.
+  // Adds as many triangles as there are free slots, and one more.
   for (int i = 0; i < 37; ++i) mesh.addTriangle(0, 1, 2);
   EXPECT_EQ(mesh.maxTriangleId(), 48u);
 }
@@ -80,7 +80,7 @@ TEST(Reducer, ABallStaysWithinTheDistanceWhateverItsSize) {
 }
 
 TEST(Reducer, OnlyThePointsInsideOfItsFlatEndsLeaveACylinder) {
-  // However many triangles meet there.
+  // The number of triangles at the flat ends must not matter.
   for (unsigned int const numSides : {5u, 12u, 33u, 100u, 600u}) {
     SCOPED_TRACE(numSides);
     RawMesh mesh = test::cylinder(numSides, 2);
@@ -106,7 +106,7 @@ TEST(Reducer, BordersThatMeshesShareStayClosed) {
   data.allowBoundaryVertexRemoval(false);
   reduce(meshes, data);
 
-  // All points have the ids that they had in the ball.
+  // Points have the same ids in all sides, so edges of different sides can be compared.
   std::map<std::pair<unsigned int, unsigned int>, int> edges;
   unsigned int numTriangles = 0;
   for (RawMesh const& side : sides) {
@@ -213,7 +213,7 @@ TEST(Reducer, BordersStayWithinTheDistanceHoweverLittleItWeighs) {
 }
 
 TEST(Reducer, PointsOfGivenFeaturesStayWithinTheDistance) {
-  // A cylinder with ever wider sides.
+  // A cylinder whose sides become wider and wider around the circle.
   constexpr unsigned int NUM_SIDES = 200;
   RawMesh mesh = test::cylinder(NUM_SIDES, 2);
   for (unsigned int p = 0; p < 2 * NUM_SIDES; ++p) {
@@ -225,7 +225,8 @@ TEST(Reducer, PointsOfGivenFeaturesStayWithinTheDistance) {
   data.setPercentage(0);
   data.setMaxDistance(0.01f);
   data.setFeatureAngle(0.5f);
-  // The marks of its creases remain when a reducer has been prepared.
+  // Preparing a reduction marks the creases of the cylinder. The marks stay in the mesh, so for the
+  // next reduction they are given features.
   Array<Array<unsigned int>> featureEdges;
   ASSERT_TRUE(Reducer({&mesh}, {}, data).prepareReduction(featureEdges));
   RawMesh const original = mesh;
@@ -244,7 +245,7 @@ TEST(Reducer, TrianglesWithoutNormalsStayAmongOthersThatHaveSome) {
     mesh.createNormals();
     for (unsigned int p = 0; p < mesh.numPoints(); ++p) mesh.setNormal(p, mesh.point(p));
     mesh.createNormalIndices();
-    // Those that are added have none.
+    // Replaces some triangles by new ones, which have no normals.
     unsigned int const numAdded = othersHaveSome ? 1 : mesh.numTriangles();
     for (unsigned int t = 0; t < numAdded; ++t) {
       Vec3<unsigned int> const corners = mesh.triangle(t);
@@ -259,7 +260,7 @@ TEST(Reducer, TrianglesWithoutNormalsStayAmongOthersThatHaveSome) {
   }
 }
 
-/// Limits everything to the distance.
+/// Returns settings with this distance as the only limit, for the surface, borders and features.
 ReduceData within(float distance) {
   ReduceData data;
   data.setPercentage(0);
@@ -332,8 +333,9 @@ TEST(Reducer, ALoneTriangleVanishesOnlyIfAllOfItIsWithinTheDistance) {
 }
 
 TEST(Reducer, SurfacesDontFoldAwayFromWhereTheyWere) {
-  // The first point lies on a line with two others, and could go to either of them at no distance.
-  // But the edge that leads from it along a fold would go, too.
+  // The first point lies on a line between two others and could move into either of them without
+  // any distance. But then the edge that leads from it along a fold would vanish, too, and the
+  // surface would move.
   RawMesh const original = [] {
     RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
     for (Vec3<float> const& place : std::initializer_list<Vec3<float>>{
@@ -348,7 +350,8 @@ TEST(Reducer, SurfacesDontFoldAwayFromWhereTheyWere) {
   EXPECT_LT(test::distanceBetween(original, mesh).largest, 0.05);
 }
 
-/// Triangles between any points, points that don't exist among them, and places that are none.
+/// Adds triangles between random points, some with points that don't exist, and moves a point to a
+/// position that is not a number.
 TEST(Reducer, DamagedMeshesAreReducedWhereTheyCanBe) {
   std::minstd_rand random(1);
   auto const below = [&](unsigned int n) { return static_cast<unsigned int>(random() % n); };
@@ -385,7 +388,8 @@ TEST(Reducer, DamagedMeshesAreReducedWhereTheyCanBe) {
   EXPECT_GT(numRemoved, 300u * 20);
 }
 
-/// Nothing is said about edges: some can be joined by more than two triangles.
+/// The sheets have holes that can touch each other at a point. After a reduction, no edge may have
+/// more than two triangles.
 TEST(Reducer, SheetsWithHolesAreNeverTorn) {
   std::minstd_rand random(1);
   auto const isChosen = [&](unsigned int oneIn) { return random() % oneIn == 0; };

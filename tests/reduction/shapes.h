@@ -17,8 +17,9 @@
 
 namespace pxg::geometry::test {
 
-/// size x size squares over the unit square at the height that is asked for, without those that are
-/// left out; points that have no square are unused.
+/// A sheet over the unit square: a grid of size x size squares, each of two triangles. height
+/// returns z for x and y. The squares listed in holes are left out; points without any square are
+/// unused.
 inline RawMesh sheet(unsigned int size, std::function<double(double, double)> const& height,
                      std::set<unsigned int> const& holes = {}) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
@@ -37,13 +38,14 @@ inline RawMesh sheet(unsigned int size, std::function<double(double, double)> co
   return mesh;
 }
 
-/// A closed cube with edges of the given length around the origin, each side of size x size
-/// squares.
+/// A closed cube around the origin. Each side consists of size x size squares, each of two
+/// triangles.
 inline RawMesh cube(unsigned int size, double length = 1) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   std::map<std::tuple<unsigned int, unsigned int, unsigned int>, unsigned int> ids;
   for (int side = 0; side < 6; ++side) {
-    // Right-handed for the far sides, mirrored for the near ones.
+    // The sides 0 to 2 are the upper ones along x, y and z. The sides 3 to 5 are the lower ones,
+    // where i and j are exchanged so that the triangles face outwards.
     auto const point = [&](unsigned int i, unsigned int j) {
       unsigned int at[3];
       at[side % 3] = side < 3 ? size : 0;
@@ -66,11 +68,12 @@ inline RawMesh cube(unsigned int size, double length = 1) {
   return mesh;
 }
 
-/// A ball with 12 x size x size triangles.
+/// A ball with 12 x size x size triangles: a cube whose points are moved onto a sphere.
 inline RawMesh ball(unsigned int size, double radius = 1) {
   RawMesh mesh = cube(size, 2);
   for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
-    // Angles instead of lengths, so that all triangles are about equally large.
+    // Points are spaced by equal angles instead of equal lengths, so that all triangles have about
+    // the same size.
     Vec3<double> place(mesh.point(p));
     for (int c = 0; c < 3; ++c) place[c] = std::tan(place[c] * 0.78539816339744831);
     mesh.setPoint(p, Vec3<float>(place * (radius / place.length())));
@@ -78,8 +81,8 @@ inline RawMesh ball(unsigned int size, double radius = 1) {
   return mesh;
 }
 
-/// A closed cylinder of radius 1 with numSides sides, each of two triangles. A point in the middle
-/// of either end belongs to all triangles there.
+/// A closed cylinder of radius 1 along the z axis, with numSides sides of two triangles each. Both
+/// ends are fans of triangles around a point in the middle.
 inline RawMesh cylinder(unsigned int numSides, double height) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   for (double const z : {0., height}) {
@@ -100,7 +103,8 @@ inline RawMesh cylinder(unsigned int numSides, double height) {
   return mesh;
 }
 
-/// The triangles in an order of chance, as a mesh in which each has points of its own.
+/// All triangles of the meshes in random order, as a mesh in which each triangle has points of its
+/// own.
 inline RawMesh soupOf(std::vector<RawMesh> const& meshes, std::mt19937& random) {
   std::vector<std::array<Vec3<float>, 3>> triangles;
   for (RawMesh const& mesh : meshes) {
@@ -117,8 +121,9 @@ inline RawMesh soupOf(std::vector<RawMesh> const& meshes, std::mt19937& random) 
   return soup;
 }
 
-/// The outside of unit cubes that stand by chance in some places of a grid. Where two of them meet
-/// at an edge alone, four triangles do.
+/// The surface of unit cubes at random positions of a grid with size x size x size cells. percent
+/// is the probability that a cell has a cube. Where two cubes only touch at an edge, four triangles
+/// share that edge.
 inline RawMesh voxels(int size, unsigned int percent, std::mt19937& random) {
   std::set<std::array<int, 3>> taken;
   for (int i = 0; i < size * size * size; ++i) {
@@ -148,7 +153,7 @@ inline RawMesh voxels(int size, unsigned int percent, std::mt19937& random) {
   return mesh;
 }
 
-/// Gives each side of a cube or ball a part of the texture of its own.
+/// Gives each side of a cube or ball from above a separate region of the texture.
 inline void layOutSides(RawMesh& mesh, unsigned int size) {
   mesh.createTexCoords(0);
   mesh.createTexCoordIndices(0);
@@ -169,7 +174,7 @@ inline void layOutSides(RawMesh& mesh, unsigned int size) {
   }
 }
 
-/// One side of a cube or ball alone; the points of the others are unused.
+/// Returns only one side of a cube or ball. The points of the other sides are unused.
 inline RawMesh sideOf(RawMesh const& mesh, unsigned int side) {
   RawMesh result = mesh;
   unsigned int const size = mesh.numTriangles() / 6;

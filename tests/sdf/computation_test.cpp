@@ -1,4 +1,5 @@
-// Whole computations: which voxels get a distance, and whether it is right.
+// Tests complete computations of distance fields: which voxels get a distance, and whether it is
+// right.
 
 #include <gtest/gtest.h>
 
@@ -41,7 +42,8 @@ std::shared_ptr<SignedDistanceField> fieldOf(std::vector<Corners> const& triangl
   return field;
 }
 
-/// Calls visit(centre, distance) for all voxels of the blocks around the origin that have one.
+/// Calls visit(centre, distance) for each voxel that has a distance. Returns the number of these
+/// voxels.
 template <typename Visit>
 int visitVoxels(SignedDistanceField const& field, Visit const& visit) {
   int count = 0;
@@ -53,7 +55,8 @@ int visitVoxels(SignedDistanceField const& field, Visit const& visit) {
   return count;
 }
 
-/// How many of the voxels within so many voxels of a sphere around the origin have no distance.
+/// Returns the number of voxels without a distance near a sphere around the origin. Only counts
+/// voxels whose centres are less than width voxels away from the sphere.
 int numMissing(SignedDistanceField const& field, float radius, float width) {
   int missing = 0;
   Vec3<int> low, high, p;
@@ -76,7 +79,8 @@ int numMissing(SignedDistanceField const& field, float radius, float width) {
 }  // namespace
 
 TEST(MeshDistance, IsThatToTheSurfaceInABandAroundIt) {
-  // In metres or in millimetres, packed or not, with the sign from here or from there.
+  // Tests lengths in metres and in millimetres, with packed and unpacked blocks, and both ways to
+  // find the sign.
   for (float const unit : {0.001f, 1.f}) {
     for (int const level : {1, 3}) {
       for (bool const signFromRegions : {false, true}) {
@@ -95,7 +99,7 @@ TEST(MeshDistance, IsThatToTheSurfaceInABandAroundIt) {
 }
 
 TEST(MeshDistance, IsNegativeInEachOfSeveralSolids) {
-  // The second ball is whole, or its inside can be reached through an opening.
+  // The second ball is either closed, or its inside can be reached through an opening.
   Vec3<float> const middle(18, 0, 0), plate(30, 30, 0.4f);
   for (bool const isOpen : {false, true}) {
     std::vector<Corners> triangles = joined(sphereOf(20, 60), wedgeOf(plate));
@@ -120,7 +124,7 @@ TEST(MeshDistance, IsNegativeInEachOfSeveralSolids) {
 }
 
 TEST(MeshDistance, KeepsItsSignWhereFloatsLieFarApart) {
-  // The second ball lies in the first.
+  // The second ball lies inside the first one.
   Vec3<float> const middle(1e6f, 7e5f, -3e5f);
   std::vector<Corners> triangles = joined(sphereOf(10, 30), sphereOf(5, 30));
   for (Corners& corners : triangles) {
@@ -143,7 +147,7 @@ TEST(MeshDistance, IsPositiveBehindWallsMuchThinnerThanAVoxel) {
 }
 
 TEST(MeshDistance, DoesNotMindTrianglesThatFaceTheWrongWay) {
-  // A few of them, or every other.
+  // Reverses every 37th triangle, then every second one.
   for (std::size_t const step : {37u, 2u}) {
     std::vector<Corners> triangles = sphereOf(20, 60);
     for (std::size_t i = 0; i < triangles.size(); i += step) {
@@ -165,7 +169,9 @@ TEST(MeshDistance, IsThereAllAroundTheSurfaceThatAnOffsetHasMoved) {
       EXPECT_NEAR(distance, center.length() - 20 - offset, 0.06);
     });
   }
-  Config config(100);  // of the diagonal, which is that of the box and half a voxel on each side
+  // Sizes are percentages of the diagonal of the box, which is half a voxel larger on each side
+  // than the sphere.
+  Config config(100);
   auto const triangles = sphereOf(20, 30);
   config.sizesInPercent = 1;
   config.voxelSize = 2;
@@ -270,7 +276,8 @@ TEST(MeshDistance, IsMissingWithoutAFieldOrASurface) {
   EXPECT_EQ(computation.run(newField(), Vec3<int>(-1, 1, 1), true, true), -1);
   EXPECT_EQ(computation.run(newField(), Vec3<int>(100000, 100000, 100000), true, true), -1);
 
-  // One triangle that is no number, one that is a point, and one that is none of these.
+  // A triangle with an undefined coordinate, one whose corners are all the same point, and a normal
+  // one.
   auto const field = fieldOf({{{{NO_NUMBER, 0, 0}, {1, 0, 0}, {0, 1, 0}}},
                               {{{9, 9, 9}, {9, 9, 9}, {9, 9, 9}}},
                               {{{0, 0, 0}, {3, 0, 0}, {0, 3, 0}}}},
@@ -320,7 +327,8 @@ TEST(Smoothing, TakesTheWeightedMeanAroundEachVoxel) {
     return all;
   };
   std::vector<float> before = values(*field);
-  // Single voxels by themselves: one in the middle of its block, and some that need others.
+  // Smooths a few single voxels: the first one only needs voxels of its own block, the others need
+  // neighbouring blocks or lie near the border.
   std::vector<float> block;
   for (int i = 0; i < 32768; ++i) block.push_back(before[i / 32 * 64 + i % 32]);
   std::map<int, float> single;

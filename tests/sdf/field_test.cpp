@@ -1,5 +1,5 @@
-// The distance field by itself: its places, its voxels, who keeps its blocks plain, how it is
-// stored.
+// Tests the distance field itself: the positions of voxels, reading and writing, pinned blocks, and
+// storage.
 
 #include <gtest/gtest.h>
 
@@ -27,7 +27,8 @@ struct Field : SignedDistanceField {
 
   static long long key(int x, int y, int z) { return voxelBlockIndexOfVoxelBlockPos(x, y, z); }
 
-  /// A released block whose voxels hold the value, but for its first.
+  /// Creates an unpinned block in which all voxels have the given value, except for the first,
+  /// which has none.
   VoxelBlock& fill(int x, int y, int z, float value) {
     std::vector<float> values(32768, value);
     values[0] = NAN;
@@ -54,7 +55,8 @@ TEST(DistanceField, KnowsWhereItsVoxelsAre) {
   EXPECT_EQ(voxel, Vec3<int>(1, 2, 0));
   field.getVoxelPos(voxel, {1e30f, -1e30f, NAN});
   EXPECT_TRUE(voxel.x > 1 << 21 && voxel.y < 0 && voxel.z < 0);
-  // Nor does it spill into the next coordinate, as here into that of a block with distances.
+  // A position far outside must not be taken for a voxel of another block: here the one at (0, 512,
+  // 0), which has distances.
   field.setTempSignedDistance({0, 512, 0}, 1);
   field.makeFinalSignedDistance(field.voxelBlockIndexOfVoxelPos(Vec3<int>(0, 512, 0)), false);
   for (float const far : {1e12f, 1e30f}) {

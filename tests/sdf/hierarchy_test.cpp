@@ -1,4 +1,4 @@
-// The levels above a distance field, and the marks of its used leaves.
+// Tests the levels of a hierarchy over a distance field, and the marks of its used leaves.
 
 #include <gtest/gtest.h>
 
@@ -19,7 +19,8 @@ std::shared_ptr<SignedDistanceField> newField() {
       Vec3<float>(), 1.f, std::make_shared<ThreadPoolDebug>(1, 250, nullptr), nullptr);
 }
 
-/// Voxels of three blocks, which meet where a power of two divides them.
+/// Returns random voxels in several neighbouring blocks. The blocks lie on both sides of a multiple
+/// of a large power of two, so that only the highest levels join them.
 std::set<std::array<int, 3>> someVoxels() {
   std::minstd_rand random;
   std::set<std::array<int, 3>> voxels;
@@ -29,7 +30,7 @@ std::set<std::array<int, 3>> someVoxels() {
   return voxels;
 }
 
-/// Whether exactly the voxels above the given ones are refined.
+/// Checks that exactly the voxels above the given ones are refined on each level.
 void checkLevels(SDFVoxelGridHierarchy const& hierarchy,
                  std::set<std::array<int, 3>> const& voxels) {
   for (auto const& [x, y, z] : voxels) EXPECT_TRUE(hierarchy.isUsedLeaf({x, y, z}));

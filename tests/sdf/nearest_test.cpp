@@ -1,4 +1,5 @@
-// The distance to a mesh and to a set of bars, against trying all of them.
+// Compares the distances to meshes and to sets of bars with those found by measuring every triangle
+// or bar.
 
 #include <gtest/gtest.h>
 
@@ -17,7 +18,8 @@ using Point = Vec3<double>;
 
 constexpr float UNLIMITED = std::numeric_limits<float>::max();
 
-/// By projection onto the plane, and onto the edges where that misses the triangle.
+/// Returns the distance to a triangle: that to its plane if the projection is inside the triangle,
+/// otherwise that to the nearest edge.
 double distanceToTriangle(Point const& p, std::array<Point, 3> const& t) {
   auto const toSegment = [&](Point const& a, Point const& b) {
     double const length = (b - a).squaredLength();
@@ -35,7 +37,7 @@ double distanceToTriangle(Point const& p, std::array<Point, 3> const& t) {
   return std::min(nearest, (foot - p).length());
 }
 
-/// A search with all that it needs.
+/// A NearestTriangle with the mesh and the thread pool that it needs.
 struct Search {
   std::shared_ptr<RawMesh> mesh;
   ThreadPoolDebug pool;
@@ -65,7 +67,8 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
       Vec3<float> const at = somewhere(10 * unit);
       float const size = i % 10 ? unit : 10 * unit;
       Vec3<float> const next = at + somewhere(size);
-      // Some are long and thin, and some have their corners on a line, as well as floats can tell.
+      // Some triangles are long and thin, and some have all corners on a line, apart from rounding
+      // errors.
       soup.push_back({at, next,
                       i % 5 == 0   ? next + somewhere(0.01f * size)
                       : i % 5 == 1 ? (at + next) * 0.5f
@@ -74,7 +77,7 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
     Search const search(soup);
     NearestTriangle::Neighborhood neighborhood;
     for (int i = 0; i < 500; ++i) {
-      // Anywhere, or around a triangle.
+      // Uses random positions, every second one near a triangle.
       Corners const& near = soup[i % soup.size()];
       Vec3<float> const place =
           i % 2 ? somewhere(15 * unit) : (near[0] * 0.7f + near[1] * 0.3f) + somewhere(0.5f * unit);
@@ -88,7 +91,8 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
       EXPECT_NEAR(hit.distance(), expected, 1e-4 * unit);
       EXPECT_FALSE(search.nearest.find(place, hit.squaredDistance)) << "only what is nearer";
 
-      // From wherever the last search has left off, with few triangles around or with many.
+      // A search that starts from the last result must find the same triangle, whether few or many
+      // triangles are near.
       if (i == 0) neighborhood.nearest = 0;
       float const radius = unit * static_cast<float>(i % 5);
       unsigned int const guesses[] = {neighborhood.nearest, static_cast<unsigned int>(i) % 300};
@@ -106,7 +110,8 @@ TEST(NearestTriangle, TellsTheInsideOfAnyClosedSolid) {
   std::uniform_real_distribution<float> coordinate(-2, 2);
   for (float const unit : {1e-4f, 1.f, 1e4f}) {
     for (Vec3<float> const& size : {Vec3<float>(1, 1, 1), {1, 0.05f, 1}, {0.1f, 0.1f, 1}}) {
-      // Long edges of any angle, and more triangles on one side of a corner than on the other.
+      // The wedges have long edges at various angles, and fans with more triangles on one side of a
+      // corner than on the other.
       auto const triangles = wedgeOf(size * unit);
       for (auto const& joined : {triangles, doubled(triangles), cutApart(triangles),
                                  filled(triangles, 0), filled(triangles, 1e-5f)}) {
@@ -193,7 +198,7 @@ TEST(NearestTriangle, IsInsideSlantingRodsThatRunThroughEachOther) {
   std::minstd_rand random;
   std::uniform_real_distribution<float> coordinate(-0.02f, 0.05f), alongRod(-0.1f, 1.1f);
   Vec3<float> const size(0.05f, 0.05f, 1);
-  // Both slant, the other one backward.
+  // Both rods are inclined, in opposite directions.
   auto const fromUpright = [](Vec3<float> const& p, float slant) {
     return Vec3<float>(p.x + slant * (p.z - 0.5f), p.y + slant * (p.z - 0.5f), p.z);
   };
@@ -282,7 +287,7 @@ TEST(NearestTriangle, IsTheSameForASinglePlaceStepByStep) {
     EXPECT_FLOAT_EQ(std::abs(distance), expected);
     EXPECT_EQ(distance < 0, isInWedge(p, {1, 1, 1}));
 
-    // The part that is nearest lies where the way to it ends.
+    // Checks that the nearest point lies on the corner or edge that the code names.
     auto const triangle = data.triangleData(candidates.front());
     int const part = Mesh::distToTriangle(toClosest, toNearest, planeDistance, p, triangle);
     Vec3<float> const foot = p + toClosest;

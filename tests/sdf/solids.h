@@ -1,4 +1,4 @@
-// Solids of which the tests know the inside.
+// Solids for tests, with functions that tell whether a position is inside.
 
 #pragma once
 
@@ -14,7 +14,7 @@ using namespace pxg::geometry;
 
 using Corners = std::array<Vec3<float>, 3>;
 
-/// Corners at the same place become one point.
+/// Makes a mesh of triangles. Corners with equal positions become one point.
 inline std::shared_ptr<RawMesh> weldedMesh(std::vector<Corners> const& triangles) {
   auto mesh = std::make_shared<RawMesh>(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   std::map<std::array<float, 3>, unsigned int> ids;
@@ -31,8 +31,8 @@ inline std::shared_ptr<RawMesh> weldedMesh(std::vector<Corners> const& triangles
   return mesh;
 }
 
-/// Half a box from the origin to the size, cut from the edge along z at the far end of x to the one
-/// at the far end of y. The bottom and the top are fans of many triangles.
+/// Returns a wedge: the half of a box from the origin to size that contains the origin. The box is
+/// cut diagonally, along z. The bottom and the top are fans of many triangles.
 inline std::vector<Corners> wedgeOf(Vec3<float> const& size) {
   constexpr int FAN = 5;
   std::vector<Corners> triangles;
@@ -66,7 +66,8 @@ inline std::vector<Corners> doubled(std::vector<Corners> const& triangles) {
   return joined(triangles, triangles);
 }
 
-/// Every third triangle becomes two, with a corner in the middle of a neighbour's edge.
+/// Splits every third triangle in two. The new corner lies in the middle of an edge of its
+/// neighbour, so the triangles are no longer connected there.
 inline std::vector<Corners> cutApart(std::vector<Corners> const& triangles) {
   std::vector<Corners> result;
   for (std::size_t i = 0; i < triangles.size(); ++i) {
@@ -82,8 +83,9 @@ inline std::vector<Corners> cutApart(std::vector<Corners> const& triangles) {
   return result;
 }
 
-/// The corners in the middle of edges lie beside them, and the gaps are filled: with triangles that
-/// have no area or, where the corners lie too far out, with folds.
+/// Splits triangles like cutApart(), and fills the gaps beside the new corners with triangles. With
+/// outward = 0, the new triangles have no area. With a larger value, the new corners are moved away
+/// from the edges, and the new triangles form folds.
 inline std::vector<Corners> filled(std::vector<Corners> const& triangles, float outward) {
   std::vector<Corners> result;
   for (std::size_t i = 0; i < triangles.size(); ++i) {
@@ -100,7 +102,7 @@ inline std::vector<Corners> filled(std::vector<Corners> const& triangles, float 
   return result;
 }
 
-/// A sphere of 2 n (n - 1) triangles around the origin.
+/// A sphere around the origin with 2 n (n - 1) triangles.
 inline std::vector<Corners> sphereOf(float radius, int n) {
   auto const at = [=](int ring, int side) {
     double const u = std::numbers::pi * ring / n, v = 2 * std::numbers::pi * (side % n) / n;

@@ -47,11 +47,12 @@ bool Places::hasCollapsed(unsigned int triangle) const {
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    Places const& places, PatchMerge const& merge) {
   std::span const words = neighbors.components();
-  // Free slots hold links of the array.
+  // Free slots are skipped: the array uses their memory for its own links.
   indices.forEachUsed([&](unsigned int t) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) words[e] = merge.neighbor(e);
   });
-  // The surface closes over collapsed triangles: the two edges left of one run against each other.
+  // A collapsed triangle has two edges left, which run in opposite directions between the same
+  // points. They become neighbours, so that the surface is closed there.
   std::span const ids = indices.components();
   indices.forEachUsed([&](unsigned int t) {
     if (!places.hasCollapsed(t)) return;
@@ -68,9 +69,11 @@ void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
                 Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers) {
   std::span const ids = triangles.components();
   std::span const words = neighbors.components();
-  /// Of two corners at a point, at least one of them in a closed fan: the one in the shorter such.
+  /// Takes two corners at the same point, of which at least one lies in a closed fan. Returns the
+  /// corner whose fan is closed; when both are, the one with the shorter fan.
   auto const inClosedFan = [&](unsigned int a, unsigned int b) {
-    // Both walk around the point by turns, until one is back.
+    // Walks around the point from both corners in alternate steps, until one walk returns to its
+    // start.
     std::array const firsts = {a, b};
     std::array at = firsts;
     for (unsigned int i = 0;; i ^= 1) {
@@ -89,14 +92,14 @@ void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
   auto const ends = [&](unsigned int e) {
     return static_cast<unsigned long long>(ids[e]) << 32 | ids[edge::next(e)];
   };
-  // Each time two edges get different ends. As their points are new, no others come together, so
-  // that fewer are left each time.
+  // Each pass gives different end points to edges that had the same ones. The new points are used
+  // nowhere else, so no new pairs arise, and the loop ends.
   for (bool isDone = false; !isDone;) {
     isDone = true;
     std::unordered_map<unsigned long long, unsigned int> edges;
     for (unsigned int const e : edgesInLayers) {
       unsigned int& f = edges.try_emplace(ends(e), e).first->second;
-      if (ends(f) != ends(e)) f = e;  // it has got other ends since
+      if (ends(f) != ends(e)) f = e;  // the stored edge has got other end points in the meantime
       if (f == e) continue;
       std::swap(words[e], words[f]);
       for (unsigned int const g : {e, f}) {

@@ -1,6 +1,8 @@
-// Decides which corners of triangles share an element, once it is known which triangles hold
-// together. Surfaces that only touch, and parts of one that hang together at a point alone, get
-// elements of their own at the same place.
+// Decides which corners of triangles share an element (a point or a texture coordinate), once
+// PatchMerge has found which triangles belong together.
+//
+// Surfaces that only touch each other get elements of their own with equal values. So do regions of
+// one surface that are connected only at a single point.
 
 #pragma once
 
@@ -13,8 +15,8 @@
 
 namespace pxg::geometry {
 
-/// Rounds every component to a multiple of 2^-23, halves away from zero, so that what differs by
-/// less becomes equal.
+/// Rounds each component to the nearest multiple of 2^-23, halves away from zero. Values that
+/// differ only by rounding errors then become equal.
 template <typename V>
 void snapAttributeValues(DataArray<V>& elements) {
   auto const snapped = [](float x) {
@@ -27,21 +29,26 @@ void snapAttributeValues(DataArray<V>& elements) {
   });
 }
 
-/// Where the corners of triangles stand.
+/// The positions of all triangle corners. Corners whose elements are within the tolerance have the
+/// same position, which is known by an index.
 struct Places {
-  /// Each representative is a place.
+  /// Takes the representative of each element, as returned by clusterElements(). Elements with the
+  /// same representative have the same position.
   Places(Topology::Triples const& indices, Slots const& elements,
          std::vector<unsigned int> const& representatives);
-  /// Parts places that are shared by corners at different points.
+  /// Splits positions so that corners at different points of the mesh no longer share one.
   void partByPoints(Topology::Triples const& triangles);
 
+  /// Returns true when two corners of the triangle have the same position.
   bool hasCollapsed(unsigned int triangle) const;
 
-  std::vector<unsigned int> ofCorners;  // NO_ID in triangles that lack an element
-  std::vector<unsigned int> elements;   // whose value each place has
+  // position index of each corner; NO_ID in triangles with an invalid element
+  std::vector<unsigned int> ofCorners;
+  std::vector<unsigned int> elements;  // for each position, the element that holds its value
 };
 
-/// Lets the corners that a patch has at a place share one element, which no other patch has.
+/// Separates patches (groups of connected triangles) that use the same elements. At each position,
+/// every patch gets an element of its own, which all of its corners there share.
 template <typename V>
 void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places const& places,
                     PatchMerge const& merge) {
@@ -51,7 +58,8 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places c
   };
   std::vector<Use> lastUses(places.elements.size());
   BitField isTaken(elements.numSlots());
-  // The element of the place itself, or else the one that the corner has had, or a new one.
+  // Chooses the element that a patch uses at a position. Prefers the given element. If another
+  // patch has already taken it, uses the one that the corner had before, or else a new copy.
   auto const take = [&](unsigned int element, unsigned int own) {
     if (isTaken[element]) {
       if (isTaken[own]) return elements.duplicate(element);
@@ -71,19 +79,22 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places c
       ids[c] = use.element;
     }
   }
-  // Collapsed triangles that nothing holds go with whoever is there.
+  // A collapsed triangle, with two corners at one position, can belong to no patch. Its corners get
+  // the element that represents their position.
   for (unsigned int c = 0; c < ids.size(); ++c) {
     unsigned int const place = places.ofCorners[c];
     if (place != NO_ID && merge.patch(c / 3) == NO_ID) ids[c] = places.elements[place];
   }
 }
 
-/// Writes down which edges the merge has made neighbours.
+/// Stores the neighbours that the merge has found in the mesh. Also makes the two remaining edges
+/// of each collapsed triangle neighbours.
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    Places const& places, PatchMerge const& merge);
 
-/// Where the surface ends or is cut around an element, each part of it but the first gets a copy.
-/// So does each fan around the ends of edges that lie in layers.
+/// Separates fans: groups of triangles around an element that are connected by edges. The first fan
+/// keeps the element, each further fan gets a copy. Fans end at borders and at edges for which
+/// isCut returns true. Around the end points of edgesInLayers, closed fans are separated, too.
 template <typename V, typename F>
 void splitFans(DataArray<V>& elements, Topology::Triples& indices,
                Topology::Triples const& neighbors, std::vector<unsigned int> const& edgesInLayers,
@@ -117,8 +128,9 @@ void splitFans(DataArray<V>& elements, Topology::Triples& indices,
   }
 }
 
-/// Parts layers that splitFans has left joined because a fan comes to the same edge twice: there
-/// the edges exchange their neighbours, and at both ends one fan becomes two.
+/// Separates layers of a surface that touch along an edge and that splitFans() couldn't separate,
+/// because a single fan runs through the same edge twice. The two edges exchange their neighbours,
+/// which splits the fan at each end of the edge into two.
 void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
                 Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers);
 

@@ -8,7 +8,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An edge, seen from the lower of its places.
+/// An edge in the list of its lower position: the index of the other position, whether the edge
+/// leads back to the lower position, and its id.
 struct Spoke {
   unsigned int other;
   bool returns;
@@ -32,7 +33,8 @@ CoincidentEdges::CoincidentEdges(std::span<unsigned int const> places)
     }
   };
 
-  // The spokes of each place lie together, so that there are only few to sort at a time.
+  // Groups the edges by their lower position first. Sorting many short lists is faster than sorting
+  // a single long one.
   std::vector<unsigned int> ends;
   forEachSpoke([&](unsigned int place, Spoke const&) {
     if (place >= ends.size()) ends.resize(std::max<std::size_t>(place + 1, 2 * ends.size()));

@@ -7,34 +7,40 @@
 
 namespace pxg::geometry {
 
-/// The edges of triangles, gathered by the two places that they join.
+/// Groups the edges of triangles by the two positions that they connect. Positions are given as
+/// indices.
+///
+/// Edges that run in the same direction between the same positions form a run. The runs 2i and 2i +
+/// 1 hold the two directions between the same positions; one of them can be empty.
 class CoincidentEdges {
  public:
-  /// Takes a place for each corner, three for each triangle. A triangle has no edges here when a
-  /// corner of it has no place, NO_ID, or when two of them have the same.
+  /// Takes the position index of each corner, three for each triangle. A triangle is ignored when
+  /// one of its corners has no position (NO_ID), or when two of them have the same position.
   explicit CoincidentEdges(std::span<unsigned int const> places);
 
-  /// The edges that run the same way as this one, itself among them; none for one that is not here.
+  /// Returns all edges that run in the same direction between the same positions as this edge,
+  /// including the edge itself. The result is empty when the triangle of the edge was ignored.
   std::span<unsigned int const> along(unsigned int edge) const { return run(m_runs[edge]); }
-  /// The edges that run the other way.
+  /// Returns all edges that run in the opposite direction between the same positions.
   std::span<unsigned int const> against(unsigned int edge) const {
     return run(m_runs[edge] == NO_ID ? NO_ID : m_runs[edge] ^ 1);
   }
 
-  /// Edges that run the same way between the same places make a run. Runs 2i and 2i + 1 are the two
-  /// ways between two places; one of them can be empty.
   unsigned int numRuns() const { return static_cast<unsigned int>(m_starts.size()) - 1; }
+  /// Returns the edges of a run in ascending order: all edges with the same direction and
+  /// positions.
   std::span<unsigned int const> run(unsigned int run) const {
     if (run == NO_ID) return {};
     return std::span(m_edges).subspan(m_starts[run], m_starts[run + 1] - m_starts[run]);
   }
-  /// NO_ID for an edge that is not here.
+  /// Returns the run that contains the edge, or NO_ID when its triangle was ignored.
   unsigned int runOf(unsigned int edge) const { return m_runs[edge]; }
 
  private:
-  std::vector<unsigned int> m_edges;   // run by run, ascending in each
-  std::vector<unsigned int> m_starts;  // where each run begins, and the end of the last
-  std::vector<unsigned int> m_runs;    // the run of each edge
+  std::vector<unsigned int> m_edges;  // all edges, sorted by run, ascending in each run
+  // index in m_edges at which each run begins; the last entry is the end of the last run
+  std::vector<unsigned int> m_starts;
+  std::vector<unsigned int> m_runs;  // run of each edge
 };
 
 }  // namespace pxg::geometry

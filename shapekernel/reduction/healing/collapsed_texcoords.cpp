@@ -1,5 +1,7 @@
-// The triangles around the collapsed ones are laid out in the texture plane as a mesh of their own.
-// Its reduction lets the collapsed triangles vanish, and the others fill their place.
+// Closes the gaps that collapsed triangles would leave in a texture. The collapsed triangles and
+// those around them are copied into a flat mesh, with their texture coordinates as points. A
+// reduction of this mesh removes the collapsed triangles, and the others stretch to fill the gaps.
+// Their new corners become the new texture coordinates.
 
 #include "shapekernel/reduction/healing/collapsed_texcoords.h"
 
@@ -13,7 +15,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The triangles and all that have a point in common with them, ascending.
+/// Returns the given triangles and all triangles that share a point with them, in ascending order.
 std::vector<unsigned int> withSurroundings(std::vector<unsigned int> const& triangles,
                                            Topology const& topology) {
   std::vector<unsigned int> all = triangles;
@@ -31,7 +33,8 @@ std::vector<unsigned int> withSurroundings(std::vector<unsigned int> const& tria
   return all;
 }
 
-/// Lets all triangles vanish that the set names, whatever it takes.
+/// Removes the given triangles from the mesh by a reduction. The limits are set so wide that none
+/// of them prevents it.
 void reduceAway(RawMesh& mesh, std::set<unsigned int> const& triangles) {
   ReduceData data;
   data.setMaxNormalDeviation(std::numbers::pi_v<float>);
@@ -65,7 +68,8 @@ void repairCollapsedTexCoords(RawMesh& mesh, unsigned int set,
     return point;
   };
 
-  std::vector<unsigned int> laidOut;  // those that the plane has, in its order
+  // for each triangle of the flat mesh, its id in the mesh itself
+  std::vector<unsigned int> laidOut;
   std::set<unsigned int> vanishing;
   for (unsigned int const t : withSurroundings(collapsed, mesh.topology())) {
     Vec3<unsigned int> const& ids = mesh.texCoordTriIndices(t, set);

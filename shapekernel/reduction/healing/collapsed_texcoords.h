@@ -6,8 +6,8 @@
 
 namespace pxg::geometry {
 
-/// Moves the texture coordinates around triangles that have collapsed, so that these collapse in
-/// the texture too instead of leaving gaps there.
+/// Adjusts the texture coordinates of one set around triangles that have collapsed in space. The
+/// collapsed triangles lose their area in the texture, too, and their neighbours fill the gaps.
 void repairCollapsedTexCoords(RawMesh& mesh, unsigned int set,
                               std::vector<unsigned int> const& collapsed, float tolerance);
 

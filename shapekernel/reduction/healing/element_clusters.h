@@ -1,7 +1,9 @@
-// Brings together what lies closer than a tolerance: points, normals or texture coordinates.
+// Groups elements (points, normals or texture coordinates) that are closer to each other than a
+// tolerance. Each group has one element as its representative.
 //
-// Elements are visited by ascending id. Each joins the nearest one before it that represents
-// others, or comes to represent itself, so that no chain of close elements can grow long.
+// Elements are visited in ascending order of their ids. Each joins the nearest representative
+// within the tolerance, or becomes a representative when there is none. So no element is farther
+// than the tolerance from its representative, even in a long row of close elements.
 
 #pragma once
 
@@ -15,7 +17,7 @@
 
 namespace pxg::geometry {
 
-/// The representative of each element, NO_ID for ids without element.
+/// Returns the id of each element's representative, and NO_ID for ids without an element.
 template <typename V>
 std::vector<unsigned int> clusterElements(DataArray<V> const& elements, float tolerance) {
   std::vector<unsigned int> representatives(elements.numSlots(), NO_ID);
@@ -24,7 +26,7 @@ std::vector<unsigned int> clusterElements(DataArray<V> const& elements, float to
   return representatives;
 }
 
-/// Calls f with each triangle that has an element at every corner.
+/// Calls f with each triangle that has a valid element at every corner.
 template <typename F>
 void forEachWithElements(Topology::Triples const& indices, Slots const& elements, F f) {
   indices.forEachUsed([&](unsigned int t) {
@@ -33,7 +35,7 @@ void forEachWithElements(Topology::Triples const& indices, Slots const& elements
   });
 }
 
-/// Lets triangles name representatives.
+/// Replaces the elements of each triangle by their representatives.
 inline void substituteRepresentatives(Topology::Triples& indices, Slots const& elements,
                                       std::vector<unsigned int> const& representatives) {
   forEachWithElements(indices, elements, [&](unsigned int t) {
@@ -41,11 +43,13 @@ inline void substituteRepresentatives(Topology::Triples& indices, Slots const& e
   });
 }
 
-/// Shrinks triangles that reach to infinity, or to what is no number, to a point among the others.
+/// Collapses triangles with an infinite or undefined coordinate into a single point. The point gets
+/// the position of another triangle, so that it doesn't enlarge the mesh.
 template <typename V>
 void shrinkEndlessTriangles(DataArray<V>& elements, Topology::Triples& indices,
                             std::vector<unsigned int> const& representatives) {
-  std::vector<std::pair<unsigned int, unsigned int>> endless;  // triangles with their corners
+  // pairs of a triangle and its invalid corner element
+  std::vector<std::pair<unsigned int, unsigned int>> endless;
   std::optional<V> collapsed;
   V intact;
   forEachWithElements(indices, elements, [&](unsigned int t) {

@@ -12,7 +12,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// From so many edges on it is worth while to remember how a border compares with others.
+/// The result of a comparison is stored for borders with at least this many edges. Shorter borders
+/// are compared again each time, which is faster.
 constexpr unsigned int LONG_BORDER = 32;
 
 constexpr unsigned long long keyOf(unsigned int patch, unsigned int other) {
@@ -44,8 +45,9 @@ PatchMerge::PatchMerge(CoincidentEdges edges, std::span<unsigned int const> plac
   listSharedEdges();
 }
 
-/// What lies beyond an edge: its neighbour, or else the only triangle that can be one. It is in
-/// doubt when there are several, or when others could have the same neighbour.
+/// Returns the triangle on the other side of an edge: its neighbour or, without one, the only
+/// triangle that could be its neighbour. The result is in doubt when there are several such
+/// triangles, or when other edges could have the same neighbour.
 PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
   if (m_neighbors[edge] != NO_ID) return {edge::triangle(m_neighbors[edge]), true, false};
   auto const isOpen = [&](unsigned int e) { return m_neighbors[e] == NO_ID; };
@@ -59,8 +61,8 @@ PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
   return {only == against.end() ? NO_ID : edge::triangle(*only), false, severalOpen(along)};
 }
 
-/// Goes from triangle to triangle. One that is in doubt and has no neighbour to hold it stays for
-/// itself.
+/// Builds the patches by walking from triangle to triangle. A triangle with a doubtful edge and
+/// without any known neighbour becomes a patch of its own.
 void PatchMerge::findPatches() {
   BitField isFound(m_patchOf.size());
   std::vector<unsigned int> found;
@@ -72,7 +74,8 @@ void PatchMerge::findPatches() {
   auto const add = [&](Patch& patch, unsigned int triangle) {
     patch.triangles.append({triangle, triangle, 1}, m_nextTriangle);
   };
-  std::array<std::vector<unsigned int>, 3> single;  // by the number of doubts
+  // triangles that become patches of their own, by their number of doubtful edges
+  std::array<std::vector<unsigned int>, 3> single;
 
   for (unsigned int first = 0; first < m_patchOf.size(); ++first) {
     if (isFound[first] || m_edges.runOf(3 * first) == NO_ID) continue;
@@ -135,15 +138,17 @@ bool PatchMerge::joinPatches() {
   return hasJoined;
 }
 
-/// Joins the patch of the triangle with the one with which it has the longest border in common,
-/// unless that one is larger and will come itself.
+/// Joins the patch of the triangle with the neighbouring patch that has the longest common border.
+/// Does nothing when that patch is larger: it will take in this one when its own triangles are
+/// visited.
 bool PatchMerge::joinAround(unsigned int triangle) {
   unsigned int const own = m_patchOf[triangle];
   m_candidates.clear();
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
     auto const against = m_edges.against(e);
     if (against.empty() || against.size() > MAX_CHOICE) continue;
-    if (holds(own, m_edges.runOf(e) ^ 1)) continue;  // not at the border
+    // the patch has triangles on both sides of this edge
+    if (holds(own, m_edges.runOf(e) ^ 1)) continue;
     std::size_t const before = m_candidates.size();
     for (unsigned int const f : against) {
       if (patchOfEdge(f) != own) m_candidates.push_back(patchOfEdge(f));
@@ -182,11 +187,14 @@ void PatchMerge::noteHolder(unsigned int patch, unsigned int edge) {
   if (size > MAX_SEARCH && size <= MAX_CHOICE) m_holders.insert(keyOf(patch, m_edges.runOf(edge)));
 }
 
-/// How many edges of the two run against each other; 0 when any run along each other.
+/// Returns the number of edges at which the two patches run in opposite directions, so that they
+/// could be joined. Returns 0 when they run in the same direction anywhere, because they must not
+/// be joined then.
 unsigned int PatchMerge::numMatches(unsigned int patch, unsigned int other) {
   if (m_patches[patch].edges.size > m_patches[other].edges.size) std::swap(patch, other);
   if (m_patches[patch].edges.size < LONG_BORDER) return countMatches(patch, other);
-  // Patches never lose an edge, so those that run along each other once do so for ever.
+  // Patches never lose edges. So once two of them have edges in the same direction, this stays
+  // true, and the stored result of 0 remains valid.
   auto const [lower, upper] = std::minmax(patch, other);
   auto const [found, isNew] = m_comparisons.try_emplace(keyOf(lower, upper));
   Comparison& known = found->second;
@@ -221,7 +229,8 @@ void PatchMerge::absorb(unsigned int patch, unsigned int other) {
   m_patches[patch].edges.append(absorbed.edges, m_nextEdge);
 }
 
-/// Calls f with all edges that one patch has between two places, those of one direction first.
+/// Calls f with the edges that a patch has between two positions, for each patch and each pair of
+/// positions with at least two such edges. Edges of one direction come first.
 template <typename F>
 void PatchMerge::forEachMeeting(F f) const {
   std::vector<unsigned int> meeting;
@@ -243,7 +252,7 @@ void PatchMerge::forEachMeeting(F f) const {
 }
 
 void PatchMerge::linkEdges() {
-  // Neighbours stay neighbours, unless one of them has no edges any more.
+  // Keeps the known neighbours, except where one of the two edges belongs to an ignored triangle.
   for (unsigned int e = 0; e < m_neighbors.size(); ++e) {
     if (m_neighbors[e] == NO_ID || m_edges.runOf(e) != NO_ID) continue;
     m_neighbors[std::exchange(m_neighbors[e], NO_ID)] = NO_ID;

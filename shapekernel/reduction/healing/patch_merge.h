@@ -1,9 +1,10 @@
-// Finds out which triangles hold together where several surfaces come to the same places.
+// Finds which triangles belong to the same surface where several surfaces touch.
 //
-// Gluing everything that coincides would also glue surfaces that only touch. Therefore triangles
-// first form patches: what hangs together beyond doubt. Then patches whose borders run against each
-// other are joined, unless somewhere both have a triangle on the same side of an edge. So only a
-// patch that touches itself has edges with more than two triangles.
+// Joining all edges with equal positions would also join surfaces that only touch. So triangles are
+// first grouped into patches: triangles whose connection is beyond doubt. Then patches are joined
+// when their borders run in opposite directions along the same positions. Two patches are not
+// joined when both have a triangle on the same side of an edge. So an edge can only have more than
+// two triangles of a patch where that patch touches itself.
 
 #pragma once
 
@@ -16,57 +17,68 @@ namespace pxg::geometry {
 
 class PatchMerge {
  public:
-  /// Takes the place of each corner, see CoincidentEdges, and the neighbour word of each edge.
-  /// Triangles without edges go with their neighbours.
+  /// Takes the position index of each corner (see CoincidentEdges) and the neighbour of each edge
+  /// as stored in the mesh. Triangles that CoincidentEdges ignores belong to the patch of a
+  /// neighbour.
   PatchMerge(std::span<unsigned int const> places, std::span<unsigned int const> neighbors)
       : PatchMerge(CoincidentEdges(places), places, neighbors) {}
-  /// The same with edges that have been gathered already.
+  /// Takes edges that have already been grouped.
   PatchMerge(CoincidentEdges edges, std::span<unsigned int const> places,
              std::span<unsigned int const> neighbors);
 
-  /// Joins patches at each triangle once, the larger one taking in the smaller. False when there
-  /// was nothing to join.
+  /// Visits each triangle once, and joins its patch with the one that fits best. A patch only takes
+  /// in others that aren't larger. Returns false when no patches were joined. Call it again until
+  /// then, because joined patches can fit to further ones.
   bool joinPatches();
 
-  /// Finds a neighbour in its patch for every edge that can have one.
+  /// Makes edges of the same patch neighbours when they run in opposite directions between the same
+  /// positions.
   void linkEdges();
-  /// The edges that have more than one other of their patch between their places: there the surface
-  /// touches itself.
+  /// Returns the edges at which a surface touches itself: between their two positions, their patch
+  /// has more than two edges.
   std::vector<unsigned int> edgesInLayers() const;
 
-  /// The triangles of all patches, patch by patch, those that were large at first in front.
+  /// Returns the triangles of all patches, patch by patch. Patches that were large before joining
+  /// come first.
   std::vector<unsigned int> triangles() const;
-  /// NO_ID for a triangle that is in none.
+  /// Returns the patch of the triangle, or NO_ID when it has none.
   unsigned int patch(unsigned int triangle) const { return m_patchOf[triangle]; }
-  /// NO_ID for an edge without neighbour.
+  /// Returns the neighbour of the edge, or NO_ID when it has none.
   unsigned int neighbor(unsigned int edge) const { return m_neighbors[edge]; }
 
  private:
-  /// Where more edges than this run the same way, they don't count for joining: it would take long
-  /// and tell nothing.
+  /// Where more edges than this run in the same direction between the same two positions, their
+  /// patches aren't joined there. Comparing that many edges would take long, and the patches could
+  /// hardly be told apart.
   static constexpr std::size_t MAX_CHOICE = 256;
-  /// Where more edges than this run the same way, a table tells faster who holds one of them.
+  /// Where more edges than this run in the same direction between the same two positions, m_holders
+  /// tells which patches they belong to. Smaller groups of edges are searched one by one.
   static constexpr std::size_t MAX_SEARCH = 16;
 
-  /// A list of edges or triangles, each of which has its successor in a common table.
+  /// A linked list of edges or triangles. The successor of each element is stored in a table that
+  /// all lists share: m_nextEdge or m_nextTriangle.
   struct Chain {
     unsigned int first = NO_ID;
     unsigned int last = NO_ID;
     unsigned int size = 0;
 
+    /// Appends another list. next is the table of successors.
     void append(Chain const& other, std::vector<unsigned int>& next);
   };
   struct Patch {
     Chain triangles;
-    Chain edges;  // where other patches had edges too
+    Chain edges;  // edges at positions where other patches have edges, too
   };
 
-  /// What comparing the borders of two patches told, when they had so many edges together.
+  /// The result of comparing the borders of two patches. It is valid as long as the patches have
+  /// numEdges border edges in total.
   struct Comparison {
     unsigned int numEdges;
     unsigned int matches;
   };
 
+  /// The result of crossing(): the triangle on the other side of an edge, or NO_ID when it isn't
+  /// known.
   struct Crossing {
     unsigned int triangle;
     bool isNeighbor;
@@ -95,7 +107,9 @@ class PatchMerge {
   std::vector<unsigned int> m_nextTriangle;
   std::vector<unsigned int> m_nextEdge;
   std::unordered_map<unsigned long long, Comparison> m_comparisons;
-  std::unordered_set<unsigned long long> m_holders;  // patches with the long runs that they hold
+  // Says which patches have edges in which run of CoincidentEdges. Only filled in for runs with
+  // more than MAX_SEARCH edges.
+  std::unordered_set<unsigned long long> m_holders;
   std::vector<unsigned int> m_candidates;
 };
 

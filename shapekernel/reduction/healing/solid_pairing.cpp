@@ -1,8 +1,9 @@
-// Finds out which triangles belong together at an edge where several solids touch.
+// Finds which triangles belong to the same solid at an edge where several solids touch.
 //
-// A triangle has its solid behind it. Seen with the edge pointing at the viewer and going around it
-// clockwise, a solid begins at each triangle that runs forth and ends at each that runs back: they
-// pair like brackets.
+// Normals point out of a solid, so each triangle has its solid behind it. The triangles are sorted
+// by their angle around the edge. In this order, a triangle that uses the edge forwards begins a
+// solid, and one that uses it backwards ends a solid. So the triangles pair up like opening and
+// closing brackets.
 
 #include "shapekernel/reduction/healing/solid_pairing.h"
 
@@ -16,17 +17,20 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Walls that touch can be triangulated in different ways, and don't lie at the same angle exactly.
+/// Triangles whose angles around the edge differ by less than this, in radians, count as lying on
+/// each other. Touching walls can be triangulated differently, so that their angles aren't exactly
+/// equal.
 constexpr double EQUAL_ANGLES = 1e-3;
 
-/// A triangle at an edge that it has in common with others.
+/// One of the triangles around an edge.
 struct Fin {
-  double angle;  // around the edge
-  bool opens;    // a solid, when met with falling angle
+  double angle;  // angle around the edge, in radians
+  bool opens;    // true when a solid begins at this triangle, in the order of falling angles
   unsigned int edge;
 };
 
-/// Begins where the space between two fins is widest, and goes on with falling angle.
+/// Sorts the triangles by falling angle. The first is the one behind the widest gap, so that
+/// triangles at nearly the same angle aren't torn apart.
 void sortAround(std::vector<Fin>& fins) {
   constexpr double TURN = 2 * std::numbers::pi;
   std::ranges::sort(fins, std::greater(), &Fin::angle);
@@ -42,8 +46,8 @@ void sortAround(std::vector<Fin>& fins) {
   for (std::size_t i = 0; i < first; ++i) fins[i].angle -= TURN;
   std::rotate(fins.begin(), fins.begin() + first, fins.end());
 
-  // At the same angle one solid ends before the next begins. Where triangles exist several times,
-  // the first belongs to the first everywhere.
+  // Among triangles at the same angle, one solid ends before the next one begins. Duplicate
+  // triangles are sorted by their ids, so that the same copies become neighbours at each edge.
   auto const isBefore = [](Fin const& a, Fin const& b) {
     if (a.opens != b.opens) return b.opens;
     return a.opens ? a.edge < b.edge : a.edge > b.edge;
@@ -56,7 +60,8 @@ void sortAround(std::vector<Fin>& fins) {
   }
 }
 
-/// Begins where no solid is open, so that none ends before it has begun.
+/// Rotates the order so that it begins outside of all solids. Otherwise a solid could end before it
+/// has begun.
 void beginOutside(std::vector<Fin>& fins) {
   int depth = 0, least = 0;
   auto first = fins.begin();
@@ -100,7 +105,7 @@ void pairAroundSolids(DataArray<Vec3<float>> const& points, Places const& places
     auto const add = [&](unsigned int e, bool opens) {
       Vec const side = placeOf(edge::prev(e)) - origin;
       Vec const height = side - axis * side.dot(axis);
-      // Nobody knows where a triangle without area belongs.
+      // A triangle without area has no angle around the edge, so it is left out.
       constexpr double FLAT = std::numeric_limits<float>::epsilon();
       if (!(height.squaredLength() > FLAT * FLAT * side.squaredLength())) return;
       if (fins.empty()) {

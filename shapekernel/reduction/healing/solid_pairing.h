@@ -4,8 +4,9 @@
 
 namespace pxg::geometry {
 
-/// Makes those triangles neighbours that bound the same solid, at each place where several meet,
-/// as many run forth as back, and none has a neighbour yet.
+/// Finds neighbours for triangles at edges where several solids touch: triangles that bound the
+/// same solid become neighbours. Only handles edges with at least four triangles, of which none has
+/// a neighbour yet, and half of which run in each direction.
 void pairAroundSolids(DataArray<Vec3<float>> const& points, Places const& places,
                       CoincidentEdges const& edges, Topology::Triples& neighbors);
 
