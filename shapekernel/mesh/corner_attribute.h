@@ -23,7 +23,7 @@ class CornerAttribute {
  public:
   using Triples = DataArray<Vec3<unsigned int>>;
 
-  /// boxIsValid points to a mask with a bit for each set whose bounding box is up to date. It is
+  /// `boxIsValid` points to a mask with a bit for each set whose bounding box is up to date. It is
   /// null for attributes without a bounding box.
   CornerAttribute(MeshArray kind, unsigned int set, DataArray<T>& values, Triples& indices,
                   bool isIndexed, unsigned int* boxIsValid)

@@ -30,9 +30,9 @@ enum PointState : unsigned int {
   POINT_REGULAR = 0,            ///< the triangles around the point form one closed fan
   POINT_UNUSED = 0x01000000,    ///< no triangle uses the point
   POINT_BOUNDARY = 0x02000000,  ///< the triangles form an open fan
-  /// the triangles form several fans, or an edge at the point is non-manifold
+  /// The triangles form several fans, or an edge at the point is non-manifold.
   POINT_NONMANIFOLD = 0x04000000,
-  /// the point must not be removed; only hosts set this bit, and it is not part of the state
+  /// The point must not be removed. Only hosts set this bit, and it is not part of the state.
   POINT_PINNED = 0x08000000,
   POINT_DEGENERATED = 0x10000000,  ///< the point is two corners of one triangle
   POINT_SINGULARITY = 0x20000000,  ///< the point is all three corners of one triangle

@@ -47,7 +47,8 @@ class FanWalk {
   unsigned int const* m_neighbors;
   unsigned int m_edge = NEIGHBOR_BOUNDARY;
   unsigned int m_first = NEIGHBOR_BOUNDARY;
-  // edges that the walk may still visit, so that it ends even when neighbours are wrong
+  // The number of edges that the walk may still visit. It ends the walk even when neighbours are
+  // wrong.
   unsigned int m_stepsLeft = 0;
   unsigned int m_numEdges = 0;
 };

@@ -92,7 +92,7 @@ class NearestIndex {
     if (!finishes(home)) return;
 
     Cell beyond;
-    // has bit i set when the surroundings reach into a second cell along axis i
+    // Bit i is set when the surroundings of `place` reach into a second cell along axis i.
     unsigned int twoCells = 0;
     for (int i = 0; i < DIMENSION; ++i) {
       long long const low = cellOf(place[i] - m_distance), high = cellOf(place[i] + m_distance);
@@ -100,7 +100,8 @@ class NearestIndex {
       twoCells |= static_cast<unsigned int>(low != high) << i;
     }
     unsigned int changed = 0;
-    // for each non-empty subset of these axes
+    // Visits each combination of these axes, and searches the cell that is the second one along all
+    // of them.
     while ((changed = (changed - twoCells) & twoCells) != 0) {
       Cell cell = home;
       for (int i = 0; i < DIMENSION; ++i) {
@@ -168,7 +169,7 @@ class NearestIndex {
   double m_distance;
   double m_squaredDistance;
   double m_cellsPerUnit;
-  // the hash table: its size is a power of two, and at most half of its slots are taken
+  // The hash table. Its size is a power of two, and at most half of its slots are taken.
   std::vector<Slot> m_slots;
   std::size_t m_size = 0;
 };

@@ -45,7 +45,8 @@ void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, End
 std::set<unsigned int> degeneratedAlong(Vec3<unsigned int> const& corners, Triples const& triangles,
                                         EdgeLists const& backRefs) {
   std::set<unsigned int> found;
-  // edges that were searched already, because very many triangles can lie between two points
+  // Edges that were searched already. Without them the search would be slow where very many
+  // triangles lie between two points.
   std::set<Ends> known;
   SmallArray<Ends, 8> waiting = {endsOf(corners, 0), endsOf(corners, 1), endsOf(corners, 2)};
   while (!waiting.empty()) {

@@ -46,7 +46,7 @@ std::vector<unsigned int> representatives(Points const& points, bool mergeCoinci
 }
 
 struct Faces {
-  // the points at the corners of each triangle; NO_ID where there is no valid point
+  // The points at the corners of each triangle; NO_ID where there is no valid point.
   std::vector<Vec3<unsigned int>> corners;
   std::vector<Vec3<float>> normals;  // the unit normal of each triangle, zero when it has none
 
@@ -140,7 +140,8 @@ class NormalSums {
     std::span<Entry const> entries;
     BoundingBox<Vec3<float>> box;
     Vec3<double> sum;
-    // the node of the right half, 0 when there is none; the left half is the next node
+    // The index of the node with the right half, 0 when there is none. The left half is the next
+    // node.
     std::size_t right = 0;
   };
 

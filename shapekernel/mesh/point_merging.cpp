@@ -110,7 +110,7 @@ class TripleSet {
   }
 
  private:
-  // marks a free slot; stored triples differ from it because they are sorted
+  // Marks a free slot. It differs from all stored triples, because these are sorted.
   static constexpr Vec3<unsigned int> EMPTY{1, 0, 0};
 
   std::vector<Vec3<unsigned int>> m_slots;
@@ -181,7 +181,7 @@ class PointsAround {
     return std::span(m_points).subspan(m_first[id], m_first[id + 1] - m_first[id]);
   }
 
-  // index in m_points at which the points of each texture coordinate begin
+  // The index in m_points at which the points of each texture coordinate begin.
   std::vector<std::size_t> m_first;
   std::vector<unsigned int> m_points;
 };

@@ -183,7 +183,7 @@ class EdgeSplits {
 
   RawMesh& m_mesh;
   ExtraFans const& m_extraFans;
-  // the original point of each copy; the point itself for all others
+  // The original point of each copy. For all other points, this is the point itself.
   std::vector<unsigned int> m_originals;
   std::vector<unsigned int> m_wordsBefore;
   BitField m_isSplit;

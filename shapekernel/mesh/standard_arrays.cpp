@@ -140,7 +140,7 @@ class Places {
 
  private:
   std::array<VrnUuid, ArraysByKind::NUM_PLACES> m_ids{};
-  // the index of each array plus one; 0 marks a free slot
+  // The index of a standard array plus one; 0 marks a free slot.
   std::array<unsigned char, 256> m_table{};
 };
 constexpr Places PLACES;

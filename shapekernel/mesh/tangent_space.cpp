@@ -53,7 +53,7 @@ bool RawMesh::calculateTangentSpace(unsigned int texUnit, bool overwrite) {
 
   DataArray<Vec3<float>> const &points = *m_points, &normals = *m_normals;
   DataArray<Vec2<float>> const& texCoords = *m_texCoordSets[texUnit].texCoords;
-  // a frame of zeros, shared by all triangles for which no tangent can be computed
+  // A frame of zeros, which all triangles share for which no tangent can be computed.
   unsigned int zeroFrame = NO_ID;
   m_triangles->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& p = triangle(t);

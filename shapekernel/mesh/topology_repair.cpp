@@ -23,7 +23,7 @@ using Triples = RawMesh::Triples;
 /// Triangles that have the same three points as another triangle, in ascending order of their ids.
 struct Doubles {
   std::vector<unsigned int> repeated;  // triangles that are removed because they repeat another one
-  // pairs of triangles that face opposite directions
+  // Pairs of triangles that face opposite directions.
   std::vector<std::pair<unsigned int, unsigned int>> folded;
 };
 
@@ -93,7 +93,8 @@ std::string text(unsigned int a, unsigned int b, unsigned int c) {
 }  // namespace
 
 Vec2<unsigned int> RawMesh::deleteZeroAreaTriangles(float const&) {
-  // so that mergePoints doesn't build neighbours that are built again below
+  // Marks the neighbours as out of date, so that mergePoints doesn't build them: fixInvalidTopology
+  // does so at the end.
   invalidateNeighborInfo();
   constexpr float EQUAL = 0x1p-23f;
   mergePoints(EQUAL, 31, false, false, EQUAL, NO_ID, false, false, {});

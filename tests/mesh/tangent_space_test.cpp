@@ -52,7 +52,8 @@ TEST(TangentSpace, IsTurnedWithTheNormalOfTheCorner) {
     Vec3<float> normal, tangent, binormal;
   };
   float const h = std::sqrt(0.5f);
-  // opposite normals: there is no unique rotation, so the frame stays
+  // The first normal is opposite to that of the triangles. There is no unique rotation, so the
+  // frame stays.
   for (Case const& c : {Case{{0, 0, -1}, {1, 0, 0}, {0, 1, 0}},
                         {{0, -1, 0}, {1, 0, 0}, {0, 0, 1}},
                         {{h, 0, h}, {h, 0, -h}, {0, 1, 0}},
