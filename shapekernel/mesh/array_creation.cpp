@@ -244,7 +244,8 @@ bool RawMesh::deleteTexCoordIndices(unsigned int set) {
   return forSets(set, m_texCoordSets.size(), [this](unsigned int s) {
     if (!hasExplicitTexCoordIndices(s)) return true;
     if (!deleteStandardArray(TEXCOORD_INDICES, s)) return false;
-    // The back references belong to the old texture coordinates, so they are emptied.
+    // Empties the lists of edges at each texture coordinate, because they belong to the deleted
+    // index triples.
     if (hasTexCoordBackRefs(s)) m_texCoordSets[s].backRefs->clearAllLocalArrays();
     m_texCoordNeighborInfoValidMask &= ~(1u << s);
     return true;

@@ -71,15 +71,16 @@ unsigned int against(unsigned int e, Topology const& topology) {
   return topology.start(next) == topology.end(next) ? edge::prev(e) : next;
 }
 
-/// Returns the edge from one point to another that is in the back references. Returns
-/// NEIGHBOR_BOUNDARY when there is none, and NEIGHBOR_NONMANIFOLD when there are several.
+/// Returns the edge from one point to another. Returns NEIGHBOR_BOUNDARY when there is none, and
+/// NEIGHBOR_NONMANIFOLD when there are several. Ignores edges that are not in the back references.
 unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topology) {
   unsigned int found = NEIGHBOR_BOUNDARY;
   auto const count = [&](unsigned int e) {
     if (topology.start(e) != from || topology.end(e) != to) return;
     found = found == NEIGHBOR_BOUNDARY ? e : NEIGHBOR_NONMANIFOLD;
   };
-  // The edge can be found from either point: searches the one with fewer edges.
+  // The edge is in a triangle at both points. So this searches the triangles at the point that has
+  // fewer of them.
   if (topology.backRefs->size(from) <= topology.backRefs->size(to)) {
     for (unsigned int const e : topology.edgesFrom(from)) count(e);
   } else {
@@ -127,7 +128,7 @@ void RawMesh::connectDegeneratedTriangles(std::set<unsigned int> const& degenera
     words[f] = e;
   };
 
-  // For each triangle, the first edge that joins two different points.
+  // Collects one edge of each degenerated triangle: the first one that joins two different points.
   std::vector<unsigned int> edges;
   for (unsigned int const t : degenerated) {
     unsigned int first = NO_ID;
@@ -187,8 +188,8 @@ void RawMesh::removeTriangles(std::vector<unsigned int> const& triangles) {
   if (triangles.empty()) return;
   bool const keepNeighbors = updatesTopology();
   if (keepNeighbors) {
-    // Removing triangles one by one reads the back references at their corners each time. That
-    // takes too long where many of the triangles meet at a point.
+    // Estimates the time for removing the triangles one by one. Each removal reads the lists of
+    // edges at the corners, which takes too long where many triangles meet at a point.
     unsigned long long numEdges = 0;
     for (unsigned int const t : triangles) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {

@@ -162,8 +162,8 @@ struct RawMesh::Collapse {
     }
   }
 
-  /// Combines the features of the two edges that become neighbours when a triangle between them is
-  /// removed.
+  /// When a triangle is removed, the edges beyond its two other sides become neighbours. Gives each
+  /// of these the features of both.
   void joinFeatures(Triples& edgeFeatures) const {
     std::span<unsigned int> const features = edgeFeatures.components();
     for (std::size_t i = 0; i < gone.size(); i += 3) {
@@ -197,15 +197,17 @@ struct RawMesh::Collapse {
   }
 
  private:
-  /// Collects the edges in the triangle of e that join the removed end to a neighbour of both ends.
-  /// They can get new neighbours, because more edges join the same two points after the collapse.
+  /// Collects edges of the triangle of e that may need new neighbours. These are the edges between
+  /// the removed end and a point that is also a neighbour of the kept end: after the collapse, they
+  /// join the same two points as the edges there.
   void openAround(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {
       if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(f);
     };
     visit(e, topology.end(e));
-    // An edge that has a neighbour needs no entry: it is settled together with its neighbour.
+    // An edge that has a neighbour is not collected here. It gets its new neighbour when the edge
+    // on the other side does.
     unsigned int const before = edge::prev(e), other = topology.start(before);
     if (!edge::isEdge(word(before)) || other == kept || !movesAll) visit(before, other);
   }
@@ -222,8 +224,8 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   n.takeOut({collapse.gone.data(), collapse.gone.size()});
 
   bool const wereRegular = n.isRegular(collapse.kept) && n.isRegular(collapse.removed);
-  // When a texture-coordinate set is collapsed, the triangles of the mesh have moved to the kept
-  // point already.
+  // When this is called for a texture-coordinate set, the triangles of the mesh name the kept point
+  // already.
   unsigned int const keptPoint = m_triangles->components()[forward ? edge::next(edge) : edge];
   collapse.moveTriangles(*triangles, triangles == m_triangles ? collapse.removed : keptPoint);
   if (!wereRegular) n.forgetState(collapse.kept);

@@ -46,7 +46,7 @@ unsigned int RawMesh::splitEdge(unsigned int edge, unsigned int const& point, fl
   unsigned int const pb = 3 * both[0].triangle, bp = 3 * both[1].triangle + 2;
 
   forEachAttribute([&](auto& attribute) {
-    // New triangles get no tangent frames.
+    // Skips tangent frames: new triangles get none.
     if (attribute.kind() == MeshArray::TANGENTS) return;
     unsigned int const id = attribute.put(p, attribute.between(ab, bc, t));
     if (!attribute.isIndexed()) return;

@@ -21,8 +21,8 @@ void RawMesh::fillSmallHole(std::vector<unsigned int> const& holeEdges,
   for (unsigned int const e : edges) sum += (*m_points)[m_triangles->components()[e]];
   newPoint = addPoint(sum / static_cast<float>(edges.size()));
 
-  // Next to degenerated triangles, which name the same point at two corners, the neighbours of the
-  // whole mesh are found anew.
+  // True when it is enough to update the neighbours around the hole. Next to degenerated triangles,
+  // which name the same point at two corners, the neighbours of the whole mesh must be found anew.
   bool const isLocal = m_validNeighborInfo && canEditTopology() &&
                        std::ranges::none_of(edges, [this](unsigned int e) {
                          return (*m_pointStates)[m_triangles->components()[e]] & POINT_DEGENERATED;
@@ -37,7 +37,8 @@ void RawMesh::fillSmallHole(std::vector<unsigned int> const& holeEdges,
                               m_edgeFeatures);
   }
   if (!isLocal) buildNeighborInfo(true, false);
-  // Texture-coordinate sets with index triples are updated below.
+  // Marks the neighbours in texture-coordinate sets without index triples as out of date. Sets with
+  // index triples are updated below.
   m_texCoordNeighborInfoValidMask &= m_texCoordIndexedMask;
 
   forEachAttribute([&](auto& attribute) {

@@ -44,11 +44,12 @@ void forEachMissingValue(Mesh& mesh, F f) {
 }  // namespace
 
 VrnUuid RawMesh::serialize(serialization::OutputBuffer& out, bool compress) const {
-  // A mesh with ids beyond the end of an array could not be read again.
+  // Doesn't store a mesh whose triangles name ids beyond the end of the points, because it could
+  // not be read again.
   if (m_triangles && leadAstray(*m_triangles, m_points ? m_points->numSlots() : 0)) return {};
   if (m_id.isNull()) m_id = VrnUuid::createRandom();
-  // Index triples can be set before the values that they name are added. Such ids are stored as
-  // NO_ID.
+  // Index triples can be set before the values that they name are added. Ids without a value are
+  // stored as NO_ID.
   bool isComplete = true;
   forEachMissingValue(*this, [&](auto const&, unsigned int) { isComplete = false; });
   if (!isComplete) {

@@ -89,7 +89,8 @@ void RawMesh::combine(RawMesh const& other) {
   if (hasNormals() != source->hasNormals()) {
     (hasNormals() ? changeableSource() : *this).generateNormals(89.9f, true);
   }
-  // Sets keep their numbers, so sets without values are created where necessary.
+  // Every set keeps its number in the result. So both lists of sets get the length of the longer
+  // one, even if some of the sets have no values.
   m_texCoordSets.resize(std::max(m_texCoordSets.size(), source->m_texCoordSets.size()));
   m_colorSets.resize(std::max(m_colorSets.size(), source->m_colorSets.size()));
   source->forEachAttribute([&](auto const& attribute) {

@@ -45,7 +45,8 @@ void writeNeighbors(std::ostream& out, Vec3<unsigned int> const& words) {
   out << ']';
 }
 
-/// Writes a line for each value, with the edges that start there in the texture plane.
+/// Writes a line for each attribute value. For texture coordinates, the line also lists the edges
+/// that start there.
 template <typename T>
 void writeValues(std::ostream& out, char const* title, std::string const& prefix,
                  ArrayContainer::DataArray<T> const& values, Topology const& topology) {

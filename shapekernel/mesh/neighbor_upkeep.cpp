@@ -135,8 +135,8 @@ unsigned int RawMesh::addTriangle(Vec3<unsigned int> const& corners) {
   if (updatesTopology()) {
     addTriangleNeighborUpdate(triangle, m_triangles, m_backRefs, m_edgeNeighbors, m_pointStates,
                               m_edgeFeatures);
-    // Texture-coordinate sets with index triples are updated when the triangle gets its texture
-    // coordinates.
+    // Marks the neighbours in texture-coordinate sets without index triples as out of date. Sets
+    // with index triples are updated when the triangle gets its texture coordinates.
     m_texCoordNeighborInfoValidMask &= m_texCoordIndexedMask;
   } else {
     m_validNeighborInfo = false;
@@ -189,8 +189,8 @@ void RawMesh::removeTriangle(unsigned int triangle) {
   }
 
   forEachTopologyEditor([&](TopologyEditor const& n) { n.takeOutTriangle(triangle); });
-  // Texture-coordinate sets can have back references without neighbours and states. The loop above
-  // leaves these out.
+  // The call above leaves out texture-coordinate sets that have back references, but no neighbours
+  // or states. This removes the edges from these, too.
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
   m_triangles->remove(triangle);
 }

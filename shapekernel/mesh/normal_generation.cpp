@@ -104,7 +104,8 @@ class NormalSums {
     unsigned int count;
   };
 
-  /// Builds the tree from the entries. It refers to them where they are, and changes their order.
+  /// Builds the tree. It reorders the entries instead of copying them, so they must exist as long
+  /// as the tree is used.
   void assign(std::span<Entry> entries) {
     m_entries = entries;
     m_nodes.clear();

@@ -19,7 +19,7 @@ void swapComponents(DataArray<Vec3<unsigned int>>* triples, int i, int j) {
 Vec3<float> RawMesh::smoothedNormal(unsigned int point) const {
   Vec3<double> sum;
   for (unsigned int const e : backRefs(point)) {
-    // Back references that are out of date can name edges that now start at another point.
+    // Skips edges that start at another point now, because back references can be out of date.
     if (edgeStart(e) != point || !validPointId(edgeEnd(e)) ||
         !validPointId(edgeStart(edge::prev(e)))) {
       continue;

@@ -75,7 +75,7 @@ class Cancel {
   unsigned int m_numItems = 0;
 };
 
-/// Calls f(id) for each id in use until f returns false. Returns false when f did.
+/// Calls f(id) for each id in use until f returns false. Returns false if f did, otherwise true.
 template <typename F>
 bool forEachWhile(Slots const& slots, F f) {
   for (unsigned int id = slots.nextUsed(0); id < slots.numSlots(); id = slots.nextUsed(id + 1)) {
@@ -208,9 +208,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, an unused point is kept depending on its distance from the point into
-  // which it was merged. So unused points are compared with the kept points of all passes in the
-  // end.
+  // With keepNonCoincident, unused points are kept only if they are at some distance from the point
+  // into which they were merged. For this, the nearest kept point of all passes counts, not only of
+  // the last one. So unused points are merged once more at the end.
   bool const looksAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> all(settings.distance);
@@ -243,8 +243,8 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
   return !looksAgain || forEachPoint([&](unsigned int p) { joined[p] = join(points, p, all); });
 }
 
-/// Finds the value that each one joins, and renames them in the triples. False when the host stops
-/// it, with no triple changed.
+/// Merges the values of an attribute. findJoined(id) returns the id of the value into which a value
+/// is merged. Returns false when the host stops the operation; then no index triple has changed.
 template <typename T, typename F>
 bool mergeValues(CornerAttribute<T>& attribute, Cancel cancel, F findJoined) {
   std::vector<unsigned int> joined = ownIds(std::as_const(attribute).values());
@@ -360,8 +360,7 @@ void RawMesh::merge(MergeSettings const& settings) {
   if (numPoints() == 0) return;
   bool const hadNeighborInfo = std::exchange(m_validNeighborInfo, false);
   unsigned int const hadTexCoordNeighborInfo = std::exchange(m_texCoordNeighborInfoValidMask, 0);
-  // Merging leaves the back references out of date, so edits need not update them until it has
-  // finished.
+  // Merging makes the neighbours out of date, so edits need not update them until it has finished.
   bool const updatedNeighbors = std::exchange(m_updateNeighbors, false);
   bool const finished = mergeElements(settings);
   m_updateNeighbors = updatedNeighbors;

@@ -1,8 +1,8 @@
 // Duplicates points until every attribute has one value for each point.
 //
-// The corners at a point are compared in the order of its back references. Successive corners with
-// equal values stay together. Whenever the values change, the corners from there on get a new copy
-// of the point.
+// The corners at a point are compared in the order of their edge ids. Successive corners with equal
+// values stay together. Whenever the values change, the corners from there on get a new copy of the
+// point.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/nearest_index.h"
@@ -30,8 +30,8 @@ void RawMesh::unmergePoints() {
   indexAllAttributes();
   if (!buildBackRefs()) return;
 
-  /// A point, and the successive corners that use it. These begin at index `first` in the back
-  /// references of `original`, and end where the attribute values change.
+  /// A point, and the successive corners that use it. These begin at index `first` in the list of
+  /// edges at the point `original`, and end where the attribute values change.
   struct Row {
     unsigned int point;
     unsigned int original;

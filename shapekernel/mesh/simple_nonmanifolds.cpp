@@ -42,7 +42,8 @@ std::vector<unsigned int> nonmanifoldPoints(RawMesh const& mesh) {
   return found;
 }
 
-/// Stores the fans of each point that can get copies of it.
+/// For each non-manifold point, stores its fans of triangles except the first one. These are the
+/// fans that can get a copy of the point.
 class ExtraFans {
  public:
   explicit ExtraFans(RawMesh const& mesh) : m_places(mesh.points()->numSlots(), NO_ID) {}

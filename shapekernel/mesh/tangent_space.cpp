@@ -16,8 +16,8 @@ namespace {
 
 constexpr double EPS = std::numeric_limits<float>::epsilon();
 
-/// The shortest rotation from one unit vector to another. Changes nothing when they are parallel or
-/// opposite.
+/// The shortest rotation from one unit vector to another. When the vectors are parallel or
+/// opposite, it changes nothing.
 class Turn {
  public:
   Turn(Vec3<double> const& from, Vec3<double> const& to)

@@ -66,14 +66,15 @@ void listEdges(RawMesh::Triples const& triangles, RawMesh::EdgeLists& backRefs,
   forEachEdge([&](unsigned int e) { edges[places[corners[e]]++] = e; });
 }
 
-/// An edge between the visited point and another one.
+/// An edge between the visited point and the point `other`.
 struct Spoke {
   unsigned int other;
   unsigned int edge;
   bool leaves;  // true when the edge starts at the visited point
 };
 
-/// Settles all edges between two points, unless they are settled already.
+/// Finds the neighbours of all edges between two points, unless they are known already. `spokes`
+/// contains these edges.
 void settle(std::span<Spoke const> spokes, unsigned int* neighbors) {
   auto const isOpen = [&](Spoke const& s) { return neighbors[s.edge] == NEIGHBOR_NONE; };
   if (std::ranges::none_of(spokes, isOpen)) return;
@@ -87,7 +88,8 @@ void settle(std::span<Spoke const> spokes, unsigned int* neighbors) {
   }
 }
 
-/// Settles spokes that lead to various points, by grouping them by that point.
+/// Finds the neighbours of edges between the visited point and various others. For this, groups the
+/// edges by their other point.
 void settleEach(std::span<Spoke> spokes, unsigned int* neighbors) {
   // For up to 64 spokes, comparing all with each other is faster than sorting them.
   bool const isSorted = spokes.size() > 64;
@@ -107,14 +109,14 @@ void settleEach(std::span<Spoke> spokes, unsigned int* neighbors) {
   }
 }
 
-/// Settles an edge that can have no neighbour, because it ends where it starts or because one of
-/// its ends is not a valid point.
+/// Sets the neighbour word of an edge that can have no neighbour, because it ends where it starts
+/// or because one of its ends is not a valid point.
 void settleAlone(unsigned int e, Topology const& topology, unsigned int* neighbors) {
   if (neighbors[e] != NEIGHBOR_NONE) return;
   neighbors[e] = topology.start(e) == topology.end(e) ? NEIGHBOR_DEGENERATED : NEIGHBOR_BOUNDARY;
 }
 
-/// Settles the edges between a point and all points with higher ids.
+/// Finds the neighbours of all edges between a point and the points with higher ids.
 void settleAround(unsigned int point, Topology const& topology, unsigned int* neighbors,
                   SmallArray<Spoke, 32>& spokes) {
   spokes.clear();
@@ -215,7 +217,8 @@ bool RawMesh::buildNeighborInfo(ThreadPoolBase* pool) {
 }
 
 bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPoolBase* pool) {
-  // Back references and states can be missing even when the neighbours are valid.
+  // Back references and states can have been deleted although the neighbours are still valid. Then
+  // all are built again.
   if (!forceRebuild && validNeighborInfo() && canEditTopology()) return true;
   if (!createNeighbors()) return false;
   // The array of neighbours remains when the triangles are deleted. Then there is nothing to find.
@@ -264,9 +267,9 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
   auto const setState = [&](unsigned int point) {
     updatePointState(neighbors, states, edgeFeatures, point, topology.edgesFrom(point));
   };
-  // Each edge is settled from only one of its points, so threads can handle different points at the
-  // same time. States are determined together with the edges only in a single thread, because they
-  // need all edges around the point to be settled.
+  // The neighbour of an edge is found from only one of its two points, so that threads can handle
+  // different points at the same time. With several threads, point states are determined in a
+  // second pass, because they depend on all edges around a point.
   bool const withStates = !integrate && !pool;
   inRanges(pool, backRefs->numSlots(), AT_ONCE, [&](std::size_t first, std::size_t last) {
     SmallArray<Spoke, 32> spokes;
@@ -291,7 +294,7 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
     });
   }
 
-  // The edges that are left have an end that is not a valid point.
+  // Only edges are left that have an end that is not a valid point.
   inRanges(pool, triangles->numSlots(), AT_ONCE, [&](std::size_t first, std::size_t last) {
     for (auto t = static_cast<unsigned int>(first); t < last; ++t) {
       if (!triangles->valid(t)) continue;
@@ -312,8 +315,9 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
     return;
   }
 
-  // All edges between the two points can be found from either point: searches the one with fewer
-  // edges. Back references that are out of date can name edges of removed triangles.
+  // All of these edges are in triangles at both points. So this searches the triangles at the point
+  // that has fewer of them. Back references that are out of date can name edges of removed
+  // triangles, which must be ignored.
   if (backRefs->size(to) < backRefs->size(from)) std::swap(from, to);
   auto const isLive = [&](unsigned int e) { return triangles->valid(edge::triangle(e)); };
   SmallArray<Spoke, 16> spokes = {{to, edge, topology.start(edge) == from}};
@@ -336,7 +340,7 @@ void RawMesh::updateNeighborInfoBetween(Triples const* triangles, EdgeLists cons
     bool const leaves = topology.end(e) == b;
     if (!leaves && topology.start(edge::prev(e)) != b) continue;
     if (!triangles->valid(edge::triangle(e))) continue;
-    // This settles all edges between the two points, so one call is enough.
+    // This call finds the neighbours of all edges between the two points, so one call is enough.
     updateNeighborInfoForEdge(triangles, backRefs, neighbors, leaves ? e : edge::prev(e));
     return;
   }

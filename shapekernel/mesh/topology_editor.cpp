@@ -35,7 +35,7 @@ void RawMesh::TopologyEditor::moveLinks(std::span<MovedEdge const> moves) const 
   for (MovedEdge const& move : moves) links.push_back(words[move.from]);
   for (std::size_t i = 0; i < moves.size(); ++i) {
     unsigned int link = links[i];
-    // Two of the moved edges can be neighbours of each other.
+    // If the neighbour is one of the moved edges itself, uses its new id.
     auto const moved = std::ranges::find(moves, link, &MovedEdge::from);
     if (moved != moves.end()) link = moved->to;
     words[moves[i].to] = link;
@@ -84,7 +84,8 @@ void RawMesh::TopologyEditor::settleBetween(unsigned int a, unsigned int b) cons
 
 bool RawMesh::TopologyEditor::areJoined(unsigned int a, unsigned int b) const {
   if (!backRefs->valid(a) || !backRefs->valid(b)) return false;
-  // An edge between the points can be found from either point: searches the one with fewer edges.
+  // The edge is in a triangle at both points. So this searches the triangles at the point that has
+  // fewer of them.
   if (backRefs->size(b) < backRefs->size(a)) std::swap(a, b);
   Topology const topology = this->topology();
   bool areJoined = false;

@@ -68,15 +68,15 @@ Doubles findDoubles(Triples const& triangles) {
   return doubles;
 }
 
-/// Returns true when a triangle that is not gone has an edge between the same points in the same
-/// direction.
+/// Returns true when an edge of another triangle joins the same points as `edge` in the same
+/// direction. Ignores triangles whose bit in isGone is set.
 bool isShared(unsigned int edge, Topology const& topology, BitField const& isGone) {
   unsigned int const from = topology.start(edge), to = topology.end(edge);
   auto const isSame = [&](unsigned int e) {
     return topology.start(e) == from && topology.end(e) == to && !isGone[edge::triangle(e)];
   };
-  // Such an edge can be found from either point: searches the one with fewer edges. It searches
-  // backwards, because the removed triangles are mostly at the beginning.
+  // Such a triangle is at both points. So this searches the triangles at the point that has fewer
+  // of them. It searches backwards, because removed triangles are mostly at the beginning.
   Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
   bool const asksFirst = leaving.size() <= beside.size();
   Topology::EdgeList const& edges = asksFirst ? leaving : beside;

@@ -94,7 +94,8 @@ class FanFinder {
       m_passed.erase(m_passed.begin());
       if (!isTaken(start)) return start;
     }
-    // Back references that are out of date can contain an edge twice.
+    // Skips edges that are in a fan already. This also skips repeated edges, which back references
+    // can contain when they are out of date.
     while (m_numChecked < m_edges.size() && isTaken(m_edges[m_numChecked])) ++m_numChecked;
     return m_numChecked < m_edges.size() ? m_edges[m_numChecked] : NO_ID;
   }

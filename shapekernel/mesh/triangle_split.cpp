@@ -33,7 +33,7 @@ unsigned int RawMesh::splitTriangle(unsigned int triangle, unsigned int point,
   Piece pieces[] = {{second, NO_ID}, {third, third}};
   addPieces(pieces);
   forEachAttribute([&](auto& attribute) {
-    // New triangles get no tangent frames.
+    // Skips tangent frames: new triangles get none.
     if (attribute.kind() == MeshArray::TANGENTS) return;
     unsigned int const id = attribute.put(point, attribute.at(triangle, {THIRD, THIRD, THIRD}));
     if (!attribute.isIndexed()) return;

@@ -115,8 +115,8 @@ class ChartAligner {
     }
   }
 
-  // These choose the charts or triangles to be aligned. They return false when the set has no
-  // charts.
+  // The two versions of `take` choose the charts or triangles to be aligned. They return false when
+  // the set has no charts.
   bool take(Directions const& directions, BitField const& skipCharts) {
     if (!hasCharts()) return false;
     m_mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -166,7 +166,8 @@ class ChartAligner {
   bool hasCharts() const { return m_mesh.hasChartIdxArray(m_set) && m_mesh.hasTriangles(); }
   static bool isNone(Vec3<float> const& direction) { return !(direction.squaredLength() > EPS); }
 
-  // These return false when a corner has no valid point or texture coordinate.
+  // findCorners and findTexCoords read the positions and texture coordinates at the corners of a
+  // triangle. They return false when one of these is not valid.
   bool findCorners(Corners& corners, unsigned int triangle) const {
     if (!m_mesh.triangleValid(triangle)) return false;
     for (int c = 0; c < 3; ++c) {

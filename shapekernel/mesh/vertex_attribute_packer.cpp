@@ -47,7 +47,8 @@ Vec3<float> VertexAttributePacker::decodeWide(Word word) const {
 }
 
 void VertexAttributePacker::encodeTexCoord2(Word& word, Vec2<float> const& uv) const {
-  // With this many bits, a float can't hold all values of a component.
+  // Components with more than 23 bits need double precision, because a float can't hold all of
+  // their values.
   bool const isWide = m_texCoord.bits > 23;
   auto const number = [&](float c) {
     return m_texCoord.mask() & (isWide ? rounded(c * static_cast<double>(m_texCoord.one))
