@@ -5,6 +5,10 @@
 // others are added and removed. The id 0xFFFFFFFF stands for no element. Triangle t has the edges
 // 3t, 3t + 1 and 3t + 2: edge 3t + c runs from corner c of the triangle to the next corner.
 //
+// A mesh can store which edges are neighbours, and which edges start at each point. The edges that
+// start at a point are called its back references. Many operations need them, because they lead
+// from a point to its triangles.
+//
 // Operations don't check the ids and set numbers that they get, except where a comment says so:
 // call validPointId, triangleValid or edgeValid first. An array must exist before its elements can
 // be read, set or added: call createNormals, createTexCoords, createNeighbors and so on first.
@@ -142,9 +146,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool createEdgeFeatures() = 0;
   virtual bool deleteEdgeFeatures() = 0;
 
-  // A mask of edge features. When an edge gains or loses a feature in this mask, the features of
-  // its two points are updated, too. The check returns true when the mask contains any of the given
-  // flags.
+  // These set and read a mask of edge features. When an edge gains or loses a feature in this mask,
+  // the features of its two points are updated, too. The check returns true when the mask contains
+  // any of the given flags.
   virtual void setUpdatePointStateFeatureMask(unsigned int mask) = 0;
   virtual unsigned int getUpdatePointStateFeatureMask() = 0;
   virtual bool checkUpdatePointStateForEdgeFeature(unsigned int flags) = 0;
@@ -211,9 +215,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual void setChartIdx(unsigned int triangle, unsigned int set, unsigned int chart) = 0;
   virtual unsigned int getChartIdx(unsigned int triangle, unsigned int set) const = 0;
 
-  // Each texture-coordinate set has neighbours, back references and states of its own. They are
-  // like those of the points, with texture coordinates in place of points. A texture seam is a
-  // boundary there.
+  // Each texture-coordinate set can have neighbours, back references and states of its own. They
+  // describe how triangles are connected in the texture plane: texture coordinates take the place
+  // of points, and a texture seam is a boundary.
   virtual bool hasTexCoordBackRefs(unsigned int set) const = 0;
   virtual bool createTexCoordBackRefs(unsigned int set) = 0;
   virtual bool deleteTexCoordBackRefs(unsigned int set) = 0;
@@ -249,8 +253,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual std::set<unsigned int> const& texCoordChart(unsigned int chart,
                                                       unsigned int set) const = 0;
 
-  // For each kind of element: the number of elements, the number of slots in memory, and the
-  // largest id in use. Without elements, or when the set doesn't exist, the largest id is
+  // These return, for each kind of element, the number of elements, the number of slots in memory,
+  // and the largest id in use. Without elements, or when the set doesn't exist, the largest id is
   // 0xFFFFFFFF, so that the largest id plus one is 0.
   virtual unsigned int numPoints() const = 0;
   virtual unsigned int capacityPoints() = 0;
@@ -259,10 +263,11 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int capacityTriangles() = 0;
   virtual unsigned int maxTriangleId() const = 0;
 
-  // Search for a triangle with the given corners, whichever of them comes first. SingleSided finds
-  // triangles with the same orientation, Opposite those with the reverse orientation, TwoSided
-  // both. When a triangle id is given, they search for another triangle with the same corners. They
-  // return 0xFFFFFFFF when there is none, and need the back references.
+  // These search for a triangle with the given corners, whichever of them comes first. SingleSided
+  // finds triangles with the same orientation, Opposite those with the reverse orientation,
+  // TwoSided both. When a triangle id is given, they search for another triangle with the same
+  // corners. They return 0xFFFFFFFF when there is none. They need the back references: the edges
+  // that start at each point.
   virtual TriangleExistanceState triangleExists(Vec3<unsigned int> const& corners) const = 0;
   virtual unsigned int findTriangleSingleSided(unsigned int const& triangle) const = 0;
   virtual unsigned int findTriangleSingleSided(Vec3<unsigned int> const& corners) const = 0;
@@ -276,7 +281,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual void uniqueTrianglesSingleSided() = 0;
 
   // findEdge returns the first edge that runs from start to end, or 0xFFFFFFFF. findEdges replaces
-  // the content of `edges` with all such edges. Both need the back references.
+  // the content of `edges` with all such edges. Both need the back references: the edges that start
+  // at each point.
   virtual unsigned int findEdge(unsigned int const& start, unsigned int const& end) const = 0;
   virtual void findEdges(Array<unsigned int>& edges, unsigned int const& start,
                          unsigned int const& end) const = 0;
@@ -439,8 +445,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual ConstIterator<Vec3<float>> binormalStart() const = 0;
   virtual Iterator<Vec3<float>> binormalStart() = 0;
 
-  // Tests of point states (the BackRef operations), of edges and of points. edgeValid and
-  // triangleValid return true when the id is in use.
+  // These test the states of points, and edges, points and triangles. The three BackRef operations
+  // take the state of a point; all others take an id. edgeValid and triangleValid return true when
+  // the id is in use.
   virtual bool regularBackRef(unsigned int value) const = 0;
   virtual bool boundaryBackRef(unsigned int value) const = 0;
   virtual bool nonmanifoldBackRef(unsigned int value) const = 0;
@@ -463,7 +470,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual Vec3<float> triangleCenter(unsigned int triangle) const = 0;
 
   /// The unit normal at a point: the average of the normals of the triangles around it, weighted by
-  /// their areas. Zero when these cancel out. Needs the back references.
+  /// their areas. Zero when these cancel each other out. Needs the back references: the edges that
+  /// start at each point.
   virtual Vec3<float> smoothedNormal(unsigned int point) const = 0;
 
   /// Returns true when the surface stays manifold if the edge is collapsed. Returns false also when
@@ -496,18 +504,19 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// moved to the centre; with 0xFFFFFFFF a new point is added instead.
   virtual unsigned int splitTriangle(unsigned int triangle, unsigned int point) = 0;
 
-  /// Splits each of the triangles at its centre. newPoints must be empty; it receives the id of the
-  /// new point under the id of each split triangle.
+  /// Splits each of the triangles at its centre. newPoints must be empty. It receives the new point
+  /// of each split triangle, with the id of the triangle as the key.
   virtual bool splitTriangles(std::vector<unsigned int> const& triangles,
                               std::map<unsigned int, unsigned int>& newPoints) = 0;
 
-  /// Reserves memory for longer back references before many edits: `total` entries in all, and
-  /// capacities[p] entries for point p.
+  /// Reserves memory for the back references, the lists of edges that start at each point, before
+  /// many edits. `total` is the number of edges in all lists together, capacities[p] that in the
+  /// list of point p.
   virtual void reserveBackRefs(unsigned int total, Array<int> const& capacities) = 0;
 
-  /// Moves the back references together in memory after many edits. The list of each point gets
-  /// room for at least minCapacity entries, and `extra` entries stay free at the end. With
-  /// `shrink`, the size of the memory becomes a power of two.
+  /// Removes gaps from the memory of the back references, the lists of edges that start at each
+  /// point, after many edits. Each list gets room for at least minCapacity edges, and `extra`
+  /// entries stay free at the end. With `shrink`, the size of the memory becomes a power of two.
   virtual void defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) = 0;
 
   /// Closes a hole with a fan of triangles around a new point in its middle. holeEdges are the
@@ -541,7 +550,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// mesh as an unused point.
   virtual void edgeCollapse(unsigned int const& edge, float const& t) = 0;
 
-  // Setting the corners or indices of a triangle doesn't update any neighbours, except in
+  // Setting the corners or indices of a triangle doesn't update its neighbours, except in
   // setTexCoordIndices with updateNeighbors.
   virtual void setPoint(unsigned int point, Vec3<float> const& position) = 0;
   virtual void setTriangle(unsigned int triangle, Vec3<unsigned int> const& corners) = 0;
@@ -651,7 +660,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Flips an edge: it then joins the corners that were opposite to it in its two triangles.
   /// Returns false when this is impossible, for instance at a boundary or a texture seam. The
   /// triangles keep their ids. Without swapSides, the triangle of `edge` keeps the corner at the
-  /// start of the edge; with swapSides, the corner at its end.
+  /// start of the edge; with swapSides, the corner at its end. The outer edges of the two triangles
+  /// get other ids, but edge features don't move with them.
   virtual bool flipEdge(unsigned int edge, bool swapSides) = 0;
 
   /// Merges equal points and attribute values, as mergePoints does. Then removes repeated
@@ -667,9 +677,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Makes the surface manifold by duplicating points. Mode 1 splits points along edges where more
   /// than two triangles meet, and stops after a thousand copies. Mode 2 gives each fan of triangles
   /// at a point a copy of the point; this opens the surface at edges with more than two triangles.
-  /// Mode 3 does both without opening the surface. splitPoints receives the id of the original
-  /// point under the id of each copy. `reporter` shows progress and may be null; it can't stop the
-  /// operation.
+  /// Mode 3 does both without opening the surface. splitPoints receives the original point of each
+  /// copy, with the id of the copy as the key. `reporter` shows progress and may be null; it can't
+  /// stop the operation.
   virtual void resolveNonmanifoldEdges(unsigned int mode,
                                        std::map<unsigned int, unsigned int>& splitPoints,
                                        ProgressReporter* reporter) = 0;

@@ -98,7 +98,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
 
   // raw_mesh.cpp
 
-  /// Creates the arrays that createFlags names, a combination of CreateFlags.
+  /// Creates an empty mesh. createFlags is a combination of CreateFlags and says which arrays it
+  /// has.
   explicit RawMesh(int createFlags = 0);
   /// Copies all arrays. The copy gets an identifier of its own when it is stored.
   RawMesh(RawMesh const& other);
@@ -274,7 +275,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   unsigned int addPoint(float const& x, float const& y, float const& z) override;
   unsigned int duplicatePoint(unsigned int point) override;
   // Add `count` elements and return them. The caller must set their values before any other
-  // operation on the mesh. The array may not have free ids from removed elements.
+  // operation on the mesh. This is allowed only while the array has no free ids, which removed
+  // elements leave behind.
   std::span<Vec3<float>> appendPoints(unsigned int count);
   std::span<Vec3<float>> appendNormals(unsigned int count);
   std::span<Vec3<unsigned int>> appendTriangles(unsigned int count);
@@ -445,7 +447,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   // topology.cpp
   bool buildNeighborInfo(bool forceRebuild, bool keepValidLinks) override;
   /// Finds neighbours, back references and point states unless they are valid. Uses the threads of
-  /// the pool; without a pool, only the calling thread.
+  /// `pool`. When `pool` is null, the calling thread does all the work.
   bool buildNeighborInfo(ThreadPoolBase* pool);
   static void updateNeighborInfoForEdge(Triples const* triangles, EdgeLists const* backRefs,
                                         Triples* neighbors, unsigned int edge);
@@ -667,8 +669,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   static void addTriangleNeighborUpdate(unsigned int triangle, Triples const* triangles,
                                         EdgeLists* backRefs, Triples* neighbors, Words* states,
                                         Triples const* edgeFeatures);
-  // These two update the back references of the points and of each texture-coordinate set that has
-  // any.
+  // These two update the lists of edges that start at each point, and those in each
+  // texture-coordinate set that has such lists.
   void addEdgeToBackRefs(unsigned int edge);
   void removeEdgeFromBackRefs(unsigned int edge);
   static void addEdgeToBackRefs(unsigned int edge, Triples const* triangles, EdgeLists* backRefs);
@@ -799,8 +801,8 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Finds the neighbours of all edges between two points anew.
   static void updateNeighborInfoBetween(Triples const* triangles, EdgeLists const* backRefs,
                                         Triples* neighbors, unsigned int a, unsigned int b);
-  /// Marks the neighbours of all edges as not searched for. With keepValidLinks, two edges stay
-  /// neighbours if they still join the same points in opposite directions.
+  /// Forgets the neighbours of all edges, so that they are searched for anew. With keepValidLinks,
+  /// two edges stay neighbours if they still join the same points in opposite directions.
   static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
 
   // mesh_combination.cpp

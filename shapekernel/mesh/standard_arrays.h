@@ -48,7 +48,7 @@ struct StandardArray {
   // The next two members can name TEXCOORD_INDICES. When a texture-coordinate set has no index
   // triples, the array of triangles is used instead.
   MeshArray follows;      // the array with the same ids: both gain and lose elements together
-  MeshArray indexesInto;  // the array whose ids are the values of this one
+  MeshArray indexesInto;  // the array to whose elements the values of this one refer
   // The array with the index triples of this attribute. Once that array exists, the attribute
   // values have ids of their own, and `follows` no longer applies.
   MeshArray indexedBy = MeshArray::NONE;

@@ -31,8 +31,8 @@ struct Topology {
   unsigned int start(unsigned int e) const { return corners[e]; }
   unsigned int end(unsigned int e) const { return corners[edge::next(e)]; }
   unsigned int neighbor(unsigned int e) const { return neighbors[e]; }
-  /// The next edge that starts at the same point as e. It lies in the triangle beyond the edge
-  /// before e. When there is no such triangle, the result is a NEIGHBOR constant.
+  /// Goes around the point where e starts: returns the edge that starts there in the neighbouring
+  /// triangle. Returns a NEIGHBOR constant when there is no such triangle.
   unsigned int nextAroundStart(unsigned int e) const { return neighbors[edge::prev(e)]; }
   /// The edges that start at a point, in ascending order; an empty list when the point doesn't
   /// exist. Lists that are out of date can name edges of removed triangles. Only those beyond the

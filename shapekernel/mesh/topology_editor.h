@@ -34,11 +34,11 @@ struct RawMesh::TopologyEditor {
   void removeFromLists(Edges edges) const;
   void addToLists(Edges edges) const;
 
-  /// Prepares a triangle for its removal: removes its edges from the back references and from their
-  /// neighbours, and updates the neighbours and states of all that stays.
+  /// Disconnects a triangle that is going to be removed or changed. Removes its edges from the back
+  /// references, and updates the neighbours and point states of all other triangles.
   void takeOutTriangle(unsigned int triangle) const;
-  /// Removes edges from the back references and from their neighbours. Where more than two edges
-  /// joined the same points, the remaining ones may become neighbours.
+  /// Disconnects edges from their neighbours and removes them from the back references. Where more
+  /// than two edges joined the same points, the remaining ones may become neighbours of each other.
   void takeOut(Edges edges) const;
   /// Gives the neighbour of each edge `from` to the edge `to`.
   void moveLinks(std::span<MovedEdge const> moves) const;

@@ -37,7 +37,7 @@ SHAPEKERNEL_EXPORT bool computeChartPrincipleDirection(
     unsigned int texCoordSet, bool global);
 
 /// Computes the principal direction of the given triangles. A direction that is given already
-/// stays.
+/// stays. With `global`, computes that of the whole mesh, and fails when a direction is given.
 SHAPEKERNEL_EXPORT bool computeChartPrincipleDirection(RawMesh& mesh,
                                                        std::vector<unsigned int>& triangles,
                                                        Vec3<float>& direction,
