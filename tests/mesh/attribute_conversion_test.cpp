@@ -66,7 +66,8 @@ TEST(AttributeConversion, NormalsStayAtRightAnglesToATransformedSurface) {
     mesh.transform(matrix);
     EXPECT_EQ(mesh.point(2), matrix.multAffineMatPoint({0, 1, 0.5f}));
     EXPECT_TRUE(mesh.boundingBox().contains(mesh.point(2)));
-    // This must also hold for a reflection, which reverses the orientation of the triangle.
+    // The normal must stay perpendicular even after a reflection, which reverses the orientation of
+    // the triangle.
     EXPECT_TRUE(mesh.normal(0).isEqual(mesh.triangleNormal(0, true), 1e-5f));
   }
   RawMesh flat = meshOf(3, {{0, 1, 2}});

@@ -9,7 +9,8 @@ using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
 TEST(EdgeFlip, JoinsTheOppositeCorners) {
-  // There is also a triangle at each outer edge.
+  // Two triangles meet at the edge from 0 to 1. There is another triangle at each of their outer
+  // edges.
   RawMesh const original = [] {
     RawMesh mesh = meshOf(8, {{0, 1, 2}, {1, 0, 3}, {2, 1, 4}, {0, 2, 5}, {3, 0, 6}, {1, 3, 7}});
     mesh.createNormals();

@@ -275,7 +275,8 @@ TEST(StoredMesh, OfOlderVersionsGetsListsInOrder) {
   back.addTriangle(mesh.triangle(3));
   expectTrueTopology(back);
 
-  // Back references that are out of date remain, but searches through them must end.
+  // A mesh with back references that are out of date can be read. Searches that use them must not
+  // run forever.
   lists.addLocalValue(0, lists[0][0]);
   ASSERT_TRUE(restore(back, store(mesh)));
   EXPECT_FALSE(back.validNeighborInfo());

@@ -75,7 +75,8 @@ TEST(GeneratedNormals, WithCreasesAreSumsOverThoseWithinTheAngle) {
   std::minstd_rand random(3);
   for (float const angle : {0.f, 30.f, 100.f, 179.9f}) {
     for (bool const coincident : {false, true}) {
-      // Some triangles have no normal, and some points have the same position.
+      // Creates random triangles. Some of them have no normal, and some points have the same
+      // position.
       RawMesh mesh = meshOf(0, {});
       for (int i = 0; i < 12; ++i) {
         auto const coordinate = [&] { return static_cast<float>(random() % 3) / 100; };

@@ -63,8 +63,8 @@ std::vector<unsigned int> idsOf(Slots const& slots) {
   return ids;
 }
 
-/// Returns a torus with normals, texture coordinates and colours. The last two differ between
-/// neighbouring triangles.
+/// Returns a torus with normals, texture coordinates and colours. Neighbouring triangles have
+/// different texture coordinates and colours at the same point.
 RawMesh decorated(unsigned int size) {
   RawMesh mesh = torus(size, size);
   // Rounds the coordinates, so that attribute values are either equal or clearly different.

@@ -30,8 +30,8 @@ TEST(EdgeSplit, CutsTheTriangleOnEachSide) {
   EXPECT_EQ(trianglesOf(mesh), (std::vector<Triangle>{{0, 4, 2}, {4, 0, 3}, {4, 1, 2}, {4, 3, 1}}));
   EXPECT_EQ(pairs, Vec4<unsigned int>(0, 2, 1, 3));
   expectTrueTopology(mesh);
-  // New triangles take over the face index of the old ones. Both halves of an edge have its
-  // features.
+  // Each new triangle has the face index of the triangle from which it was cut. Both halves of an
+  // edge have its features.
   EXPECT_EQ(mesh.getTriangleFaceIdx(2), NO_ID);
   EXPECT_EQ(mesh.getTriangleFaceIdx(3), 7u);
   std::vector<unsigned int> features;
