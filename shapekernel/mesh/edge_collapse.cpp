@@ -224,8 +224,8 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   n.takeOut({collapse.gone.data(), collapse.gone.size()});
 
   bool const wereRegular = n.isRegular(collapse.kept) && n.isRegular(collapse.removed);
-  // When this is called for a texture-coordinate set, the triangles of the mesh name the kept point
-  // already.
+  // The triangles to be moved are those at the removed point of the mesh. When this is called for a
+  // texture-coordinate set, they have moved to the kept point already.
   unsigned int const keptPoint = m_triangles->components()[forward ? edge::next(edge) : edge];
   collapse.moveTriangles(*triangles, triangles == m_triangles ? collapse.removed : keptPoint);
   if (!wereRegular) n.forgetState(collapse.kept);

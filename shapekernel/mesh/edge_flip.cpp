@@ -1,8 +1,8 @@
 // Flips the common edge of two triangles, so that it joins the two corners that were opposite to
 // it.
 //
-// Both triangles and all of their edges keep their ids. Only the ids at their corners change, in
-// every array of index triples.
+// The triangles and the flipped edge keep their ids. The corners of both triangles change, in every
+// array of index triples, so that the four outer edges get other ids.
 
 #include "shapekernel/mesh/topology_editor.h"
 

@@ -96,7 +96,8 @@ bool matchesTriangles(RawMesh::Triples const& triangles, RawMesh::EdgeLists cons
   std::span<unsigned int> const words = found.components();
   for (unsigned int const e : unpaired) words[e] = NEIGHBOR_NONE;
   for (unsigned int const e : unpaired) {
-    // One call finds the neighbours of all edges between the same two points.
+    // One call finds the neighbours of all edges between the same two points. So edges whose
+    // neighbour is known by now are skipped.
     if (words[e] == NEIGHBOR_NONE) {
       RawMesh::updateNeighborInfoForEdge(&triangles, &backRefs, &found, e);
     }
@@ -200,7 +201,8 @@ bool RawMesh::acceptStoredIds(StandardArray const& row, unsigned int set, RawDat
       static_cast<unsigned int>(std::min<std::size_t>(numSlots * (isTopology ? 3 : 1), NO_ID)),
       NO_ID};
   if (!isTopology && row.kind != TRIANGLES) {
-    // Index triples can be set before any values are added.
+    // Without any values, all ids are accepted: index triples can be set before the values are
+    // added.
     if (numSlots == 0) return true;
     wrong.last = NO_ID - 1;
   } else if (isTopology && !row.hasLists()) {

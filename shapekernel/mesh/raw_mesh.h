@@ -26,7 +26,7 @@ struct MergeSettings;
 
 class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMesh {
  public:
-  /// The implementation of IFanIterator.
+  /// Iterates over the edges that start at a point. This is the implementation of IFanIterator.
   class FanIterator;
 
   using Triples = Topology::Triples;

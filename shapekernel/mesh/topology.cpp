@@ -138,7 +138,8 @@ void settleAround(unsigned int point, Topology const& topology, unsigned int* ne
 /// edges.
 unsigned int stateOf(EdgeList edges, std::span<unsigned int const> neighbors) {
   if (edges.empty()) return POINT_UNUSED;
-  // Neighbour words that are out of date can name edges that no longer exist.
+  // Returns NEIGHBOR_NONE for edges that no longer exist, because neighbour words that are out of
+  // date can name them.
   auto const word = [&](unsigned int e) {
     return e < neighbors.size() ? neighbors[e] : NEIGHBOR_NONE;
   };
@@ -315,9 +316,9 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
     return;
   }
 
-  // All of these edges are in triangles at both points. So this searches the triangles at the point
-  // that has fewer of them. Back references that are out of date can name edges of removed
-  // triangles, which must be ignored.
+  // A triangle with such an edge lies at both points. So it is enough to search the triangles at
+  // the point that has fewer of them. Triangles that were removed are ignored, because back
+  // references that are out of date can still name them.
   if (backRefs->size(to) < backRefs->size(from)) std::swap(from, to);
   auto const isLive = [&](unsigned int e) { return triangles->valid(edge::triangle(e)); };
   SmallArray<Spoke, 16> spokes = {{to, edge, topology.start(edge) == from}};

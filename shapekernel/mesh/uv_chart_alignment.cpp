@@ -266,7 +266,8 @@ class ChartAligner {
       Vec3<double> const middle = (p[0] + p[1] + p[2]) / 3;
       double const distances[] = {direction.dot(p[0] - middle), direction.dot(p[1] - middle),
                                   direction.dot(p[2] - middle)};
-      // The plane cuts two edges of the triangle. `line` runs from one of these cuts to the other.
+      // A plane through the middle of the triangle, perpendicular to the direction, cuts two of its
+      // edges. `line` runs from one of these cuts to the other in the texture plane.
       Vec2<double> line;
       for (int c = 0; c < 3; ++c) {
         int const next = (c + 1) % 3;
