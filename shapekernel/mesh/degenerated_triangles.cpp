@@ -79,8 +79,8 @@ unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topolo
     if (topology.start(e) != from || topology.end(e) != to) return;
     found = found == NEIGHBOR_BOUNDARY ? e : NEIGHBOR_NONMANIFOLD;
   };
-  // A triangle with such an edge lies at both points. So it is enough to search the triangles at
-  // the point that has fewer of them.
+  // A triangle with an edge between the two points lies at both of them. So it is enough to search
+  // the triangles at the point that has fewer of them.
   if (topology.backRefs->size(from) <= topology.backRefs->size(to)) {
     for (unsigned int const e : topology.edgesFrom(from)) count(e);
   } else {

@@ -91,8 +91,8 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
 
   forEachAttribute([&](auto& attribute) {
     if (attribute.kind() == MeshArray::TANGENTS || !attribute.isIndexed()) return;
-    // Texture coordinates that have neighbours of their own are collapsed below, in the same way as
-    // points.
+    // Skips texture coordinates that have neighbours of their own. These are collapsed below, in
+    // the same way as points.
     if (attribute.kind() == MeshArray::TEXCOORDS && canEditTexCoordTopology(attribute.set()))
       return;
     edgeCollapseHelper(edge, &attribute.indices(), forward);

@@ -445,9 +445,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual ConstIterator<Vec3<float>> binormalStart() const = 0;
   virtual Iterator<Vec3<float>> binormalStart() = 0;
 
-  // These test the states of points, and edges, points and triangles. The three BackRef operations
-  // take the state of a point; all others take an id. edgeValid and triangleValid return true when
-  // the id is in use.
+  // These test what kind of point, edge or triangle an id belongs to. Only the three BackRef
+  // operations take the state of a point instead of an id. edgeValid and triangleValid return true
+  // when the id is in use.
   virtual bool regularBackRef(unsigned int value) const = 0;
   virtual bool boundaryBackRef(unsigned int value) const = 0;
   virtual bool nonmanifoldBackRef(unsigned int value) const = 0;

@@ -48,8 +48,8 @@ VrnUuid RawMesh::serialize(serialization::OutputBuffer& out, bool compress) cons
   // not be read again.
   if (m_triangles && leadAstray(*m_triangles, m_points ? m_points->numSlots() : 0)) return {};
   if (m_id.isNull()) m_id = VrnUuid::createRandom();
-  // Index triples can be set before the values that they name are added. Ids without a value are
-  // stored as NO_ID.
+  // Checks whether all index triples name existing values. Triples can be set before their values
+  // are added; ids without a value are stored as NO_ID.
   bool isComplete = true;
   forEachMissingValue(*this, [&](auto const&, unsigned int) { isComplete = false; });
   if (!isComplete) {

@@ -100,8 +100,8 @@ class NearestIndex {
       twoCells |= static_cast<unsigned int>(low != high) << i;
     }
     unsigned int changed = 0;
-    // Visits each combination of these axes, and searches the cell that is the second one along all
-    // of them.
+    // Searches the other cells into which the surroundings of `place` reach. Each round takes
+    // another combination of the axes in twoCells, and moves to the second cell along these axes.
     while ((changed = (changed - twoCells) & twoCells) != 0) {
       Cell cell = home;
       for (int i = 0; i < DIMENSION; ++i) {

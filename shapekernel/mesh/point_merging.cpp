@@ -208,9 +208,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, unused points are kept only if they are at some distance from the point
-  // into which they were merged. For this, the nearest kept point of all passes counts, not only of
-  // the last one. So unused points are merged once more at the end.
+  // With keepNonCoincident, a point that no triangle uses is kept only if it is at some distance
+  // from the point into which it was merged. For this, the nearest kept point of all passes counts,
+  // not only of the last one. So these points are merged once more at the end.
   bool const looksAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> all(settings.distance);

@@ -316,8 +316,8 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
     return;
   }
 
-  // A triangle with such an edge lies at both points. So it is enough to search the triangles at
-  // the point that has fewer of them. Triangles that were removed are ignored, because back
+  // A triangle with an edge between the two points lies at both of them. So it is enough to search
+  // the triangles at the point that has fewer of them. Removed triangles are ignored, because back
   // references that are out of date can still name them.
   if (backRefs->size(to) < backRefs->size(from)) std::swap(from, to);
   auto const isLive = [&](unsigned int e) { return triangles->valid(edge::triangle(e)); };
