@@ -1,7 +1,8 @@
-// Arrays come and go.
+// Creates and deletes the arrays of a mesh.
 //
-// An array is created after those that it rests on. Then all arrays are tied to each other as the
-// table of standard arrays says; that also takes in what an earlier deletion has left alone.
+// An array is created after the arrays on which it depends. Then all arrays are related to each
+// other as the table in standard_arrays.cpp says. This also restores relations that were lost when
+// an array was deleted.
 
 #include <algorithm>
 
@@ -14,8 +15,8 @@ using enum MeshArray;
 
 namespace {
 
-/// Calls f for one set, or for all when the set is 0xFFFFFFFF. False when a call says so or a set
-/// doesn't exist.
+/// Calls f(set) for one set, or for every set when `set` is 0xFFFFFFFF. Returns false when one of
+/// the calls does, or when the set doesn't exist.
 template <typename F>
 bool forSets(unsigned int set, std::size_t numSets, F f) {
   std::size_t const first = set == NO_ID ? 0 : set;
@@ -84,7 +85,7 @@ bool RawMesh::createBackRefs() {
   return hasBackRefs() || (createPointStates() && createStandardArray(BACK_REFS));
 }
 
-// States and features of a point share a word.
+// The state and the features of a point are stored in the same word.
 bool RawMesh::createPointStateFeatureArray() {
   return m_pointStates || createStandardArray(POINT_STATE);
 }
@@ -166,7 +167,8 @@ bool RawMesh::createTexCoordNeighbors(unsigned int set) {
 }
 bool RawMesh::createChartIdxArray(unsigned int set) {
   if (hasChartIdxArray(set)) return true;
-  // A copy has the array of a set without texture coordinates, but doesn't know it.
+  // In a copy of a mesh this array can exist although the pointer to it is null: see
+  // updateInternalArrayPointers.
   bool const isThere = set < MAX_SETS && exists(ID_TEXCOORD_CHART_INDICES[set]);
   if (!isThere && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
   if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);
@@ -242,7 +244,8 @@ bool RawMesh::deleteTexCoordIndices(unsigned int set) {
   return forSets(set, m_texCoordSets.size(), [this](unsigned int s) {
     if (!hasExplicitTexCoordIndices(s)) return true;
     if (!deleteStandardArray(TEXCOORD_INDICES, s)) return false;
-    // What these say of the former coordinates is not to be followed any more.
+    // Empties the lists of edges at each texture coordinate, because they belong to the deleted
+    // index triples.
     if (hasTexCoordBackRefs(s)) m_texCoordSets[s].backRefs->clearAllLocalArrays();
     m_texCoordNeighborInfoValidMask &= ~(1u << s);
     return true;
@@ -290,7 +293,7 @@ bool RawMesh::deleteColorIndices(unsigned int set) {
   });
 }
 
-/// Sets stay in the list up to the last one with coordinates or charts.
+/// Removes sets without texture coordinates and charts from the end of the list.
 void RawMesh::trimTexCoordSets() {
   while (!m_texCoordSets.empty() && !m_texCoordSets.back().texCoords &&
          !m_texCoordSets.back().chartIndices) {
@@ -320,7 +323,7 @@ bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   }
   adoptArrays();
 
-  // What was known before is not true of the new array.
+  // The new array holds default values, so results that depend on such an array are out of date.
   if (kind == POINTS) m_bboxValid = m_validNeighborInfo = false;
   if (kind == TEXCOORDS) m_texCoordBBoxValidMask &= ~(1u << set);
   if (array.type == ArrayMemBase::TYPE_ID_COMPONENT || kind == POINT_STATE ||
@@ -369,7 +372,7 @@ void RawMesh::tieStandardArrays() {
   });
 }
 
-/// The new ones are zero.
+/// Adds zeros to an attribute until there is a value for the id of each point.
 template <typename T>
 void RawMesh::giveEachPointAValue(DataArray<T>& values) const {
   if (m_points->empty()) return;
@@ -379,7 +382,8 @@ void RawMesh::giveEachPointAValue(DataArray<T>& values) const {
   }
 }
 
-/// Both arrays have the same slots, the free ones included. Indices can outlive the triangles.
+/// Copies the corners of all triangles into index triples. Free slots are copied as well, because
+/// both arrays have the same slots. Does nothing when the triangles have been deleted.
 void RawMesh::copyCornersTo(Triples& indices) const {
   if (!m_triangles) return;
   std::ranges::copy(m_triangles->slots(), indices.data());

@@ -1,5 +1,5 @@
-// Points that have left a mesh but still belong to one of its edges: what a reduction removes and
-// measures its distance to.
+// Points that a reduction has removed from a mesh. Each one is assigned to an edge that is left, so
+// that the distance between the reduced mesh and the removed points can be measured.
 
 #pragma once
 
@@ -18,7 +18,7 @@ class SHAPEKERNEL_EXPORT AssociatedPoint {
 
   virtual bool isRegular() const = 0;
   virtual bool isBoundary() const = 0;
-  /// The feature bits that the point had.
+  /// The feature bits that the point had in the mesh.
   virtual unsigned int feature() const = 0;
 
   unsigned int const& point() const { return m_point; }
@@ -49,7 +49,7 @@ class SHAPEKERNEL_EXPORT AssociatedRegularPoint : public AssociatedPoint {
   bool isBoundary() const override { return false; }
   unsigned int feature() const override { return 0; }
 
-  /// The points that lay around this one when it was removed.
+  /// The neighbours of the point at the time when it was removed.
   Array<unsigned int> const& ring() const { return m_ring; }
 
  private:

@@ -1,4 +1,5 @@
-// Changes to all values of an attribute: who owns them, what they are and where they lie.
+// Changes all values of an attribute at once: gives them index triples, sets them to zero, or
+// transforms them.
 
 #include "shapekernel/foundation/matrix.h"
 #include "shapekernel/mesh/raw_mesh.h"
@@ -41,7 +42,8 @@ void RawMesh::transform(Mat4<float> const& matrix) {
   }
   if (!m_normals) return;
 
-  // Normals turn like the cross product of two directions in the surface.
+  // A normal is the cross product of two directions in the surface. It is transformed in the same
+  // way, so that it stays perpendicular to the surface.
   auto const column = [&](int c) { return Vec3<double>(matrix(0, c), matrix(1, c), matrix(2, c)); };
   Vec3<double> const x = column(0), y = column(1), z = column(2);
   bool const isFlat = x.dot(y.cross(z)) == 0;

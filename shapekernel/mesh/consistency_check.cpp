@@ -6,7 +6,7 @@ namespace {
 
 using Triples = RawMesh::Triples;
 
-/// Whether all edges of the triangles pass the test.
+/// Returns true when all edges of the triangles pass the test.
 template <typename Test>
 bool allEdges(Triples const& triangles, Test const& test) {
   for (unsigned int t = triangles.nextUsed(0); t < triangles.numSlots();
@@ -16,14 +16,15 @@ bool allEdges(Triples const& triangles, Test const& test) {
   return true;
 }
 
-/// Whether the neighbour that an edge names names it back.
+/// Returns true when an edge has no neighbour, or when its neighbour names this edge in return.
 bool isMutual(unsigned int edge, unsigned int const* neighbors, Triples const& triangles) {
   unsigned int const word = neighbors[edge];
   return !edge::isEdge(word) || (triangles.valid(edge::triangle(word)) && neighbors[word] == edge);
 }
 
-/// Whether an edge can have these words in the texture plane and in the mesh. Only a seam makes
-/// them differ: a boundary in the plane alone.
+/// Returns true when an edge can have these two neighbour words, one in the texture plane and one
+/// in the mesh. They may differ only at a texture seam, where the edge is a boundary in the texture
+/// plane alone.
 bool canMeet(unsigned int texCoordWord, unsigned int word) {
   if (edge::isEdge(texCoordWord)) return texCoordWord == word;
   if (RawMesh::isNonmanifoldNeighbor(texCoordWord, true)) {

@@ -1,7 +1,9 @@
-// What triangles show at their corners: normals, tangents, texture coordinates and colours.
+// Access to the values that triangles have at their corners: normals, tangents, texture coordinates
+// and colours.
 //
-// RawMesh::forEachAttribute hands them one by one to the same code, so that an operation on a mesh
-// is written once for all of them:
+// RawMesh::forEachAttribute calls the same code with each attribute of a mesh, so that an operation
+// is written only once for all of them. For example, this gives a new point on an edge the
+// interpolated value of every attribute:
 //
 //   mesh.forEachAttribute([&](auto& attribute) { attribute.put(point, attribute.at(edge, t)); });
 
@@ -21,7 +23,8 @@ class CornerAttribute {
  public:
   using Triples = DataArray<Vec3<unsigned int>>;
 
-  /// boxIsValid is the mask of sets whose boxes are up to date, null when the values have no box.
+  /// `boxIsValid` points to a mask with a bit for each set whose bounding box is up to date. It is
+  /// null for attributes without a bounding box.
   CornerAttribute(MeshArray kind, unsigned int set, DataArray<T>& values, Triples& indices,
                   bool isIndexed, unsigned int* boxIsValid)
       : m_kind(kind),
@@ -31,14 +34,15 @@ class CornerAttribute {
         m_isIndexed(isIndexed),
         m_boxIsValid(boxIsValid) {}
 
-  /// Which array holds the values: NORMALS, TANGENTS, TEXCOORDS or COLORS.
+  /// The kind of array that holds the values: NORMALS, TANGENTS, TEXCOORDS or COLORS.
   MeshArray kind() const { return m_kind; }
   unsigned int set() const { return m_set; }
-  /// Whether triangles have value ids of their own. Otherwise the values go by point id, and the
-  /// triples of ids are the triangles themselves.
+  /// Returns true when the attribute has index triples of its own. Otherwise each point has one
+  /// value, under the id of the point, and indices() returns the corners of the triangles.
   bool isIndexed() const { return m_isIndexed; }
 
   DataArray<T> const& values() const { return *m_values; }
+  /// Gives write access to the values, and marks their bounding box as out of date.
   DataArray<T>& values() {
     if (m_boxIsValid) *m_boxIsValid &= ~(1u << m_set);
     return *m_values;
@@ -46,29 +50,31 @@ class CornerAttribute {
   Triples const& indices() const { return *m_indices; }
   Triples& indices() { return *m_indices; }
 
-  // At the corner where an edge starts, in the triangle of the edge.
+  // The id of the value at the corner where an edge starts, in the triangle of that edge.
   unsigned int id(unsigned int edge) const { return indices().components()[edge]; }
   unsigned int& id(unsigned int edge) { return indices().components()[edge]; }
-  /// Zero where the corner has not been given any yet.
+  /// The value at the corner where an edge starts; zero when the corner has no value yet.
   T value(unsigned int edge) const {
     unsigned int const id = this->id(edge);
     return values().valid(id) ? values()[id] : T();
   }
 
-  /// (1 - t) times the value at the start plus t times that at the end.
+  /// Interpolates along an edge: (1 - t) times the value at its start plus t times the value at its
+  /// end.
   T at(unsigned int edge, float t) const { return between(edge, edge::next(edge), t); }
-  /// The same between the corners where two edges start.
+  /// Interpolates between two corners of a triangle: those where the edges `from` and `to` start.
   T between(unsigned int from, unsigned int to, float t) const {
     return finished(value(from) * (1 - t) + value(to) * t);
   }
-  /// The sum of the values at the three corners, each times its weight.
+  /// The sum of the values at the three corners of a triangle, each multiplied by its weight.
   T at(unsigned int triangle, Vec3<float> const& weights) const {
     unsigned int const e = 3 * triangle;
     return finished(value(e) * weights.x + value(e + 1) * weights.y + value(e + 2) * weights.z);
   }
 
-  /// Gives the value to a point, or adds it for triangles to refer to when they have ids of their
-  /// own. Returns its id.
+  /// Stores a value for a point and returns the id of the value. Without index triples this
+  /// replaces the value of the point. With index triples it adds a value, and the caller has to
+  /// write its id into them.
   unsigned int put(unsigned int point, T const& value) {
     if (m_isIndexed) return values().add(value);
     values()[point] = value;
@@ -102,7 +108,7 @@ void RawMesh::visitAttributes(Mesh& mesh, F&& f) {
     }
   };
   visit(MeshArray::NORMALS, 0, mesh.m_normals, mesh.m_normalIndices, mesh.m_hasNormalIndices);
-  // Without ids of their own tangents go by point id, but there is not one for each point.
+  // Skips tangents without index triples: there may be fewer of them than points.
   if (mesh.m_hasTangentSpaceIndices) {
     visit(MeshArray::TANGENTS, mesh.m_tangentSpaceTexCoordSet, mesh.m_tangents,
           mesh.m_tangentSpaceIndices, true);

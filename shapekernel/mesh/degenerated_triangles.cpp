@@ -1,10 +1,11 @@
-// Degenerated triangles, which name a point twice: their place between the others, and their
-// removal together with triangles that are there twice.
+// Degenerated triangles name the same point at two corners. This file finds their neighbours, and
+// removes them or triangles that repeat another one.
 //
-// Such a triangle has a collapsed edge and two that run against each other between two points.
-// While ordinary triangles find their neighbours, the edges of degenerated ones stay out of the
-// lists. Then all that lie between the same two points form a chain, each the neighbour of the
-// next, and the chain goes between the ordinary neighbours.
+// One edge of a degenerated triangle starts and ends at the same point. The other two edges join
+// the same two points in opposite directions. While ordinary triangles get their neighbours, the
+// edges of degenerated triangles are not in the back references. Afterwards, all degenerated
+// triangles between the same two points are linked to a chain. Each end of the chain becomes the
+// neighbour of an ordinary triangle there.
 
 #include <algorithm>
 #include <array>
@@ -20,7 +21,8 @@ namespace {
 using EdgeLists = RawMesh::EdgeLists;
 using Triples = RawMesh::Triples;
 
-/// Calls f with each point and the edges of the triangles that start there, ascending.
+/// Calls f(point, edges) for each point at which edges of the given triangles start. These edges
+/// are in ascending order.
 template <typename Triangles, typename F>
 void forEachStart(Triangles const& triangles, Topology const& topology, F f) {
   std::vector<unsigned int> edges;
@@ -62,21 +64,23 @@ void addToLists(Triangles const& triangles, Triples const* corners, EdgeLists* l
   });
 }
 
-/// The edge of a degenerated triangle that runs against one of its others.
+/// In a degenerated triangle, returns the edge that joins the same two points as e in the opposite
+/// direction.
 unsigned int against(unsigned int e, Topology const& topology) {
   unsigned int const next = edge::next(e);
   return topology.start(next) == topology.end(next) ? edge::prev(e) : next;
 }
 
-/// The listed edge from one point to another: NEIGHBOR_BOUNDARY without one, NEIGHBOR_NONMANIFOLD
-/// when there are several.
+/// Returns the edge from one point to another. Returns NEIGHBOR_BOUNDARY when there is none, and
+/// NEIGHBOR_NONMANIFOLD when there are several. Ignores edges that are not in the back references.
 unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topology) {
   unsigned int found = NEIGHBOR_BOUNDARY;
   auto const count = [&](unsigned int e) {
     if (topology.start(e) != from || topology.end(e) != to) return;
     found = found == NEIGHBOR_BOUNDARY ? e : NEIGHBOR_NONMANIFOLD;
   };
-  // Both points see the edge: ask the one with fewer.
+  // A triangle with an edge between the two points lies at both of them. So it is enough to search
+  // the triangles at the point that has fewer of them.
   if (topology.backRefs->size(from) <= topology.backRefs->size(to)) {
     for (unsigned int const e : topology.edgesFrom(from)) count(e);
   } else {
@@ -85,7 +89,8 @@ unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topolo
   return found;
 }
 
-/// Gives the open end of a chain its ordinary neighbour.
+/// Links an edge at the end of a chain to the ordinary edge that runs in the opposite direction, if
+/// there is exactly one.
 void linkEnd(unsigned int e, Topology const& topology, unsigned int* neighbors) {
   unsigned int const other = onlyEdge(topology.end(e), topology.start(e), topology);
   neighbors[e] = other;
@@ -123,7 +128,7 @@ void RawMesh::connectDegeneratedTriangles(std::set<unsigned int> const& degenera
     words[f] = e;
   };
 
-  // The first edge of each triangle that joins two points.
+  // Collects one edge of each degenerated triangle: the first one that joins two different points.
   std::vector<unsigned int> edges;
   for (unsigned int const t : degenerated) {
     unsigned int first = NO_ID;
@@ -183,8 +188,8 @@ void RawMesh::removeTriangles(std::vector<unsigned int> const& triangles) {
   if (triangles.empty()) return;
   bool const keepNeighbors = updatesTopology();
   if (keepNeighbors) {
-    // One by one, each reads the lists at its corners. That is too much around a point where many
-    // of them meet.
+    // Estimates the time for removing the triangles one by one. Each removal reads the lists of
+    // edges at the corners, which takes too long where many triangles meet at a point.
     unsigned long long numEdges = 0;
     for (unsigned int const t : triangles) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {

@@ -1,7 +1,8 @@
-// How a mesh numbers its edges, and the words in which it notes what lies around edges and points.
+// How a mesh numbers its edges, and the words in which it stores the neighbour of each edge and the
+// state of each point.
 //
-// Edge 3t + c runs from corner c of triangle t to the next corner. An array with a triple for each
-// triangle, read as a flat array, therefore holds a word for each edge.
+// Edge 3t + c runs from corner c of triangle t to the next corner. An array with three words for
+// each triangle, read as a flat array, therefore holds one word for each edge.
 
 #pragma once
 
@@ -9,27 +10,32 @@
 
 namespace pxg::geometry {
 
-// What the neighbour word of an edge holds when it does not name the edge that runs the other way.
+// Special values of an edge's neighbour word. All other values are the id of the neighbour: the
+// edge that joins the same two points in the opposite direction, in the adjacent triangle.
 
-/// More than two edges join the two points, or two of them run the same way.
+/// The edge is non-manifold: more than two edges join its two points, or two edges run between them
+/// in the same direction.
 constexpr unsigned int NEIGHBOR_NONMANIFOLD = 0xFFFFFFFC;
-/// The edge ends where it starts.
+/// The edge starts and ends at the same point.
 constexpr unsigned int NEIGHBOR_DEGENERATED = 0xFFFFFFFD;
-/// No other edge joins the two points.
+/// The edge is a boundary edge: no other edge joins its two points.
 constexpr unsigned int NEIGHBOR_BOUNDARY = 0xFFFFFFFE;
-/// Not looked for yet.
+/// The neighbour has not been searched for yet.
 constexpr unsigned int NEIGHBOR_NONE = 0xFFFFFFFF;
 
-/// The state of a point: bits 24 to 29 of its state word, alone or combined. All other bits of the
-/// word are features of the point.
+/// How the triangles around a point are connected. The state of a point is stored in bits 24 to 29
+/// of its state word; several values can be combined. All other bits of the word are features of
+/// the point.
 enum PointState : unsigned int {
-  POINT_REGULAR = 0,               ///< one closed fan of triangles
-  POINT_UNUSED = 0x01000000,       ///< no triangle
-  POINT_BOUNDARY = 0x02000000,     ///< an open fan
-  POINT_NONMANIFOLD = 0x04000000,  ///< more than one fan
-  POINT_PINNED = 0x08000000,       ///< set by the host alone, and never part of a point's state
-  POINT_DEGENERATED = 0x10000000,  ///< two corners of one triangle
-  POINT_SINGULARITY = 0x20000000,  ///< all three corners of one triangle
+  POINT_REGULAR = 0,            ///< the triangles around the point form one closed fan
+  POINT_UNUSED = 0x01000000,    ///< no triangle uses the point
+  POINT_BOUNDARY = 0x02000000,  ///< the triangles form an open fan
+  /// The triangles form several fans, or an edge at the point is non-manifold.
+  POINT_NONMANIFOLD = 0x04000000,
+  /// The point must not be removed. Only hosts set this bit, and it is not part of the state.
+  POINT_PINNED = 0x08000000,
+  POINT_DEGENERATED = 0x10000000,  ///< the point is two corners of one triangle
+  POINT_SINGULARITY = 0x20000000,  ///< the point is all three corners of one triangle
 };
 
 constexpr unsigned int POINT_STATE_BITS = 0x37000000;
@@ -41,7 +47,7 @@ constexpr unsigned int next(unsigned int e) { return e % 3 == 2 ? e - 2 : e + 1;
 constexpr unsigned int prev(unsigned int e) { return e % 3 == 0 ? e + 2 : e - 1; }
 constexpr unsigned int triangle(unsigned int e) { return e / 3; }
 
-/// Whether a neighbour word names an edge.
+/// Returns true when a neighbour word is the id of an edge and not one of the special values above.
 constexpr bool isEdge(unsigned int neighbor) { return neighbor < NEIGHBOR_NONMANIFOLD; }
 
 }  // namespace edge

@@ -1,7 +1,7 @@
-// From an edge to its points, attributes and neighbour, and from a triangle to its corners.
+// Access to the points, attributes and neighbour of an edge, and to the corners of a triangle.
 //
-// These serve callers that look at single elements. They are made of one another, so that a mesh
-// that answers one of them in its own way does so in all.
+// These operations are made for callers that look at single elements. Many of them call each other,
+// so that a derived class that overrides one of them changes the others, too.
 
 #include <limits>
 

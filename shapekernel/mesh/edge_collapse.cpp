@@ -1,8 +1,9 @@
-// Shrinks an edge to a point.
+// Collapses an edge into a point.
 //
-// One end survives and takes over the triangles of the other. The triangles along the edge go, and
-// what lay beyond their two other edges comes together. Where both ends knew a third point, more
-// than two edges can meet then; isEdgeCollapseValid tells beforehand.
+// One end of the edge is kept and takes over the triangles of the other end. The triangles at the
+// edge are removed. In each of them, the neighbours at its two other edges become neighbours of
+// each other. If the ends of the edge have another common neighbour, more than two triangles can
+// meet at an edge afterwards. isEdgeCollapseValid checks this beforehand.
 
 #include <algorithm>
 #include <utility>
@@ -17,8 +18,8 @@ namespace {
 
 using Ids = SmallArray<unsigned int, 32>;
 
-/// Lets the corners of the removed point show what the kept one does, up to creases where they
-/// showed something else on the far side.
+/// Gives the corners at the removed point the attribute value of the kept point. Stops at creases:
+/// edges with a feature, beyond which the removed point had another value.
 template <typename T>
 void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigned int edge,
                 bool forward) {
@@ -28,8 +29,8 @@ void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigne
   unsigned int const numGone = isInner ? 2 : 1;
   unsigned int numLeft = std::max(topology.edgesFrom(removed).size(), numGone) - numGone;
 
-  // Walks away from one of the triangles that go, around the removed point. True when it ends at
-  // the other one.
+  // Goes around the removed point, starting at one of the two removed triangles. Returns true when
+  // it arrives at the other one.
   auto const walk = [&](unsigned int e, bool startsAtRemoved, unsigned int other) {
     unsigned int const kept = attribute.id(startsAtRemoved ? edge::next(e) : e);
     unsigned int at = startsAtRemoved ? e : edge::next(e);
@@ -90,7 +91,8 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
 
   forEachAttribute([&](auto& attribute) {
     if (attribute.kind() == MeshArray::TANGENTS || !attribute.isIndexed()) return;
-    // Texture coordinates with a neighbourhood of their own collapse as points do.
+    // Skips texture coordinates that have neighbours of their own. These are collapsed below, in
+    // the same way as points.
     if (attribute.kind() == MeshArray::TEXCOORDS && canEditTexCoordTopology(attribute.set()))
       return;
     edgeCollapseHelper(edge, &attribute.indices(), forward);
@@ -128,21 +130,22 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
   }
 }
 
-/// One collapse in the neighbourhood of the points or of a texture set, step by step.
+/// One collapse, divided into steps. It works on the neighbours of the points, or on those in a
+/// texture-coordinate set.
 struct RawMesh::Collapse {
   RawMesh const& mesh;
   TopologyEditor const& n;
   unsigned int edge;
-  unsigned int kept, removed;  // its ends
-  Ids gone = {};               // the edges of the triangles that go
-  Ids open = {};               // those that are to find their neighbours anew
-  Ids points = {};             // around which triangles change
+  unsigned int kept, removed;  // the two ends of the edge
+  Ids gone = {};               // edges of the triangles that are removed
+  Ids open = {};               // edges that need new neighbours
+  Ids points = {};             // points around which triangles change
 
   bool isGone(unsigned int e) const { return std::ranges::find(gone, e) != gone.end(); }
   unsigned int word(unsigned int e) const { return n.neighbors->components()[e]; }
 
-  /// The triangle of the edge goes, and the one beyond it if that goes in the mesh, too. What lies
-  /// beyond these comes together.
+  /// Collects the edges of the removed triangles: the triangle of the edge, and its neighbour there
+  /// if the mesh loses that one, too. The neighbours of these triangles will need new neighbours.
   void findTriangles() {
     auto const add = [&](unsigned int e) {
       for (unsigned int const f : {e, edge::next(e), edge::prev(e)}) gone.push_back(f);
@@ -159,7 +162,8 @@ struct RawMesh::Collapse {
     }
   }
 
-  /// Edges that come together have the features of both.
+  /// When a triangle is removed, the edges beyond its two other sides become neighbours. Gives each
+  /// of these the features of both.
   void joinFeatures(Triples& edgeFeatures) const {
     std::span<unsigned int> const features = edgeFeatures.components();
     for (std::size_t i = 0; i < gone.size(); i += 3) {
@@ -168,8 +172,9 @@ struct RawMesh::Collapse {
     }
   }
 
-  /// Gives the triangles of the removed end to the kept one. In a texture set, those at other
-  /// points of the mesh that show the same coordinate keep it.
+  /// Moves the triangles at the removed end to the kept end. In a texture-coordinate set, this
+  /// moves only triangles at the given point of the mesh. Triangles at other points that use the
+  /// same texture coordinate keep it.
   void moveTriangles(Triples& triangles, unsigned int point) {
     if (kept == removed || !n.backRefs->valid(kept) || !n.backRefs->valid(removed)) return;
     Topology const topology = n.topology();
@@ -192,14 +197,17 @@ struct RawMesh::Collapse {
   }
 
  private:
-  /// Edges to points that both ends know come together.
+  /// Collects edges of the triangle of e that may need new neighbours. These are the edges between
+  /// the removed end and a point that is also a neighbour of the kept end: after the collapse, they
+  /// join the same two points as the edges there.
   void openAround(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {
       if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(f);
     };
     visit(e, topology.end(e));
-    // One with a neighbour is settled with it.
+    // An edge that has a neighbour is not collected here. It gets its new neighbour when the edge
+    // on the other side does.
     unsigned int const before = edge::prev(e), other = topology.start(before);
     if (!edge::isEdge(word(before)) || other == kept || !movesAll) visit(before, other);
   }
@@ -216,7 +224,8 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   n.takeOut({collapse.gone.data(), collapse.gone.size()});
 
   bool const wereRegular = n.isRegular(collapse.kept) && n.isRegular(collapse.removed);
-  // When a texture set follows, its triangles have moved to the kept point of the mesh already.
+  // The triangles to be moved are those at the removed point of the mesh. When this is called for a
+  // texture-coordinate set, they have moved to the kept point already.
   unsigned int const keptPoint = m_triangles->components()[forward ? edge::next(edge) : edge];
   collapse.moveTriangles(*triangles, triangles == m_triangles ? collapse.removed : keptPoint);
   if (!wereRegular) n.forgetState(collapse.kept);

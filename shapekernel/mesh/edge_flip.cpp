@@ -1,7 +1,8 @@
-// Turns the common edge of two triangles: it then joins the two corners opposite to it.
+// Flips the common edge of two triangles, so that it joins the two corners that were opposite to
+// it.
 //
-// The triangles and their edges keep their ids. Only what stands at their corners changes, in every
-// array that holds ids by corner.
+// The triangles and the flipped edge keep their ids. The corners of both triangles change, in every
+// array of index triples, so that the four outer edges get other ids.
 
 #include "shapekernel/mesh/topology_editor.h"
 
@@ -9,7 +10,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Calls f with the flat ids of each array of index triples among the given ones.
+/// Calls f with the content of each array of index triples among the given arrays, as a flat array
+/// of ids.
 template <typename F>
 void forEachCornerIds(std::span<RawDataArrayBase* const> arrays, F f) {
   for (RawDataArrayBase* const array : arrays) {
@@ -25,7 +27,8 @@ void forEachCornerIds(std::span<RawDataArrayBase* const> arrays, F f) {
 
 bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
   if (!canEdit(edge::triangle(edge))) return false;
-  // The edge from a to b in triangle (a, b, c), and the opposite one in (b, a, d).
+  // The edge runs from a to b in triangle (a, b, c). Its neighbour runs from b to a in triangle (b,
+  // a, d).
   unsigned int const ab = edge, bc = edge::next(ab), ca = edge::prev(ab);
   unsigned int const ba = m_edgeNeighbors->components()[ab];
   if (!edgeValid(ba)) return false;
@@ -39,7 +42,8 @@ bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
   unsigned int const edges[] = {ab, ca, bc, ba, ad, db};
   for (unsigned int const e : edges) removeEdgeFromBackRefs(e);
 
-  // One becomes (d, c, a) from its turned edge on, the other (c, d, b).
+  // One triangle becomes (d, c, a), where the flipped edge is dc. The other becomes (c, d, b),
+  // where it is cd.
   unsigned int const dc = swapSides ? ba : ab, cd = swapSides ? ab : ba;
   forEachCornerIds(arraysConnectedWith(*m_triangles), [&](unsigned int* ids) {
     unsigned int const atA = ids[swapSides ? ad : ab], atB = ids[swapSides ? bc : ba];
@@ -55,7 +59,8 @@ bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
       {bc, edge::prev(cd)}, {ca, edge::next(dc)}, {ad, edge::prev(dc)}, {db, edge::next(cd)}};
   forEachTopologyEditor([&](TopologyEditor n) {
     n.moveLinks(outerEdges);
-    // Features stay where they are.
+    // The flip leaves the features of each edge id as they are, so the features of points are not
+    // updated.
     n.edgeFeatures = nullptr;
     unsigned int const turned[] = {dc, cd};
     unsigned int const others[] = {n.topology().start(edge::prev(dc)),

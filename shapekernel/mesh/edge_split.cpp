@@ -1,10 +1,12 @@
-// Inserts a point into an edge: each triangle there becomes two.
+// Inserts a point p into the edge from a to b, so that each triangle at the edge becomes two.
 //
-//        c                The old triangles keep the half at the start a of the edge. New ones take
-//      / | \              over the half at its end b, with the outer edges there.
-//    a---p---b
-//      \ | /              Attributes are interpolated on each side, so that seams stay seams.
-//        d
+//          c
+//        / | \        Old triangles keep their id and the half of the edge at a.
+//      a---p---b
+//        \ | /        New triangles take over the half at b, and the outer edges there.
+//          d
+//
+// Attributes are interpolated on each side of the edge separately, so that texture seams remain.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/point_insertion.h"
@@ -28,13 +30,14 @@ unsigned int RawMesh::splitEdge(unsigned int edge, unsigned int const& point, fl
   newTriangles = {NO_ID, NO_ID, NO_ID, NO_ID};
   if (!canEdit(edge::triangle(edge)) || !validPointId(point)) return NO_ID;
 
-  // The edge from a to b in triangle (a, b, c), and the opposite one in (b, a, d).
+  // The edge runs from a to b in triangle (a, b, c). Its neighbour runs from b to a in triangle (b,
+  // a, d).
   unsigned int const p = point;
   unsigned int const ab = edge, bc = edge::next(ab);
   unsigned int const ba = m_edgeNeighbors->components()[ab];
   unsigned int const ad = edge::next(ba), db = edge::prev(ba);
   bool const isBoundary = isBoundaryNeighbor(ba);
-  // A triangle that neighbours itself names a point twice.
+  // A triangle that is its own neighbour names the same point at two corners.
   if (!isBoundary && (!edgeValid(ba) || edge::triangle(ba) == edge::triangle(ab))) return p;
 
   Piece both[] = {{bc, bc}, {db, ba}};
@@ -43,7 +46,7 @@ unsigned int RawMesh::splitEdge(unsigned int edge, unsigned int const& point, fl
   unsigned int const pb = 3 * both[0].triangle, bp = 3 * both[1].triangle + 2;
 
   forEachAttribute([&](auto& attribute) {
-    // New triangles have no tangent frames.
+    // Skips tangent frames: new triangles get none.
     if (attribute.kind() == MeshArray::TANGENTS) return;
     unsigned int const id = attribute.put(p, attribute.between(ab, bc, t));
     if (!attribute.isIndexed()) return;
@@ -60,14 +63,15 @@ unsigned int RawMesh::splitEdge(unsigned int edge, unsigned int const& point, fl
   });
   for (Piece const& piece : pieces) piece.setIds(*m_triangles, p);
   if (m_edgeFeatures) {
-    // Both halves have the features of the edge.
+    // Both halves of the edge get its features.
     std::span<unsigned int> const features = m_edgeFeatures->components();
     features[pb] = features[ab];
     if (!isBoundary) features[bp] = features[ba];
   }
   joinPieces(pieces);
 
-  // Elsewhere more edges can run between the same texture coordinates. They are fewer now.
+  // In the texture plane, edges of other triangles can join the same two texture coordinates as the
+  // split edge did. There are fewer of them now, so their neighbours can change.
   forEachTopologyEditor([&](TopologyEditor const& n) {
     if (n.triangles == m_triangles) return;
     Topology const topology = n.topology();

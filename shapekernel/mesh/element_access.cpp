@@ -1,4 +1,5 @@
-// Counts, elements by id, adding, removing and setting elements, and the boxes around them.
+// Simple access to elements: counting, reading, adding, removing and setting them, and their
+// bounding boxes.
 
 #include <algorithm>
 #include <utility>
@@ -13,13 +14,14 @@ unsigned int numElements(RawDataArray const* array) { return array ? array->size
 unsigned int capacityOf(RawDataArray const* array) { return array ? array->capacity() : 0; }
 unsigned int maxId(RawDataArray const* array) { return array ? array->currentMaxId() : NO_ID; }
 
-/// Null when there is no such set.
+/// Returns an array of a set, or null when the set doesn't exist.
 template <typename Info, typename T>
 RawDataArray const* arrayOfSet(std::vector<Info> const& sets, unsigned int set, T* Info::*array) {
   return set < sets.size() ? sets[set].*array : nullptr;
 }
 
-/// Walks over arrays that don't exist stop at once.
+/// Returns an iterator at the first element of an array. When the array doesn't exist, the
+/// iteration ends at once.
 template <typename T>
 auto startOf(DataArray<T>* array) {
   static SparseArrayMem<ArrayMem> none(ArrayMemBase(sizeof(T), 1), 0);
@@ -246,7 +248,8 @@ void RawMesh::reserveColors(unsigned int count, unsigned int set) {
 unsigned int RawMesh::addPoint(Vec3<float> const& position) {
   if (!m_points) createPoints();
   m_bboxValid = false;
-  // Sets without index triples get a coordinate for it.
+  // Texture-coordinate sets without index triples get a value for the new point, so their bounding
+  // boxes are out of date.
   m_texCoordBBoxValidMask &= m_texCoordIndexedMask;
   return m_points->add(position);
 }

@@ -1,4 +1,4 @@
-// What merging is made of, whatever the elements are.
+// Helpers for merging points or attribute values that lie close together.
 
 #pragma once
 
@@ -7,17 +7,20 @@
 
 namespace pxg::geometry {
 
-/// Of several at the same place the first is always found: the others need not be in the index.
+/// Adds an element to the index unless an equal one is there already. Later elements with the same
+/// value aren't needed, because a search returns the first one.
 template <typename V>
 void insertUnlessThere(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index) {
   unsigned int const nearest = index.nearest(elements[id]);
   if (nearest == NO_ID || !(elements[nearest] == elements[id])) index.insert(elements[id], id);
 }
 
-/// The element that this one joins: itself when no other is close, and then it goes into the index.
+/// Returns the id of the element into which this one is merged: the nearest one in the index. When
+/// none is close, adds this element to the index and returns its own id.
 template <typename V>
 unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index) {
-  // Most of the time goes into waiting for memory, so send for what is needed soon.
+  // Prefetches the memory for an element that comes soon, because most of the time is spent waiting
+  // for memory.
   if (id + 8 < elements.numSlots()) __builtin_prefetch(index.memoryAround(elements[id + 8]));
   unsigned int const nearest = index.nearest(elements[id]);
   if (nearest != NO_ID) return nearest;
@@ -25,7 +28,7 @@ unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>
   return id;
 }
 
-/// Removes the elements that no triple names, except marked ones.
+/// Removes the elements that no index triple names, except those whose bit in isUsed is set.
 template <typename V>
 void removeUnused(DataArray<V>& elements, DataArray<math::Vec3<unsigned int>> const* triples,
                   BitField isUsed) {

@@ -1,7 +1,9 @@
-// Each triangle around a point is a step from one neighbour of the point to the next. Steps follow
-// one another, and when they come back to a neighbour, what lies between is cut off as a closed
-// fan. Open fans begin at neighbours that more steps leave than reach; once these are found, every
-// other step is part of a closed one.
+// Cuts the triangles around a point into fans.
+//
+// Each triangle is a step from one neighbour of the point to the next. The algorithm follows steps
+// from neighbour to neighbour. When the path returns to a neighbour, the steps since then are cut
+// off as a closed fan. Open fans begin at neighbours from which more steps start than end there.
+// They are found first; all steps that are left belong to closed fans.
 
 #include "shapekernel/mesh/fan_cutting.h"
 
@@ -48,13 +50,14 @@ class FanCutter {
     bool isTaken = false;
   };
   struct Neighbor {
-    std::vector<unsigned int> leaving;  // steps
+    std::vector<unsigned int> leaving;  // indices of the steps that start at this neighbour
     unsigned int numReaching = 0;
-    int numOpen = 0;              // fans that are still to begin here
-    unsigned int onPath = NO_ID;  // which step of the path leaves it
+    int numOpen = 0;              // number of open fans that still have to begin here
+    unsigned int onPath = NO_ID;  // index in the path of the step that starts here
   };
 
-  /// Numbers the neighbours. Where no fan can pass, the steps keep none.
+  /// Collects the neighbours of the point and replaces the point ids in the steps by their indices.
+  /// Where no fan can continue, the index is NO_ID.
   void findNeighbors(Branches branches) {
     std::vector<unsigned int> ids;
     for (Step const& s : m_steps) {
@@ -85,7 +88,8 @@ class FanCutter {
     }
   }
 
-  /// Goes on from a step until no other follows.
+  /// Follows the steps from a given one until none is left to continue with, and cuts the path into
+  /// fans.
   void follow(unsigned int step) {
     std::vector<unsigned int> path;
     while (step != NO_ID) {
@@ -100,7 +104,7 @@ class FanCutter {
     if (!path.empty()) cutOff(path, 0);
   }
 
-  /// Makes a fan of the path from this place on.
+  /// Turns the steps of the path from index `first` on into a fan and removes them from the path.
   void cutOff(std::vector<unsigned int>& path, unsigned int first) {
     Fan& fan = m_fans.emplace_back();
     for (unsigned int i = first; i < path.size(); ++i) {
@@ -111,8 +115,9 @@ class FanCutter {
     path.resize(first);
   }
 
-  /// Of several triangles the one that encloses the least space behind the surface, so that solids
-  /// which touch come apart.
+  /// Returns the step that continues a fan, or NO_ID. Of several triangles it takes the one that
+  /// encloses the smallest angle behind the surface, so that solids that touch each other are
+  /// separated.
   unsigned int next(Step const& last) const {
     unsigned int found = NO_ID;
     double least = std::numeric_limits<double>::max();
@@ -128,7 +133,8 @@ class FanCutter {
     return found;
   }
 
-  /// Between two triangles that follow one another, from 0 excluded to 2 pi.
+  /// The angle behind the surface between two successive triangles, greater than 0 and at most 2
+  /// pi.
   double angleBehind(unsigned int edge, unsigned int nextEdge) const {
     auto const fromPoint = [&](unsigned int id) {
       return Vec3<double>(m_mesh.point(id)) - Vec3<double>(m_mesh.point(m_point));
@@ -146,7 +152,7 @@ class FanCutter {
 
   RawMesh const& m_mesh;
   unsigned int m_point;
-  std::vector<Step> m_steps;  // in the order of their edges
+  std::vector<Step> m_steps;  // sorted by their edges
   std::vector<Neighbor> m_neighbors;
   std::vector<Fan> m_fans;
 };

@@ -6,14 +6,17 @@
 
 namespace pxg::geometry {
 
-/// Where more than two triangles meet at an edge, fans pass or end.
+/// What cutFans does at an edge where more than two triangles meet: PASS continues a fan across the
+/// edge, END lets all fans end there.
 enum class Branches : bool { PASS, END };
 
-/// Cuts the triangles around a point into fans, each given by its edges that start at the point.
-/// Open fans come first. Where the surface goes on between two triangles, no fan ends.
+/// Cuts the triangles around a point into fans. Each fan is the list of its edges that start at the
+/// point, one for each triangle. Open fans come first. Triangles that are the only two at an edge
+/// are always in the same fan.
 ///
-/// No fan passes a neighbour of the point twice: when each has a copy of the point to itself, no
-/// edge there has more than two triangles. It takes up-to-date back references alone.
+/// No fan contains the same neighbour of the point twice. So once each fan has its own copy of the
+/// point, at most two triangles meet at each edge there. The mesh needs up-to-date back references,
+/// but no neighbours.
 std::vector<std::vector<unsigned int>> cutFans(RawMesh const& mesh, unsigned int point,
                                                Branches branches);
 

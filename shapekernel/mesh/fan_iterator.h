@@ -1,4 +1,4 @@
-// Walks around a point from triangle to triangle.
+// Visits the triangles around a point, from each one to its neighbour.
 
 #pragma once
 
@@ -9,12 +9,12 @@
 
 namespace pxg::geometry {
 
-/// Stands on an edge that starts at the point, one after the other until stop() is true:
+/// Visits the edges that start at a point, one in each triangle around it:
 ///
 ///   for (FanWalk walk(mesh.topology(), point); !walk.stop(); walk.next()) use(walk.edge());
 ///
-/// Around a regular point these are all of them. Around a boundary point the walk begins at the
-/// edge beyond which the surface ends, elsewhere at the lowest one.
+/// Around a boundary point the walk begins at the boundary edge that starts there, elsewhere at the
+/// edge with the lowest id. Around a non-manifold point it may visit only some of the edges.
 class FanWalk {
  public:
   FanWalk(Topology const& topology, unsigned int point) : m_neighbors(topology.neighbors) {
@@ -33,7 +33,8 @@ class FanWalk {
     m_numEdges = topology.numEdges;
   }
 
-  /// In the end the NEIGHBOR word at which the walk ended, or the first edge again.
+  /// The current edge. After the walk has stopped: the NEIGHBOR constant at which it ended, or the
+  /// first edge again.
   unsigned int const& edge() const { return m_edge; }
   bool stop() const { return m_stepsLeft == 0; }
   void next() {
@@ -46,12 +47,14 @@ class FanWalk {
   unsigned int const* m_neighbors;
   unsigned int m_edge = NEIGHBOR_BOUNDARY;
   unsigned int m_first = NEIGHBOR_BOUNDARY;
-  unsigned int m_stepsLeft = 0;  // whatever the neighbours say, no more than there are edges
+  // The number of edges that the walk may still visit. It ends the walk even when neighbours are
+  // wrong.
+  unsigned int m_stepsLeft = 0;
   unsigned int m_numEdges = 0;
 };
 
-/// What hosts walk with; RawMesh::fanStart makes it. Good while the mesh stays as it is. A step
-/// needs a shared pointer to the iterator, else it throws std::bad_weak_ptr.
+/// The iterator for hosts, which RawMesh::fanStart creates. It is valid until the mesh changes. It
+/// must be owned by a std::shared_ptr; otherwise operator++ throws std::bad_weak_ptr.
 class SHAPEKERNEL_EXPORT RawMesh::FanIterator final
     : public std::enable_shared_from_this<RawMesh::FanIterator>,
       public virtual IRawMesh::IFanIterator {

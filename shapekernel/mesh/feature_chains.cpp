@@ -1,7 +1,9 @@
-// Gathers edges that carry a feature into chains, head to tail.
+// Collects edges with a given feature into chains, in which each edge begins where the one before
+// ends.
 //
-// A chain goes on around its last point, from the triangle beside it to the next, with the first
-// edge that has the feature. What it passes is marked, so that each turn is made once.
+// To continue a chain, the search goes around its last point from triangle to triangle and takes
+// the first edge with the feature. It marks the edges that it passes, so that none of them is
+// searched twice.
 
 #include "shapekernel/mesh/raw_mesh_utils.h"
 
@@ -18,7 +20,9 @@ unsigned int neighborOf(Topology const& topology, unsigned int edge) {
   return topology.neighbors ? topology.neighbor(edge) : NEIGHBOR_NONE;
 }
 
-/// Step leads from an edge to the one that follows it, or goes before it, in a triangle.
+/// Goes around the end of an edge when `step` is edge::next, or around its start when `step` is
+/// edge::prev. Returns the first edge there that has the feature, or NO_ID. Marks the edges on the
+/// way as visited.
 template <typename Step>
 unsigned int turnToFeature(Topology const& topology, unsigned int edge, unsigned int feature,
                            BitField& visited, Step step) {

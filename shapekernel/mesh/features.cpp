@@ -1,7 +1,7 @@
-// The bits that mark edges, points and triangles, and the state of points.
+// The feature bits of edges, points and triangles, and the states of points.
 //
-// The word of a point holds its state and its features. The features of an edge are also those of
-// its two points, as far as the mesh has been told to hand them on.
+// The state and the features of a point share a word. When an edge gets a feature, its two points
+// get it as well, if the feature is in the mask of setUpdatePointStateFeatureMask.
 
 #include <utility>
 
@@ -13,7 +13,7 @@ namespace {
 
 constexpr bool bitOf(unsigned int word, unsigned char bit) { return word >> bit % 32 & 1; }
 
-/// The largest id; 0 when there is none.
+/// The largest of the stored ids, without NO_ID; 0 when there is none.
 unsigned int maxValue(DataArray<unsigned int> const* ids) {
   unsigned int result = 0;
   if (!ids) return result;

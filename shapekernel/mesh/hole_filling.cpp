@@ -1,6 +1,6 @@
-// Closes a small hole: each edge around it is joined to a new point in the middle.
+// Closes a small hole: joins each edge around it to a new point in the middle.
 //
-// At the hole the new triangles show what the old ones show there.
+// At the edges of the hole, the new triangles get the attribute values of the old ones.
 
 #include <algorithm>
 
@@ -21,7 +21,8 @@ void RawMesh::fillSmallHole(std::vector<unsigned int> const& holeEdges,
   for (unsigned int const e : edges) sum += (*m_points)[m_triangles->components()[e]];
   newPoint = addPoint(sum / static_cast<float>(edges.size()));
 
-  // Around triangles that name a point twice the neighbourhood is found for the whole mesh.
+  // True when it is enough to update the neighbours around the hole. Next to degenerated triangles,
+  // which name the same point at two corners, the neighbours of the whole mesh must be found anew.
   bool const isLocal = m_validNeighborInfo && canEditTopology() &&
                        std::ranges::none_of(edges, [this](unsigned int e) {
                          return (*m_pointStates)[m_triangles->components()[e]] & POINT_DEGENERATED;
@@ -36,13 +37,14 @@ void RawMesh::fillSmallHole(std::vector<unsigned int> const& holeEdges,
                               m_edgeFeatures);
   }
   if (!isLocal) buildNeighborInfo(true, false);
-  // Sets with index triples follow below.
+  // Marks the neighbours in texture-coordinate sets without index triples as out of date. Sets with
+  // index triples are updated below.
   m_texCoordNeighborInfoValidMask &= m_texCoordIndexedMask;
 
   forEachAttribute([&](auto& attribute) {
     if (attribute.kind() == MeshArray::TANGENTS) return;
     decltype(attribute.value(0)) value;
-    if constexpr (requires { value.w; }) value.w = 1;  // an opaque colour
+    if constexpr (requires { value.w; }) value.w = 1;  // makes a colour opaque
     if (attribute.kind() == MeshArray::NORMALS) {
       for (unsigned int const e : edges) value += attribute.value(e);
       value.normalize(std::numeric_limits<float>::epsilon());

@@ -1,18 +1,24 @@
-// The interface of triangle meshes. RawMesh implements it; RawMeshBase forwards it to a mesh that
-// it shares. Hosts keep meshes as std::shared_ptr<IRawMesh>.
+// The interface of triangle meshes. RawMesh implements it. RawMeshBase is a handle that shares a
+// RawMesh and forwards every call to it. Hosts keep meshes as std::shared_ptr<IRawMesh>.
 //
-// Elements have ids, which they keep while others come and go; 0xFFFFFFFF stands for none. Edge
-// 3t + c runs from corner c of triangle t to the next corner. Ids, and numbers of attribute sets,
-// are not checked, except where it is said: ask validPointId, triangleValid or edgeValid before.
-// What a mesh doesn't have can't be read, set or added either: call createNormals, createTexCoords,
-// createNeighbors and so on before.
+// Points, triangles and attribute values are elements with ids. An element keeps its id while
+// others are added and removed. The id 0xFFFFFFFF stands for no element. Triangle t has the edges
+// 3t, 3t + 1 and 3t + 2: edge 3t + c runs from corner c of the triangle to the next corner.
 //
-// Threads may read a mesh at the same time. Storing, compacting and asking for a box count as
-// changes, and those belong to one thread alone.
+// A mesh can store which edges are neighbours, and which edges start at each point. The edges that
+// start at a point are called its back references. Many operations need them, because they lead
+// from a point to its triangles.
 //
-// Loops over whole meshes read the arrays of RawMesh instead of calling an operation per element:
-// mesh.triangles()->forEachUsed passes over ids that are free. Those below numTriangles are all in
-// use only after compact.
+// Operations don't check the ids and set numbers that they get, except where a comment says so:
+// call validPointId, triangleValid or edgeValid first. An array must exist before its elements can
+// be read, set or added: call createNormals, createTexCoords, createNeighbors and so on first.
+//
+// Several threads may read a mesh at the same time. Storing a mesh, compacting it and asking for a
+// bounding box count as changes. While one thread changes a mesh, no other thread may use it.
+//
+// Loops over a whole mesh are faster on the arrays of RawMesh than with one call for each element.
+// For example, mesh.triangles()->forEachUsed visits the ids of all triangles and skips free ids.
+// Only after compact() are all ids below numTriangles() in use.
 
 #pragma once
 
@@ -58,15 +64,15 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   static constexpr unsigned int NEIGHBOR_BOUNDARY = geometry::NEIGHBOR_BOUNDARY;
   static constexpr unsigned int NEIGHBOR_NONE = geometry::NEIGHBOR_NONE;
 
-  /// Bits of an edge's feature word; who sets further bits names them.
+  /// Bits in the feature word of an edge. Hosts may use the other bits for features of their own.
   enum FeatureFlag : unsigned int {
-    TEXCOORD_CUT_0 = 0x100,  ///< the surface is cut here in texture-coordinate set 0
+    TEXCOORD_CUT_0 = 0x100,  ///< the edge is a texture seam of texture-coordinate set 0
     TEXCOORD_CUT_1 = 0x200,
     TEXCOORD_CUT_2 = 0x400,
     TEXCOORD_CUT_3 = 0x800,
   };
 
-  /// Which triangles on three given points exist.
+  /// Tells whether triangles with three given corners exist, and with which orientation.
   enum TriangleExistanceState : unsigned int {
     NOT_EXISTING = 0,
     EXISTS_SAME_ORIENTATION = 1,
@@ -74,7 +80,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
     EXISTS_BOTH_ORIENTATIONS = 3,
   };
 
-  /// Stands on an edge that starts at the point, until stop() is true.
+  /// Iterates over the edges that start at a point. operator* gives the id of the current edge;
+  /// stop() returns true when the iteration has ended.
   class IFanIterator {
    public:
     virtual unsigned int const& operator*() const = 0;
@@ -95,13 +102,14 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   virtual ~IRawMesh() = default;
 
-  /// The mesh that a handle shares; empty for a mesh itself.
+  /// The mesh that a RawMeshBase handle shares; null when this object is itself a RawMesh.
   virtual std::shared_ptr<RawMesh> rawMesh() { return {}; }
   virtual std::shared_ptr<RawMesh const> rawMesh() const { return {}; }
 
-  // The arrays of a mesh come and go one by one. Creating an array also creates those that it rests
-  // on, and changes nothing when it is there; creating and deleting answer false when they cannot.
-  // A set number is below 8; deleting set 0xFFFFFFFF deletes the array of every set.
+  // The arrays of a mesh can be created and deleted one by one. Creating an array also creates the
+  // arrays that it depends on; an array that exists already stays as it is. The operations return
+  // false when they fail. A set number must be below 8. Deleting with set 0xFFFFFFFF deletes the
+  // array of every set.
   virtual bool hasPoints() const = 0;
   virtual bool createPoints() = 0;
   virtual bool deletePoints() = 0;
@@ -114,8 +122,11 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool createNormals() = 0;
   virtual bool deleteNormals() = 0;
 
-  // Attributes go by point id until they get an index triple for each triangle of their own. Until
-  // then each point has a value, which is to be set: adding a value adds a point.
+  // At first, an attribute such as the normals has one value for each point, under the id of the
+  // point. Set these values instead of adding any: adding a value would add a point. Once an
+  // attribute has index triples, each triangle names the values at its three corners, so that a
+  // point can have different values in different triangles. The promote operations also reset
+  // existing index triples to the point ids of the corners.
   virtual bool hasExplicitNormalIndices() const = 0;
   virtual void promoteNormalsToIndexed() = 0;
   virtual bool createNormalIndices() = 0;
@@ -135,7 +146,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool createEdgeFeatures() = 0;
   virtual bool deleteEdgeFeatures() = 0;
 
-  // The features of an edge that its end points take over when they change.
+  // These set and read a mask of edge features. When an edge gains or loses a feature in this mask,
+  // the features of its two points are updated, too. The check returns true when the mask contains
+  // any of the given flags.
   virtual void setUpdatePointStateFeatureMask(unsigned int mask) = 0;
   virtual unsigned int getUpdatePointStateFeatureMask() = 0;
   virtual bool checkUpdatePointStateForEdgeFeature(unsigned int flags) = 0;
@@ -159,7 +172,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool deleteColorIndices(unsigned int set) = 0;
   virtual void setNumColorComponents(unsigned int count, unsigned int set) = 0;
 
-  // One tangent frame for each corner, made from the texture coordinates of one set.
+  // Tangent frames: a tangent and a binormal for each corner of each triangle, computed from the
+  // texture coordinates of the set texUnit. A mesh has tangent frames for one set at a time.
   virtual bool hasTangentSpaces(unsigned int texUnit) const = 0;
   virtual bool createTangentSpaces(unsigned int texUnit) = 0;
   virtual bool deleteTangentSpaces() = 0;
@@ -169,7 +183,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool deleteTangentSpaceIndices() = 0;
   virtual unsigned int textureUnitForTangentSpace() const = 0;
 
-  // Features of a triangle are bits of a word; a test for several bits is true for all of them.
+  // Each triangle has a word of 32 feature bits. checkTriangleFeature returns true when all of the
+  // given bits are set.
   virtual bool createTriangleFeatureArray() = 0;
   virtual bool deleteTriangleFeatureArray() = 0;
   virtual bool hasTriangleFeatureArray() const = 0;
@@ -192,14 +207,17 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int getTriangleGroupId(unsigned int triangle) const = 0;
   virtual unsigned int maxTriangleGroupId() const = 0;
 
-  // Charts are the connected pieces of a texture-coordinate set; 0xFFFFFFFF is no chart.
+  // A chart is a group of triangles that are connected in the texture plane. The chart index
+  // 0xFFFFFFFF means that a triangle has no chart.
   virtual bool createChartIdxArray(unsigned int set) = 0;
   virtual bool deleteChartIdxArray(unsigned int set) = 0;
   virtual bool hasChartIdxArray(unsigned int set) const = 0;
   virtual void setChartIdx(unsigned int triangle, unsigned int set, unsigned int chart) = 0;
   virtual unsigned int getChartIdx(unsigned int triangle, unsigned int set) const = 0;
 
-  // Each texture-coordinate set has a neighbourhood of its own, in which seams are boundaries.
+  // Each texture-coordinate set can have neighbours, back references and states of its own. They
+  // describe how triangles are connected in the texture plane: texture coordinates take the place
+  // of points, and a texture seam is a boundary.
   virtual bool hasTexCoordBackRefs(unsigned int set) const = 0;
   virtual bool createTexCoordBackRefs(unsigned int set) = 0;
   virtual bool deleteTexCoordBackRefs(unsigned int set) = 0;
@@ -219,11 +237,13 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                          bool keepValidLinks) = 0;
   virtual unsigned int texCoordNeighbor(unsigned int edge, unsigned int set) const = 0;
   virtual void setTexCoordNeighbor(unsigned int set, unsigned int edge, unsigned int neighbor) = 0;
-  /// Finds the charts anew. For texture coordinates that were merged by value see mergePoints.
+  /// Finds the charts of a set anew. Returns false when the arrays for this can't be created.
+  /// Merging texture coordinates by value can tear charts apart: see mergePoints.
   virtual bool buildTexCoordChartInfo(unsigned int set) = 0;
 
-  /// Moves and scales the coordinates into the unit square; without useSetBox, those of triangles
-  /// with three different corners decide.
+  /// Moves the texture coordinates of a set and scales them evenly, so that their bounding box fits
+  /// into the unit square. With useSetBox, the box contains all coordinates of the set; otherwise
+  /// only those of triangles with three different texture coordinates.
   virtual void normalizeTexCoords(unsigned int set, bool useSetBox) = 0;
 
   virtual unsigned int getMaxChartId(unsigned int set) const = 0;
@@ -233,8 +253,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual std::set<unsigned int> const& texCoordChart(unsigned int chart,
                                                       unsigned int set) const = 0;
 
-  // Counts of elements, of slots in memory, and the largest ids; without elements, or without the
-  // set, the largest id is 0xFFFFFFFF, so that one more is 0.
+  // These return, for each kind of element, the number of elements, the number of slots in memory,
+  // and the largest id in use. Without elements, or when the set doesn't exist, the largest id is
+  // 0xFFFFFFFF, so that the largest id plus one is 0.
   virtual unsigned int numPoints() const = 0;
   virtual unsigned int capacityPoints() = 0;
   virtual unsigned int maxPointId() const = 0;
@@ -242,9 +263,11 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int capacityTriangles() = 0;
   virtual unsigned int maxTriangleId() const = 0;
 
-  // Triangles with given corners, whichever comes first: single-sided ones run the same way round,
-  // opposite ones the other way, two-sided either. Given a triangle, another one on its corners is
-  // looked for. These need the back references.
+  // These search for a triangle with the given corners, whichever of them comes first. SingleSided
+  // finds triangles with the same orientation, Opposite those with the reverse orientation,
+  // TwoSided both. When a triangle id is given, they search for another triangle with the same
+  // corners. They return 0xFFFFFFFF when there is none. They need the back references: the edges
+  // that start at each point.
   virtual TriangleExistanceState triangleExists(Vec3<unsigned int> const& corners) const = 0;
   virtual unsigned int findTriangleSingleSided(unsigned int const& triangle) const = 0;
   virtual unsigned int findTriangleSingleSided(Vec3<unsigned int> const& corners) const = 0;
@@ -253,10 +276,13 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int findTriangleTwoSided(unsigned int const& triangle) const = 0;
   virtual unsigned int findTriangleTwoSided(Vec3<unsigned int> const& corners) const = 0;
 
-  /// Leaves only the first of triangles that have the same corners and run the same way round.
+  /// Removes repeated triangles: of triangles with the same corners and the same orientation, only
+  /// the one with the lowest id stays.
   virtual void uniqueTrianglesSingleSided() = 0;
 
-  // The first edge from start to end, and all of them. These need the back references, too.
+  // findEdge returns the first edge that runs from start to end, or 0xFFFFFFFF. findEdges replaces
+  // the content of `edges` with all such edges. Both need the back references: the edges that start
+  // at each point.
   virtual unsigned int findEdge(unsigned int const& start, unsigned int const& end) const = 0;
   virtual void findEdges(Array<unsigned int>& edges, unsigned int const& start,
                          unsigned int const& end) const = 0;
@@ -291,21 +317,22 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int numTangentSpaceIndices() const = 0;
   virtual unsigned int maxTangentSpaceIndexId() const = 0;
 
-  // Boxes are kept until points or coordinates are added or set; what is written through references
-  // shows after a recomputation.
+  // The bounding boxes of the points and of the texture coordinates. A mesh keeps a box until
+  // points or coordinates are added or set. It doesn't notice changes that are written through
+  // references: pass recompute = true after these.
   virtual BoundingBox<Vec3<float>> const& boundingBox(bool recompute = false) const = 0;
   virtual BoundingBox<Vec2<float>> const& texCoordBoundingBox(unsigned int set,
                                                               bool recompute) const = 0;
 
-  /// Whether neighbours, back references and point states describe the triangles as they are.
+  /// Returns true when neighbours, back references and point states match the current triangles.
   virtual bool validNeighborInfo() const = 0;
 
-  /// Whether edits keep them so.
+  /// Returns true when edits keep neighbours, back references and point states up to date.
   virtual bool updatesNeighborInfo() const = 0;
 
-  // Elements by id. References last until an element of the same kind is added. Where an attribute
-  // has no index triples of its own, those of the triangles stand in for them, and writing them
-  // changes the triangles.
+  // Access to elements by id. A reference stays valid until an element of the same kind is added.
+  // While an attribute has no index triples of its own, operations such as normalTriIndices return
+  // the corners of the triangles instead: writing to these changes the triangles.
   virtual Vec3<float>& point(unsigned int point) = 0;
   virtual Vec3<float> const& point(unsigned int point) const = 0;
   virtual bool validPointId(unsigned int point) const = 0;
@@ -359,11 +386,12 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual void triangleEdgeIDs(unsigned int triangle, unsigned int& e0, unsigned int& e1,
                                unsigned int& e2) const = 0;
 
-  // The edge that runs the other way in the triangle beside, or one of the NEIGHBOR words.
+  // The neighbour of an edge is the edge that joins the same two points in the opposite direction,
+  // in the adjacent triangle. Edges without a neighbour have one of the NEIGHBOR constants instead.
   virtual unsigned int const& neighbor(unsigned int edge) const = 0;
   virtual Vec3<unsigned int> const& triangleNeighbors(unsigned int triangle) const = 0;
 
-  /// The edges that start at the point, ascending.
+  /// The ids of the edges that start at the point, in ascending order.
   virtual EdgeList backRefs(unsigned int point) const = 0;
 
   virtual Vec3<float>& normal(unsigned int normal) = 0;
@@ -388,7 +416,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual Vec3<float>& binormal(unsigned int binormal) = 0;
   virtual Vec3<float> const& binormal(unsigned int binormal) const = 0;
 
-  // Walks over the elements, in ascending order.
+  // Iterators over the elements in use, in ascending order of their ids.
   virtual ConstIterator<Vec3<float>> pointStart() const = 0;
   virtual Iterator<Vec3<float>> pointStart() = 0;
   virtual ConstIterator<Vec3<unsigned int>> triangleStart() const = 0;
@@ -398,7 +426,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual ConstIterator<Vec3<unsigned int>> normalTriIndexStart() const = 0;
   virtual Iterator<Vec3<unsigned int>> normalTriIndexStart() = 0;
 
-  /// Walks the edges that start at the point, in the order in which their triangles lie around it.
+  /// Returns an iterator over the edges that start at the point, in the order in which their
+  /// triangles lie around the point.
   virtual std::shared_ptr<IFanIterator> fanStart(unsigned int const& point) const = 0;
 
   virtual ConstIterator<Vec2<float>> texCoordStart(unsigned int set) const = 0;
@@ -416,7 +445,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual ConstIterator<Vec3<float>> binormalStart() const = 0;
   virtual Iterator<Vec3<float>> binormalStart() = 0;
 
-  // Tests of point states, edges and points.
+  // These test what kind of point, edge or triangle an id belongs to. Only the three BackRef
+  // operations take the state of a point instead of an id. edgeValid and triangleValid return true
+  // when the id is in use.
   virtual bool regularBackRef(unsigned int value) const = 0;
   virtual bool boundaryBackRef(unsigned int value) const = 0;
   virtual bool nonmanifoldBackRef(unsigned int value) const = 0;
@@ -438,14 +469,18 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual Vec3<float> triangleCenter(Vec3<unsigned int> const& corners) const = 0;
   virtual Vec3<float> triangleCenter(unsigned int triangle) const = 0;
 
-  /// The normal of the triangles around the point, weighted by area.
+  /// The unit normal at a point: the average of the normals of the triangles around it, weighted by
+  /// their areas. Zero when these cancel each other out. Needs the back references: the edges that
+  /// start at each point.
   virtual Vec3<float> smoothedNormal(unsigned int point) const = 0;
 
-  /// Whether the surface keeps its topology when the edge shrinks to a point.
+  /// Returns true when the surface stays manifold if the edge is collapsed. Returns false also when
+  /// the mesh has no neighbours or back references.
   virtual bool isEdgeCollapseValid(unsigned int edge) const = 0;
 
-  // New elements take the place that was freed last. What a mesh has for each point or triangle
-  // grows with it. Adding the first point or triangle creates their array.
+  // A new element gets the id that was freed last, or else a new one. Arrays with a value for each
+  // point or triangle grow together with the points or triangles. Adding the first point or
+  // triangle creates the array.
   virtual unsigned int addPoint(Vec3<float> const& position) = 0;
   virtual unsigned int addPoint(float const& x, float const& y, float const& z) = 0;
   virtual unsigned int duplicatePoint(unsigned int point) = 0;
@@ -457,28 +492,36 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int addNormal(float const& x, float const& y, float const& z) = 0;
   virtual void reserveNormals(unsigned int count) = 0;
 
-  // Splits need neighbours and back references. Without them they do nothing and answer 0xFFFFFFFF
-  // or false.
+  // The split operations need neighbours and back references. Without them they change nothing and
+  // return 0xFFFFFFFF or false.
 
-  /// Returns the new point, where attributes take (1 - t) of the edge's start and t of its end. An
-  /// edge that is not manifold stays whole, and the point unused.
+  /// Splits an edge at a new point and returns the id of that point. Its attribute values are
+  /// interpolated: (1 - t) times the value at the start of the edge plus t times the value at its
+  /// end. A non-manifold edge is not split; the new point then stays unused.
   virtual unsigned int splitEdge(unsigned int edge, Vec3<float> const& position, float t) = 0;
 
-  /// Splits at the centre and returns the point there: a new one, or the given one, which is moved.
+  /// Splits a triangle into three at its centre and returns the id of the point there. `point` is
+  /// moved to the centre; with 0xFFFFFFFF a new point is added instead.
   virtual unsigned int splitTriangle(unsigned int triangle, unsigned int point) = 0;
 
-  /// newPoints receives the new point of each triangle.
+  /// Splits each of the triangles at its centre. newPoints must be empty. It receives the new point
+  /// of each split triangle, with the id of the triangle as the key.
   virtual bool splitTriangles(std::vector<unsigned int> const& triangles,
                               std::map<unsigned int, unsigned int>& newPoints) = 0;
 
-  /// Makes room for longer back references before many edits.
+  /// Reserves memory for the back references, the lists of edges that start at each point, before
+  /// many edits. `total` is the number of edges in all lists together, capacities[p] that in the
+  /// list of point p.
   virtual void reserveBackRefs(unsigned int total, Array<int> const& capacities) = 0;
 
-  /// Packs the back references after many edits.
+  /// Removes gaps from the memory of the back references, the lists of edges that start at each
+  /// point, after many edits. Each list gets room for at least minCapacity edges, and `extra`
+  /// entries stay free at the end. With `shrink`, the size of the memory becomes a power of two.
   virtual void defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) = 0;
 
-  /// Closes a loop of boundary edges with a fan of triangles around a new point. Appends these to
-  /// newTriangles.
+  /// Closes a hole with a fan of triangles around a new point in its middle. holeEdges are the
+  /// boundary edges around the hole. Appends the new triangles to newTriangles. newPoint receives
+  /// the id of the new point, 0xFFFFFFFF when there is no valid edge.
   virtual void fillSmallHole(std::vector<unsigned int> const& holeEdges,
                              std::vector<unsigned int>& newTriangles, unsigned int& newPoint) = 0;
 
@@ -492,9 +535,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int addTangentSpace(Vec3<float> const& tangent, Vec3<float> const& binormal) = 0;
   virtual void reserveTangentSpaces(unsigned int count) = 0;
 
-  // Removing an element leaves the triangles that use it alone. Those on a point are to be removed
-  // before it: a mesh whose triangles name points that are gone can't always be stored.
-  // Removing one that is gone does nothing.
+  // Removing an element doesn't change the triangles that name it. Remove the triangles at a point
+  // before the point itself: a mesh whose triangles name removed points can't always be stored.
+  // Removing an element a second time has no effect.
   virtual void removePoint(unsigned int point) = 0;
   virtual void removeTriangle(unsigned int triangle) = 0;
   virtual void removeNormal(unsigned int normal) = 0;
@@ -502,10 +545,13 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual void removeColor(unsigned int color, unsigned int set) = 0;
   virtual void removeTangentSpace(unsigned int tangentSpace) = 0;
 
-  /// Shrinks the edge to the point (1 - t) start + t end; the end nearer to it survives.
+  /// Collapses an edge into the point (1 - t) * start + t * end. The end of the edge that is nearer
+  /// to this point moves there and takes over the triangles of the other end, which stays in the
+  /// mesh as an unused point.
   virtual void edgeCollapse(unsigned int const& edge, float const& t) = 0;
 
-  // Setting corners and indices leaves the neighbourhood as it was, unless told otherwise.
+  // Setting the corners or indices of a triangle doesn't update its neighbours, except in
+  // setTexCoordIndices with updateNeighbors.
   virtual void setPoint(unsigned int point, Vec3<float> const& position) = 0;
   virtual void setTriangle(unsigned int triangle, Vec3<unsigned int> const& corners) = 0;
   virtual void setEdgeStart(unsigned int edge, unsigned int point) = 0;
@@ -535,91 +581,111 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   virtual void flipAllNormals() = 0;
 
-  /// Turns every triangle round; normals stay.
+  /// Reverses the orientation of every triangle. The normals don't change.
   virtual void changeOrientation() = 0;
 
-  /// Turns normals that point away from their triangles. Triangles whose height is below 0.1, in
-  /// the unit of the points, are too flat to tell.
+  /// Reverses normals that point to the back of their triangle. Skips triangles with a height below
+  /// 0.1, in the unit of the points: they are too flat to have a reliable front.
   virtual void fixNormals() = 0;
 
-  /// Finds the neighbours, back references and point states. Valid ones are kept unless rebuilding
-  /// is forced; with keepValidLinks, edges that still run against each other stay neighbours.
+  /// Finds the neighbours of all edges, the back references and the point states. Does nothing when
+  /// these are valid, unless forceRebuild is set. With keepValidLinks, edges that are neighbours
+  /// stay neighbours if they still join the same two points in opposite directions. Returns false
+  /// when the arrays can't be created.
   virtual bool buildNeighborInfo(bool forceRebuild, bool keepValidLinks) = 0;
 
-  /// Switches the upkeep during edits on or off; on also builds what is not valid.
+  /// Sets whether edits keep neighbours, back references and point states up to date. Switching
+  /// this on also builds them if they are not valid.
   virtual void doUpdateNeighborInfo(bool on) = 0;
 
-  /// Joins the triangles of a soup, for instance:
+  /// Merges points, and equal attribute values, that lie close together. This call joins the
+  /// triangles of a triangle soup, for instance:
   ///
   ///   mesh.mergePoints(/*distance*/ 1e-4f, /*mergeFlags*/ 1, /*compact*/ true,
   ///                    /*removeDegeneratedTriangles*/ true, /*texCoordDistance*/ 0,
   ///                    /*texCoordSet*/ 0, /*keepNonCoincidentPoints*/ false,
   ///                    /*keepUnusedPoints*/ false, /*cancel*/ {});
   ///
-  /// Merges what lies closer than the distances; the bits of mergeFlags are points 1, normals 2,
-  /// texture coordinates 4, colours 8, tangent frames 16, and with points 32: no triangle twice.
-  /// Set 0xFFFFFFFF is every set. A true answer of cancel stops the operation.
+  /// The bits of mergeFlags choose what is merged: 1 points within `distance`, 2 normals, 4 texture
+  /// coordinates within texCoordDistance, 8 colours, 16 tangent frames. With bit 32, points are not
+  /// merged where a triangle would come to repeat another one. texCoordSet 0xFFFFFFFF stands for
+  /// every set. `cancel` is called now and then; the operation stops when it returns true.
   ///
-  /// Points that no triangle uses go, unless they are kept: all of them, or those that did not lie
-  /// in the same place as the point that took over. Compacting leaves only points, triangles,
-  /// normals, texture coordinates, colours and edge features; a valid neighbourhood is built anew.
+  /// Points that no triangle uses are removed. keepUnusedPoints keeps all of them.
+  /// keepNonCoincidentPoints keeps those that did not lie exactly at the position of the point that
+  /// replaced them. With `compact`, the mesh is rebuilt without free ids and keeps only points,
+  /// triangles, normals, texture coordinates, colours and edge features. A neighbourhood that was
+  /// valid before is built again.
   ///
-  /// Texture coordinates merge by value alone. Most models use parts of their texture twice, for
-  /// mirrored halves say, and these then share coordinates: edges in the texture plane have four
-  /// triangles and no neighbour, and charts fall apart. HealingOperator with MERGE_TOPOLOGICAL
-  /// merges only what belongs together.
+  /// Texture coordinates are merged by value alone. Most models use the same region of their
+  /// texture twice, for mirrored halves say. These halves then share texture coordinates, so that
+  /// up to four triangles meet at an edge in the texture plane. Such edges have no neighbour, and
+  /// charts fall apart. HealingOperator with MERGE_TOPOLOGICAL merges only texture coordinates that
+  /// belong together.
   virtual void mergePoints(float const& distance, unsigned int mergeFlags, bool compact,
                            bool removeDegeneratedTriangles, float texCoordDistance,
                            unsigned int texCoordSet, bool keepNonCoincidentPoints,
                            bool keepUnusedPoints, std::function<bool()> cancel) = 0;
 
-  /// The same among the candidates alone.
+  /// Does the same as mergePoints, but merges only points whose ids are among the candidates, and
+  /// texture coordinates only where their triangles share a point.
   virtual void mergePointsCandidates(std::set<unsigned int> const& candidates,
                                      float const& distance, unsigned int mergeFlags, bool compact,
                                      bool removeDegeneratedTriangles, float texCoordDistance,
                                      unsigned int texCoordSet, bool keepNonCoincidentPoints,
                                      bool keepUnusedPoints, std::function<bool()> cancel) = 0;
 
-  /// Gives points copies until every attribute goes by point id.
+  /// Duplicates points until every attribute has exactly one value for each point, so that no
+  /// attribute needs index triples.
   virtual void unmergePoints() = 0;
 
-  /// Smooth normals, split where triangles meet at more than angle degrees.
+  /// Computes normals from the triangles. Where triangles meet at more than `angle` degrees they
+  /// get different normals, so that a crease is visible; from 180 degrees on, all normals are
+  /// smooth. With mergeCoincident, points at the same position count as one.
   virtual void generateNormals(float angle, bool mergeCoincident) = 0;
 
-  // All zero.
+  // Set all texture coordinates or colours of a set to zero. Create the set when it doesn't exist.
   virtual void generateTexCoords(unsigned int set) = 0;
   virtual void generateColors(unsigned int set) = 0;
 
   virtual void clear() = 0;
 
-  /// Points and normals; tangent frames stay.
+  /// Transforms points and normals by an affine matrix. Tangent frames don't change.
   virtual void transform(Mat4<float> const& matrix) = 0;
 
-  /// Appends the other mesh, with the attributes of both.
+  /// Appends a copy of the other mesh. The result has the attributes of both meshes. Where one mesh
+  /// lacks an attribute, its values are zero; missing normals are computed.
   virtual void combine(RawMesh const& other) = 0;
 
-  /// Gives the edge to the two other corners of its triangles; false where that cannot be. The
-  /// triangle of the edge keeps the corner at its start, with swapSides that at its end.
+  /// Flips an edge: it then joins the corners that were opposite to it in its two triangles.
+  /// Returns false when this is impossible, for instance at a boundary or a texture seam. The
+  /// triangles keep their ids. Without swapSides, the triangle of `edge` keeps the corner at the
+  /// start of the edge; with swapSides, the corner at its end. The outer edges of the two triangles
+  /// get other ids, but edge features don't move with them.
   virtual bool flipEdge(unsigned int edge, bool swapSides) = 0;
 
-  /// Merges equal points and attribute values, as mergePoints does, and removes triangles that are
-  /// there twice or face each other on the same points. No area is looked at, and the answer is
-  /// always (0, 0). Reports to std::cerr.
+  /// Merges equal points and attribute values, as mergePoints does. Then removes repeated
+  /// triangles, and pairs of triangles that have the same corners and face opposite directions.
+  /// `area` is ignored, and the result is always (0, 0). Writes a report to std::cerr.
   virtual Vec2<unsigned int> deleteZeroAreaTriangles(float const& area) = 0;
 
-  /// False when the set has frames already and overwrite is false, or when something is missing.
+  /// Computes a tangent frame for each corner from the texture coordinates of the set texUnit.
+  /// Returns false when the set has frames already and overwrite is false, or when points,
+  /// triangles, normals or texture coordinates are missing.
   virtual bool calculateTangentSpace(unsigned int texUnit, bool overwrite) = 0;
 
-  /// Gives copies to points where the surface is not a manifold: along edges with mode 1, between
-  /// fans with 2, both with 3. Only mode 2 opens the surface, where more than two triangles meet at
-  /// an edge; mode 1 stops after a thousand copies. splitPoints maps each copy to its point. The
-  /// reporter isn't asked whether to stop.
+  /// Makes the surface manifold by duplicating points. Mode 1 splits points along edges where more
+  /// than two triangles meet, and stops after a thousand copies. Mode 2 gives each fan of triangles
+  /// at a point a copy of the point; this opens the surface at edges with more than two triangles.
+  /// Mode 3 does both without opening the surface. splitPoints receives the original point of each
+  /// copy, with the id of the copy as the key. `reporter` shows progress and may be null; it can't
+  /// stop the operation.
   virtual void resolveNonmanifoldEdges(unsigned int mode,
                                        std::map<unsigned int, unsigned int>& splitPoints,
                                        ProgressReporter* reporter) = 0;
 
-  // Features of edges and points are bits of a word; a test for several bits is true for any of
-  // them.
+  // Features of edges and points are bits of a word. A check for several bits returns true when any
+  // of them is set.
   virtual unsigned int edgeFeature(unsigned int edge) const = 0;
   virtual bool checkEdgeFeature(unsigned int edge, FeatureFlag flag) const = 0;
   virtual bool checkEdgeFeatureNumber(unsigned int edge, unsigned char bit) const = 0;
@@ -638,23 +704,25 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   virtual void dump(std::ostream& out) const = 0;
 
-  // Empty search trees; the caller inserts the ids that are to be found.
+  // Return empty search trees. The caller inserts the ids that searches are to find.
   virtual SearchTree<Vec3<float>> createPointTree(int maxLeafSize) const = 0;
   virtual SearchTree<Vec3<float>> createNormalTree(int maxLeafSize) const = 0;
   virtual SearchTree<Vec2<float>> createTexCoordTree(unsigned int set, int maxLeafSize) const = 0;
   virtual SearchTree<Vec4<float>> createColorTree(unsigned int set, int maxLeafSize) const = 0;
 
-  /// Removes the triangles that name a point twice.
+  /// Removes triangles that have the same point at two or three corners.
   virtual void removeDegenerated() = 0;
 
-  // Large compressed meshes are stored and read with a thread pool of their own, which writes two
-  // lines to the standard output and sets the calling thread to normal priority. Reading a mesh
-  // with neighbours writes one line.
+  // Large meshes are compressed and decompressed on a thread pool that exists only for this call.
+  // Starting it prints two lines to the standard output and sets the calling thread to normal
+  // priority. Reading a mesh with neighbours prints one line.
 
-  /// The identifier of the stored mesh, null when storing failed.
+  /// Stores the mesh. Returns the identifier under which it can be read, or a null identifier when
+  /// storing failed.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const = 0;
 
-  /// The first stored mesh when id is null; after a failure the mesh is empty.
+  /// Reads the mesh with the given identifier; the first stored mesh when `id` is null. Returns
+  /// false on failure; the mesh is empty then.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id) = 0;
 
   virtual bool regularNeighbor(unsigned int neighbor) const = 0;

@@ -1,6 +1,7 @@
-// How a mesh is stored, and read back.
+// Stores a mesh in a file and reads it back.
 //
-// Its arrays make up a chunk of their own; the chunk of the mesh depends on it and holds the rest.
+// The arrays of the mesh form a chunk of their own. The chunk of the mesh itself refers to that
+// chunk and contains all other members.
 
 #include <iostream>
 
@@ -14,7 +15,7 @@ namespace {
 
 constexpr unsigned int MESH_VERSION = 0;
 
-/// Whether corners name a place beyond the last point.
+/// Returns true when a triangle names a point id beyond the end of the array of points.
 bool leadAstray(RawMesh::Triples const& triangles, unsigned int numPoints) {
   unsigned int highest = 0;
   triangles.forEachUsed([&](unsigned int t) {
@@ -24,7 +25,8 @@ bool leadAstray(RawMesh::Triples const& triangles, unsigned int numPoints) {
   return !triangles.empty() && highest >= numPoints;
 }
 
-/// Calls f for the edges at whose start an attribute has an id beyond its last value.
+/// Calls f(attribute, edge) for each edge at whose start an attribute has an id beyond the end of
+/// its values.
 template <typename Mesh, typename F>
 void forEachMissingValue(Mesh& mesh, F f) {
   mesh.forEachAttribute([&](auto& attribute) {
@@ -42,11 +44,12 @@ void forEachMissingValue(Mesh& mesh, F f) {
 }  // namespace
 
 VrnUuid RawMesh::serialize(serialization::OutputBuffer& out, bool compress) const {
-  // Readers refuse ids without a place in memory.
+  // Doesn't store a mesh whose triangles name ids beyond the end of the points, because it could
+  // not be read again.
   if (m_triangles && leadAstray(*m_triangles, m_points ? m_points->numSlots() : 0)) return {};
   if (m_id.isNull()) m_id = VrnUuid::createRandom();
-  // Triangles can be told which values they show before all of these are there: the others are
-  // stored as not set.
+  // Checks whether all index triples name existing values. Triples can be set before their values
+  // are added; ids without a value are stored as NO_ID.
   bool isComplete = true;
   forEachMissingValue(*this, [&](auto const&, unsigned int) { isComplete = false; });
   if (!isComplete) {
@@ -75,7 +78,8 @@ bool RawMesh::serialize(unsigned int& crc, std::ostream& out) const {
   for (TexCoordSetInfo const& set : m_texCoordSets) {
     write(set.bbox.min, set.bbox.max, static_cast<unsigned int>(set.charts.size()));
     for (auto const& [chart, triangles] : set.charts) {
-      // Charts can keep triangles that are gone; readers refuse those without a place in memory.
+      // Charts can still contain removed triangles. Ids beyond the end of the array of triangles
+      // are left out, because such a mesh could not be read again.
       unsigned int const numSlots = m_triangles ? m_triangles->numSlots() : 0;
       members.assign(triangles.begin(), triangles.lower_bound(numSlots));
       write(chart, static_cast<unsigned int>(members.size()));
@@ -106,7 +110,8 @@ bool RawMesh::deserialize(serialization::InputBuffer& in, VrnUuid id) {
   return true;
 }
 
-/// Every size is held against what is left of the stream before memory is taken for it.
+/// Reads all members that are not arrays. Compares every size with the rest of the stream before it
+/// allocates memory.
 bool RawMesh::deserialize(unsigned int& crc, std::istream& in) {
   auto const read = [&](auto&... values) { (readWithCrc(crc, in, values), ...); };
   auto const readFlag = [&] { return readValue<unsigned char>(crc, in) != 0; };

@@ -1,7 +1,8 @@
-// Appends another mesh.
+// Appends a copy of another mesh.
 //
-// First both meshes get the same attributes, in this one with index triples if either has some.
-// From then on an id of the other mesh only moves on by the number of elements that were here.
+// First both meshes get the same attributes. When an attribute has index triples in one of the
+// meshes, it gets them in the result. Then the elements of the other mesh are appended. Their new
+// ids are the old ones plus the number of elements that this mesh had before.
 
 #include <algorithm>
 #include <type_traits>
@@ -13,18 +14,19 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The ids that the first point and the first triangle of the other mesh have got.
+/// The ids that the first point and the first triangle of the other mesh get in this one.
 struct Bases {
   unsigned int point, triangle;
 };
 
-/// Ids below the end move on by the base; others name nothing.
+/// Adds `base` to the ids below `end`. All other ids name no element and become NO_ID.
 Vec3<unsigned int> shifted(Vec3<unsigned int> const& ids, unsigned int base, unsigned int end) {
   auto const shift = [&](unsigned int id) { return id < end ? base + id : NO_ID; };
   return {shift(ids.x), shift(ids.y), shift(ids.z)};
 }
 
-/// Without an attribute to take values from, each point of the other mesh shows zeros.
+/// Appends the values that an attribute has in the other mesh. `from` is null when the other mesh
+/// lacks the attribute; its points get zeros then.
 template <typename T>
 void append(CornerAttribute<T>& to, CornerAttribute<T> const* from, RawMesh const& other,
             Bases const& bases) {
@@ -46,8 +48,9 @@ void append(CornerAttribute<T>& to, CornerAttribute<T> const* from, RawMesh cons
 
 }  // namespace
 
-/// New triangles find their neighbours together, which takes no longer where many of them meet at a
-/// point. Degenerated ones can only do so one by one.
+/// Finds the neighbours of the triangles from firstTriangle on. Ordinary triangles are handled
+/// together, which is fast even when many of them meet at a point. Degenerated triangles must be
+/// added one by one.
 void RawMesh::findNeighborsFrom(unsigned int firstTriangle) {
   std::vector<unsigned int> edges, degenerated;
   for (unsigned int t = firstTriangle; t < m_triangles->numSlots(); ++t) {
@@ -86,7 +89,8 @@ void RawMesh::combine(RawMesh const& other) {
   if (hasNormals() != source->hasNormals()) {
     (hasNormals() ? changeableSource() : *this).generateNormals(89.9f, true);
   }
-  // Sets keep their numbers, those without values too.
+  // Every set keeps its number in the result. So both lists of sets get the length of the longer
+  // one, even if some of the sets have no values.
   m_texCoordSets.resize(std::max(m_texCoordSets.size(), source->m_texCoordSets.size()));
   m_colorSets.resize(std::max(m_colorSets.size(), source->m_colorSets.size()));
   source->forEachAttribute([&](auto const& attribute) {

@@ -1,5 +1,5 @@
-// Takes the free slots out of a mesh, either as the container does, by filling holes from behind,
-// or with all elements in their order.
+// Removes the free slots of a mesh. compact() fills them with elements from the end of each array.
+// rebuildCompact() keeps all elements in their order.
 
 #include "shapekernel/arrays/slot_moves.h"
 #include "shapekernel/mesh/corner_attribute.h"
@@ -8,7 +8,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Appends the elements in use. Returns their new ids, NO_ID for free slots.
+/// Appends the used elements of one array to another. The result has the new id of each element
+/// under its old id, and NO_ID for free slots.
 template <typename T>
 std::vector<unsigned int> append(ArrayContainer::DataArray<T>& to,
                                  ArrayContainer::DataArray<T> const& from) {
@@ -18,7 +19,8 @@ std::vector<unsigned int> append(ArrayContainer::DataArray<T>& to,
   return newIds;
 }
 
-/// What named nothing before must not name an element now.
+/// Returns the new ids of three elements. Ids that named no element become NO_ID, so that they
+/// don't name a wrong element afterwards.
 Vec3<unsigned int> renumberedOrNone(Vec3<unsigned int> const& ids,
                                     std::vector<unsigned int> const& newIds) {
   auto const newId = [&](unsigned int id) { return id < newIds.size() ? newIds[id] : NO_ID; };

@@ -1,4 +1,5 @@
-// A listing of a mesh for people. Edges are written as triangle+corner.
+// Writes the content of a mesh as text for people. An edge is written as triangle+corner: edge 23
+// is 7+2.
 
 #include <ostream>
 
@@ -26,7 +27,7 @@ void writeEdges(std::ostream& out, RawMesh::EdgeList edges) {
   }
 }
 
-/// In brackets, the neighbours of a triangle's edges.
+/// Writes the neighbours of a triangle's three edges in brackets.
 void writeNeighbors(std::ostream& out, Vec3<unsigned int> const& words) {
   out << '[';
   for (int c = 0; c < 3; ++c) {
@@ -44,7 +45,8 @@ void writeNeighbors(std::ostream& out, Vec3<unsigned int> const& words) {
   out << ']';
 }
 
-/// A line for each value, with the edges that start there.
+/// Writes a line for each attribute value. For texture coordinates, the line also lists the edges
+/// that start there.
 template <typename T>
 void writeValues(std::ostream& out, char const* title, std::string const& prefix,
                  ArrayContainer::DataArray<T> const& values, Topology const& topology) {

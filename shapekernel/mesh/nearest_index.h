@@ -24,19 +24,21 @@ double squaredDistance(V const& a, V const& b) {
   return sum;
 }
 
-/// Finds what lies closer to a place than one fixed distance: for merging, where most places that
-/// are asked for have been seen before.
+/// Finds the nearest of many positions within a fixed distance. It is made for merging, where an
+/// equal position is often in the index already.
 ///
-/// The places lie in one hash table, found by the cell of a grid in which they are. Cells are so
-/// wide that the surroundings of a place meet at most two along each axis. This is fast as long as
-/// few of the places in the index lie closer together than the distance.
+/// The positions are stored in a hash table under the grid cell in which they lie. Cells are four
+/// times as wide as the distance, so that a search looks at no more than two cells along each axis.
+/// Searches are fast as long as few positions in the index lie closer together than the distance.
 template <typename V>
 class NearestIndex {
  public:
-  /// Nothing is closer than 0. From the largest float on, everything is close.
+  /// Sets the distance within which positions are found. With 0, none are found. With the largest
+  /// float or more, there is no limit.
   explicit NearestIndex(float distance = 0) { reset(distance, 32); }
 
-  /// Forgets all places, but not their memory. So many new ones have room before it grows.
+  /// Removes all positions, sets a new distance, and makes room for `count` positions. The memory
+  /// is kept.
   void reset(float distance, std::size_t count) {
     m_slots.assign(std::bit_ceil(std::max<std::size_t>(2 * count, 16)), {});
     m_size = 0;
@@ -47,7 +49,8 @@ class NearestIndex {
         m_distance < UNLIMITED ? m_distance * m_distance : std::numeric_limits<double>::infinity();
   }
 
-  /// For an index that is still empty: what so many places take, so that it needn't grow.
+  /// Makes room for `count` positions, so that the index doesn't have to grow. The index must be
+  /// empty.
   void reserve(std::size_t count) {
     std::size_t const numSlots = std::bit_ceil(std::max<std::size_t>(2 * count, 64));
     m_slots = {};
@@ -55,8 +58,9 @@ class NearestIndex {
     m_slots.resize(numSlots);
   }
 
-  /// The id of the nearest place, the lowest of several; NO_ID when none is close, as for places
-  /// that are infinite or no numbers.
+  /// Returns the id of the position that is nearest to `place`; the lowest id when several are
+  /// equally near. Returns NO_ID when none is within the distance, or when `place` has infinite or
+  /// NaN coordinates.
   unsigned int nearest(V const& place) const {
     unsigned int nearestId = NO_ID;
     double nearestDistance = m_squaredDistance;
@@ -72,7 +76,8 @@ class NearestIndex {
     return nearestId;
   }
 
-  /// Calls f(place, id) for all that are close and some that are not, until it returns false.
+  /// Calls f(position, id) for all positions within the distance of `place`, and for some that are
+  /// further away, until f returns false.
   template <typename F>
   void forEachAround(V const& place, F f) const {
     if (!hasSurroundings(place)) return;
@@ -82,19 +87,22 @@ class NearestIndex {
       }
       return true;
     };
-    // The cell of the place comes first: most often it holds the same place.
+    // Searches the cell of `place` first, because an equal position would lie there.
     Cell const home = cellOf(place);
     if (!finishes(home)) return;
 
     Cell beyond;
-    unsigned int twoCells = 0;  // a bit for each axis along which the surroundings leave the cell
+    // Bit i is set when the surroundings of `place` reach into a second cell along axis i.
+    unsigned int twoCells = 0;
     for (int i = 0; i < DIMENSION; ++i) {
       long long const low = cellOf(place[i] - m_distance), high = cellOf(place[i] + m_distance);
       beyond[i] = home[i] == low ? high : low;
       twoCells |= static_cast<unsigned int>(low != high) << i;
     }
     unsigned int changed = 0;
-    while ((changed = (changed - twoCells) & twoCells) != 0) {  // each subset of these axes
+    // Searches the other cells into which the surroundings of `place` reach. Each round takes
+    // another combination of the axes in twoCells, and moves to the second cell along these axes.
+    while ((changed = (changed - twoCells) & twoCells) != 0) {
       Cell cell = home;
       for (int i = 0; i < DIMENSION; ++i) {
         if (changed >> i & 1) cell[i] = beyond[i];
@@ -103,7 +111,8 @@ class NearestIndex {
     }
   }
 
-  /// A place that is in the index already must not be added again.
+  /// Adds a position. It must not equal a position in the index, because `nearest` stops at the
+  /// first equal one. Positions with infinite or NaN coordinates are ignored.
   void insert(V const& place, unsigned int id) {
     if (!hasSurroundings(place)) return;
     if (2 * ++m_size > m_slots.size()) {
@@ -115,7 +124,7 @@ class NearestIndex {
     put({place, id});
   }
 
-  /// Where a search for the place will begin to read, for prefetching.
+  /// The address at which a search around `place` starts to read, for prefetching.
   void const* memoryAround(V const& place) const { return &m_slots[slotOf(cellOf(place))]; }
 
  private:
@@ -130,7 +139,8 @@ class NearestIndex {
 
   long long cellOf(double coordinate) const {
     double const cell = coordinate * m_cellsPerUnit;
-    // So far out floats lie further apart than the distance: each has a cell of its own.
+    // At coordinates this large, floats are further apart than the distance. Each coordinate gets a
+    // cell of its own.
     if (!(std::abs(cell) < 0x1p53)) return std::bit_cast<long long>(coordinate);
     long long const truncated = static_cast<long long>(cell);
     return truncated - (static_cast<double>(truncated) > cell);
@@ -159,7 +169,8 @@ class NearestIndex {
   double m_distance;
   double m_squaredDistance;
   double m_cellsPerUnit;
-  std::vector<Slot> m_slots;  // a power of two, at most half of them taken
+  // The hash table. Its size is a power of two, and at most half of its slots are taken.
+  std::vector<Slot> m_slots;
   std::size_t m_size = 0;
 };
 

@@ -1,7 +1,9 @@
-// Keeps neighbours, back references and point states true when a triangle comes or goes.
+// Keeps neighbours, back references and point states up to date when a triangle is added or
+// removed.
 //
-// Only edges between the corners of that triangle can change. Degenerated triangles, which name a
-// point twice, stand aside meanwhile and find their neighbours after all others.
+// Only edges between the corners of that triangle can get other neighbours. Degenerated triangles,
+// which name the same point at two corners, are disconnected at the beginning. They are connected
+// again after all other triangles have their neighbours.
 
 #include <algorithm>
 
@@ -16,7 +18,7 @@ using EdgeLists = RawMesh::EdgeLists;
 using Triples = RawMesh::Triples;
 using Words = RawMesh::Words;
 
-/// The points that an edge joins.
+/// The start and the end of an edge.
 struct Ends {
   unsigned int from, to;
 
@@ -27,7 +29,7 @@ Ends endsOf(Vec3<unsigned int> const& corners, int edge) {
   return {corners[edge], corners[(edge + 1) % 3]};
 }
 
-/// Calls f for the degenerated triangles with an edge from one point to another.
+/// Calls f for each degenerated triangle that has an edge from one point to another.
 template <typename F>
 void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, Ends const& ends,
                         F f) {
@@ -38,11 +40,14 @@ void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, End
   });
 }
 
-/// Those that run along an edge of a triangle, and those that run along edges of these.
+/// Finds the degenerated triangles that have an edge in common with a triangle. Also finds those
+/// that have an edge in common with a triangle found this way, and so on.
 std::set<unsigned int> degeneratedAlong(Vec3<unsigned int> const& corners, Triples const& triangles,
                                         EdgeLists const& backRefs) {
   std::set<unsigned int> found;
-  std::set<Ends> known;  // a great many of them can lie between the same points
+  // Edges that were searched already. Without them the search would be slow where very many
+  // triangles lie between two points.
+  std::set<Ends> known;
   SmallArray<Ends, 8> waiting = {endsOf(corners, 0), endsOf(corners, 1), endsOf(corners, 2)};
   while (!waiting.empty()) {
     Ends const ends = waiting.back();
@@ -58,7 +63,7 @@ std::set<unsigned int> degeneratedAlong(Vec3<unsigned int> const& corners, Tripl
   return found;
 }
 
-/// Takes the edges of the triangles away from their neighbours.
+/// Disconnects triangles from their neighbours, on both sides.
 void unlink(std::set<unsigned int> const& triangles, Triples& neighbors) {
   std::span<unsigned int> const words = neighbors.components();
   for (unsigned int const t : triangles) {
@@ -69,7 +74,8 @@ void unlink(std::set<unsigned int> const& triangles, Triples& neighbors) {
   }
 }
 
-/// Of the points of a triangle that came or went, and of those that stood aside meanwhile.
+/// Updates the states of the corners of a triangle that was added or removed. Also updates those of
+/// the degenerated triangles `aside`, which were disconnected meanwhile.
 void updateStates(Vec3<unsigned int> const& corners, std::set<unsigned int> const& aside,
                   Triples const* triangles, Triples const* neighbors, EdgeLists const* backRefs,
                   Words* states, Triples const* edgeFeatures) {
@@ -86,10 +92,11 @@ void updateStates(Vec3<unsigned int> const& corners, std::set<unsigned int> cons
   }
 }
 
-// Of the many triangles that a point can have, the next two need no look.
+// The next two functions recognise common cases in which the new state of a point is known. Then
+// its other triangles, of which there can be very many, need not be visited.
 
-/// Whether a new triangle goes on with the open fan of a boundary point, where its edge starts.
-/// Then the point stays one.
+/// Returns true when a new triangle extends the open fan at the point where `edge` starts. That
+/// point then stays a boundary point.
 bool lengthensFan(unsigned int edge, Topology const& topology) {
   unsigned int const out = topology.neighbor(edge), in = topology.neighbor(edge::prev(edge));
   return (topology.states[topology.start(edge)] & POINT_STATE_BITS) == POINT_BOUNDARY &&
@@ -97,7 +104,8 @@ bool lengthensFan(unsigned int edge, Topology const& topology) {
           (edge::isEdge(in) && out == NEIGHBOR_BOUNDARY));
 }
 
-/// Whether a triangle that is gone has left an open fan, and no other, where its edge started.
+/// Returns true when the removal of a triangle has left a single open fan at the point where its
+/// edge started.
 bool leavesOpenFan(unsigned int edge, Topology const& topology) {
   Topology::EdgeList const edges = topology.edgesFrom(topology.start(edge));
   if (edges.empty()) return false;
@@ -105,7 +113,9 @@ bool leavesOpenFan(unsigned int edge, Topology const& topology) {
   bool const hadPrevious = edge::isEdge(topology.neighbor(edge::prev(edge)));
   unsigned int const state = topology.states[topology.start(edge)] & POINT_STATE_BITS;
   if (state == POINT_REGULAR) return hadNext && hadPrevious;
-  // The state tells of the fan of the first edge alone.
+  // A point with an open and a closed fan counts as a boundary point when the first of its edges
+  // lies in the open fan. So the state is known only if the first edge is the same as before, or
+  // lies at the boundary.
   unsigned int const first = edges[0];
   return state == POINT_BOUNDARY && hadNext != hadPrevious &&
          (first < edge || topology.neighbor(first) == NEIGHBOR_BOUNDARY ||
@@ -125,7 +135,8 @@ unsigned int RawMesh::addTriangle(Vec3<unsigned int> const& corners) {
   if (updatesTopology()) {
     addTriangleNeighborUpdate(triangle, m_triangles, m_backRefs, m_edgeNeighbors, m_pointStates,
                               m_edgeFeatures);
-    // Sets with index triples follow when the triangle gets its texture coordinates.
+    // Marks the neighbours in texture-coordinate sets without index triples as out of date. Sets
+    // with index triples are updated when the triangle gets its texture coordinates.
     m_texCoordNeighborInfoValidMask &= m_texCoordIndexedMask;
   } else {
     m_validNeighborInfo = false;
@@ -178,7 +189,8 @@ void RawMesh::removeTriangle(unsigned int triangle) {
   }
 
   forEachTopologyEditor([&](TopologyEditor const& n) { n.takeOutTriangle(triangle); });
-  // Texture sets can have lists without the rest.
+  // The call above leaves out texture-coordinate sets that have back references, but no neighbours
+  // or states. This removes the edges from these, too.
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
   m_triangles->remove(triangle);
 }
@@ -226,8 +238,8 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
   updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
 }
 
-/// Finds neighbours for what a triangle leaves behind. Returns the degenerated triangles that stood
-/// aside meanwhile.
+/// Finds new neighbours for the edges that were next to a removed triangle. Returns the degenerated
+/// triangles that were disconnected and connected again meanwhile.
 std::set<unsigned int> RawMesh::closeGap(Vec3<unsigned int> const& corners,
                                          Vec3<unsigned int> const& flags, Triples const* triangles,
                                          Triples* neighbors, EdgeLists* backRefs) {

@@ -1,8 +1,9 @@
-// Normals from triangles: smooth everywhere, or with creases where faces meet at a large angle.
+// Computes normals from the triangles: smooth ones everywhere, or with creases where triangles meet
+// at a large angle.
 //
-// With creases each corner of a triangle has a normal of its own: its face normal plus all face
-// normals around the point that lie within the angle of that one. Corners around a point whose
-// faces are parallel have the same sum, which is formed once.
+// With creases, each corner of a triangle has a normal of its own. It is the sum of the triangle's
+// normal and of all triangle normals around the point that differ from it by less than the given
+// angle. Corners whose triangles are parallel have the same sum, which is computed only once.
 
 #include <algorithm>
 #include <cmath>
@@ -22,10 +23,12 @@ namespace {
 using Points = ArrayContainer::DataArray<Vec3<float>>;
 using Triples = RawMesh::Triples;
 
-/// Points and normals that lie closer together count as one; shorter sums point nowhere.
+/// Points and normals that are closer together than this count as equal. A sum of normals that is
+/// shorter than this has no direction.
 constexpr float EQUAL = 0x1p-23f;
 
-/// For each point the one that stands for it: another at the same place, or itself.
+/// For each point, returns the first point at the same position. Without mergeCoincident, returns
+/// each point itself.
 std::vector<unsigned int> representatives(Points const& points, bool mergeCoincident) {
   std::vector<unsigned int> ids(points.numSlots());
   std::iota(ids.begin(), ids.end(), 0u);
@@ -43,8 +46,9 @@ std::vector<unsigned int> representatives(Points const& points, bool mergeCoinci
 }
 
 struct Faces {
-  std::vector<Vec3<unsigned int>> corners;  // of each triangle; NO_ID is no point
-  std::vector<Vec3<float>> normals;         // zero for triangles without one
+  // The points at the corners of each triangle; NO_ID where there is no valid point.
+  std::vector<Vec3<unsigned int>> corners;
+  std::vector<Vec3<float>> normals;  // the unit normal of each triangle, zero when it has none
 
   Faces(Points const& points, Triples const& triangles, std::vector<unsigned int> const& pointIds)
       : corners(triangles.numSlots(), {NO_ID, NO_ID, NO_ID}), normals(triangles.numSlots()) {
@@ -66,7 +70,7 @@ struct Faces {
 
   Vec3<float> const& normal(unsigned int e) const { return normals[edge::triangle(e)]; }
 
-  /// Calls f(edge, point) for the edges that start at a point, in ascending order.
+  /// Calls f(edge, point) for each edge that starts at a valid point, in ascending order.
   template <typename F>
   void forEachEdge(F f) const {
     for (unsigned int t = 0; t < corners.size(); ++t) {
@@ -77,7 +81,8 @@ struct Faces {
   }
 };
 
-/// For each point the sum over the triangles around it.
+/// Computes a smooth normal for each point: the direction of the sum of the triangle normals around
+/// it.
 std::vector<Vec3<float>> smoothNormals(Faces const& faces, std::size_t numPoints) {
   std::vector<Vec3<double>> sums(numPoints);
   faces.forEachEdge(
@@ -89,8 +94,9 @@ std::vector<Vec3<float>> smoothNormals(Faces const& faces, std::size_t numPoints
   return normals;
 }
 
-/// Adds up the normals around a point that lie within an angle of a direction. Where there are many
-/// of them, whole groups are taken or left at once.
+/// Adds up the normals around a point that differ from a direction by less than an angle. The
+/// normals are stored in a tree of bounding boxes, so that whole branches can be added or left out
+/// when there are many.
 class NormalSums {
  public:
   struct Entry {
@@ -98,16 +104,20 @@ class NormalSums {
     unsigned int count;
   };
 
-  /// Works with the entries where they are, and changes their order.
+  /// Builds the tree. It reorders the entries instead of copying them, so they must exist as long
+  /// as the tree is used.
   void assign(std::span<Entry> entries) {
     m_entries = entries;
     m_nodes.clear();
     addNode(0, entries.size());
   }
 
+  /// Returns the sum of the normals whose cosine with `direction` is greater than minCosine. `id`
+  /// is the node of the tree at which the search starts.
   Vec3<double> within(float minCosine, Vec3<float> const& direction, std::size_t id = 0) const {
     Node const& node = m_nodes[id];
-    // No cosine lies outside of these, rounding included.
+    // Computes bounds for the cosines between `direction` and all normals in the box. They also
+    // hold when the cosines are rounded.
     float lowest = 0, highest = 0;
     for (int i = 0; i < 3; ++i) {
       float const a = direction[i] * node.box.min[i], b = direction[i] * node.box.max[i];
@@ -131,7 +141,9 @@ class NormalSums {
     std::span<Entry const> entries;
     BoundingBox<Vec3<float>> box;
     Vec3<double> sum;
-    std::size_t right = 0;  // the left half is the next node
+    // The index of the node with the right half, 0 when there is none. The left half is the next
+    // node.
+    std::size_t right = 0;
   };
 
   void addNode(std::size_t begin, std::size_t size) {
@@ -160,8 +172,8 @@ class NormalSums {
   std::vector<Node> m_nodes;
 };
 
-/// The normals at all corners. Edge e has the one at numbers[e]; corners around a point share equal
-/// ones.
+/// Computes the normals at all corners. numbers[e] receives the index of the normal at the start of
+/// edge e. Corners around a point share a normal when their triangles have equal normals.
 std::vector<Vec3<float>> creasedNormals(Faces const& faces, std::size_t numPoints, float minCosine,
                                         std::span<unsigned int> numbers) {
   std::vector<std::size_t> ends(numPoints + 1);
@@ -194,7 +206,7 @@ std::vector<Vec3<float>> creasedNormals(Faces const& faces, std::size_t numPoint
     for (auto const& entry : around) normals.push_back(entry.normal);
     sums.assign(around);
     for (Vec3<float>& normal : std::span(normals).subspan(first)) {
-      // A face without a normal is at no angle to the others.
+      // A triangle without a normal gets the sum of all normals around the point.
       bool const hasDirection = normal.squaredLength() >= 1e-8;
       float const least = hasDirection ? minCosine : -std::numeric_limits<float>::infinity();
       normal = Vec3<float>(directionOf(Vec3<double>(normal) + sums.within(least, normal), EQUAL));
@@ -203,7 +215,8 @@ std::vector<Vec3<float>> creasedNormals(Faces const& faces, std::size_t numPoint
   return normals;
 }
 
-/// Leaves one of equal normals, in the order in which the edges first show them.
+/// Merges equal normals and updates their indices in `numbers`. The result has the order in which
+/// the edges first use the normals.
 std::vector<Vec3<float>> mergeEqual(std::vector<Vec3<float>> const& normals, Faces const& faces,
                                     std::span<unsigned int> numbers) {
   std::vector<Vec3<float>> merged;

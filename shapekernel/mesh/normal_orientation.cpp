@@ -1,4 +1,4 @@
-// Turns normals that point to the back of a triangle that shows them. Triangles stay as they are.
+// Reverses normals that point to the back of a triangle that uses them. The triangles don't change.
 
 #include <algorithm>
 #include <cmath>
@@ -9,8 +9,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Where the front of a triangle faces; zero for one that is too flat to tell. Its height over the
-/// longest edge decides, in units of the mesh.
+/// Returns the direction in which the front of a triangle faces. Returns zero when the triangle is
+/// too flat to tell: when its height over the longest edge is below 0.1, in the unit of the mesh.
 Vec3<float> frontOf(Vec3<float> const& a, Vec3<float> const& b, Vec3<float> const& c) {
   Vec3<float> const normal = (b - a).cross(c - a);
   float const longest = std::max({(b - a).length(), (c - b).length(), (a - c).length()});
@@ -30,7 +30,8 @@ void RawMesh::fixNormals() {
       if (!m_normals->valid(id)) continue;
       Vec3<float> const normal = (*m_normals)[id];
       if (!(front.dot(normal) < 0)) continue;
-      // Triangles that share a normal through their triples may disagree about it.
+      // With index triples, several triangles can share a normal, and it can be right for some of
+      // them. So the reversed normal is added as a new one.
       if (m_hasNormalIndices) {
         id = m_normals->add(-normal);
       } else {

@@ -1,4 +1,4 @@
-// Which way triangles and normals face.
+// Computes normals of points, and reverses normals or triangles.
 
 #include <utility>
 
@@ -8,7 +8,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Exchanges two components of each triple.
+/// Exchanges the components i and j of each triple.
 void swapComponents(DataArray<Vec3<unsigned int>>* triples, int i, int j) {
   if (!triples) return;
   triples->forEachUsed([&](unsigned int t) { std::swap((*triples)[t][i], (*triples)[t][j]); });
@@ -19,7 +19,7 @@ void swapComponents(DataArray<Vec3<unsigned int>>* triples, int i, int j) {
 Vec3<float> RawMesh::smoothedNormal(unsigned int point) const {
   Vec3<double> sum;
   for (unsigned int const e : backRefs(point)) {
-    // Lists that are out of date can hold edges that start elsewhere now.
+    // Skips edges that start at another point now, because back references can be out of date.
     if (edgeStart(e) != point || !validPointId(edgeEnd(e)) ||
         !validPointId(edgeStart(edge::prev(e)))) {
       continue;
@@ -37,8 +37,9 @@ void RawMesh::flipAllNormals() {
 }
 
 void RawMesh::changeOrientation() {
-  // What a triangle has at corners 1 and 2 changes places with them. Its edges 0 and 2 do so too:
-  // each now runs the other way.
+  // Exchanging corners 1 and 2 reverses the orientation of a triangle. The attribute ids at these
+  // corners are exchanged with them. Edges 0 and 2 change places as well, so their features are
+  // exchanged, too.
   swapComponents(m_triangles, 1, 2);
   forEachAttribute([](auto& attribute) {
     if (attribute.isIndexed()) swapComponents(&attribute.indices(), 1, 2);

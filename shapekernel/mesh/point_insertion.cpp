@@ -10,7 +10,8 @@ namespace pxg::geometry {
 
 void RawMesh::addPieces(std::span<Piece> pieces) {
   for (Piece& piece : pieces) {
-    // It starts from another point from now on.
+    // Removes this edge from the list of edges at its old start, because it will start at the new
+    // point.
     if (piece.movedCorner != NO_ID) removeEdgeFromBackRefs(piece.movedCorner);
     unsigned int const old = edge::triangle(piece.outerEdge);
     piece.triangle = m_triangles->add((*m_triangles)[old]);
@@ -44,8 +45,9 @@ void RawMesh::joinPieces(std::span<Piece const> pieces) {
   forEachTopologyEditor([&](TopologyEditor const& n) {
     n.moveLinks({outerEdges.data(), outerEdges.size()});
     for (Piece const& piece : pieces) n.forgetState(n.topology().start(3 * piece.triangle));
-    // A triangle that named a point twice had neighbours by other rules than its parts. One of
-    // these does so still, or two lie on the same points.
+    // Usually, only edges at the new point need new neighbours. But when the old triangle named the
+    // same point at two corners, all edges of its pieces need them. This was the case when a piece
+    // still names a point twice, or when two pieces have the same corners.
     auto const cornersOf = [&](unsigned int e) {
       Vec3<unsigned int> corners = (*n.triangles)[edge::triangle(e)];
       sortTriple(corners);

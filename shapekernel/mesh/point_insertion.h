@@ -1,8 +1,9 @@
-// Cuts triangles at a new point, for the splits of edges and of triangles.
+// The triangles that are created when an edge or a triangle is split at a new point.
 //
-// Each new triangle runs from the point to an edge of an old one and takes that edge over; the
-// corners of old triangles that moved to the point keep the rest. A split creates the new triangles
-// with addPieces, gives every attribute a value at the point with setIds, and ends with joinPieces.
+// Each new triangle joins the new point to one edge of an old triangle and takes this edge over.
+// The old triangle keeps its id, with a corner moved to the new point. A split first creates the
+// new triangles with addPieces. Then it writes their corners and the ids of their attribute values
+// with setIds. At last it updates the neighbours with joinPieces.
 
 #pragma once
 
@@ -12,12 +13,15 @@
 
 namespace pxg::geometry {
 
+/// A new triangle, and the old triangle from which it is cut.
 struct RawMesh::Piece {
-  unsigned int outerEdge;         // of the old triangle, opposite to the point
-  unsigned int movedCorner;       // the edge that starts there; NO_ID when no corner moves
-  unsigned int triangle = NO_ID;  // the new one; its corner 0 is the point
+  unsigned int outerEdge;  // the edge that the new triangle takes over from the old one
+  // The edge that starts at the corner that moves to the new point; NO_ID when no corner moves.
+  unsigned int movedCorner;
+  unsigned int triangle = NO_ID;  // the new triangle; its corner 0 is the new point
 
-  /// Writes the corners into index triples; id is what they name at the point.
+  /// Writes the corners of the new triangle, and the moved corner of the old one, into an array of
+  /// index triples. `id` is the id of the new point, or of the attribute value there.
   void setIds(Triples& triples, unsigned int id) const {
     std::span<unsigned int> const ids = triples.components();
     ids[3 * triangle] = id;

@@ -1,8 +1,8 @@
 // Merges points that lie close together, and equal attribute values.
 //
-// Elements are visited by ascending id. Each joins the nearest one before it that stays, if that is
-// close enough, or stays itself. Nothing moves and nothing is averaged: triangles only come to name
-// those that stay.
+// Elements are visited in ascending order of their ids. Each one is merged into the nearest earlier
+// element that was kept, if there is one close enough. Otherwise it is kept itself. No position or
+// value changes: the triangles just name the kept elements instead of the merged ones.
 
 #include <algorithm>
 #include <cmath>
@@ -18,7 +18,7 @@
 namespace pxg::geometry {
 
 struct MergeSettings {
-  std::set<unsigned int> const* candidates;  // null for all points
+  std::set<unsigned int> const* candidates;  // the points that may be merged; null for all points
   float distance;
   unsigned int flags;
   bool compact;
@@ -58,11 +58,11 @@ unsigned int flagOf(MeshArray kind) {
   }
 }
 
-/// Below this distance values count as equal.
+/// Attribute values that are closer together than this count as equal.
 constexpr float EQUAL = 0x1p-23f;
 constexpr double SQUARED_EQUAL = 0x1p-46;
 
-/// Asks the host now and then whether to stop.
+/// Asks the host whether to stop. afterItem asks only at every 10,000th call.
 class Cancel {
  public:
   explicit Cancel(std::function<bool()> const& ask) : m_ask(ask) {}
@@ -75,7 +75,7 @@ class Cancel {
   unsigned int m_numItems = 0;
 };
 
-/// Calls f with the ids in use until it returns false, which then is the answer.
+/// Calls f(id) for each id in use until f returns false. Returns false if f did, otherwise true.
 template <typename F>
 bool forEachWhile(Slots const& slots, F f) {
   for (unsigned int id = slots.nextUsed(0); id < slots.numSlots(); id = slots.nextUsed(id + 1)) {
@@ -84,14 +84,14 @@ bool forEachWhile(Slots const& slots, F f) {
   return true;
 }
 
-/// Triangles in any order of their corners.
+/// A set of triangles that ignores the order of their corners.
 class TripleSet {
  public:
-  /// Has room for so many.
+  /// Creates an empty set with room for `capacity` triangles.
   explicit TripleSet(unsigned int capacity)
       : m_slots(std::bit_ceil(2 * std::size_t(capacity) + 1), EMPTY) {}
 
-  /// False when it is there already.
+  /// Adds a triangle. Returns false when the set contains it already.
   bool insert(Vec3<unsigned int> triple) {
     sortTriple(triple);
     unsigned long long hash = triple.x;
@@ -110,7 +110,8 @@ class TripleSet {
   }
 
  private:
-  static constexpr Vec3<unsigned int> EMPTY{1, 0, 0};  // not in order
+  // Marks a free slot. It differs from all stored triples, because these are sorted.
+  static constexpr Vec3<unsigned int> EMPTY{1, 0, 0};
 
   std::vector<Vec3<unsigned int>> m_slots;
 };
@@ -121,7 +122,8 @@ std::vector<unsigned int> ownIds(Slots const& slots) {
   return ids;
 }
 
-/// What becomes of an id; it stays when it names nothing.
+/// Returns the new id of an element. An id beyond the end of the list names no element and stays
+/// the same.
 unsigned int renumberedOrSame(unsigned int id, std::vector<unsigned int> const& newIds) {
   return id < newIds.size() ? newIds[id] : id;
 }
@@ -136,7 +138,7 @@ void renumber(Triples& triples, std::vector<unsigned int> const& newIds) {
   triples.forEachUsed([&](unsigned int t) { triples[t] = renumberedOrSame(triples[t], newIds); });
 }
 
-/// A tangent and its binormal.
+/// A tangent frame: a tangent and its binormal.
 struct Frame {
   static constexpr int DIMENSION = 6;
   Vec3<float> tangent, binormal;
@@ -144,7 +146,7 @@ struct Frame {
   float operator[](int i) const { return i < 3 ? tangent[i] : binormal[i - 3]; }
 };
 
-/// For each texture coordinate the points of the triangles that show it.
+/// Lists, for each texture coordinate, all points of the triangles that use it.
 class PointsAround {
  public:
   PointsAround(Triples const& triangles, CornerAttribute<Vec2<float>> const& texCoords)
@@ -167,6 +169,7 @@ class PointsAround {
     }
   }
 
+  /// Returns true when triangles that use the two texture coordinates have a point in common.
   bool share(unsigned int a, unsigned int b) const {
     std::span few = (*this)[a], many = (*this)[b];
     if (few.size() > many.size()) std::swap(few, many);
@@ -178,18 +181,21 @@ class PointsAround {
     return std::span(m_points).subspan(m_first[id], m_first[id + 1] - m_first[id]);
   }
 
-  std::vector<std::size_t> m_first;  // where the points of each begin
+  // The index in m_points at which the points of each texture coordinate begin.
+  std::vector<std::size_t> m_first;
   std::vector<unsigned int> m_points;
 };
 
-/// Finds the point that each one joins, and renames the corners of the triangles. False when the
-/// host stops it, with no triangle half renamed.
+/// Finds the point into which each point is merged, stores it in `joined`, and updates the corners
+/// of the triangles. Returns false when the host stops the operation. Then only some of the
+/// triangles may be updated, but each of these completely.
 bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                   MergeSettings const& settings, std::vector<unsigned int>& joined) {
   bool const noRepeats = settings.flags & NO_REPEATED_TRIANGLES;
   Cancel cancel(settings.cancel);
-  // Triangles that would repeat another one wait for the next pass, in which the points that are
-  // still unused look for each other again.
+  // With noRepeats, a triangle that would come to repeat another one is left unchanged in this
+  // pass. In the next pass, all points that no changed triangle uses are merged again, only with
+  // each other. So where triangles lie on top of each other, each pass handles one layer of them.
   BitField isUsed(points.numSlots());
   BitField isDone(triangles ? triangles->numSlots() : 0);
   TripleSet done(noRepeats && triangles ? triangles->size() : 0);
@@ -202,7 +208,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // Unused points that are kept for their distance look for the nearest that stayed in any pass.
+  // With keepNonCoincident, a point that no triangle uses is kept only if it is at some distance
+  // from the point into which it was merged. For this, the nearest kept point of all passes counts,
+  // not only of the last one. So these points are merged once more at the end.
   bool const looksAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> all(settings.distance);
@@ -235,8 +243,8 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
   return !looksAgain || forEachPoint([&](unsigned int p) { joined[p] = join(points, p, all); });
 }
 
-/// Finds the value that each one joins, and renames them in the triples. False when the host stops
-/// it, with no triple changed.
+/// Merges the values of an attribute. findJoined(id) returns the id of the value into which a value
+/// is merged. Returns false when the host stops the operation; then no index triple has changed.
 template <typename T, typename F>
 bool mergeValues(CornerAttribute<T>& attribute, Cancel cancel, F findJoined) {
   std::vector<unsigned int> joined = ownIds(std::as_const(attribute).values());
@@ -255,12 +263,14 @@ bool mergeValues(CornerAttribute<T>& attribute, float distance, Cancel cancel) {
   return mergeValues(attribute, cancel, [&](unsigned int id) { return join(values, id, index); });
 }
 
-/// Texture coordinates that are close in the texture plane alone stay apart.
+/// Merges texture coordinates that lie close together, if triangles that use them have a point in
+/// common. So charts that overlap in the texture plane stay separate.
 bool mergeWithinCharts(CornerAttribute<Vec2<float>>& texCoords, Triples const& triangles,
                        float distance, Cancel cancel) {
   DataArray<Vec2<float>> const& values = std::as_const(texCoords).values();
   PointsAround const points(triangles, texCoords);
-  // Coordinates of other charts can lie close together in any number.
+  // Where charts overlap, any number of coordinates can lie close together. A search tree stays
+  // fast then, unlike NearestIndex.
   IRawMesh::SearchTree<Vec2<float>> tree(32, &values, false);
   return mergeValues(texCoords, cancel, [&](unsigned int id) {
     Vec2<float> const place = values[id];
@@ -272,7 +282,7 @@ bool mergeWithinCharts(CornerAttribute<Vec2<float>>& texCoords, Triples const& t
   });
 }
 
-/// Frames join the first one that equals them.
+/// Merges each tangent frame into the first one that equals it.
 bool mergeFrames(CornerAttribute<Vec3<float>>& attribute, DataArray<Vec3<float>> const& binormals,
                  Cancel cancel) {
   DataArray<Vec3<float>> const& tangents = attribute.values();
@@ -285,7 +295,8 @@ bool mergeFrames(CornerAttribute<Vec3<float>>& attribute, DataArray<Vec3<float>>
           squaredDistance(frame.binormal, other.binormal) < SQUARED_EQUAL) {
         joined[id] = otherId;
       }
-      // Nothing lower can be close to the same frame, which would have joined it.
+      // The search can stop at an identical frame. If there were an equal frame with a lower id,
+      // the identical frame would have been merged into that one, and would not be in the index.
       return !(frame.tangent == other.tangent && frame.binormal == other.binormal);
     });
     if (joined[id] == id) index.insert(frame, id);
@@ -295,7 +306,7 @@ bool mergeFrames(CornerAttribute<Vec3<float>>& attribute, DataArray<Vec3<float>>
   return finished;
 }
 
-/// Merges the values of one attribute after the other, each kind in its own way.
+/// Merges equal values of an attribute. Each kind of attribute has rules of its own.
 struct AttributeMerger {
   MergeSettings const& settings;
   Triples const& triangles;
@@ -349,7 +360,7 @@ void RawMesh::merge(MergeSettings const& settings) {
   if (numPoints() == 0) return;
   bool const hadNeighborInfo = std::exchange(m_validNeighborInfo, false);
   unsigned int const hadTexCoordNeighborInfo = std::exchange(m_texCoordNeighborInfoValidMask, 0);
-  // From here on the lists are out of date, and repairing them would be in vain.
+  // Merging makes the neighbours out of date, so edits need not update them until it has finished.
   bool const updatedNeighbors = std::exchange(m_updateNeighbors, false);
   bool const finished = mergeElements(settings);
   m_updateNeighbors = updatedNeighbors;
@@ -365,7 +376,8 @@ void RawMesh::merge(MergeSettings const& settings) {
   }
 }
 
-/// False when the host stops it.
+/// Merges points and attribute values as the settings say. Returns false when the host stops the
+/// operation.
 bool RawMesh::mergeElements(MergeSettings const& settings) {
   indexAllAttributes();
   if (Cancel(settings.cancel).now()) return false;

@@ -1,7 +1,8 @@
-// Gives points copies until every attribute has one value for each point.
+// Duplicates points until every attribute has one value for each point.
 //
-// Corners at a point lie in the order of its back references. Those in a row with equal values stay
-// together; each further row gets a copy of the point.
+// The corners at a point are compared in the order of their edge ids. Successive corners with equal
+// values stay together. Whenever the values change, the corners from there on get a new copy of the
+// point.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/nearest_index.h"
@@ -10,7 +11,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Whether all that goes over to the points is equal at two corners.
+/// Returns true when two corners have equal values of all attributes. Tangents are ignored, because
+/// they keep their index triples.
 bool showTheSame(RawMesh const& mesh, unsigned int edge, unsigned int other) {
   bool same = true;
   mesh.forEachAttribute([&](auto const& a) {
@@ -28,8 +30,8 @@ void RawMesh::unmergePoints() {
   indexAllAttributes();
   if (!buildBackRefs()) return;
 
-  /// A point with the edges that start there: those of an original point from the given one on, up
-  /// to the first with other values.
+  /// A point, and the successive corners that use it. These begin at index `first` in the list of
+  /// edges at the point `original`, and end where the attribute values change.
   struct Row {
     unsigned int point;
     unsigned int original;
@@ -49,7 +51,8 @@ void RawMesh::unmergePoints() {
       if (i >= numOriginals) m_triangles->components()[edges[k]] = row.point;
     }
   }
-  // From here on a corner for each row, NO_ID where there is none.
+  // From here on, `first` is the edge that starts at the first corner of the row, or NO_ID when the
+  // row has no corner.
   for (Row& row : rows) {
     EdgeList const edges = backRefs(row.original);
     row.first = row.first < edges.size() ? edges[row.first] : NO_ID;
@@ -62,7 +65,7 @@ void RawMesh::unmergePoints() {
     for (Row const& row : rows) {
       values.push_back(row.first == NO_ID ? T() : attribute.value(row.first));
     }
-    // Without triples of its own the attribute comes to have a value for each point.
+    // Deleting the index triples leaves the attribute with one value for each point.
     if (attribute.kind() == MeshArray::NORMALS) {
       deleteNormalIndices();
     } else if (attribute.kind() == MeshArray::TEXCOORDS) {

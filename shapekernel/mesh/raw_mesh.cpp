@@ -82,7 +82,8 @@ void RawMesh::updateInternalArrayPointers() {
   arrays.fetch(m_triangleFaceIndices, TRIANGLE_FACE_INDICES);
   arrays.fetch(m_triangleGroupIds, TRIANGLEGROUP_INDICES);
 
-  // Fetches the index triples of an attribute and tells whether it has any of its own.
+  // Sets `indices` to the index triples of an attribute, or to the triangles if it has values but
+  // no index triples. Returns true when it has index triples.
   auto const fetchIndices = [&](Triples*& indices, MeshArray kind, unsigned int set,
                                 bool hasValues) {
     arrays.fetch(indices, kind, set);
@@ -110,7 +111,8 @@ void RawMesh::updateInternalArrayPointers() {
     arrays.fetch(set.states, TEXCOORD_STATES, s);
     arrays.fetch(set.edgeNeighbors, TEXCOORD_EDGE_NEIGHBORS, s);
     if (!set.edgeNeighbors) m_texCoordNeighborInfoValidMask &= ~(1u << s);
-    // Charts without texture coordinates stay with the mesh that made them; its copies have none.
+    // When a set has charts but no texture coordinates, only the mesh that created the charts keeps
+    // them. Copies of the mesh have none.
     Words* chartIndices;
     arrays.fetch(chartIndices, TEXCOORD_CHART_INDICES, s);
     if (set.texCoords || !chartIndices) set.chartIndices = chartIndices;

@@ -1,4 +1,4 @@
-// A handle of a mesh, to be passed around by value: copies share the mesh.
+// A handle to a mesh that can be passed around by value: copies of the handle share the mesh.
 
 #pragma once
 
@@ -9,14 +9,14 @@
 
 namespace pxg::geometry {
 
-/// Forwards every operation to its mesh, which it must have: one made from an empty pointer can
-/// only be copied, assigned and destroyed.
+/// Forwards every operation to the RawMesh that it shares. A handle that was made from a null
+/// pointer can only be copied, assigned and destroyed.
 class SHAPEKERNEL_EXPORT RawMeshBase : public virtual IRawMesh {
  public:
-  /// A new mesh; for the flags see RawMesh.
+  /// Creates a new mesh. The flags are those of RawMesh::CreateFlags.
   explicit RawMeshBase(int createFlags = 0) : m_mesh(std::make_shared<RawMesh>(createFlags)) {}
   RawMeshBase(std::shared_ptr<RawMesh> mesh) : m_mesh(std::move(mesh)) {}
-  // A handle that is moved from keeps its mesh.
+  // There is no move constructor, so a handle that is moved from keeps its mesh.
   RawMeshBase(RawMeshBase const&) = default;
   RawMeshBase& operator=(RawMeshBase const&) = default;
   ~RawMeshBase() override = default;

@@ -42,7 +42,7 @@ void RawMeshBVH::replaceSplitTriangle(unsigned int triangle, unsigned int newTri
   nodes[leaf] = {all, n, n + 3};
 }
 
-/// Of its corners that are points.
+/// The bounding box of a triangle. Leaves out corners that are not valid points.
 Box RawMeshBVH::boxOf(unsigned int triangle) const {
   Box box;
   if (!m_mesh->triangleValid(triangle)) return box;

@@ -7,19 +7,21 @@
 
 namespace pxg::geometry {
 
-/// A hierarchy over the triangles of a mesh that it shares. Queries give triangle ids.
+/// A hierarchy of bounding boxes over the triangles of a mesh. Queries return triangle ids. The
+/// hierarchy shares ownership of the mesh.
 ///
-/// It shows the mesh as it was at the last build, and the splits that it has been told of. It is
-/// empty until it is built; without a mesh it stays as it is.
+/// It is empty before the first build. Later changes of the mesh are not noticed, except splits
+/// that replaceSplitTriangle reports. When the mesh is null, no operation changes anything.
 class SHAPEKERNEL_EXPORT RawMeshBVH : public IndexedPrimitiveBVH<Vec3<float>> {
  public:
   RawMeshBVH(std::shared_ptr<RawMesh> mesh) : m_mesh(std::move(mesh)) {}
 
-  /// The methods are those of IndexedPrimitiveBVH.
+  /// Builds the hierarchy from the current triangles. `method` is one of the methods of
+  /// IndexedPrimitiveBVH.
   void build(int method);
 
-  // After a triangle has been cut in two or three, with what the mesh then calls the pieces: the
-  // first has the id of the old triangle. The pieces must lie within it.
+  // Update the hierarchy after a triangle was split into two or three. One of these has kept the id
+  // `triangle`; the other ids are new. The new triangles must lie within the old one.
   void replaceSplitTriangle(unsigned int triangle, unsigned int newTriangle);
   void replaceSplitTriangle(unsigned int triangle, unsigned int newTriangle1,
                             unsigned int newTriangle2);

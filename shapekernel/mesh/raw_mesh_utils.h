@@ -1,4 +1,5 @@
-// Questions about a mesh that concern more than one element, and a repair that rests on them.
+// Functions that look at larger regions of a mesh: fans of triangles around a point, chains of
+// edges, a check for consistency, and the repair of non-manifold points.
 
 #pragma once
 
@@ -12,20 +13,20 @@ namespace pxg::geometry::RawMeshUtils {
 
 // triangle_fan.cpp
 
-/// Triangles that follow one another around a point, each given by its edge that starts there. The
-/// triangle of an edge e comes before the one across edge::prev(e).
+/// A sequence of triangles around a point, each the neighbour of the next. Each triangle is given
+/// by its edge e that starts at the point. The next triangle lies across edge::prev(e).
 class SHAPEKERNEL_EXPORT TriangleFan {
  public:
   TriangleFan() = default;
   TriangleFan(std::vector<unsigned int> const& edges, RawMesh const& mesh);
 
-  /// 1 when all folds between the triangles turn away from the side of the normals, 2 when all turn
-  /// towards it, 0 otherwise.
+  /// 1 when the surface is convex at all edges between the triangles: they bend away from the side
+  /// of the normals. 2 when it is concave at all of them, 0 otherwise.
   int type() const { return m_type; }
   std::vector<unsigned int> const& fanEdges() const { return m_edges; }
   unsigned long long size() const { return m_edges.size(); }
 
-  /// By type.
+  /// Orders fans by their type.
   bool operator<(TriangleFan const& other) const { return m_type < other.m_type; }
 
  protected:
@@ -36,28 +37,30 @@ class SHAPEKERNEL_EXPORT TriangleFan {
   std::vector<unsigned int> m_edges;
 };
 
-/// Measures the angle between the normals of two triangles along the edge that joins them, given
-/// from both sides; with signedAngle it is above pi where they fold away from the normals. False,
-/// and the angle FLT_MAX, when the edges' ends lie further apart than maxDist or a triangle has no
-/// normal.
+/// Measures the angle in radians between the normals of two triangles that meet at an edge. edge1
+/// and edge2 are this edge in the two triangles; they run in opposite directions. With signedAngle,
+/// pi is added where the surface is convex. Returns false and sets the angle to FLT_MAX when the
+/// ends of the two edges are more than maxDist apart, or when a triangle has no normal.
 SHAPEKERNEL_EXPORT bool dihedralAngle(float& angle, RawMesh const& mesh, unsigned int edge1,
                                       unsigned int edge2, float maxDist, bool signedAngle);
 
-/// Finds the fans of triangles around a point. Where more than two triangles meet at an edge, a fan
-/// goes on with the one that turns least.
+/// Replaces the content of `fans` by the fans of triangles around a point. Where more than two
+/// triangles meet at an edge, a fan continues with the triangle at the smallest signed
+/// dihedralAngle.
 SHAPEKERNEL_EXPORT void getTriangleFans(std::list<TriangleFan>& fans, RawMesh const& mesh,
                                         unsigned int point);
 
 // feature_chains.cpp
 
-/// Appends chains of edges that have all bits of the feature. Each chain runs from end to end,
-/// takes one of the two edges that run along each other, and goes on at branches with the first
-/// edge around the point.
+/// Appends chains of edges that have all bits of `feature`. Each chain lists its edges from one end
+/// to the other. Of two neighbouring edges, which are the same line in two triangles, it contains
+/// only one. Where several edges could continue a chain, it takes the first one around the point.
 SHAPEKERNEL_EXPORT void getFeatureEdgeLists(std::list<std::list<unsigned int>>& chains,
                                             RawMesh const& mesh, unsigned int feature);
 
-// The edge that continues a chain at the end of an edge or before its start, 0xFFFFFFFF without
-// one. There is a visited bit for each edge; edges passed on the way get theirs.
+// Return the edge with the feature that continues a chain: after the end of `edge`, or before its
+// start. Return 0xFFFFFFFF when there is none. `visited` has a bit for each edge; the search sets
+// the bits of the edges that it passes.
 SHAPEKERNEL_EXPORT unsigned int getNextFeatureEdge(RawMesh const& mesh, unsigned int edge,
                                                    unsigned int feature, BitField& visited);
 SHAPEKERNEL_EXPORT unsigned int getPrevFeatureEdge(RawMesh const& mesh, unsigned int edge,
@@ -65,14 +68,16 @@ SHAPEKERNEL_EXPORT unsigned int getPrevFeatureEdge(RawMesh const& mesh, unsigned
 
 // consistency_check.cpp
 
-/// Whether neighbours name each other, texture coordinates have neighbours only where points have
-/// them, and no texture coordinate with an id of its own belongs to two points.
+/// Returns true when the neighbours in a mesh are consistent. Neighbours must name each other.
+/// Edges may be neighbours in the texture plane only if they are neighbours in the mesh. A texture
+/// coordinate that index triples name may belong to only one point.
 SHAPEKERNEL_EXPORT bool consistencyCheck(RawMesh const& mesh);
 
 // simple_nonmanifolds.cpp
 
-/// Gives points copies until every point has one fan, for meshes made of regular pieces such as the
-/// faces of voxels. Returns how many points are left that have more.
+/// Duplicates points until the triangles around each point form a single fan. Made for meshes of
+/// regular pieces that touch each other, such as the faces of voxels. Returns the number of points
+/// that still have several fans.
 SHAPEKERNEL_EXPORT int resolveSimpleNonManifolds(RawMesh& mesh);
 
 }  // namespace pxg::geometry::RawMeshUtils

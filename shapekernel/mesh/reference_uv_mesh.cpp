@@ -8,7 +8,7 @@ ArrayContainer::ArrayID const ReferenceUVMesh::ID_CHART_INDICES =
     standardArrayId(MeshArray::CHART_INDICES);
 
 ReferenceUVMesh::ReferenceUVMesh(int createFlags) : RawMesh(createFlags) {}
-// What the constructor of the base fetches does not include the pointer of this class.
+// The constructor of RawMesh can't set the pointer that this class adds, so it is set here.
 ReferenceUVMesh::ReferenceUVMesh(RawMesh const& other)
     : RawMesh(other), m_chartIndices(findArray<unsigned int>(ID_CHART_INDICES)) {}
 ReferenceUVMesh::ReferenceUVMesh(ReferenceUVMesh const& other)

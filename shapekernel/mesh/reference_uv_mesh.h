@@ -4,10 +4,11 @@
 
 namespace pxg::geometry {
 
-/// A mesh with one more chart index for each triangle, which belongs to no texture-coordinate set:
-/// it keeps a texture layout that serves as a reference.
+/// A mesh with an additional chart index for each triangle, which doesn't belong to any
+/// texture-coordinate set. It stores a texture layout that serves as a reference.
 ///
-/// These operations stand beside those of RawMesh that take a set. Ids are not checked.
+/// The operations below work like those of RawMesh with the same names, but without a set number.
+/// Ids are not checked.
 class SHAPEKERNEL_EXPORT ReferenceUVMesh : public RawMesh {
  public:
   static ArrayID const ID_CHART_INDICES;
@@ -25,12 +26,13 @@ class SHAPEKERNEL_EXPORT ReferenceUVMesh : public RawMesh {
   bool deleteChartIdxArray();
   bool hasChartIdxArray() const { return m_chartIndices != nullptr; }
 
-  /// 0xFFFFFFFF until it is set.
+  /// The chart index of a triangle; 0xFFFFFFFF until one is set.
   unsigned int chartIdx(unsigned int triangle) const { return (*m_chartIndices)[triangle]; }
   void setChartIdx(unsigned int triangle, unsigned int chart) {
     (*m_chartIndices)[triangle] = chart;
   }
-  /// 0xFFFFFFFF while a triangle has no chart, 0 without triangles or the array.
+  /// The largest chart index. It is 0xFFFFFFFF when any triangle has no chart, and 0 when there are
+  /// no triangles or no chart indices.
   unsigned int maxChartId() const;
 
  protected:

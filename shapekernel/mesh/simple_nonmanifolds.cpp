@@ -1,9 +1,10 @@
-// Parts surfaces that touch themselves as those of voxels do, which share only an edge or a corner.
+// Separates regular pieces, such as voxels, that touch each other only at an edge or a corner.
 //
-// Around a non-manifold point one fan of triangles stays and the others are its extra fans, which
-// can have copies of the point. Along a non-manifold edge it is enough to split one end; which one
-// follows from how the fans there bend. Where that opens the surface, the copies are taken back,
-// and in the end the points that are left are cut one by one.
+// At a non-manifold point, several fans of triangles meet. The first fan keeps the point. The
+// others, called extra fans, can get copies of it. Along a non-manifold edge it is enough to split
+// one of the two end points. Which one is chosen depends on whether the fans there are convex or
+// concave. Splits that open the surface are undone. After five passes, points that are still
+// non-manifold are cut one by one.
 
 #include <algorithm>
 #include <numeric>
@@ -41,19 +42,20 @@ std::vector<unsigned int> nonmanifoldPoints(RawMesh const& mesh) {
   return found;
 }
 
-/// The fans of points that can have copies.
+/// For each non-manifold point, stores its fans of triangles except the first one. These are the
+/// fans that can get a copy of the point.
 class ExtraFans {
  public:
   explicit ExtraFans(RawMesh const& mesh) : m_places(mesh.points()->numSlots(), NO_ID) {}
 
-  /// The first fan stays with the point.
+  /// Adds the fans of a point except the first one, which keeps the point.
   void add(unsigned int point, Fans fans) {
     if (fans.size() < 2) return;
     fans.erase(fans.begin());
     m_places[point] = static_cast<unsigned int>(m_fans.size());
     m_fans.push_back(std::move(fans));
   }
-  /// None for points that were not added.
+  /// Returns the extra fans of a point; an empty list when none were added.
   Fans const& operator[](unsigned int point) const {
     static Fans const none;
     return point < m_places.size() && m_places[point] != NO_ID ? m_fans[m_places[point]] : none;
@@ -64,12 +66,12 @@ class ExtraFans {
   std::vector<Fans> m_fans;
 };
 
-/// The points along non-manifold edges whose extra fans are to have copies.
+/// Chooses the points along non-manifold edges whose extra fans get copies.
 BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   Topology const topology = mesh.topology();
   BitField isSplit(mesh.points()->numSlots());
-  // A point stays whole when its first extra fan leads along a non-manifold edge to a point whose
-  // own bends away at every fold.
+  // Splits a point unless its first extra fan contains a non-manifold edge to a point whose own
+  // first extra fan is convex.
   auto const judge = [&](unsigned int point) {
     auto const leadsToSplit = [&](unsigned int e) {
       if (!isNonmanifoldEdge(topology, e)) return false;
@@ -87,7 +89,8 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
       if (extraFans[a].empty() || extraFans[b].empty()) continue;
       int const typeA = extraFans[a].front().type(), typeB = extraFans[b].front().type();
       if (typeA != typeB) {
-        // In this order: mixed, away, towards.
+        // Splits the end whose fan has the lower type. Mixed fans come first, then convex and then
+        // concave ones.
         isSplit.set(typeA < typeB ? a : b);
       } else if (typeA == 1) {
         isSplit.set(a);
@@ -101,7 +104,7 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   return isSplit;
 }
 
-/// The splits of one pass along edges. Each step leaves the neighbourhood valid.
+/// The splits of one pass along edges. Each step finds the neighbours of the mesh anew.
 class EdgeSplits {
  public:
   EdgeSplits(RawMesh& mesh, ExtraFans const& extraFans)
@@ -124,7 +127,7 @@ class EdgeSplits {
     m_mesh.buildNeighborInfo(true, false);
   }
 
-  /// Takes back what has opened the surface where it bends towards its normals.
+  /// Undoes splits at points with concave fans if they have opened the surface.
   void closeBends() {
     Topology const topology = m_mesh.topology();
     std::set<unsigned int> points;
@@ -138,8 +141,9 @@ class EdgeSplits {
     takeBack(points);
   }
 
-  /// The fans at the two ends of an edge can pair its triangles differently. When both ends are
-  /// split, no triangle keeps its neighbour there: takes back one of the two.
+  /// Undoes splits that have opened an edge. The fans at the two ends of an edge can pair its
+  /// triangles differently. When both ends are split, no triangle has a neighbour at that edge any
+  /// more. So one of the two splits is undone.
   void closeTears() {
     for (std::set<unsigned int> points = tornEnds(); !points.empty(); points = tornEnds()) {
       takeBack(points);
@@ -157,7 +161,8 @@ class EdgeSplits {
     if (!points.empty()) m_mesh.buildNeighborInfo(true, false);
   }
 
-  /// A split end of each edge that could be closed and was not open before.
+  /// For each edge that the splits have opened and that could be closed again, returns one end that
+  /// was split.
   std::set<unsigned int> tornEnds() const {
     Topology const topology = m_mesh.topology();
     using Ends = std::pair<unsigned int, unsigned int>;
@@ -179,7 +184,8 @@ class EdgeSplits {
 
   RawMesh& m_mesh;
   ExtraFans const& m_extraFans;
-  std::vector<unsigned int> m_originals;  // of copies; other points are their own
+  // The original point of each copy. For all other points, this is the point itself.
+  std::vector<unsigned int> m_originals;
   std::vector<unsigned int> m_wordsBefore;
   BitField m_isSplit;
 };
@@ -200,7 +206,8 @@ void splitAlongEdges(RawMesh& mesh) {
   splits.closeTears();
 }
 
-/// Parts fans that share nothing but their point. Returns the number of non-manifold points.
+/// Separates fans that have only a point in common. Returns the number of non-manifold points that
+/// it found.
 int splitAtPoints(RawMesh& mesh) {
   Topology const topology = mesh.topology();
   int numFound = 0;
@@ -225,9 +232,10 @@ int splitAtPoints(RawMesh& mesh) {
   return numFound;
 }
 
-/// The fans at the two ends of an edge can pair its triangles differently, and then no pass parts
-/// them. Here each point is cut on its own; what is parted at one end is so at the other.
-/// Returns the number of points that still are non-manifold.
+/// Cuts the triangles at each non-manifold point into fans and gives each fan a copy. This helps
+/// where the passes fail, because the fans at the two ends of an edge pair its triangles
+/// differently. Here a cut at one end also applies to the other end. Returns the number of points
+/// that are still non-manifold.
 int cutRemainingPoints(RawMesh& mesh) {
   std::vector<unsigned int> const found = nonmanifoldPoints(mesh);
   for (unsigned int const p : found) {

@@ -11,6 +11,8 @@ namespace {
 using enum MeshArray;
 using enum ArrayMemBase::ComponentType;
 
+// The columns are the members of StandardArray: kind, name, component type, number of components,
+// default word, follows, indexesInto, indexedBy, needs.
 constexpr StandardArray TABLE[] = {
     {POINTS, "Points", TYPE_FLOAT, 3, 0, NONE, NONE},
     {TRIANGLES, "Triangles", TYPE_ID, 3, NO_ID, NONE, POINTS},
@@ -111,8 +113,9 @@ constexpr char const* UUIDS_OF_SETS[][RawMesh::MAX_SETS] = {
 
 static_assert(RawMesh::MAX_SETS == ArraysByKind::MAX_SETS);
 
-/// Tells standard arrays by their identifiers. These are random, so that their first bytes spread
-/// them well over a table in which each stands at its byte, or behind the others that do.
+/// Finds the index of a standard array in ArraysByKind by its identifier. This is a hash table that
+/// uses the first byte of the identifier as its hash: identifiers are random, so these bytes are
+/// spread evenly. When a slot is taken, the next free one is used.
 class Places {
  public:
   constexpr Places() {
@@ -127,7 +130,7 @@ class Places {
       m_table[at] = static_cast<unsigned char>(place + 1);
     }
   }
-  /// NO_ID when it is no standard array.
+  /// Returns NO_ID when the identifier is not that of a standard array.
   constexpr unsigned int find(VrnUuid const& id) const {
     for (unsigned char at = id.bytes()[0]; m_table[at]; ++at) {
       if (m_ids[m_table[at] - 1u] == id) return m_table[at] - 1u;
@@ -137,7 +140,8 @@ class Places {
 
  private:
   std::array<VrnUuid, ArraysByKind::NUM_PLACES> m_ids{};
-  std::array<unsigned char, 256> m_table{};  // places, counted from one
+  // The index of a standard array plus one; 0 marks a free slot.
+  std::array<unsigned char, 256> m_table{};
 };
 constexpr Places PLACES;
 
@@ -156,7 +160,8 @@ RawMesh::ArrayIDs makeIds(MeshArray kind) {
   return ids;
 }
 
-/// Made when it is first asked for, so that other static data can be made from it.
+/// Returns the identifiers of the arrays of one kind. They are created at the first call, so that
+/// static data in other files can depend on them.
 RawMesh::ArrayIDs const& idsOfSets(MeshArray kind) {
   static std::array const ids = [] {
     std::array<RawMesh::ArrayIDs, std::size(TABLE)> all;

@@ -1,4 +1,4 @@
-// The arrays that a mesh knows by name: what each holds and which other array it goes with.
+// The standard arrays of a mesh: what each array holds and how it is related to other arrays.
 
 #pragma once
 
@@ -10,7 +10,7 @@
 
 namespace pxg::geometry {
 
-/// From TEXCOORDS on there is one array for each of eight sets.
+/// The kinds of standard arrays. From TEXCOORDS on, each kind has eight arrays, one for each set.
 enum class MeshArray : unsigned int {
   POINTS,
   TRIANGLES,
@@ -38,60 +38,67 @@ enum class MeshArray : unsigned int {
   NONE,
 };
 
+/// Describes the standard arrays of one kind: a row of the table in standard_arrays.cpp.
 struct StandardArray {
   MeshArray kind;
-  char const* name;  // to which a set adds its number
+  char const* name;  // name of the array; the number of the set is appended to it
   ArrayMemBase::ComponentType type;
   unsigned int numComponents;
-  unsigned int defaultWord;  // every component of a new element
-  // Where a texture-coordinate set has no index triples, the triangles take their place.
-  MeshArray follows;      // the array whose elements it has, hole by hole
-  MeshArray indexesInto;  // the array whose ids it holds
-  // The index triples that, once they exist, free it from what it follows.
+  unsigned int defaultWord;  // the value of every component of a new element
+  // The next two members can name TEXCOORD_INDICES. When a texture-coordinate set has no index
+  // triples, the array of triangles is used instead.
+  MeshArray follows;      // the array with the same ids: both gain and lose elements together
+  MeshArray indexesInto;  // the array to whose elements the values of this one refer
+  // The array with the index triples of this attribute. Once that array exists, the attribute
+  // values have ids of their own, and `follows` no longer applies.
   MeshArray indexedBy = MeshArray::NONE;
-  // The array whose values it tells more of. Without them it isn't there either.
+  // The array that must exist for this one to be useful. Reading a mesh fails when only this one
+  // was stored.
   MeshArray needs = MeshArray::NONE;
 
   constexpr bool hasSets() const { return kind >= MeshArray::TEXCOORDS; }
-  /// What a new element is.
+  /// The value of a new element. Elements with fewer than four components use the first ones.
   constexpr std::array<unsigned int, 4> defaultElement() const {
     return {defaultWord, defaultWord, defaultWord, defaultWord};
   }
-  /// Holds a list for each element.
+  /// Returns true when the array holds a list for each element instead of a single value.
   bool hasLists() const {
     return kind == MeshArray::BACK_REFS || kind == MeshArray::TEXCOORD_BACKREFS;
   }
 };
 
-/// One row for each kind, in their order.
+/// The table of standard arrays: one row for each kind, in the order of MeshArray.
 std::span<StandardArray const> standardArrays();
 inline StandardArray const& standardArray(MeshArray kind) {
   return standardArrays()[static_cast<unsigned int>(kind)];
 }
 
-/// What files call the array.
+/// The identifier of the array in files.
 ArrayID const& standardArrayId(MeshArray kind, unsigned int set = 0);
 
-/// The standard arrays that a mesh has when this is made, at hand without a search.
+/// Finds the standard arrays of a mesh by their kind, without a search. Arrays that are created
+/// later are missing.
 class ArraysByKind {
  public:
-  /// Leaves out what is no standard array.
+  /// Adds an array. Ignores arrays that are not standard arrays.
   void add(RawDataArrayBase& array);
 
-  /// Null when there is none.
+  /// Returns the array, or null when the mesh has none of this kind.
   RawDataArrayBase* find(MeshArray kind, unsigned int set = 0) const {
     return kind == MeshArray::NONE ? nullptr : m_arrays[placeOf(kind, set)];
   }
-  /// Null also when it isn't of the type that is asked for.
+  /// Sets `array` to the array of this kind. Sets it to null when there is none, or when its type
+  /// is not the expected one.
   template <typename Array>
   void fetch(Array*& array, MeshArray kind, unsigned int set = 0) const {
     array = arrayAs<Array>(find(kind, set));
   }
-  /// What an array of the set follows or indexes into: the triangles for want of index triples.
+  /// Returns the array that another array follows or indexes into. For TEXCOORD_INDICES that is the
+  /// array of triangles when the set has no index triples.
   RawDataArrayBase* findRelative(MeshArray kind, unsigned int set) const;
 
-  /// Calls f(row, set, array) for each, in the order of the table, until f says false. Returns
-  /// whether it never did.
+  /// Calls f(row, set, array) for each array, in the order of the table, until f returns false.
+  /// Returns true when f never returned false.
   template <typename F>
   bool all(F f) const {
     for (unsigned int place = 0; place < m_end; ++place) {
@@ -116,7 +123,7 @@ class ArraysByKind {
 
  private:
   std::array<RawDataArrayBase*, NUM_PLACES> m_arrays{};
-  unsigned int m_end = 0;  // behind the last one
+  unsigned int m_end = 0;  // one more than the index of the last array in m_arrays
 };
 
 }  // namespace pxg::geometry

@@ -1,8 +1,9 @@
-// A tangent frame for each corner: the tangent runs where the texture coordinate v stays the same,
-// the binormal across, both at right angles to the corner's normal.
+// Computes a tangent frame for each corner of each triangle. The tangent points in the direction in
+// which the texture coordinate v is constant. The binormal is perpendicular to it, and both are
+// perpendicular to the normal at the corner.
 //
-// A triangle has one frame in its own plane. Each corner gets it turned from the triangle's normal
-// onto that of the corner.
+// First each triangle gets a frame in its own plane. For each corner, this frame is rotated by the
+// rotation that takes the normal of the triangle to the normal at the corner.
 
 #include <limits>
 
@@ -15,7 +16,8 @@ namespace {
 
 constexpr double EPS = std::numeric_limits<float>::epsilon();
 
-/// The shortest turn of one unit vector onto another; none when these are parallel or opposite.
+/// The shortest rotation from one unit vector to another. When the vectors are parallel or
+/// opposite, it changes nothing.
 class Turn {
  public:
   Turn(Vec3<double> const& from, Vec3<double> const& to)
@@ -45,13 +47,14 @@ bool areValid(Vec3<unsigned int> const& ids, DataArray<T> const& values) {
 bool RawMesh::calculateTangentSpace(unsigned int texUnit, bool overwrite) {
   if (!hasTriangles() || !hasPoints() || !hasNormals() || !hasTexCoords(texUnit)) return false;
   if (!overwrite && hasTangentSpaces(texUnit)) return false;
-  // Frames go by corner even where all other attributes go by point.
+  // Tangent frames need index triples even when all other attributes have one value for each point.
   if (!createTangentSpaceIndices(texUnit)) return false;
   reserveTangentSpaces(numTangentSpaces() + 3 * numTriangles());
 
   DataArray<Vec3<float>> const &points = *m_points, &normals = *m_normals;
   DataArray<Vec2<float>> const& texCoords = *m_texCoordSets[texUnit].texCoords;
-  unsigned int zeroFrame = NO_ID;  // shared by all triangles in which v has no direction
+  // A frame of zeros, which all triangles share for which no tangent can be computed.
+  unsigned int zeroFrame = NO_ID;
   m_triangles->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& p = triangle(t);
     Vec3<unsigned int> const& n = triangleNormalIndices(t);

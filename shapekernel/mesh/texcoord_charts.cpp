@@ -1,6 +1,6 @@
-// Charts: the pieces of the surface that are connected in the texture plane.
+// Charts are groups of triangles that are connected in the texture plane.
 //
-// The chart of each triangle and the triangles of each chart are kept both.
+// A mesh stores the chart index of each triangle, and also the set of triangles of each chart.
 
 #include <cmath>
 #include <stdexcept>
@@ -59,7 +59,7 @@ std::set<unsigned int> const& RawMesh::texCoordChart(unsigned int chart, unsigne
 bool RawMesh::buildTexCoordChartInfo(unsigned int set) {
   if (!createChartIdxArray(set) || !buildTexCoordNeighborInfo(set, false, false)) return false;
   TexCoordSetInfo& info = m_texCoordSets[set];
-  // Charts that were made without triangles stay.
+  // Keeps charts without triangles: hosts have created them with createTexCoordChart.
   std::erase_if(info.charts, [](auto const& chart) { return !chart.second.empty(); });
   if (!hasTriangles()) return true;
   Words& charts = *info.chartIndices;
@@ -94,7 +94,8 @@ void RawMesh::separateTrianglesIntoCharts(Triples const* indices, Triples const*
   unsigned int chart = 0;
   indices->forEachUsed([&](unsigned int first) {
     if (!isWaiting[first]) return;
-    // A triangle that is a point in the plane has no neighbours; it uses up a number all the same.
+    // A triangle with the same texture coordinate at all corners has no neighbours. It gets
+    // singularChartId, but the next chart skips a number all the same.
     unsigned int const id = singularityTriangle((*indices)[first]) ? singularChartId : chart;
     ++chart;
     reach(first);
@@ -129,7 +130,7 @@ void RawMesh::normalizeTexCoords(unsigned int set, bool useSetBox) {
 
   Vec2<float> const extent = box.max - box.min;
   float const scale = std::max(extent.x, extent.y);
-  // Coordinates without an extent, or without a finite one, can't fill the square.
+  // Coordinates can't be scaled to the unit square when their extent is zero or not finite.
   if (!(scale > 0) || !std::isfinite(scale)) return;
   texCoords.forEachUsed(
       [&](unsigned int id) { texCoords[id] = (texCoords[id] - box.min) / scale; });

@@ -1,7 +1,8 @@
-// The neighbourhood of triangles in the texture plane.
+// Finds the neighbours of edges in the texture plane.
 //
-// It is that of the mesh with texture coordinates in place of points: where two triangles use
-// different coordinates along the edge that joins them there is a seam, a boundary in the plane.
+// This works as for the points of the mesh, with texture coordinates in place of points. Where two
+// triangles have different texture coordinates at their common edge, there is a texture seam. Such
+// an edge is a boundary in the texture plane.
 
 #include "shapekernel/mesh/raw_mesh.h"
 

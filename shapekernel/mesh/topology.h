@@ -7,11 +7,11 @@
 
 namespace pxg::geometry {
 
-/// What lies around the edges and points of a mesh, for inner loops. With the arrays of a
-/// texture-coordinate set, its coordinates take the place of the points.
+/// Gives inner loops fast access to the neighbours of edges and the edges around points. When it is
+/// made from the arrays of a texture-coordinate set, texture coordinates take the place of points.
 ///
-/// The pointers are good until a triangle or point is added. Those of arrays that the mesh doesn't
-/// have are null.
+/// The pointers are valid until a triangle or point is added to the mesh. Pointers to arrays that
+/// the mesh doesn't have are null.
 struct Topology {
   using Triples = DataArray<math::Vec3<unsigned int>>;
   using Words = DataArray<unsigned int>;
@@ -31,11 +31,12 @@ struct Topology {
   unsigned int start(unsigned int e) const { return corners[e]; }
   unsigned int end(unsigned int e) const { return corners[edge::next(e)]; }
   unsigned int neighbor(unsigned int e) const { return neighbors[e]; }
-  /// The next edge that starts where e starts, in the triangle beside that of e, or a NEIGHBOR
-  /// word.
+  /// Goes around the point where e starts: returns the edge that starts there in the neighbouring
+  /// triangle. Returns a NEIGHBOR constant when there is no such triangle.
   unsigned int nextAroundStart(unsigned int e) const { return neighbors[edge::prev(e)]; }
-  /// The edges that start at the point, ascending; none for an id that names no point. Lists that
-  /// are out of date can name edges that are gone; those without a place in memory are left out.
+  /// The edges that start at a point, in ascending order; an empty list when the point doesn't
+  /// exist. Lists that are out of date can name edges of removed triangles. Only those beyond the
+  /// end of the triangle array are left out.
   EdgeList edgesFrom(unsigned int point) const {
     if (!backRefs || !backRefs->valid(point)) return {};
     EdgeList const edges = (*backRefs)[point];
@@ -44,8 +45,9 @@ struct Topology {
     return {edges.data(), count};
   }
 
-  /// Calls visit(e) for the edges from one point to another, ascending, until it returns true. One
-  /// of the two can have very many edges: the other one sees them as well.
+  /// Calls visit(e) for each edge that runs from one point to another, in ascending order, until
+  /// visit returns true. Returns whether it did. When many edges start at `from`, it searches the
+  /// edges at `to` instead if these are fewer.
   template <typename Visit>
   bool anyEdgeBetween(unsigned int from, unsigned int to, Visit visit) const {
     constexpr unsigned int MANY = 16;
@@ -62,12 +64,12 @@ struct Topology {
                        [&](unsigned int e) { return end(e) == to && visit(e); });
   }
 
-  unsigned int const* corners;    // where each edge starts
+  unsigned int const* corners;    // the point at which each edge starts
   unsigned int const* neighbors;  // the neighbour word of each edge
   unsigned int const* features;   // the feature word of each edge
   unsigned int const* states;     // the state word of each point
   EdgeLists const* backRefs;
-  unsigned int numEdges;  // those of removed triangles included
+  unsigned int numEdges;  // number of edge ids, including those of removed triangles
 
  private:
   static unsigned int const* words(Triples const* triples) {
@@ -75,9 +77,9 @@ struct Topology {
   }
 };
 
-/// Whether the ends of an edge have a neighbour in common beside the corners opposite to the edge,
-/// and beside one more point. Then more than two triangles would meet where the edge shrinks to a
-/// point.
+/// Returns true when the two ends of an edge have a common neighbour, other than the corners
+/// opposite to the edge and the point `except`. Collapsing the edge would then create an edge at
+/// which more than two triangles meet.
 bool haveCommonNeighbor(Topology const& topology, unsigned int edge, unsigned int except = NO_ID);
 
 }  // namespace pxg::geometry

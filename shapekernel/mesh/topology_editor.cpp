@@ -35,7 +35,7 @@ void RawMesh::TopologyEditor::moveLinks(std::span<MovedEdge const> moves) const 
   for (MovedEdge const& move : moves) links.push_back(words[move.from]);
   for (std::size_t i = 0; i < moves.size(); ++i) {
     unsigned int link = links[i];
-    // Two of them can be neighbours.
+    // If the neighbour is one of the moved edges itself, uses its new id.
     auto const moved = std::ranges::find(moves, link, &MovedEdge::from);
     if (moved != moves.end()) link = moved->to;
     words[moves[i].to] = link;
@@ -55,7 +55,8 @@ void RawMesh::TopologyEditor::settle(Edges edges, std::span<unsigned int const> 
   Topology const topology = this->topology();
   SmallArray<unsigned int, 16> changed;
   auto const visit = [&](unsigned int p) {
-    // Around a regular point one closed fan took the place of another.
+    // A regular point stays regular when all changed edges have neighbours: one closed fan of
+    // triangles was replaced by another.
     bool const isSame = areLinked && !edgeFeatures && isRegular(p) && backRefs->size(p) != 0;
     if (!isSame && (changed.empty() || changed.back() != p)) changed.push_back(p);
   };
@@ -83,7 +84,8 @@ void RawMesh::TopologyEditor::settleBetween(unsigned int a, unsigned int b) cons
 
 bool RawMesh::TopologyEditor::areJoined(unsigned int a, unsigned int b) const {
   if (!backRefs->valid(a) || !backRefs->valid(b)) return false;
-  // Both see the edge: ask the one with fewer.
+  // A triangle with an edge between the two points lies at both of them. So it is enough to search
+  // the triangles at the point that has fewer of them.
   if (backRefs->size(b) < backRefs->size(a)) std::swap(a, b);
   Topology const topology = this->topology();
   bool areJoined = false;

@@ -1,9 +1,10 @@
-// What lies around the points of a mesh, or around the coordinates of a texture set, for edits that
-// keep it true.
+// Keeps neighbours, back references and states up to date during an edit, either for the points of
+// a mesh or for the texture coordinates of a set.
 //
-// An edit takes the changed edges out of the lists, changes the triangles, puts the edges in again,
-// and then names the edges whose neighbours are to be found anew and the points whose state may be
-// another. All of that costs time that grows with the valence of these points alone.
+// An edit takes these steps: it removes the changed edges from the back references, changes the
+// triangles, and adds the edges to the back references again. Then it calls settle with the edges
+// that need new neighbours and the points whose state may have changed. The time for this depends
+// on the valence of these points, not on the size of the mesh.
 
 #pragma once
 
@@ -13,7 +14,7 @@
 
 namespace pxg::geometry {
 
-/// An edge that lives on under another id.
+/// An edge that gets another id during an edit, but keeps its neighbour.
 struct MovedEdge {
   unsigned int from;
   unsigned int to;
@@ -22,35 +23,39 @@ struct MovedEdge {
 struct RawMesh::TopologyEditor {
   using Edges = std::span<unsigned int const>;
 
-  Triples const* triangles;  // or the index triples of a texture set
+  Triples const* triangles;  // corners of the triangles, or the index triples of a texture set
   Triples* neighbors;
   EdgeLists* backRefs;
   Words* states;
-  Triples const* edgeFeatures;  // may be null
+  Triples const* edgeFeatures;  // null when there are none, and for texture sets
 
   Topology topology() const { return {triangles, backRefs, neighbors}; }
 
   void removeFromLists(Edges edges) const;
   void addToLists(Edges edges) const;
 
-  /// Leaves a triangle without neighbours, and all others true.
+  /// Disconnects a triangle that is going to be removed or changed. Removes its edges from the back
+  /// references, and updates the neighbours and point states of all other triangles.
   void takeOutTriangle(unsigned int triangle) const;
-  /// Removes edges from the lists and from between their ends, where others may now be neighbours.
+  /// Disconnects edges from their neighbours and removes them from the back references. Where more
+  /// than two edges joined the same points, the remaining ones may become neighbours of each other.
   void takeOut(Edges edges) const;
-  /// Gives the neighbours of edges to those that take their place.
+  /// Gives the neighbour of each edge `from` to the edge `to`.
   void moveLinks(std::span<MovedEdge const> moves) const;
-  /// Finds the neighbours of edges anew, and the states of their ends and of more points around
-  /// which triangles changed.
+  /// Finds the neighbours of the given edges anew. Then updates the states of their end points and
+  /// of morePoints, which are other points around which triangles changed.
   void settle(Edges edges, std::span<unsigned int const> morePoints = {}) const;
-  /// The same for all edges between two points.
+  /// Finds the neighbours of all edges between two points anew, and updates the states of both
+  /// points.
   void settleBetween(unsigned int a, unsigned int b) const;
-  /// Whether an edge joins the two points.
+  /// Returns true when an edge joins the two points, in either direction.
   bool areJoined(unsigned int a, unsigned int b) const;
 
   bool isRegular(unsigned int point) const {
     return backRefs->valid(point) && !((*states)[point] & POINT_STATE_BITS);
   }
-  /// For a point that settle would take for a regular one still.
+  /// Marks a point as non-manifold, so that the next call of settle computes its state anew.
+  /// Otherwise settle skips points that were regular before.
   void forgetState(unsigned int point) const {
     if (backRefs->valid(point)) (*states)[point] |= POINT_NONMANIFOLD;
   }

@@ -1,8 +1,9 @@
-// Removes triangles that have no place in a surface: those that repeat another one, and pairs that
-// fold, two triangles on the same points that face each other.
+// Removes two kinds of triangles that don't belong in a surface. Repeated triangles have the same
+// corners and orientation as another one. Folded pairs are two triangles with the same corners that
+// face opposite directions.
 //
-// Both kinds show in the point ids alone. What folds goes as a whole where it hangs on the rest of
-// the surface, and one triangle of it stays where it stands alone.
+// Both kinds are found by comparing point ids. When a folded pair is connected to the rest of the
+// surface, both triangles are removed. When it stands alone, one of them is kept.
 
 #include <algorithm>
 #include <iostream>
@@ -19,13 +20,14 @@ namespace {
 using Triangle = Vec3<unsigned int>;
 using Triples = RawMesh::Triples;
 
-/// Triangles on the same three points, by ascending id.
+/// Triangles that have the same three points as another triangle, in ascending order of their ids.
 struct Doubles {
-  std::vector<unsigned int> repeated;  // all but the lowest of those that face the same way
-  std::vector<std::pair<unsigned int, unsigned int>> folded;  // of the others
+  std::vector<unsigned int> repeated;  // triangles that are removed because they repeat another one
+  // Pairs of triangles that face opposite directions.
+  std::vector<std::pair<unsigned int, unsigned int>> folded;
 };
 
-/// Turned until the lowest point comes first.
+/// Rotates the corners of a triangle until the point with the lowest id comes first.
 Triangle turned(Triangle t) {
   while (t.x != std::min({t.x, t.y, t.z})) t = {t.y, t.z, t.x};
   return t;
@@ -49,7 +51,7 @@ Doubles findDoubles(Triples const& triangles) {
   Doubles doubles;
   for (auto first = entries.begin(); first != entries.end();) {
     Triangle const front = turned(triangles[first->id]);
-    unsigned int back = NO_ID;  // the lowest that faces the other way
+    unsigned int back = NO_ID;  // the first triangle that faces the other way
     auto next = first + 1;
     for (; next != entries.end() && next->points == first->points; ++next) {
       if (back == NO_ID && turned(triangles[next->id]) != front) {
@@ -66,13 +68,16 @@ Doubles findDoubles(Triples const& triangles) {
   return doubles;
 }
 
-/// Whether a triangle that is left has an edge between the same points, running the same way.
+/// Returns true when an edge of another triangle joins the same points as `edge` in the same
+/// direction. Ignores triangles whose bit in isGone is set.
 bool isShared(unsigned int edge, Topology const& topology, BitField const& isGone) {
   unsigned int const from = topology.start(edge), to = topology.end(edge);
   auto const isSame = [&](unsigned int e) {
     return topology.start(e) == from && topology.end(e) == to && !isGone[edge::triangle(e)];
   };
-  // Both points see it: ask the one with fewer edges. What is gone mostly comes first.
+  // Such a triangle lies at both points of the edge. So it is enough to search the triangles at the
+  // point that has fewer of them. The search runs backwards, because removed triangles are mostly
+  // at the beginning.
   Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
   bool const asksFirst = leaving.size() <= beside.size();
   Topology::EdgeList const& edges = asksFirst ? leaving : beside;
@@ -89,7 +94,9 @@ std::string text(unsigned int a, unsigned int b, unsigned int c) {
 }  // namespace
 
 Vec2<unsigned int> RawMesh::deleteZeroAreaTriangles(float const&) {
-  invalidateNeighborInfo();  // what follows builds it in the end
+  // Marks the neighbours as out of date, so that mergePoints doesn't build them: fixInvalidTopology
+  // does so at the end.
+  invalidateNeighborInfo();
   constexpr float EQUAL = 0x1p-23f;
   mergePoints(EQUAL, 31, false, false, EQUAL, NO_ID, false, false, {});
   fixInvalidTopology();

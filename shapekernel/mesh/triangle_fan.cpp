@@ -1,9 +1,9 @@
 // Sorts the triangles around a point into fans.
 //
-// A fan grows from an edge that starts at the point across the triangle's other edge at the point,
-// to the triangle beside it, and so on until it closes or ends; then it grows the other way. Where
-// an edge has several triangles on its other side, the one that turns least is taken and the others
-// begin fans of their own.
+// A fan begins with one triangle and continues across its edges at the point: first in one
+// direction until the fan closes or ends, then in the other direction. Where several triangles lie
+// beyond an edge, the fan continues with the one at the smallest angle. The others become the
+// beginnings of further fans.
 
 #include <algorithm>
 #include <limits>
@@ -19,7 +19,7 @@ namespace {
 
 constexpr float NO_ANGLE = std::numeric_limits<float>::max();
 
-/// Of length 1; zero when the triangle has none.
+/// The unit normal of a triangle; zero when it has none.
 Vec3<double> normalOf(RawMesh const& mesh, unsigned int triangle) {
   Vec3<unsigned int> const& p = mesh.triangle(triangle);
   if (!mesh.validPointId(p.x) || !mesh.validPointId(p.y) || !mesh.validPointId(p.z)) return {};
@@ -52,8 +52,8 @@ class FanFinder {
   }
 
  private:
-  /// An edge between the point and another one, and the edge that starts at the point in the same
-  /// triangle.
+  /// An edge between the point and a neighbour `other`. `start` is the edge that starts at the
+  /// point in the same triangle.
   struct Spoke {
     unsigned int other;
     unsigned int edge;
@@ -74,7 +74,8 @@ class FanFinder {
   bool isTaken(unsigned int edge) const { return m_isTaken[placeOf(edge)]; }
   void take(unsigned int edge) { m_isTaken.set(placeOf(edge)); }
 
-  /// Where fans part, if the point says that they do.
+  /// Returns the edge with which the first fan begins. At a non-manifold point this is a
+  /// non-manifold edge if possible, because fans end there.
   unsigned int firstStart() const {
     unsigned int const first = m_edges[0];
     if (!m_topology.states || !m_topology.neighbors) return first;
@@ -85,14 +86,16 @@ class FanFinder {
     return found == m_edges.end() ? first : *found;
   }
 
-  /// The lowest edge that a fan has passed by, or else the lowest that is left.
+  /// Returns the edge with which the next fan begins: the lowest one that an earlier fan left out
+  /// where it had a choice, or else the lowest one that is in no fan yet.
   unsigned int nextStart() {
     while (!m_passed.empty()) {
       unsigned int const start = *m_passed.begin();
       m_passed.erase(m_passed.begin());
       if (!isTaken(start)) return start;
     }
-    // Lists that are out of date can hold an edge twice.
+    // Skips edges that are in a fan already. This also skips repeated edges, which back references
+    // can contain when they are out of date.
     while (m_numChecked < m_edges.size() && isTaken(m_edges[m_numChecked])) ++m_numChecked;
     return m_numChecked < m_edges.size() ? m_edges[m_numChecked] : NO_ID;
   }
@@ -108,7 +111,8 @@ class FanFinder {
     return fan;
   }
 
-  /// Appends one triangle after the other; true when that leads back to the start.
+  /// Extends a fan by one triangle after the other. Returns true when this leads back to the start,
+  /// so that the fan is closed.
   bool grow(Fan& fan, unsigned int start, bool backward) {
     for (unsigned int current = start;;) {
       unsigned int const crossed = backward ? edge::prev(current) : current;
@@ -123,7 +127,8 @@ class FanFinder {
     }
   }
 
-  /// The triangle beyond the crossed edge with which a fan goes on, by its edge from the point.
+  /// Chooses the triangle beyond an edge with which the fan continues. Returns the edge that starts
+  /// at the point in that triangle, or NO_ID when none is left.
   unsigned int choose(std::span<Spoke const> beyond, unsigned int crossed, unsigned int start) {
     if (beyond.size() == 1) return isTaken(beyond[0].start) ? NO_ID : beyond[0].start;
     unsigned int chosen = NO_ID;
@@ -149,11 +154,11 @@ class FanFinder {
   RawMesh const& m_mesh;
   unsigned int m_point;
   Topology m_topology;
-  RawMesh::EdgeList m_edges;  // that start at the point
-  BitField m_isTaken;         // a bit for each of them
+  RawMesh::EdgeList m_edges;  // edges that start at the point
+  BitField m_isTaken;         // one bit for each element of m_edges
   std::vector<Spoke> m_leaving;
   std::vector<Spoke> m_arriving;
-  std::set<unsigned int> m_passed;  // where fans had a choice
+  std::set<unsigned int> m_passed;  // triangles that fans left out where they had a choice
   unsigned int m_numChecked = 0;
 };
 

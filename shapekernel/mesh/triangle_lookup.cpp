@@ -1,4 +1,5 @@
-// Finds triangles by their corners, whichever comes first, among those at the first corner.
+// Finds triangles by their three corners, whichever of them comes first. Searches the triangles
+// around the first of the given corners.
 
 #include "shapekernel/mesh/raw_mesh.h"
 
@@ -8,7 +9,8 @@ namespace {
 
 using Corners = Vec3<unsigned int>;
 
-/// How the triangle of an edge that starts at the first corner lies on all three.
+/// Compares the triangle of edge e with three corners; e starts at the first of them. Returns the
+/// orientation in which the triangle has these corners, or NOT_EXISTING.
 unsigned int orientation(Topology const& topology, unsigned int e, Corners const& corners) {
   unsigned int const second = topology.end(e), third = topology.end(edge::next(e));
   unsigned int found = RawMesh::NOT_EXISTING;
@@ -17,7 +19,8 @@ unsigned int orientation(Topology const& topology, unsigned int e, Corners const
   return found;
 }
 
-/// The first triangle other than one that lies on the corners in one of the orientations.
+/// Returns the first triangle, other than the given one, that has the corners in one of the given
+/// orientations. Returns NO_ID when there is none.
 unsigned int findOther(unsigned int triangle, Topology const& topology, Corners const& corners,
                        unsigned int orientations) {
   for (unsigned int const e : topology.edgesFrom(corners.x)) {

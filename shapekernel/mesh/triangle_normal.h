@@ -7,14 +7,15 @@
 
 namespace pxg::geometry {
 
-/// The vector scaled to length 1; zero when it is no longer than the least length or not finite.
+/// Returns v scaled to length 1. Returns zero when v is not longer than `least`, or not finite.
 inline math::Vec3<double> directionOf(math::Vec3<double> const& v, double least = 0) {
   double const length = v.length();
   return length > least && std::isfinite(length) ? v / length : math::Vec3<double>();
 }
 
-/// The normal of a triangle, of length 1; zero when the triangle has none. Noise says how flat a
-/// triangle smaller than 1 can be before rounding decides where its normal points.
+/// Returns the unit normal of a triangle, or zero when the triangle is too flat to have one.
+/// `noise` is the relative rounding error of the points: a larger value rejects more of the flat
+/// triangles, because rounding would decide where their normals point.
 inline math::Vec3<double> unitNormal(math::Vec3<float> const& a, math::Vec3<float> const& b,
                                      math::Vec3<float> const& c, double noise = 0) {
   math::Vec3<double> const origin(a);

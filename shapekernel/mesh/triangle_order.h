@@ -1,4 +1,4 @@
-// Compares triangles by the points that they name, whatever corner comes first.
+// Compares triangles by their three points, whichever corner comes first.
 
 #pragma once
 
@@ -9,14 +9,15 @@
 
 namespace pxg::geometry {
 
-/// Puts the corners in ascending order.
+/// Sorts the three ids in ascending order.
 constexpr void sortTriple(math::Vec3<unsigned int>& t) {
   if (t.y < t.x) std::swap(t.x, t.y);
   if (t.z < t.y) std::swap(t.y, t.z);
   if (t.y < t.x) std::swap(t.x, t.y);
 }
 
-/// Triangles with the same points are equivalent, however they are turned.
+/// Orders triangles by their sorted point ids. Triangles with the same three points are equivalent,
+/// whatever the order of their corners.
 constexpr bool lessUnorderedTriangle(math::Vec3<unsigned int> a, math::Vec3<unsigned int> b) {
   sortTriple(a);
   sortTriple(b);

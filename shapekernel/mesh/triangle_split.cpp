@@ -1,4 +1,4 @@
-// Inserts a point at the centre of a triangle, which becomes three.
+// Splits a triangle into three at a new point in its centre.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/mesh/point_insertion.h"
@@ -28,12 +28,12 @@ unsigned int RawMesh::splitTriangle(unsigned int triangle, unsigned int point,
     setPoint(point, center);
   }
 
-  // The triangle keeps its first edge.
+  // The old triangle keeps its first edge. New triangles take over the other two.
   unsigned int const second = 3 * triangle + 1, third = 3 * triangle + 2;
   Piece pieces[] = {{second, NO_ID}, {third, third}};
   addPieces(pieces);
   forEachAttribute([&](auto& attribute) {
-    // New triangles have no tangent frames.
+    // Skips tangent frames: new triangles get none.
     if (attribute.kind() == MeshArray::TANGENTS) return;
     unsigned int const id = attribute.put(point, attribute.at(triangle, {THIRD, THIRD, THIRD}));
     if (!attribute.isIndexed()) return;
@@ -51,7 +51,7 @@ bool RawMesh::splitTriangles(std::vector<unsigned int> const& triangles,
   for (unsigned int const t : triangles) {
     if (triangleValid(t)) newPoints[t] = addPoint(0, 0, 0);
   }
-  // Only many splits are worth a new place for everything.
+  // Reserving memory copies all arrays, which pays off only for many splits.
   if (newPoints.size() > numTriangles() / 16) {
     reserveTriangles(m_triangles->numSlots() + 2 * static_cast<unsigned int>(newPoints.size()));
     Array<int> capacities(m_backRefs->numSlots());

@@ -1,6 +1,7 @@
-// How a chart has to be turned is read off its triangles: each is cut at right angles to the
-// direction, and the cut should lie horizontally in the texture plane. The angle that most of the
-// surface asks for decides.
+// Each triangle of a chart shows how the chart must be rotated. The triangle is cut by a plane
+// perpendicular to the given direction. After the rotation, this cut should be horizontal or
+// vertical in the texture plane. The chart is rotated by the angle that fits the largest part of
+// its surface.
 
 #include "shapekernel/mesh/uv_chart_alignment.h"
 
@@ -22,21 +23,21 @@ constexpr double PI = std::numbers::pi;
 
 using Corners = std::array<Vec3<double>, 3>;
 using TexCoords = std::array<Vec2<double>, 3>;
-using Matrix = std::array<Vec3<double>, 3>;  // its rows
+using Matrix = std::array<Vec3<double>, 3>;  // the three rows
 
-/// The first one of equal length.
+/// Returns the longest vector; the first one when several are equally long.
 Vec3<double> longest(Matrix const& vectors) {
   return *std::ranges::max_element(vectors, {}, &Vec3<double>::squaredLength);
 }
 
-/// The direction in which a symmetric matrix stretches most.
+/// Returns the eigenvector of a symmetric matrix that belongs to the largest eigenvalue.
 Vec3<double> principalAxis(Matrix const& matrix) {
   auto const minus = [&](double value) {
     Matrix result = matrix;
     for (int i = 0; i < 3; ++i) result[i][i] -= value;
     return result;
   };
-  // The closed form of the eigenvalues, from the largest to the smallest.
+  // Computes the eigenvalues e0 >= e1 >= e2 with their closed formula.
   double const mean = (matrix[0].x + matrix[1].y + matrix[2].z) / 3;
   Matrix const rest = minus(mean);
   double const spread =
@@ -55,13 +56,15 @@ Vec3<double> principalAxis(Matrix const& matrix) {
     return directionOf(longest({m[0].cross(m[1]), m[0].cross(m[2]), m[1].cross(m[2])}));
   }
   if (e1 - e2 <= EPS) return anyDirection;
-  // All directions across this one are as good.
+  // The two largest eigenvalues are equal: returns any direction perpendicular to the third
+  // eigenvector.
   Vec3<double> const least = longest(minus((e0 + e1) / 2));
   return directionOf(std::abs(least.x) > std::abs(least.y) ? Vec3<double>(-least.z, 0, least.x)
                                                            : Vec3<double>(0, least.z, -least.y));
 }
 
-/// The angles that the triangles of a chart ask for, weighted, in bins over a quarter turn.
+/// Collects the rotation angles of the triangles of a chart with their weights, in bins between 0
+/// and 90 degrees.
 class AngleHistogram {
  public:
   void add(double angle, double weight) {
@@ -72,13 +75,14 @@ class AngleHistogram {
     m_weight += weight;
   }
 
-  /// The mean around the bin with the largest weight.
+  /// Returns the mean angle in the bin with the largest weight and its two neighbours. Returns
+  /// nothing when the histogram is empty.
   std::optional<double> mainAngle() const {
     if (!(m_weight > 0)) return {};
     auto const best = std::ranges::max_element(m_bins, {}, &Bin::weight) - m_bins.begin();
     Bin total;
     for (int i = static_cast<int>(best) - 1; i <= best + 1; ++i) {
-      // Beyond the ends lie the bins of the quarter turns before and after.
+      // The first and the last bin are neighbours, because angles repeat after 90 degrees.
       Bin const& b = m_bins[(i + NUM_BINS) % NUM_BINS];
       double const shift = i < 0 ? -PI / 2 : i == NUM_BINS ? PI / 2 : 0;
       total.sum += b.sum + shift * b.weight;
@@ -111,7 +115,8 @@ class ChartAligner {
     }
   }
 
-  // These choose what to align; false when the set has no charts.
+  // The two versions of `take` choose the charts or triangles to be aligned. They return false when
+  // the set has no charts.
   bool take(Directions const& directions, BitField const& skipCharts) {
     if (!hasCharts()) return false;
     m_mesh.triangles()->forEachUsed([&](unsigned int t) {
@@ -131,7 +136,8 @@ class ChartAligner {
     return true;
   }
 
-  /// Gives charts without a direction one, and tells all directions.
+  /// Finds a direction for each chart that has none, and stores the directions of all charts.
+  /// Returns false when this fails.
   bool findDirections(Directions& directions) {
     if (m_isGlobal) return findCommonDirection(directions);
     for (auto& [id, chart] : m_charts) {
@@ -144,7 +150,7 @@ class ChartAligner {
   }
 
   bool align() {
-    // Where directions can't be found, those that charts were given still hold.
+    // Charts with a given direction can be aligned even when no direction is found for the others.
     Directions directions;
     findDirections(directions);
     return std::ranges::all_of(m_charts, [&](auto const& entry) { return align(entry.second); });
@@ -160,7 +166,8 @@ class ChartAligner {
   bool hasCharts() const { return m_mesh.hasChartIdxArray(m_set) && m_mesh.hasTriangles(); }
   static bool isNone(Vec3<float> const& direction) { return !(direction.squaredLength() > EPS); }
 
-  // These are false when a corner has none.
+  // findCorners and findTexCoords read the positions and texture coordinates at the corners of a
+  // triangle. They return false when one of these is not valid.
   bool findCorners(Corners& corners, unsigned int triangle) const {
     if (!m_mesh.triangleValid(triangle)) return false;
     for (int c = 0; c < 3; ++c) {
@@ -191,8 +198,9 @@ class ChartAligner {
     return true;
   }
 
-  /// That in which the area of the triangles spreads most. They are seen in a box of size 1, so
-  /// that the unit of length doesn't matter.
+  /// Finds the direction in which the area of the triangles extends furthest: the main axis of
+  /// their second moments. The triangles are scaled to a box of size 1, so that the result doesn't
+  /// depend on the unit of length.
   bool findPrincipalDirection(Vec3<float>& direction,
                               std::vector<unsigned int> const& triangles) const {
     Corners corners;
@@ -241,7 +249,8 @@ class ChartAligner {
     return true;
   }
 
-  /// How far the cuts at right angles to the direction are turned in the texture plane.
+  /// Returns the angle by which the chart is rotated against its aligned position, or nothing when
+  /// no triangle shows it.
   std::optional<double> findAngle(Chart const& chart) const {
     double const maxFacing = std::cos(PI / 6);
     Vec3<double> const direction = directionOf(Vec3<double>(chart.direction));
@@ -250,14 +259,15 @@ class ChartAligner {
     TexCoords uv;
     for (unsigned int const t : chart.triangles) {
       if (!findCorners(p, t) || !findTexCoords(uv, t)) continue;
-      // Triangles that face along the direction are cut nowhere in particular.
+      // Leaves out triangles that face along the direction: their cut has no reliable direction.
       Vec3<double> const normal = (p[1] - p[0]).cross(p[2] - p[0]);
       if (!(std::abs(direction.dot(normal)) <= maxFacing * normal.length())) continue;
 
       Vec3<double> const middle = (p[0] + p[1] + p[2]) / 3;
       double const distances[] = {direction.dot(p[0] - middle), direction.dot(p[1] - middle),
                                   direction.dot(p[2] - middle)};
-      // Two edges are cut; the line runs from the one cut to the other.
+      // A plane through the middle of the triangle, perpendicular to the direction, cuts two of its
+      // edges. `line` runs from one of these cuts to the other in the texture plane.
       Vec2<double> line;
       for (int c = 0; c < 3; ++c) {
         int const next = (c + 1) % 3;
@@ -265,7 +275,8 @@ class ChartAligner {
         if ((from < 0) == (to < 0)) continue;
         line = uv[c] + (uv[next] - uv[c]) * (from / (from - to)) - line;
       }
-      // The same for both of its directions, and up to a quarter turn.
+      // The line has no orientation, and the chart can be aligned with u or v. So angles that
+      // differ by 90 degrees count as equal.
       double angle = std::atan2(line.y, line.x);
       if (angle < 0) angle += PI;
       if (angle >= PI) angle -= PI;
@@ -275,7 +286,7 @@ class ChartAligner {
     return histogram.mainAngle();
   }
 
-  /// Calls f with each coordinate that a triangle shows.
+  /// Calls f with the id of each texture coordinate of a triangle.
   template <typename F>
   void forEachTexCoord(unsigned int triangle, F f) const {
     if (!m_mesh.triangleValid(triangle)) return;
@@ -295,8 +306,8 @@ class ChartAligner {
     return ids;
   }
 
-  /// Gives the chart copies of the coordinates that triangles elsewhere show as well: those are not
-  /// to turn with it.
+  /// Copies the texture coordinates that triangles outside of the chart use as well, so that only
+  /// the chart is rotated.
   void partFromOthers(Chart const& chart) {
     if (m_numUses.empty()) {
       m_numUses.resize(m_texCoords->numSlots());
@@ -346,7 +357,7 @@ class ChartAligner {
   bool m_isGlobal;
   DataArray<Vec2<float>> const* m_texCoords = nullptr;
   std::map<unsigned int, Chart> m_charts;
-  std::vector<unsigned int> m_numUses;  // how many corners show each coordinate
+  std::vector<unsigned int> m_numUses;  // the number of corners that use each texture coordinate
 };
 
 }  // namespace

@@ -6,36 +6,38 @@
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/mesh/raw_mesh.h"
 
-/// Turns the charts of a texture-coordinate set upright: so that a direction of the surface runs
-/// along v. Without another one that is the principal direction, in which the triangles of the
-/// chart spread most.
+/// Rotates the charts of a texture-coordinate set so that a direction on the surface runs parallel
+/// to u or v, and the chart is at least as high as it is wide. Charts without a given direction use
+/// their principal direction, in which their triangles extend furthest.
 ///
-/// With global, all charts follow the principal direction of the whole mesh, and none can have a
-/// direction of its own. Charts are found where the set has none. Shorter than 0.0003, a direction
-/// counts as none. Coordinates that other charts show as well stay, and the turned chart gets
-/// copies.
+/// With `global`, all charts use the principal direction of the whole mesh, and no direction may be
+/// given. The charts are computed when the set has none. A direction shorter than 0.0003 counts as
+/// not given. Texture coordinates that other charts use as well stay where they are, and the
+/// rotated chart gets copies of them.
 namespace pxg::geometry::UVChartAlignmentOperator {
 
-/// Aligns the charts, except those whose bits are set. The directions are those of single charts.
-/// False when a chart can't be aligned, because it faces along its direction or has no area; those
-/// with lower ids are aligned all the same.
+/// Aligns all charts except those whose bit in skipCharts is set. `directions` holds given
+/// directions by chart id. Returns false when a chart can't be aligned, because its triangles face
+/// along the direction or have no area. Charts with lower ids are aligned then.
 SHAPEKERNEL_EXPORT bool alignUVChartsToPrincipleDirections(
     RawMesh& mesh, std::map<unsigned int, Vec3<float>>& directions, BitField skipCharts,
     unsigned int texCoordSet, bool global);
 
-/// Aligns the triangles as one chart.
+/// Aligns the given triangles as if they were one chart.
 SHAPEKERNEL_EXPORT bool alignUVChartsToPrincipleDirections(RawMesh& mesh,
                                                            std::vector<unsigned int>& triangles,
                                                            Vec3<float> direction,
                                                            unsigned int texCoordSet, bool global);
 
-/// Gives the principal direction of each chart whose bit is not set; with global that of the mesh,
-/// as the only one, under 0.
+/// Computes the principal direction of each chart whose bit in skipCharts is not set, and stores it
+/// under the chart id. With `global`, stores only the principal direction of the whole mesh, under
+/// 0.
 SHAPEKERNEL_EXPORT bool computeChartPrincipleDirection(
     RawMesh& mesh, std::map<unsigned int, Vec3<float>>& directions, BitField skipCharts,
     unsigned int texCoordSet, bool global);
 
-/// Gives that of the triangles, unless the direction is one already.
+/// Computes the principal direction of the given triangles. A direction that is given already
+/// stays. With `global`, computes that of the whole mesh, and fails when a direction is given.
 SHAPEKERNEL_EXPORT bool computeChartPrincipleDirection(RawMesh& mesh,
                                                        std::vector<unsigned int>& triangles,
                                                        Vec3<float>& direction,

@@ -6,7 +6,8 @@ namespace {
 
 using Word = VertexAttributePacker::Word;
 
-/// The nearest whole number in two's complement, halves away from zero; 0 when it has no place.
+/// Rounds to the nearest whole number, halves away from zero, and returns it in two's complement.
+/// Returns 0 when it doesn't fit into 64 bits.
 template <typename Real>
 Word rounded(Real v) {
   Real const half = Real(0.5);
@@ -24,7 +25,7 @@ void copyTo(float* components, V const& v) {
 void VertexAttributePacker::encodeVertex(Word& word, Vec3<float> const& position) const {
   word = 0;
   for (unsigned int i = 0; i < 3; ++i) {
-    float const raised = position[i] > 0 ? position[i] : 0;  // also what is no number
+    float const raised = position[i] > 0 ? position[i] : 0;  // NaN becomes 0
     float const clamped = 1 > raised ? raised : 1;
     word |= rounded(clamped * static_cast<float>(m_vertex.one)) << i * m_vertex.bits;
   }
@@ -46,7 +47,8 @@ Vec3<float> VertexAttributePacker::decodeWide(Word word) const {
 }
 
 void VertexAttributePacker::encodeTexCoord2(Word& word, Vec2<float> const& uv) const {
-  // Single precision can't tell the numbers of wider components apart.
+  // Components with more than 23 bits need double precision, because a float can't hold all of
+  // their values.
   bool const isWide = m_texCoord.bits > 23;
   auto const number = [&](float c) {
     return m_texCoord.mask() & (isWide ? rounded(c * static_cast<double>(m_texCoord.one))

@@ -1,9 +1,10 @@
-// Packs positions, normals, texture coordinates and tangent frames into 64-bit words, each into a
-// word of its own.
+// Packs attributes of a point into 64-bit words: a position, a normal, a pair of texture
+// coordinates or a tangent frame, each into one word.
 //
-// Positions and texture coordinates become fixed-point numbers. A unit normal becomes two whole
-// coordinates on the octahedron |x| + |y| + |z| = h, whose lower half is folded outwards. Stored
-// voxel fields hold such words, so equal input must give equal words for good.
+// Positions and texture coordinates are stored as fixed-point numbers. A unit normal is projected
+// onto the octahedron |x| + |y| + |z| = h. The lower half of the octahedron is folded outwards, so
+// that two whole numbers describe any direction. Files with voxel fields contain such words, so the
+// same input must always give the same word.
 
 #pragma once
 
@@ -24,7 +25,8 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
  public:
   using Word = unsigned long long;
 
-  /// The bits for each attribute, at most 64, are shared out evenly among its components.
+  /// Sets the number of bits for each attribute, at most 64. The bits are divided evenly among the
+  /// components of the attribute.
   constexpr VertexAttributePacker(unsigned int vertexBits, unsigned int normalBits,
                                   unsigned int texCoordBits, unsigned int tangentSpaceBits) {
     setBitsPerVertex(vertexBits);
@@ -39,17 +41,18 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
   constexpr void setBitsPerTexCoord2(unsigned int bits) { m_texCoord = fraction(bits, 2); }
   constexpr void setBitsPerTangentSpace(unsigned int bits) { m_tangent = direction(bits, 4); }
 
-  // What is used of them.
+  // The number of bits that are in use. It can be lower than the number that was set, because all
+  // components have the same number of bits.
   constexpr unsigned int usedBitsPerVertex() const { return 3 * m_vertex.bits; }
   constexpr unsigned int usedBitsPerNormal() const { return 2 * m_normal.bits; }
   constexpr unsigned int usedBitsPerTexCoord2() const { return 2 * m_texCoord.bits; }
   constexpr unsigned int usedBitsPerTangentSpace() const { return 4 * m_tangent.bits; }
 
-  /// Components outside of [0, 1] go to the nearer end.
+  /// Packs a position. Components outside of [0, 1] are clamped.
   void encodeVertex(Word& word, Vec3<float> const& position) const;
   void decodeVertex(Vec3<float>& position, Word word) const;
 
-  /// The zero vector becomes the word 0, which stands for (0, 0, -1).
+  /// Packs a unit normal. The zero vector becomes the word 0, which is unpacked as (0, 0, -1).
   void encodeNormal(Word& word, Vec3<float> const& normal) const {
     word =
         m_normal.bits <= MAX_FLOAT_BITS ? encode<float, int>(normal, m_normal) : encodeWide(normal);
@@ -59,7 +62,8 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
         m_normal.bits <= MAX_FLOAT_BITS ? decode<float, int>(word, m_normal) : decodeWide(word);
   }
 
-  /// Coordinates outside of [0, 1] wrap; those too large for that become 0.
+  /// Packs texture coordinates. Coordinates outside of [0, 1] wrap around. Values too large for a
+  /// 64-bit number become 0.
   void encodeTexCoord2(Word& word, Vec2<float> const& uv) const;
   void decodeTexCoord2(Vec2<float>& uv, Word word) const;
 
@@ -67,7 +71,7 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
                           Vec3<float> const& binormal) const;
   void decodeTangentSpace(Vec3<float>& tangent, Vec3<float>& binormal, Word word) const;
 
-  // The same with plain components.
+  // These do the same with arrays of plain numbers instead of vectors.
   void encodeVertex(Word& word, float const* p) const { encodeVertex(word, {p[0], p[1], p[2]}); }
   void encodeNormal(Word& word, float const* n) const { encodeNormal(word, {n[0], n[1], n[2]}); }
   void encodeTexCoord2(Word& word, float const* uv) const { encodeTexCoord2(word, {uv[0], uv[1]}); }
@@ -80,8 +84,8 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
   void decodeTangentSpace(float* tangent, float* binormal, Word word) const;
 
  private:
-  /// How one component is stored: one is the number that stands for 1. With too few bits for any
-  /// number but 0, one and its inverse are 0.
+  /// The format of one component. It is stored as a whole number; `one` is the number that stands
+  /// for 1, and `inverse` is 1 / one. Both are 0 when there are too few bits for any number but 0.
   struct Component {
     unsigned int bits = 0;
     long long one = 0;
@@ -90,25 +94,26 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
     constexpr Word mask() const { return (Word(1) << bits) - 1; }
   };
 
-  /// Up to here normals are worked out in single precision, which can't tell the numbers of wider
-  /// components apart.
+  /// Normals with at most this many bits for each component are computed in single precision. More
+  /// bits need double precision, because a float can't hold all of their values.
   static constexpr unsigned int MAX_FLOAT_BITS = 25;
 
   static constexpr Component component(unsigned int bits, long long one) {
     return {bits, one, one ? 1.0 / static_cast<double>(one) : 0};
   }
-  /// From 0 to 1.
+  /// The format of a component between 0 and 1.
   static constexpr Component fraction(unsigned int totalBits, unsigned int count) {
     unsigned int const bits = std::min(totalBits, 64u) / count;
     return component(bits, (1LL << bits) - 1);
   }
-  /// From -1 to 1.
+  /// The format of a component between -1 and 1.
   static constexpr Component direction(unsigned int totalBits, unsigned int count) {
     unsigned int const bits = std::min(totalBits, 64u) / count;
     return component(bits, bits ? (1LL << (bits - 1)) - 1 : 0);
   }
 
-  /// Folds the lower half of the octahedron outwards or back.
+  /// Folds points on the lower half of the octahedron outwards. Applied a second time, it folds
+  /// them back.
   template <typename Int>
   static Vec3<Int> folded(Vec3<Int> const& p, Int one) {
     if (p.z >= 0) return p;
@@ -131,12 +136,13 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
   Component m_tangent;
 };
 
-/// Takes the grid point with the closest direction of those around the normal on the octahedron.
+/// Packs a unit normal: projects it onto the octahedron, and takes the grid point nearby whose
+/// direction is closest to it.
 template <typename Real, typename Int>
 VertexAttributePacker::Word VertexAttributePacker::encode(Vec3<float> const& normal,
                                                           Component const& c) {
   auto const clamped = [](float v) {
-    float const raised = v > -1 ? v : -1;  // also what is no number
+    float const raised = v > -1 ? v : -1;  // NaN becomes -1
     return Real(1 > raised ? raised : 1);
   };
   Vec3<Real> p(clamped(normal.x), clamped(normal.y), clamped(normal.z));

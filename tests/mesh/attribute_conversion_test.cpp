@@ -1,4 +1,5 @@
-// Whole attributes made, given indices of their own, and moved.
+// Tests operations on whole attributes: creating them, giving them index triples, and transforming
+// them.
 
 #include <gtest/gtest.h>
 
@@ -26,7 +27,7 @@ TEST(AttributeConversion, PromotedAttributesTakeThePointsOfTheTriangles) {
       ++numAttributes;
       EXPECT_TRUE(attribute.isIndexed());
       EXPECT_EQ(attribute.indices()[1], Triangle(2, 1, 3));
-      attribute.indices()[1] = {};  // until it is promoted again
+      attribute.indices()[1] = {};  // promoting the attribute again must restore this
     });
     EXPECT_EQ(numAttributes, 4);
   }
@@ -65,7 +66,8 @@ TEST(AttributeConversion, NormalsStayAtRightAnglesToATransformedSurface) {
     mesh.transform(matrix);
     EXPECT_EQ(mesh.point(2), matrix.multAffineMatPoint({0, 1, 0.5f}));
     EXPECT_TRUE(mesh.boundingBox().contains(mesh.point(2)));
-    // Also in a mirror image, where triangles turn over.
+    // The normal must stay perpendicular even after a reflection, which reverses the orientation of
+    // the triangle.
     EXPECT_TRUE(mesh.normal(0).isEqual(mesh.triangleNormal(0, true), 1e-5f));
   }
   RawMesh flat = meshOf(3, {{0, 1, 2}});

@@ -1,4 +1,5 @@
-// Normals, texture coordinates and colours through the view that serves them all.
+// Tests CornerAttribute, which gives access to normals, texture coordinates and colours in the same
+// way.
 
 #include "shapekernel/mesh/corner_attribute.h"
 
@@ -20,7 +21,7 @@ TEST(CornerAttribute, EachAttributeIsReadAndGrownAlike) {
   mesh.setColor(2, {3, 0, 0, 3}, 0);
   EXPECT_EQ(mesh.texCoordBoundingBox(1, false).max, Vec2<float>(4, 8));
 
-  // A quarter of the way from corner 0 to corner 1, for a new point.
+  // Gives a new point the values at a quarter of the distance from corner 0 to corner 1.
   unsigned int const point = mesh.addPoint(0, 0, 0);
   std::vector<MeshArray> visited;
   mesh.forEachAttribute([&](auto& attribute) {
@@ -30,12 +31,12 @@ TEST(CornerAttribute, EachAttributeIsReadAndGrownAlike) {
     EXPECT_EQ(attribute.id(1), 1u);
   });
   EXPECT_EQ(visited, (std::vector{MeshArray::NORMALS, MeshArray::TEXCOORDS, MeshArray::COLORS}));
-  EXPECT_TRUE(mesh.normal(3).isEqual({0.948683f, 0.316228f, 0}, 1e-6f));  // of length 1
+  EXPECT_TRUE(mesh.normal(3).isEqual({0.948683f, 0.316228f, 0}, 1e-6f));  // normalized
   EXPECT_EQ(mesh.texCoord(3, 1), Vec2<float>(1, 2));
   EXPECT_EQ(mesh.color(3, 0), Vec4<float>());
   EXPECT_EQ(mesh.numNormals(), 4u);
 
-  // At given weights of the corners; what is written shows in the box.
+  // Interpolates inside the triangle. Writing a value must also update the bounding box.
   mesh.forEachAttribute([&](auto& attribute) {
     if (attribute.kind() == MeshArray::TEXCOORDS) {
       attribute.values()[0] = attribute.values()[0] - attribute.at(0u, Vec3<float>(0, 0.5f, 0.5f));

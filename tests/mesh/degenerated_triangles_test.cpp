@@ -1,4 +1,5 @@
-// Triangles that name a point twice: where they stand between the others, and their removal.
+// Tests degenerated triangles, which name the same point at two corners: which neighbours they get,
+// and how they are removed.
 
 #include <gtest/gtest.h>
 
@@ -15,7 +16,8 @@ namespace {
 
 constexpr unsigned int B = NEIGHBOR_BOUNDARY, D = NEIGHBOR_DEGENERATED;
 
-/// From the edge of an ordinary triangle across all degenerated ones to the next ordinary edge.
+/// Goes from the edge of an ordinary triangle across all degenerated triangles next to it. Returns
+/// the ordinary edge on the other side, or a NEIGHBOR constant.
 unsigned int ordinaryNeighbor(RawMesh const& mesh, unsigned int e) {
   Topology const topology = mesh.topology();
   unsigned int neighbor = topology.neighbor(e);
@@ -28,7 +30,7 @@ unsigned int ordinaryNeighbor(RawMesh const& mesh, unsigned int e) {
   return neighbor;
 }
 
-/// Degenerated triangles stand between neighbours, or alone, and part none.
+/// Expects that degenerated triangles lie between ordinary neighbours without separating them.
 void expectThreaded(RawMesh const& mesh) {
   Topology const topology = mesh.topology();
   RawMesh ordinary = mesh;
@@ -62,7 +64,8 @@ struct IntegrateDegenerated {
 
 TEST(DegeneratedTriangles, StandBetweenOrdinaryNeighbours) {
   IntegrateDegenerated const integrate;
-  // Two triangles on the edge from 0 to 1, and slivers along it.
+  // Two ordinary triangles meet at the edge from 0 to 1. Two degenerated triangles lie between
+  // them.
   RawMesh mesh = meshOf(5, {{0, 1, 2}, {1, 0, 3}, {0, 1, 1}, {1, 0, 0}, {4, 4, 4}});
   mesh.buildNeighborInfo(false, false);
   std::vector<unsigned int> words;
@@ -77,7 +80,7 @@ TEST(DegeneratedTriangles, PartNoNeighboursInAnyMesh) {
   std::minstd_rand random(1);
   for (int run = 0; run < 300; ++run) {
     unsigned int const numPoints = 3 + random() % 4;
-    // One in ten corners is no point.
+    // One corner in ten is not a valid point.
     auto const corner = [&] { return random() % 10 ? random() % numPoints : NO_ID; };
     RawMesh mesh = meshOf(numPoints, {}, RawMesh::CREATE_POINTS | RawMesh::CREATE_NEIGHBORS);
     for (int edit = 0; edit < 20; ++edit) {
@@ -115,7 +118,8 @@ TEST(DegeneratedTriangles, AndRepeatedOnesCanBeRemoved) {
   mesh.removeDegenerated();
   EXPECT_EQ(trianglesLeft(mesh), std::vector(1, 1u));
 
-  // Turned round, a triangle is the same; turned over, it is another.
+  // A triangle with rotated corners is the same triangle. With reversed orientation it is another
+  // one.
   mesh = meshOf(4, {{0, 1, 2}, {0, 2, 1}, {1, 2, 0}, {2, 0, 1}, {1, 2, 3}});
   mesh.uniqueTrianglesSingleSided();
   EXPECT_EQ(trianglesLeft(mesh), (std::vector{0u, 1u, 4u}));

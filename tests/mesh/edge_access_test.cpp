@@ -1,4 +1,4 @@
-// What edges and triangles say of their points, attributes and neighbours.
+// Tests access to the points, attributes and neighbours of edges and triangles.
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@ using namespace pxg::geometry::test;
 
 namespace {
 
-/// The triangles (0, 1, 2) and (2, 1, 3) of a square of side 3.
+/// Returns a square with sides of length 3, made of the triangles (0, 1, 2) and (2, 1, 3).
 RawMesh square() {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_NEIGHBORS);
   for (float const y : {0.f, 3.f}) {

@@ -1,4 +1,4 @@
-// An edge shrinks to a point.
+// Tests collapsing an edge into a point.
 
 #include <gtest/gtest.h>
 
@@ -10,8 +10,8 @@ using namespace pxg::geometry::test;
 
 namespace {
 
-/// Around the edge from 0 to 1, which triangles 0 and 1 have in common. The points 4, 0, 1, 5 lie
-/// in a row, 2 above it and 3 below.
+/// Six triangles around the edge from 0 to 1, at which triangles 0 and 1 meet. The points 4, 0, 1
+/// and 5 lie on a horizontal line, point 2 above it and point 3 below.
 std::vector<Triangle> const AROUND_AN_EDGE = {{0, 1, 2}, {1, 0, 3}, {0, 2, 4},
                                               {0, 4, 3}, {1, 3, 5}, {1, 5, 2}};
 
@@ -52,7 +52,8 @@ TEST(EdgeCollapse, IsValidWhereTheSurfaceStaysAsItIs) {
            {"between two boundaries", meshOf(6, AROUND_AN_EDGE), 0, 4, true},
            {"boundary", meshOf(6, AROUND_AN_EDGE), 2, 4, true},
            {"tetrahedron", meshOf(4, tetrahedron()), 0, 2, true},
-           // Only an edge that arrives at 0 tells that it has 3 in common with 1.
+           // Here, point 3 is a common neighbour of 0 and 1, but only an edge that ends at 0
+           // connects it with 0.
            {"hole of three edges", meshOf(6, hole), 0, 1, false},
            {"ring of three edges", torus(3, 5), 0, 5, false},
            {"across that ring", torus(3, 5), 0, 1, true},
@@ -64,7 +65,7 @@ TEST(EdgeCollapse, IsValidWhereTheSurfaceStaysAsItIs) {
     EXPECT_FALSE(c.mesh.isEdgeCollapseValid(99));
     unsigned int const e = c.mesh.findEdge(c.start, c.end);
     EXPECT_EQ(c.mesh.isEdgeCollapseValid(e), c.isValid) << c.what;
-    // It can be done all the same.
+    // A collapse that isn't valid must still leave correct neighbours.
     c.mesh.edgeCollapse(e, 0);
     expectTrueTopology(c.mesh);
     ASSERT_FALSE(HasFatalFailure()) << c.what;
@@ -72,8 +73,8 @@ TEST(EdgeCollapse, IsValidWhereTheSurfaceStaysAsItIs) {
 }
 
 TEST(EdgeCollapse, AttributesFollowUpToACreaseWhereTheyDiffer) {
-  // Point 0 becomes 1. Each triangle has normals of its own; below the crease from 0 to 4 they can
-  // look another way.
+  // Collapses point 0 into point 1. Each triangle has normals of its own. The edge from 0 to 4 is a
+  // crease, and the triangles below it have the normal (0, below, 0).
   auto const normalsAround = [](std::vector<Triangle> const& triangles, float below) {
     RawMesh mesh = meshOf(6, triangles);
     mesh.createNormals();
@@ -91,10 +92,11 @@ TEST(EdgeCollapse, AttributesFollowUpToACreaseWhereTheyDiffer) {
     mesh.edgeCollapse(0, 1);
     return std::vector{mesh.normalTriIndices(2).x, mesh.normalTriIndices(3).x};
   };
-  // What point 1 shows in triangle 0, and in triangle 1.
+  // The expected ids are those of the normals at point 1 in triangles 0 and 1.
   EXPECT_EQ(normalsAround(AROUND_AN_EDGE, 1), (std::vector{1u, 1u}));
   EXPECT_EQ(normalsAround(AROUND_AN_EDGE, -1), (std::vector{1u, 3u}));
-  // Where the surface ends at the edge, nothing comes from its other side.
+  // Removes the triangle on the other side of the collapsed edge. Then no normal can be taken from
+  // that side.
   std::vector<Triangle> border = AROUND_AN_EDGE;
   border[1] = {3, 4, 5};
   EXPECT_EQ(normalsAround(border, 1), (std::vector{1u, 1u}));
@@ -102,8 +104,8 @@ TEST(EdgeCollapse, AttributesFollowUpToACreaseWhereTheyDiffer) {
 }
 
 TEST(EdgeCollapse, TextureCoordinatesCollapseOnBothSidesOfASeam) {
-  // Below the line from 4 to 5 there are coordinates of their own. A triangle elsewhere shows those
-  // of 0 and 1 again.
+  // The triangles below the line from 4 to 5 have texture coordinates of their own. Triangle 6 has
+  // other points, but uses the same texture coordinates as points 0 and 1.
   std::vector<Triangle> triangles = AROUND_AN_EDGE;
   triangles.push_back({6, 7, 8});
   RawMesh mesh = meshOf(9, triangles);

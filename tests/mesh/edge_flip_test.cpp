@@ -1,4 +1,4 @@
-// The common edge of two triangles is turned.
+// Tests flipping the common edge of two triangles.
 
 #include <gtest/gtest.h>
 
@@ -9,12 +9,13 @@ using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
 TEST(EdgeFlip, JoinsTheOppositeCorners) {
-  // With a triangle along each outer edge.
+  // Two triangles meet at the edge from 0 to 1. There is another triangle at each of their outer
+  // edges.
   RawMesh const original = [] {
     RawMesh mesh = meshOf(8, {{0, 1, 2}, {1, 0, 3}, {2, 1, 4}, {0, 2, 5}, {3, 0, 6}, {1, 3, 7}});
     mesh.createNormals();
     mesh.createNormalIndices();
-    // Each corner of the two has a normal of its own.
+    // Gives each corner of the two triangles a normal of its own.
     for (unsigned int t : {0, 1}) mesh.setNormalIndices(t, 10 * t, 10 * t + 1, 10 * t + 2);
     mesh.buildNeighborInfo(false, false);
     return mesh;
@@ -26,7 +27,7 @@ TEST(EdgeFlip, JoinsTheOppositeCorners) {
   EXPECT_EQ(mesh.normalTriIndices(0), Triangle(12, 2, 0));
   EXPECT_EQ(mesh.normalTriIndices(1), Triangle(2, 12, 10));
   expectTrueTopology(mesh);
-  // Once more, and the triangles have changed places.
+  // After a second flip, the triangles have exchanged their ids.
   ASSERT_TRUE(mesh.flipEdge(0, false));
   EXPECT_EQ(mesh.triangle(0), Triangle(1, 0, 3));
   EXPECT_EQ(mesh.triangle(1), Triangle(0, 1, 2));

@@ -1,4 +1,5 @@
-// Whatever is done to a mesh, its neighbourhood is the one that its triangles call for.
+// Tests that the neighbours, back references and point states of a mesh stay correct during random
+// edits.
 
 #include <gtest/gtest.h>
 
@@ -14,7 +15,7 @@ namespace {
 
 using Random = std::minstd_rand;
 
-/// A torus with every attribute, and with texture coordinates that have seams.
+/// Returns a torus with every attribute. Its texture coordinates in set 0 have seams.
 RawMesh richTorus(unsigned int numRings, unsigned int numSides) {
   RawMesh mesh = torus(numRings, numSides);
   mesh.createNormals();
@@ -55,7 +56,7 @@ unsigned int anyEdge(RawMesh const& mesh, Random& random) {
   return 3 * t + random() % 3;
 }
 
-/// Splits, flips or collapses.
+/// Splits, flips or collapses a random edge, or splits a triangle.
 void edit(RawMesh& mesh, Random& random, bool isCollapseChecked) {
   unsigned int const e = anyEdge(mesh, random);
   float const t = static_cast<float>(random() % 3) / 2;
@@ -74,7 +75,7 @@ void edit(RawMesh& mesh, Random& random, bool isCollapseChecked) {
   }
 }
 
-/// Removes a triangle, and closes the hole sometimes.
+/// Removes a random triangle. In half of the cases, fills the hole.
 void removeTriangle(RawMesh& mesh, Random& random) {
   unsigned int const triangle = anyEdge(mesh, random) / 3;
   std::vector<unsigned int> hole, added;
@@ -123,7 +124,7 @@ TEST(Editing, KeepsTheNeighborhoodOfAnySoupTrue) {
 }
 
 TEST(Editing, OfAMeshWhoseNeighborhoodIsOutOfDateTouchesNoTriangleThatIsGone) {
-  // Free slots hold the list of free slots.
+  // Free slots store the list of free slots, so an edit that writes to them would destroy it.
   for (unsigned int run = 0; run < 200; ++run) {
     Random random(run + 1);
     RawMesh mesh = randomSoup(random, 8, 40);
@@ -164,7 +165,7 @@ TEST(Editing, ThatLeavesATextureSetBehindCountsItAsOutOfDate) {
 }
 
 TEST(Editing, LeavesNeighboursThatNameEachOtherAndStatesThatFit) {
-  // Also among triangles that name a point twice.
+  // This must also hold for degenerated triangles, which name the same point at two corners.
   for (unsigned int run = 0; run < 300; ++run) {
     Random random(run + 1);
     unsigned int const numPoints = 3 + run % 9;

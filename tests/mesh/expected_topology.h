@@ -1,4 +1,5 @@
-// What lies around edges and points, worked out from the triangles alone.
+// Computes the expected neighbours, back references and point states from the triangles alone, to
+// compare a mesh with them.
 
 #pragma once
 
@@ -14,15 +15,15 @@
 namespace pxg::geometry::test {
 
 struct ExpectedTopology {
-  std::map<unsigned int, unsigned int> neighbors;            // the word of each edge
-  std::map<unsigned int, std::vector<unsigned int>> starts;  // the edges from each point
+  std::map<unsigned int, unsigned int> neighbors;            // the neighbour word of each edge
+  std::map<unsigned int, std::vector<unsigned int>> starts;  // the edges that start at each point
   std::map<unsigned int, unsigned int> states;
 
   ExpectedTopology(RawMesh::Triples const& triangles, Slots const& points) {
     auto const start = [&](unsigned int e) { return triangles[e / 3][e % 3]; };
     auto const end = [&](unsigned int e) { return triangles[e / 3][(e + 1) % 3]; };
 
-    // The edges between each two points, split by their direction.
+    // For each pair of points, the edges that run from the first to the second.
     std::map<std::pair<unsigned int, unsigned int>, std::vector<unsigned int>> between;
     for (unsigned int t = 0; t < triangles.numSlots(); ++t) {
       if (!triangles.valid(t)) continue;
@@ -51,7 +52,7 @@ struct ExpectedTopology {
     if (edges.empty()) return POINT_UNUSED;
     auto const in = [](unsigned int e) { return e / 3 * 3 + (e + 2) % 3; };
 
-    // The fan of the first edge; when it is closed it comes back.
+    // Follows the fan of the first edge. A closed fan leads back to that edge.
     std::vector<unsigned int> fan;
     unsigned int e = edges[0];
     while (e < NEIGHBOR_NONMANIFOLD && std::ranges::find(fan, e) == fan.end()) {
@@ -92,19 +93,19 @@ inline void expectTrue(Topology const& topology, ExpectedTopology const& expecte
   }
 }
 
-/// The neighbour words, back references and point states are those that the triangles call for.
+/// Expects that neighbours, back references and point states are correct for the triangles.
 inline void expectTrueTopology(RawMesh const& mesh) {
   expectTrue(mesh.topology(), ExpectedTopology(*mesh.triangles(), *mesh.points()));
 }
 
-/// The same for a texture-coordinate set with index triples.
+/// Expects the same of a texture-coordinate set with index triples.
 inline void expectTrueTexCoordTopology(RawMesh const& mesh, unsigned int set) {
   auto const* const triples = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_TEXCOORD_INDICES[set]);
   auto const* const texCoords = mesh.findArray<Vec2<float>>(RawMesh::ID_TEXCOORDS[set]);
   expectTrue(mesh.texCoordTopology(set), ExpectedTopology(*triples, *texCoords));
 }
 
-/// Every point has one closed fan of triangles, or none.
+/// Expects that the triangles around each point form one closed fan, or that the point has none.
 inline void expectClosedManifold(RawMesh const& mesh) {
   ExpectedTopology const expected(*mesh.triangles(), *mesh.points());
   for (auto const& [point, state] : expected.states) {

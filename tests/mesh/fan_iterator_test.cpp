@@ -1,4 +1,4 @@
-// Walks around a point.
+// Tests the iteration over the edges that start at a point.
 
 #include "shapekernel/mesh/fan_iterator.h"
 
@@ -30,7 +30,8 @@ TEST(FanIterator, VisitsTheTrianglesAroundAPointInTheirOrder) {
     EXPECT_EQ(closed.edgeEnd(edges[(i + 1) % 6]), closed.edgeStart(edge::prev(edges[i])));
   }
 
-  // An open fan begins where nothing lies beyond its edge; the last point has no triangle.
+  // Around a boundary point, the iteration begins at the boundary edge that starts there. Point 5
+  // has no triangle.
   RawMesh const open = meshOf(6, {{0, 2, 3}, {0, 3, 4}, {0, 1, 2}}, RawMesh::CREATE_NEIGHBORS);
   EXPECT_EQ(walk(open, 0), (std::vector{6u, 0u, 3u}));
   EXPECT_TRUE(walk(open, 5).empty());
@@ -42,7 +43,7 @@ TEST(FanIterator, EndsAroundAnyPoint) {
   for (int run = 0; run < 200; ++run) {
     unsigned int const numPoints = 3 + random() % 5;
     RawMesh mesh = randomSoup(random, numPoints, 2 * numPoints);
-    // The copy has the state of its point, but no edges.
+    // The copy takes over the state of point 0, but no edge starts there.
     unsigned int const copy = mesh.duplicatePoint(0);
     mesh.setTriangle(0, {2, 1, 0});
     for (unsigned int p = 0; p <= copy; ++p) {

@@ -1,4 +1,4 @@
-// Features of points, edges and triangles beside the states of points.
+// Tests the features of points, edges and triangles, which points store together with their state.
 
 #include <gtest/gtest.h>
 
@@ -33,7 +33,7 @@ TEST(Features, OfAnEdgeReachItsPointsAsFarAsTheMaskSays) {
   EXPECT_TRUE(mesh.checkEdgeFeature(0, RawMesh::TEXCOORD_CUT_0));
   EXPECT_TRUE(mesh.checkEdgeFeatureNumber(0, 8 + 32));
   EXPECT_EQ(mesh.edgeFeature(1), 0u);
-  // What a point has taken over stays.
+  // Points keep the features of an edge when the edge loses them.
   EXPECT_EQ(mesh.pointFeature(0), 0x100u);
   EXPECT_EQ(mesh.pointFeature(1), 0x101u);
   EXPECT_EQ(mesh.pointFeature(2), 1u);
@@ -42,7 +42,8 @@ TEST(Features, OfAnEdgeReachItsPointsAsFarAsTheMaskSays) {
   mesh.addEdgeFeature(2, 4);
   EXPECT_EQ(mesh.pointFeature(2), 1u);
 
-  // One end of this edge is no point, and without words for points there is nothing to tell them.
+  // Edge 4 ends at an id that is not a point, so only its start gets the feature. After the
+  // features of points are deleted, edges can still have features.
   mesh.addEdgeFeature(4, 2);
   mesh.setEdgeFeature(4, 2);
   EXPECT_EQ(mesh.pointFeature(1), 0x103u);

@@ -1,4 +1,4 @@
-// Small holes are closed around a new point.
+// Tests filling small holes with triangles around a new point.
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@ using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
 TEST(HoleFilling, JoinsTheEdgesToAPointInTheMiddle) {
-  // A tetrahedron without its last triangle, (2, 0, 3).
+  // A tetrahedron without the triangle (2, 0, 3).
   RawMesh mesh = meshOf(4, {{0, 2, 1}, {0, 1, 3}, {1, 2, 3}});
   mesh.createNormals();
   for (unsigned int p = 0; p < 4; ++p) mesh.setNormal(p, {0, p == 1 ? 9.0f : 0, 2});
@@ -35,7 +35,7 @@ TEST(HoleFilling, JoinsTheEdgesToAPointInTheMiddle) {
   EXPECT_FALSE(mesh.validTexCoordNeighborInfo(0));
   expectTrueTopology(mesh);
 
-  // Without an edge nothing happens.
+  // Without a valid edge, nothing is added.
   mesh.fillSmallHole({99}, added, point);
   EXPECT_EQ(point, NO_ID);
   EXPECT_EQ(mesh.numPoints(), 5u);

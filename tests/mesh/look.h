@@ -1,4 +1,5 @@
-// What a mesh looks like, whatever ids stand behind it.
+// Compares meshes by the positions and attribute values at the corners of their triangles, whatever
+// their ids are.
 
 #pragma once
 
@@ -10,8 +11,9 @@
 
 namespace pxg::geometry::test {
 
-/// For each triangle what it shows at its corners, beginning with the lowest; then all sorted.
-/// Operations that only change ids must keep this.
+/// Returns the position and all attribute values at the corners of each triangle. The corners are
+/// rotated so that the smallest one comes first, and the triangles are sorted. Operations that only
+/// change ids must not change the result.
 inline std::vector<std::array<std::vector<float>, 3>> lookOf(RawMesh const& mesh) {
   std::vector<std::array<std::vector<float>, 3>> look;
   if (!mesh.hasTriangles()) return look;
@@ -32,7 +34,8 @@ inline std::vector<std::array<std::vector<float>, 3>> lookOf(RawMesh const& mesh
   return look;
 }
 
-/// The same triangles, each with points and values of its own.
+/// Returns a mesh with the same triangles, in which each triangle has its own points and attribute
+/// values.
 inline RawMesh soupOf(RawMesh const& mesh) {
   RawMesh soup = mesh;
   soup.clear();

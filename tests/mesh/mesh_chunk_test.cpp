@@ -1,4 +1,4 @@
-// What a mesh stores, and what it makes of damaged chunks.
+// Tests storing meshes and reading them back, also from damaged files.
 
 #include <gtest/gtest.h>
 
@@ -19,14 +19,14 @@ using serialization::OutputBuffer;
 
 namespace {
 
-/// The payloads of the two chunks of a mesh.
+/// The contents of the two chunks in which a mesh is stored.
 struct Payloads {
   std::string arrays, members;
 
   bool operator==(Payloads const&) const = default;
 };
 
-/// What is left of a file from where a chunk begins.
+/// Returns the rest of a file, from the beginning of a chunk on.
 std::string payload(OutputBuffer& out, VrnUuid const& type) {
   InputBuffer in(out);
   EXPECT_TRUE(in.openChunk(type, {}));
@@ -45,7 +45,7 @@ Payloads store(RawMesh const& mesh) {
   return {storeArrays(mesh), payload(out, RawMesh::CHUNK_TYPE_RAWMESH)};
 }
 
-/// Reading tells the version of each list array on the standard output.
+/// Reads a mesh. Discards what reading prints to the standard output.
 bool restore(RawMesh& mesh, InputBuffer& in, VrnUuid const& id = {}) {
   std::ostringstream told;
   std::streambuf* const output = std::cout.rdbuf(told.rdbuf());
@@ -54,7 +54,7 @@ bool restore(RawMesh& mesh, InputBuffer& in, VrnUuid const& id = {}) {
   return good;
 }
 
-/// Reads chunks with these payloads and true checksums.
+/// Reads a mesh from chunks with these contents and correct checksums.
 bool restore(RawMesh& mesh, Payloads const& payloads) {
   OutputBuffer out;
   VrnUuid const arrays = VrnUuid::createRandom();
@@ -71,7 +71,7 @@ bool restore(RawMesh& mesh, Payloads const& payloads) {
   return restore(mesh, in);
 }
 
-/// Everything that a mesh can have, with holes.
+/// Returns a mesh with every kind of array and with free slots.
 RawMesh fullMesh() {
   RawMesh mesh = torus(3, 4, 7);
   mesh.createNormalIndices();
@@ -100,11 +100,11 @@ RawMesh fullMesh() {
   mesh.removeTriangle(4);
   mesh.removePoint(mesh.addPoint(0, 0, 0));
   mesh.boundingBox();
-  // A copy has as little room to spare as a mesh that was read.
+  // Copying removes spare memory, so that the mesh has as little of it as one that was read.
   return RawMesh(mesh);
 }
 
-/// Reaches what the ids of a mesh lead to, and edits it.
+/// Reads everything to which the ids of a mesh refer, and edits the mesh.
 void use(RawMesh& mesh) {
   lookOf(mesh);
   for (int i = 0; i < 2; ++i) {
@@ -177,7 +177,7 @@ TEST(StoredMesh, GivesACopyAnIdentityThatItKeeps) {
 }
 
 TEST(StoredMesh, CanBeReadBackWhateverItIsWorth) {
-  // Its corners go by point id, and only one normal has come yet.
+  // The triangle refers to three normals, but only one exists.
   RawMesh mesh = meshOf(3, {{2, 1, 0}}), back;
   mesh.createNormalIndices();
   mesh.addNormal(0, 0, 1);
@@ -215,7 +215,7 @@ TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
   mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS)->removeLocalValue(1, 3);
   EXPECT_FALSE(back(mesh).validNeighborInfo());
 
-  // States follow from the rest.
+  // Point states are computed anew when a mesh is read.
   mesh = sound;
   mesh.setPointPinned(1, true);
   auto& states = *mesh.findArray<unsigned int>(RawMesh::ID_POINT_STATE);
@@ -224,7 +224,8 @@ TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
   EXPECT_TRUE(mesh.validNeighborInfo() && mesh.pointPinned(1));
   expectTrueTopology(mesh);
 
-  // That of texture coordinates is said to be good, without an array of triangles.
+  // Stores a mesh without triangles whose texture-coordinate set is marked as having valid
+  // neighbours.
   mesh = meshOf(3, {});
   mesh.createTexCoordNeighbors(0);
   mesh.deleteTexCoordIndices(0);
@@ -239,7 +240,7 @@ TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
   EXPECT_TRUE(restore(damaged, payloads));
   EXPECT_FALSE(damaged.validTexCoordNeighborInfo(0));
 
-  // Words that nobody kept up to date can lead out of the mesh.
+  // Neighbour words that are out of date can refer to triangles beyond the end of the mesh.
   mesh = sound;
   mesh.removeTriangle(3);
   mesh.compact();
@@ -274,7 +275,8 @@ TEST(StoredMesh, OfOlderVersionsGetsListsInOrder) {
   back.addTriangle(mesh.triangle(3));
   expectTrueTopology(back);
 
-  // What is out of date is kept, but leads nobody round in circles.
+  // A mesh with back references that are out of date can be read. Searches that use them must not
+  // run forever.
   lists.addLocalValue(0, lists[0][0]);
   ASSERT_TRUE(restore(back, store(mesh)));
   EXPECT_FALSE(back.validNeighborInfo());
@@ -331,7 +333,7 @@ TEST(StoredMesh, IsRefusedWhenAnAttributeIsNotWhole) {
     EXPECT_FALSE(restore(back, {storeArrays(mesh), members})) << values.name().nativeString();
   }
 
-  // Arrays of more sets than the mesh says it has.
+  // The file contains arrays for more sets than the mesh has.
   RawMesh back;
   EXPECT_FALSE(restore(back, {storeArrays(sound), store(torus(3, 4, 7)).members}));
 }

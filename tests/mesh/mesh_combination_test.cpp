@@ -1,4 +1,4 @@
-// Two meshes become one that looks like both.
+// Tests appending a mesh to another one.
 
 #include <gtest/gtest.h>
 
@@ -13,8 +13,8 @@ namespace {
 
 enum Layout { NONE_AT_ALL, PER_POINT, INDEXED };
 
-/// Two triangles in a plane, and a point to spare. Normals and texture coordinates tell which
-/// corner of which mesh they belong to.
+/// Returns two triangles in a plane, and an unused point. The values of normals and texture
+/// coordinates differ for each point and each z.
 RawMesh plane(float z, Layout normals, Layout texCoords) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   for (float const x : {7.f, 0.f, 1.f, 2.f, 3.f}) mesh.addPoint(x, x * x, z);
@@ -34,7 +34,8 @@ RawMesh plane(float z, Layout normals, Layout texCoords) {
   return mesh;
 }
 
-/// The triangles from the first one on show what those of the part show, or stand-ins for it.
+/// Compares triangles of `mesh`, beginning with `first`, with those of `part`. Attributes that
+/// `part` lacks must have default values.
 void expectPart(RawMesh const& mesh, unsigned int first, RawMesh const& part) {
   for (unsigned int e = 0; e < part.numEdges(); ++e) {
     unsigned int const f = 3 * first + e;

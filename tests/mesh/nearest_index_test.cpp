@@ -14,7 +14,7 @@ namespace {
 constexpr float MAX = std::numeric_limits<float>::max();
 constexpr float INF = std::numeric_limits<float>::infinity();
 
-/// The same by comparing with all.
+/// Finds the nearest position by comparing all of them.
 template <typename V>
 unsigned int nearestOf(std::vector<V> const& places, V const& place, double distance) {
   unsigned int nearest = NO_ID;
@@ -35,7 +35,7 @@ unsigned int nearestOf(std::vector<V> const& places, V const& place, double dist
 template <typename V>
 void expectNearest(float extent, float distance, unsigned int seed) {
   std::minstd_rand random(seed);
-  // Few values, so that places and distances repeat.
+  // Uses only few coordinates, so that equal positions and equal distances occur.
   auto const place = [&] {
     V v;
     for (int i = 0; i < V::DIMENSION; ++i) v[i] = extent * (static_cast<int>(random() % 33) - 16);
@@ -63,7 +63,7 @@ TEST(NearestIndex, FindsTheNearestPlaceOrTheLowestOfSeveral) {
       expectNearest<Vec3<float>>(extent, steps * extent, seed++);
       expectNearest<Vec4<float>>(extent, steps * extent, seed++);
     }
-    // Far out and everywhere.
+    // Tests a distance that is much smaller than the coordinates, and an unlimited one.
     expectNearest<Vec3<float>>(extent, 1e-20f * extent, seed++);
     expectNearest<Vec3<float>>(extent, MAX, seed++);
     expectNearest<Vec3<float>>(extent, INF, seed++);

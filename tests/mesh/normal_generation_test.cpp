@@ -1,4 +1,4 @@
-// Normals made from triangles, and turned to the side to which these face.
+// Tests computing normals from triangles, and reversing normals that point to the back.
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@ using namespace pxg::geometry::test;
 
 namespace {
 
-/// Of side 2 around the origin.
+/// Returns a cube with sides of length 2 around the origin.
 RawMesh cube() {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   for (unsigned int i = 0; i < 8; ++i) {
@@ -28,7 +28,8 @@ RawMesh cube() {
   return mesh;
 }
 
-/// The definition: for each corner a pass over all others at the same place.
+/// Computes the expected normal of a corner by visiting all other corners at the same point, or at
+/// the same position.
 Vec3<float> expectedNormal(RawMesh const& mesh, unsigned int edge, float angle, bool coincident) {
   Vec3<float> const own = mesh.triangleNormal(edge / 3, true);
   Vec3<float> sum = own;
@@ -62,7 +63,7 @@ TEST(GeneratedNormals, OfACubeAreThoseOfItsFacesOrItsCorners) {
     EXPECT_EQ(mesh.edgeStartNormal(e), mesh.triangleNormal(e / 3, true));
   }
 
-  // Now that there are triples, smooth normals go by them.
+  // The mesh now has index triples, so smooth normals use them, too.
   mesh.removePoint(mesh.addPoint(0, 0, 0));
   mesh.generateNormals(180, false);
   EXPECT_TRUE(mesh.hasExplicitNormalIndices());
@@ -74,7 +75,8 @@ TEST(GeneratedNormals, WithCreasesAreSumsOverThoseWithinTheAngle) {
   std::minstd_rand random(3);
   for (float const angle : {0.f, 30.f, 100.f, 179.9f}) {
     for (bool const coincident : {false, true}) {
-      // Some triangles have no normal, and some points lie at the same place.
+      // Creates random triangles. Some of them have no normal, and some points have the same
+      // position.
       RawMesh mesh = meshOf(0, {});
       for (int i = 0; i < 12; ++i) {
         auto const coordinate = [&] { return static_cast<float>(random() % 3) / 100; };
@@ -99,7 +101,7 @@ TEST(GeneratedNormals, WithCreasesAreSumsOverThoseWithinTheAngle) {
 }
 
 TEST(GeneratedNormals, AreShared) {
-  // Two triangles that meet in places, not in points.
+  // The two triangles have points at the same positions, but no point in common.
   RawMesh mesh(3);
   for (float const z : {0.f, 1.f}) {
     mesh.addPoint(0, 0, 0);
@@ -154,7 +156,7 @@ TEST(FixedNormals, PointToTheFrontOfTrianglesThatAreNotTooFlat) {
   mesh.fixNormals();
   EXPECT_EQ(mesh.normal(0), Vec3<float>(0.5f, 0, -2));
 
-  // Normals that triangles share through triples stay as they are.
+  // Normals with index triples can be shared, so reversed ones are added as new normals.
   mesh = square(1);
   mesh.createNormalIndices();
   mesh.setNormalIndices(0, 0, 0, 1);

@@ -1,4 +1,4 @@
-// Which way triangles and normals face.
+// Tests normals of points, and reversing triangles and normals.
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,8 @@ using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
 TEST(Orientation, SmoothedNormalsWeighTrianglesByArea) {
-  // Around point 0: one in the xy plane, one of twice its area in the xz plane.
+  // Two triangles meet at point 0: one in the xy plane, and one with twice its area in the xz
+  // plane.
   RawMesh const mesh = meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 2}, {5, 5, 5}},
                               {{0, 1, 2}, {0, 3, 1}}, RawMesh::CREATE_NEIGHBORS);
   EXPECT_TRUE(mesh.smoothedNormal(0).isEqual(Vec3<float>(0, 2, 1) / std::sqrt(5.f), 1e-6f));
@@ -33,8 +34,8 @@ TEST(Orientation, TurnedTrianglesKeepWhatTheirCornersAndEdgesShow) {
     mesh.addTangentSpace({x, 0, 0}, {});
   }
   mesh.createEdgeFeatures();
-  mesh.setEdgeFeature(3, 7);  // from 2 to 1
-  mesh.setEdgeFeature(5, 9);  // from 3 to 2
+  mesh.setEdgeFeature(3, 7);  // the edge from 2 to 1
+  mesh.setEdgeFeature(5, 9);  // the edge from 3 to 2
   Vec3<float> const normal = mesh.triangleNormal(1, false);
 
   mesh.changeOrientation();

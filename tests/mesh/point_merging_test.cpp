@@ -15,7 +15,7 @@ namespace {
 constexpr float EPSILON = 0x1p-23f;
 constexpr float MAX = std::numeric_limits<float>::max();
 
-/// The arguments that tests leave alone.
+/// Calls mergePoints. Tests set only the arguments that matter to them.
 struct Merge {
   float distance = EPSILON;
   unsigned int flags = 1;
@@ -38,7 +38,8 @@ struct Merge {
   }
 };
 
-/// Triangles of three points in a row each, at x along a line.
+/// Returns triangles whose corners lie on a line, at the given x coordinates. Each three successive
+/// points form a triangle.
 RawMesh rowOf(std::vector<float> const& x) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   for (unsigned int i = 0; i < x.size(); ++i) {
@@ -62,10 +63,11 @@ std::vector<unsigned int> idsOf(Slots const& slots) {
   return ids;
 }
 
-/// A torus with an attribute of each kind. Texture coordinates and colours have seams.
+/// Returns a torus with normals, texture coordinates and colours. Neighbouring triangles have
+/// different texture coordinates and colours at the same point.
 RawMesh decorated(unsigned int size) {
   RawMesh mesh = torus(size, size);
-  // Values are equal or clearly different.
+  // Rounds the coordinates, so that attribute values are either equal or clearly different.
   for (Vec3<float>& p : *mesh.findArray<Vec3<float>>(RawMesh::ID_POINTS)) {
     for (int i = 0; i < 3; ++i) p[i] = std::round(1024 * p[i]) / 1024;
   }
@@ -134,7 +136,7 @@ TEST(PointMerging, LeavesEachAttributeValueOnce) {
     EXPECT_TRUE(a.isIndexed());
   });
 
-  // What the flags don't name only gets index triples, and so do sets that are not asked for.
+  // Attributes and sets that are not to be merged only get index triples.
   merged = soupOf(mesh);
   Merge{.flags = 4, .texCoordSet = 2}(merged);
   EXPECT_TRUE(lookOf(merged) == lookOf(mesh));
@@ -183,7 +185,7 @@ TEST(PointMerging, CanKeepTrianglesFromRepeatingOthers) {
     RawMesh plain = merged(1);
     EXPECT_EQ(plain.numPoints(), layer.numPoints());
     EXPECT_TRUE(plain.topology().states[0] & POINT_NONMANIFOLD);
-    // Each layer is closed.
+    // The two layers are not connected, and each of them is closed.
     RawMesh apart = merged(33);
     EXPECT_EQ(apart.numPoints(), 2 * layer.numPoints());
     for (unsigned int const p : idsOf(*apart.points()))
@@ -224,7 +226,8 @@ TEST(PointMerging, CanLeaveNoFreeSlots) {
   for (unsigned int p = 0; p < old.size(); ++p) EXPECT_EQ(mesh.point(p), inPlace.point(old[p]));
   EXPECT_EQ((*mesh.findArray<Triangle>(RawMesh::ID_EDGE_FEATURES))[6], Triangle(1, 2, 3));
   EXPECT_FALSE(mesh.hasTriangleGroupIdArray() || mesh.exists(ofHost));
-  // A value for each point comes first.
+  // `mesh` has more texture coordinates, because creating their index triples adds one for each
+  // point.
   EXPECT_EQ(mesh.numTexCoords(2), inPlace.numTexCoords(2) + mesh.numPoints());
   EXPECT_EQ(mesh.numNormals(), inPlace.numNormals());
 }
@@ -238,7 +241,8 @@ TEST(PointMerging, OfCandidatesLeavesOtherPointsAlone) {
 }
 
 TEST(PointMerging, OfCandidatesKeepsChartsApart) {
-  // Two triangles side by side and one elsewhere, all at the same place of the texture.
+  // Triangles 0 and 1 are neighbours, triangle 2 is not connected with them. All have the same
+  // texture coordinates.
   RawMesh mesh = meshOf(7, {{0, 1, 2}, {1, 0, 3}, {4, 5, 6}});
   mesh.createTexCoordIndices(0);
   for (unsigned int t = 0; t < 3; ++t) {
@@ -304,7 +308,7 @@ TEST(PointMerging, CopesWithAnyMesh) {
     RawMesh byCandidates = mesh;
     merge(byCandidates, {0, 1, 2, 3, 4, 20, 50, NO_ID});
     merge(mesh);
-    // A new point must not come to stand at the corner that had none.
+    // Ids that named no point must not name one afterwards.
     EXPECT_EQ(mesh.triangle(1),
               compact ? Triangle(NO_ID, NO_ID, NO_ID) : Triangle(NO_ID, 20, 1000000));
     for (RawMesh* const m : {&mesh, &byCandidates}) {

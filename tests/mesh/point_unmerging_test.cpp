@@ -9,14 +9,14 @@ using namespace pxg::geometry::test;
 
 namespace {
 
-/// Shows the normals as points get them, before any is turned.
+/// A mesh that doesn't reverse normals, so that tests see the original ones.
 class Mesh : public RawMesh {
  public:
   explicit Mesh(RawMesh const& mesh) : RawMesh(mesh) {}
   void fixNormals() override {}
 };
 
-/// Eight points and a normal for each side, which its two triangles share.
+/// Returns a cube with eight points. Each side has one normal, which its two triangles share.
 RawMesh cube() {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES | RawMesh::CREATE_NORMALS |
                RawMesh::CREATE_NORMAL_INDICES);
@@ -59,7 +59,7 @@ TEST(PointUnmerging, GivesEachSideOfACubeItsOwnPoints) {
   for (unsigned int p = 0; p < 8; ++p) EXPECT_EQ(mesh.point(p), original.point(p));
   expectValuesPerPoint(mesh);
 
-  // Now there is nothing to do.
+  // A second call has nothing left to change.
   unsigned int const numPoints = mesh.numPoints();
   mesh.unmergePoints();
   EXPECT_EQ(mesh.numPoints(), numPoints);
@@ -67,7 +67,7 @@ TEST(PointUnmerging, GivesEachSideOfACubeItsOwnPoints) {
 
 TEST(PointUnmerging, SplitsAPointBetweenDifferentNeighboursInItsList) {
   struct Case {
-    std::vector<float> u;  // at the point, triangle by triangle
+    std::vector<float> u;  // the texture coordinate u at point 0 in each triangle
     std::vector<unsigned int> points;
   };
   for (Case const& c : {Case{{1, 1, 1, 1}, {0, 0, 0, 0}},
@@ -85,7 +85,7 @@ TEST(PointUnmerging, SplitsAPointBetweenDifferentNeighboursInItsList) {
     for (unsigned int t = 0; t < 4; ++t) points.push_back(mesh.triangle(t)[t == 3 ? 2 : 0]);
     EXPECT_EQ(points, c.points);
     expectValuesPerPoint(mesh);
-    // There were no normals: those of the surface take their place.
+    // The mesh had no normals, so each point gets the normal of the surface.
     for (Vec3<float> const& n : *mesh.findArray<Vec3<float>>(RawMesh::ID_NORMALS)) {
       EXPECT_NEAR(n.length(), 1, 1e-5f);
     }

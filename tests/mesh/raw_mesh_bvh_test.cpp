@@ -1,4 +1,4 @@
-// The hierarchy over the triangles of a mesh.
+// Tests the hierarchy of bounding boxes over the triangles of a mesh.
 
 #include "shapekernel/mesh/raw_mesh_bvh.h"
 
@@ -58,7 +58,7 @@ TEST(RawMeshBVH, FindsTheTrianglesNearAPoint) {
 }
 
 TEST(RawMeshBVH, TakesSplitTrianglesInWithoutANewBuild) {
-  // A triangle that is cut again and again next to its first corner, then in three.
+  // Splits a triangle again and again near its first corner, and at last splits one into three.
   auto const mesh = std::make_shared<RawMesh>(
       meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {5, 5, 5}}, {{0, 1, 2}, {1, 2, 3}}));
   RawMeshBVH bvh(mesh);
@@ -85,7 +85,7 @@ TEST(RawMeshBVH, TakesSplitTrianglesInWithoutANewBuild) {
   bvh.replaceSplitTriangle(0, a, b);
   EXPECT_EQ(near(bvh, {1, -0.1f, 0}, 0.11f), (std::vector{0u, 1u, a}));
 
-  // One that was never in the tree changes nothing.
+  // A triangle that is not in the hierarchy changes nothing.
   bvh.replaceSplitTriangle(99'999'999, a);
   EXPECT_EQ(near(bvh, {0, 1, 0}, 0.1f).size(), NUM_CUTS + 3);
 }

@@ -1,4 +1,4 @@
-// Chains of feature edges, and whether a mesh agrees with itself.
+// Tests chains of feature edges and the consistency check.
 
 #include "shapekernel/mesh/raw_mesh_utils.h"
 
@@ -13,7 +13,7 @@ namespace {
 
 constexpr int WITH_NEIGHBORS = RawMesh::CREATE_POINTS | RawMesh::CREATE_NEIGHBORS;
 
-/// The points along each chain of edges with feature 0x100.
+/// Returns the points along each chain of edges that have the feature 0x100.
 std::vector<std::vector<unsigned int>> chainsOf(RawMesh const& mesh) {
   std::list<std::list<unsigned int>> chains;
   RawMeshUtils::getFeatureEdgeLists(chains, mesh, 0x100);
@@ -39,13 +39,14 @@ using Chains = std::vector<std::vector<unsigned int>>;
 }  // namespace
 
 TEST(FeatureChains, JoinEdgesHeadToTail) {
-  // A ring around the tube of the torus, and a line of three edges along it elsewhere.
+  // Marks a closed ring around the tube of the torus, and elsewhere a line of three edges along the
+  // tube.
   RawMesh mesh = torus(8, 5, WITH_NEIGHBORS);
   EXPECT_TRUE(chainsOf(mesh).empty());
   mesh.createEdgeFeatures();
   for (unsigned int s = 0; s < 5; ++s) mark(mesh, 5 + s, 5 + (s + 1) % 5);
   for (unsigned int r = 3; r < 6; ++r) mark(mesh, 5 * r, 5 * (r + 1));
-  mesh.addEdgeFeature(mesh.findEdge(10, 11), 1);  // lacks a bit
+  mesh.addEdgeFeature(mesh.findEdge(10, 11), 1);  // without the bit 0x100
 
   Chains const chains = chainsOf(mesh);
   ASSERT_EQ(chains.size(), 2u);
@@ -56,7 +57,8 @@ TEST(FeatureChains, JoinEdgesHeadToTail) {
 }
 
 TEST(FeatureChains, EndAtBoundariesAndWhereTheyMeetAChain) {
-  // A fan around point 0 with three marked edges: two make a chain, the third one another.
+  // Three edges are marked at point 0. Two of them form a chain, the third one is a chain of its
+  // own.
   RawMesh mesh = meshOf(5, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 1}}, WITH_NEIGHBORS);
   mesh.createEdgeFeatures();
   for (unsigned int const p : {1u, 2u, 3u}) mark(mesh, 0, p);
@@ -64,13 +66,13 @@ TEST(FeatureChains, EndAtBoundariesAndWhereTheyMeetAChain) {
   ASSERT_EQ(chains.size(), 2u);
   EXPECT_EQ(chains[0].size() + chains[1].size(), 5u);
 
-  // With feature 0 each pair of edges is in one chain.
+  // Every edge has the feature 0, so each pair of neighbouring edges must be in exactly one chain.
   std::list<std::list<unsigned int>> all(1);
   RawMeshUtils::getFeatureEdgeLists(all, mesh, 0);
   std::size_t numEdges = 0;
   for (auto const& chain : all) numEdges += chain.size();
   EXPECT_EQ(numEdges, 8u);
-  EXPECT_TRUE(all.front().empty());  // what was there stays
+  EXPECT_TRUE(all.front().empty());  // existing chains stay in the list
 }
 
 TEST(ConsistencyCheck, FindsWordsThatContradictEachOther) {
@@ -83,7 +85,8 @@ TEST(ConsistencyCheck, FindsWordsThatContradictEachOther) {
   mesh.buildTexCoordNeighborInfo(0, false, false);
   EXPECT_TRUE(RawMeshUtils::consistencyCheck(mesh));
 
-  // Edges 1 and 3 join the triangles. Words that can't be in the texture plane.
+  // The two triangles meet at edges 1 and 3. None of these neighbour words is possible in the
+  // texture plane.
   using Word = std::pair<unsigned int, unsigned int>;
   for (auto const& [edge, word] : {Word{1, B}, {0, 3}, {0, N}, {0, NEIGHBOR_NONE}, {1, 99}}) {
     RawMesh changed = mesh;
@@ -95,7 +98,7 @@ TEST(ConsistencyCheck, FindsWordsThatContradictEachOther) {
   seam.setTexCoordNeighbor(0, 3, B);
   EXPECT_TRUE(RawMeshUtils::consistencyCheck(seam));
 
-  // Words of the mesh itself.
+  // These neighbour words are not possible in the mesh itself.
   for (unsigned int const word : {4u, 99u, NO_ID - 5}) {
     RawMesh changed = mesh;
     changed.deleteTexCoordNeighbors(0);

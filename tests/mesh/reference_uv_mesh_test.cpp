@@ -1,4 +1,4 @@
-// The mesh with a chart index of its own.
+// Tests the mesh with an additional chart index for each triangle.
 
 #include "shapekernel/mesh/reference_uv_mesh.h"
 
@@ -35,7 +35,7 @@ TEST(ReferenceUVMesh, EachHasItsOwnCharts) {
   EXPECT_TRUE(copy.createChartIdxArray());
   EXPECT_TRUE(assigned.deleteChartIdxArray());
   EXPECT_FALSE(assigned.hasChartIdxArray());
-  // Those of a set are another matter.
+  // The charts of a texture-coordinate set are independent of these.
   EXPECT_TRUE(assigned.createChartIdxArray(0));
   EXPECT_FALSE(assigned.hasChartIdxArray());
 }

@@ -1,4 +1,4 @@
-// Small meshes for tests.
+// Small meshes that the tests share.
 
 #pragma once
 
@@ -16,7 +16,8 @@ namespace pxg::geometry::test {
 
 using Triangle = Vec3<unsigned int>;
 
-/// Points in general position, then the triangles; they may name points that don't exist.
+/// Returns a mesh with the given triangles. No four of its points lie in a plane. The triangles may
+/// name points that don't exist.
 inline RawMesh meshOf(unsigned int numPoints, std::vector<Triangle> const& triangles,
                       int createFlags = RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES) {
   RawMesh mesh(createFlags);
@@ -37,7 +38,7 @@ inline RawMesh meshOf(std::vector<Vec3<float>> const& points,
   return mesh;
 }
 
-/// Triangles between any points, with their neighbours.
+/// Returns triangles between random points, with their neighbours.
 inline RawMesh randomSoup(std::minstd_rand& random, unsigned int numPoints,
                           unsigned int numTriangles) {
   RawMesh mesh = meshOf(numPoints, {});
@@ -50,7 +51,7 @@ inline RawMesh randomSoup(std::minstd_rand& random, unsigned int numPoints,
 /// A closed tetrahedron.
 inline std::vector<Triangle> tetrahedron() { return {{0, 2, 1}, {0, 1, 3}, {1, 2, 3}, {2, 0, 3}}; }
 
-/// A torus of 2 x numRings x numSides triangles; the axis is z.
+/// Returns a torus of 2 * numRings * numSides triangles around the z axis.
 inline RawMesh torus(unsigned int numRings, unsigned int numSides,
                      int createFlags = RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES) {
   RawMesh mesh(createFlags);
@@ -77,7 +78,7 @@ inline RawMesh torus(unsigned int numRings, unsigned int numSides,
   return mesh;
 }
 
-/// Half of the cells of a block, in any order.
+/// Returns about half of the cells of a cube of size * size * size cells, in random order.
 inline std::vector<Triangle> randomCells(std::minstd_rand& random, unsigned int size) {
   std::vector<Triangle> cells;
   for (unsigned int i = 0; i < size * size * size; ++i) {
@@ -87,7 +88,7 @@ inline std::vector<Triangle> randomCells(std::minstd_rand& random, unsigned int 
   return cells;
 }
 
-/// The surface of the full cells of a grid with edges of this size.
+/// Returns the surface of the given cells of a grid. `size` is the length of a cell's edges.
 inline RawMesh surfaceOf(std::vector<Triangle> const& cells, float size) {
   std::set<std::array<unsigned int, 3>> full;
   for (Triangle const& c : cells) full.insert({c.x, c.y, c.z});

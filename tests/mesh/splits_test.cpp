@@ -1,4 +1,4 @@
-// A point is inserted into an edge or a triangle.
+// Tests inserting a point into an edge or a triangle.
 
 #include <gtest/gtest.h>
 
@@ -30,14 +30,16 @@ TEST(EdgeSplit, CutsTheTriangleOnEachSide) {
   EXPECT_EQ(trianglesOf(mesh), (std::vector<Triangle>{{0, 4, 2}, {4, 0, 3}, {4, 1, 2}, {4, 3, 1}}));
   EXPECT_EQ(pairs, Vec4<unsigned int>(0, 2, 1, 3));
   expectTrueTopology(mesh);
-  // Each piece has what its triangle had, each piece of an edge what the edge had.
+  // Each new triangle has the face index of the triangle from which it was cut. Both halves of an
+  // edge have its features.
   EXPECT_EQ(mesh.getTriangleFaceIdx(2), NO_ID);
   EXPECT_EQ(mesh.getTriangleFaceIdx(3), 7u);
   std::vector<unsigned int> features;
   for (unsigned int e = 0; e < 12; ++e) features.push_back(mesh.edgeFeature(e));
   EXPECT_EQ(features, (std::vector<unsigned int>{1, 0, 4, 8, 16, 0, 1, 2, 0, 0, 32, 8}));
 
-  // At the boundary there is one triangle. The place of a removed one is taken first.
+  // At a boundary there is only one triangle to split. The new triangle gets the id of the removed
+  // one.
   mesh.doUpdateNeighborInfo(true);
   mesh.removeTriangle(1);
   EXPECT_EQ(mesh.splitEdge(2, Vec3<float>(), 0.5f, pairs), 5u);
@@ -56,7 +58,7 @@ TEST(EdgeSplit, InterpolatesOnEachSide) {
     mesh.createTexCoordIndices(set);
     for (unsigned int p = 0; p < 4; ++p) mesh.setTexCoord(p, {4.0f * p, 0}, set);
   }
-  // In set 1 the second triangle lies elsewhere at point 1.
+  // In set 1, the second triangle has another texture coordinate at point 1.
   mesh.setTexCoordIndices(1, {mesh.addTexCoord(40, 0, 1), 0, 3}, 1, false);
   mesh.createColorIndices(0);
   mesh.setColor(1, {8, 0, 0, 1}, 0);
@@ -66,7 +68,8 @@ TEST(EdgeSplit, InterpolatesOnEachSide) {
   mesh.splitEdge(0, {}, 0.25f);
   EXPECT_EQ(mesh.normal(4), Vec3<float>(0, 0, 1));
   auto const texCoordsAt4 = [&](unsigned int set) {
-    // Corner 0 of the new triangles, and what is left of the old ones.
+    // The corners at the new point: corner 0 of each new triangle, and the moved corner of each old
+    // one.
     return std::vector{mesh.edgeStartTexCoord(6, set), mesh.edgeStartTexCoord(1, set),
                        mesh.edgeStartTexCoord(9, set), mesh.edgeStartTexCoord(3, set)};
   };
@@ -77,7 +80,7 @@ TEST(EdgeSplit, InterpolatesOnEachSide) {
   EXPECT_EQ(mesh.edgeStartColor(9, 0), Vec4<float>(2, 0, 0, 0.25f));
   expectTrueTexCoordTopology(mesh, 1);
 
-  // Opposite normals leave none in the middle.
+  // The average of two opposite normals is zero.
   mesh.setNormal(4, {0, 0, 1});
   EXPECT_EQ(mesh.normal(mesh.splitEdge(6, {}, 0.5f)), Vec3<float>());
 }
@@ -98,10 +101,10 @@ TEST(EdgeSplit, KeepsTheTexturePlaneTrueWhereATriangleWasCollapsed) {
 }
 
 TEST(EdgeSplit, LeavesOtherEdgesAlone) {
-  // Three triangles along one edge, and one that neighbours itself.
+  // Three triangles meet at one edge. The last triangle is its own neighbour.
   std::vector<Triangle> const triangles = {{0, 1, 2}, {1, 0, 3}, {1, 0, 4}, {5, 5, 6}};
   RawMesh mesh = meshOf(7, triangles);
-  EXPECT_EQ(mesh.splitEdge(0, {}, 0.5f), NO_ID);  // without a neighbourhood
+  EXPECT_EQ(mesh.splitEdge(0, {}, 0.5f), NO_ID);  // the mesh has no neighbours yet
   EXPECT_EQ(mesh.numPoints(), 7u);
   mesh.buildNeighborInfo(false, false);
   Vec4<unsigned int> pairs;
@@ -124,7 +127,7 @@ TEST(TriangleSplit, MakesThreeAroundTheCentre) {
   for (unsigned int e = 0; e < 3; ++e) mesh.setEdgeFeature(e, 1 << e);
   mesh.buildNeighborInfo(false, false);
 
-  // The point is moved there.
+  // The given point is moved to the centre of the triangle.
   unsigned int const point = mesh.addPoint(100, 100, 100);
   Vec4<unsigned int> parts;
   EXPECT_EQ(mesh.splitTriangle(0, point, parts), point);
@@ -144,7 +147,7 @@ TEST(TriangleSplit, OfManyTrianglesTellsTheirPoints) {
   mesh.buildNeighborInfo(false, false);
   std::map<unsigned int, unsigned int> points;
   EXPECT_TRUE(mesh.splitTriangles({5, 3, 5, 99}, points));
-  // What is listed twice leaves a point to spare.
+  // Triangle 5 is listed twice, so one of its new points stays unused.
   EXPECT_EQ(points, (std::map<unsigned int, unsigned int>{{3, 17}, {5, 18}}));
   EXPECT_EQ(mesh.numPoints(), 19u);
   EXPECT_EQ(mesh.numTriangles(), 36u);

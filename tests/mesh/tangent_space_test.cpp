@@ -1,4 +1,4 @@
-// Tangent frames from texture coordinates and normals.
+// Tests tangent frames, which are computed from texture coordinates and normals.
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@ using namespace pxg::geometry::test;
 
 namespace {
 
-/// A unit square in the xy plane, scaled, with coordinates by point like the positions.
+/// Returns a square in the xy plane. Its texture coordinates run from 0 to 1 along x and y.
 RawMesh square(float scale = 1) {
   RawMesh mesh =
       meshOf({{0, 0, 0}, {scale, 0, 0}, {scale, scale, 0}, {0, scale, 0}}, {{0, 1, 2}, {0, 2, 3}});
@@ -37,7 +37,7 @@ TEST(TangentSpace, FollowsTheTextureInMeshesOfAnySize) {
     ASSERT_TRUE(mesh.calculateTangentSpace(0, false));
     expectFrames(mesh, {1, 0, 0}, {0, 1, 0});
     EXPECT_EQ(mesh.numTangentSpaces(), 6u);
-    // Frames have ids of their own, whatever the other attributes go by.
+    // Only the tangent frames get index triples; the triangles don't change.
     EXPECT_EQ(mesh.triangle(1), Triangle(0, 2, 3));
 
     EXPECT_FALSE(mesh.calculateTangentSpace(0, false));
@@ -52,7 +52,9 @@ TEST(TangentSpace, IsTurnedWithTheNormalOfTheCorner) {
     Vec3<float> normal, tangent, binormal;
   };
   float const h = std::sqrt(0.5f);
-  for (Case const& c : {Case{{0, 0, -1}, {1, 0, 0}, {0, 1, 0}},  // opposite: no telling which way
+  // The first normal is opposite to that of the triangles. There is no unique rotation, so the
+  // frame stays.
+  for (Case const& c : {Case{{0, 0, -1}, {1, 0, 0}, {0, 1, 0}},
                         {{0, -1, 0}, {1, 0, 0}, {0, 0, 1}},
                         {{h, 0, h}, {h, 0, -h}, {0, 1, 0}},
                         {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}}) {

@@ -1,4 +1,4 @@
-// Neighbourhood and charts in the texture plane.
+// Tests neighbours and charts in the texture plane.
 
 #include <gtest/gtest.h>
 
@@ -12,7 +12,7 @@ namespace {
 
 using Chart = std::set<unsigned int>;
 
-/// A strip of triangles, each with its own coordinates in set 0 until told otherwise.
+/// Returns a strip of triangles with the given texture coordinates in set 0.
 RawMesh strip(std::vector<Triangle> const& texCoordIds) {
   unsigned int const count = static_cast<unsigned int>(texCoordIds.size());
   RawMesh mesh = meshOf(count + 2, {});
@@ -26,7 +26,8 @@ RawMesh strip(std::vector<Triangle> const& texCoordIds) {
 }  // namespace
 
 TEST(TexCoordCharts, AreCutAtSeamsAndNumberedByTheirLowestTriangle) {
-  // 0 and 1 share coordinates, 2 is a point in the plane, 3 stands alone.
+  // Triangles 0 and 1 are connected in the texture plane. Triangle 2 is a single point there, and
+  // triangle 3 is not connected with any other.
   RawMesh mesh = strip({{0, 1, 2}, {2, 1, 3}, {4, 4, 4}, {5, 6, 7}});
   ASSERT_TRUE(mesh.buildTexCoordChartInfo(0));
   expectTrueTexCoordTopology(mesh, 0);
@@ -38,7 +39,8 @@ TEST(TexCoordCharts, AreCutAtSeamsAndNumberedByTheirLowestTriangle) {
   EXPECT_EQ(mesh.getChartIdx(3, 0), 2u);
   EXPECT_TRUE(mesh.unusedTexCoord(8, 0));
 
-  // Valid neighbours are taken as they are: here a seam that a host has drawn.
+  // Neighbours that are marked as valid are not searched again. So a host can add a texture seam,
+  // as here.
   mesh.setTexCoordNeighbor(0, 1, NEIGHBOR_BOUNDARY);
   mesh.setTexCoordNeighbor(0, 3, NEIGHBOR_BOUNDARY);
   mesh.buildTexCoordChartInfo(0);
@@ -79,7 +81,8 @@ TEST(TexCoordCharts, CoordinatesAreScaledIntoTheUnitSquare) {
   mesh.setTexCoord(3, {10, 1}, 0);
   mesh.setTexCoord(4, {2, 1}, 0);
   mesh.setTexCoord(5, {2, 1}, 0);
-  // What only a degenerated triangle uses moves along but does not count.
+  // Coordinates that only a degenerated triangle uses are moved as well, but don't influence the
+  // scale.
   mesh.normalizeTexCoords(0, false);
   EXPECT_EQ(mesh.texCoord(1, 0), Vec2<float>(1, 0));
   EXPECT_EQ(mesh.texCoord(2, 0), Vec2<float>(0, 0.5f));
@@ -88,7 +91,7 @@ TEST(TexCoordCharts, CoordinatesAreScaledIntoTheUnitSquare) {
   EXPECT_EQ(mesh.texCoord(2, 0), Vec2<float>(0, 0.25f));
   EXPECT_EQ(mesh.texCoordBoundingBox(0, false).max, Vec2<float>(1, 0.25f));
 
-  // A single place can't be scaled.
+  // Coordinates that are all equal can't be scaled.
   mesh.setTexCoordIndices(0, {5, 5, 5}, 0, false);
   mesh.normalizeTexCoords(0, false);
   EXPECT_EQ(mesh.texCoord(2, 0), Vec2<float>(0, 0.25f));

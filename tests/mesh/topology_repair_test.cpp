@@ -12,7 +12,7 @@ using namespace pxg::geometry::test;
 
 namespace {
 
-/// Repairs the mesh and returns what is reported.
+/// Repairs a mesh and returns the report.
 std::string repair(RawMesh& mesh) {
   testing::internal::CaptureStderr();
   EXPECT_EQ(mesh.deleteZeroAreaTriangles(0.5f), Vec2<unsigned int>(0, 0));
@@ -36,16 +36,16 @@ TEST(TopologyRepair, RemovesRepeatedAndFoldedTriangles) {
   std::string const end = "============\n";
   for (Case const& c : std::vector<Case>{
            {tetrahedron(), {0, 1, 2, 3}, end},
-           // Of equal triangles the first stays.
+           // Of several equal triangles, the first one stays.
            {{{0, 1, 2}, {3, 4, 5}, {1, 2, 0}, {2, 0, 1}}, {0, 1}, end},
-           // A fold that stands alone, and one whose first triangle shares an edge with another.
+           // The first folded pair is not connected with other triangles. The second one is.
            {{{1, 0, 2}, {0, 1, 2}}, {0}, "re-adding [1 0 2]\n" + end},
            {{{0, 1, 2}, {0, 2, 1}, {0, 1, 3}}, {2}, "holding back [0 2 1]\n" + end},
-           // The second fold stands alone once the first is gone.
+           // The second folded pair is no longer connected with others once the first is removed.
            {{{0, 1, 2}, {2, 1, 0}, {0, 1, 3}, {3, 1, 0}, {3, 0, 1}},
             {2},
             "holding back [0 2 1]\nre-adding [0 1 3]\n" + end},
-           // What is left is only told.
+           // Non-manifold edges that are left are only reported.
            {{{0, 1, 2}, {0, 1, 3}, {4, 4, 5}},
             {0, 1, 2},
             end + "found nonmanifold edge: 0 (0)\nfound nonmanifold edge: 3 (1)\n"
@@ -80,7 +80,7 @@ TEST(TopologyRepair, LeavesNoTwoTrianglesOnTheSamePoints) {
 }
 
 TEST(TopologyRepair, KeepsWhatTrianglesShow) {
-  // A sheet on top of itself, as two soups.
+  // Appends a second layer of the same triangles, with points of its own.
   RawMesh mesh = soupOf(torus(6, 5));
   mesh.createNormals();
   auto const look = lookOf(mesh);

@@ -1,5 +1,5 @@
-// Neighbours, back references and point states: built at once, and kept while triangles come and
-// go.
+// Tests neighbours, back references and point states: when they are built for a whole mesh, and
+// when they are kept up to date while triangles are added and removed.
 
 #include <gtest/gtest.h>
 
@@ -48,22 +48,24 @@ TEST(Topology, EdgesBetweenTwoPointsAreNeighboursOneAgainstOne) {
   constexpr unsigned int REGULAR = 0, BOUNDARY = 0x02000000, NONMANIFOLD = 0x04000000,
                          BOTH = 0x06000000;
   for (Case const& c : std::vector<Case>{
-           // One against one.
+           // Two edges in opposite directions.
            {{{0, 1, 2}, {1, 0, 3}}, {3, B, B, 0, B, B}, std::vector(4, BOUNDARY)},
-           // Two that run the same way, alone and against a third.
+           // Two edges in the same direction, first alone and then with a third one in the opposite
+           // direction.
            {{{0, 1, 2}, {0, 1, 3}}, {N, B, B, N, B, B}, {BOTH, BOTH, BOUNDARY, BOUNDARY}},
            {{{0, 1, 2}, {1, 0, 3}, {1, 0, 4}},
             {N, B, B, N, B, B, N, B, B},
             {BOTH, BOTH, BOUNDARY, BOUNDARY, BOUNDARY}},
-           // Closed, with a point to spare.
+           // A closed surface and an unused point.
            {tetrahedron(),
             {9, 6, 3, 2, 8, 10, 1, 11, 4, 0, 5, 7},
             {REGULAR, REGULAR, REGULAR, REGULAR, POINT_UNUSED}},
-           // Two fans that meet in a point only.
+           // Two fans that have only a point in common.
            {{{0, 1, 2}, {0, 3, 4}},
             {B, B, B, B, B, B},
             {BOTH, BOUNDARY, BOUNDARY, BOUNDARY, BOUNDARY}},
-           // Triangles that name a point twice, and three times.
+           // A triangle with the same point at two corners, and one with the same point at all
+           // three.
            {{{0, 0, 1}}, {D, 2, 1}, {NONMANIFOLD | POINT_DEGENERATED, REGULAR}},
            {{{1, 1, 1}},
             {D, D, D},
@@ -100,7 +102,7 @@ TEST(Topology, OfAnySoupFollowsFromItsTriangles) {
     RawMesh mesh = meshOf(numPoints, {});
     for (int i = 0; i < run % 40; ++i) mesh.addTriangle(randomTriangle(random, numPoints));
     if (run % 3 == 1 && mesh.triangleValid(3)) mesh.removeTriangle(3);
-    // Triangles that name a point that is gone, or an id that never was one.
+    // Adds triangles that name a removed point, or ids that have never been points.
     if (run % 3 == 2) {
       mesh.removePoint(random() % numPoints);
       mesh.addTriangle(0, 1, NO_ID);
@@ -110,7 +112,8 @@ TEST(Topology, OfAnySoupFollowsFromItsTriangles) {
     expectTrueTopology(mesh);
     if (HasFatalFailure()) return;
     if (run % 3 == 2) continue;
-    // Searches from both ends of an edge find its neighbour, too.
+    // searchNeighborInBackRefs must find the same neighbour. It is called for both directions of
+    // the edge.
     auto const* const backRefs = mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS);
     mesh.triangles()->forEachUsed([&](unsigned int t) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
@@ -125,7 +128,7 @@ TEST(Topology, OfAnySoupFollowsFromItsTriangles) {
 }
 
 TEST(Topology, OfAPointWithManyTrianglesFollowsFromThem) {
-  // A double cone: all triangles around the first and the last point.
+  // A double cone: every triangle has its tip at the first or at the last point.
   constexpr unsigned int COUNT = 200;
   RawMesh mesh = meshOf(COUNT + 2, {});
   for (unsigned int i = 0; i < COUNT; ++i) {
@@ -139,7 +142,8 @@ TEST(Topology, OfAPointWithManyTrianglesFollowsFromThem) {
 }
 
 TEST(Topology, KeepsLinksThatStillRunAgainstEachOther) {
-  // Two pairs on the points 0 and 1: told apart only by the links that they have.
+  // Four edges join the points 0 and 1. Only their existing links show which of them are
+  // neighbours.
   RawMesh mesh = meshOf(8, {{0, 1, 2}, {1, 0, 3}, {4, 5, 6}, {5, 4, 7}});
   mesh.buildNeighborInfo(false, false);
   mesh.setTriangle(2, {0, 1, 6});
@@ -148,7 +152,7 @@ TEST(Topology, KeepsLinksThatStillRunAgainstEachOther) {
   mesh.buildNeighborInfo(false, true);
   EXPECT_EQ(neighborWords(mesh), (std::vector<unsigned int>{3, B, B, 0, B, B, 9, B, B, 6, B, B}));
 
-  // A link to a triangle that is gone does not stay.
+  // A link to a removed triangle is not kept.
   mesh.setTriangle(3, {1, 5, 7});
   mesh.removeTriangle(0);
   mesh.buildNeighborInfo(true, true);
@@ -171,9 +175,9 @@ TEST(Topology, StaysTrueWhileTrianglesComeAndGo) {
     RawMesh mesh = meshOf(numPoints, {}, RawMesh::CREATE_POINTS | RawMesh::CREATE_NEIGHBORS);
     mesh.createTexCoordNeighbors(0);
     for (unsigned int& state : *mesh.findArray<unsigned int>(RawMesh::ID_TEXCOORD_STATES[0])) {
-      state = POINT_UNUSED;  // as a build leaves it
+      state = POINT_UNUSED;  // building the neighbours would set the same state
     }
-    // Neither is a state.
+    // These bits are not part of the state, so they must not change.
     constexpr unsigned int PINNED_WITH_FEATURE = POINT_PINNED | 5;
     (*mesh.findArray<unsigned int>(RawMesh::ID_POINT_STATE))[1] |= PINNED_WITH_FEATURE;
     for (int edit = 0; edit < 60; ++edit) {

@@ -1,4 +1,4 @@
-// Angles between triangles, and how those around a point are sorted into fans.
+// Tests angles between triangles, and sorting the triangles around a point into fans.
 
 #include <gtest/gtest.h>
 
@@ -34,7 +34,7 @@ using Fans = std::vector<std::vector<unsigned int>>;
 }  // namespace
 
 TEST(TriangleFan, AnglesDoNotDependOnTheUnitOfLength) {
-  // Two triangles on the edge from 0 to 1; the second one goes up by dz.
+  // Two triangles meet at the edge from 0 to 1. The third corner of the second one is raised by dz.
   for (float const s : {1.f, 1e-5f, 1e5f}) {
     struct Case {
       float dz, plain, withSign;
@@ -71,7 +71,8 @@ TEST(TriangleFan, FollowsTheTrianglesUntilItClosesOrEnds) {
       EXPECT_EQ(closed.neighbor(edge::prev(fan.fanEdges()[i])), fan.fanEdges()[(i + 1) % 6]);
     }
   }
-  // Two open fans around point 0, and one of a single triangle, which has no fold.
+  // Around point 0 there are two open fans. The second one is a single triangle, so it is neither
+  // convex nor concave.
   std::vector<Vec3<float>> const points = {{0, 0, 0}, {1, 0, 0},  {1, 1, 0},
                                            {0, 1, 0}, {-1, 0, 0}, {-1, -1, 0}};
   RawMesh const open = meshOf(points, {{0, 2, 3}, {0, 1, 2}, {0, 4, 5}}, WITH_NEIGHBORS);
@@ -81,7 +82,7 @@ TEST(TriangleFan, FollowsTheTrianglesUntilItClosesOrEnds) {
 }
 
 TEST(TriangleFan, ItsTypeTellsWhereAllItsFoldsTurn) {
-  // A pyramid, from outside and from inside.
+  // A pyramid whose normals point outwards, and one whose normals point inwards.
   std::vector<Vec3<float>> const points = {{0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}};
   RawMesh const outside =
       meshOf(points, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 1}}, WITH_NEIGHBORS);
@@ -94,7 +95,8 @@ TEST(TriangleFan, ItsTypeTellsWhereAllItsFoldsTurn) {
 }
 
 TEST(TriangleFan, GoesOnWithTheTriangleThatTurnsLeast) {
-  // From the triangle on the left, the edge from 0 to 1 leads on to a flat one and to a steep one.
+  // Beyond the edge from 0 to 1, one triangle continues the first triangle in its plane, and
+  // another one rises steeply.
   std::vector<Vec3<float>> const points = {{0, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {1, 0, 1}, {1, 0, 0}};
   RawMesh const mesh = meshOf(points, {{0, 1, 2}, {1, 0, 3}, {1, 0, 4}}, WITH_NEIGHBORS);
   EXPECT_EQ(edgesAround(mesh, 0), (Fans{{7, 0}, {4}}));

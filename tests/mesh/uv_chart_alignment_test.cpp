@@ -1,4 +1,4 @@
-// Charts turned upright along a direction of the surface.
+// Tests rotating charts so that they are aligned with a direction on the surface.
 
 #include "shapekernel/mesh/uv_chart_alignment.h"
 
@@ -19,8 +19,8 @@ Vec2<float> turned(Vec2<float> const& v, float angle) {
           v.x * std::sin(angle) + v.y * std::cos(angle)};
 }
 
-/// A plate in the xy plane that is rotated about z, of 2 x columns x rows triangles. Its texture
-/// coordinates are its lengths in its own directions, turned.
+/// Returns a rectangle in the xy plane, rotated by `angle`, of 2 * columns * rows triangles. The
+/// texture coordinates are the positions on the unrotated rectangle, rotated by texCoordAngle.
 RawMesh plate(Vec2<float> const& size, float angle, float texCoordAngle, int columns = 6,
               int rows = 4) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
@@ -46,7 +46,8 @@ Vec2<float> extent(RawMesh const& mesh) {
   return box.max - box.min;
 }
 
-/// The last triangle has texture coordinates of its own, from (0, 0) to (5, 0) and (5, 1).
+/// Returns a plate whose last triangle is a chart of its own, with the texture coordinates (0, 0),
+/// (5, 0) and (5, 1).
 RawMesh plateOfTwoCharts(unsigned int& ownTexCoord) {
   RawMesh mesh = plate({3, 1}, 0, 0);
   mesh.createTexCoordIndices(0);
@@ -60,7 +61,7 @@ RawMesh plateOfTwoCharts(unsigned int& ownTexCoord) {
 }  // namespace
 
 TEST(ChartAlignment, KeepsTheShapeOfChartsThatShareCoordinates) {
-  // Two plates show the same part of the texture.
+  // Both plates use the same texture coordinates.
   RawMesh mesh = plate({3, 1}, 0, 0.3f);
   mesh.combine(plate({3, 1}, 1, 0.3f));
   mesh.mergePoints(0, 4, false, false, 1e-5f, 0, false, true, {});
@@ -94,7 +95,7 @@ TEST(ChartAlignment, ThePrincipalDirectionIsThatOfTheLargestSpread) {
       }
     }
   }
-  // In a square all directions of its plane are as good.
+  // A square extends equally far in all directions of its plane, so any of them is correct.
   RawMesh square = plate({1, 1}, 0, 0, 1, 1);
   std::vector<unsigned int> triangles = {0, 1};
   Vec3<float> direction;
@@ -112,7 +113,7 @@ TEST(ChartAlignment, AGivenDirectionStaysUnlessAllChartsAreToShareOne) {
   EXPECT_FALSE(computeChartPrincipleDirection(mesh, triangles, direction, 0, true));
   EXPECT_EQ(direction, Vec3<float>());
   EXPECT_TRUE(computeChartPrincipleDirection(mesh, triangles, direction, 0, true));
-  EXPECT_NEAR(std::abs(direction.x), 1, 1e-5f);  // of the whole plate
+  EXPECT_NEAR(std::abs(direction.x), 1, 1e-5f);  // the principal direction of the whole plate
   EXPECT_FALSE(computeChartPrincipleDirection(mesh, triangles, direction, 8, false));
 }
 
@@ -126,7 +127,7 @@ TEST(ChartAlignment, ChartsEndUprightHoweverTheyLay) {
       EXPECT_TRUE(directions.empty());
     }
   }
-  // One that stands upright stays exactly as it is.
+  // A chart that is upright already must not change at all.
   RawMesh upright = plate({1, 3}, 0, 0);
   RawMesh const before = upright;
   std::vector<unsigned int> all(upright.numTriangles());
@@ -135,7 +136,7 @@ TEST(ChartAlignment, ChartsEndUprightHoweverTheyLay) {
   for (unsigned int i = 0; i < upright.numPoints(); ++i) {
     EXPECT_EQ(upright.texCoord(i, 0), before.texCoord(i, 0));
   }
-  // The plate faces along z: there is nothing to be aligned with.
+  // The plate is perpendicular to z, so it can't be aligned with this direction.
   EXPECT_FALSE(alignUVChartsToPrincipleDirections(upright, all, {0, 0, 1}, 0, false));
 }
 
@@ -148,11 +149,12 @@ TEST(ChartAlignment, SkippedChartsStayAsTheyAre) {
   ASSERT_TRUE(alignUVChartsToPrincipleDirections(mesh, directions, skipCharts, 0, false));
   EXPECT_EQ(mesh.numCharts(0), 2u);
   EXPECT_EQ(mesh.texCoord(ownTexCoord, 0), Vec2<float>(5, 0));
-  EXPECT_NEAR(std::abs(mesh.texCoord(30, 0).y), 3, 1e-3f);  // was (3, 0)
+  EXPECT_NEAR(std::abs(mesh.texCoord(30, 0).y), 3, 1e-3f);  // the coordinate was (3, 0) before
 }
 
 TEST(ChartAlignment, AChartWithoutADirectionIsNotAligned) {
-  // Charts that are to share one get none when one of them has its own.
+  // With a common direction for all charts, none may be given. So the chart without a given
+  // direction gets none.
   unsigned int ownTexCoord;
   RawMesh mesh = plateOfTwoCharts(ownTexCoord);
   std::map<unsigned int, Vec3<float>> directions = {{0, {1, 0, 0}}};

@@ -14,7 +14,7 @@ using Word = VertexAttributePacker::Word;
 constexpr float INF = std::numeric_limits<float>::infinity();
 constexpr float NOT_A_NUMBER = std::numeric_limits<float>::quiet_NaN();
 
-/// The same width for every attribute.
+/// Returns a packer with the same number of bits for every attribute.
 VertexAttributePacker packerOf(unsigned int bits) { return {bits, bits, bits, bits}; }
 
 Vec3<float> passed(VertexAttributePacker const& packer, Vec3<float> const& normal) {
@@ -58,8 +58,8 @@ TEST(VertexAttributePacker, NormalsComeBackAsCloseAsTheirWidthAllows) {
   std::minstd_rand random;
   for (unsigned int bits = 8; bits <= 64; bits += 2) {
     VertexAttributePacker const packer = packerOf(bits);
-    // Up to one and a half steps of the grid along x and y, seen from the middle of a face, where
-    // steps are widest; no closer than floats can tell.
+    // Allows an error of one and a half grid steps along x and y. They are widest in the middle of
+    // a face of the octahedron. The last term is the precision of floats.
     double const tolerance = 6.4 * std::pow(2.0, 1 - static_cast<int>(bits) / 2) + 3e-7;
     for (int i = 0; i < 1000; ++i) {
       Vec3<float> const n = randomNormal(random);
@@ -69,7 +69,7 @@ TEST(VertexAttributePacker, NormalsComeBackAsCloseAsTheirWidthAllows) {
       EXPECT_EQ(passed(packer, axis), axis) << bits << " bits";
     }
   }
-  // What voxel fields rely on.
+  // Voxel fields rely on an error below 0.02 degrees.
   VertexAttributePacker const packer(63, 32, 32, 48);
   for (int i = 0; i < 100000; ++i) {
     Vec3<float> const n = randomNormal(random);
