@@ -35,8 +35,8 @@ constexpr double SHORTEST_WITNESS = 0.25;
 constexpr double SHORTEST_HINGE = 0.01;
 /// Sampling tolerance for edges of which only the approximate length or box is needed.
 constexpr double ROUGH_SAMPLING = 0.1;
-/// Bounds of the sampling tolerance when edges are compared. It lies between these two, whatever
-/// tolerance the caller asks for; only tolerances below the finest are followed further down.
+/// Bounds of the sampling tolerance with which edges are compared. Only edges that are compared
+/// within less than 10 times the finer bound are sampled more finely; see samplingTolerance.
 constexpr double FINEST_SAMPLING = 5e-4, COARSEST_SAMPLING = 0.01;
 
 // Faces.

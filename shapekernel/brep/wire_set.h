@@ -45,8 +45,8 @@ class SHAPEKERNEL_EXPORT WireSet {
   /// deleteWires.
   void cutWires(WireSet& target, Array<unsigned int>& newIndices,
                 Array<unsigned int> const& indices);
-  /// Moves all wires of `cut` back into this set, to the indices that cutWires took them from. The
-  /// indices must be in rising order.
+  /// Moves all wires of `cut` back into this set. Takes the same indices as the cutWires call that
+  /// removed them.
   void restoreWireSet(WireSet& cut, Array<unsigned int> const& indices);
   // Move all wires of another set into this one and leave the other set empty. With a groupId of
   // 0xFFFFFFFF the moved wires keep their groups, which get new ids; otherwise all of them join the
