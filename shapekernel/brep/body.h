@@ -185,8 +185,8 @@ class SHAPEKERNEL_EXPORT Body {
   bool checkAndFixConsistencyOfSurfaceNeighbors() const;
   /// Removes the links of the faces' surfaces, and of all surfaces in the same surface rows.
   void clearSurfaceNeighbors(FaceSet const& faces);
-  /// Clears samples; takes bits such as Face::SURFACE_SAMPLES. Surface samples are also cleared in
-  /// all surfaces of other bodies that stand in a row with one of this body.
+  /// Clears samples; takes bits such as Face::SURFACE_SAMPLES. Surface samples are always
+  /// cleared in whole surface rows.
   void clearSamples(unsigned int samples) const;
   /// Returns the whole surface row that contains `start`, from one end to the other. acrossUSides
   /// selects the row that crosses the sides where u is constant; otherwise it crosses those where v

@@ -1,4 +1,4 @@
-// Repairs of all faces of a body, and the removal of those of which nothing is left.
+// Repairs all faces of a body, and deletes faces without area.
 
 #include "shapekernel/brep/body_face.h"
 
@@ -13,7 +13,8 @@ Array<int> Body::deleteEmptyFaces(double const& minArea) {
   return {indices.begin(), indices.end()};
 }
 
-/// A face that had no loops is untrimmed, not empty: it may get the default one, but it stays.
+/// Distinguishes faces that have lost their loops from those that never had any. The latter are
+/// untrimmed rather than empty, so they are never deleted. They can get the default loop, though.
 bool Body::deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked) {
   bool changed = false;
   Array<unsigned int> indices, newIndices;
