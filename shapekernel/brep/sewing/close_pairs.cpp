@@ -8,7 +8,8 @@ namespace pxg::geometry {
 
 using Point = math::Vec3<double>;
 
-/// Of very many places, so many are the closest; one is the place itself.
+/// Where very many points lie together, only this many of the closest are used. One of them is the
+/// point itself.
 constexpr int FEW = 9;
 
 ClosePairs findClosePairs(std::vector<Point> const& places, double reach,
