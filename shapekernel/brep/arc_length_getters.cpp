@@ -155,7 +155,8 @@ void SurfaceArcLengthParamGetter::paramByArcLengthBC(Vec2<double>& uv, double a,
       .nearest({a, b}, node, distance, std::numeric_limits<double>::max());
   if (node == NO_ID) node = 0;  // happens when a or b is not a number
 
-  // Finds the cell next to the node that contains (a, b).
+  // `node` is the grid point closest to (a, b). Finds the cell of the grid that has this corner and
+  // contains (a, b).
   std::size_t const numU = m_samplesU.size(), numV = m_samplesV.size();
   std::size_t i = node % numU, j = node / numU;
   if ((m_baryCoords[node].x > a && i > 0) || i == numU - 1) --i;

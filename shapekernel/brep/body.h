@@ -39,7 +39,7 @@ class SHAPEKERNEL_EXPORT Body {
   struct SurfaceOrientTupel {
     Surface const* surface;
     unsigned int orientation;  // xor of the orientation codes of all sides between the two surfaces
-    // whether the parameter that runs along the row has the opposite direction
+    // Whether the parameter that runs along the surface row has the opposite direction.
     bool swapOtherParameter;
   };
 
@@ -58,7 +58,9 @@ class SHAPEKERNEL_EXPORT Body {
   static constexpr unsigned int NORMALIZE_TRIM_SURFACE = 1;
   static constexpr unsigned int NORMALIZE_UNIT_DOMAIN = 2;
   static constexpr unsigned int NORMALIZE_TRIM_LOOPS = 4;
-  // has an effect only with NORMALIZE_TRIM_SURFACE
+  // Mirrors the knots of a surface if its domain begins exactly where its outer loop ends. A domain
+  // [0, a] then becomes [-a, 0] and lies under the loop. Has an effect only with
+  // NORMALIZE_TRIM_SURFACE.
   static constexpr unsigned int NORMALIZE_MIRROR_KNOTS = 8;
 
   // body.cpp
@@ -160,11 +162,13 @@ class SHAPEKERNEL_EXPORT Body {
                std::vector<unsigned int> const& otherFaces) const;
 
   // sewing/segment_neighbors.cpp
-  /// Links trim segments of different faces that are the same edge, and the two sides of seams.
+  /// Links trim segments that are the same edge: those of different faces, and the two sides of a
+  /// seam. Where several edges lie on each other and distances can't tell which belong together,
+  /// the orientation of the faces decides.
   ///
-  /// Distances are compared with the tolerances first; where several edges lie on each other, the
-  /// orientation of the faces decides. Returns true when the body changed. Links that were decided
-  /// by orientation don't count as a change.
+  /// With splitBoundaryFirst, segments are first split where other edges end on them, and with
+  /// splitAtG1Breaks also at their corners. Returns true when the body changed, but links that were
+  /// decided by orientation don't count.
   bool determineSegmentNeighbors(double adjacencyTolerance, double endPointTolerance,
                                  FaceSet const& faces, bool splitBoundaryFirst,
                                  bool splitAtG1Breaks);

@@ -13,8 +13,8 @@ Array<int> Body::deleteEmptyFaces(double const& minArea) {
   return {indices.begin(), indices.end()};
 }
 
-/// Distinguishes faces that have lost their loops from those that never had any. The latter are
-/// untrimmed rather than empty, so they are never deleted. They can get the default loop, though.
+/// Deletes short segments in all faces. A face that had no loops before is untrimmed rather than
+/// empty, so it is never deleted; it can get the default loop.
 bool Body::deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked) {
   bool changed = false;
   Array<unsigned int> indices, newIndices;

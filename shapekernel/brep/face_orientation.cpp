@@ -5,9 +5,9 @@
 
 namespace pxg::geometry {
 
-/// Reversing a parameter mirrors the domain, so the curves of the loops are mirrored as well.
-/// Mirroring reverses the direction in which they run around the region. Reversing each loop
-/// restores it.
+/// Reversing a parameter mirrors the domain, so the curves of the loops are mirrored as well. A
+/// mirrored loop runs around its region in the opposite direction; reversing the loop restores the
+/// former direction.
 void Face::changeOrientation(bool inU) {
   unshareSurface();
   int const axis = inU ? 0 : 1;

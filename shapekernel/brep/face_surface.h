@@ -145,7 +145,7 @@ class SHAPEKERNEL_EXPORT Face::Surface::NeighborIterator {
   Surface const& operator*() const { return *m_next; }
   bool stop() const { return !m_next || m_next == m_start; }
 
-  /// The surface that the last step left, and the side through which it left it.
+  /// The surface that the last step left, and the side of that surface through which the step went.
   Surface const* current() const { return m_current; }
   unsigned int side() const { return m_side; }
   /// The orientation code (see side.h) of the side that the last step crossed.

@@ -34,7 +34,7 @@ void sampleRange(Array<double>& parameters, Face::Surface const& surface, int ax
   Vec2<double> const domain = axis == 0 ? surface.domainRangeU() : surface.domainRangeV();
   double const period = axis == 0 ? surface.periodU() : surface.periodV(),
                width = domain.y - domain.x;
-  // compared, because files may contain any period
+  // Compares the period with the domain, because files may contain any period.
   bool const isClosed = std::abs(width - period) < 1e-9 * width;
   if (!isClosed || (domain.x <= start && end <= domain.y)) return add(start, end);
 

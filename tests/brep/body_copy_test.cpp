@@ -70,7 +70,7 @@ TEST(BodyCopy, SomeFacesAreLinkedAmongThemselvesAlone) {
 
 TEST(BodyCopy, SamplesAndFacesShareWhatTheirSourcesShare) {
   Body source = makeBox();
-  // face 1 owns the surface
+  // Face 1 owns the surface that all three faces share.
   for (int f : {0, 2, 1}) source.face(f)->setSurface(source.face(1)->surface());
   std::vector<Segment*> segments;
   for (int f : {0, 3, 5}) segments.push_back(source.face(f)->trimmingLoop(0)->segment(1));

@@ -85,7 +85,7 @@ TEST(BodyOrientation, OfLinksThatContradictEachOtherTheFirstOneCounts) {
   link(0, 1, 0, false);
   link(1, 2, 1, true);
   link(1, 2, 2, false);
-  // flipping the face reverses the order of its links
+  // Flipping face 1 reverses the order of its links, so the last one is followed first.
   EXPECT_EQ(body.fixOrientation(false), indices({1}));
 }
 

@@ -101,7 +101,7 @@ TEST_F(EdgeMatch, ComparesCurvesOfDifferentSurfaces) {
   Body const body = makeCylinder(5, 10);
   Face::TrimLoop const& wall = *body.face(0)->trimmingLoop(0);
   Face::TrimLoopSegment const& lid = *body.face(2)->trimmingLoop(0)->segment(0);
-  // the upper edge of the wall is segment 2
+  // The upper edge of the wall is segment 2.
   int const expected[] = {DIFFERENT, DIFFERENT, OPPOSITE, DIFFERENT};
   for (int i = 0; i < 4; ++i) {
     EXPECT_EQ(Face::checkAdjacency(wall.segment(i), wall.surface(), &lid, lid.surface(), 0.01,

@@ -138,7 +138,7 @@ TEST_F(Orientation, TwoArcsOfACircleFollowEachOther) {
           Curve::createArc({5, 5}, {3, 0}, {0, 3}, i * PI, i * PI + PI, 0, 1));
       if (turned >> i & 1) loop.segment(i)->swapDirection();
     }
-    // the first segment is reversed to fit the second one
+    // If the two arcs disagree, the first one is reversed.
     EXPECT_EQ(face.fixOrientation(false), turned >= 2) << turned;
     EXPECT_TRUE(isChained(loop));
     EXPECT_TRUE(isLoopOk(loop, 0));

@@ -65,7 +65,7 @@ TEST(PatchNeighbors, WhatIsNoWholeSideStaysAlone) {
       {tile, tile},                         // duplicate surfaces aren't neighbours
       {tile, makeTile({10, 5, 0}, 0)},      // touch along half a side only
       {strip(0, 0, 10), strip(10, 0, 10)},  // the common side is too short
-      // closed surfaces don't have four corners
+      // Closed surfaces don't have four different corners.
       {makeCylinderWall(5, 10), makeCylinderWall(5, -10)},
       {tile, NURBSSurface()},
   };

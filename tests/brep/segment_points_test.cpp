@@ -37,7 +37,7 @@ TEST_F(SegmentPoints, CloseToEachOtherCountAsOneOnTheSameSegmentOnly) {
   EXPECT_EQ(add({0, 0, 0}, a), 0u);
   EXPECT_EQ(add({0.05, 0, 0}, a), 0u);
   EXPECT_EQ(add({0.05, 0, 0}, b), 1u);
-  // segment a has a point here, although a point of b is nearer
+  // Segment a has a point close to this position, although a point of b is nearer.
   EXPECT_EQ(add({0.06, 0, 0}, a), 0u);
   EXPECT_EQ(add({0.2, 0, 0}, a), 2u);
   EXPECT_EQ(tree.numPoints(), 3u);

@@ -30,12 +30,12 @@ TEST(SideMerging, PiecesBecomeSidesOnBothFacesAndAreParted) {
     Body::Face& face = *body.face(f);
     Points const corners = cornersOfLoop(face);
     Points pieces;
-    // four pieces for each side, with the same ends as those of the neighbour
+    // Divides each side into four pieces, which end where those of the neighbour end.
     for (int i = 0; i < 16; ++i) {
       double const along = i % 4 / 4.0;
       pieces.push_back((1 - along) * corners[i / 4] + along * corners[(i / 4 + 1) % 4]);
     }
-    // makes the loop begin inside a side
+    // Makes the loop begin inside a side.
     std::rotate(pieces.begin(), pieces.begin() + f, pieces.end());
     face.deleteTrimmingLoop(0);
     addLoop(face, pieces);

@@ -39,8 +39,8 @@ TEST(SplitPropagation, CutsRunStraightThroughARowHoweverItsPatchesAreTurned) {
     CuttingBody body;
     for (int i = 0; i < 8; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, turns[i]));
     body.determineSurfaceNeighbors(0.01, {});
-    // k is the parameter of the source that runs along y (0 for u, 1 for v), and isDown tells
-    // whether it runs in the negative direction.
+    // k is the parameter of the source that runs along y (0 for u, 1 for v). isDown tells whether
+    // it runs in the negative direction.
     int const k = turns[source] & 1 ? 0 : 1;
     bool const isDown = turns[source] >> (k + 1) & 1;
     std::list<double> values;

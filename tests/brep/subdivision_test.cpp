@@ -345,7 +345,7 @@ TEST(Subdivision, ARingThatClosesWithAnOffsetIsCutIntoWindings) {
   }
   EXPECT_TRUE(subdivide(body));
   EXPECT_EQ(body.numFaces(), 4 * 6);
-  // edges inside, outside, and at the two ends of the spiral
+  // The edges at the inside, at the outside, and at the two ends of the spiral.
   EXPECT_EQ(countFreeEdges(body), 4 + 4 + 2);
 }
 

@@ -26,7 +26,7 @@ struct NumberedPair {
 
 struct ClosePairs {
   std::vector<NumberedPair> pairs;  // in rising order, without repetitions
-  // points that got no pairs, because too many others are within their crowd width
+  // Points that got no pairs, because too many others are within their crowd width.
   std::vector<unsigned int> crowded;
 };
 

@@ -189,7 +189,7 @@ class Body::Subdivision {
   /// Cuts the selected faces once. Faces that exist twice are removed from the selection first and
   /// never cut again.
   bool cutOnce() {
-    // the functions below would take an empty set for all faces
+    // duplicateFaces gets no faces then, but the cut below would take an empty set for all faces.
     if (m_selection.empty()) return false;
     for (FaceSet const& group : m_body.duplicateFaces(m_tolerance, true, m_selection, nullptr)) {
       m_duplicates.insert(group.begin(), group.end());
@@ -202,7 +202,7 @@ class Body::Subdivision {
 
   Body& m_body;
   double m_tolerance, m_endPointTolerance;
-  // former loops by face index; null for faces that have been cut
+  // The former loops by face index; null for faces that have been cut.
   std::map<unsigned int, SmartPtr<TrimLoop>> m_savedLoops;
   FaceSet m_untrimmed;
   FaceSet m_withKnots;  // faces with sides in which knot lines of other faces end

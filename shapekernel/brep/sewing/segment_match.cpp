@@ -181,7 +181,9 @@ int match(Array<double>& parameters, SurfaceCurve& a, SurfaceCurve& b, double ep
   sampleAgain(parameters, a, b, tolerance, bearable);
   if (numSamples < 3) return compareDirections(a, b, bearable);
 
-  // counts of samples with this property, minus counts of those without it
+  // numNear is the number of samples that are near the other curve, minus the number of those that
+  // aren't. numRising is the number of steps in which the parameter on the other curve rises, minus
+  // the number of steps in which it falls.
   int numNear = 0, numRising = 0;
   double t = 0, previous = 0;
   bool isFirst = true;

@@ -157,8 +157,8 @@ class NeighborSearch {
         if (--numPairsLeft[i] == 0) samples[i].reset();
       }
     }
-    // Sorts by distance. Among edges at the same distance, pairs of faces with close indices come
-    // first, because faces of one solid mostly follow each other in the body.
+    // Sorts by distance. At equal distances, pairs with close segment numbers come first. They
+    // belong to faces that follow each other in the body, which are mostly faces of one solid.
     std::sort(m_matches.begin(), m_matches.end(), [](Match const& x, Match const& y) {
       return std::tuple(x.deviation, x.b - x.a, x.a) < std::tuple(y.deviation, y.b - y.a, y.a);
     });
@@ -238,8 +238,9 @@ class NeighborSearch {
     return changed;
   }
 
-  /// Returns whether one of the two segments runs along a third one that is closer. That one begins
-  /// or ends at other positions, so it can only be linked after one of them has been split.
+  /// Returns whether the two segments have to stay free for now, because a third segment runs
+  /// closer along one of them. The third segment has other ends, so it can only be linked after a
+  /// split.
   bool hasToWait(Match const& match) {
     double const distance = std::sqrt(match.deviation);
     if (m_areSplit || distance < lengths::LOOSE_EDGE * m_unit) return false;

@@ -269,7 +269,8 @@ class SplitSearch {
 
   PointTree const& m_points;
   double m_tolerance, m_endTolerance;
-  // least angle between the normals of the two faces, in radians; 0 allows any angle
+  // The least angle between the normals of two faces at which one splits the other, in radians. 0
+  // allows any angle.
   double m_minAngle;
   bool m_areKnots;  // whether the points are ends of knot lines
   double m_accuracy, m_sampleTolerance;

@@ -97,7 +97,7 @@ class CutPropagation {
   }
 
   double m_tolerance, m_fineTolerance;
-  // a cut counts as continued if its ends on both sides of a shared edge are closer
+  // If the two ends of a cut on a shared edge are closer than this, the cut counts as continued.
   double m_acceptDistance;
 };
 

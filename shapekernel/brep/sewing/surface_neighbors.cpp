@@ -120,7 +120,8 @@ class SurfaceSearch {
     unsigned int side = NO_ID;
     unsigned int orientation = NO_ID;
     double deviation = std::numeric_limits<double>::max();
-    // whether the two sides run in opposite directions, each counter-clockwise around its surface
+    // Whether the two sides run in opposite directions, if each runs counter-clockwise around its
+    // own surface.
     bool runsOpposite = true;
   };
 
@@ -220,8 +221,8 @@ class SurfaceSearch {
 /// visited only once, however many of its surfaces are in the list.
 std::vector<Surface*> withRows(std::vector<Surface*> const& surfaces) {
   std::vector<Surface*> found;
-  // for each surface, bit 0 is set when the row across its u-sides was visited, bit 1 for its
-  // v-sides
+  // Tells which surface rows through a surface have been visited: bit 0 for the row that crosses
+  // its sides in u, bit 1 for the row that crosses its sides in v.
   std::unordered_map<Surface const*, unsigned int> walked;
   auto const pass = [&](Surface* surface, unsigned int side) {
     auto const [rows, isNew] = walked.try_emplace(surface, 0);
