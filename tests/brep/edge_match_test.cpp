@@ -65,7 +65,7 @@ TEST_F(EdgeMatch, TellsTheSameEdgeAndItsDirection) {
   };
   for (Case const& c : cases) {
     for (int const numSamples : {5, 2}) {
-      // A test of the ends alone can't tell what the curves do between them.
+      // Skips bent curves: with 2 samples only the ends are compared, so the result would differ.
       if (numSamples == 2 && c.a.numPoints() == 3) continue;
       EXPECT_EQ(compare(c.a, c.b, c.tolerance, numSamples), c.expected) << c.what << numSamples;
     }

@@ -286,7 +286,8 @@ TEST(SegmentNeighbors, OfABridgeWithoutWidthAreTheWallsBesideIt) {
     Body body = makePrism(outline, 7 * unit);
     body.setNurbsPointEpsilon(1e-4 * unit);
     findNeighbors(body, 0.05 * unit);
-    // The two long sides of a lid lie on one line, except for the ends of that line.
+    // The two long sides of a lid nearly lie on each other, but they must not be linked with each
+    // other.
     for (int const lid : {8, 9}) {
       forEachSegment(*body.face(lid), [&](Segment& segment) {
         ASSERT_TRUE(segment.neighbor()) << unit;

@@ -1,8 +1,9 @@
 // Finds pairs of points that are close to each other.
 //
-// Where many points lie together, the number of pairs would grow with its square. There each point
-// is only paired with the few points that are closest to it. If even these can't be told apart by
-// their distance, the point gets no pairs and is reported as crowded.
+// If each of n points in one position were paired with all others, there would be about n * n / 2
+// pairs. So where very many points lie together, each point is only paired with the few that are
+// closest to it. If even these can't be told apart by their distance, the point gets no pairs and
+// is reported as crowded.
 
 #pragma once
 
@@ -13,8 +14,8 @@
 
 namespace pxg::geometry {
 
-/// If a point has this many others within reach, it is in a crowd. Far more edges than in any real
-/// part meet in one position then.
+/// A point with at least this many points within reach is only paired with the closest ones. The
+/// number is larger than the number of edges that lie together in any real part.
 constexpr unsigned int MANY_EDGES = 64;
 
 /// Two indices, the lower one first.

@@ -149,8 +149,8 @@ class Body::Subdivision {
     // Limits the number of faces. In a closed ring of faces whose corners are shifted against each
     // other, each cut would require another one for ever.
     std::size_t const mostFaces = std::max<std::size_t>(100 * m_body.m_faces.size(), 10000);
-    // Runs even when m_withKnots is empty. Then it cuts no face, but splits the segments of all
-    // trimmed faces, which the result depends on.
+    // Cuts the faces at knot lines first. Has to run even when m_withKnots is empty: then it cuts
+    // no face, but splits the segments of all trimmed faces, and the result depends on that.
     bool changed = m_body.subdivideUntrimmedFacesIter(m_savedLoops, m_tolerance,
                                                       m_endPointTolerance, m_withKnots);
     m_selection.insert(m_withKnots.begin(), m_withKnots.end());
@@ -189,7 +189,8 @@ class Body::Subdivision {
   /// Cuts the selected faces once. Faces that exist twice are removed from the selection first and
   /// never cut again.
   bool cutOnce() {
-    // duplicateFaces gets no faces then, but the cut below would take an empty set for all faces.
+    // An empty selection has to be caught here, because subdivideUntrimmedFacesIter would take it
+    // for all faces.
     if (m_selection.empty()) return false;
     for (FaceSet const& group : m_body.duplicateFaces(m_tolerance, true, m_selection, nullptr)) {
       m_duplicates.insert(group.begin(), group.end());

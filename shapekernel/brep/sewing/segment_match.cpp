@@ -142,8 +142,8 @@ bool meetAtEnds(Curve const& a, Curve const& b, double tolerance) {
          doEndsMeet(p.front(), p.back(), q.front(), q.back(), tolerance);
 }
 
-/// Calls visit(point) for evenly chosen samples between the two ends, until it returns false.
-/// numSamples is the number of samples including the ends. Returns false when visit did.
+/// Calls visit(point) for evenly chosen samples between the two ends. Stops and returns false as
+/// soon as visit returns false. numSamples is the number of samples including the ends.
 template <typename Points, typename Visit>
 bool forInnerSamples(Points const& points, int numSamples, Visit visit) {
   int const count = static_cast<int>(points.size());

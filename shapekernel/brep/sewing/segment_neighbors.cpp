@@ -56,7 +56,8 @@ bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
   });
 }
 
-/// Returns how far apart the ends of two curves are, in the direction in which they fit better.
+/// Returns the larger distance between corresponding ends of two curves. Start and start correspond
+/// or start and end, whichever gives the smaller distance.
 double gapAtEnds(Face::CheckAdjacencyData const& a, Face::CheckAdjacencyData const& b) {
   auto const &p = a.samplePoints, &q = b.samplePoints;
   auto const sqrGap = [&](Vec3<double> const& start, Vec3<double> const& end) {

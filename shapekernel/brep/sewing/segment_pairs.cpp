@@ -60,8 +60,8 @@ ClosePairs findSegmentPairs(BodySegments<Body> const& segments,
     CurveSamples const samples =
         sampleSegment(*segments.all[f.number], samplingTolerance(endTolerance, unit));
     places.push_back(halfWay(samples.points));
-    // At most a tenth of the segment's length: edges that are farther apart than that can't be the
-    // same edge.
+    // The crowd width is a tenth of the segment's length at most, because edges that are farther
+    // apart than that can't be the same edge.
     crowdWidths.push_back(std::min(crowdWidth, 0.1 * samples.length));
   }
   // The points half way along two curves can be farther apart than their ends, because the lengths
