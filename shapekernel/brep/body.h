@@ -172,8 +172,8 @@ class SHAPEKERNEL_EXPORT Body {
   bool determineSegmentNeighbors(double adjacencyTolerance, double endPointTolerance,
                                  FaceSet const& faces, bool splitBoundaryFirst,
                                  bool splitAtG1Breaks);
-  /// Deletes segments that are no longer than the tolerance and have no neighbour, if the faces
-  /// before and behind them already meet without them. Returns whether any were deleted.
+  /// Deletes segments without a neighbour that lie in a corner where the adjacent faces already
+  /// meet, if they are no longer than the tolerance. Returns whether any were deleted.
   bool fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces);
   void fixCorruptSegmentNeighbors(double const& tolerance, bool unlinkOtherBodies);
   void adjustSegmentEndPoints(double const& tolerance);

@@ -68,7 +68,8 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
 
  private:
   friend class Body;
-  /// Data of the UV cut with the same index.
+  /// The data of one UV cut, apart from its curve. m_uvCuts[i] belongs to segment i of
+  /// m_uvCutSegments.
   struct UvCut {
     Vec2<double> interval;
     unsigned int uvSet = 0;

@@ -34,7 +34,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
 
   // face_boxes.cpp
   BoundingBox<Vec2<double>> const& boundingBox2D() const;
-  /// Returns the box of the segments in space. The box is computed with the tolerance of the first
+  /// Returns the box of all segments in space. The box is computed with the tolerance of the first
   /// call and then kept until the loop changes; tolerances of later calls have no effect.
   BoundingBox<Vec3<double>> const& boundingBox3D(double tolerance) const;
   /// Marks the boxes of the loop as outdated, and those of its segments and its face.

@@ -8,8 +8,8 @@ namespace pxg::geometry {
 
 using Point = math::Vec3<double>;
 
-/// Where very many points lie together, only this many of the closest are used. One of them is the
-/// point itself.
+/// The number of closest points that are examined for a point in a crowd. The nearest of them is
+/// the point itself.
 constexpr int FEW = 9;
 
 ClosePairs findClosePairs(std::vector<Point> const& places, double reach,

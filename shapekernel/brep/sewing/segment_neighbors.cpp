@@ -56,8 +56,8 @@ bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
   });
 }
 
-/// Returns the larger distance between corresponding ends of two curves. Start and start correspond
-/// or start and end, whichever gives the smaller distance.
+/// Returns how far the ends of two curves are apart: the larger of the two distances. The ends are
+/// paired in the order that gives the smaller result.
 double gapAtEnds(Face::CheckAdjacencyData const& a, Face::CheckAdjacencyData const& b) {
   auto const &p = a.samplePoints, &q = b.samplePoints;
   auto const sqrGap = [&](Vec3<double> const& start, Vec3<double> const& end) {
@@ -309,8 +309,9 @@ class NeighborSearch {
     int vote = 0;  // links to faces that agree in orientation, minus links to others
   };
 
-  /// Links ambiguous segments of loops that already have links. Each takes its closest match that
-  /// agrees with the orientation of these links and whose loop has no links yet.
+  /// Links ambiguous segments of loops that already have links, which show how the face of the loop
+  /// is oriented. Each of these segments takes its closest match that agrees with this orientation
+  /// and whose own loop has no links yet.
   void linkByOrientation() const {
     std::vector<LoopLinks> loops;
     std::vector<unsigned int> loopOf(m_segments.size());
