@@ -147,8 +147,8 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// their shape in space.
   virtual void changeOrientation(bool inU);
   /// Reverses segments until each begins where the one before it ends. Unless segmentsOnly, also
-  /// reverses loops that run in the wrong direction, and flips the face when its normal doesn't agree
-  /// with the directions of u and v. Returns true when a loop or the face was reversed.
+  /// reverses loops that run in the wrong direction, and flips the face when its normal doesn't
+  /// agree with the directions of u and v. Returns true when a loop or the face was reversed.
   bool fixOrientation(bool segmentsOnly);
 
   // loop_area.cpp
