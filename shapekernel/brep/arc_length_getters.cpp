@@ -14,13 +14,14 @@ constexpr double EPSILON = std::numeric_limits<double>::epsilon();
 
 double mix(double a, double b, double f) { return (1 - f) * a + f * b; }
 
-/// The share of a range that lies before a value; 0 when the range has no width.
+/// Returns the fraction of a range that lies before a value, or 0 when the range has no width.
 double shareOf(double value, double start, double end) {
   return end != start ? (value - start) / (end - start) : 0;
 }
 double shareOf(double value, Vec2<double> const& range) { return shareOf(value, range.x, range.y); }
 
-/// The length of a polyline. share(k) gets the part of it before point k, 0 on one without length.
+/// Returns the length of a polyline. share(k) receives the fraction of the length that lies before
+/// point k, or 0 when the polyline has no length.
 template <typename PointAt, typename ShareAt>
 double measure(std::size_t numPoints, PointAt point, ShareAt share) {
   double length = 0;
@@ -32,8 +33,9 @@ double measure(std::size_t numPoints, PointAt point, ShareAt share) {
   return length;
 }
 
-/// Where two lines cross in the unit square: one from (x.x, 0) to (x.y, 1), the other from (0, y.x)
-/// to (1, y.y). Both may be the same diagonal: then its middle.
+/// Returns the intersection of two lines in the unit square: one from (x.x, 0) to (x.y, 1), the
+/// other from (0, y.x) to (1, y.y). When both are the same diagonal, returns the centre of the
+/// square.
 Vec2<double> cross(Vec2<double> const& x, Vec2<double> const& y) {
   double const dx = x.y - x.x, dy = y.y - y.x, determinant = 1 - dx * dy;
   if (!(determinant > EPSILON)) return {0.5, 0.5};
@@ -41,8 +43,9 @@ Vec2<double> cross(Vec2<double> const& x, Vec2<double> const& y) {
   return {atX, y.x + atX * dy};
 }
 
-/// Where a value lies on two opposite edges of a cell, given at their ends. An edge without length
-/// follows the other one.
+/// Returns the position of a value on two opposite edges of a cell, as fractions from 0 to 1.
+/// `first` and `second` are the values at the ends of the edges. An edge with equal values gets the
+/// position on the other edge.
 Vec2<double> placeOnEdges(double value, Vec2<double> const& first, Vec2<double> const& second) {
   auto const place = [&](Vec2<double> const& edge) {
     return std::clamp(shareOf(value, edge), 0.0, 1.0);
@@ -50,7 +53,8 @@ Vec2<double> placeOnEdges(double value, Vec2<double> const& first, Vec2<double> 
   return {place(first.x != first.y ? first : second), place(second.x != second.y ? second : first)};
 }
 
-/// Large surfaces have samples by ten thousands: a grid of them all would take gigabytes.
+/// Reduces the samples to 1025 at most, evenly chosen. Large surfaces can have ten thousands of
+/// samples in each direction, and a grid of all of them would take gigabytes.
 Array<double> thinnedOut(Array<double> const& samples) {
   constexpr std::size_t MOST = 1025;
   if (samples.size() <= MOST) return samples;
@@ -125,7 +129,8 @@ void SurfaceArcLengthParamGetter::arcLengthBCByParam(Vec2<double>& ab, double u,
 
   Vec2<double> const* const low = &m_baryCoords[j * m_samplesU.size() + i];
   Vec2<double> const* const high = low + m_samplesU.size();
-  // Isolines without length leave the whole range to those opposite.
+  // Isolines without length carry no information. The values 0 and 1 leave the whole range to the
+  // isoline on the opposite edge of the cell.
   auto const onIsoline = [](double length, double start, double end, double f, double collapsed) {
     return length > EPSILON ? mix(start, end, f) : collapsed;
   };
@@ -148,9 +153,10 @@ void SurfaceArcLengthParamGetter::paramByArcLengthBC(Vec2<double>& uv, double a,
   double distance;
   KdTreeSearcher(m_baryCoordsTree.get())
       .nearest({a, b}, node, distance, std::numeric_limits<double>::max());
-  if (node == NO_ID) node = 0;  // a or b is not a number
+  if (node == NO_ID) node = 0;  // happens when a or b is not a number
 
-  // The cell beside the node in which (a, b) lies.
+  // `node` is the grid point closest to (a, b). Finds the cell of the grid that has this corner and
+  // contains (a, b).
   std::size_t const numU = m_samplesU.size(), numV = m_samplesV.size();
   std::size_t i = node % numU, j = node / numU;
   if ((m_baryCoords[node].x > a && i > 0) || i == numU - 1) --i;

@@ -1,6 +1,9 @@
-// Translates between parameters and shares of arc length, so that points can be spread evenly in
-// space. Both classes read the arc-length samples of a face once, when they are made; without
-// samples they take parameters for lengths.
+// Converts between parameters and fractions of arc length (0 at the start, 1 at the end), so that
+// points can be distributed evenly in space.
+//
+// The constructors of both classes copy the arc-length samples that the tessellation has stored in
+// the surface or segment. Without such samples, lengths are assumed to be proportional to
+// parameters.
 
 #pragma once
 
@@ -12,8 +15,9 @@
 
 namespace pxg::geometry {
 
-/// For a surface: (a, b) are the shares of the length along u and along v. The first
-/// paramByArcLengthBC builds a search tree; after it, threads may ask at the same time.
+/// Converts parameters (u, v) of a surface to (a, b), the fractions of the arc length along u and
+/// along v, and back. The first call of paramByArcLengthBC builds a search tree and must have
+/// returned before several threads call it at the same time.
 class SHAPEKERNEL_EXPORT SurfaceArcLengthParamGetter {
  public:
   explicit SurfaceArcLengthParamGetter(Face::Surface const* surface);
@@ -21,7 +25,8 @@ class SHAPEKERNEL_EXPORT SurfaceArcLengthParamGetter {
   SurfaceArcLengthParamGetter& operator=(SurfaceArcLengthParamGetter const&) = delete;
   virtual ~SurfaceArcLengthParamGetter();
 
-  /// Of the longest isolines in each direction; -1 without samples.
+  /// Returns the length of the longest isoline along u and along v. Both are -1 when the surface
+  /// has no arc-length samples.
   void maxArcLengths(double& u, double& v) const;
   void arcLengthBCByParam(Vec2<double>& ab, double u, double v) const;
   void paramByArcLengthBC(Vec2<double>& uv, double a, double b) const;
@@ -35,26 +40,27 @@ class SHAPEKERNEL_EXPORT SurfaceArcLengthParamGetter {
 
   SmartPtr<Face::Surface const> m_surface;
   Array<double> m_samplesU, m_samplesV;
-  BaryCoords m_baryCoords;  // (a, b) at the samples, u fastest
+  BaryCoords m_baryCoords;  // fractions (a, b) at the grid of samples; u changes fastest
   Array<double> m_arcLengthsU, m_arcLengthsV;
   double m_maxArcLengthU = -1, m_maxArcLengthV = -1;
   mutable std::unique_ptr<Tree> m_baryCoordsTree;
 };
 
-/// For a trim segment on its surface.
+/// Converts parameters of a trim segment to fractions of its arc length on the surface, and back.
 class SHAPEKERNEL_EXPORT SurfaceCurveArcLengthParamGetter {
  public:
   SurfaceCurveArcLengthParamGetter(Face::Surface const* surface,
                                    Face::TrimLoopSegment const* segment);
   virtual ~SurfaceCurveArcLengthParamGetter();
 
-  /// -1 without samples.
+  /// Returns the length of the segment on the surface, or -1 when the segment has no arc-length
+  /// samples.
   double arcLength() const { return m_arcLength; }
   double arcLengthBCByParam(double t) const;
   double paramByArcLengthBC(double share) const;
 
  protected:
-  /// Interpolates y over the ascending x.
+  /// Interpolates y linearly between the values of x, which must be rising.
   double interpolationBisection(double at, Array<double> const& x, Array<double> const& y) const;
 
  private:

@@ -1,4 +1,4 @@
-// The faces of a body as a whole: tolerances, shells, boxes and evaluation features.
+// Operations on all faces of a body: indices, tolerances, shells, boxes and evaluation features.
 
 #include "shapekernel/brep/body.h"
 
@@ -36,7 +36,8 @@ Body::Face* Body::createFace(unsigned int index) {
   SmartPtr<Face> const face = new Face;
   adopt(*face);
   unsigned int const place = std::min(index, static_cast<unsigned int>(m_faces.size()));
-  // Made before the list changes: should memory end, the two still agree.
+  // The entry of the map is allocated before the list changes. If there is no memory for it, list
+  // and map still match.
   decltype(m_face2IdxMap) entry{{face.get(), place}};
   m_faces.insert(m_faces.begin() + place, face);
   if (place + 1 < m_faces.size()) shiftIndices(place, 1);

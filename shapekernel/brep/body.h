@@ -1,10 +1,12 @@
-// The body: an ordered list of trimmed faces that may meet along their edges.
+// The body: an ordered list of trimmed faces, which may be linked along their edges.
 //
-// This header is the table of contents of the class: each operation is defined in the source that
-// stands above it. Faces are addressed by their index. A set of face indices selects the faces that
-// an operation works on; the empty set stands for all of them, and numbers without a face for none.
+// This header is the table of contents of the class. Each operation is defined in the source file
+// that is named above it.
 //
-// One thread uses a body at a time: const operations fill caches.
+// Faces are addressed by their index. Operations that work on selected faces take a set of face
+// indices. An empty set means all faces, and indices for which the body has no face are ignored.
+//
+// Only one thread may use a body at a time, because const operations fill caches.
 
 #pragma once
 
@@ -32,33 +34,39 @@ class SHAPEKERNEL_EXPORT Body {
   using TrimLoop = geometry::Face::TrimLoop;
   using TrimLoopSegment = geometry::Face::TrimLoopSegment;
 
-  /// A surface in a row of neighbours, compared with the one that the row was asked for.
+  /// A surface in a surface row, and how it lies compared with the surface that the row was
+  /// requested for.
   struct SurfaceOrientTupel {
     Surface const* surface;
-    unsigned int orientation;  // the codes of all sides crossed on the way, combined by xor
-    bool swapOtherParameter;   // the parameter that runs along the row has the opposite sense
+    unsigned int orientation;  // xor of the orientation codes of all sides between the two surfaces
+    // Whether the parameter that runs along the surface row has the opposite direction.
+    bool swapOtherParameter;
   };
 
-  /// A surface in a row, with the parameters at which it is to be cut.
+  /// A surface in a surface row, with the parameters at which it is to be cut.
   struct SurfaceArrayPropagateData {
     Surface const* surface;
     unsigned int orientation;
     bool swapOtherParameter;
     bool valuesAreV;
     Array<double> values;
-    double rangeLow = 0, rangeHigh = 0;  // of the parameter that runs along the cuts
-    bool reached = false;                // the latest value was found on the shared side
+    double rangeLow = 0, rangeHigh = 0;  // range of the parameter that runs along the cuts
+    bool reached = false;  // whether the last cut of the neighbour continues in this surface
   };
 
-  /// What normalize does, bits of a mask.
+  /// Bits for normalize: what to do.
   static constexpr unsigned int NORMALIZE_TRIM_SURFACE = 1;
   static constexpr unsigned int NORMALIZE_UNIT_DOMAIN = 2;
   static constexpr unsigned int NORMALIZE_TRIM_LOOPS = 4;
-  static constexpr unsigned int NORMALIZE_MIRROR_KNOTS = 8;  // only while surfaces are trimmed
+  // Mirrors the knots of a surface if its domain begins exactly where its outer loop ends. A domain
+  // [0, a] then becomes [-a, 0] and lies under the loop. Has an effect only with
+  // NORMALIZE_TRIM_SURFACE.
+  static constexpr unsigned int NORMALIZE_MIRROR_KNOTS = 8;
 
   // body.cpp
   Body();
-  /// A copy has faces of its own, linked like those of its source.
+  /// Copies the faces. The copies are linked with each other like their sources, but not with other
+  /// bodies.
   Body(Body const& other);
   Body& operator=(Body const& other);
   virtual ~Body();
@@ -68,28 +76,33 @@ class SHAPEKERNEL_EXPORT Body {
   std::map<Face const*, unsigned int, std::less<>> const& face2IdxMap() const {
     return m_face2IdxMap;
   }
-  /// Inserts an empty face, which the body owns; an index beyond the end appends it.
+  /// Inserts an empty face, which the body owns, before the face with this index. An index beyond
+  /// the end appends the face.
   Face* createFace(unsigned int index);
-  /// 0xFFFFFFFF when the body has no such face. Takes any address, also of a face that is gone.
+  /// Returns the index of a face, or 0xFFFFFFFF when the body doesn't contain it. The pointer isn't
+  /// dereferenced, so it may point to a deleted face.
   unsigned int faceIdx(geometry::Face const* face) const;
-  /// Of the face that the surface belongs to.
+  /// Returns the index of the face that the surface belongs to (faceBackRef), or 0xFFFFFFFF.
   unsigned int faceIdx(Surface const* surface) const;
   unsigned int getCADIdentifier() const { return m_cadIdentifier; }
   void setCADIdentifier(unsigned int id) { m_cadIdentifier = id; }
-  // Setters pass the value on to all faces. The point tolerance tells the unit: 1e-7 for metres.
+  // The tolerances of the body. Setters also set the tolerance of all faces. The point tolerance
+  // tells the library the unit of the coordinates: the default of 1e-4 stands for millimetres, 1e-7
+  // for metres.
   double nurbsEpsilon() const { return m_nurbsEpsilon; }
   double nurbsPointEpsilon() const { return m_nurbsPointEpsilon; }
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
   void setNurbsEpsilon(double epsilon) const;
   void setNurbsPointEpsilon(double epsilon) const;
   void setNurbsG1MaxAngle(double degrees) const;
-  /// In the order in which the faces name them.
+  /// Returns the ids of all shells, in the order in which they first occur in the list of faces.
   Array<unsigned int> shellIds() const;
   Array<unsigned int> facesOfShell(unsigned int id) const;
-  /// The surfaces of the shell share the transform. Faces that join later don't get it.
+  /// Sets a transform that all surfaces of a shell share. Faces that join the shell later don't get
+  /// it.
   void setShellEvalTransform(unsigned int id, SmartPtr<NURBSSurface::EvalTransform> transform);
   SmartPtr<NURBSSurface::EvalTransform> shellEvalTransform(unsigned int id) const;
-  /// All that are set, by shell.
+  /// Returns all shell transforms by shell id.
   std::map<unsigned int, SmartPtr<NURBSSurface::EvalTransform>> const& shellEvalTransforms() const {
     return m_shellEvalTransforms;
   }
@@ -98,10 +111,11 @@ class SHAPEKERNEL_EXPORT Body {
   int enableEvaluation(int features) const;
   void disableEvaluation(int features) const;
   void limitKnotMultiplicity(double const& tolerance);
-  /// Whether every trim segment has a neighbour, however the faces are turned; see fixOrientation.
-  /// A body without faces is closed, too.
+  /// Returns whether every trim segment has a neighbour. Doesn't check that neighbouring faces
+  /// agree in orientation; see fixOrientation. A body without faces counts as closed.
   bool isClosed() const;
-  /// Removes all faces and shell transforms.
+  /// Removes all faces and shell transforms. With freeMemory, also frees the memory of the list of
+  /// faces.
   void clear(bool freeMemory);
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
@@ -109,82 +123,106 @@ class SHAPEKERNEL_EXPORT Body {
   // face_list.cpp
   void deleteFace(unsigned int index);
   void deleteFace(Face* face);
-  /// newIndices gets the new index of every old face, 0xFFFFFFFF for those that are gone.
+  /// Deletes the faces with the given indices. newIndices receives the new index of every old face,
+  /// or 0xFFFFFFFF for deleted ones.
   void deleteFaces(Array<unsigned int>& newIndices, Array<unsigned int> const& indices);
   void setFace(int const& index, Face* face);
-  /// Face i becomes the one that had the index order[i].
+  /// Reorders the faces: face i becomes the one that had the index order[i].
   void reorderFaces(std::vector<unsigned int> const& order);
-  // Take all faces of another body and leave it empty. 0xFFFFFFFF keeps their shells; otherwise
-  // they join the shell, and stay where they are in space.
+  // Move all faces of another body into this one and leave the other body empty. With a shellId of
+  // 0xFFFFFFFF the faces keep their shell ids; otherwise all of them join the shell with this id,
+  // and keep their position in space.
   void appendBody(Body& other, unsigned int shellId);
   void insertBody(unsigned int position, Body& other, unsigned int shellId);
-  /// Finds nothing to merge: always false.
+  /// Does nothing and returns false.
   bool mergeUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces);
 
   // body_copy.cpp
   void copyFaces(Body& target, Array<unsigned int> const& indices) const;
 
   // face_sets.cpp
-  /// Moves faces into another body, which is emptied first. An empty list moves none; with
-  /// keepIfEmpty, links to other bodies then stay as well.
+  /// Moves faces into cutBody, whose former contents are deleted, and removes the links between
+  /// moved and remaining faces. newIndices is filled as in deleteFaces. An empty list of indices
+  /// moves no face. Links from this body to other bodies are removed even then, unless keepIfEmpty
+  /// is set.
   void cutFaces(Body& cutBody, Array<unsigned int>& newIndices, Array<unsigned int> const& indices,
                 bool keepIfEmpty);
-  /// Puts the faces back at the indices that they were cut from, in ascending order.
+  /// Moves the faces of cutBody back into this body. Takes the same indices as the cutFaces call
+  /// that removed them.
   void restoreBody(Body& cutBody, Array<unsigned int> const& indices);
-  /// Copies each set of connected faces into a body of its own, which the caller owns. The copies
-  /// may take over the links to other bodies.
+  /// Copies each connected component of the body into a new body, which the caller owns. With
+  /// takeOverLinks, links to other bodies are moved from the original faces to their copies.
   Array<Body*> separateFaceSets(bool takeOverLinks) const;
 
   // body_equality.cpp
-  /// Whether the faces, pair by pair, have the same shape and trimming.
+  /// Returns whether both bodies have the same number of faces, and the faces with equal indices
+  /// have the same shape and trimming.
   bool isEqual(Body const& other, double tolerance) const;
   bool isEqual(Body const& other, double tolerance, std::vector<unsigned int> const& faces,
                std::vector<unsigned int> const& otherFaces) const;
 
   // sewing/segment_neighbors.cpp
-  /// Links trim segments that run along each other. True when the body changed, except by links
-  /// that only the orientation of a loop could decide.
+  /// Links trim segments that are the same edge: those of different faces, and the two sides of a
+  /// seam. Where several edges lie on each other and distances can't tell which belong together,
+  /// the orientation of the faces decides.
+  ///
+  /// With splitBoundaryFirst, segments are first split where other edges end on them, and with
+  /// splitAtG1Breaks also at their corners. Returns true when the body changed, but links that were
+  /// decided by orientation don't count.
   bool determineSegmentNeighbors(double adjacencyTolerance, double endPointTolerance,
                                  FaceSet const& faces, bool splitBoundaryFirst,
                                  bool splitAtG1Breaks);
-  /// Deletes short segments without neighbour in corners that are closed without them.
+  /// Deletes segments without a neighbour that lie in a corner where the adjacent faces already
+  /// meet, if they are no longer than the tolerance. Returns whether any were deleted.
   bool fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces);
   void fixCorruptSegmentNeighbors(double const& tolerance, bool unlinkOtherBodies);
   void adjustSegmentEndPoints(double const& tolerance);
   void invalidateNeighborSegments();
-  /// Parts the face from the listed faces.
+  /// Removes the links between a face and the listed faces. An empty set stands for all faces, also
+  /// those of other bodies.
   void invalidateNeighborSegmentsOfFace(int faceIndex, FaceSet const& faces);
 
   // sewing/surface_neighbors.cpp
-  /// Links surfaces that lie on each other along whole sides of their domains.
+  /// Links surfaces that touch along whole sides of their domains. Returns whether any link
+  /// changed.
   bool determineSurfaceNeighbors(double const& tolerance, FaceSet const& faces);
   bool checkAndFixConsistencyOfSurfaceNeighbors() const;
-  /// Also clears the rows of surfaces through the faces.
+  /// Removes the links of the faces' surfaces, and of all surfaces in the same surface rows.
   void clearSurfaceNeighbors(FaceSet const& faces);
-  /// Those of surfaces go in whole rows too.
+  /// Clears samples; takes bits such as Face::SURFACE_SAMPLES. Surface samples are always
+  /// cleared in whole surface rows.
   void clearSamples(unsigned int samples) const;
-  /// The row through a surface, from end to end: across its u-sides or its v-sides, and within one
-  /// group when groups are given. A surface in none of them ends the row.
+  /// Returns the whole surface row that contains `start`, from one end to the other. acrossUSides
+  /// selects the row that crosses the sides where u is constant; otherwise it crosses those where v
+  /// is constant.
+  ///
+  /// `groups` is optional and maps surfaces to group ids. Then the row ends before the first
+  /// surface that has no group or another one than `start`.
   void neighboredSurfaces(std::list<SurfaceOrientTupel>& row, Surface const* start,
                           bool acrossUSides,
                           std::map<Surface const*, unsigned int> const* groups) const;
 
   // sewing/side_merging.cpp
-  /// Joins the pieces of each domain side in outer loops, and those of the neighbour with them.
+  /// Joins consecutive segments that lie on the same side of the domain into one segment, in the
+  /// outer loops of faces. Where they have neighbours, the neighbours are joined as well, and the
+  /// two new segments are no longer linked. Returns whether anything changed.
   bool mergeSegmentsOnDomainBoundaries(FaceSet const& faces);
 
   // body_normalize.cpp
-  /// Deletes faces that lie beside their surface.
+  /// Brings faces into a form that later steps work best on. `mode` combines the NORMALIZE bits.
+  /// Faces whose loops lie outside of their surface are deleted.
   void normalize(unsigned int const& mode);
 
   // body_orientation.cpp
-  /// Turns faces over until neighbours agree; the largest set that agrees stays as it is. Returns
-  /// the faces that were turned.
+  /// Flips faces until linked faces agree about which side is outside. The largest group of faces
+  /// that already agree isn't flipped. With sameShellOnly, links between different shells are
+  /// ignored. Returns the indices of the flipped faces.
   Array<unsigned int> fixOrientation(bool sameShellOnly);
 
   // sewing/duplicate_faces.cpp
-  /// Groups of equal faces. The first face of each is listed only with includeReference. Here the
-  /// empty set stands for no face.
+  /// Finds faces that cover the same region of the same shape. Returns a set of face indices for
+  /// each group of equal faces; the first face of a group is left out unless includeReference is
+  /// set. Unlike elsewhere, an empty `faces` means no faces.
   Array<FaceSet> duplicateFaces(double tolerance, bool includeReference, FaceSet const& faces,
                                 ProgressReporter* reporter) const;
   Array<FaceSet> duplicateFaces(double tolerance, bool includeReference,
@@ -192,17 +230,24 @@ class SHAPEKERNEL_EXPORT Body {
   bool deleteDuplicateFaces(double tolerance, ProgressReporter* reporter);
 
   // body_cleanup.cpp
-  /// Returns the indices that the deleted faces had.
+  /// Deletes faces that have no more than this area. Returns the indices that they had.
   Array<int> deleteEmptyFaces(double const& minArea);
-  /// Faces that lose their outer loop are deleted, or get the default one.
+  /// Deletes trim segments that are shorter than minLength. A face that loses its outer loop is
+  /// deleted with deleteEmptyFaces; otherwise it gets the default loop. With keepLinked, segments
+  /// with a neighbour stay.
   bool deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked = false);
   bool clampTrimmingLoops(double maxDistance, double tolerance);
   void forceClosedTrimmingLoops(double tolerance);
   void fixClosedCornerLoops();
 
   // sewing/face_subdivision.cpp
-  /// Cuts untrimmed faces until the corners of their neighbours lie on corners of their own. The
-  /// set names the same faces afterwards, by their new indices.
+  /// Cuts untrimmed faces until they meet their neighbours corner to corner.
+  ///
+  /// `faces` names the faces to work on, and afterwards the same faces by their new indices.
+  /// normalAngle, in degrees, is the least angle between the normals of two faces at which the
+  /// corner of one of them cuts the other; 0 allows any angle. growDepth limits how many faces away
+  /// from such a corner faces are cut; 0 means no limit. With splitAtKnots, faces are also cut
+  /// where knot lines of their neighbours end. Returns whether any face was cut.
   bool subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
                                double normalAngle, int growDepth, bool splitAtKnots,
                                ProgressReporter* reporter);
@@ -212,29 +257,34 @@ class SHAPEKERNEL_EXPORT Body {
 
   // body.cpp
   void buildFaceIdxMap();
-  /// For the faces from an index on.
+  /// Updates the entries of the map from faces to indices, for the faces from index `first` on.
   void updateFaceIdxMap(std::size_t first);
-  /// In the map: those from the first on, when a single face has come or gone there.
+  /// Adds `step` to all indices in the map that are at least `first`. Used after a single face was
+  /// inserted or removed.
   void shiftIndices(unsigned int first, int step);
   void computeBoundingBox(double tolerance) const;
-  /// Before an edit of surfaces: each face that shares one with another face gets its own.
+  /// Gives each face that uses the surface of another face a copy of it. Has to be called before
+  /// surfaces are edited.
   void unshareSurfaces();
-  /// The face becomes one of this body: it names it and has its tolerances.
+  /// Makes a face name this body as its own, and gives it the tolerances of the body.
   void adopt(Face& face);
-  /// After faces have left: they name no body any more, unless another one has taken them. Surfaces
-  /// that others use as well stay with these, and those that left get copies.
+  /// Has to be called after faces were removed from the list. The removed faces no longer name this
+  /// body, unless another body has taken them already. Where a removed face shares its surface with
+  /// a face that stays, the removed face gets a copy.
   void release(std::span<SmartPtr<Face> const> faces);
 
   // body_copy.cpp
   void copy(Body const& source, Array<unsigned int> const& indices);
-  // All copies are noted, and the maps completed, before links are set between them.
+  // The three functions below link copied faces. First, the copies of all faces are recorded; then
+  // the record is completed; then the links are set.
   static void setMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps& maps);
-  /// Also makes samples share points where their sources do.
+  /// Sorts the record, and makes copied samples share points in space where their sources do.
   static void completeMapEntries(FaceCopyMaps& maps);
   static void applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps const& maps);
-  /// Copies that no body holds yet, linked with each other alone.
+  /// Returns copies of faces that belong to no body yet. They are linked with each other like their
+  /// sources, but with no other faces.
   std::vector<SmartPtr<Face>> linkedCopies(Array<unsigned int> const& indices) const;
-  /// Takes over the transforms of the shells to which these faces belong.
+  /// Copies the transforms of the shells that these faces belong to.
   void copyShellTransforms(Body const& source, std::vector<SmartPtr<Face>> const& faces);
 
   // sewing/segment_points.cpp
@@ -247,26 +297,34 @@ class SHAPEKERNEL_EXPORT Body {
                                      double& deviation, double const& tolerance) const;
 
   // sewing/segment_splitting.cpp
-  /// Splits segments without neighbour where ends of others, or knot lines, lie on them.
+  /// Splits segments that have no neighbour, at the points where segments of other faces end on
+  /// them or, with boundaryKnotPoints, where knot lines of other faces do. With splitAtG1Breaks,
+  /// first splits segments at their corners. changedFaces may be null; it receives the faces whose
+  /// segments were split at such points. normalAngle is as in subdivideUntrimmedFaces. Returns
+  /// whether anything was split.
   bool splitBoundarySegments(FaceSet* changedFaces, double tolerance, double endPointTolerance,
                              FaceSet const& faces, double normalAngle, bool boundaryKnotPoints,
                              bool splitAtG1Breaks);
 
   // sewing/duplicate_faces.cpp
-  /// Whether b covers the trimmed region of a.
+  /// Returns whether surface b covers the region of surface a that is inside the outer loop of its
+  /// face. With compareBoxes, the boxes of both surfaces in space have to be equal as well.
   bool checkDuplicateSurfaces(Surface const* a, Surface const* b, double tolerance,
                               bool compareBoxes) const;
   bool checkDuplicateSurfaces(unsigned int i, unsigned int j, double tolerance,
                               bool compareBoxes) const;
 
   // sewing/face_subdivision.cpp
-  /// Adds the face of the seed to a selection, and those of the faces that are reached from it by
-  /// crossing face after face. The first one is crossed to the side given.
+  /// Adds faces to a selection: the face of the segment `seed`, and the faces that are reached from
+  /// it in at most `depth` steps. The first step crosses the face of `seed` to the given side; each
+  /// further step crosses the next face from the side where it was entered to the opposite one.
+  /// Only the given `faces` are entered.
   bool subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
                                             double tolerance, FaceSet& faces, int depth);
 
   // sewing/face_cutting.cpp
-  /// One pass. The pieces join the faces.
+  /// Cuts the faces once at the corners of their neighbours. The pieces are appended to the body
+  /// and added to `faces`. Returns whether any face was cut.
   bool subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                    double tolerance, double endPointTolerance, FaceSet& faces);
 
@@ -292,7 +350,8 @@ class SHAPEKERNEL_EXPORT Body {
 SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, Body const& body);
 
 // split_propagation.cpp
-/// Carries the cuts of one record to all others of the row.
+/// Continues the cuts of one surface in all other surfaces of the row. acceptDistance is how far
+/// apart, in space, the ends of a cut may be on the two sides of a shared edge.
 SHAPEKERNEL_EXPORT void propagateSurfaceArrayValues(
     std::list<Body::SurfaceArrayPropagateData>& records,
     std::list<Body::SurfaceArrayPropagateData>::iterator source, double distanceTolerance,

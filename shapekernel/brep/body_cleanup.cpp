@@ -1,4 +1,4 @@
-// Repairs of all faces of a body, and the removal of those of which nothing is left.
+// Repairs all faces of a body, and deletes faces without area.
 
 #include "shapekernel/brep/body_face.h"
 
@@ -13,7 +13,8 @@ Array<int> Body::deleteEmptyFaces(double const& minArea) {
   return {indices.begin(), indices.end()};
 }
 
-/// A face that had no loops is untrimmed, not empty: it may get the default one, but it stays.
+/// Deletes short segments in all faces. A face that had no loops before is untrimmed rather than
+/// empty, so it is never deleted; it can get the default loop.
 bool Body::deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked) {
   bool changed = false;
   Array<unsigned int> indices, newIndices;

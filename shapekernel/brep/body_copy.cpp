@@ -1,7 +1,8 @@
-// Copies of faces, linked among themselves as their sources are.
+// Copies faces so that the copies are linked with each other like their sources.
 //
-// A copy has the parts of its source in the same order. Both are walked in step, and each part is
-// noted beside its source; sorted by source, the notes tell where links and shared points lead.
+// A copied face has its segments and samples in the same order as the source. So both faces are
+// visited in parallel, and each copied object is recorded together with its source. Sorted by
+// source, this record tells which copies have to be linked or have to share a point.
 
 #include <algorithm>
 
@@ -11,20 +12,21 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Values noted beside the objects that they stand for.
+/// A list of (source, value) pairs, in which the values of a source can be looked up.
 template <typename Source, typename T>
 class Notes {
  public:
   void add(Source const* source, T* value) { m_notes.emplace_back(source, value); }
-  /// Notes for the same source keep their order.
+  /// Sorts by source. The values of one source keep their order.
   void sort() { std::stable_sort(m_notes.begin(), m_notes.end(), isBefore); }
-  /// The last one for the source, or null. The notes must be sorted.
+  /// Returns the value that was added last for a source, or null. sort() has to be called before.
   T* find(Source const* source) const {
     auto const end =
         std::upper_bound(m_notes.begin(), m_notes.end(), Note(source, nullptr), isBefore);
     return end != m_notes.begin() && end[-1].first == source ? end[-1].second : nullptr;
   }
-  /// Calls visit(value, last) for all but the last value of each source. The notes must be sorted.
+  /// Calls visit(value, last) for each value of a source except its last one. sort() has to be
+  /// called before.
   template <typename Visit>
   void forEachRepeated(Visit visit) const {
     for (auto first = m_notes.begin(); first != m_notes.end();) {
@@ -79,7 +81,8 @@ void Body::applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMa
   if (copy->surface() != surface.get()) {
     geometry::Face* const owner = surface->faceBackRef();
     copy->setSurface(surface);
-    // It goes on naming its owner, as that of the sources does.
+    // Several faces may share the surface. setSurface has made the copied face its owner, so this
+    // gives it back to the copy of the face that owns the source surface.
     if (owner && source->surface()->faceBackRef() != source) owner->setSurface(surface);
   }
   for (unsigned int side = 0; side < side::COUNT; ++side) {

@@ -26,7 +26,8 @@ bool Body::isEqual(Body const& other, double tolerance, std::vector<unsigned int
         return false;
       }
     }
-    // Without loops, nothing else tells how far the surfaces reach.
+    // Without loops to compare, the boxes have to tell whether the surfaces end at the same
+    // positions.
     return (numLoops > 0 || haveEqualBoxes(*a.surface(), *b.surface(), tolerance)) &&
            coversRegion(*b.surface(), *a.surface(), a.boundingBox2D(), tolerance);
   };

@@ -37,8 +37,8 @@ Body::Face::~Face() { releaseUvCutSegments(); }
 
 SmartPtr<Body::Face> Body::Face::getCopy() const { return new Face(*this); }
 
-/// Mirrors the UV cuts with the surface. They keep their direction in the domain, so their order is
-/// reversed, and with it all that belongs to them.
+/// Mirrors the UV cuts together with the surface. Their loop is reversed like the trimming loops,
+/// so the intervals and UV set indices have to be reversed, too.
 void Body::Face::changeOrientation(bool inU) {
   geometry::Face::changeOrientation(inU);
   for (int i = 0; i < m_uvCutSegments->numSegments(); ++i) {

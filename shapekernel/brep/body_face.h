@@ -1,7 +1,9 @@
-// A face of a body: what the body and its host know of the face, and its UV cuts.
+// A face of a body. It adds to the trimmed face what the body and its host store with it, and its
+// UV cuts.
 //
-// UV cuts are curves in the domain of the face along which a set of texture coordinates is cut.
-// Each is a segment of one loop of their own, with an interval and the number of its UV set.
+// UV cuts are curves in the domain of the face along which its texture coordinates are cut apart. A
+// face can have several sets of texture coordinates (UV sets). The cuts are the segments of one
+// separate loop; each cut has a parameter interval and the index of the UV set that it belongs to.
 
 #pragma once
 
@@ -14,14 +16,15 @@ namespace pxg::geometry {
 class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
  public:
   // body_face.cpp
-  // Copies have everything of their own. A new one belongs to no body, an old one stays in its own.
+  // Copies share nothing with their source. A new copy belongs to no body; a face that is assigned
+  // to stays in its body.
   Face(Face const& other);
   Face& operator=(Face const& other);
-  /// Takes over surface and loops alone.
+  /// Copies only the surface and the loops.
   Face& operator=(geometry::Face const& other);
   SmartPtr<Face> getCopy() const;
 
-  /// Null for a face that no body holds.
+  /// The body that holds the face, or null.
   Body* body() { return m_body; }
   Body const* body() const { return m_body; }
   unsigned int shellId() const { return m_shellId; }
@@ -30,7 +33,7 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   void setIsASide(bool on) { m_isASide = on; }
   bool isVisible() const { return m_isVisible; }
   void setVisibility(bool on) { m_isVisible = on; }
-  /// Texture coordinates for the face's mesh, as stored bodies encode them.
+  /// Texture coordinates for the mesh of the face, encoded as in stored bodies.
   Array<unsigned char>& compactReferenceUVs() { return m_compactReferenceUVs; }
   Array<unsigned char> const& compactReferenceUVs() const { return m_compactReferenceUVs; }
 
@@ -40,11 +43,11 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   // uv_cuts.cpp
   TrimLoop* uvCutSegments() { return m_uvCutSegments.get(); }
   TrimLoop const* uvCutSegments() const { return m_uvCutSegments.get(); }
-  /// Intervals and UV sets stay as they are.
+  /// Replaces the loop of UV cuts. Intervals and UV set indices stay as they are.
   void setUvCutSegments(TrimLoop* loop);
-  // The face owns the segment. Without t0 and t1, the interval goes from the first to the last
-  // valid knot, counted from 0. Ends on a collapsed side are moved so that the cut runs straight
-  // into it.
+  // Append a UV cut, which the face owns. Without t0 and t1, the interval consists of knot indices:
+  // the first and the last valid knot of the curve. An end on a collapsed side of the domain is
+  // moved along that side, so that the cut reaches the side at a right angle.
   TrimLoopSegment* createUvCutSegment(DomainCurve const& curve, double t0, double t1,
                                       unsigned int uvSet);
   TrimLoopSegment* createUvCutSegment(DomainCurve const& curve, unsigned int uvSet);
@@ -56,15 +59,17 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   unsigned int uvCutSegmentUvSetIndex(int i) const { return uvCut(i).uvSet; }
   void deleteUvCutSegment(TrimLoopSegment* segment);
   void deleteUvCutSegment(int i);
-  /// 0xFFFFFFFF stands for all sets.
+  /// Deletes the cuts of one UV set, or all cuts when uvSet is 0xFFFFFFFF.
   void clearUvCutSegments(unsigned int uvSet);
-  /// Adds, for each trim segment, the parameters at which UV cuts end on it.
+  /// Finds the UV cuts that end on a trim segment, and adds the parameters of these points on the
+  /// segment to intersections[segment].
   void findUvCutSegmentsIntersections(
       std::map<TrimLoopSegment const*, Array<double>>& intersections, double tolerance) const;
 
  private:
   friend class Body;
-  /// What belongs to the UV cut of the same number.
+  /// The data of one UV cut, apart from its curve. m_uvCuts[i] belongs to segment i of
+  /// m_uvCutSegments.
   struct UvCut {
     Vec2<double> interval;
     unsigned int uvSet = 0;
@@ -75,7 +80,8 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
 
   void releaseUvCutSegments();
   void transformDomainCurves(math::Mat4<double> const& m) override;
-  /// Hosts may have changed the loop: there is a record for each of its segments at least.
+  /// Returns the data of cut i. Hosts can add segments to the loop of cuts directly, so this first
+  /// adds the records that are missing.
   UvCut& uvCut(int i) const;
   void alignUvCutEndsOnDegeneratedSides(TrimLoopSegment& segment) const;
 

@@ -14,7 +14,7 @@ namespace pxg::geometry {
 
 namespace {
 
-constexpr unsigned int VERSION = 21;  // of the stored form
+constexpr unsigned int VERSION = 21;  // version of the stored format
 
 BodyInfo::FaceInfo::NeighborInfo describeNeighbor(Body const& body,
                                                   Face::TrimLoopSegment const& segment) {
@@ -97,7 +97,7 @@ void BodyInfo::reorderFaces(std::vector<unsigned int> const& order) {
     newIndices[old] = static_cast<unsigned int>(reordered.size());
     reordered.push_back(std::move(m_faceInfos[old]));
   }
-  // Stored records may name neighbours that don't exist.
+  // Records from files may name neighbours that don't exist.
   for (FaceInfo& info : reordered) {
     for (FaceInfo::NeighborInfo& neighbor : info.neighborInfos) {
       unsigned int& index = neighbor.neighborFaceIdx;

@@ -1,4 +1,4 @@
-// What a host knows of a body's faces without evaluating them.
+// A summary of the faces of a body, which a host can use without evaluating the faces.
 
 #pragma once
 
@@ -11,14 +11,15 @@
 
 namespace pxg::geometry {
 
-/// Record i describes face i: whoever reorders, inserts or removes faces does the same here.
+/// A list of records; record i describes face i of the body. Whoever reorders, inserts or removes
+/// faces of the body has to do the same with the records.
 class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
  public:
-  // In place of a face's first triangle.
+  // Special values of FaceInfo::startTriangleIdx, for faces without triangles.
   static constexpr unsigned int UNTESSELLATED_FACE_START_TRIANGLE_IDX = 0xFFFFFFFF;
   static constexpr unsigned int EMPTY_FACE_START_TRIANGLE_IDX = 0xFFFFFFFE;
 
-  /// What setInfoFromBody fills, bits of a mask.
+  /// Bits for setInfoFromBody: what to fill in.
   static constexpr unsigned int RESIZE = 1;
   static constexpr unsigned int BOUNDING_BOXES = 4;
   static constexpr unsigned int NEIGHBORS = 8;
@@ -26,26 +27,26 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   static constexpr unsigned int SIZE_IN_MEMORY = 32;
 
   struct FaceInfo : ItemInfo {
-    /// How the face meets its neighbour along a trim segment. Angles are in degrees.
+    /// Describes how a face meets its neighbour along a trim segment. Angles are in degrees.
     struct NeighborInfo {
-      unsigned int neighborFaceIdx = NO_ID;  // none, or not in the body
-      float maxAngle = 180;                  // between the normals of the two faces
+      unsigned int neighborFaceIdx = NO_ID;  // NO_ID for none, or for one in another body
+      float maxAngle = 180;                  // largest angle between the normals of the two faces
       Vec3<float> avgNeighborNormal;
-      float maxNormalDeviation = 0;  // of the neighbour's normals from their mean
+      float maxNormalDeviation = 0;  // largest angle of the neighbour's normals to their mean
     };
 
     unsigned int shellId = 0;
-    std::vector<NeighborInfo> neighborInfos;  // by loop and segment
+    std::vector<NeighborInfo> neighborInfos;  // one for each segment, loop after loop
     unsigned int startTriangleIdx = UNTESSELLATED_FACE_START_TRIANGLE_IDX;
     unsigned int distributionValue = 0;
-    Vec3<float> coneAxis;                         // of the surface's normals
-    float coneAngle = 0;                          // radians
-    std::vector<unsigned char> auxLineStripData;  // AuxLineStrips, as stored bodies encode them
+    Vec3<float> coneAxis;                         // mean direction of the surface's normals
+    float coneAngle = 0;                          // largest angle to coneAxis, in radians
+    std::vector<unsigned char> auxLineStripData;  // AuxLineStrips, encoded as in stored bodies
     std::set<unsigned int> indexSet;
     ZYLString additionalName;
   };
 
-  /// What a host that distributes faces says of one.
+  /// Data of one face from a host that distributes faces; input of setInfoFromDistribution.
   struct FaceDistributionInfo {
     unsigned int shellId;
     unsigned int startTriangleIdx;
@@ -67,12 +68,14 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   void setInfoFromBody(Body const& body, unsigned int what);
   void setInfoFromDistribution(std::vector<FaceDistributionInfo> const& distribution);
 
-  /// Record i becomes the one that had the index order[i].
+  /// Reorders the records: record i becomes the one that had the index order[i]. Indices of
+  /// neighbour faces are updated.
   void reorderFaces(std::vector<unsigned int> const& order);
   void insertFaceInfo(int i, FaceInfo const& info, ZYLString const& fileOrigin);
   void insertFaceInfos(int i, BodyInfo const& other);
 
-  // Shells, as they were at the last updateShellIdMap. Insertions and distributions don't call it.
+  // The functions below return the shells as they were at the last updateShellIdMap. Insertions and
+  // setInfoFromDistribution don't update them.
   void updateShellIdMap();
   int numFacesInShell(unsigned int id) const;
   std::vector<unsigned int> getShellIDs() const;
@@ -83,7 +86,7 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   void describeFace(int i, Body const& body, unsigned int what);
 
   std::vector<FaceInfo> m_faceInfos;
-  std::map<unsigned int, unsigned int> m_shellIdMap;  // to the number of faces
+  std::map<unsigned int, unsigned int> m_shellIdMap;  // number of faces by shell id
 };
 
 }  // namespace pxg::geometry

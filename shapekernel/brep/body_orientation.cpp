@@ -1,8 +1,9 @@
-// Turns faces over until neighbours agree on their outside.
+// Flips faces until linked faces agree about which side is outside.
 //
-// Faces that agree already form groups. From the largest group on, each one takes in the groups
-// that it meets, turned over where that is called for. Nothing tells what is outside: the largest
-// group decides.
+// First, linked faces that already agree are collected in groups. Then, beginning with the largest
+// group, each group takes in the groups that it is linked to, and flips their faces if they
+// disagree. The faces of the largest group are never flipped. Whether they face outward isn't
+// checked.
 
 #include <algorithm>
 #include <functional>
@@ -41,7 +42,7 @@ class FaceGroups {
     }
   }
 
-  /// The faces to turn over.
+  /// Merges all groups that are linked. Returns the faces that have to be flipped.
   Indices unite() {
     collect();
     m_nextLinks = m_firstLinks;
@@ -56,7 +57,7 @@ class FaceGroups {
  private:
   struct Link {
     Face::TrimLoopSegment const* segment;
-    unsigned int face;  // on the other side
+    unsigned int face;  // face on the other side of the link
     bool agree;
   };
   enum Answer : char { UNKNOWN, NO, YES };
@@ -76,12 +77,13 @@ class FaceGroups {
     }
     return m_longEdges[f] == YES;
   }
-  /// Short edges tell little: they only join faces that have no others.
+  /// Returns whether a link may put two faces into one group. Links along short edges are often
+  /// wrong, so they only count when one of the faces has no long edge.
   bool isReliable(unsigned int f, Link const& link) {
     return isLong(*link.segment) || !hasLongEdge(f) || !hasLongEdge(link.face);
   }
 
-  /// Groups of faces that agree, the largest first.
+  /// Collects the groups of faces that agree, and sorts them by size, the largest first.
   void collect() {
     std::vector<bool> isListed(m_numFaces);
     for (unsigned int start = 0; start < m_numFaces; ++start) {
@@ -106,7 +108,8 @@ class FaceGroups {
     }
   }
 
-  /// Follows the links out of a group, always from the first face that has one left.
+  /// Merges all groups that can be reached from a group into it. Follows the links of the face with
+  /// the lowest index first.
   void takeInNeighbours(unsigned int group) {
     std::priority_queue<unsigned int, Indices, std::greater<>> open(
         std::greater<>(), std::exchange(m_groups[group], {}));
@@ -128,7 +131,8 @@ class FaceGroups {
     }
   }
 
-  /// Reverses the loops of a face, and with them the order in which its links are followed.
+  /// Marks a face as flipped. Flipping reverses its loops, so its links have to be followed in
+  /// reverse order within each loop.
   void turn(unsigned int f) {
     m_isTurned[f] = true;
     auto const end = m_links.begin() + m_firstLinks[f + 1];
@@ -144,8 +148,8 @@ class FaceGroups {
 
   Body const& m_body;
   unsigned int m_numFaces;
-  std::vector<Link> m_links;  // face by face
-  Indices m_firstLinks;       // of each face, and the end
+  std::vector<Link> m_links;  // sorted by face
+  Indices m_firstLinks;       // for each face, its first link; at the end, the number of links
   Indices m_nextLinks;
   std::vector<Answer> m_longEdges;
   std::vector<Indices> m_groups;

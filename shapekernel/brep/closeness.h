@@ -1,4 +1,4 @@
-// Closeness of points, in space and in the domain of a surface.
+// Tests whether points are close to each other, in space or in the domain of a surface.
 
 #pragma once
 
@@ -9,7 +9,8 @@
 
 namespace pxg::geometry {
 
-/// Whether two curves have their ends in common, either way round.
+/// Returns whether two curves have the same two end points within the tolerance, in either
+/// direction.
 template <typename Point>
 bool doEndsMeet(Point const& startA, Point const& endA, Point const& startB, Point const& endB,
                 double tolerance) {
@@ -17,13 +18,15 @@ bool doEndsMeet(Point const& startA, Point const& endA, Point const& startB, Poi
          (isWithin(startA, endB, tolerance) && isWithin(endA, startB, tolerance));
 }
 
-/// Whether two points are close in a domain, with a width for each direction.
+/// Returns whether two points in a domain are close. The widths are the tolerances in u and in v,
+/// the half axes of an ellipse around a point.
 inline bool isWithin(Vec2<double> const& a, Vec2<double> const& b, Vec2<double> const& widths) {
   return Vec2<double>((a.x - b.x) / widths.x, (a.y - b.y) / widths.y).squaredLength() <= 1;
 }
 
-/// How long a surface is in space along u (0) or v (1), by three rows of its control points. Those
-/// with a point at infinity don't count.
+/// Returns the length of a surface in space along u (axis 0) or v (axis 1). Measures the first, the
+/// middle and the last row of control points and returns the longest; rows with a point at infinity
+/// are skipped.
 inline double lengthAlong(NURBSSurface const& surface, int axis) {
   int const sizes[] = {surface.numPointsU(), surface.numPointsV()};
   double longest = 0;
@@ -38,12 +41,14 @@ inline double lengthAlong(NURBSSurface const& surface, int axis) {
   return longest;
 }
 
-/// No distance stands for more than this share of a domain.
+/// The largest fraction of a domain's width that domainWidths returns for a distance in space.
 inline constexpr double MOST_OF_DOMAIN = 0.05;
 
-/// The widths in u and in v that stand for a distance in space. The surface tells a single one, for
-/// whatever direction needs the larger: around a tall cylinder that may be more than the whole
-/// turn.
+/// Converts a distance in space into tolerances in u and in v.
+///
+/// NURBSSurface::domainEpsilon returns one number for both directions, large enough for the
+/// direction that needs more. On a tall cylinder that number could exceed the whole range of the
+/// angle, so each direction is limited by the length of the surface in that direction.
 inline Vec2<double> domainWidths(NURBSSurface const& surface, double distance) {
   BoundingBox<Vec2<double>> const& domain = surface.boundingBox2D();
   double const epsilon = surface.domainEpsilon(domain, distance);
@@ -56,8 +61,9 @@ inline Vec2<double> domainWidths(NURBSSurface const& surface, double distance) {
   return widths;
 }
 
-/// test(domainWidths(surface, distance)) of a test that holds for larger widths too when it holds
-/// for some. Mostly the least or the largest of all widths tells, which cost nothing.
+/// Returns test(domainWidths(surface, distance)), but mostly without computing the widths, which is
+/// slow. The test must be monotonic: if it holds for some widths, it also holds for larger ones.
+/// Then the smallest or the largest possible widths often decide already.
 template <typename Test>
 bool holdsWithinWidths(NURBSSurface const& surface, double distance, Test const& test) {
   double const least = surface.nurbsEpsilon();

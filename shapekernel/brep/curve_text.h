@@ -6,7 +6,8 @@
 
 namespace pxg::geometry {
 
-/// One line with everything that defines a curve; long ones leave out points in the middle.
+/// Prints the definition of a curve. Of curves with more than 20 control points, those in the
+/// middle are omitted.
 template <typename V>
 void printCurve(std::ostream& out, NURBSCurve<V> const& curve, char const* beforeKnots) {
   if (curve.isEmpty()) {

@@ -1,5 +1,8 @@
-// What a face owns, and how it is copied and released. Neighbouring surfaces and segments hold each
-// other, so whoever lets go of one has to part it from its neighbours first.
+// Construction, copying and destruction of faces, and operations that apply to all parts of a face.
+//
+// Neighbouring surfaces, and neighbouring segments, hold references to each other. So before either
+// of them is released, the link between them has to be removed; otherwise neither would ever be
+// freed.
 
 #include "shapekernel/brep/face.h"
 
@@ -103,8 +106,9 @@ void Face::deleteTrimmingLoop(TrimLoop* loop) {
   if (i < m_trimmingLoops.size()) deleteTrimmingLoop(static_cast<int>(i));
 }
 
-/// Counter-clockwise along the domain, with the evaluation features of the surface. Without a shape
-/// it has no sides, and the segments no curves.
+/// Creates a loop of four segments that runs counter-clockwise along the sides of the domain. The
+/// segments get the evaluation features of the surface. If the surface is empty, so are the
+/// segments.
 SmartPtr<Face::TrimLoop> Face::makeDefaultLoop() {
   BoundingBox<Vec2<double>> const domain = m_surface->boundingBox2D();
   Vec2<double> const corners[] = {domain.min,

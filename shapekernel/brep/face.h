@@ -1,12 +1,14 @@
-// The trimmed face: a surface, and the loops that cut a region out of the surface's domain.
+// The trimmed face: a surface, and loops of curves that cut a region out of the surface.
 //
-// This header is the table of contents of the class: each operation is defined in the source that
-// stands above it. The parts of a face have headers of their own: face_surface.h, trim_loop.h,
-// trim_segment.h and segment_sample.h.
+// This header is the table of contents of the class. Each operation is defined in the source file
+// that is named above it. The classes that a face consists of have headers of their own:
+// face_surface.h, trim_loop.h, trim_segment.h and segment_sample.h.
 //
-// Loop 0 is the outer one and runs counter-clockwise, further ones are holes and run clockwise. A
-// face without loops has no triangles: setDefaultTrimmingLoop takes the whole surface. One thread
-// uses a face at a time: const operations fill caches.
+// Loop 0 is the outline of the region and runs counter-clockwise in the domain of the surface. All
+// further loops are holes and run clockwise. A face without loops gets no triangles; call
+// setDefaultTrimmingLoop to use the whole surface.
+//
+// Only one thread may use a face at a time, because const operations fill caches.
 
 #pragma once
 
@@ -28,53 +30,59 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// A curve in the domain of a surface.
   using DomainCurve = NURBSCurve<Vec3<double>>;
 
-  /// What the adjacency test needs of a curve: sampled once, compared with many.
+  /// A curve on a surface, with its samples. The curve is sampled once and can then be compared
+  /// with many others by checkAdjacency.
   struct CheckAdjacencyData {
     DomainCurve const* curve = nullptr;
     Surface const* surface = nullptr;
-    Array<Vec3<double>> samplePoints;  // on the surface, from the curve's start to its end
-    Array<double> sampleParameters;    // of the curve, one for each point
-    double arcLength = 0;              // of these points
+    Array<Vec3<double>> samplePoints;  // points on the surface, from the curve's start to its end
+    Array<double> sampleParameters;    // curve parameters of the sample points
+    double arcLength = 0;              // length of the curve on the surface
   };
 
-  /// What clearSamples clears.
+  /// Bits for clearSamples: which samples to clear.
   static constexpr unsigned int SURFACE_SAMPLES = 1;
   static constexpr unsigned int SEGMENT_SAMPLES = 2;
-  /// What invalidateBoundingBox outdates.
+  /// Bits for invalidateBoundingBox: which boxes to mark as outdated.
   static constexpr int BOXES_2D = 1;
   static constexpr int BOXES_3D = 2;
   static constexpr int ALL_BOXES = 0xFF;
 
   // face.cpp
-  /// An empty surface, no loops.
+  /// Creates a face with an empty surface and no loops.
   Face();
-  /// A copy has a surface and loops of its own, without neighbours.
+  /// Copies the face with its surface and loops. The copied surface and segments have no
+  /// neighbours.
   Face(Face const& other);
   Face& operator=(Face const& other);
   ~Face() override;
   Face getCopy() const;
   Surface* surface() { return m_surface.get(); }
   Surface const* surface() const { return m_surface.get(); }
-  /// Shares the surface, which from then on names this face as its own.
+  /// Makes the face use this surface, which other faces may use as well. Afterwards
+  /// surface->faceBackRef() is this face. Null stands for an empty surface.
   void setSurface(SmartPtr<Surface> surface);
-  /// Before an edit of the surface: if it belongs to another face, this one gets a copy.
+  /// Gives the face a surface that it may edit: a copy, if the present surface belongs to another
+  /// face.
   void unshareSurface();
   int numTrimmingLoops() const { return static_cast<int>(m_trimmingLoops.size()); }
   TrimLoop* trimmingLoop(int const& i) { return m_trimmingLoops[i].get(); }
   TrimLoop const* trimmingLoop(int const& i) const { return m_trimmingLoops[i].get(); }
-  /// 0xFFFFFFFF when the face has no such loop.
+  /// Returns the index of the loop, or 0xFFFFFFFF when the face has no such loop.
   unsigned int trimmingLoopIdx(TrimLoop const* loop) const;
-  /// The face owns the loop.
+  /// Appends an empty loop, which the face owns.
   TrimLoop* createTrimmingLoop();
-  /// A loop that knows the face, but isn't one of its loops. It may not outlive the face.
+  /// Creates a loop whose face() is this face, but doesn't add it to the face's loops. The loop may
+  /// not outlive the face.
   SmartPtr<TrimLoop> createUnboundTrimmingLoop();
-  /// Whoever holds the former loop can put it back: it keeps its links and still names the face,
-  /// which it may not outlive. The same goes for setDefaultTrimmingLoop.
+  /// Replaces loop i. The former loop keeps its links to neighbours and still names this face, so
+  /// that a caller who holds it can put it back later. It may not outlive the face.
   void setTrimmingLoop(int const& i, TrimLoop* loop);
-  /// The loop leaves its neighbours and the face.
+  /// Removes the loop from the face and unlinks its segments from their neighbours.
   void deleteTrimmingLoop(int const& i);
   void deleteTrimmingLoop(TrimLoop* loop);
-  /// Replaces loop 0 by one along the four sides of the domain; the other loops go if onlyThis.
+  /// Replaces loop 0 by a loop along the four sides of the domain. With onlyThis, all other loops
+  /// are removed. The former loop 0 keeps its links, as in setTrimmingLoop.
   void setDefaultTrimmingLoop(bool onlyThis);
   static SmartPtr<TrimLoopSegment3D> createCurve3D();
   unsigned int getCADIdentifier() const { return m_cadIdentifier; }
@@ -82,25 +90,29 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   double nurbsEpsilon() const;
   double nurbsPointEpsilon() const;
   double nurbsG1MaxAngle() const;
-  // For the surface and the segments.
+  // Set a tolerance of the surface and of all segments.
   void setNurbsEpsilon(double epsilon) const;
   void setNurbsPointEpsilon(double epsilon) const;
   void setNurbsG1MaxAngle(double degrees) const;
   int enableEvaluation(int features) const override;
   void disableEvaluation(int features) const override;
-  // On every loop.
+  // Call the function of the same purpose for every loop of the face; see trim_loop.h.
   bool deleteShortSegments(double const& minLength, bool keepLinked = false);
   void forceClosedTrimmingLoops(double tolerance);
   void simplifyTrimmingLoops();
-  /// Of the surface and the segments.
+  /// Reduces the multiplicity of inner knots in the surface and the segments to the degree at most.
   void limitKnotMultiplicity(double const& tolerance);
 
   // face_boxes.cpp
-  /// Of loop 0, or the surface's domain.
+  /// Returns the box of loop 0 in the domain, or the box of the whole domain when there are no
+  /// loops.
   BoundingBox<Vec2<double>> const& boundingBox2D() const;
-  /// Of the surface over the 2D box. Kept, whatever tolerance is asked for next.
+  /// Returns the box in space of the part of the surface that lies over boundingBox2D(). The box is
+  /// computed with the tolerance of the first call and then kept until the face changes; tolerances
+  /// of later calls have no effect.
   BoundingBox<Vec3<double>> const& boundingBox3D(double tolerance) const;
-  /// Also those of the surface, the loops and the segments.
+  /// Marks the boxes of the face, its surface, its loops and their segments as outdated. Takes bits
+  /// such as BOXES_2D.
   virtual void invalidateBoundingBox(int const& boxes) const;
 
   // face_memory.cpp
@@ -109,65 +121,78 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   virtual void compactMemory();
 
   // face_domain.cpp
-  /// Whether a single loop runs along the sides of the domain.
+  /// Returns whether the face has a single loop, which runs along the four sides of the domain.
   bool hasDefaultTrimmingLoop() const;
   void computeHasDefaultTrimmingLoop(double const& tolerance) const;
-  // Both use the surface to which the segment belongs.
-  /// Whether a segment is a whole side of the domain.
+  // The two functions below test the segment in the domain of its own surface, which needn't be the
+  // surface of this face. The tolerance is a distance in space.
+  /// Returns whether a segment covers one whole side of the domain.
   bool isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
-  /// Whether a segment runs along a side of the domain.
+  /// Returns whether a segment lies on a side of the domain, on the whole side or on a piece of it.
   bool isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
-  /// Whether the surface or loop 0 encloses less than this area.
+  /// Returns whether the whole surface, or the region inside loop 0, has no more than this area.
   bool isDegenerated(double const& minArea) const;
-  /// Maps the domain onto the unit square, if the face has loops.
+  /// Reparametrizes the surface so that its domain is the unit square, and moves all curves in the
+  /// domain along. Does nothing for a face without loops.
   void normalizeDomain();
-  /// Clamps segments whose image strays farther than maxDistance from the surface's box.
+  /// Finds the segments that lead farther than maxDistance away from the box of the surface, and
+  /// moves their control points into the domain. Returns whether any segment changed.
   bool clampTrimmingLoops(double maxDistance, double tolerance);
-  /// Joins the ends of consecutive segments that meet in space.
+  /// Makes consecutive segments meet exactly: ends that are closer than the tolerance, in space and
+  /// in the domain, are both moved to the point half way between them.
   void adjustSegmentEndPoints(double const& tolerance);
 
   // face_orientation.cpp
-  /// Turns the face over by reversing u or v.
+  /// Flips the normal of the face by reversing the parameter u or v of its surface. The loops keep
+  /// their shape in space.
   virtual void changeOrientation(bool inU);
-  /// Makes segments follow each other and, unless segmentsOnly, loops run the right way around a
-  /// surface whose normal is on the right side. True when a loop or the face was turned.
+  /// Reverses segments until each begins where the one before it ends. Unless segmentsOnly, also
+  /// reverses loops that run in the wrong direction, and flips the face when its normal doesn't
+  /// agree with the directions of u and v. Returns true when a loop or the face was reversed.
   bool fixOrientation(bool segmentsOnly);
 
   // loop_area.cpp
-  /// Straightens segments that meet on a collapsed side of the domain.
+  /// Straightens segments of loop 0 that meet on a collapsed side of the domain (a side that is a
+  /// single point in space).
   void fixClosedCornerLoop();
 
   // sewing/segment_match.cpp
-  // Whether two curves are the same edge: 0 no, 1 in opposite directions, 2 in the same direction.
-  // Fewer than 3 samples ask for a quick test by the ends alone.
-  /// In space. maxSqrDist gets the largest squared distance between samples, if that was measured.
+  // The functions below test whether two curves are the same edge. They return 0 when the curves
+  // differ, 1 when the curves run in opposite directions, and 2 when they run in the same
+  // direction. With numSamples below 3 they compare only the lengths and the ends, which is fast.
+  /// Compares two curves in space. maxSqrDist receives the largest squared distance between samples
+  /// of one curve and the other curve; it stays unchanged when the distance was not measured.
   static int checkAdjacency(DomainCurve const* curveA, Surface const* surfaceA,
                             DomainCurve const* curveB, Surface const* surfaceB,
                             double const& tolerance, double& maxSqrDist, int numSamples);
-  /// Samples the curves anew when the tolerance exceeds their lengths.
+  /// Compares two curves that prepareCheckAdjacencyData has sampled. When the tolerance exceeds the
+  /// length of both curves, they are sampled again more finely. `parameters` is working memory.
   static int checkAdjacency(Array<double>& parameters, CheckAdjacencyData& a, CheckAdjacencyData& b,
                             double const& tolerance, double& maxSqrDist, int numSamples);
   static void prepareCheckAdjacencyData(Array<double>& parameters, CheckAdjacencyData& data,
                                         DomainCurve const* curve, Surface const* surface,
                                         double tolerance);
-  /// In one domain.
+  /// Compares two curves in the same domain. The tolerance is a distance in that domain.
   static int checkEquality(DomainCurve const* curveA, DomainCurve const* curveB,
                            double const& tolerance, int numSamples);
 
   // segment_links.cpp
-  /// Tests each link of the segments again: corrects its orientation flag, or parts the two.
+  /// Checks each link of the face's segments. Where the two segments still run along each other,
+  /// corrects the flag that tells whether the faces agree in orientation; otherwise removes the
+  /// link.
   void fixCorruptSegmentNeighbors(double const& tolerance);
 
  protected:
   // face.cpp
   void copy(Face const& other);
-  /// What the loop names as its face. It may be null.
+  /// Sets the face that loop.face() returns. It may be null.
   static void setFaceOfLoop(TrimLoop& loop, Face* face);
 
   // face_domain.cpp
-  /// Maps the domain and all that lies in it, unless it is the unit square already.
+  /// Maps the domain of the surface and all curves in it to the unit square. Does nothing when the
+  /// domain is the unit square already.
   void mapToUnitSquare(double epsilon);
-  /// Maps the curves in the domain, not the surface.
+  /// Maps the curves in the domain by a matrix, but leaves the surface unchanged.
   virtual void transformDomainCurves(math::Mat4<double> const& m);
 
  private:
@@ -175,13 +200,13 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
 
   void computeBoundingBox2D() const;
   void computeBoundingBox3D(double tolerance) const;
-  /// Outdates the boxes of the face alone, on request with that in the domain: what its loops call
-  /// after a change.
+  /// Marks the boxes of the face as outdated: always the box in space, and with2D also the box in
+  /// the domain. The face's loops call this after a change. The boxes of the loops aren't touched.
   void outdateOwnBoxes(bool with2D) const;
   SmartPtr<TrimLoop> makeDefaultLoop();
 
   SmartPtr<Surface> m_surface;
-  // In the list of faces that share the surface.
+  // Neighbours in the linked list of faces that share the surface.
   Face* m_nextSharer = nullptr;
   Face* m_previousSharer = nullptr;
   Array<SmartPtr<TrimLoop>> m_trimmingLoops;

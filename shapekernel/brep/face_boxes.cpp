@@ -1,8 +1,9 @@
-// The boxes of faces, surfaces, loops and segments: computed on demand, kept until something under
-// them changes.
+// Bounding boxes of faces, surfaces, loops and segments. They are computed when somebody asks for
+// them, and kept until something that they depend on changes.
 //
-// A change goes up from the segment to its loop and its face. Only an invalidation of the face or
-// the loop itself goes down, and a change of the surface, on which all of them lie.
+// A change of a segment marks the boxes of the segment, its loop and its face as outdated. A change
+// of the surface, or an explicit call for a loop or face, also marks the boxes of everything inside
+// it.
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
@@ -126,7 +127,8 @@ void Face::Surface::invalidateBoundingBox(int boxes) const {
   outdateBoxesOfFaces(boxes);
 }
 
-/// The loops stay where they are in the domain.
+/// Marks the boxes of all faces that use the surface. The 2D boxes of loops stay valid, because the
+/// loops don't move in the domain.
 void Face::Surface::outdateBoxesOfFaces(int boxes) const {
   for (Face const* face = m_faceBackRef; face; face = face->m_nextSharer) {
     face->outdateOwnBoxes(boxes & BOXES_2D);
@@ -149,7 +151,8 @@ void Face::TrimLoop::outdateBoxesBelow(bool with2D) const {
   }
 }
 
-// What moves in the domain moves in space too: no change leaves a 3D box as it is.
+// The functions below always mark the 3D box as outdated. with2D says whether the 2D box is
+// outdated, too: a change in the domain always changes the position in space.
 
 void Face::TrimLoopSegment::invalidateBoundingBox(int boxes) const {
   NURBSCurve::invalidateBoundingBox(boxes);

@@ -1,4 +1,5 @@
-// How loops lie in the domain of their surface: along its sides, outside of it, or with gaps.
+// Tests how loops lie in the domain of their surface, and repairs loops that leave the domain or
+// have gaps.
 
 #include <algorithm>
 
@@ -13,12 +14,13 @@ namespace {
 using Uv = Vec2<double>;
 using Box = BoundingBox<Uv>;
 
-/// Whether coordinate k of the point is one of the box's bounds.
+/// Returns whether coordinate k of a point equals the lower or upper bound of the box, within the
+/// tolerance widths[k].
 bool isOnBound(Box const& box, Uv const& p, int k, Uv const& widths) {
   return std::min(std::abs(p[k] - box.min[k]), std::abs(p[k] - box.max[k])) <= widths[k];
 }
 
-/// A segment in the domain of its own face's surface.
+/// A segment's box, together with the domain of the surface that it lies on.
 struct Placed {
   Box domain, box;
   Uv widths;
@@ -66,7 +68,8 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
   m_hasDefaultTrimmingLoop = holdsWithinWidths(*m_surface, std::min(tolerance, 0.1), isAlongSides);
 }
 
-// Every whole side ends at the lower or the upper corner of the domain.
+// A side of the domain always ends in the lowest or in the highest corner, so a segment that spans
+// the domain has to end in one of these two.
 bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
   if (!isOnSurface(*segment)) return false;
   return holdsWithinWidths(*segment->surface(), tolerance, [&](Uv const& widths) {
@@ -158,7 +161,8 @@ bool Face::clampTrimmingLoops(double maxDistance, double tolerance) {
   return changed;
 }
 
-// Near poles and seams, points that meet in space lie far apart in the domain: those stay.
+// Only moves ends that are close in the domain as well. Near a pole or a seam, points that meet in
+// space can lie far apart in the domain, and moving them would change the shape of the loop.
 void Face::adjustSegmentEndPoints(double const& tolerance) {
   if (m_surface->isEmpty()) return;
   Uv const widths = domainWidths(*m_surface, tolerance);

@@ -1,4 +1,5 @@
-// Edits of the list of faces. The map from faces to indices follows every one of them.
+// Operations that change the list of faces. Each of them also updates the map from faces to
+// indices.
 
 #include <algorithm>
 
@@ -9,8 +10,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Puts a surface into another shell and leaves it where it is in space. A shell whose transform
-/// can't be undone doesn't move it.
+/// Moves a surface from one shell transform to another, but keeps its position in space. The
+/// surface's own transform compensates for the difference. If the new shell transform has no
+/// inverse, the surface gets no shell transform.
 void changeShellTransform(NURBSSurface& surface, SmartPtr<NURBSSurface::EvalTransform> shell) {
   SmartPtr<NURBSSurface::EvalTransform> const former = surface.shellEvalTransform(),
                                               own = surface.evalTransform();
@@ -51,7 +53,8 @@ void Body::setFace(int const& index, Face* face) {
   m_faces[index] = face;
   m_face2IdxMap[face] = static_cast<unsigned int>(index);
   face->m_body = this;
-  // While two faces change places, one of them stands in both.
+  // A caller that swaps two faces with two calls has the same face at both indices in between. That
+  // face must not be released.
   auto const other = std::find(m_faces.begin(), m_faces.end(), former);
   if (other == m_faces.end()) {
     m_face2IdxMap.erase(former.get());

@@ -1,4 +1,5 @@
-// Samples that the tessellation has left behind, and the memory that faces hold.
+// Clears samples that a tessellation has stored in faces, and measures and reduces the memory that
+// faces use.
 
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/memory_size.h"
@@ -6,7 +7,8 @@
 
 namespace pxg::geometry {
 
-/// The two sides of an edge lose their samples together.
+/// Clears the samples of linked segments as well, because both sides of a shared edge must have the
+/// same samples.
 void Face::clearSamples(unsigned int samples) const {
   if (samples & SURFACE_SAMPLES) m_surface->clearSamples();
   if (!(samples & SEGMENT_SAMPLES)) return;

@@ -1,12 +1,13 @@
-// Turning a face over, and the repair of its loops and its normal.
+// Flips faces, and repairs the direction of loops and the normal.
 
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/trim_loop.h"
 
 namespace pxg::geometry {
 
-/// The reversed parameter changes its sign. The loops are mirrored with it and run backwards
-/// afterwards, so that each keeps its direction in the domain.
+/// Reversing a parameter mirrors the domain, so the curves of the loops are mirrored as well. A
+/// mirrored loop runs around its region in the opposite direction; reversing the loop restores the
+/// former direction.
 void Face::changeOrientation(bool inU) {
   unshareSurface();
   int const axis = inU ? 0 : 1;

@@ -1,4 +1,4 @@
-// Moves faces out of a body and back again, and parts a body into its connected pieces.
+// Moves faces out of a body and back again, and splits a body into its connected components.
 
 #include <functional>
 #include <numeric>
@@ -12,7 +12,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The neighbour of a segment, if that lies on a face outside of the body.
+/// Returns the neighbour of a segment if it lies on a face outside of the body, else null.
 Face::TrimLoopSegment* neighborOutside(Body const& body, Face::TrimLoopSegment& segment) {
   bool const isOutside = isLinked(segment) && body.faceIdx(segment.neighbor()->face()) == NO_ID;
   return isOutside ? segment.neighbor() : nullptr;
@@ -22,8 +22,9 @@ void freeSamples(Face::TrimLoopSegment& segment) {
   for (int i = 0; i < segment.numSampleSlots(); ++i) segment.sampleSlot(i).fullClear();
 }
 
-/// The faces that can be reached from a face over trim segments, and marks them. Of those that are
-/// known, the one with the lowest index comes next.
+/// Returns the faces that are connected with a start face through linked segments, and marks them
+/// in isReached. Always visits the face with the lowest known index next, so that the result
+/// doesn't depend on the order of the links.
 Array<unsigned int> connectedFaces(Body const& body, unsigned int start,
                                    std::vector<bool>& isReached) {
   Array<unsigned int> faces;

@@ -7,13 +7,16 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The two corners of a neighbour that may lie on a corner of a surface.
+/// For one corner of a surface, the two corners of a neighbour that may coincide with it. cornersOf
+/// defines the indices.
 struct Candidates {
   int sameBound, otherBound;
 };
 
-/// By orientation code. The sides along u and those along v are told by the lowest corner, the
-/// latter by the one above it when the corners at the lower v coincide.
+/// The candidates for each orientation code (columns) and each corner that is compared (rows). Row
+/// 0 compares corner 0 for the sides along u (TOP and BOTTOM). Row 1 compares corner 0 for the
+/// sides along v (LEFT and RIGHT). Row 2 compares corner 1 for LEFT and RIGHT, when corners 0 and 2
+/// coincide.
 constexpr Candidates CANDIDATES[3][4] = {
     {{0, 1}, {2, 3}, {0, 2}, {1, 3}},
     {{0, 2}, {1, 3}, {0, 1}, {2, 3}},
@@ -134,7 +137,7 @@ void Face::Surface::setNeighbor(unsigned int side, Surface* neighbor, unsigned i
 
 void Face::Surface::clearNeighbor(unsigned int side) { setNeighbor(side, nullptr, NO_ID); }
 
-/// For a surface that nobody will sample any more: no neighbour keeps a link to it.
+/// Removes all links of a surface that no face uses any more, so that the surface can be freed.
 void Face::Surface::clearNeighbors() {
   for (unsigned int const side : side::SEARCH_ORDER) {
     SmartPtr<Surface> const neighbor = m_neighbors[side];
@@ -178,8 +181,8 @@ Face::Surface::NeighborIterator::NeighborIterator(Surface const& start, unsigned
 
 namespace {
 
-/// Steps into the neighbour across a side and on to its opposite side. Null where nothing links
-/// back.
+/// Steps from a surface across `side` into its neighbour, and sets `side` to the neighbour's
+/// opposite side. Returns null when there is no neighbour or it isn't linked back.
 template <typename SurfaceT>
 SurfaceT const* step(SurfaceT const* from, unsigned int& side) {
   SurfaceT const* const next = from->neighbor(side);
@@ -202,8 +205,9 @@ void Face::Surface::NeighborIterator::advance() {
   if (m_next && hasPassedNext()) m_next = nullptr;
 }
 
-/// A row can run into itself only where several sides of one surface lead to the next one: only
-/// there the way is walked again.
+/// Returns whether the walk has entered the next surface through the same side before. That can
+/// only happen where several sides of one surface are linked to the next one. Only there the walk
+/// is repeated from its start to find out.
 bool Face::Surface::NeighborIterator::hasPassedNext() const {
   int ways = 0;
   for (unsigned int side = 0; side < side::COUNT; ++side) {

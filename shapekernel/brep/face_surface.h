@@ -1,6 +1,8 @@
-// The surface of a face, with its neighbours across the four sides of its domain (side.h).
+// The surface of a face, and its links to the surfaces beyond the four sides of its domain
+// (side.h).
 //
-// Neighbours hold each other. Sampling fills the arrays here; surfaces in one row share samples.
+// Linked surfaces hold references to each other. The tessellation stores its samples in the arrays
+// of this class. Surfaces in one surface row are sampled at the same parameters.
 
 #pragma once
 
@@ -17,23 +19,27 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
  public:
   class NeighborIterator;
 
-  /// Takes over the shape; neighbours and arc-length samples stay.
+  /// Copies the shape and the transforms, and empties the sample slots. Neighbours and arc-length
+  /// samples of this surface stay.
   Surface& operator=(Surface const& other);
-  // Take over a surface as NURBSSurface does, and outdate the boxes that depend on it.
+  // Replace the shape like the NURBSSurface functions of the same names, and mark the boxes that
+  // depend on the surface as outdated.
   void copy(NURBSSurface const& surface);
   void copyWithoutStuff(NURBSSurface const& surface);
   ~Surface() override;
 
   // face_surface.cpp
-  /// Shape and samples, without neighbours.
+  /// Returns a copy with the same shape and samples, but without neighbours.
   SmartPtr<Surface> getCopy() const;
-  /// The face that the surface belongs to. Other faces may share it: when that one lets go of the
-  /// surface, it passes to another of them. Null when there is none.
+  /// Returns the face that the surface belongs to, or null. Several faces may share a surface; then
+  /// it belongs to the one that took it last. When that face lets go of the surface, the surface
+  /// passes to another of them.
   Face* faceBackRef() const { return m_faceBackRef; }
-  /// All faces that share the surface, that one first.
+  /// Returns all faces that share the surface, beginning with faceBackRef().
   std::vector<Face*> faces() const;
   bool isShared() const { return m_faceBackRef && m_faceBackRef->m_nextSharer; }
-  /// The 2D box of that face.
+  /// Returns the box of faceBackRef() in the domain, or the whole domain when the surface belongs
+  /// to no face.
   BoundingBox<Vec2<double>> trimmedDomain() const;
 
   Surface* neighbor(unsigned int side) { return m_neighbors[side].get(); }
@@ -43,15 +49,18 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   unsigned int nonConstNeighborOrientation(unsigned int side) const {
     return m_neighborOrientations[side];
   }
-  /// The side of the neighbour that links back, 0xFFFFFFFF when that can't be told.
+  /// Returns the side of the neighbour that is linked to this side. Returns 0xFFFFFFFF when there
+  /// is no neighbour, no link back, or no way to tell which of several sides it is.
   unsigned int neighborSide(unsigned int side) const;
-  /// Decides by the corners, for a neighbour that links back on two sides.
+  /// Finds the neighbour's side by comparing corners in space, for a neighbour that is linked to
+  /// this surface on two sides.
   unsigned int neighborSide(unsigned int side, Surface const* neighbor) const;
-  /// Links this side alone; a former neighbour loses its link back.
+  /// Sets the neighbour of one side. The neighbour's own link back has to be set by another call. A
+  /// former neighbour loses its link to this side. For the orientation code see side.h.
   void setNeighbor(unsigned int side, Surface* neighbor, unsigned int orientation);
-  /// Parts this side from its neighbour, and the neighbour from it.
+  /// Removes the link between this side and its neighbour, in both surfaces.
   void clearNeighbor(unsigned int side);
-  /// Walks the row of surfaces that begins behind a side.
+  /// Starts a walk along the surface row that leaves this surface through a side.
   NeighborIterator neighborStart(unsigned int side) const;
 
   int numSampleSlots() const { return m_sampleSlotsU.size(); }
@@ -67,14 +76,16 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
 
   // face_boxes.cpp
   using NURBSSurface::computeBoundingBox3D;
-  /// Of the part over a box in the domain; empty when that is hardly wider than a line.
+  /// Returns the box in space of the part of the surface over a box in the domain. The result is
+  /// empty when the box in the domain is narrower than the tolerance.
   BoundingBox<Vec3<double>> computeBoundingBox3D(double tolerance,
                                                  BoundingBox<Vec2<double>> const& box) const;
-  /// Those of the faces with them: every edit of the surface calls this.
+  /// Marks the boxes of the surface as outdated, and those of the faces that use it. Every edit of
+  /// the surface calls this.
   void invalidateBoundingBox(int boxes) const override;
 
   // face_memory.cpp
-  /// Also those of all surfaces in the rows through this one.
+  /// Clears the samples of this surface and of all surfaces in the two surface rows through it.
   void clearSamples() const;
   void clearOwnSamples() const;
   void swapSamples(Surface* other);
@@ -86,17 +97,20 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   Surface() = default;
   Surface(Surface const& other) = delete;
 
-  /// Before a parameter is reversed: exchanges the neighbours at its two bounds, and notes the new
-  /// sense of the other two sides with both partners.
+  /// Prepares the links for reversing the parameter u (axis 0) or v (axis 1): swaps the neighbours
+  /// of the two sides between which this parameter runs, and updates the orientation codes on the
+  /// other two sides.
   void reverseLinks(int axis);
   void clearNeighbors();
   void outdateBoxesOfFaces(int boxes) const;
-  /// The surface belongs to the face from now on.
+  /// Makes this the surface's owner, faceBackRef(), and adds it to the list of faces that share the
+  /// surface.
   void join(Face& face);
-  /// The neighbours stay as long as there is another face.
+  /// Removes a face from the list of faces that share the surface. When it was the last one, the
+  /// links to neighbours are removed.
   void leave(Face& face);
 
-  Face* m_faceBackRef = nullptr;  // the first of those that share the surface
+  Face* m_faceBackRef = nullptr;  // first face in the list of faces that share the surface
   mutable SampleSlots<double> m_sampleSlotsU, m_sampleSlotsV;
   mutable double m_maxArcLengthSampleDist = 0;
   mutable Array<double> m_arcLengthSamplesU, m_arcLengthSamplesV;
@@ -105,15 +119,17 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   std::array<unsigned int, side::COUNT> m_neighborOrientations{};
 };
 
-/// The corners of the domain in space. The bits of an index say where: 1 for the upper v, 2 for the
-/// upper u.
+/// Returns the four corners of the domain, evaluated in space. Bit 1 of an index means the upper
+/// bound of v, bit 2 the upper bound of u.
 SHAPEKERNEL_EXPORT std::array<Vec3<double>, 4> cornersOf(NURBSSurface const& surface);
 
-/// Steps from surface to surface, in through one side and out through the opposite one:
+/// Walks along a surface row. Each step enters the next surface through one side and leaves it
+/// through the opposite side:
 ///
 ///   for (auto i = surface.neighborStart(side); !i.stop(); ++i)
 ///
-/// Ends where nothing links back, at the start, and where the row runs into itself.
+/// The walk ends at a side without a mutual link, back at the start, or where the row enters a
+/// surface again through the same side.
 class SHAPEKERNEL_EXPORT Face::Surface::NeighborIterator {
  public:
   NeighborIterator& operator++() {
@@ -129,12 +145,13 @@ class SHAPEKERNEL_EXPORT Face::Surface::NeighborIterator {
   Surface const& operator*() const { return *m_next; }
   bool stop() const { return !m_next || m_next == m_start; }
 
-  /// The surface that the walk steps out of, and the side through which it does.
+  /// The surface that the last step left, and the side of that surface through which the step went.
   Surface const* current() const { return m_current; }
   unsigned int side() const { return m_side; }
-  /// The code of the side that is crossed.
+  /// The orientation code (see side.h) of the side that the last step crossed.
   unsigned int orientation() const;
-  /// Whether the parameter that runs across that side changes its sense there.
+  /// Returns whether the parameter that runs along the surface row has opposite directions in the
+  /// two surfaces of the last step.
   bool swapOtherParameter() const;
 
  private:

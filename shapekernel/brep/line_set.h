@@ -1,4 +1,5 @@
-// Polylines for display: vertices with attributes, and strips of indices into them.
+// Polylines for display. A line set holds vertices with attributes, and strips of indices into the
+// vertices; each strip is a polyline.
 
 #pragma once
 
@@ -14,16 +15,21 @@ namespace pxg::geometry {
 using math::Vec2;
 using math::Vec3;
 
-/// A strip runs from its start in the index array to the start of the next one. A segment is named
-/// by the position of its first index. Attributes are filled independently of each other; no
-/// accessor checks its index.
+/// A set of polylines ("strips").
+///
+/// All strips store their vertex indices in one array. A strip begins at its entry in the list of
+/// strips and ends where the next strip begins. A segment (a line between two vertices) is
+/// identified by the position of its first vertex in the index array.
+///
+/// Points, normals, colours and texture coordinates are filled independently, so their numbers can
+/// differ. No accessor checks its index.
 class SHAPEKERNEL_EXPORT LineSet {
  public:
   class StripIterator;
   class SegmentIterator;
   class StripVertexIterator;
 
-  // They return the index of the new element.
+  // Append an element and return its index.
   unsigned int addPoint(Vec3<float> const& point) {
     m_boundingBoxValid = false;
     return add(m_points, point);
@@ -32,10 +38,10 @@ class SHAPEKERNEL_EXPORT LineSet {
   unsigned int addColor(unsigned int const& color) { return add(m_colors, color); }
   unsigned int addTexCoord(Vec2<float> const& texCoord) { return add(m_texCoords, texCoord); }
 
-  /// Indices added from now on belong to a new strip.
+  /// Starts a new strip. Indices that are added from now on belong to it.
   void beginStrip() { m_strips.push_back(numIndices()); }
   void addIndex(unsigned int index) { m_indices.push_back(index); }
-  /// With dropEmpty, a strip that got no index goes again.
+  /// Ends the strip. With dropEmpty, a strip without indices is removed.
   void endStrip(bool dropEmpty);
 
   unsigned int numPoints() const { return size(m_points); }
@@ -95,21 +101,23 @@ class SHAPEKERNEL_EXPORT LineSet {
   }
   void setNormals(Array<Vec3<float>> const& normals) { m_normals = normals; }
 
-  /// Of all points. It doesn't notice what is written through references to them.
+  /// Returns the box of all points. It doesn't notice changes that were made through a reference
+  /// from point().
   BoundingBox<Vec3<float>> const& boundingBox() const;
 
   unsigned int numSegments() const;
-  /// The indices of its ends, for points and for normals.
+  /// Returns the two vertex indices of a segment. Normals have the same indices as points.
   Vec2<unsigned int> segment(unsigned int i) const { return {m_indices[i], m_indices[i + 1]}; }
   Vec2<unsigned int> segmentNormalIds(unsigned int i) const { return segment(i); }
   void segmentPoints(unsigned int i, Vec3<float>& first, Vec3<float>& second) const;
   void segmentNormals(unsigned int i, Vec3<float>& first, Vec3<float>& second) const;
-  /// The number of its segments.
+  /// Returns the number of segments in a strip.
   unsigned int stripLength(unsigned int strip) const;
   unsigned int const* stripStartPtr(unsigned int strip) const {
     return m_indices.data() + m_strips[strip];
   }
-  /// The smallest and the largest index of a strip; 0xFFFFFFFF and 0 when it is empty.
+  /// Returns the smallest and the largest vertex index in a strip; 0xFFFFFFFF and 0 when the strip
+  /// is empty.
   void stripVertexRange(unsigned int strip, unsigned int& lowest, unsigned int& highest) const;
 
   SegmentIterator segmentStart() const;
@@ -133,7 +141,7 @@ class SHAPEKERNEL_EXPORT LineSet {
     array.push_back(value);
     return size(array) - 1;
   }
-  /// Where the indices of a strip end.
+  /// Returns the position behind the last index of a strip.
   unsigned int stripEnd(unsigned int strip) const {
     return strip + 1 < numStrips() ? m_strips[strip + 1] : numIndices();
   }
@@ -148,7 +156,7 @@ class SHAPEKERNEL_EXPORT LineSet {
   Array<unsigned int> m_strips;
 };
 
-/// The segments of one strip.
+/// Iterates over the segments of one strip.
 class SHAPEKERNEL_EXPORT LineSet::StripIterator {
  public:
   Vec2<unsigned int> operator*() const { return m_lines->segment(m_position); }
@@ -175,7 +183,8 @@ class SHAPEKERNEL_EXPORT LineSet::StripIterator {
   unsigned int m_position = 0;
 };
 
-/// The segments of all strips. It may stand on a strip that has none: read it only while valid.
+/// Iterates over the segments of all strips. Between two strips with segments it can stop at an
+/// empty strip; valid() is false there, and the iterator may not be dereferenced.
 class SHAPEKERNEL_EXPORT LineSet::SegmentIterator {
  public:
   Vec2<unsigned int> operator*() const { return *m_segment; }
@@ -199,7 +208,7 @@ class SHAPEKERNEL_EXPORT LineSet::SegmentIterator {
   StripIterator m_segment;
 };
 
-/// The vertex indices of one strip.
+/// Iterates over the vertex indices of one strip.
 class SHAPEKERNEL_EXPORT LineSet::StripVertexIterator {
  public:
   unsigned int operator*() const { return m_lines->m_indices[m_position]; }
@@ -224,16 +233,16 @@ class SHAPEKERNEL_EXPORT LineSet::StripVertexIterator {
   unsigned int m_position = 0;
 };
 
-/// The lines that a host draws on a face.
+/// Additional lines that a host draws on a face.
 struct SHAPEKERNEL_EXPORT AuxLineStrips {
   LineSet lines;
   LineSet isolines;
-  std::map<unsigned int, LineSet> uvCuts;  // by UV set
+  std::map<unsigned int, LineSet> uvCuts;  // by index of the UV set
 
   AuxLineStrips() = default;
   AuxLineStrips(AuxLineStrips const&) = default;
   AuxLineStrips& operator=(AuxLineStrips const&) = default;
-  // The source loses its UV cuts alone.
+  // Moving empties only the uvCuts of the source; its other lines are copied.
   AuxLineStrips(AuxLineStrips&& other);
   AuxLineStrips& operator=(AuxLineStrips&& other);
 };

@@ -1,4 +1,4 @@
-// Which way loops and their segments run.
+// Finds out in which direction loops and their segments run, and reverses them where needed.
 
 #include <algorithm>
 #include <array>
@@ -20,8 +20,9 @@ using Segment = Face::TrimLoopSegment;
 
 double cross(Uv const& a, Uv const& b) { return a.x * b.y - a.y * b.x; }
 
-/// Twice the area between a curve and the lines from the origin to its ends, by Gauss's rule on
-/// pieces on which it is exact, or close to it for a rational curve.
+/// Returns twice the signed area between a curve and the lines from `origin` to the curve's ends.
+/// Integrates by Gauss's rule, on pieces so short that the result is exact for polynomial curves
+/// and very accurate for rational ones.
 double sweptArea(Face::DomainCurve const& curve, Uv const& origin) {
   constexpr int NUM_PLACES = 5;
   constexpr double PLACES[NUM_PLACES] = {-0.9061798459386640, -0.5384693101056831, 0,
@@ -46,7 +47,8 @@ double sweptArea(Face::DomainCurve const& curve, Uv const& origin) {
   return sum;
 }
 
-/// The area inside a loop, positive when it runs counter-clockwise. Chords close its gaps.
+/// Returns the signed area inside a loop in the domain: positive when the loop runs
+/// counter-clockwise. Gaps between segments are closed by straight lines.
 double signedArea(Face::TrimLoop const& loop) {
   std::optional<Uv> origin;
   Uv previousEnd;
@@ -63,7 +65,8 @@ double signedArea(Face::TrimLoop const& loop) {
   return sum / 2;
 }
 
-/// Points of a loop in the domain, farther from each other than the tolerance.
+/// Returns points along a loop in the domain. Consecutive points are farther apart than
+/// domainTolerance.
 Array<Uv> samplePolygon(Face::TrimLoop const& loop, double tolerance, double domainTolerance) {
   Array<Uv> polygon;
   Array<double> parameters;
@@ -82,8 +85,9 @@ Array<Uv> samplePolygon(Face::TrimLoop const& loop, double tolerance, double dom
   return polygon;
 }
 
-/// Whether the normal is on the side that u and v call for, judged by a short step ahead and one
-/// aside from the longest edge of a polygon. Nothing when no edge allows that.
+/// Returns whether the surface's normal agrees with the directions of u and v. Evaluates a point of
+/// the polygon's longest edge, a point a short step ahead and a point to the side of it, and
+/// compares their orientation in space with the normal. Returns nothing when no edge is suitable.
 std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const& polygon,
                                   double epsilon) {
   BoundingBox<Uv> const& domain = surface.boundingBox2D();
@@ -107,7 +111,7 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
       if (length > longest && isUsable(between)) {
         longest = length;
         middle = between;
-        // The whole edge may lead half around a cylinder.
+        // Takes only a short step, because the whole edge may lead half around a cylinder.
         step = 1e-3 * (polygon[i] - between);
       }
     }
@@ -119,7 +123,7 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
   Point centre, normal, ahead;
   surface.evalNormal(centre, normal, middle);
   surface.eval(ahead, middle + step);
-  // A quarter turn in the domain as if it were a square.
+  // The step, rotated by 90 degrees to the left after scaling the domain to a square.
   Uv const left(-step.y * size.x / size.y, step.x * size.y / size.x);
   for (double const side : {1.0, -1.0}) {
     Uv const uv = middle + side * left;
@@ -135,7 +139,7 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
   return {};
 }
 
-/// A segment in a chain, with its two ends.
+/// A segment of the loop, with its two end points in the domain and in space.
 struct Link {
   Segment* segment;
   Uv uvs[2];
@@ -151,7 +155,8 @@ struct Link {
   }
 };
 
-/// How two segments may meet: by which end of the first one and which end of the second.
+/// The four ways in which two consecutive segments can meet: the end of the first one that is used
+/// (0 for the start, 1 for the end), then that of the second one.
 constexpr int MEETINGS[4][2] = {{1, 0}, {1, 1}, {0, 0}, {0, 1}};
 enum Meeting { CHAINED, END_TO_END, START_TO_START, BACKWARDS, UNDECIDED };
 
@@ -164,14 +169,15 @@ std::array<double, 4> squaredDistances(P const (&a)[2], P const (&b)[2]) {
   return distances;
 }
 
-/// The meeting with the smallest distance, if it is the only one.
+/// Returns the meeting with the smallest distance, or UNDECIDED when several have it.
 Meeting closest(std::array<double, 4> const& distances) {
   auto const least = std::min_element(distances.begin(), distances.end());
   if (std::count(distances.begin(), distances.end(), *least) != 1) return UNDECIDED;
   return Meeting(least - distances.begin());
 }
 
-/// Ends that meet in the domain decide, else those closest in space.
+/// Returns by which ends two segments meet. Ends that coincide in the domain decide; if there are
+/// none, the ends that are closest in space do.
 Meeting howTheyMeet(Link const& a, Link const& b, double sqrEpsilon) {
   std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
   Meeting const meeting = closest(inDomain);
@@ -179,7 +185,7 @@ Meeting howTheyMeet(Link const& a, Link const& b, double sqrEpsilon) {
   return closest(squaredDistances(a.points, b.points));
 }
 
-/// Of two segments that make up a loop, whether the first one runs the wrong way.
+/// For a loop of two segments, returns whether the first one should be reversed.
 bool isReversedInPair(Link const& a, Link const& b, double sqrEpsilon) {
   std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
   if (std::min(inDomain[CHAINED], inDomain[END_TO_END]) < sqrEpsilon &&
@@ -190,7 +196,8 @@ bool isReversedInPair(Link const& a, Link const& b, double sqrEpsilon) {
   return inSpace[CHAINED] > inSpace[END_TO_END] && inSpace[BACKWARDS] > inSpace[START_TO_START];
 }
 
-/// Whether a segment would fit better between its neighbours if it ran the other way.
+/// Returns whether a segment would fit better between the segments before and after it if it were
+/// reversed.
 bool isReversedBetween(Link const& before, Link const& link, Link const& after, double sqrEpsilon) {
   std::array<double, 4> const enter = squaredDistances(before.uvs, link.uvs),
                               leave = squaredDistances(link.uvs, after.uvs);

@@ -1,4 +1,4 @@
-// Removing, splitting and joining the segments of a loop.
+// Deletes, splits and joins the segments of a loop.
 
 #include <algorithm>
 #include <span>
@@ -18,7 +18,8 @@ double widthOf(Face::DomainCurve const& curve) {
   return range.y - range.x;
 }
 
-/// Whether the second segment begins exactly where the first one ends, and neither has a neighbour.
+/// Returns whether the second segment begins exactly where the first one ends, and neither has a
+/// neighbour.
 bool canJoin(Face::TrimLoopSegment const& first, Face::TrimLoopSegment const& second) {
   if (first.isEmpty() || second.isEmpty() || first.neighbor() || second.neighbor()) return false;
   Vec2<double> start, end, nextStart, nextEnd;
@@ -33,7 +34,8 @@ double totalWidth(Segments segments) {
   return sum;
 }
 
-/// Maps the segments to ranges that follow each other from 0 to 1, each as wide as its share.
+/// Reparametrizes segments so that their ranges follow each other from 0 to 1. Each range gets the
+/// fraction of the total width that it had before. `total` is the sum of all widths.
 void shareUnitRange(Segments segments, double total) {
   double start = 0;
   for (auto const& segment : segments) {
@@ -43,7 +45,9 @@ void shareUnitRange(Segments segments, double total) {
   }
 }
 
-/// One curve, empty when the segments don't fit. Halves are joined first: no curve is copied often.
+/// Joins segments into one curve; the curve is empty when they don't fit together. Joins the two
+/// halves of the list first, because adding one segment after the other would copy the growing
+/// curve each time.
 Face::DomainCurve join(Segments segments) {
   if (segments.size() == 1) return *segments[0];
   std::size_t const half = segments.size() / 2;
@@ -101,7 +105,8 @@ Face::TrimLoopSegment* Face::TrimLoop::splitSegment(TrimLoopSegment* segment, do
   return rest->isEmpty() ? nullptr : rest.get();
 }
 
-/// Each run of segments that can be joined becomes the first of them.
+/// Replaces each run of segments that can be joined by the first segment of the run, which gets the
+/// joined curve.
 void Face::TrimLoop::simplify() {
   std::size_t const count = m_segments.size();
   if (count < 2) return;

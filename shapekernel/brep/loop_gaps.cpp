@@ -1,4 +1,4 @@
-// Segments that are too short to matter, and gaps between segments.
+// Deletes very short segments of loops, and closes gaps between segments.
 
 #include <algorithm>
 
@@ -28,9 +28,13 @@ Uv eval(Segment const& segment, double t) {
   return uv;
 }
 
-/// Whether a segment is shorter in space. On a collapsed side it isn't: there it leads around the
-/// pole. A few chords tell most segments apart. For those of that very length rounding would
-/// decide, on each side of an edge anew.
+/// Returns whether a segment is shorter in space than the given length. Segments on a collapsed
+/// side of the domain have no length in space, but they don't count as short, because the loop
+/// needs them to get around the pole.
+///
+/// Measures a few chords first, which is fast and mostly enough. The length is reduced by a tiny
+/// fraction: for segments of exactly this length, rounding errors could otherwise give different
+/// answers for the two sides of an edge.
 bool isShort(Segment const& segment, Surface const& surface, double length) {
   double const minLength = (1 - 1e-6) * length;
   Vec2<double> const range = segment.domainRange();
@@ -57,14 +61,16 @@ struct End {
   int index() const { return isLast ? segment->numPoints() - 1 : 0; }
   Uv uv() const { return segment->point(index()); }
   void move(Uv const& uv) const { segment->setPoint(index(), uv, segment->pointWeight(index())); }
-  /// In the middle of the outermost knot interval.
+  /// Returns the parameter in the middle of the knot interval next to this end.
   double nearbyParameter() const {
     int const knot = isLast ? segment->lastValidKnot() - 1 : segment->firstValidKnot();
     return 0.5 * (segment->knot(knot) + segment->knot(knot + 1));
   }
 };
 
-/// Joins the neighbours of a short segment that goes. They may not be chained yet.
+/// Closes the gap that a deleted short segment leaves, by moving the ends of the segments before
+/// and after it. These two may still run in the wrong direction, so the class finds out which of
+/// their ends are at the gap.
 class GapClosing {
  public:
   GapClosing(Surface const& surface, Segment const& gone, double minLength)
@@ -102,13 +108,16 @@ class GapClosing {
     Point const point = eval(m_surface, end.uv());
     return std::min((point - m_points[0]).length(), (point - m_points[1]).length());
   }
-  /// The end where a chained segment would have it, unless the other one is clearly nearer. Both
-  /// ends of a closed curve are as near.
+  /// Returns which end of the segment is at the gap. That is the expected end, unless the other end
+  /// is clearly nearer (less than half as far). The condition keeps the expected end of a closed
+  /// curve, both ends of which are equally near.
   End nearerEnd(End const& expected) const {
     End const other{expected.segment, !expected.isLast};
     return 2 * distance(other) < distance(expected) ? other : expected;
   }
-  /// Near poles and seams a short way in space may be a long one in the domain.
+  /// Moves an end to a new domain point, but restores it if that shifts the curve next to the end
+  /// too far in space. Near poles and seams, points that are close in space can be far apart in the
+  /// domain.
   void moveUnlessBent(End const& end, Uv const& target) const {
     double const t = end.nearbyParameter();
     Uv const former = end.uv();
@@ -126,7 +135,8 @@ class GapClosing {
 
 }  // namespace
 
-// The segments up to kept have been examined, those from i on not yet.
+// Segments with an index below `kept` have been examined and stay. Segments from index i on haven't
+// been examined yet.
 bool Face::TrimLoop::deleteShortSegments(double const& minLength, bool keepLinked) {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return false;

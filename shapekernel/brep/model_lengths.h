@@ -1,9 +1,9 @@
-// The lengths that the library chooses itself where bodies are compared, linked and meshed.
+// Lengths that the library chooses itself when it compares, links and tessellates bodies.
 //
-// They are written down for millimetres, in which most bodies come. In other units each of them is
-// multiplied by the length that a millimetre has there. Nobody names the unit, so it is told by
-// what hosts set with the unit in mind: the point tolerance of a body, the shortest segment of a
-// conversion, the distance that a mesh keeps.
+// They are given in millimetres, the unit of most bodies. Callers multiply them by the unit: the
+// length of a millimetre in the coordinates of the body. Hosts don't state the unit. It is
+// estimated from lengths that hosts choose to suit it: the point tolerance of a body, the shortest
+// segment of a conversion, or the distance that a mesh keeps from its surface.
 
 #pragma once
 
@@ -15,75 +15,86 @@ namespace pxg::geometry {
 
 namespace lengths {
 
-// Edges that meet.
+// Edges between faces.
 
-/// Up to here edges count as the same one, however close others are.
+/// Edges that are no farther apart than this are the same edge, even if another edge is closer.
 constexpr double SAME_EDGE = 1e-4;
-/// From here on a closer edge is looked for.
+/// If two edges are at least this far apart, a closer partner is looked for before they are linked.
 constexpr double LOOSE_EDGE = 1e-3;
-/// Edges that are closer lie on each other: distances can't tell which two belong together.
+/// Edges that are closer than this lie on each other, so their distances can't tell which two
+/// belong together.
 constexpr double COINCIDENT_EDGES = 0.01;
-/// How closely the closest point of a curve is searched when edges are compared.
+/// Accuracy with which the closest point on a curve is searched when edges are compared.
 constexpr double EDGE_SEARCH = 5e-4;
-/// Sides of surfaces that are shorter have no neighbours.
+/// Sides of surfaces that are shorter than this get no neighbours.
 constexpr double SHORTEST_SIDE = 0.5;
-/// Links along shorter edges don't tell how the faces beside them are turned.
+/// Links along shorter edges aren't used to decide whether faces agree in orientation, unless a
+/// face has no longer edge.
 constexpr double SHORTEST_WITNESS = 0.25;
-/// Across shorter edges no angle between the faces is measured.
+/// The angle between two faces isn't measured across edges that are shorter than this.
 constexpr double SHORTEST_HINGE = 0.01;
-/// How closely an edge is sampled where only its length counts.
+/// Sampling tolerance for edges of which only the approximate length or box is needed.
 constexpr double ROUGH_SAMPLING = 0.1;
-/// The finest samples that any tolerance asks for, and those that any gets.
+/// Bounds of the sampling tolerance with which edges are compared. Only edges that are compared
+/// within less than 10 times the finer bound are sampled more finely; see samplingTolerance.
 constexpr double FINEST_SAMPLING = 5e-4, COARSEST_SAMPLING = 0.01;
 
 // Faces.
 
-/// Surfaces whose ends are closer are closed.
+/// A surface is closed when its opposite sides are closer than this.
 constexpr double CLOSED_SURFACE = 1e-4;
-/// Faces that are closer are duplicates.
+/// Faces that are closer than this are duplicates.
 constexpr double SAME_FACE = 0.01;
-/// Points are one while a conversion brings faces into shape.
+/// Point tolerance while a conversion normalizes the surfaces and orients the loops of a body.
 constexpr double WIDE_POINT = 1e-3;
-/// Trim curves that lead farther away from their surface are pulled back onto it.
+/// Trim curves that lead farther away from their surface than this are moved back onto it.
 constexpr double FAR_FROM_SURFACE = 100;
 
 // Meshes.
 
-/// A crossing that is closer to a sample moves the sample, where the mesh keeps no distance.
+/// A crossing of a trim curve with a sample line that is closer to a sample than this moves the
+/// sample instead of adding one. Applies only to meshes without a limit on their distance from the
+/// surface.
 constexpr double NEAR_SAMPLE = 0.01;
-/// Rows of surfaces end where the sides of two are farther apart.
+/// A surface row ends where the sides of two neighbouring surfaces are farther apart than this.
 constexpr double SIDE_GAP = 0.1;
-/// The raster on which the points of a folded cell are joined, and the distance between them.
+/// For cells of a surface whose image in space is folded: the step of the raster onto which points
+/// are rounded, and the distance within which points count as one.
 constexpr double CELL_RASTER = 0.01, SAME_CELL_POINT = 1e-3;
-/// Pieces of trim curves that are shorter don't count when their length is shared out.
+/// Shorter pieces of trim curves are neglected when samples are distributed over a curve.
 constexpr double SHORTEST_PIECE = 1e-3;
 
-// Shares of the distance that a mesh keeps. Hosts leave its tolerances at their defaults in any
-// unit, so these count up to here: that of points on trim curves, and that of points that merge.
+// Fractions of the distance that a mesh keeps from its surface. Hosts often leave other tolerances
+// at their defaults, whatever the unit is. These fractions limit such tolerances: that of points on
+// trim curves, and that within which points are merged.
 constexpr double POINT_SHARE = 0.01, MERGE_SHARE = 5e-6;
-/// Smaller distances tell that the unit is larger than a millimetre.
+/// If a mesh has to keep a smaller distance than this, the unit is assumed to be larger than a
+/// millimetre.
 constexpr double FINE_MESH = 0.01;
-/// Trim curves that are closer touch each other.
+/// Trim curves that are closer than this fraction of the distance touch each other.
 constexpr double TOUCH_SHARE = 1e-3;
-/// A crossing that is closer to a sample moves the sample.
+/// A crossing that is closer to a sample than this fraction of the distance moves the sample
+/// instead of adding one.
 constexpr double NEAR_SAMPLE_SHARE = 0.1;
 
 }  // namespace lengths
 
-/// The unit of a conversion, by the shortest segment that it leaves and the distance up to which
-/// edges are one. With the unit in mind, hosts scale both, while they may well change one of them
-/// alone: so it is the value nearest to the usual unit that lies between what the two tell.
+/// Estimates the unit of a conversion from two lengths that the host has set: the shortest segment
+/// to keep, and the distance within which edges are linked. A host that works in another unit
+/// scales both lengths, but a host may also change one of them for other reasons. So each length
+/// gives one estimate, and the result is the value between the two that is closest to `usual`.
 inline double unitForConversion(double minSegmentLength, double neighborTolerance, double usual) {
   constexpr double USUAL_SEGMENT = 1e-3, USUAL_TOLERANCE = 0.05;
   auto const [low, high] =
       std::minmax({minSegmentLength / USUAL_SEGMENT, neighborTolerance / USUAL_TOLERANCE});
-  // Neither tells anything.
+  // No length was set, so there is nothing to estimate the unit from.
   if (!(high > 0)) return usual;
   return std::clamp(usual, low, high);
 }
 
-/// The same for a mesh of a body or surface. Many hosts leave the point tolerance alone: a small
-/// distance tells then that the unit is larger.
+/// Estimates the unit for the mesh of a body or surface, from its point tolerance and from the
+/// distance that the mesh keeps. Many hosts leave the point tolerance at its default; then a small
+/// distance shows that the unit is larger than a millimetre.
 template <typename Shape>
 double unitForMesh(Shape const& shape, double maxDist) {
   return std::min(unitOf(shape), maxDist / lengths::FINE_MESH);

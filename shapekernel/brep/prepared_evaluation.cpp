@@ -10,7 +10,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The trim segments of a face and its UV cuts.
+/// Calls visit(segment) for the trim segments of a face and for its UV cuts.
 template <typename Visit>
 void forEachCurve(Body::Face const& face, Visit const& visit) {
   forEachSegment(face, visit);
@@ -20,7 +20,8 @@ void forEachCurve(Body::Face const& face, Visit const& visit) {
 
 }  // namespace
 
-/// Complete before it prepares anything: when that fails, the destructor still runs.
+/// Delegates to the default constructor. The object then counts as constructed, so the destructor
+/// disables the features again even if this constructor throws.
 PreparedEvaluation::PreparedEvaluation(Body const& body, int features,
                                        std::set<unsigned int> const& faces)
     : PreparedEvaluation() {
@@ -36,7 +37,8 @@ PreparedEvaluation::PreparedEvaluation(Body const& body, int features, StageRunn
     : PreparedEvaluation() {
   m_stage = &stage;
   m_faces.resize(static_cast<std::size_t>(body.numFaces()));
-  // Faces may share a surface, which only one thread may prepare: most belong to their face.
+  // Several faces may share a surface, but only one thread may prepare it. So one face is chosen
+  // for each surface: the face that the surface belongs to, or else the first one that uses it.
   std::vector<unsigned char> isFirst(m_faces.size());
   stage.runSilently(m_faces.size(), [&](std::size_t f) {
     Body::Face const& face = *body.face(static_cast<int>(f));
@@ -61,7 +63,8 @@ PreparedEvaluation::~PreparedEvaluation() {
   try {
     if (m_stage) m_stage->runSilently(m_faces.size(), [&](std::size_t f) { release(m_faces[f]); });
   } catch (...) {
-    // Without memory for jobs, the rest is done here.
+    // There was no memory for the jobs of the other threads. The loop below does the remaining work
+    // on this thread.
   }
   std::ranges::for_each(m_faces, release);
 }

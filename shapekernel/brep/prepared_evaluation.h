@@ -1,4 +1,7 @@
-// Evaluation features of the parts of faces, and a guard that keeps them enabled.
+// Keeps the evaluation features of faces enabled for as long as an object exists.
+//
+// Surfaces and curves evaluate much faster after features such as their Bezier form have been
+// prepared; see ParametricBase.
 
 #pragma once
 
@@ -11,8 +14,8 @@ namespace pxg::geometry {
 
 class StageRunner;
 
-/// The features of a curve, or those of a surface that curves have too, as enableEvaluation takes
-/// them.
+/// Returns the enabled evaluation features of a curve or surface, as bits for enableEvaluation. For
+/// a surface, only features that curves have as well are reported.
 template <typename Parametric>
 int enabledFeatures(Parametric const& p) {
   return (p.isNurbsEvalEnabled() ? ParametricBase::EVAL_NURBS : 0) |
@@ -20,13 +23,14 @@ int enabledFeatures(Parametric const& p) {
          (p.isNumSamplesEstimationEnabled() ? ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION : 0);
 }
 
-/// Keeps the surfaces, segments and UV cuts of faces prepared for many evaluations, and then takes
-/// from each what it hadn't had before. It may not outlive them.
+/// Enables evaluation features for the surfaces, trim segments and UV cuts of faces. The destructor
+/// disables those that weren't enabled before. The body and its faces must exist until then.
 class PreparedEvaluation {
  public:
-  /// Features as enableEvaluation takes them. No faces stand for all.
+  /// Prepares the listed faces, or all faces when the list is empty. `features` are bits for
+  /// enableEvaluation.
   PreparedEvaluation(Body const& body, int features, std::set<unsigned int> const& faces = {});
-  /// All faces, on the threads of a stage, which does the same in the end.
+  /// Prepares all faces, on the threads of a stage. The destructor uses the same threads.
   PreparedEvaluation(Body const& body, int features, StageRunner& stage);
   ~PreparedEvaluation();
   PreparedEvaluation(PreparedEvaluation const&) = delete;
@@ -35,7 +39,7 @@ class PreparedEvaluation {
  private:
   struct Prepared {
     ParametricBase const* part;
-    int features;  // enabled here
+    int features;  // features that this object has enabled
   };
   using Parts = std::vector<Prepared>;
 

@@ -6,7 +6,8 @@
 
 namespace pxg::geometry {
 
-/// Numbered arrays of samples. Nearly every owner has a single one, so the first lies inside.
+/// A list of sample arrays, addressed by slot number. Nearly every owner uses only one slot, so the
+/// first array is stored directly in the object, without an allocation.
 template <typename T>
 class SampleSlots {
  public:
@@ -14,7 +15,7 @@ class SampleSlots {
   Array<T>& operator[](int i) { return i == 0 ? m_first : m_others[i - 1]; }
   Array<T> const& operator[](int i) const { return i == 0 ? m_first : m_others[i - 1]; }
 
-  /// The first slots stay, further ones are empty.
+  /// Changes the number of slots. Existing slots keep their samples; new ones are empty.
   void resize(int size) {
     m_size = size > 0 ? size : 0;
     if (m_size == 0) m_first.fullClear();
@@ -27,7 +28,7 @@ class SampleSlots {
     for (int i = 0; i < m_size; ++i) (*this)[i].clearCapacity();
     m_others.shrink_to_fit();
   }
-  /// Bytes held outside of the object.
+  /// The number of bytes that are allocated outside of this object.
   std::size_t allocatedBytes() const {
     std::size_t bytes = m_others.capacity() * sizeof(Array<T>);
     for (int i = 0; i < m_size; ++i) bytes += (*this)[i].capacity() * sizeof(T);

@@ -1,5 +1,7 @@
-// Links between trim segments of adjacent faces. The two hold each other. Only a copied segment may
-// point to one that doesn't point back, and nothing that happens to it touches the original pair.
+// Links between trim segments of adjacent faces.
+//
+// Linked segments hold references to each other. Only a copied segment can name a neighbour that
+// doesn't name it. Changing the link of such a copy must not affect the original pair.
 
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/trim_loop.h"
@@ -15,7 +17,8 @@ void Face::TrimLoopSegment::setNeighbor(TrimLoopSegment* other) {
   if (othersFormer && othersFormer != this && othersFormer->m_neighbor == other) {
     othersFormer->m_neighbor = nullptr;
   }
-  // Last: when other is null, this may have been the only reference to this segment.
+  // This comes last: when `other` is null, the reference that is removed here may be the only one
+  // that keeps this segment alive.
   if (former && former != other && former->m_neighbor == this) former->m_neighbor = nullptr;
 }
 

@@ -1,4 +1,5 @@
-// Walks over the faces and trim segments of bodies, and the segments' numbering.
+// Functions that visit the faces and trim segments of a body, and a table that numbers its
+// segments.
 
 #pragma once
 
@@ -15,8 +16,8 @@ namespace pxg::geometry {
 
 class StageRunner;
 
-/// Calls visit(index) for the listed faces of a body, or for all when none is listed. Numbers that
-/// name no face are passed over.
+/// Calls visit(index) for each of the listed faces of a body, or for all faces when the list is
+/// empty. Skips indices for which the body has no face.
 template <typename Visit>
 void forEachFace(Body const& body, std::set<unsigned int> const& faces, Visit visit) {
   if (faces.empty()) {
@@ -28,20 +29,22 @@ void forEachFace(Body const& body, std::set<unsigned int> const& faces, Visit vi
   }
 }
 
-/// Whether a segment has a neighbour that lies on a face: what a copy points to may be gone.
+/// Returns whether a segment has a neighbour that belongs to a face. A copied segment may still
+/// name a neighbour whose face has been deleted.
 inline bool isLinked(Face::TrimLoopSegment const& segment) {
   return segment.neighbor() && segment.neighbor()->face();
 }
 
-/// Whether a segment has a curve on a surface: the others take no part in anything. A loop that
-/// several faces hold may name one that is gone.
+/// Returns whether a segment has a curve, and a surface with a shape. All operations ignore other
+/// segments. The surface is missing when several faces used the loop and the one that it names has
+/// been deleted.
 inline bool isOnSurface(Face::TrimLoopSegment const& segment) {
   Face::Surface const* const surface = segment.surface();
   return surface && !surface->isEmpty() && !segment.isEmpty();
 }
 
-/// Calls visit(segment, copied) for the segments of a face and those at the same places in its
-/// copy.
+/// Calls visit(segment, copied) for each segment of a face and the segment with the same index in a
+/// copy of the face.
 template <typename FaceT, typename Visit>
 void forEachSegmentPair(FaceT& face, Face& copy, Visit visit) {
   for (int l = 0; l < face.numTrimmingLoops(); ++l) {
@@ -52,7 +55,7 @@ void forEachSegmentPair(FaceT& face, Face& copy, Visit visit) {
   }
 }
 
-/// The segments of a loop that have a curve: the others take no part in anything.
+/// Returns the segments of a loop that have a curve. Operations ignore the others.
 inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
   Array<Face::TrimLoopSegment*> segments;
   for (int i = 0; i < loop.numSegments(); ++i) {
@@ -61,18 +64,20 @@ inline Array<Face::TrimLoopSegment*> segmentsWithCurve(Face::TrimLoop& loop) {
   return segments;
 }
 
-/// The trim segments of a body, numbered by face, loop and place in the loop: an order that is the
-/// same on every run. Those of a constant body are constant. The loops may not change meanwhile.
+/// Numbers the trim segments of a body, face after face and loop after loop, so that each run of a
+/// program gives them the same numbers. A constant body gives constant segments. The loops may not
+/// change as long as the table is in use.
 template <typename BodyT>
 struct BodySegments {
   using Segment = std::conditional_t<std::is_const_v<BodyT>, Face::TrimLoopSegment const,
                                      Face::TrimLoopSegment>;
 
   std::vector<Segment*> all;
-  std::vector<unsigned int> firstOfFace;  // and the end
-  std::vector<unsigned int> faces;        // of each segment
+  // For each face, the number of its first segment. At the end, the number of all segments.
+  std::vector<unsigned int> firstOfFace;
+  std::vector<unsigned int> faces;  // for each segment, the index of its face
 
-  /// No faces stand for all.
+  /// Numbers the segments of the listed faces, or of all faces when the list is empty.
   explicit BodySegments(BodyT& body, std::set<unsigned int> const& listed = {});
   BodySegments(BodyT& body, StageRunner& stage);
 
@@ -80,15 +85,19 @@ struct BodySegments {
   std::span<Segment* const> ofFace(std::size_t face) const {
     return std::span(all).subspan(firstOfFace[face], firstOfFace[face + 1] - firstOfFace[face]);
   }
-  /// The number of a segment, NO_ID when it isn't there. Takes any address.
+  /// Returns the number of a segment, or NO_ID when the table doesn't contain it. The pointer isn't
+  /// dereferenced, so it may be null or point to a deleted segment.
   unsigned int find(Face::TrimLoopSegment const* segment) const { return m_slots[slotOf(segment)]; }
 
  private:
   void number(BodyT& body, std::vector<unsigned int> const& listed, StageRunner& stage);
-  /// That of the segment, or an empty one.
+  /// Returns the slot of the hash table that holds the segment, or the empty slot where it would
+  /// go.
   std::size_t slotOf(Face::TrimLoopSegment const* segment) const;
 
-  std::vector<unsigned int> m_slots;  // a power of two, at most half of them taken
+  // Hash table from addresses to segment numbers. Its size is a power of two, and no more than half
+  // of the slots are taken.
+  std::vector<unsigned int> m_slots;
 };
 
 extern template struct BodySegments<Body>;

@@ -18,7 +18,7 @@ void Face::TrimLoopSegmentSample::setSample(double t, Vec2<double> const& uv,
   if (resetFlags) m_flags = 0;
 }
 
-// Each sample weighs once, however many points its own accumulator held.
+// Adds the sample's present point once, however many points it was the mean of.
 void Face::TrimLoopSegmentSample::setPointAkku(PointAkku* akku) {
   if (m_pointAkku == akku) return;
   if (m_pointAkku->numAkkumulatedPoints() > 0) akku->addPoint(point());

@@ -1,4 +1,5 @@
-// Samples of trim segments. Where faces meet, their samples share a point in space.
+// Samples of trim segments. Samples on the two sides of a shared edge can share one point in space,
+// so that the meshes of both faces meet there.
 
 #pragma once
 
@@ -6,7 +7,8 @@
 
 namespace pxg::geometry {
 
-/// The mean of the points that samples have contributed. One thread at a time adds points.
+/// A point in space that several samples share. It is the mean of all points that were added. Only
+/// one thread at a time may add points.
 class SHAPEKERNEL_EXPORT Face::PointAkku final : public Shared {
  public:
   PointAkku(PointAkku const&) = default;
@@ -16,7 +18,7 @@ class SHAPEKERNEL_EXPORT Face::PointAkku final : public Shared {
     m_sum += p * times;
     m_numPoints += times;
   }
-  /// (0, 0, 0) while there is no point.
+  /// Returns the mean, or (0, 0, 0) when no point has been added.
   Vec3<double> point() const {
     return m_numPoints > 0 ? m_sum / double(m_numPoints) : Vec3<double>();
   }
@@ -36,31 +38,33 @@ class SHAPEKERNEL_EXPORT Face::PointAkku final : public Shared {
 
 class SHAPEKERNEL_EXPORT Face::TrimLoopSegmentSample {
  public:
-  /// Without a point.
+  /// Creates a sample without a point in space.
   TrimLoopSegmentSample() : m_pointAkku(new PointAkku) {}
   TrimLoopSegmentSample(double const& t, Vec2<double> const& uv, Vec3<double> const& point)
       : m_t(t), m_point2D(uv), m_pointAkku(new PointAkku) {
     m_pointAkku->addPoint(point);
   }
-  // Copies share the point in space.
+  // A copied sample shares its point in space with the original.
   TrimLoopSegmentSample(TrimLoopSegmentSample const&) = default;
   TrimLoopSegmentSample& operator=(TrimLoopSegmentSample const&) = default;
-  // What was moved from has no point any more: it may only be assigned or destroyed.
+  // A sample that was moved from has no point any more. It may only be assigned to or destroyed.
   TrimLoopSegmentSample(TrimLoopSegmentSample&&) noexcept = default;
   TrimLoopSegmentSample& operator=(TrimLoopSegmentSample&&) noexcept = default;
 
-  /// A sample with a point of its own, at the same place.
+  /// Returns a copy with a point of its own at the same position in space.
   TrimLoopSegmentSample getCopy() const;
-  /// Every sample that shares the point moves along.
+  /// Changes parameter, domain point and point in space. The new point in space also applies to all
+  /// samples that share it.
   void setSample(double t, Vec2<double> const& uv, Vec3<double> const& point, bool resetFlags);
-  /// Joins the samples of another point and contributes the present one to it.
+  /// Makes the sample share another point. The sample's present point is added to that point, which
+  /// moves to the new mean.
   void setPointAkku(PointAkku* akku);
-  /// Joins another sample without contributing anything.
+  /// Makes the sample share the point of another sample. That point doesn't move.
   void sharePointOf(TrimLoopSegmentSample const& other) { m_pointAkku = other.m_pointAkku; }
 
   double t() const { return m_t; }
   Vec2<double> const& point2D() const { return m_point2D; }
-  /// The point in space stays where it is.
+  /// Changes the domain point, but leaves the point in space where it is.
   void setPoint2D(Vec2<double> const& uv) { m_point2D = uv; }
   Vec3<double> point() const { return m_pointAkku->point(); }
   PointAkku* pointAkku() const { return m_pointAkku.get(); }

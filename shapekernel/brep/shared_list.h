@@ -1,5 +1,5 @@
-// Lists of shared objects whose places callers know by index: the faces of a body, the wires of a
-// wire set.
+// Removes elements from a list and puts them back. Used for lists in which callers address the
+// elements by index: the faces of a body and the wires of a wire set.
 
 #pragma once
 
@@ -14,9 +14,9 @@
 
 namespace pxg::geometry {
 
-/// Takes out the elements at the indices and returns them in the order of the list. newIndices gets
-/// the new index of every old element, 0xFFFFFFFF for those that are gone. Indices beyond the end
-/// are ignored.
+/// Removes the elements with the given indices and returns them in the order of the list.
+/// newIndices receives the new index of every old element, or 0xFFFFFFFF for removed ones. Indices
+/// beyond the end are ignored.
 template <typename T>
 std::vector<SmartPtr<T>> takeOut(std::vector<SmartPtr<T>>& list, Array<unsigned int>& newIndices,
                                  Array<unsigned int> const& indices) {
@@ -34,8 +34,9 @@ std::vector<SmartPtr<T>> takeOut(std::vector<SmartPtr<T>>& list, Array<unsigned 
   return taken;
 }
 
-/// Inserts elements so that each has its index in the longer list, as before it was taken out, and
-/// returns them. Indices beyond the end append; elements without an index are left out.
+/// Inserts elements at the indices that they are to have afterwards, which undoes takeOut. Returns
+/// the inserted elements, by rising index. Elements with an index beyond the end are appended. If
+/// there are fewer indices than elements, the remaining elements are left out.
 template <typename T>
 std::vector<SmartPtr<T>> putBack(std::vector<SmartPtr<T>>& list,
                                  std::vector<SmartPtr<T>> const& elements,

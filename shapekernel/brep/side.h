@@ -1,4 +1,5 @@
-// The four sides of a surface's domain, and how the sides of two surfaces lie on each other.
+// The four sides of a surface's domain, and codes that tell how two adjacent surfaces lie next to
+// each other.
 
 #pragma once
 
@@ -8,7 +9,8 @@
 
 namespace pxg::geometry::side {
 
-/// Where a side lies: at the upper or lower bound of the coordinate that is constant along it.
+/// Describes a side of the domain by the parameter that is constant along it, and whether the side
+/// is at the upper or the lower bound of that parameter.
 struct Place {
   int constant;  // 0 for u, 1 for v
   bool upper;
@@ -16,7 +18,7 @@ struct Place {
   constexpr int running() const { return 1 - constant; }
 };
 
-// The numbers are stored with bodies.
+// Stored bodies contain these numbers, so they may not change.
 inline constexpr unsigned int TOP = 0;
 inline constexpr unsigned int BOTTOM = 1;
 inline constexpr unsigned int LEFT = 2;
@@ -25,21 +27,24 @@ inline constexpr unsigned int COUNT = 4;
 
 inline constexpr std::array<Place, COUNT> PLACES{{{1, true}, {1, false}, {0, false}, {0, true}}};
 
-/// The order in which sides are searched and walked from.
+/// The order in which code that looks for a link goes through the sides. Where several sides would
+/// do, the first one decides, so a different order would change results.
 inline constexpr std::array<unsigned int, COUNT> SEARCH_ORDER{LEFT, RIGHT, TOP, BOTTOM};
 
 constexpr unsigned int opposite(unsigned int side) { return side ^ 1; }
 
-// An orientation code compares two sides that lie on each other, both read towards their higher
-// parameter. 0xFFFFFFFF stands for no neighbour.
-inline constexpr unsigned int REVERSED = 1;  // they run in opposite senses
-inline constexpr unsigned int CROSSED = 2;   // one runs along u, the other along v
+// An orientation code tells how two linked sides lie on each other. It is a combination of the two
+// bits below, and 0xFFFFFFFF for no neighbour. The direction of a side is that of its rising
+// parameter.
+inline constexpr unsigned int REVERSED = 1;  // the sides run in opposite directions
+inline constexpr unsigned int CROSSED = 2;   // one side runs along u, the other along v
 
 constexpr bool isReversed(unsigned int orientation) { return (orientation & REVERSED) != 0; }
 constexpr bool isCrossed(unsigned int orientation) { return (orientation & CROSSED) != 0; }
 
-/// The neighbour's side at the same bound as this one, upper or lower. Where two such sides meet,
-/// the parameter that runs across them changes its sense.
+/// Returns the neighbour's side that is at the same bound as this side: both upper or both lower.
+/// If that is the side that is linked to this one, the parameter that runs across the two sides
+/// changes its direction there.
 constexpr unsigned int atSameBound(unsigned int side, unsigned int orientation) {
   return isCrossed(orientation) ? side ^ 3 : side;
 }

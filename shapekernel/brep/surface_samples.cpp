@@ -19,8 +19,11 @@ void thinOut(Array<double>& parameters, std::size_t most) {
 
 namespace {
 
-/// A surface knows only for its domain how dense samples have to be. So where a range crosses the
-/// seam of a closed one, the samples go on at the other end.
+/// Fills an array with parameters from start to end, along u (axis 0) or v (axis 1).
+///
+/// A surface can only tell inside its domain how dense samples have to be. So where the range
+/// crosses the seam of a closed surface, the part beyond the seam is sampled at the opposite end of
+/// the domain.
 void sampleRange(Array<double>& parameters, Face::Surface const& surface, int axis, double start,
                  double end, double tolerance) {
   parameters.clear();
@@ -31,7 +34,8 @@ void sampleRange(Array<double>& parameters, Face::Surface const& surface, int ax
   Vec2<double> const domain = axis == 0 ? surface.domainRangeU() : surface.domainRangeV();
   double const period = axis == 0 ? surface.periodU() : surface.periodV(),
                width = domain.y - domain.x;
-  bool const isClosed = std::abs(width - period) < 1e-9 * width;  // any period may come from a file
+  // Compares the period with the domain, because files may contain any period.
+  bool const isClosed = std::abs(width - period) < 1e-9 * width;
   if (!isClosed || (domain.x <= start && end <= domain.y)) return add(start, end);
 
   double const offset = std::fmod(start - domain.x, period);

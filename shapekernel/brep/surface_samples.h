@@ -1,4 +1,4 @@
-// Samples of surfaces and of the curves on them.
+// Samples of surfaces and of curves on surfaces.
 
 #pragma once
 
@@ -10,16 +10,18 @@
 
 namespace pxg::geometry {
 
-/// Drops every second parameter, but not the last, until there are few enough.
+/// Drops every second parameter, except the last one, until no more than `most` are left. The first
+/// and the last parameter always stay.
 void thinOut(Array<double>& parameters, std::size_t most);
 
-/// The parameters, in u and in v, of a grid over a part of the plane. The tolerance decides how
-/// dense it is, unless that takes too many points: a loop may stray far from its surface.
+/// Fills two arrays with the u and v parameters of a grid over a region of the parameter plane. The
+/// grid is dense enough for the tolerance, but has no more than mostPoints points. The limit
+/// matters for regions that reach far beyond the surface.
 void sampleRegion(Array<double> (&parameters)[2], Face::Surface const& surface,
                   BoundingBox<Vec2<double>> const& region, double tolerance,
                   std::size_t mostPoints);
 
-/// The image of a domain curve on its surface: samples from its start to its end.
+/// Samples of a domain curve's image on the surface, from the start of the curve to its end.
 struct CurveSamples {
   Array<double> parameters;
   Array<Vec3<double>> points;
@@ -27,24 +29,28 @@ struct CurveSamples {
   double longestChord = 0;
 };
 
-/// Empty when the segment has no curve or no surface.
+/// Samples a trim segment on its surface. The result is empty when the segment has no curve or no
+/// surface.
 CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance);
 
-/// No chord is farther from its curve: how far the samples lie from lines that leave them out.
+/// Returns an upper bound for the distance between a curve and the chords of its samples. It is the
+/// largest distance of a sample from the line between the two samples next to it.
 double largestSagitta(std::span<Vec3<double> const> samples);
 
-/// A place on the polyline of a curve's samples.
+/// The point on a polyline of samples that is closest to a query point.
 struct PlaceOnSamples {
   double parameter = 0;
   double sqrDist = std::numeric_limits<double>::max();
 };
 
-/// The place nearest to a point.
+/// Finds the point on a polyline of curve samples that is closest to a query point. The curve
+/// parameter is interpolated between the samples.
 PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
                              std::span<double const> parameters, Vec3<double> const& target);
 
-/// How densely edges are sampled to be compared within a tolerance: finer than it, down to 1e-6.
-/// The unit is the length of a millimetre.
+/// Returns how densely edges have to be sampled so that they can be compared within a tolerance.
+/// The result is finer than the tolerance, but at least 1e-6 mm. `unit` is the length of a
+/// millimetre.
 double samplingTolerance(double tolerance, double unit);
 
 }  // namespace pxg::geometry

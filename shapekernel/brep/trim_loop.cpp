@@ -7,8 +7,8 @@
 
 namespace pxg::geometry {
 
-/// A segment may outlive its loop in the hands of others. It then belongs to none, and no neighbour
-/// of it remains.
+/// Others may still hold a segment of the loop. Such a segment then belongs to no loop and has no
+/// neighbour.
 Face::TrimLoop::~TrimLoop() {
   for (SmartPtr<TrimLoopSegment> const& segment : m_segments) {
     if (segment->m_trimmingLoop != this) continue;
@@ -17,7 +17,7 @@ Face::TrimLoop::~TrimLoop() {
   }
 }
 
-// A loop of a face stays there.
+// Replaces the segments. A loop that belongs to a face stays in that face.
 Face::TrimLoop& Face::TrimLoop::operator=(TrimLoop const& other) {
   Array<SmartPtr<TrimLoopSegment>> const former = m_segments;
   m_segments = other.m_segments;

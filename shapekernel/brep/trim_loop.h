@@ -1,4 +1,5 @@
-// The trimming loop: a closed chain of segments, each of which begins where the one before it ends.
+// The trimming loop: a closed chain of segments in the domain of a surface. Each segment begins
+// where the one before it ends.
 
 #pragma once
 
@@ -9,11 +10,13 @@ namespace pxg::geometry {
 class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
  public:
   // trim_loop.cpp
-  // Copies share the segments, which stay with the loop that they belong to.
+  // Copies hold the same segment objects as their source. The segments still name the source as
+  // their loop.
   TrimLoop(TrimLoop const&) = default;
   TrimLoop& operator=(TrimLoop const& other);
   ~TrimLoop() override;
-  /// Segments of its own, without neighbours; no face.
+  /// Returns a loop with copies of the segments. The copies have no neighbours, and the loop has no
+  /// face.
   SmartPtr<TrimLoop> getCopy() const;
 
   Face* face() { return m_face; }
@@ -23,17 +26,18 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   int numSegments() const { return static_cast<int>(m_segments.size()); }
   TrimLoopSegment* segment(int const& i) { return m_segments[i].get(); }
   TrimLoopSegment const* segment(int const& i) const { return m_segments[i].get(); }
-  /// 0xFFFFFFFF when the loop has no such segment.
+  /// Returns the index of the segment, or 0xFFFFFFFF when the loop doesn't contain it.
   unsigned int segmentIdx(TrimLoopSegment const* segment) const;
-  /// Appends an empty segment, which the loop owns, with the tolerances of the surface.
+  /// Appends an empty segment, which the loop owns. It gets the tolerances of the surface.
   TrimLoopSegment* createSegment();
   void setSegment(int const& i, TrimLoopSegment* segment);
 
   // face_boxes.cpp
   BoundingBox<Vec2<double>> const& boundingBox2D() const;
-  /// Kept, whatever tolerance is asked for next.
+  /// Returns the box of all segments in space. The box is computed with the tolerance of the first
+  /// call and then kept until the loop changes; tolerances of later calls have no effect.
   BoundingBox<Vec3<double>> const& boundingBox3D(double tolerance) const;
-  /// Those of the segments and the face with them.
+  /// Marks the boxes of the loop as outdated, and those of its segments and its face.
   virtual void invalidateBoundingBox(int const& boxes) const;
 
   // face_memory.cpp
@@ -41,43 +45,50 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   virtual void compactMemory();
 
   // loop_editing.cpp
-  // Parts it from its neighbour. The ends next to it stay where they are.
+  // Remove a segment from the loop and unlink it from its neighbour. The segments before and after
+  // it aren't moved, so a gap remains.
   void deleteSegment(int const& i);
   void deleteSegment(TrimLoopSegment* segment);
   bool splitSegment(int const& i, double const& t) { return splitSegment(segment(i), t); }
-  /// Returns the part after t, or what remains when a part vanishes; null when t is too close to an
-  /// end. The parts have no neighbour.
+  /// Splits a segment at the parameter t into two segments without neighbours. Returns the part
+  /// after t. When one part is too short to keep, returns the part that remains. Returns null when
+  /// t is too close to an end, and then changes nothing.
   TrimLoopSegment* splitSegment(TrimLoopSegment* segment, double const& t);
-  /// Joins consecutive segments that meet exactly and have no neighbours.
+  /// Joins consecutive segments into one where they meet exactly and have no neighbours.
   void simplify();
-  /// Spreads the segments over parameters from 0 to 1.
+  /// Reparametrizes the segments so that their ranges follow each other from 0 to 1.
   void normalize();
 
   // loop_direction.cpp
-  /// Reverses the segments and their order.
+  /// Reverses the direction of the loop: each segment, and the order of the segments.
   void swapDirection();
-  /// Whether the loop runs the right way for its index in the face. For loop 0 also whether the
-  /// normal agrees with the directions of u and v. What can't be told stays as it was passed.
+  /// Sets orientationOk to whether the loop runs in the right direction: counter-clockwise for
+  /// loopIndex 0, clockwise for holes. For loop 0, also sets normalOk to whether the surface's
+  /// normal agrees with the directions of u and v. When the direction can't be determined,
+  /// orientationOk keeps the value that it had; normalOk is then true.
   void determineOrientation(bool& orientationOk, bool& normalOk, int loopIndex) const;
   /// Reverses segments until each begins where the one before it ends.
   void fixSegmentOrientations();
-  /// Deletes segments that repeat the one before them.
+  /// Deletes each segment that is the same curve as the one before it.
   void deleteEqualSegments();
 
   // loop_gaps.cpp
-  /// Deletes segments that are shorter on the surface and joins the ends around them. Those with a
-  /// neighbour can stay: without them small holes would close while the walls behind them stay.
+  /// Deletes segments that are shorter on the surface than minLength, and joins the ends next to
+  /// them. Returns whether any were deleted. With keepLinked, segments with a neighbour stay. This
+  /// matters for small holes: otherwise the hole would close in this face while the wall behind it
+  /// remains.
   bool deleteShortSegments(double const& minLength, bool keepLinked = false);
-  /// Bridges gaps that are wider in space by straight segments.
+  /// Adds a straight segment wherever the gap between consecutive segments is wider in space than
+  /// the tolerance.
   void forceClosed(double tolerance);
 
   // loop_area.cpp
-  /// Whether the loop encloses no more than this area on the surface.
+  /// Returns whether the loop encloses no more than this area on the surface.
   bool isDegenerated(double minArea) const;
 
  protected:
   // loop_editing.cpp
-  /// Leaves the loop as it is.
+  /// Does nothing: intersecting segments stay as they are.
   void trimIntersectingSegments();
 
  private:
@@ -85,12 +96,12 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   friend class TrimLoopSegment;
   TrimLoop() = default;
 
-  /// Those of the surface.
+  /// Gives the segment the tolerances of the surface.
   void takeTolerances(TrimLoopSegment& segment) const;
-  /// For a segment that has left the list.
+  /// Unlinks a segment that was removed from the list, and marks the boxes of the loop as outdated.
   void release(TrimLoopSegment& segment);
-  /// Outdates the boxes of the loop and its face, not those of the segments: what a segment calls
-  /// after a change.
+  /// Marks the boxes of the loop and its face as outdated, but not those of the segments. Segments
+  /// call this after they have changed.
   void outdateOwnBoxes(bool with2D) const;
   void outdateBoxesBelow(bool with2D) const;
 
@@ -102,7 +113,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   mutable BoundingBox<Vec3<double>> m_boundingBox3D;
 };
 
-/// Calls visit(segment) for the segments of a face, loop after loop. The loops may not change.
+/// Calls visit(segment) for all segments of a face, loop after loop. visit may not add or remove
+/// loops or segments.
 template <typename FaceT, typename Visit>
 void forEachSegment(FaceT& face, Visit visit) {
   for (int l = 0; l < face.numTrimmingLoops(); ++l) {
@@ -111,7 +123,7 @@ void forEachSegment(FaceT& face, Visit visit) {
   }
 }
 
-/// Maps every segment by transformTrimSegment.
+/// Applies transformTrimSegment to every segment of the loop.
 SHAPEKERNEL_EXPORT void transformTrimLoop(Face::TrimLoop* loop, math::Mat4<double> const& m);
 
 }  // namespace pxg::geometry

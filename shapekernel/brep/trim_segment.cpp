@@ -8,7 +8,8 @@ namespace pxg::geometry {
 
 Face::TrimLoopSegment::TrimLoopSegment(TrimLoopSegment const& other) = default;
 
-// A segment that stands in a loop stays there.
+// Copies everything, including the reference to the neighbour. A segment that is part of a loop
+// stays in that loop.
 Face::TrimLoopSegment& Face::TrimLoopSegment::operator=(TrimLoopSegment const& other) {
   if (this == &other) return *this;
   setNeighbor(nullptr);
@@ -63,7 +64,7 @@ Face::Surface* Face::TrimLoopSegment::surface() {
 
 namespace {
 
-/// The segment that many steps further in the loop; null for one that isn't in its loop.
+/// Returns the segment that is `steps` further in the loop. Null when the segment isn't in a loop.
 template <typename Segment>
 Segment* stepInLoop(Segment* segment, int steps) {
   auto* const loop = segment->trimmingLoop();

@@ -1,5 +1,6 @@
-// The trim segment: a curve in the domain of a face's surface, linked to the segment of the
-// adjacent face that runs along the same edge in space.
+// The trim segment: a curve in the domain of a face's surface. It is part of the outline or of a
+// hole of the face. A segment can be linked to a segment of the adjacent face that runs along the
+// same edge in space; the two are neighbours.
 
 #pragma once
 
@@ -8,7 +9,7 @@
 
 namespace pxg::geometry {
 
-/// The curve of an edge in the space of the source model.
+/// A curve in space: the edge as the source model describes it.
 class SHAPEKERNEL_EXPORT Face::TrimLoopSegment3D final : public NURBSCurve<Vec4<double>>,
                                                          public Shared {
  public:
@@ -21,31 +22,39 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment3D final : public NURBSCurve<Vec4<
   TrimLoopSegment3D() = default;
 };
 
-/// Linked segments hold each other, and both know whether their faces are oriented consistently. A
-/// link is mutual, except that a copied segment points to the neighbour of its source.
+/// A piece of a trimming loop.
+///
+/// Linked segments hold references to each other, and both store whether their faces agree in
+/// orientation. Every link is mutual, with one exception: a segment made by the copy constructor or
+/// by assignment still names the neighbour of its source, which doesn't name the copy.
 class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<double>>,
                                                        public Shared {
  public:
   // trim_segment.cpp
-  // Copies share the points of the samples and the 3D curve.
+  // Copy the shape, the loop and the neighbour. The copy shares the points in space of the samples,
+  // and the 3D curve, with its source.
   TrimLoopSegment(TrimLoopSegment const& other);
   TrimLoopSegment& operator=(TrimLoopSegment const& other);
   ~TrimLoopSegment() override;
-  /// Shares nothing and has neither a neighbour nor a loop.
+  /// Returns a copy that shares nothing with this segment. It has no neighbour and belongs to no
+  /// loop.
   SmartPtr<TrimLoopSegment> getCopy() const;
 
-  // Take over a curve as NURBSCurve does, and outdate the boxes that depend on it.
+  // Replace the shape like the NURBSCurve functions of the same names, and mark the boxes that
+  // depend on the segment as outdated.
   void copy(NURBSCurve const& curve);
   void copyWithoutStuff(NURBSCurve const& curve);
 
-  // Null for a segment that stands in no loop, or in a loop without a face.
+  // The loop, face and surface that the segment belongs to. All are null for a segment without a
+  // loop; face and surface are also null when the loop has no face.
   TrimLoop* trimmingLoop() { return m_trimmingLoop; }
   TrimLoop const* trimmingLoop() const { return m_trimmingLoop; }
   Face* face();
   Face const* face() const;
   Surface* surface();
   Surface const* surface() const;
-  // Cyclic. They search the loop: walk long loops by index.
+  // The next and the previous segment of the loop; after the last one comes the first. Each call
+  // searches the whole loop, so walk long loops by index instead.
   TrimLoopSegment* nextSegment();
   TrimLoopSegment const* nextSegment() const;
   TrimLoopSegment* prevSegment();
@@ -63,33 +72,39 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   void clearSamples() const { m_sampleSlots.clearSlots(); }
   Array<double>& arcLengthSamples() const { return m_arcLengthSamples; }
 
-  /// The ends of the curve; (0, 0) twice when it is empty.
+  /// Returns the first and the last point of the curve in the domain, or (0, 0) twice when the
+  /// curve is empty.
   void boundaryPoints2D(Vec2<double>& start, Vec2<double>& end) const;
-  /// Their images on the surface.
+  /// Returns the first and the last point of the segment in space. They are (0, 0, 0) when the
+  /// segment has no surface.
   void boundaryPoints(Vec3<double>& start, Vec3<double>& end) const;
   void boundaryPoints(Vec3<double>& start, Vec3<double>& end, Vec2<double>& start2D,
                       Vec2<double>& end2D) const;
-  /// Samples and the 3D curve stay as they are.
+  /// Reverses the curve. The stored samples and the 3D curve are not reversed.
   void swapDirection() override;
 
   // segment_links.cpp
-  /// True when the neighbour runs the opposite way in space, so that the faces agree.
+  /// Returns true when this segment and its neighbour run in opposite directions in space. Then the
+  /// two faces agree about which side is outside.
   bool hasNeighborSameOrientation() const { return m_sameOrientation; }
   void setNeighborOrientation(bool const& same);
   TrimLoopSegment* neighbor() { return m_neighbor.get(); }
   TrimLoopSegment const* neighbor() const { return m_neighbor.get(); }
-  // Links the two segments and frees their former neighbours. Null parts this one from its own.
+  // Link this segment and another one to each other, and remove the links that either of them had
+  // before. Null only removes the link of this segment.
   void setNeighbor(TrimLoopSegment* other);
   void setNeighbor(TrimLoopSegment* other, bool const& sameOrientation);
 
   // face_boxes.cpp
   BoundingBox<Vec2<double>> const& boundingBox2D() const { return boundingBox(); }
-  /// Of samples on the surface. Kept, whatever tolerance is asked for next.
+  /// Returns the box of samples of the segment in space. The box is computed with the tolerance of
+  /// the first call and then kept until the segment changes; tolerances of later calls have no
+  /// effect.
   BoundingBox<Vec3<double>> const& boundingBox3D(double tolerance) const;
-  /// Both arrays receive the samples.
+  /// Computes the box in space anew. The two arrays receive the samples that it was computed from.
   void computeBoundingBox3D(Array<double>& parameters, Array<Vec3<double>>& points,
                             double tolerance) const;
-  /// Those of the loop and the face with them.
+  /// Marks the boxes of the segment as outdated, and those of its loop and its face.
   void invalidateBoundingBox(int boxes) const override;
 
   // face_memory.cpp
@@ -97,8 +112,9 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   void compactMemory() override;
 
   // sewing/segment_match.cpp
-  /// The largest angle, in degrees, between the normals of the two faces along the segment; -1
-  /// without a neighbour, or when the segment is too short. The neighbour's normals come back.
+  /// Returns the largest angle, in degrees, between the normals of the two linked faces along the
+  /// segment. Returns -1 when there is no neighbour or the segment is too short to tell.
+  /// neighborNormals receives the normals of the neighbour's surface.
   double maxAngleToNeighbor(double const& tolerance, Array<Vec3<double>>& neighborNormals) const;
 
  private:
@@ -117,7 +133,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   SmartPtr<TrimLoopSegment3D> m_curve3D;
 };
 
-/// Maps the control points (x, y, 0) of a segment by an affine matrix.
+/// Applies an affine matrix to the control points of a segment, taken as (x, y, 0). Returns the
+/// segment.
 SHAPEKERNEL_EXPORT Face::TrimLoopSegment* transformTrimSegment(Face::TrimLoopSegment* segment,
                                                                math::Mat4<double> const& m);
 

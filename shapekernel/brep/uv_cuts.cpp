@@ -7,7 +7,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Stored bodies hold knot numbers here, not parameters.
+/// Returns the interval of a whole curve as the indices of its first and last valid knot. Stored
+/// bodies contain knot indices here, not parameters.
 Vec2<double> knotInterval(Face::DomainCurve const& curve) {
   if (curve.isEmpty()) return {};
   return {double(curve.firstValidKnot()), double(curve.lastValidKnot())};
@@ -27,7 +28,8 @@ void Body::Face::setUvCutSegments(TrimLoop* loop) {
   setFaceOfLoop(*loop, this);
 }
 
-/// A loop that another face has taken over goes on naming that one.
+/// Makes the loop of UV cuts name no face. If another face has taken the loop over, the loop goes
+/// on naming that face.
 void Body::Face::releaseUvCutSegments() {
   if (m_uvCutSegments->face() == this) setFaceOfLoop(*m_uvCutSegments, nullptr);
 }
@@ -59,7 +61,8 @@ void Body::Face::setUvCutSegment(int i, DomainCurve const& curve, bool intervalF
   alignUvCutEndsOnDegeneratedSides(segment);
 }
 
-/// An end on a collapsed side is moved along it to the parameter of the point next to it.
+/// Moves the ends of a cut that lie on a collapsed side of the domain. They move along the side,
+/// until they have the same parameter as the control point next to them.
 void Body::Face::alignUvCutEndsOnDegeneratedSides(TrimLoopSegment& segment) const {
   int const last = segment.numPoints() - 1;
   if (last < 1 || surface()->isEmpty()) return;

@@ -20,7 +20,8 @@ Array<unsigned int> allWires(WireSet const& wireSet) {
   return indices;
 }
 
-/// The inverse of a group's transform; the identity where there is none or it can't be undone.
+/// Returns the inverse of a group's transform. Returns the identity when the group has no
+/// transform, or one without an inverse.
 math::Mat4<double> inverseOf(SmartPtr<WireSet::WireTransform> const& transform) {
   if (!transform) return {};
   math::Mat4<double> const inverse = transform->matrix().inverted();
@@ -78,7 +79,7 @@ void WireSet::copy(WireSet const& source, Array<unsigned int> const& indices) {
     m_wires.push_back(source.m_wires[i]->getCopy());
     m_wires.back()->m_wireSet = this;
   }
-  // Hosts that list the groups of this set still find them.
+  // Keeps the former groups as entries without a transform, because hosts may still ask for them.
   for (auto& [group, transform] : m_groupTransforms) transform = nullptr;
   for (auto const& [group, transform] : source.m_groupTransforms) {
     m_groupTransforms[group] = transform ? new WireTransform(*transform) : nullptr;
@@ -107,7 +108,8 @@ void WireSet::releaseWires() {
 void WireSet::setWire(int const& index, Wire* wire) {
   SmartPtr<Wire> const former = m_wires[index];
   m_wires[index] = wire;
-  // While two wires change places, one of them stands in both.
+  // A caller that swaps two wires with two calls has the same wire at both indices in between. That
+  // wire must not be released.
   if (wireIdx(former.get()) == NO_ID) release(*former);
   wire->m_wireSet = this;
 }
@@ -183,13 +185,14 @@ void WireSet::insertWireSet(unsigned int position, WireSet& other, unsigned int 
   other.clear(true);
 }
 
-/// Moves the groups of another set behind those of this one.
+/// Gives the groups of another set new ids, higher than all ids in this set, and copies their
+/// transforms.
 void WireSet::takeGroups(WireSet& other) {
   unsigned int highest = 0;
   for (SmartPtr<Wire> const& wire : m_wires) highest = std::max(highest, wire->m_groupId);
   unsigned int const offset = highest + 1;
   for (unsigned int const group : other.groupIds()) {
-    // A group whose wires are gone may have left its transform behind.
+    // Removes a transform that may be left from a former group with this id.
     m_groupTransforms.erase(group + offset);
     SmartPtr<WireTransform> const transform = other.groupTransform(group);
     if (transform) setGroupTransform(group + offset, new WireTransform(*transform));
@@ -197,8 +200,8 @@ void WireSet::takeGroups(WireSet& other) {
   for (SmartPtr<Wire> const& wire : other.m_wires) wire->m_groupId += offset;
 }
 
-/// Puts the wires of another set into one group of this set and leaves them where they are in
-/// space.
+/// Puts all wires of another set into one group of this set. The wires' own transforms change, so
+/// that the wires keep their position in space.
 void WireSet::joinGroup(WireSet& other, unsigned int groupId) {
   SmartPtr<WireTransform> const joined = groupTransform(groupId);
   math::Mat4<double> const undo = inverseOf(joined);

@@ -1,4 +1,5 @@
-// Free curves in space, beside the bodies. Wires belong to groups, which may have transforms.
+// A set of free curves in space (wires), which belong to no body. Each wire belongs to a group, and
+// a group can have a transform.
 
 #pragma once
 
@@ -18,7 +19,7 @@ class SHAPEKERNEL_EXPORT WireSet {
   class Wire;
 
   WireSet();
-  /// A copy has wires and transforms of its own.
+  /// Copies the wires and transforms; the copy shares nothing with its source.
   WireSet(WireSet const& other);
   WireSet& operator=(WireSet const& other);
   virtual ~WireSet();
@@ -30,41 +31,45 @@ class SHAPEKERNEL_EXPORT WireSet {
   Wire* wire(int index) { return m_wires[index].get(); }
   Wire const* wire(int index) const { return m_wires[index].get(); }
   void setWire(int const& index, Wire* wire);
-  /// 0xFFFFFFFF when the set has no such wire.
+  /// Returns the index of the wire, or 0xFFFFFFFF when the set doesn't contain it.
   unsigned int wireIdx(Wire const* wire) const;
   /// Appends an empty wire, which the set owns.
   Wire* createWire();
   void deleteWire(Wire* wire);
   void deleteWire(int index);
-  /// newIndices gets the new index of every old wire, 0xFFFFFFFF for those that are gone.
+  /// Deletes the wires with the given indices. newIndices receives the new index of every old wire,
+  /// or 0xFFFFFFFF for deleted ones.
   void deleteWires(Array<unsigned int>& newIndices, Array<unsigned int> const& indices);
 
-  /// Moves wires into another set, which is emptied first.
+  /// Moves wires into another set, whose former contents are deleted. newIndices is filled as in
+  /// deleteWires.
   void cutWires(WireSet& target, Array<unsigned int>& newIndices,
                 Array<unsigned int> const& indices);
-  /// Puts the wires back at the indices that they were cut from, in ascending order.
+  /// Moves all wires of `cut` back into this set. Takes the same indices as the cutWires call that
+  /// removed them.
   void restoreWireSet(WireSet& cut, Array<unsigned int> const& indices);
-  // Take all wires of another set and leave it empty. 0xFFFFFFFF keeps their groups apart from
-  // those of this set, under new numbers; otherwise they join the group.
+  // Move all wires of another set into this one and leave the other set empty. With a groupId of
+  // 0xFFFFFFFF the moved wires keep their groups, which get new ids; otherwise all of them join the
+  // group with this id, and keep their position in space.
   void appendWireSet(WireSet& other, unsigned int groupId);
   void insertWireSet(unsigned int position, WireSet& other, unsigned int groupId);
   /// Removes all wires and group transforms.
   void clear(bool freeMemory);
 
-  /// In the order in which the wires name them.
+  /// Returns the ids of all groups, in the order in which they first occur in the list of wires.
   Array<unsigned int> groupIds() const;
   Array<unsigned int> wiresOfGroup(unsigned int groupId) const;
-  /// Null when the group has none.
+  /// Returns the transform of a group, or null when it has none.
   SmartPtr<WireTransform> groupTransform(unsigned int groupId) const;
   void setGroupTransform(unsigned int groupId, SmartPtr<WireTransform> transform);
-  /// All that are set, by group. An entry may be null.
+  /// Returns all group transforms by group id. An entry may be null.
   std::map<unsigned int, SmartPtr<WireTransform>> const& groupTransforms() const {
     return m_groupTransforms;
   }
-  /// The identity.
+  /// Creates a transform that is the identity.
   static SmartPtr<WireTransform> createWireTransform();
 
-  // The setters pass the value on to all wires.
+  // The tolerances of the set. The setters also set the tolerance of all wires.
   double nurbsEpsilon() const { return m_nurbsEpsilon; }
   double nurbsPointEpsilon() const { return m_nurbsPointEpsilon; }
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
@@ -74,7 +79,7 @@ class SHAPEKERNEL_EXPORT WireSet {
 
   void enableEvaluation(int const& features) const;
   void disableEvaluation(int const& features) const;
-  /// Of the wires' control points, without transforms.
+  /// Returns the box of the wires' control points, without any transform.
   BoundingBox<Vec3<double>> const& boundingBox() const;
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
@@ -84,9 +89,9 @@ class SHAPEKERNEL_EXPORT WireSet {
   void computeBoundingBox() const;
 
  private:
-  /// Hands over the tolerances of the set.
+  /// Gives a wire the tolerances of the set.
   void adopt(Wire& wire);
-  /// For a wire that leaves the list.
+  /// Makes a wire that has been removed from the list belong to no set.
   void release(Wire& wire);
   void releaseWires();
   void takeGroups(WireSet& other);
@@ -117,13 +122,13 @@ class SHAPEKERNEL_EXPORT WireSet::WireTransform final : public Shared {
 
 class SHAPEKERNEL_EXPORT WireSet::Wire final : public NURBSCurve<Vec4<double>>, public Shared {
  public:
-  /// Copies share the transform and belong to no set.
+  /// Copies the curve. The copy shares the transform with its source and belongs to no set.
   Wire(Wire const& other);
   Wire& operator=(Wire const& other);
-  /// With a transform of its own.
+  /// Returns a copy that has a transform of its own.
   SmartPtr<Wire> getCopy() const;
 
-  /// The set that holds the wire, or null.
+  /// Returns the set that holds the wire, or null.
   WireSet* wireSet() const { return m_wireSet; }
   unsigned int groupId() const { return m_groupId; }
   void setGroupId(unsigned int id) { m_groupId = id; }
@@ -131,9 +136,9 @@ class SHAPEKERNEL_EXPORT WireSet::Wire final : public NURBSCurve<Vec4<double>>, 
   void setIsASide(bool on) { m_isASide = on; }
   bool isVisible() const { return m_isVisible; }
   void setVisibility(bool on) { m_isVisible = on; }
-  /// Curve parameters, for whoever uses the wire.
+  /// Curve parameters of samples. The library only stores them; hosts decide what they mean.
   Array<double>& sampleSlot() const { return m_sampleSlot; }
-  /// Null stands for none.
+  /// Returns the transform of this wire, or null when it has none.
   SmartPtr<WireTransform> wireTransform() const { return m_wireTransform; }
   void setWireTransform(SmartPtr<WireTransform> transform) { m_wireTransform = transform; }
   unsigned int sizeInMemory(bool withCaches) const override;

@@ -3,7 +3,7 @@
 namespace pxg::geometry {
 
 namespace {
-constexpr unsigned int VERSION = 19;  // of the stored form
+constexpr unsigned int VERSION = 19;  // version of the stored format
 }
 
 WireSetInfo::WireSetInfo()

@@ -1,4 +1,4 @@
-// What a host knows of the wires of a wire set without evaluating them.
+// A summary of the wires of a wire set, which a host can use without evaluating the wires.
 
 #pragma once
 
@@ -7,10 +7,11 @@
 
 namespace pxg::geometry {
 
-/// Record i describes wire i: whoever inserts or removes wires does the same here.
+/// A list of records; record i describes wire i of the wire set. Whoever inserts or removes wires
+/// of the set has to do the same with the records.
 class SHAPEKERNEL_EXPORT WireSetInfo : public ItemContainerInfo {
  public:
-  // In place of a wire's line strip.
+  // Special values of WireInfo::stripIdx, for wires without a line strip.
   static constexpr unsigned int UNTESSELLATED_WIRE_STRIP_IDX = 0xFFFFFFFF;
   static constexpr unsigned int EMPTY_WIRE_STRIP_IDX = 0xFFFFFFFE;
 
@@ -18,7 +19,7 @@ class SHAPEKERNEL_EXPORT WireSetInfo : public ItemContainerInfo {
     unsigned int stripIdx = UNTESSELLATED_WIRE_STRIP_IDX;
   };
 
-  /// A new set has an identifier of its own.
+  /// Creates an empty summary with a new random wireSetId.
   WireSetInfo();
 
   int numItems() const override { return numWires(); }
@@ -35,7 +36,8 @@ class SHAPEKERNEL_EXPORT WireSetInfo : public ItemContainerInfo {
   void insertWireInfo(int index, WireInfo const& info, ZYLString const& fileOrigin);
   void insertWireInfos(int index, WireSetInfo const& other);
   void removeWireInfo(int index);
-  /// Boxes and size in memory. Evaluation features of the wires are off afterwards.
+  /// Fills in the boxes of the wires and the size in memory. Afterwards the evaluation features of
+  /// the wires are disabled.
   void setInfoFromWireSet(WireSet const& wireSet);
 
  private:

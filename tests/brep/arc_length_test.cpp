@@ -12,8 +12,9 @@ struct ArcLengths : testing::Test {
   Face face;
   Face::Surface& surface = *face.surface();
 
-  /// The right half of the range of u takes a tenth of the way; rows get shorter towards the top,
-  /// down to a part of the length of the lowest.
+  /// Makes the surface a trapezium whose lower edge has the length 4 and whose upper edge has the
+  /// length 4 * top. In each row, the upper half of the range of u covers only a tenth of the
+  /// length.
   void makeTrapezium(double top) {
     Array<Vec3<double>> const points{{0, 0, 0}, {3.6, 0, 0},       {4, 0, 0},
                                      {0, 3, 0}, {3.6 * top, 3, 0}, {4 * top, 3, 0}};
@@ -117,7 +118,7 @@ TEST_F(ArcLengths, OfTrimSegmentsAreMeasuredOnTheSurface) {
   EXPECT_DOUBLE_EQ(getter.paramByArcLengthBC(2), 2);
   EXPECT_DOUBLE_EQ(getter.arcLengthBCByParam(-1), 0);
 
-  // What a file left empty takes no part.
+  // Segments without a curve have no length.
   segment.clear();
   SurfaceCurveArcLengthParamGetter const empty(&surface, &segment);
   EXPECT_EQ(empty.arcLength(), -1);

@@ -7,7 +7,7 @@ namespace {
 
 using Uv = Vec2<double>;
 
-/// Squares side by side, with edges of the given lengths.
+/// Creates squares that lie side by side, with edges of the given lengths.
 Body makeSquares(std::vector<double> const& sizes) {
   Body body;
   for (std::size_t i = 0; i < sizes.size(); ++i) {
@@ -18,7 +18,7 @@ Body makeSquares(std::vector<double> const& sizes) {
 
 TEST(BodyCleanup, FacesWithHardlyAnyAreaGo) {
   Body body = makeSquares({10, 0.1, 0.1, 10, 0.1});
-  body.createFace(0);  // without a surface
+  body.createFace(0);  // a face without a surface
   Body::Face *const first = body.face(1), *const last = body.face(4);
   EXPECT_EQ(body.deleteEmptyFaces(0.1), (Array<int>{0, 2, 3, 5}));
   ASSERT_EQ(body.numFaces(), 2);
@@ -30,7 +30,7 @@ TEST(BodyCleanup, FacesWithHardlyAnyAreaGo) {
 TEST(BodyCleanup, AFaceThatLosesItsOuterLoopGoesOrGetsTheDefaultOne) {
   for (bool const deleteEmptyFaces : {false, true}) {
     Body body = makeSquares({10, 10, 10, 10});
-    // The outer loop of one face is tiny, a hole of another one; the last one never had a loop.
+    // `lost` has a tiny outer loop, `pierced` has a tiny hole, and `bare` has no loop at all.
     Body::Face *const lost = body.face(1), *const pierced = body.face(2),
                       *const bare = body.face(3);
     lost->deleteTrimmingLoop(0);

@@ -7,7 +7,8 @@ namespace {
 
 using Segment = Face::TrimLoopSegment;
 
-/// For each segment its neighbour's face, number in loop 0, and whether the faces agree.
+/// Returns for each segment the index of its neighbour's face, the index of the neighbour in its
+/// loop, and whether the two faces agree in orientation.
 std::vector<std::array<unsigned int, 3>> linksOf(Body const& body) {
   std::vector<std::array<unsigned int, 3>> links;
   for (int f = 0; f < body.numFaces(); ++f) {
@@ -69,7 +70,8 @@ TEST(BodyCopy, SomeFacesAreLinkedAmongThemselvesAlone) {
 
 TEST(BodyCopy, SamplesAndFacesShareWhatTheirSourcesShare) {
   Body source = makeBox();
-  for (int f : {0, 2, 1}) source.face(f)->setSurface(source.face(1)->surface());  // 1 owns it
+  // Face 1 owns the surface that all three faces share.
+  for (int f : {0, 2, 1}) source.face(f)->setSurface(source.face(1)->surface());
   std::vector<Segment*> segments;
   for (int f : {0, 3, 5}) segments.push_back(source.face(f)->trimmingLoop(0)->segment(1));
   Face::TrimLoopSegmentSample const joint(0, {}, {1, 2, 3}), single(0, {}, {4, 5, 6});

@@ -11,7 +11,7 @@ using Segment = Face::TrimLoopSegment;
 
 Array<unsigned int> indices(std::initializer_list<unsigned int> list) { return {list}; }
 
-/// A row of squares, each linked to the next one.
+/// Creates a row of squares, each linked to the next one.
 Body makeRow(int count, double size = 2) {
   Body body;
   for (int i = 0; i < count; ++i) {
@@ -61,7 +61,8 @@ TEST(BodyOrientation, OnlyLinksWithinTheBodyAndOnRequestTheShellCount) {
 }
 
 TEST(BodyOrientation, ShortEdgesDontJoinFacesThatHaveLongOnes) {
-  // Faces 0 and 1 agree along a short edge alone, 2 and 3 along a long one: these decide.
+  // Faces 0 and 1 agree along a short edge only, faces 2 and 3 along a long one. So faces 2 and 3
+  // are the largest group, and the other two are flipped.
   Body body;
   addFace(body, makeRectangle({0, 0, 0}, {0.1, 0, 0}, {0, 5, 0}));
   addFace(body, makeRectangle({0, 5, 0}, {0.1, 0, 0}, {0, 5, 0}));
@@ -84,7 +85,8 @@ TEST(BodyOrientation, OfLinksThatContradictEachOtherTheFirstOneCounts) {
   link(0, 1, 0, false);
   link(1, 2, 1, true);
   link(1, 2, 2, false);
-  EXPECT_EQ(body.fixOrientation(false), indices({1}));  // its last link comes first then
+  // Flipping face 1 reverses the order of its links, so the last one is followed first.
+  EXPECT_EQ(body.fixOrientation(false), indices({1}));
 }
 
 TEST(BodyOrientation, RandomlyTurnedFacesOfAClosedBodyAgreeAgain) {

@@ -34,13 +34,14 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
   expectNear(face.boundingBox3D(0.1).min, {2, 3, 0}, 1e-12);
   expectNear(face.boundingBox3D(0.1).max, {4, 7, 0}, 1e-12);
 
-  // Moving a corner shows at once.
+  // The boxes follow when a corner is moved.
   Segment& bottom = *face.trimmingLoop(0)->segment(0);
   bottom.setPoint(0, {1, 1}, 1);
   EXPECT_EQ(face.boundingBox2D().min, Uv(1, 1));
   expectNear(face.boundingBox3D(0.1).min, {1, 1, 0}, 1e-12);
 
-  // From the middle of the last quarter over the seam into the first one.
+  // The loop begins in the last quarter of the cylinder, crosses the seam, and ends in the first
+  // quarter.
   face.deleteTrimmingLoop(0);
   face.surface()->copy(makeCylinderWall(5, 10));
   addRectangle(face, {1.75 * PI, 2}, {2.25 * PI, 3});
@@ -50,7 +51,8 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
   expectNear(face.boundingBox3D(0.001).min, before, 0.01);
   expectNear(face.boundingBox3D(0.001).max, {5, after.y, 3}, 0.01);
 
-  // Close to the seam, on either side of it, and over the side where y is greatest.
+  // These loops begin close to the seam, on either side of it, and contain the position with the
+  // largest y.
   for (double const start : {1.99 * PI, 2.01 * PI, -2.01 * PI}) {
     face.deleteTrimmingLoop(0);
     addRectangle(face, {start, 2}, {start + 0.8 * PI, 3});
@@ -63,7 +65,7 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
 
 TEST_F(Trimmed, AStripAlongATallCylinderHasABox) {
   face.surface()->copy(makeCylinderWall(5000, 10000));
-  addRectangle(face, {0, 0}, {0.01, 10000});  // 50 wide
+  addRectangle(face, {0, 0}, {0.01, 10000});  // 50 wide in space
   Vec end;
   face.surface()->eval(end, 0.01, 10000);
   expectNear(face.boundingBox3D(0.1).max, {5000, end.y, 10000}, 1e-6);
@@ -87,7 +89,7 @@ TEST_F(Trimmed, TheBoxOfASegmentFollowsItsCurveOnTheSurface) {
   face.surface()->copy(makeCylinderWall(2, 10));
   expectNear(loop.boundingBox3D(0.01).max, {2, 2, 7}, 0.02);
 
-  // The curve of a segment on another surface.
+  // Assignment copies the curve, but the segment stays on its own surface.
   Face other;
   other.surface()->copy(makeCylinderWall(3, 10));
   Segment& segment = *addRectangle(other, {0, 0}, {PI, 4}).segment(0);
@@ -120,7 +122,7 @@ TEST_F(Trimmed, OnlyASingleLoopAlongAllSidesIsTheDefaultOne) {
 
 TEST_F(Trimmed, ASlotFromEndToEndOfAPipeIsNoDefaultLoop) {
   face.surface()->copy(makeCylinderWall(100, 1000));
-  addRectangle(face, {0.045, 0}, {2 * PI - 0.045, 1000});  // 9 wide
+  addRectangle(face, {0.045, 0}, {2 * PI - 0.045, 1000});  // leaves a slot 9 wide
   EXPECT_FALSE(face.hasDefaultTrimmingLoop());
   Segment const& edge = *face.trimmingLoop(0)->segment(1);
   EXPECT_FALSE(face.isOnDomainBoundary(&edge, 0.1));
@@ -205,9 +207,10 @@ TEST_F(Trimmed, EndsThatMeetAreJoinedWithTheirWeights) {
   EXPECT_NEAR(loop.segment(0)->point(1).x, 4.9995, 1e-12);
   EXPECT_EQ(loop.segment(0)->pointWeight(1), 2);
   EXPECT_NEAR(loop.segment(1)->point(0).x, 4.9995, 1e-12);
-  EXPECT_EQ(loop.segment(1)->point(1), Uv(5, 5));  // a gap of 1 stays
+  EXPECT_EQ(loop.segment(1)->point(1), Uv(5, 5));  // the gap of 1 is too wide to be closed
 
-  // Two meridians that meet at a pole stay straight.
+  // The ends of two meridians meet at a pole, but they are far apart in the domain, so they aren't
+  // moved.
   face.deleteTrimmingLoop(0);
   face.surface()->copy(NURBSSurface::createEllipsoid({}, {50, 0, 0}, {0, 50, 0}, {0, 0, 50}));
   Face::TrimLoop& slice = *face.createTrimmingLoop();

@@ -22,7 +22,7 @@ Body::Face& addSquare(Body& body, double z = 0) {
   return addFace(body, makeRectangle({0, 0, z}, {10, 0, 0}, {0, 10, 0}));
 }
 
-/// A square with its loop and further ones, clockwise.
+/// Appends a square face with holes, whose loops are given clockwise.
 Body::Face& addPlate(Body& body, std::vector<std::vector<Uv>> const& holes) {
   Body::Face& face = addSquare(body);
   for (std::vector<Uv> const& hole : holes) addLoop(face, hole);
@@ -47,8 +47,9 @@ TEST(DuplicateFaces, AreGroupedBehindTheFirst) {
 }
 
 TEST(DuplicateFaces, AreTheWallsBetweenTouchingSolids) {
-  // Foils as thick as the boxes of equal faces may differ, turned so that no wall is parallel to an
-  // axis: of each wall the two sides run in opposite directions.
+  // In the second case, the boxes are so thin that the search compares their upper and lower lids
+  // as well. All faces are rotated, so that no wall is parallel to an axis. The two faces of each
+  // wall between boxes run in opposite directions.
   for (double const thickness : {20.0, 10 * TOLERANCE}) {
     Body body = makeStackedBoxes(5, {10, 20, thickness});
     SmartPtr<NURBSSurface::EvalTransform> const turn = NURBSSurface::createEvalTransform();
@@ -67,7 +68,7 @@ TEST(DuplicateFaces, AreTheWallsBetweenTouchingSolids) {
 TEST(DuplicateFaces, AreFoundThoughSomeOfTheirEdgesAreLinkedToEachOther) {
   Body body = makeStackedBoxes(2);
   linkEdges(body);
-  for (int const side : {0, 1}) {  // of the lids between the boxes
+  for (int const side : {0, 1}) {  // edges of the lids between the two boxes
     body.face(5)->trimmingLoop(0)->segment(side)->setNeighbor(
         body.face(10)->trimmingLoop(0)->segment(1 - side), false);
   }
@@ -85,7 +86,7 @@ TEST(DuplicateFaces, ArentTheSidesOfAThinSolid) {
     linkEdges(body);
     EXPECT_EQ(findGroups(body), Groups{}) << &solid - solids;
 
-    // The same solid once more, moved a little.
+    // Adds the same solid again, moved by less than the tolerance.
     Body other = body;
     SmartPtr<NURBSSurface::EvalTransform> const shift = NURBSSurface::createEvalTransform();
     shift->matrix().setTranslation({0.0005, 0, 0});
@@ -122,7 +123,7 @@ TEST(DuplicateFaces, MayDivideTheirEdgesInOtherPlaces) {
 TEST(DuplicateFaces, HaveTheSameLoops) {
   std::vector<Uv> const low{{1, 1}, {1, 3}, {3, 3}, {3, 1}}, high{{6, 6}, {6, 8}, {8, 8}, {8, 6}};
   std::vector<Uv> const highBegunElsewhere{{8, 8}, {8, 6}, {6, 6}, {6, 8}};
-  // Has all corners of the lower hole.
+  // This hole has all corners of the hole `low`, and a notch.
   std::vector<Uv> const notched{{1, 1},   {1, 3},     {3, 3},   {3, 1},
                                 {2.1, 1}, {2.1, 2.5}, {2, 2.5}, {2, 1}};
   struct Case {

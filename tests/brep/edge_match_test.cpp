@@ -21,7 +21,7 @@ Curve circle(double radius, Uv const& direction = {1, 0}) {
                              1);
 }
 
-/// In a square plane, where the domain is as large as the surface.
+/// Compares curves in a square plane, where distances in the domain and in space are the same.
 struct EdgeMatch : testing::Test {
   Face plane;
   double deviation = -1;
@@ -65,7 +65,7 @@ TEST_F(EdgeMatch, TellsTheSameEdgeAndItsDirection) {
   };
   for (Case const& c : cases) {
     for (int const numSamples : {5, 2}) {
-      // Without inner samples the way between the ends doesn't matter.
+      // Skips bent curves: with 2 samples only the ends are compared, so the result would differ.
       if (numSamples == 2 && c.a.numPoints() == 3) continue;
       EXPECT_EQ(compare(c.a, c.b, c.tolerance, numSamples), c.expected) << c.what << numSamples;
     }
@@ -86,7 +86,7 @@ TEST_F(EdgeMatch, MeasuresHowFarTheEdgesAreApart) {
 }
 
 TEST_F(EdgeMatch, MeasuresShortEdgesAlikeInAnyUnit) {
-  double const scale = 1.0 / 1024;  // a power of two rounds nothing
+  double const scale = 1.0 / 1024;  // a power of two, so that scaling causes no rounding errors
   double deviations[2];
   for (double const unit : {1.0, scale}) {
     plane.surface()->copy(NURBSSurface::createPlane({}, {unit, 0, 0}, {0, unit, 0}, 0, 10, 0, 10));
@@ -101,7 +101,8 @@ TEST_F(EdgeMatch, ComparesCurvesOfDifferentSurfaces) {
   Body const body = makeCylinder(5, 10);
   Face::TrimLoop const& wall = *body.face(0)->trimmingLoop(0);
   Face::TrimLoopSegment const& lid = *body.face(2)->trimmingLoop(0)->segment(0);
-  int const expected[] = {DIFFERENT, DIFFERENT, OPPOSITE, DIFFERENT};  // the upper edge is third
+  // The upper edge of the wall is segment 2.
+  int const expected[] = {DIFFERENT, DIFFERENT, OPPOSITE, DIFFERENT};
   for (int i = 0; i < 4; ++i) {
     EXPECT_EQ(Face::checkAdjacency(wall.segment(i), wall.surface(), &lid, lid.surface(), 0.01,
                                    deviation, 5),
@@ -116,7 +117,8 @@ TEST_F(EdgeMatch, ComparesCurvesOfOneDomain) {
   Curve const edge = line({1, 1}, {9, 1});
   EXPECT_EQ(compare(edge, edge, 0.01), SAME_DIRECTION);
   EXPECT_EQ(compare(edge, line({9, 1}, {1, 1}), 0.01), OPPOSITE);
-  EXPECT_EQ(compare(edge, line({1, 1.008}, {9, 1.008}), 0.01), DIFFERENT);  // ends: half of it
+  // DIFFERENT, because ends may only differ by half the tolerance
+  EXPECT_EQ(compare(edge, line({1, 1.008}, {9, 1.008}), 0.01), DIFFERENT);
   EXPECT_EQ(compare(circle(3), reversed(circle(3)), 0.01), OPPOSITE);
   EXPECT_EQ(compare(polyline({{1, 1}, {5, 3}, {9, 1}}), polyline({{1, 1}, {5, -1}, {9, 1}}), 0.1),
             DIFFERENT);

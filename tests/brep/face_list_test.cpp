@@ -5,7 +5,7 @@
 namespace pxg::geometry {
 namespace {
 
-/// Whether the body holds exactly these faces, each of which knows its place.
+/// Checks that the body contains exactly these faces, and that indices and back references match.
 void expectFaces(Body const& body, std::vector<Body::Face const*> const& faces) {
   ASSERT_EQ(body.numFaces(), int(faces.size()));
   EXPECT_EQ(body.face2IdxMap().size(), faces.size());
@@ -114,7 +114,8 @@ TEST(FaceList, ASharedSurfaceStaysWithTheFaceThatStays) {
   }
 }
 
-// Once more after the shell's transform is set again, as it is when a stored body is loaded.
+// The position is compared twice: after the face has joined, and after the transform of the shell
+// has been set again, as happens when a stored body is loaded.
 TEST(FaceList, AFaceThatJoinsAShellStaysWhereItIs) {
   math::Mat4<double> former, own, turn, flat;
   former.setTransformTZYXS({1, 2, 3}, {0.3, -0.2, 0.5}, {1, 1, 1});

@@ -21,7 +21,7 @@ void setLift(Body& body, unsigned int shell, double z) {
   body.setShellEvalTransform(shell, lift);
 }
 
-/// The parts of a body, which it owns.
+/// Returns the connected components of a body as bodies of their own.
 std::vector<std::unique_ptr<Body>> separate(Body const& body, bool takeOverLinks) {
   std::vector<std::unique_ptr<Body>> parts;
   for (Body* const part : body.separateFaceSets(takeOverLinks)) parts.emplace_back(part);
@@ -45,7 +45,7 @@ TEST(FaceSets, CutFacesComeBackToTheirPlaces) {
     EXPECT_EQ(facesOf(cut), (std::vector{faces[indices[0]], faces[indices[1]]}));
     EXPECT_EQ(cut.face(0)->body(), &cut);
     EXPECT_EQ(cut.face(0)->surface()->shellEvalTransform(), cut.shellEvalTransform(0));
-    // Faces 1 and 3 meet in one edge; each loses three neighbours.
+    // Faces 1 and 3 share one edge. Each of them loses its links along the other three edges.
     int numLinked = 0, numSampled = 0;
     for (Body::Face const* const face : faces) {
       forEachSegment(static_cast<Face const&>(*face), [&](Segment const& s) {

@@ -36,7 +36,8 @@ TEST_F(Gaps, ShortSegmentsGoAndTheirNeighboursMoveTogether) {
   expectNear(endOf(*loop.segment(0)), {10, 0.002});
   expectNear(startOf(*loop.segment(1)), {10, 0.006});
 
-  // Where only one neighbour reaches it, the other one takes over the far end.
+  // If only one of the adjacent segments reaches the short one, the other segment is extended to
+  // the far end of the short one.
   Segment& side = *loop.segment(3);
   side.copy(Curve::createLine({0, 10}, {0, 0.5}, 0, 1));
   loop.createSegment()->copy(Curve::createLine({0, 0.5}, {0, 0.495}, 0, 1));
@@ -63,7 +64,7 @@ TEST_F(Gaps, TheNearEndMovesWhicheverWayANeighbourRuns) {
 
 TEST_F(Gaps, ALoopOfShortSegmentsVanishes) {
   Face::TrimLoop& loop = addLoop(face, {{1, 1}, {1.001, 1}, {1, 1.001}});
-  loop.createSegment();  // no curve: stays out of it
+  loop.createSegment();  // has no curve, so it isn't examined
   EXPECT_TRUE(loop.deleteShortSegments(0.01));
   EXPECT_EQ(loop.numSegments(), 1);
 }
@@ -90,11 +91,12 @@ TEST_F(Gaps, NearAPoleNothingBends) {
   BoundingBox<Uv> const domain = face.surface()->boundingBox2D();
   double const top = domain.max.y, left = domain.min.x, right = 0.5 * (left + domain.max.x);
 
-  // The way around the pole has no length in space, but it stays.
+  // The upper side of the rectangle lies on a pole. It has no length in space, but it isn't
+  // deleted.
   Face::TrimLoop& slice = addRectangle(face, {left, top - 1}, {right, top});
   EXPECT_FALSE(slice.deleteShortSegments(0.001));
 
-  // Just beside the pole, 0.0006 from one meridian to the other.
+  // Here the upper side lies just beside the pole and is 0.0006 long in space, so it is deleted.
   double const height = top - 0.0002 / 50;
   Face::TrimLoop& cut = addRectangle(face, {left, top - 1}, {right, height});
   EXPECT_TRUE(cut.deleteShortSegments(0.001));

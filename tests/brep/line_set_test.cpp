@@ -5,7 +5,7 @@
 namespace pxg::geometry {
 namespace {
 
-/// Strips of three, no and five indices.
+/// Creates a line set with strips of three, no and five indices.
 LineSet makeStrips() {
   LineSet lines;
   lines.beginStrip();

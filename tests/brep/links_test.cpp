@@ -44,13 +44,13 @@ TEST_F(Segments, WhatHappensToACopyLeavesTheOriginalPairLinked) {
   EXPECT_EQ(b.neighbor(), &a);
   {
     SmartPtr<Segment> const copy = new Segment(a);
-    copy->setNeighbor(&b, false);  // takes b over
+    copy->setNeighbor(&b, false);  // takes the neighbour b from a
     EXPECT_EQ(a.neighbor(), nullptr);
     EXPECT_EQ(b.neighbor(), copy.get());
     copy->setNeighbor(nullptr);
   }
   c.setNeighbor(&d);
-  c = a;  // stays in its loop
+  c = a;  // c gets a's curve, but stays in its own loop
   EXPECT_EQ(d.neighbor(), nullptr);
   EXPECT_EQ(c.trimmingLoop(), &loop);
 }
@@ -76,7 +76,7 @@ TEST(Links, ADyingLoopLeavesNoLinkToItsSegments) {
   EXPECT_EQ(held->nextSegment(), nullptr);
 }
 
-/// A row of patches from left to right; each is linked to the next one.
+/// A list of surfaces, with functions that link them and walk along the surface rows.
 struct Patches {
   explicit Patches(int count) : faces(count) {}
   void link(int a, unsigned int sideA, int b, unsigned int sideB, unsigned int code = 0) {
@@ -108,11 +108,12 @@ TEST(Links, AWalkFollowsTheRowAndEndsAtTheStartOrTheEdge) {
   EXPECT_EQ(row.walk(1, side::TOP), std::vector<int>());
   row.link(3, side::RIGHT, 0, side::LEFT);
   EXPECT_EQ(row.walk(1, side::RIGHT), (std::vector<int>{2, 3, 0}));
-  row.at(2).setNeighbor(side::TOP, nullptr, 0);  // nothing leads back
+  row.at(2).setNeighbor(side::TOP, nullptr, 0);  // removes the link between surfaces 1 and 2
   EXPECT_EQ(row.walk(0, side::RIGHT), (std::vector<int>{1}));
 }
 
-// Patches 1 and 2 meet along three sides: the row goes round and round between them.
+// Patches 1 and 2 are linked along three sides. So a row that enters them goes round between them
+// for ever, unless the walk notices it.
 TEST(Links, AWalkEndsWhereTheRowRunsIntoItself) {
   Patches patches(3);
   patches.link(0, side::RIGHT, 1, side::BOTTOM, side::CROSSED);
@@ -137,7 +138,7 @@ TEST(Links, AChangedSenseOfTheOtherParameterShowsInTheWalk) {
   EXPECT_FALSE(pair.at(0).neighborStart(side::TOP).swapOtherParameter());
 }
 
-/// The half of a cylinder wall from an angle on.
+/// Returns one half of a cylinder wall; `start` is the angle at which it begins.
 NURBSSurface halfWall(double start) {
   NURBSSurface wall = makeCylinderWall(1, 2);
   wall.setPeriodicU(false);
@@ -145,7 +146,8 @@ NURBSSurface halfWall(double start) {
   return wall;
 }
 
-// Both sides of one half lead to the other half: only the corners tell which is which.
+// Two sides of each half are linked to the other half. Only the corners tell which sides belong
+// together.
 TEST(Links, CornersTellTheSidesOfTwoPatchesThatMeetTwice) {
   for (bool const reverseU : {false, true}) {
     for (bool const reverseV : {false, true}) {
@@ -166,7 +168,7 @@ TEST(Links, CornersTellTheSidesOfTwoPatchesThatMeetTwice) {
   }
 }
 
-// The two sides of a slanted sheet, whose v runs in opposite senses.
+// Two slanted surfaces lie on each other, and their v parameters run in opposite directions.
 TEST(Links, CornersTellTheSidesOfSlantedPatches) {
   for (double const slant : {-3.0, 3.0}) {
     Patches sheets(2);

@@ -25,7 +25,7 @@ TEST(LoopArea, ALoopThatEnclosesTooLittleIsDegenerated) {
   loop.swapDirection();
   EXPECT_FALSE(loop.isDegenerated(0.249));
 
-  // There and back again, and hardly anywhere.
+  // Loops that run back on themselves or are extremely small enclose no area.
   EXPECT_TRUE(addLoop(face, {{1, 1}, {9, 9}}).isDegenerated(0));
   EXPECT_TRUE(addLoop(face, {{1, 1}, {1, 1.00001}, {1.00001, 1}}).isDegenerated(0));
   EXPECT_TRUE(addLoop(face, {{1, 1}, {1e9, 9}}).isDegenerated(0));
@@ -38,7 +38,8 @@ TEST(LoopArea, ALoopThatEnclosesTooLittleIsDegenerated) {
 }
 
 TEST(LoopArea, AreaIsMeasuredOnTheSurface) {
-  // Once around a cylinder and back: a band of 2 pi that casts no shadow.
+  // The loop runs around the cylinder, up the seam, back around it and down again. It encloses an
+  // area of 2 pi, although its projection onto any plane has no area.
   Face face;
   face.surface()->copy(makeCylinderWall(1, 10));
   double const turn = face.surface()->boundingBox2D().max.x;
@@ -50,7 +51,7 @@ TEST(LoopArea, AreaIsMeasuredOnTheSurface) {
 
 struct ClosedCorner : testing::Test {
   Face face;
-  /// A triangle whose side u = 0 is one of its corners.
+  /// Makes the surface a triangle: the whole side u = 0 of its domain is one corner.
   void SetUp() override {
     Array<Vec> const points{{0, 0, 0}, {10, -5, 0}, {0, 0, 0}, {10, 5, 0}};
     face.surface()->setSurface(1, 1, points, {}, {0, 1}, {2, 2}, {0, 1}, {2, 2}, 0);

@@ -65,7 +65,7 @@ TEST_F(LoopEditing, ASegmentIsSplitWhereBothPartsRemain) {
 }
 
 TEST_F(LoopEditing, ManySegmentsAreJoinedWithoutLosingACorner) {
-  // A zigzag of 100 lines, then two more sides, one of which has a neighbour.
+  // The loop consists of a zigzag of 100 lines and three more sides, one of which has a neighbour.
   std::vector<Uv> points;
   for (int i = 0; i <= 100; ++i) points.push_back({i * 0.1, i % 2 * 0.05});
   points.push_back({10, 10});
@@ -74,7 +74,7 @@ TEST_F(LoopEditing, ManySegmentsAreJoinedWithoutLosingACorner) {
   loop.segment(101)->setNeighbor(addRectangle(other, {0, 0}, {10, 10}).segment(0));
   loop.simplify();
 
-  // The last side, the zigzag and the side after it are one curve now.
+  // The side before the zigzag, the zigzag and the side after it are one curve now.
   ASSERT_EQ(loop.numSegments(), 2);
   Segment const& joined = *loop.segment(1);
   EXPECT_EQ(joined.domainRange(), Vec2<double>(0, 1));
@@ -103,7 +103,7 @@ TEST_F(LoopEditing, NormalisedSegmentsShareTheUnitRange) {
   EXPECT_EQ(loop.segment(2)->domainRange(), Vec2<double>(0.75, 1));
   EXPECT_EQ(pointAt(*loop.segment(1), 0.625), Uv(2, 2));
 
-  // Widths that sum to 1 already are left alone, wherever they lie.
+  // If the widths of the ranges already sum to 1, nothing changes, wherever the ranges begin.
   loop.segment(1)->reparametrize(7, 7.25);
   loop.normalize();
   EXPECT_EQ(loop.segment(1)->domainRange(), Vec2<double>(7, 7.25));

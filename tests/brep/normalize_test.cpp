@@ -17,7 +17,7 @@ constexpr unsigned int TRIM_TO_UNIT_SQUARE = 3;
 
 NURBSSurface makePlane() { return makeRectangle({}, {10, 0, 0}, {0, 10, 0}); }
 
-/// Appends a face that a rectangle cuts out of a surface.
+/// Appends a face with this surface and a rectangular loop.
 Body::Face& addCutOut(Body& body, NURBSSurface const& surface, Uv const& low, Uv const& high) {
   Body::Face& face = *body.createFace(0xFFFFFFFF);
   face.surface()->copy(surface);
@@ -124,7 +124,7 @@ TEST(Normalize, OnlyControlPointsFarOutsideArePulledBack) {
   EXPECT_EQ(hole.segment(2)->point(0), Uv(-15, -15));
 }
 
-// The middle control point of a long arc lies far outside of the circle.
+// A long arc has a control point far outside of its circle, which must not be clamped.
 TEST(Normalize, AFaceBoundedByALongArcKeepsItsShape) {
   for (double const angle : {90.0, 110.0, 150.0, 170.0}) {
     SCOPED_TRACE(angle);

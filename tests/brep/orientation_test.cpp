@@ -51,7 +51,7 @@ TEST_F(Orientation, OuterLoopsRunCounterClockwiseAndHolesClockwise) {
 }
 
 TEST_F(Orientation, ThinBandsOfSmallModelsKeepTheirDirection) {
-  // In metres: a quarter of a ring, 1 mm wide.
+  // The coordinates are in metres. The band is a quarter of a ring, 1 mm wide.
   setPlane(1);
   for (double const radius : {0.01, 0.1, 0.3}) {
     Face::TrimLoop& band = *face.createTrimmingLoop();
@@ -103,12 +103,12 @@ TEST_F(Orientation, ALoopWithoutExtentIsReportedAndLeftAlone) {
 
 TEST_F(Orientation, SegmentsAreChainedAndRepetitionsRemoved) {
   setPlane(10);
-  // Every way to turn the sides of a triangle and of a square.
+  // Tests all combinations of reversed sides, for a triangle and for a square.
   for (std::vector<Uv> const& corners :
        {std::vector<Uv>{{1, 1}, {9, 1}, {5, 8}}, {{1, 1}, {9, 1}, {9, 9}, {1, 9}}}) {
     for (int turned = 0; turned < 1 << corners.size(); ++turned) {
       Face::TrimLoop& loop = addLoop(face, corners);
-      loop.createSegment();  // an empty one takes no part
+      loop.createSegment();  // an empty segment, which is ignored
       for (std::size_t i = 0; i < corners.size(); ++i) {
         if (turned >> i & 1) loop.segment(int(i))->swapDirection();
       }
@@ -138,7 +138,8 @@ TEST_F(Orientation, TwoArcsOfACircleFollowEachOther) {
           Curve::createArc({5, 5}, {3, 0}, {0, 3}, i * PI, i * PI + PI, 0, 1));
       if (turned >> i & 1) loop.segment(i)->swapDirection();
     }
-    EXPECT_EQ(face.fixOrientation(false), turned >= 2) << turned;  // the first one gives way
+    // If the two arcs disagree, the first one is reversed.
+    EXPECT_EQ(face.fixOrientation(false), turned >= 2) << turned;
     EXPECT_TRUE(isChained(loop));
     EXPECT_TRUE(isLoopOk(loop, 0));
     face.deleteTrimmingLoop(0);

@@ -7,7 +7,7 @@ namespace {
 
 using Surface = Face::Surface;
 
-/// The ends of a side, towards the higher parameter.
+/// Returns the two ends of a side in space, in the direction of the rising parameter.
 std::array<Vec3<double>, 2> endsOf(Surface const& surface, unsigned int side) {
   Vec2<double> const ranges[] = {surface.domainRangeU(), surface.domainRangeV()};
   auto const [k, isUpper] = side::PLACES[side];
@@ -21,7 +21,7 @@ std::array<Vec3<double>, 2> endsOf(Surface const& surface, unsigned int side) {
   return ends;
 }
 
-/// Compares the links between two tiles with the ends of all their sides.
+/// Checks the links between two tiles: sides have to be linked exactly where their ends coincide.
 void expectLinksWhereSidesMeet(Surface const& a, Surface const& b) {
   for (unsigned int s = 0; s < side::COUNT; ++s) {
     unsigned int expected = NO_ID, back = NO_ID;
@@ -41,7 +41,8 @@ void expectLinksWhereSidesMeet(Surface const& a, Surface const& b) {
 }
 
 TEST(PatchNeighbors, SidesAreLinkedHoweverThePatchesAreTurned) {
-  // 10 km from the origin, neighbouring floats lie farther apart than the tolerance.
+  // The second position is 10 km from the origin. There, neighbouring floats differ by more than
+  // the tolerance.
   for (Vec3<double> const& place : {Vec3<double>(), Vec3<double>(1e7, 1e7, 1e7)}) {
     for (int turn = 0; turn < 64; ++turn) {
       Body body;
@@ -61,10 +62,11 @@ TEST(PatchNeighbors, WhatIsNoWholeSideStaysAlone) {
     return makeRectangle({x, y, 0}, {length, 0, 0}, {0, 0.4, 0});
   };
   std::vector<std::vector<NURBSSurface>> const cases = {
-      {tile, tile},                                         // duplicates
-      {tile, makeTile({10, 5, 0}, 0)},                      // half a side
-      {strip(0, 0, 10), strip(10, 0, 10)},                  // the side is too short
-      {makeCylinderWall(5, 10), makeCylinderWall(5, -10)},  // closed: no corners
+      {tile, tile},                         // duplicate surfaces aren't neighbours
+      {tile, makeTile({10, 5, 0}, 0)},      // touch along half a side only
+      {strip(0, 0, 10), strip(10, 0, 10)},  // the common side is too short
+      // Closed surfaces don't have four different corners.
+      {makeCylinderWall(5, 10), makeCylinderWall(5, -10)},
       {tile, NURBSSurface()},
   };
   for (std::size_t i = 0; i < cases.size(); ++i) {
@@ -112,7 +114,8 @@ TEST(PatchNeighbors, TheClosestSideWinsInAnyUnit) {
   }
 }
 
-// Four sides meet in each edge between the boxes. Only rounding tells how far they are apart.
+// Four sides meet in each shared edge of the two boxes. Their distances are only rounding errors,
+// so they can't decide which sides are linked.
 TEST(PatchNeighbors, NoSideOfTouchingSolidsIsLeftOver) {
   Body body;
   addBox(body, {123.4, -777.7, 3.3}, {10.1, 20.3, 30.7});
@@ -132,7 +135,8 @@ TEST(PatchNeighbors, ARowTellsHowEachPatchIsTurned) {
     Body body;
     for (int i = 0; i < 8; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, turns[i]));
     body.determineSurfaceNeighbors(0.01, {});
-    /// Along the row or across it: the parameter, and whether it runs down.
+    /// Returns which parameter of tile i (0 for u, 1 for v) runs along the row (axis 0) or across
+    /// it (axis 1), and whether it runs in the negative direction.
     auto const parameterAlong = [&](int i, int axis) {
       int const k = turns[i] & 1 ? 1 - axis : axis;
       return std::pair(k, (turns[i] >> (k + 1) & 1) != 0);
@@ -224,7 +228,7 @@ TEST(PatchNeighbors, LinksThatLeadAstrayEndTheWalkAndAreRemoved) {
     s.setNeighbor(side, &t, 0);
     t.setNeighbor(other, &s, 0);
   };
-  // From c, a row would run through a and b for ever.
+  // These links would make a surface row that begins at c run through a and b for ever.
   join(c, side::RIGHT, a, side::LEFT);
   join(a, side::RIGHT, b, side::LEFT);
   join(a, side::TOP, b, side::TOP);

@@ -37,7 +37,8 @@ TEST_F(SegmentPoints, CloseToEachOtherCountAsOneOnTheSameSegmentOnly) {
   EXPECT_EQ(add({0, 0, 0}, a), 0u);
   EXPECT_EQ(add({0.05, 0, 0}, a), 0u);
   EXPECT_EQ(add({0.05, 0, 0}, b), 1u);
-  EXPECT_EQ(add({0.06, 0, 0}, a), 0u);  // although one of b is nearer
+  // Segment a has a point close to this position, although a point of b is nearer.
+  EXPECT_EQ(add({0.06, 0, 0}, a), 0u);
   EXPECT_EQ(add({0.2, 0, 0}, a), 2u);
   EXPECT_EQ(tree.numPoints(), 3u);
   tree.clear(false);
@@ -98,7 +99,7 @@ TEST_F(SegmentPoints, OfKnotLinesLieOnTheSidesThatTheyCross) {
       Face::DomainCurve::createLine({0.1, 0.1}, {0.9, 0.1}, 0, 1));
   ball.fillSegmentEndPointsTree(tree, {}, false, false, true);
   NURBSSurface const& surface = *ball.face(0)->surface();
-  // At a pole the knot lines meet in one point.
+  // At a pole, all knot lines end in the same point, which is stored once.
   ASSERT_EQ(int(tree.numPoints()), 2 * (surface.numKnotsV() - 2) + 2);
   for (unsigned int i = 0; i < tree.numPoints(); ++i) {
     Vec2<double> const uv = tree.point(i).uv;

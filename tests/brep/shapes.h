@@ -1,4 +1,5 @@
-// Bodies that the tests share. All faces have their default loop and normals that point outward.
+// Functions that create the bodies for the tests of this folder. Unless a function says otherwise,
+// faces have the default loop and normals that point outward.
 
 #pragma once
 
@@ -10,7 +11,7 @@
 
 namespace pxg::geometry {
 
-/// Appends a face over the whole surface.
+/// Appends a face that covers the whole surface.
 inline Body::Face& addFace(Body& body, NURBSSurface const& surface, unsigned int shell = 0) {
   Body::Face& face = *body.createFace(0xFFFFFFFF);
   face.surface()->copy(surface);
@@ -19,7 +20,7 @@ inline Body::Face& addFace(Body& body, NURBSSurface const& surface, unsigned int
   return face;
 }
 
-/// A loop of lines through the points, in the domain of the face.
+/// Adds a loop of straight segments through the points, which lie in the domain of the face.
 inline Face::TrimLoop& addLoop(Face& face, std::vector<Vec2<double>> const& points) {
   Face::TrimLoop& loop = *face.createTrimmingLoop();
   for (std::size_t i = 0; i < points.size(); ++i) {
@@ -29,20 +30,22 @@ inline Face::TrimLoop& addLoop(Face& face, std::vector<Vec2<double>> const& poin
   return loop;
 }
 
-/// Counter-clockwise, from the lower corner.
+/// Adds a rectangular loop that runs counter-clockwise and begins at the lower left corner.
 inline Face::TrimLoop& addRectangle(Face& face, Vec2<double> const& low, Vec2<double> const& high) {
   return addLoop(face, {low, {high.x, low.y}, high, {low.x, high.y}});
 }
 
-/// A rectangle: u runs along the one edge, v along the other, both by length.
+/// Creates a plane rectangle. `u` and `v` are two of its edges. Parameters are lengths along these
+/// edges.
 inline NURBSSurface makeRectangle(Vec3<double> const& corner, Vec3<double> const& u,
                                   Vec3<double> const& v) {
   return NURBSSurface::createPlane(corner, u / u.length(), v / v.length(), 0, u.length(), 0,
                                    v.length());
 }
 
-/// A square of 10 by 10 in the plane z = 0. The bits of the turn: u runs along y, u runs down, v
-/// runs down.
+/// Creates a square of 10 by 10 that is parallel to the plane z = 0; `low` is its lowest corner.
+/// The bits of `turn` choose the directions of the parameters: bit 0 swaps u and v, bits 1 and 2
+/// reverse the parameter that runs along the first and the second edge.
 inline NURBSSurface makeTile(Vec3<double> const& low, int turn) {
   Vec3<double> corner = low, axes[] = {{10, 0, 0}, {0, 10, 0}};
   if (turn & 1) std::swap(axes[0], axes[1]);
@@ -54,7 +57,7 @@ inline NURBSSurface makeTile(Vec3<double> const& low, int turn) {
   return makeRectangle(corner, axes[0], axes[1]);
 }
 
-/// Six rectangles: lower and upper x, y and z.
+/// Appends the six rectangles of a box, in this order: the sides at the lower and upper x, y and z.
 inline void addBox(Body& body, Vec3<double> const& corner, Vec3<double> const& size,
                    unsigned int shell = 0) {
   Vec3<double> const x(size.x, 0, 0), y(0, size.y, 0), z(0, 0, size.z);
@@ -72,8 +75,8 @@ inline Body makeBox(Vec3<double> const& size = {10, 20, 30}) {
   return body;
 }
 
-/// A wall over each edge of an outline, which runs counter-clockwise, then the lower and the upper
-/// lid.
+/// Creates a prism. `outline` is its base and runs counter-clockwise. The body has a wall for each
+/// edge of the outline, then the lower and the upper lid.
 inline Body makePrism(std::vector<Vec2<double>> const& outline, double height) {
   Body body;
   BoundingBox<Vec2<double>> box;
@@ -82,7 +85,7 @@ inline Body makePrism(std::vector<Vec2<double>> const& outline, double height) {
     box.extend(a);
     addFace(body, makeRectangle({a.x, a.y, 0}, {b.x - a.x, b.y - a.y, 0}, {0, 0, height}));
   }
-  // Seen from below, x and y change places.
+  // The normal of the lower lid points down, so x and y are swapped in its domain.
   std::vector<Vec2<double>> below;
   for (Vec2<double> const& p : outline) below.insert(below.begin(), {p.y, p.x});
   for (bool const isUpper : {false, true}) {
@@ -97,20 +100,22 @@ inline Body makePrism(std::vector<Vec2<double>> const& outline, double height) {
   return body;
 }
 
-/// Boxes of the same size, each in a shell of its own, one on top of the other: the walls between
-/// them exist twice.
+/// Creates boxes of the same size that stand on top of each other, each in a shell of its own. So
+/// where two boxes touch, there are two equal faces.
 inline Body makeStackedBoxes(int count = 2, Vec3<double> const& size = {10, 20, 30}) {
   Body body;
   for (int i = 0; i < count; ++i) addBox(body, {0, 0, i * size.z}, size, i);
   return body;
 }
 
-/// The wall of a cylinder around the z axis; u runs around it and meets itself.
+/// Creates the wall of a cylinder around the z axis. u runs around the axis, and the wall meets
+/// itself in a seam.
 inline NURBSSurface makeCylinderWall(double radius, double height) {
   return NURBSSurface::createCone({}, {1, 0, 0}, {0, 1, 0}, radius, radius, 0, 0, height);
 }
 
-/// The wall, then the lower and the upper lid, which are squares cut down to a circle.
+/// Creates a cylinder: the wall, then the lower and the upper lid. The lids are squares that are
+/// trimmed to a circle.
 inline Body makeCylinder(double radius = 5, double height = 10) {
   Body body;
   addFace(body, makeCylinderWall(radius, height));
@@ -125,14 +130,14 @@ inline Body makeCylinder(double radius = 5, double height = 10) {
   return body;
 }
 
-/// One face; the poles lie on the lower and the upper v side.
+/// Creates a ball of one face. The lower and the upper v side of its domain are the poles.
 inline Body makeBall(double radius = 5) {
   Body body;
   addFace(body, NURBSSurface::createEllipsoid({}, {radius, 0, 0}, {0, radius, 0}, {0, 0, radius}));
   return body;
 }
 
-/// A ring cut into patches: rows of numU around the hole, numV of them around the tube.
+/// Creates a torus of numU patches around the hole and numV patches around the tube.
 inline Body makeRing(int numU, int numV, double radius = 100) {
   NURBSSurface const whole =
       NURBSSurface::createTorus({}, {radius, 0, 0}, {0, radius, 0}, {0, 0, 0.3 * radius}, 0);
@@ -149,7 +154,8 @@ inline Body makeRing(int numU, int numV, double radius = 100) {
   return body;
 }
 
-/// Moves each face by up to a distance along every axis: the same ones on every machine.
+/// Moves each face by a random distance along each axis, at most by `distance`. The same seed gives
+/// the same distances on every machine.
 inline void moveFaces(Body& body, double distance, unsigned int seed) {
   std::mt19937 numbers(seed);
   auto const offset = [&] { return distance * (numbers() / double(0x7FFFFFFF) - 1); };
@@ -160,7 +166,8 @@ inline void moveFaces(Body& body, double distance, unsigned int seed) {
   }
 }
 
-/// Links the segments that run along each other in space, by comparing all pairs at a few places.
+/// Links segments that run along each other in space, by comparing five points of every pair of
+/// segments.
 inline void linkEdges(Body& body, double tolerance = 1e-6) {
   struct Edge {
     Face::TrimLoopSegment* segment;

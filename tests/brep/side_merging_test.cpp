@@ -7,7 +7,8 @@ namespace {
 
 using Points = std::vector<Vec2<double>>;
 
-/// Where the segments of the outer loop begin; each has to end where the next one begins.
+/// Returns the points at which the segments of the outer loop begin. Also checks that each segment
+/// begins where the one before it ends.
 Points cornersOfLoop(Face& face) {
   Points corners;
   Vec2<double> start, end;
@@ -29,11 +30,13 @@ TEST(SideMerging, PiecesBecomeSidesOnBothFacesAndAreParted) {
     Body::Face& face = *body.face(f);
     Points const corners = cornersOfLoop(face);
     Points pieces;
-    for (int i = 0; i < 16; ++i) {  // quarters, which meet those of the neighbours
+    // Divides each side into four pieces, which end where those of the neighbour end.
+    for (int i = 0; i < 16; ++i) {
       double const along = i % 4 / 4.0;
       pieces.push_back((1 - along) * corners[i / 4] + along * corners[(i / 4 + 1) % 4]);
     }
-    std::rotate(pieces.begin(), pieces.begin() + f, pieces.end());  // begin within a side
+    // Makes the loop begin inside a side.
+    std::rotate(pieces.begin(), pieces.begin() + f, pieces.end());
     face.deleteTrimmingLoop(0);
     addLoop(face, pieces);
   }
@@ -75,10 +78,11 @@ TEST(SideMerging, OnlyWhatLiesOnTheSameSideIsJoined) {
     Points before, after;
   };
   Case const cases[] = {
-      // A gentle slope leaves the lower side.
+      // The fourth corner lies 1 above the lower side, so the segment that leads there isn't
+      // joined.
       {{{0, 0}, {3, 0}, {6, 0}, {10, 1}, {10, 10}, {0, 10}},
        {{0, 0}, {6, 0}, {10, 1}, {10, 10}, {0, 10}}},
-      // A notch: its bottom is level with no side.
+      // The bottom of the notch lies on no side of the domain, so its pieces aren't joined.
       {{{0, 0}, {4, 0}, {4, 2}, {5, 2}, {6, 2}, {6, 0}, {8, 0}, {10, 0}, {10, 10}, {0, 10}},
        {{0, 0}, {4, 0}, {4, 2}, {5, 2}, {6, 2}, {6, 0}, {10, 0}, {10, 10}, {0, 10}}},
   };
@@ -96,7 +100,7 @@ TEST(SideMerging, OnlyWhatLiesOnTheSameSideIsJoined) {
 }
 
 TEST(SideMerging, ARunEndsWhereAnotherNeighbourBegins) {
-  // One long side meets two faces, each along two pieces.
+  // The upper side of the first face touches two other faces, each along two segments.
   Body body;
   addFace(body, makeRectangle({}, {20, 0, 0}, {0, 10, 0})).deleteTrimmingLoop(0);
   addLoop(*body.face(0), {{0, 0}, {20, 0}, {20, 10}, {15, 10}, {10, 10}, {5, 10}, {0, 10}});
@@ -118,7 +122,8 @@ TEST(SideMerging, ARunEndsWhereAnotherNeighbourBegins) {
 }
 
 TEST(SideMerging, ASeamStaysOneSegmentOnEachSide) {
-  // The two u sides of the wall are one edge; both are in the same loop.
+  // The seam of the wall is the left and the right side of its domain. Both belong to the same
+  // loop.
   Body body;
   Body::Face& face = addFace(body, makeCylinderWall(5, 10));
   double const turn = face.surface()->domainRangeU().y;

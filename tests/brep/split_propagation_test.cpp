@@ -8,9 +8,9 @@ namespace {
 using Records = std::list<Body::SurfaceArrayPropagateData>;
 using Vec = Vec3<double>;
 
-/// Opens what is otherwise a step of the subdivision.
+/// Gives access to a protected step of the subdivision.
 struct CuttingBody : Body {
-  /// All faces take part unless some are listed.
+  /// Continues the cuts of one face in the others. An empty set stands for all faces.
   Records propagate(int source, std::list<double> const& values, bool valuesAreV,
                     FaceSet faces = {}) const {
     if (faces.empty()) {
@@ -22,7 +22,7 @@ struct CuttingBody : Body {
   }
 };
 
-/// A point on a cut, at a share of its length.
+/// Returns a point on a cut. `share` is its position along the cut, from 0 to 1.
 Vec pointOnCut(Body::SurfaceArrayPropagateData const& record, int cut, double share) {
   double const along = record.rangeLow + share * (record.rangeHigh - record.rangeLow);
   double const across = record.values[cut];
@@ -39,7 +39,8 @@ TEST(SplitPropagation, CutsRunStraightThroughARowHoweverItsPatchesAreTurned) {
     CuttingBody body;
     for (int i = 0; i < 8; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, turns[i]));
     body.determineSurfaceNeighbors(0.01, {});
-    // The parameter of the source that runs along y, and whether it runs down.
+    // k is the parameter of the source that runs along y (0 for u, 1 for v). isDown tells whether
+    // it runs in the negative direction.
     int const k = turns[source] & 1 ? 0 : 1;
     bool const isDown = turns[source] >> (k + 1) & 1;
     std::list<double> values;

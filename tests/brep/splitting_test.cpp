@@ -12,11 +12,11 @@ using Segment = Face::TrimLoopSegment;
 using Uv = Vec2<double>;
 using Vec = Vec3<double>;
 
-/// Opens what is otherwise a step of other operations.
+/// Gives access to the protected function splitBoundarySegments.
 struct SplittingBody : Body {
   using Body::splitBoundarySegments;
 
-  /// Splits at the ends of others.
+  /// Splits segments where edges of other faces end on them.
   bool split(double tolerance, double endTolerance, double normalAngle = 0) {
     changed.clear();
     return splitBoundarySegments(&changed, tolerance, endTolerance, {}, normalAngle, false, false);
@@ -33,7 +33,8 @@ struct SplittingBody : Body {
   FaceSet changed;
 };
 
-/// A large square with two rectangles on its right side, which meet at the given height.
+/// Appends a square of 10 by 10 and two rectangles along its right side, which touch each other at
+/// the given height.
 void addJunction(Body& body, double height, double gap = 0) {
   addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
   addFace(body, makeRectangle({10 + gap, 0, 0}, {5, 0, 0}, {0, height, 0}));
@@ -64,7 +65,8 @@ TEST(Splitting, AnEdgeIsSplitWhereOthersEndOnIt) {
 }
 
 TEST(Splitting, BentEdgesAreSplitInMetresToo) {
-  // Two walls of a pipe, one on top of the other and turned: each seam ends on the other's circle.
+  // Two pipes stand on top of each other, rotated against each other. So the seam of each pipe ends
+  // on the circle of the other one.
   for (double const scale : {1.0, 1e-3}) {
     SplittingBody body;
     double const r = 50 * scale;
@@ -79,7 +81,7 @@ TEST(Splitting, BentEdgesAreSplitInMetresToo) {
 TEST(Splitting, LinkedEdgesAndThoseOfOneFaceStay) {
   SplittingBody body;
   addJunction(body, 4);
-  // A slot in the square that ends on its own left side.
+  // Adds a slot whose loop touches the left side of the same square.
   addRectangle(*body.face(0), {0, 3}, {2, 4});
   Segment& right = *body.face(0)->trimmingLoop(0)->segment(1);
   Face other;
@@ -97,15 +99,15 @@ TEST(Splitting, OnRequestOnlyFacesThatLeanCount) {
   for (double const angle : {0.0, 30.0, 89.0, 91.0}) {
     SplittingBody body;
     addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
-    addFace(body, makeRectangle({2, 10, 0}, {5, 0, 0}, {0, 0, 5}));  // upright
-    addFace(body, makeRectangle({10, 2, 0}, {5, 0, 0}, {0, 5, 0}));  // in the same plane
+    addFace(body, makeRectangle({2, 10, 0}, {5, 0, 0}, {0, 0, 5}));  // perpendicular to the square
+    addFace(body, makeRectangle({10, 2, 0}, {5, 0, 0}, {0, 5, 0}));  // in the plane of the square
     body.split(0.01, 0.01, angle);
     EXPECT_EQ(body.counts()[0], angle == 0 ? 8 : angle < 90 ? 6 : 4) << angle;
   }
 }
 
 TEST(Splitting, ManyEdgesEndOnACurvedOne) {
-  // Twenty rectangles hang from the rim of a cylinder.
+  // Appends twenty rectangles that each have one corner on the edge of a cylinder.
   SplittingBody body;
   NURBSSurface const wall = makeCylinderWall(5, 10);
   addFace(body, wall);
@@ -165,7 +167,8 @@ TEST(Splitting, CornersAreFoundOnHardlyAnyParameters) {
   EXPECT_TRUE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, false, true));
   EXPECT_EQ(body.counts()[0], 5);
 
-  // Next to an end there is no room for a cut.
+  // The range of parameters is so short now that every corner is too close to an end, so nothing is
+  // split.
   gable.reparametrize(0, 1e-7);
   bottom.copy(gable);
   EXPECT_FALSE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, false, true));
@@ -180,7 +183,7 @@ TEST(Splitting, KnotLinesOfNeighboursSplitOnRequest) {
   EXPECT_EQ(body.counts(), (std::vector<int>{5, 4, 5}));
   EXPECT_NEAR(body.face(0)->trimmingLoop(0)->segment(1)->point(1).y, 1.5, 1e-12);
 
-  // Where a knot line goes on, no corner is needed.
+  // The knot line at 1.5 continues in the neighbour, so only the one at 2.5 splits an edge.
   SplittingBody row;
   addJunction(row, 4);
   row.face(0)->surface()->insertKnotV(1.5, 1);

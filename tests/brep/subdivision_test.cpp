@@ -11,7 +11,8 @@ namespace {
 using Loop = Face::TrimLoop;
 using Vec = Vec3<double>;
 
-/// Courses of bricks, 20 wide and 10 high. Every second course begins with half a brick.
+/// Creates a wall of bricks that are 20 wide and 10 high. Every second row of bricks begins with
+/// half a brick.
 Body makeBrickWall(int numCourses, int length) {
   Body body;
   for (int course = 0; course < numCourses; ++course) {
@@ -30,7 +31,7 @@ bool subdivide(Body& body, Body::FaceSet faces = {}) {
   return body.subdivideUntrimmedFaces(0.01, 0.01, faces, 0, 0, false, nullptr);
 }
 
-/// The number of edges without a neighbour, once all are linked that can be.
+/// Links all edges that can be linked, and returns the number of the others.
 int countFreeEdges(Body& body) {
   body.determineSegmentNeighbors(0.01, 0.01, {}, false, false);
   int count = 0;
@@ -68,7 +69,7 @@ TEST(Subdivision, SmallPiecesStayInAnyUnit) {
 }
 
 TEST(Subdivision, RandomTilingsMeetSideBySide) {
-  // Rectangles are halved somewhere, again and again, in a square of 100 by 100.
+  // Creates a tiling of a square of 100 by 100 by splitting rectangles at random positions.
   std::mt19937 random(1);
   for (int round = 0; round < 20; ++round) {
     std::vector<std::pair<Vec, Vec>> tiles{{{0, 0, 0}, {100, 100, 0}}};
@@ -118,7 +119,8 @@ TEST(Subdivision, RandomTilingsMeetSideBySide) {
 }
 
 TEST(Subdivision, PartsBesideEachOtherAreCutAsIfAlone) {
-  // A wall is done after one pass; each step of a stair waits for the one below.
+  // The wall is finished after one pass. The stair needs several, because each step can only be cut
+  // after the step below it.
   auto const addStair = [](Body& body) {
     for (int i = 0; i < 4; ++i) {
       addFace(body, makeRectangle({10.0 * i, 3.0 * i - 50, 0}, {10, 0, 0}, {0, 10, 0}));
@@ -133,7 +135,7 @@ TEST(Subdivision, PartsBesideEachOtherAreCutAsIfAlone) {
 }
 
 TEST(Subdivision, CutsGoAroundACurvedRing) {
-  // Four rows of patches; one patch of the second row is cut in both directions.
+  // The ring has four rows of patches. One patch of the second row is replaced by four pieces.
   Body ring = makeRing(6, 4);
   NURBSSurface quarters[4];
   Face::Surface& patch = *ring.face(8)->surface();
@@ -205,7 +207,8 @@ TEST(Subdivision, PiecesKeepWhatIsKnownOfTheirFace) {
 }
 
 TEST(Subdivision, FacesThatMeetOrAreTrimmedStayAsTheyAre) {
-  // A square with a hole, next to two squares that meet inside its side, and to one that fits.
+  // The first face is a square with a hole. Two smaller faces touch its right side, and one face of
+  // the same size lies below it.
   Body body;
   addFace(body, makeRectangle({}, {20, 0, 0}, {0, 20, 0}));
   addRectangle(*body.face(0), {5, 5}, {10, 10});
@@ -237,7 +240,7 @@ TEST(Subdivision, FacesThatMeetOrAreTrimmedStayAsTheyAre) {
 }
 
 TEST(Subdivision, FacesThatShareASurfaceAreCutApart) {
-  // The same brick in two shells, moved by one of them.
+  // Creates two faces that share one surface.
   Body body;
   addFace(body, makeRectangle({}, {20, 0, 0}, {0, 10, 0}));
   addFace(body, makeRectangle({0, 10, 0}, {10, 0, 0}, {0, 10, 0}));
@@ -261,18 +264,20 @@ TEST(Subdivision, WallsBetweenTouchingSolidsVanish) {
 }
 
 TEST(Subdivision, SolidsThatTouchInPartAreOneAfterwards) {
-  // A small box on the corner of a large one: half of each edge belongs to both.
+  // A small box stands on the corner of a large one. Along two edges, the sides of both boxes
+  // continue each other.
   Body body;
   addBox(body, {}, {20, 20, 20});
   addBox(body, {0, 0, 20}, {10, 10, 10});
   EXPECT_TRUE(subdivide(body));
-  // Two cuts run around the large box: four pieces on top and below, two on each side.
+  // Two cuts run around the large box. They give four pieces at the top and at the bottom, and two
+  // on each of the four sides.
   EXPECT_EQ(body.numFaces(), (4 + 4 + 4 * 2 + 6) - 2);
   EXPECT_EQ(countFreeEdges(body), 0);
 }
 
 TEST(Subdivision, GrowthBoundsHowFarCutsSpread) {
-  // Two half tiles on the left of a row of five.
+  // The two faces on the left are half as high as the five tiles to their right.
   Body::FaceSet const all{0, 1, 2, 3, 4, 5, 6}, none;
   struct Case {
     int depth;
@@ -328,7 +333,7 @@ TEST(Subdivision, EachPassIsReportedAndMayBeTheLast) {
 }
 
 TEST(Subdivision, ARingThatClosesWithAnOffsetIsCutIntoWindings) {
-  // Four quads around a point. The last one ends 10 farther outside than the first one begins.
+  // Four faces lie around a point. The last one ends 10 farther outside than the first one begins.
   Vec const directions[] = {{1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}, {1, 0, 0}};
   Body body;
   for (int i = 0; i < 4; ++i) {
@@ -340,7 +345,8 @@ TEST(Subdivision, ARingThatClosesWithAnOffsetIsCutIntoWindings) {
   }
   EXPECT_TRUE(subdivide(body));
   EXPECT_EQ(body.numFaces(), 4 * 6);
-  EXPECT_EQ(countFreeEdges(body), 4 + 4 + 2);  // inside, outside, and where the windings end
+  // The edges at the inside, at the outside, and at the two ends of the spiral.
+  EXPECT_EQ(countFreeEdges(body), 4 + 4 + 2);
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ struct UvCuts : testing::Test {
   Body body;
   Body::Face& face = addFace(body, makeRectangle({}, {1, 0, 0}, {0, 1, 0}));
 
-  /// The start of each cut with its UV set.
+  /// Returns the start of the interval and the UV set of each cut.
   std::vector<std::pair<double, unsigned int>> cuts(Body::Face const& f) const {
     std::vector<std::pair<double, unsigned int>> result;
     for (int i = 0; i < f.uvCutSegments()->numSegments(); ++i) {
@@ -21,7 +21,7 @@ struct UvCuts : testing::Test {
     }
     return result;
   }
-  /// An upright cut whose interval begins with its u.
+  /// Adds a vertical cut at u. Its interval begins with the same number.
   void addCut(double u, unsigned int uvSet) {
     face.createUvCutSegment(Curve::createLine({u, 0.25}, {u, 0.5}, 0, 1), u, u, uvSet);
   }
@@ -44,7 +44,7 @@ TEST_F(UvCuts, CurvesIntervalsAndSetsStayTogether) {
   copy->clearUvCutSegments(0xFFFFFFFF);
   EXPECT_EQ(copy->uvCutSegments()->numSegments(), 0);
 
-  face.uvCutSegments()->createSegment();  // behind the face's back
+  face.uvCutSegments()->createSegment();  // adds a segment directly, without the face's functions
   EXPECT_EQ(face.uvCutSegmentUvSetIndex(2), 0u);
 }
 

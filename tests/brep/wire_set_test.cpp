@@ -19,7 +19,7 @@ SmartPtr<WireSet::WireTransform> makeTransform(Vec3<double> const& scale, Vec3<d
   return transform;
 }
 
-/// Lines that begin at (i, 0, 0), one for each group.
+/// Appends one line for each group id in the list. Wire i begins at (i, 0, 0).
 void addWires(WireSet& wireSet, std::vector<unsigned int> const& groups) {
   for (unsigned int const group : groups) {
     double const x = wireSet.numWires();
@@ -35,7 +35,7 @@ std::vector<Wire*> wiresOf(WireSet& wireSet) {
   return wires;
 }
 
-/// Where the wires begin under all transforms.
+/// Returns the start points of the wires after all transforms.
 std::vector<Vec3<double>> startsInSpace(WireSet& wireSet) {
   std::vector<Vec3<double>> starts;
   for (Wire* const wire : wiresOf(wireSet)) {
@@ -92,7 +92,7 @@ TEST(WireSets, AbsorbedWiresStayWhereTheyAre) {
     WireSet wireSet, other;
     addWires(wireSet, {4, 1});
     wireSet.setGroupTransform(1, makeTransform({2, 2, 2}, {0, 5, 0}));
-    wireSet.setGroupTransform(5, makeTransform({1, 1, 1}, {0, 0, 9}));  // no wire left
+    wireSet.setGroupTransform(5, makeTransform({1, 1, 1}, {0, 0, 9}));  // group 5 has no wire
     addWires(other, {3, 0, 3});
     other.setGroupTransform(3, makeTransform({4, 4, 4}, {1, 0, 0}));
     other.wire(2)->setWireTransform(makeTransform({1, 1, 1}, {8, 0, 0}));
@@ -137,7 +137,7 @@ TEST(WireSets, AWireNamesTheSetThatHoldsIt) {
     loose = kept->getCopy();
     EXPECT_EQ(loose->wireSet(), nullptr);
 
-    // The two wires change places.
+    // Swaps the two wires.
     wireSet.setWire(0, wireSet.wire(1));
     wireSet.setWire(1, kept.get());
     EXPECT_EQ(wireSet.wire(0)->wireSet(), &wireSet);

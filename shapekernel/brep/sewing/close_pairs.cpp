@@ -8,7 +8,8 @@ namespace pxg::geometry {
 
 using Point = math::Vec3<double>;
 
-/// Of very many places, so many are the closest; one is the place itself.
+/// The number of closest points that are examined for a point in a crowd. The nearest of them is
+/// the point itself.
 constexpr int FEW = 9;
 
 ClosePairs findClosePairs(std::vector<Point> const& places, double reach,

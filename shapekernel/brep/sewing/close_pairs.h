@@ -1,7 +1,9 @@
-// Pairs of places that are close, as few as it takes.
+// Finds pairs of points that are close to each other.
 //
-// Where very many lie together, each with each would be too many. There each place only gets the
-// closest, and those that can't be told apart get none.
+// If each of n points in one position were paired with all others, there would be about n * n / 2
+// pairs. So where very many points lie together, each point is only paired with the few that are
+// closest to it. If even these can't be told apart by their distance, the point gets no pairs and
+// is reported as crowded.
 
 #pragma once
 
@@ -12,10 +14,11 @@
 
 namespace pxg::geometry {
 
-/// No part that people made has as many edges in one place.
+/// A point with at least this many points within reach is only paired with the closest ones. The
+/// number is larger than the number of edges that lie together in any real part.
 constexpr unsigned int MANY_EDGES = 64;
 
-/// Two numbers, the lower one first.
+/// Two indices, the lower one first.
 struct NumberedPair {
   unsigned int a, b;
 
@@ -23,16 +26,18 @@ struct NumberedPair {
 };
 
 struct ClosePairs {
-  std::vector<NumberedPair> pairs;    // in rising order
-  std::vector<unsigned int> crowded;  // those with very many others in their crowd
+  std::vector<NumberedPair> pairs;  // in rising order, without repetitions
+  // Points that got no pairs, because too many others are within their crowd width.
+  std::vector<unsigned int> crowded;
 };
 
-/// Each place says how far its crowd reaches.
+/// Finds all pairs of points that are no farther apart than `reach`. crowdWidths holds a distance
+/// for each point: if MANY_EDGES points or more lie within it, the point is crowded.
 ClosePairs findClosePairs(std::vector<math::Vec3<double>> const& places, double reach,
                           std::vector<double> const& crowdWidths);
 
-/// Half way along a line through points. Curves that lie on each other have it in common, however
-/// they are parametrised.
+/// Returns the point half way along a polyline, by length. Curves that lie on each other have the
+/// same point there, even if they are parametrized differently.
 math::Vec3<double> halfWay(std::span<math::Vec3<double> const> points);
 
 }  // namespace pxg::geometry

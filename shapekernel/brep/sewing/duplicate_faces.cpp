@@ -1,7 +1,8 @@
-// Faces that a body holds more than once.
+// Finds faces that a body contains more than once.
 //
-// A search tree over the boxes of the outer loops finds the few faces that may be equal. They are
-// compared by what costs least: the outlines of their loops, points on these, then the surfaces.
+// A search tree finds faces whose outer loops have similar boxes. These few pairs are compared in
+// detail, beginning with the fastest test: first the lengths and boxes of the loops, then points on
+// the loops, then the surfaces.
 
 #include <algorithm>
 #include <functional>
@@ -18,13 +19,15 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An edge of a face that is linked to another face, or to none.
+/// A trim segment of a face: the face on the other side of its link (or null), and its middle point
+/// in space.
 struct LinkedEdge {
   Face const* face;
   Vec3<double> middle;
 };
 
-/// Sorted by face, then from lower to upper x.
+/// Returns the edges of a face, sorted by the linked face, then by the x coordinate of their middle
+/// points.
 std::vector<LinkedEdge> linkedEdges(Face const& face) {
   std::vector<LinkedEdge> edges;
   forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
@@ -54,16 +57,19 @@ class DuplicateSearch {
       LoopOutline const outline = measureOutline(*face.trimmingLoop(0), tolerance);
       if (!outline.box.isEmpty()) m_faces.push_back({f, &face, outline.box, {}, {}});
     }
-    // Faces may have a corner of their boxes in common, or the middle: this place they hardly do.
+    // Represents each box by one point for the search tree. Different faces often have a corner or
+    // the centre of their boxes in common, but hardly ever this point.
     for (Candidate const& c : m_faces) m_places.push_back(0.6 * c.box.min + 0.4 * c.box.max);
     m_tree.emplace(LEAF_SIZE, &m_places, true);
   }
 
-  /// The faces are numbered in the order of their indices.
+  /// The number of faces that are compared. The functions below number these faces from 0, by
+  /// rising index in the body.
   unsigned int numFaces() const { return static_cast<unsigned int>(m_faces.size()); }
   unsigned int faceIndex(unsigned int i) const { return m_faces[i].index; }
 
-  /// The faces after i that may be equal to it, except those that have been taken.
+  /// Returns the faces after face i that may be equal to it. Faces that are marked in isTaken are
+  /// left out.
   std::vector<unsigned int> findCandidates(unsigned int i, std::vector<bool> const& isTaken) {
     std::vector<unsigned int> found;
     std::vector<double> distances;
@@ -94,9 +100,9 @@ class DuplicateSearch {
   struct Candidate {
     unsigned int index;
     Body::Face const* face;
-    BoundingBox<Vec3<double>> box;  // of the outer loop, roughly
-    // Once somebody has asked for them.
-    Array<LoopOutline> outlines;  // of all loops
+    BoundingBox<Vec3<double>> box;  // approximate box of the outer loop
+    // The members below are computed when they are first needed.
+    Array<LoopOutline> outlines;  // one for each loop
     std::vector<LinkedEdge> edges;
 
     bool isLinkedAllAround(Candidate const& other) const {
@@ -112,9 +118,12 @@ class DuplicateSearch {
     }
   }
 
-  /// The sides of a thin solid, and its narrow faces, may be closer than the tolerance. There a
-  /// third face has an edge to each, side by side. Links between the two say nothing: of edges that
-  /// lie on each other, those of copies may be linked.
+  /// Returns whether two faces lie next to each other, as the two sides of a thin solid do, which
+  /// can be closer than the tolerance. In that case a third face is linked to both of them, along
+  /// edges that are close to each other.
+  ///
+  /// Links between the two faces themselves are ignored. Copies of a face lie on each other, so
+  /// they may have been linked to each other by mistake.
   bool areBesideEachOther(Candidate const& a, Candidate const& b) const {
     double const reach = 2 * m_tolerance;
     auto first = b.edges.begin();  // the first one that may be close
@@ -134,7 +143,8 @@ class DuplicateSearch {
     });
   }
 
-  /// Holes may come in any order.
+  /// Returns whether each loop of face a runs along a loop of face b. The holes may be in a
+  /// different order.
   bool haveEqualLoops(Candidate const& a, Candidate const& b) const {
     if (a.isLinkedAllAround(b) && b.isLinkedAllAround(a)) return true;
     int const numLoops = a.face->numTrimmingLoops();

@@ -9,11 +9,11 @@
 
 namespace pxg::geometry {
 
-/// Angles that differ by less are equal.
+/// Angles that differ by less than this, in radians, count as equal.
 constexpr double ROUNDING = 1e-3;
 
 EdgeFrame::EdgeFrame(Face::TrimLoopSegment const& segment) {
-  constexpr double STEP = 1e-3;  // of the whole curve
+  constexpr double STEP = 1e-3;  // fraction of the curve's parameter range
   Vec2<double> const range = segment.domainRange();
   auto const uvAt = [&](double share) {
     Vec2<double> uv;
@@ -32,10 +32,13 @@ double angleInside(EdgeFrame const& a, EdgeFrame const& b) {
   return angle < ROUNDING ? angle + 2 * std::numbers::pi : angle;
 }
 
-// Solids that only touch have the narrowest wedges. Where they overlap, there may be less between
-// faces of two, so connected ones come first. If the wedges around a line don't fit side by side,
-// solids overlap, or are inside out: only faces that are connected belong together for sure, unless
-// all wedges are equal, as those of copies.
+// Wedges are accepted one by one, unless one of their segments is taken already. First come wedges
+// between faces that are connected by links, because faces of one solid belong together. Then come
+// the narrowest, because solids that only touch have the narrowest wedges.
+//
+// Afterwards the accepted wedges around each line are added up. If they exceed a full circle,
+// solids overlap or are inside out, and the choice isn't reliable. Then only wedges between
+// connected faces are kept, unless all wedges have the same angle, as with copies of one solid.
 std::vector<NumberedPair> chooseWedges(std::vector<Wedge> wedges, std::size_t numSegments) {
   DisjointSets lines(numSegments);
   for (Wedge& wedge : wedges) {

@@ -8,28 +8,29 @@
 
 namespace pxg::geometry {
 
-/// How a face lies at the middle of one of its edges.
+/// The normal of a face, and the direction into the face, at the middle of one of its edges.
 struct EdgeFrame {
   Vec3<double> normal;
-  Vec3<double> inward;  // a unit vector in the face, at a right angle to the edge
+  Vec3<double> inward;  // unit vector in the face, perpendicular to the edge
 
-  /// The segment has a curve and a surface, and the face on its left.
+  /// The segment must have a curve and a surface, and the face must lie on its left side.
   explicit EdgeFrame(Face::TrimLoopSegment const& segment);
 };
 
-/// The angle that a solid fills between two of its faces, from 0 to two pi. Faces that lie on each
-/// other have nothing between them, but all around them.
+/// Returns the angle that a solid fills between two of its faces that meet in an edge, in radians
+/// from 0 to 2 pi. Faces that lie on each other give 2 pi, not 0: the solid lies all around them.
 double angleInside(EdgeFrame const& a, EdgeFrame const& b);
 
-/// What a solid fills between two faces, if their segments belong together.
+/// The solid material between two faces that lies at their common edge, if two of their segments
+/// are assumed to be this edge.
 struct Wedge {
   NumberedPair segments;
   double angle;
-  bool isConnected;  // links lead from one face to the other
+  bool isConnected;  // whether existing links lead from one face to the other
 };
 
-/// The pairs of segments that belong together, of all that lie on each other. Each segment is in
-/// one at most.
+/// Chooses which segments to link where several lie on each other. Each wedge is a possible pair;
+/// no segment is in more than one of the returned pairs.
 std::vector<NumberedPair> chooseWedges(std::vector<Wedge> wedges, std::size_t numSegments);
 
 }  // namespace pxg::geometry

@@ -13,7 +13,7 @@ namespace {
 
 constexpr double MOST = std::numeric_limits<double>::max();
 
-/// A loop with samples, near which the search for closest points begins.
+/// A loop and samples of it. The samples provide a start for the search for closest points.
 class SampledLoop {
  public:
   SampledLoop(Face::TrimLoop const& loop, double tolerance) : m_loop(loop), m_tolerance(tolerance) {
@@ -24,7 +24,8 @@ class SampledLoop {
 
   bool contains(Vec3<double> const& p) const {
     if (isNearSamples(p)) return true;
-    // With too few samples, the search may have missed the closest point.
+    // Searches again with more and more samples, because the search may have missed the closest
+    // point.
     for (double const sampleTolerance : {m_tolerance, 0.1 * m_tolerance, 0.01 * m_tolerance}) {
       double const distance =
           sqrDistToTrimLoop(p, m_loop.surface(), &m_loop, m_tolerance, sampleTolerance);
@@ -62,7 +63,8 @@ bool areEqual(SmartPtr<NURBSSurface::EvalTransform> const& a,
   return a == b || (a && b && a->matrix() == b->matrix());
 }
 
-/// Whether two surfaces are the same by definition. Those that aren't may still have one shape.
+/// Returns whether two surfaces have the same control points, knots, weights and transforms.
+/// Surfaces with different definitions can still have the same shape.
 bool haveSameDefinition(NURBSSurface const& a, NURBSSurface const& b, double tolerance) {
   return a.isEqual(b, tolerance) && std::ranges::equal(a.weights(), b.weights()) &&
          std::ranges::equal(a.knotMultiplicitiesU(), b.knotMultiplicitiesU()) &&
@@ -120,8 +122,8 @@ bool pointOnSurface(Vec2<double>& uv, Face::Surface const* surface, Vec3<double>
          search(0.1 * tolerance, false);
 }
 
-// Surfaces that were approximated apart agree least along their sides. So only the middle half of
-// the region counts, and there the larger part of the samples.
+// Two surfaces that approximate the same shape differ most along their sides. Therefore only the
+// middle half of the region is sampled, and 80 percent of the samples have to lie on the surface.
 bool coversRegion(Face::Surface const& surface, Face::Surface const& other,
                   BoundingBox<Vec2<double>> const& region, double tolerance) {
   if (haveSameDefinition(surface, other, tolerance)) return true;
@@ -132,7 +134,8 @@ bool coversRegion(Face::Surface const& surface, Face::Surface const& other,
   Array<double> samples[2];
   sampleRegion(samples, other, {low, high}, farAway, 10000);
 
-  // Along a row, each point starts the search for the next one.
+  // The samples are visited row by row. Within a row, the closest point of one sample is the start
+  // of the search for the next one.
   int const across = samples[0].size() < samples[1].size() ? 0 : 1, along = 1 - across;
   std::size_t const count = samples[0].size() * samples[1].size();
   std::size_t const mostMissed = count * 20 / 100, enoughFound = count * 80 / 100;

@@ -1,4 +1,4 @@
-// Tests by which faces are compared: for duplicates within a body, and between two bodies.
+// Tests that compare faces, to find duplicates within a body and to compare two bodies.
 
 #pragma once
 
@@ -6,39 +6,45 @@
 
 namespace pxg::geometry {
 
-/// Whether two faces consist of the same surface and the same curves, number by number.
+/// Returns whether two faces have exactly the same numbers in the definition of their surfaces and
+/// curves.
 bool areIdentical(Face const& a, Face const& b);
 
-/// The squared distance from a point to the image of a loop: the first one below the tolerance,
-/// else the smallest. The largest double when no segment has a curve. sampleTolerance says how
-/// densely the search for the closest point begins.
+/// Returns the squared distance in space from a point to a loop. Stops at the first segment within
+/// the tolerance, so such a distance needn't be the smallest. Returns the largest double when no
+/// segment has a curve. sampleTolerance is how densely the segments are sampled to find a start for
+/// the search.
 SHAPEKERNEL_EXPORT double sqrDistToTrimLoop(Vec3<double> const& p, Face::Surface const* surface,
                                             Face::TrimLoop const* loop, double tolerance,
                                             double sampleTolerance);
 
-/// Whether a point lies on the surface. uv is where the search starts if useStart, and the closest
-/// point afterwards.
+/// Returns whether a point lies on a surface, within the tolerance. `uv` receives the parameters of
+/// the closest point. With useStart, the search begins at the value that uv has before the call.
 SHAPEKERNEL_EXPORT bool pointOnSurface(Vec2<double>& uv, Face::Surface const* surface,
                                        Vec3<double> const& p, double tolerance, bool useStart);
 
-/// Whether a surface covers a region of another one, as far as the middle of the region tells.
+/// Returns whether a surface covers a region of another surface's domain. Only the middle half of
+/// the region is tested.
 bool coversRegion(Face::Surface const& surface, Face::Surface const& other,
                   BoundingBox<Vec2<double>> const& region, double tolerance);
 
-/// Whether the boxes of two surfaces in space agree.
+/// Returns whether the boxes of two surfaces in space are equal within the tolerance.
 bool haveEqualBoxes(Face::Surface const& a, Face::Surface const& b, double tolerance);
 
-/// The image of a loop in space: its box and its length.
+/// The box and the length of a loop in space.
 struct LoopOutline {
   BoundingBox<Vec3<double>> box;
   double length = 0;
 };
-/// To compare loops within a tolerance, sample them with a tenth of it.
+/// Samples a loop to measure its outline. To compare outlines within a tolerance, use a tenth of
+/// that tolerance as sampleTolerance.
 LoopOutline measureOutline(Face::TrimLoop const& loop, double sampleTolerance);
-/// Corners closer than the tolerance, lengths that differ by no more than ten times as much.
+/// Returns whether the corners of the boxes differ by no more than the tolerance, and the lengths
+/// by no more than ten times the tolerance.
 bool isEqual(LoopOutline const& a, LoopOutline const& b, double tolerance);
 
-/// Whether a loop runs along another one, by samples of the former. A loop without curves does.
+/// Returns whether all samples of a loop lie on another loop, within the tolerance. True for a loop
+/// without curves.
 bool runsAlong(Face::TrimLoop const& loop, Face::TrimLoop const& other, double tolerance);
 
 }  // namespace pxg::geometry

@@ -11,7 +11,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// A number that identical faces have in common, and hardly any others.
+/// Returns a hash of all control points. Identical faces have the same hash, and different faces
+/// hardly ever do.
 std::uint64_t hashOf(Face const& face) {
   std::uint64_t hash = 0;
   auto const add = [&](auto const& points) {
@@ -31,8 +32,12 @@ struct FacePair {
   unsigned int a, b;
 };
 
-/// The copies of two faces that belong to one copy of the part. Mostly they lie as far apart in the
-/// body as the originals; some may be missing. Else they are taken in their order.
+/// Finds out which copies of two linked faces belong to the same copy of the part. `copies` and
+/// `others` are the copies of the two faces.
+///
+/// In most cases the copied faces have the same distance in the body's list as the originals, and
+/// some copies may be missing. If that gives pairs for no more than half of the copies, the first
+/// copies are paired, the second ones, and so on.
 std::vector<FacePair> pairUp(std::vector<unsigned int> const& copies,
                              std::vector<unsigned int> const& others, FacePair const& originals) {
   std::vector<FacePair> pairs;

@@ -1,7 +1,10 @@
-// Faces that a body holds several times, number by number: a part was handed over twice.
+// Finds faces that a body contains several times with exactly the same numbers, because a part was
+// added to the body twice.
 //
-// Each of their edges lies on those of all other copies. So only the originals look for neighbours,
-// and the copies are linked like them, the second ones with each other and so on.
+// Each edge of such a face lies exactly on the edges of all its copies, so positions can't tell
+// which of them belong together. Therefore neighbours are only searched for the originals. Then the
+// copies are linked like the originals: the first copies with each other, the second ones with each
+// other, and so on.
 
 #pragma once
 
@@ -13,23 +16,24 @@ namespace pxg::geometry {
 
 class FaceCopies {
  public:
-  /// Looks among those of the faces that have edges without neighbour. No faces stand for all.
+  /// Searches the listed faces, or all faces when the list is empty. Only faces with at least one
+  /// unlinked segment are considered.
   FaceCopies(Body& body, Body::FaceSet const& faces);
 
   bool isEmpty() const { return m_originals.empty(); }
-  /// The faces without copies. None when there are no copies.
+  /// Returns the searched faces without the copies. The set is empty when there are no copies.
   Body::FaceSet const& originals() const { return m_originals; }
-  /// True when there was anything to link.
+  /// Links the copies in the same way as their originals. Returns whether any link was made.
   bool linkLikeOriginals() const;
 
  private:
-  /// Of equal faces, all but the first: those that follow each other in the body.
+  /// The faces that are equal to one original, without the original itself, by rising index.
   using Copies = std::vector<unsigned int>;
 
   Body& m_body;
   Body::FaceSet m_originals;
-  std::vector<Copies> m_copies;          // of each original that has any
-  std::vector<unsigned int> m_copiesOf;  // by face, the number of its copies or NO_ID
+  std::vector<Copies> m_copies;          // one entry for each original that has copies
+  std::vector<unsigned int> m_copiesOf;  // for each face, its index in m_copies, or NO_ID
 };
 
 }  // namespace pxg::geometry

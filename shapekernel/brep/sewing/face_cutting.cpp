@@ -1,5 +1,5 @@
-// One pass of the subdivision: cuts each face at the corners that lie inside its sides, and all
-// faces of a row at the same places.
+// One pass of the subdivision of untrimmed faces. Cuts each face at the corners that lie inside its
+// sides, and continues the cuts through all faces of the surface row.
 
 #include <algorithm>
 
@@ -15,7 +15,8 @@ namespace {
 using Uv = Vec2<double>;
 using Surface = Face::Surface;
 
-/// A domain without the margin in which cuts would be too close to a side.
+/// The part of a domain in which cuts are allowed. Along each side lies a margin in which a cut
+/// would leave too narrow a piece.
 struct Interior {
   BoundingBox<Uv> domain;
   Uv margins;
@@ -23,7 +24,8 @@ struct Interior {
   Interior(Surface const& surface, double tolerance)
       : domain(surface.boundingBox2D()), margins(domainWidths(surface, tolerance)) {}
 
-  /// Leaves rising cuts through coordinate k that lie inside and apart.
+  /// Sorts cuts in u (k = 0) or v (k = 1). Removes cuts in the margin, and cuts that are closer to
+  /// the one before them than the margin is wide.
   void thinOut(int k, std::vector<double>& cuts) const {
     double const margin = margins[k];
     std::erase_if(cuts, [&](double t) {
@@ -35,7 +37,7 @@ struct Interior {
   }
 };
 
-/// Where the corners of a loop lie inside the domain, by coordinate k.
+/// Returns coordinate k of the corners of a loop, as far as cuts are allowed there.
 std::vector<double> cornersInside(Face::TrimLoop const& loop, int k, Interior const& interior) {
   std::vector<double> corners;
   for (int i = 0; i < loop.numSegments(); ++i) {
@@ -46,7 +48,8 @@ std::vector<double> cornersInside(Face::TrimLoop const& loop, int k, Interior co
   return corners;
 }
 
-/// Where cuts come closer in space than the distance, at either end, every second one is dropped.
+/// Removes cuts that are too close in space to the one before them, at either end. Of several close
+/// cuts in a row, every second one is removed.
 void dropCloseCuts(Surface const& surface, int k, double distance, std::vector<double>& cuts) {
   BoundingBox<Uv> const domain = surface.boundingBox2D();
   auto const areClose = [&](double a, double b) {
@@ -72,7 +75,7 @@ void dropCloseCuts(Surface const& surface, int k, double distance, std::vector<d
 /// The parameters at which a face is to be cut, in u and in v.
 using Cuts = std::array<std::vector<double>, 2>;
 
-/// Parts a face from all its neighbours, also from those of the loop that was saved for it.
+/// Removes the links of a face's surface, and the links of the segments in its saved loop.
 void unlink(Face& face, Face::TrimLoop* savedLoop) {
   for (int i = 0; savedLoop && i < savedLoop->numSegments(); ++i) {
     savedLoop->segment(i)->setNeighbor(nullptr);
@@ -82,8 +85,8 @@ void unlink(Face& face, Face::TrimLoop* savedLoop) {
   }
 }
 
-/// Cuts a face at rising parameters. It keeps the lowest part; the others are appended to the body
-/// and to the pieces, the highest first.
+/// Cuts a face in u (k = 0) or v (k = 1) at rising parameters. The face itself keeps the lowest
+/// piece. The others are appended to the body and to `pieces`, the highest first.
 void cutFace(Body& body, Body::Face& face, int k, std::vector<double> const& cuts,
              std::vector<Body::Face*>& pieces) {
   if (cuts.empty()) return;
@@ -104,7 +107,8 @@ void cutFace(Body& body, Body::Face& face, int k, std::vector<double> const& cut
   }
 }
 
-/// Every piece gets the unit square as its domain, and a loop around it.
+/// Cuts a face in both directions. Each piece gets the unit square as its domain, and the default
+/// loop.
 void cutIntoPieces(Body& body, Body::Face& face, Cuts const& cuts) {
   constexpr int FEATURES = ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_FIXED_PARAMETER |
                            ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION;
@@ -143,7 +147,8 @@ bool Body::subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>
       std::vector<double> const corners = cornersInside(loop, k, interior);
       if (corners.empty()) continue;
       propagateSplitValues(records, &surface, {corners.begin(), corners.end()}, k == 1, faces);
-      // The first row that cuts a face in a direction decides on all its cuts there.
+      // Stores the cuts of each face in the row. If a face already has cuts in this direction from
+      // another row, it keeps those.
       for (SurfaceArrayPropagateData const& record : records) {
         int const axis = record.valuesAreV ? 1 : 0;
         std::vector<double>& reached = cuts[faceIdx(record.surface)][axis];

@@ -1,9 +1,9 @@
-// Cuts untrimmed faces until they meet side by side.
+// Cuts untrimmed faces until they meet corner to corner.
 //
-// Where a corner of one face lies inside a side of another, their edges can't be paired. So the
-// other face is cut there, along an isoline, and with it all faces of the row that it stands in.
-// The pieces may have new corners inside the sides of their neighbours: passes follow each other
-// until none is left.
+// Where a corner of one face lies inside a side of another one, the edges of the two faces have
+// different ends and can't be linked. So the other face is cut at that corner, along an isoline,
+// together with all faces in the same surface row. The new pieces can have corners inside the sides
+// of their neighbours, so this is repeated until no such corner is left.
 
 #include <algorithm>
 
@@ -26,20 +26,21 @@ bool isUntrimmed(Face const& face) {
          face.numTrimmingLoops() == 1;
 }
 
-/// Selects faces that are reached from a segment by crossing one face after the other, each to the
-/// side opposite to the one that was entered.
+/// Selects the faces that are reached from a segment by crossing one face after the other. Each
+/// face is crossed from the side where it is entered to the opposite side.
 class StripGrowth {
  public:
   StripGrowth(Body const& body, double tolerance, Body::FaceSet const& faces,
               Body::FaceSet& selection)
       : m_body(body), m_tolerance(tolerance), m_faces(faces), m_selection(selection) {}
 
-  /// Begins by crossing the segment's face to a side.
+  /// Selects the face of a segment, and will cross this face towards a side in the next step.
   void begin(Segment& segment, unsigned int toSide) {
     m_selection.insert(m_body.faceIdx(segment.face()));
     Crossing const crossing(segment.trimmingLoop(), toSide);
     if (toSide < side::COUNT && m_crossed.insert(crossing).second) m_front.push_back(crossing);
   }
+  /// Finds the side that the segment lies on, and will cross the face towards the opposite side.
   /// Does nothing for a segment that lies on no side.
   void begin(Segment& segment) {
     for (unsigned int const side : {side::BOTTOM, side::TOP, side::LEFT, side::RIGHT}) {
@@ -47,7 +48,7 @@ class StripGrowth {
     }
   }
 
-  /// Whether the last step reached anything.
+  /// Crosses faces numSteps times. Returns whether the last step reached any new face.
   bool grow(int numSteps) {
     for (int i = 0; i < numSteps && !m_front.empty(); ++i) {
       std::vector<Crossing> const front = std::exchange(m_front, {});
@@ -95,14 +96,14 @@ bool Body::subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegm
   return growth.grow(depth);
 }
 
-/// The state of one call.
+/// The data and the steps of one call of subdivideUntrimmedFaces.
 class Body::Subdivision {
  public:
   Subdivision(Body& body, double tolerance, double endPointTolerance)
       : m_body(body), m_tolerance(tolerance), m_endPointTolerance(endPointTolerance) {}
 
-  /// Gives untrimmed faces fresh loops. Those that aren't cut get their own back in the end. False
-  /// when there are none.
+  /// Replaces the loops of untrimmed faces by default ones. restoreLoops gives the former loops
+  /// back to faces that haven't been cut. Returns false when there are no untrimmed faces.
   bool begin(FaceSet const& faces) {
     forEachFace(m_body, faces, [&](unsigned int f) {
       if (!isUntrimmed(*m_body.m_faces[f])) return;
@@ -113,7 +114,8 @@ class Body::Subdivision {
     return !m_untrimmed.empty();
   }
 
-  /// Chooses the faces that may be cut: all, or those within some steps of a corner.
+  /// Selects the faces that may be cut. With a growDepth of 0 these are all untrimmed faces;
+  /// otherwise those within this number of steps from a corner that requires a cut.
   void select(double normalAngle, int growDepth, bool splitAtKnots, bool mayGrow) {
     FaceSet seeds;
     if (growDepth > 0) {
@@ -141,12 +143,14 @@ class Body::Subdivision {
     growth.grow(growDepth);
   }
 
-  /// True when a face was cut.
+  /// Cuts the selected faces until nothing is left to cut. Returns whether any face was cut.
   bool cut(ProgressReporter* reporter) {
     StageSteps steps(reporter);
-    // Rings of faces that close with an offset would be cut for ever.
+    // Limits the number of faces. In a closed ring of faces whose corners are shifted against each
+    // other, each cut would require another one for ever.
     std::size_t const mostFaces = std::max<std::size_t>(100 * m_body.m_faces.size(), 10000);
-    // Without knot lines this cuts nothing, but splits the edges of all trimmed faces.
+    // Cuts the faces at knot lines first. Has to run even when m_withKnots is empty: then it cuts
+    // no face, but splits the segments of all trimmed faces, and the result depends on that.
     bool changed = m_body.subdivideUntrimmedFacesIter(m_savedLoops, m_tolerance,
                                                       m_endPointTolerance, m_withKnots);
     m_selection.insert(m_withKnots.begin(), m_withKnots.end());
@@ -155,11 +159,13 @@ class Body::Subdivision {
       std::size_t const numFacesBefore = m_body.m_faces.size();
       bool const isCut = cutOnce();
       changed |= isCut;
-      // Nobody knows how many there will be.
+      // The number of passes isn't known in advance, so the progress bar starts again after every
+      // ten.
       steps.begin("Opt. iteration" + std::to_string(n), 10);
       if (!steps.reach(n % 10)) return changed;
       if (!isCut || m_body.m_faces.size() > mostFaces) return changed;
-      // Cuts come from the corners of new pieces. What isn't connected with one is done.
+      // Further cuts can only start at the corners of new pieces. So faces that aren't connected
+      // with a new piece are finished.
       m_selection = touching.connectedWith(numFacesBefore, m_selection);
     }
   }
@@ -180,9 +186,12 @@ class Body::Subdivision {
     for (unsigned int const f : faces) m_body.m_faces[f]->setDefaultTrimmingLoop(false);
   }
 
-  /// Faces that exist twice take no part any more.
+  /// Cuts the selected faces once. Faces that exist twice are removed from the selection first and
+  /// never cut again.
   bool cutOnce() {
-    if (m_selection.empty()) return false;  // to the steps below it would stand for all faces
+    // An empty selection has to be caught here, because subdivideUntrimmedFacesIter would take it
+    // for all faces.
+    if (m_selection.empty()) return false;
     for (FaceSet const& group : m_body.duplicateFaces(m_tolerance, true, m_selection, nullptr)) {
       m_duplicates.insert(group.begin(), group.end());
       for (unsigned int const f : group) m_selection.erase(f);
@@ -194,9 +203,10 @@ class Body::Subdivision {
 
   Body& m_body;
   double m_tolerance, m_endPointTolerance;
-  std::map<unsigned int, SmartPtr<TrimLoop>> m_savedLoops;  // null for faces that were cut
+  // The former loops by face index; null for faces that have been cut.
+  std::map<unsigned int, SmartPtr<TrimLoop>> m_savedLoops;
   FaceSet m_untrimmed;
-  FaceSet m_withKnots;  // faces in whose sides knot lines of others end
+  FaceSet m_withKnots;  // faces with sides in which knot lines of other faces end
   FaceSet m_selection;
   FaceSet m_duplicates;
 };
@@ -210,7 +220,7 @@ bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, F
   bool const changed = subdivision.cut(reporter);
   subdivision.restoreLoops();
 
-  // Not to be read: some of them are gone afterwards.
+  // These pointers may not be dereferenced after the deletions below.
   std::vector<Face const*> named;
   for (unsigned int const f : faces) {
     if (f < m_faces.size()) named.push_back(m_faces[f].get());

@@ -1,4 +1,5 @@
-// Finds the segments without neighbour that run along another one, however they are divided.
+// Finds unlinked trim segments that run along a given segment, even if they begin and end at other
+// positions.
 
 #pragma once
 
@@ -10,11 +11,12 @@ namespace pxg::geometry {
 
 class PassingSegments {
  public:
-  /// The tolerance says how densely they are sampled. The list may not change meanwhile.
+  /// Samples all unlinked segments with the tolerance. The list of segments must stay unchanged as
+  /// long as this object exists.
   PassingSegments(BodySegments<Body> const& segments, double tolerance);
 
-  /// Whether one of another face, still without neighbour and not the partner, comes within a
-  /// distance of the middle of a segment.
+  /// Returns whether an unlinked segment of another face passes the middle of a segment within a
+  /// distance. The segment `partner` is ignored.
   bool isPassed(unsigned int segment, unsigned int partner, double distance) const;
 
  private:

@@ -1,8 +1,9 @@
-// Whether two curves are the same edge, in which direction they run, and how far the faces on its
-// two sides lean.
+// Tests whether two curves are the same edge and in which direction they run, and measures the
+// angle between the faces on both sides of an edge.
 //
-// Lengths and ends tell most pairs apart. What is left is compared at a few samples: each is
-// projected onto the other curve, from the nearest place on the polyline of that curve's samples.
+// Lengths and ends are compared first, which is enough for most pairs. For the remaining pairs, a
+// few samples of each curve are projected onto the other one. Each projection starts from the
+// nearest point on the polyline of that curve's samples.
 
 #include <algorithm>
 #include <numbers>
@@ -18,15 +19,15 @@ namespace {
 
 using DomainCurve = Face::DomainCurve;
 
-// What the tests answer.
+// Results of the tests. Face::checkAdjacency returns these numbers.
 constexpr int DIFFERENT = 0;
 constexpr int OPPOSITE = 1;
 constexpr int SAME_DIRECTION = 2;
 
-/// A curve that is compared on its surface.
+/// A curve on a surface, to be compared in space.
 using SurfaceCurve = Face::CheckAdjacencyData;
 
-/// A curve that is compared in the domain.
+/// A curve in the domain, to be compared there.
 struct PlaneCurve {
   DomainCurve const* curve;
   Array<Vec2<double>> samplePoints;
@@ -36,7 +37,7 @@ struct PlaneCurve {
 double samplingTolerance(SurfaceCurve const& c, double tolerance) {
   return geometry::samplingTolerance(tolerance, unitOf(*c.surface));
 }
-/// Domains have no unit.
+/// Domains have no unit, so the built-in lengths are used unchanged.
 double samplingTolerance(PlaneCurve const&, double tolerance) {
   return geometry::samplingTolerance(tolerance, 1);
 }
@@ -54,12 +55,12 @@ Vec2<double> pointAt(PlaneCurve const& c, double t) {
   return uv;
 }
 
-/// Whether a line in the domain has a straight image, along which it runs evenly: the surface is a
-/// parallelogram.
+/// Returns whether a curve is a straight line both in the domain and in space, with points that are
+/// evenly distributed. That is the case for lines on a surface that is a parallelogram.
 bool isStraight(DomainCurve const& curve, Face::Surface const& surface) {
   if (curve.isRational() || curve.degree() != 1 || curve.numPoints() != 2) return false;
   if (surface.isRational() || surface.numPointsU() != 2 || surface.numPointsV() != 2) return false;
-  // Beside its domain the surface goes on otherwise.
+  // The surface is only a parallelogram inside its domain, so the line has to lie within it.
   constexpr double ROUNDING = 1e-9;
   BoundingBox<Vec2<double>> const &domain = surface.boundingBox2D(), &line = curve.boundingBox();
   for (int const k : {0, 1}) {
@@ -111,14 +112,16 @@ Vec2<double> closestPoint(PlaneCurve const& c, Vec2<double> const& target, doubl
   return point;
 }
 
-/// No curve that is as short as epsilon is like another one.
+/// Returns whether two curves have similar lengths: they differ by no more than a quarter. False
+/// for a curve that is no longer than epsilon.
 template <typename Curve>
 bool haveSimilarLengths(Curve const& a, Curve const& b, double epsilon) {
   auto const [shorter, longer] = std::minmax(a.arcLength, b.arcLength);
   return a.arcLength > epsilon && longer - shorter <= 0.25 * longer;
 }
 
-/// Curves shorter than the tolerance are compared with a third of their length.
+/// Returns the tolerance, or a third of the length of the longer curve if the tolerance exceeds
+/// that length.
 template <typename Curve>
 double bearableTolerance(Curve const& a, Curve const& b, double tolerance) {
   double const length = std::max(a.arcLength, b.arcLength);
@@ -139,8 +142,8 @@ bool meetAtEnds(Curve const& a, Curve const& b, double tolerance) {
          doEndsMeet(p.front(), p.back(), q.front(), q.back(), tolerance);
 }
 
-/// Calls visit for samples between the ends, spread evenly, as long as it returns true. numSamples
-/// counts the ends.
+/// Calls visit(point) for evenly chosen samples between the two ends. Stops and returns false as
+/// soon as visit returns false. numSamples is the number of samples including the ends.
 template <typename Points, typename Visit>
 bool forInnerSamples(Points const& points, int numSamples, Visit visit) {
   int const count = static_cast<int>(points.size());
@@ -151,7 +154,9 @@ bool forInnerSamples(Points const& points, int numSamples, Visit visit) {
   return true;
 }
 
-/// By the ends; those of a closed curve coincide, there the point after its first quarter tells.
+/// Returns in which direction two curves run that are the same edge. Compares their ends. The ends
+/// of a closed curve coincide; there the point after the first quarter of the curve is compared
+/// instead.
 template <typename Curve>
 int compareDirections(Curve const& a, Curve const& b, double tolerance) {
   auto const &start = a.samplePoints.front(), &end = a.samplePoints.back();
@@ -176,7 +181,10 @@ int match(Array<double>& parameters, SurfaceCurve& a, SurfaceCurve& b, double ep
   sampleAgain(parameters, a, b, tolerance, bearable);
   if (numSamples < 3) return compareDirections(a, b, bearable);
 
-  int numNear = 0, numRising = 0;  // each less those of which the opposite is true
+  // numNear is the number of samples that are near the other curve, minus the number of those that
+  // aren't. numRising is the number of steps in which the parameter on the other curve rises, minus
+  // the number of steps in which it falls.
+  int numNear = 0, numRising = 0;
   double t = 0, previous = 0;
   bool isFirst = true;
   forInnerSamples(a.samplePoints, numSamples, [&](Vec3<double> const& p) {

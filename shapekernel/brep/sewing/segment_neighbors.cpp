@@ -1,12 +1,17 @@
-// Links between the trim segments of faces that meet.
+// Finds and links the trim segments at which faces meet.
 //
-// Each pair of segments that may be the same edge is compared once, and the closest are linked
-// first. Where several edges lie on each other, as in the walls between touching solids, distances
-// can't tell who belongs together. There the normals tell which faces have a solid between them.
-// Where edges are only close, or faces turned the wrong way, a face follows the links that it
-// already has: its neighbour is one that agrees with them and has no other. What is still free
-// then, as where solids share a single edge, looks for a neighbour among the faces that it is
-// connected with. The two sides of a seam always belong together.
+// Each pair of segments that may be the same edge is compared once, and the closest pairs are
+// linked first. Several edges can lie on each other, as in the walls between touching solids; then
+// distances can't tell which of them belong together. In this case these rules decide, one after
+// the other:
+//
+//   - The two sides of a seam always belong together.
+//   - Normals tell which faces have a solid between them. Those faces belong together.
+//   - Where edges are only close to each other, or faces are flipped, the links that a loop already
+//     has tell the orientation of its face. Its neighbour is a face that agrees with them and has
+//     no links yet.
+//   - Segments that are still free, as where solids share a single edge, are linked to faces of the
+//     same connected component.
 
 #include <algorithm>
 #include <numeric>
@@ -29,7 +34,8 @@ namespace {
 
 using Segment = Face::TrimLoopSegment;
 
-/// Whether two segments of one face are the same curve in its domain.
+/// Returns whether two segments of one face are the same curve in its domain. `accuracy` is a
+/// distance in space.
 bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
   Face::Surface const& surface = *a.surface();
   double const epsilon = surface.domainEpsilon(surface.boundingBox2D(), accuracy);
@@ -50,7 +56,8 @@ bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
   });
 }
 
-/// How far the ends of two curves miss each other, the better way round.
+/// Returns how far the ends of two curves are apart: the larger of the two distances. The ends are
+/// paired in the order that gives the smaller result.
 double gapAtEnds(Face::CheckAdjacencyData const& a, Face::CheckAdjacencyData const& b) {
   auto const &p = a.samplePoints, &q = b.samplePoints;
   auto const sqrGap = [&](Vec3<double> const& start, Vec3<double> const& end) {
@@ -61,7 +68,9 @@ double gapAtEnds(Face::CheckAdjacencyData const& a, Face::CheckAdjacencyData con
 
 class NeighborSearch {
  public:
-  /// Unless edges are split where others end on them, one may have to wait for the right neighbour.
+  /// Prepares a search among the segments of the given faces. areSplit tells whether edges have
+  /// already been split where other edges end on them. If not, a close segment may have to stay
+  /// free for a better neighbour; see hasToWait.
   NeighborSearch(Body& body, Body::FaceSet const& faces, double adjacencyTolerance,
                  double endPointTolerance, bool areSplit)
       : m_segments(body, faces),
@@ -70,7 +79,8 @@ class NeighborSearch {
         m_endTolerance(std::min(adjacencyTolerance, endPointTolerance)),
         m_areSplit(areSplit) {}
 
-  /// Links what distances decide, then what orientations do. True when the former linked any.
+  /// Links all neighbours that it can find. Returns whether any link was decided by distance; links
+  /// that orientation decided don't count.
   bool run() {
     std::vector<unsigned int> all(m_segments.size());
     std::iota(all.begin(), all.end(), 0);
@@ -78,19 +88,20 @@ class NeighborSearch {
     ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance, coincident);
     bool changed = linkAmong(found.pairs);
     changed |= linkConnected(found.crowded);
-    // Of crowded edges without a solid, the very closest may still belong together.
+    // Some crowded edges may still be free, because no solid decided about them. Searches once
+    // more, in a much smaller distance, for edges that lie exactly on each other.
     found =
         findSegmentPairs(m_segments, found.crowded, m_endTolerance, lengths::SAME_EDGE * m_unit);
     return linkAmong(found.pairs) || changed;
   }
 
  private:
-  /// A pair that is the same edge.
+  /// Two segments that are the same edge within the tolerance.
   struct Match : NumberedPair {
-    double deviation;  // the largest squared distance between the two, ends aside
+    double deviation;  // largest squared distance between the two curves, without their ends
     double gapAtEnds;
-    int adjacency;  // 1 when they run in opposite directions, 2 in the same one
-    bool isSeam;    // the face meets itself there
+    int adjacency;  // 1 when the segments run in opposite directions, 2 in the same one
+    bool isSeam;    // whether both segments are on one face, which is closed there
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
@@ -109,7 +120,8 @@ class NeighborSearch {
     return changed;
   }
 
-  /// Adds to m_matches. A segment is sampled for its first pair; the samples go after its last.
+  /// Compares pairs of segments, and adds those that match to m_matches. The samples of a segment
+  /// are computed for its first pair and freed after its last pair.
   void comparePairs(std::vector<NumberedPair> const& pairs) {
     std::vector<unsigned int> numPairsLeft(m_segments.size());
     for (NumberedPair const& pair : pairs) {
@@ -136,7 +148,8 @@ class NeighborSearch {
           !(isOnOneFace && coincideInDomain(*m_segments.all[pair.a], *m_segments.all[pair.b],
                                             lengths::COINCIDENT_EDGES * m_unit))) {
         if (std::sqrt(deviation) <= ROUNDING * m_unit) deviation = 0;
-        // Opposite edges of a strip may be close, but no closer than the strip is wide.
+        // Two opposite edges of a narrow strip can be close as well. But the strip is at least as
+        // wide as the distance between them, so a very small distance means a seam.
         bool const isSeam = isOnOneFace && std::sqrt(deviation) < lengths::SAME_EDGE * m_unit;
         double const gap = gapAtEnds(samplesOf(pair.a), samplesOf(pair.b));
         m_matches.push_back({pair, deviation, gap, adjacency, isSeam});
@@ -145,8 +158,8 @@ class NeighborSearch {
         if (--numPairsLeft[i] == 0) samples[i].reset();
       }
     }
-    // Of edges that coincide, those come first whose faces stand together in the body: most often
-    // they are of one solid.
+    // Sorts by distance. At equal distances, pairs with close segment numbers come first. They
+    // belong to faces that follow each other in the body, which are mostly faces of one solid.
     std::sort(m_matches.begin(), m_matches.end(), [](Match const& x, Match const& y) {
       return std::tuple(x.deviation, x.b - x.a, x.a) < std::tuple(y.deviation, y.b - y.a, y.a);
     });
@@ -164,8 +177,9 @@ class NeighborSearch {
     b.clearSamples();
   }
 
-  /// Of several edges on one line, those that end in the same places belong together. The long
-  /// sides of a bridge without width would pass for a seam.
+  /// Where a segment lies on a line with several others, links it to the one that also ends at the
+  /// same positions, if there is exactly one. This has to come before linkSeams: the two long sides
+  /// of a bridge without width lie on each other and would be taken for a seam.
   bool linkByEnds() const {
     double const sameEdge = lengths::SAME_EDGE * m_unit;
     double const sameEnds = lengths::COINCIDENT_EDGES * m_unit;
@@ -189,7 +203,7 @@ class NeighborSearch {
     return changed;
   }
 
-  /// The two sides of a seam belong together, whatever else touches the face there.
+  /// Links the two sides of seams. They belong together, whatever other faces touch the face there.
   bool linkSeams() const {
     bool changed = false;
     for (Match const& match : m_matches) {
@@ -200,8 +214,8 @@ class NeighborSearch {
     return changed;
   }
 
-  /// Passes over segments that several edges are close to: no farther away than a length, nor than
-  /// twice as far as the closest one.
+  /// Links the closest matches, but skips ambiguous segments: those that have more than one match
+  /// at a distance of at most twice their closest one plus `closeness`.
   bool linkClosest(double closeness) {
     std::vector<unsigned int> numClose(m_segments.size());
     std::vector<double> closest(m_segments.size());
@@ -225,7 +239,9 @@ class NeighborSearch {
     return changed;
   }
 
-  /// Whether one of the two segments runs along a closer edge, which others divide in other places.
+  /// Returns whether the two segments have to stay free for now, because a third segment runs
+  /// closer along one of them. The third segment has other ends, so it can only be linked after a
+  /// split.
   bool hasToWait(Match const& match) {
     double const distance = std::sqrt(match.deviation);
     if (m_areSplit || distance < lengths::LOOSE_EDGE * m_unit) return false;
@@ -234,8 +250,9 @@ class NeighborSearch {
            m_passing->isPassed(match.b, match.a, 0.5 * distance);
   }
 
-  /// Of several edges on one line, those belong together that have a solid between them. Normals
-  /// tell where it is, unless links say that some faces have to be turned over.
+  /// Links the segments of faces that have a solid between them, where several edges lie on one
+  /// line. The normals tell on which side of a face its solid is. So nothing is done when existing
+  /// links show that some faces have to be flipped.
   void linkSolids() const {
     bool const areTurned = std::ranges::any_of(m_segments.all, [](Segment const* segment) {
       return isLinked(*segment) && !segment->hasNeighborSameOrientation();
@@ -261,8 +278,11 @@ class NeighborSearch {
     }
   }
 
-  /// Of the segments that are close to each other, either all are on one line or none. The sides of
-  /// a chamfer end in other places, however narrow it is; distances between curves are less exact.
+  /// Returns for each segment whether it lies on one line with all segments that are close to it.
+  /// If any two segments of such a cluster are apart, the result is false for the whole cluster.
+  ///
+  /// Ends are compared more strictly than curves, because distances between curves are less exact.
+  /// The ends also reveal a narrow chamfer, whose two long sides end at different positions.
   std::vector<bool> segmentsOnOneLine() const {
     double const sameEnds = 0.1 * lengths::SAME_EDGE * m_unit;
     double const sameEdge = lengths::SAME_EDGE * m_unit;
@@ -283,12 +303,15 @@ class NeighborSearch {
     return isOnLine;
   }
 
-  /// What the links of a loop say about its face.
+  /// Counts the links of a loop, which show how its face is oriented.
   struct LoopLinks {
     int count = 0;
-    int vote = 0;  // of those across which the faces agree, less the others
+    int vote = 0;  // links to faces that agree in orientation, minus links to others
   };
 
+  /// Links ambiguous segments of loops that already have links, which show how the face of the loop
+  /// is oriented. Each of these segments takes its closest match that agrees with this orientation
+  /// and whose own loop has no links yet.
   void linkByOrientation() const {
     std::vector<LoopLinks> loops;
     std::vector<unsigned int> loopOf(m_segments.size());
@@ -303,7 +326,8 @@ class NeighborSearch {
       loops.back().vote += segment.hasNeighborSameOrientation() ? 1 : -1;
     }
 
-    // The closest match that each segment may take where one of the two is ambiguous.
+    // For each segment, the closest match that it may take. Only matches with an ambiguous segment
+    // are considered.
     std::vector<Match const*> choices(m_segments.size());
     for (Match const& match : m_matches) {
       if (!areFree(match) || !(m_isAmbiguous[match.a] || m_isAmbiguous[match.b])) continue;
@@ -313,16 +337,20 @@ class NeighborSearch {
         if (match.adjacency == (own.vote >= 0 ? 1 : 2)) choices[i] = &match;
       }
     }
-    // The closest first, as the matches lie: the walls of a slit would take each other before the
-    // lids took them.
+    // Links the closest matches first; m_matches is sorted by distance, so sorting the pointers is
+    // enough. In any other order, the walls of a slit could be linked with each other before they
+    // are linked with its lids.
     std::ranges::sort(choices);
     for (Match const* const choice : choices) {
       if (choice && areFree(*choice)) link(*choice);
     }
   }
 
-  /// Where solids touch along an edge alone, all faces beside it are linked already. There those
-  /// that are connected belong together. Crowded edges look for each other only now.
+  /// Links free segments with segments of the same connected component of faces. This decides where
+  /// solids touch along a single edge, because all other edges of their faces are linked by now.
+  ///
+  /// Continues with the matches that linkAmong has left in m_matches. Crowded segments are paired
+  /// here for the first time, each only within its component.
   bool linkConnected(std::vector<unsigned int>& crowded) {
     std::vector<unsigned int> const solidOf = connectedFaces();
     double const coincident = lengths::COINCIDENT_EDGES * m_unit;
@@ -350,13 +378,14 @@ class NeighborSearch {
     comparePairs(pairs);
     std::erase_if(m_matches, [&](Match const& m) { return m.deviation > coincident * coincident; });
     bool changed = linkSeams();
-    // The long sides of a face that is hardly wide lie on each other, but not as closely as each
-    // on that of the next face.
+    // The long sides of a very narrow face lie close to each other, but each of them lies even
+    // closer to the edge of the adjacent face. The second pass links these pairs.
     for (double const closeness : {coincident, 0.0}) changed |= linkClosest(closeness);
     return changed;
   }
 
-  /// Of each segment, a number that the faces have in common which links connect with its own.
+  /// Returns for each segment a number that tells the connected component of its face. Faces that
+  /// are connected by links have the same number.
   std::vector<unsigned int> connectedFaces() const {
     std::vector<unsigned int> faces = m_segments.faces;
     DisjointSets sets(faces.empty() ? 0 : faces.back() + 1);
@@ -373,9 +402,9 @@ class NeighborSearch {
   double m_adjacencyTolerance;
   double m_endTolerance;
   bool m_areSplit;
-  std::optional<PassingSegments> m_passing;  // once a loose match asks for them
-  std::vector<Match> m_matches;              // the closest first
-  std::vector<bool> m_isAmbiguous;           // several edges lie on this one
+  std::optional<PassingSegments> m_passing;  // created when a match with a larger distance needs it
+  std::vector<Match> m_matches;              // sorted by distance, the closest first
+  std::vector<bool> m_isAmbiguous;           // for each segment, whether several edges lie on it
 };
 
 }  // namespace
@@ -404,7 +433,8 @@ bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& 
   double const accuracy = std::clamp(tolerance, lengths::COARSEST_SAMPLING * unitOf(*this),
                                      lengths::ROUGH_SAMPLING * unitOf(*this));
   bool changed = false;
-  /// Whether the faces on both sides of a segment already meet behind it.
+  /// Returns whether the faces next to a segment already meet without it. `next` and `previous` are
+  /// the segments after it and before it in the loop.
   auto const isCornerClosed = [](Segment& next, Segment& previous) {
     if (!isLinked(next) || !isLinked(previous)) return false;
     Segment const* const after = next.neighbor()->nextSegment();

@@ -1,5 +1,8 @@
-// If the ends of two segments meet, the middles of their chords are close too. In a crowd, places
-// half way along the curves tell more of them apart: slices of a ball have chords in common.
+// Segments with the same ends also have the same middle between their ends. So a search for close
+// middle points finds all pairs that may be the same edge.
+//
+// In a crowd, many segments can have the same ends although they are different curves, like the
+// meridians of a ball. There the points half way along the curves are compared instead.
 
 #include "shapekernel/brep/sewing/segment_pairs.h"
 
@@ -13,7 +16,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// A segment, and where it begins and ends.
+/// An unlinked segment with its two ends.
 struct Free {
   unsigned int number;
   Vec3<double> start, end;
@@ -57,10 +60,12 @@ ClosePairs findSegmentPairs(BodySegments<Body> const& segments,
     CurveSamples const samples =
         sampleSegment(*segments.all[f.number], samplingTolerance(endTolerance, unit));
     places.push_back(halfWay(samples.points));
-    // Edges that are as far apart as they are long don't lie on each other.
+    // The crowd width is a tenth of the segment's length at most, because edges that are farther
+    // apart than that can't be the same edge.
     crowdWidths.push_back(std::min(crowdWidth, 0.1 * samples.length));
   }
-  // The curves may differ in length, too.
+  // The points half way along two curves can be farther apart than their ends, because the lengths
+  // of the curves may differ. Therefore the distance is doubled.
   add(findClosePairs(places, 2 * endTolerance, crowdWidths));
   for (Free const& f : free) found.crowded.push_back(f.number);
   std::ranges::sort(found.pairs);

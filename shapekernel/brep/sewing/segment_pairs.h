@@ -1,4 +1,4 @@
-// Finds the trim segments that may be the same edge.
+// Finds pairs of trim segments that may be the same edge.
 
 #pragma once
 
@@ -7,8 +7,9 @@
 
 namespace pxg::geometry {
 
-/// Those whose ends meet, by number, of some segments that are still without neighbour. Crowded
-/// ones have very many others within the width of a crowd, and no pairs with these.
+/// Returns the pairs of unlinked segments whose ends coincide within endTolerance. Only the
+/// segments whose numbers are in `among` are considered. A segment that has very many others within
+/// crowdWidth gets no pairs, and is listed as crowded.
 ClosePairs findSegmentPairs(BodySegments<Body> const& segments,
                             std::vector<unsigned int> const& among, double endTolerance,
                             double crowdWidth);

@@ -15,7 +15,7 @@ namespace {
 using Segment = Face::TrimLoopSegment;
 
 constexpr unsigned int LEAF_SIZE = 32;
-/// A query returns no more points than these, the nearest.
+/// A search returns no more than this number of points, the nearest ones.
 constexpr unsigned int MOST_FOUND = 65536;
 
 bool isOnFaceOf(Segment const& segment, Segment const* other) {
@@ -37,8 +37,8 @@ void Body::TrimLoopSegmentPointTree::clear(bool releaseMemory) {
   m_previous.fullClear();
 }
 
-/// For places where points of other segments are nearer. As for the tree, a point at the very
-/// distance of epsilon is another one.
+/// Returns the index of a point of the same segment that is closer than epsilon, or NO_ID. Needed
+/// where points of other segments are nearer, which hide it from a search for the nearest point.
 unsigned int Body::TrimLoopSegmentPointTree::findOnSegment(TrimLoopSegmentPoint const& p) const {
   auto const chain = m_chains.find(p.segment);
   unsigned int i = chain == m_chains.end() ? NO_ID : chain->second.latest;
@@ -64,7 +64,8 @@ unsigned int Body::TrimLoopSegmentPointTree::addPoint(TrimLoopSegmentPoint const
   return i;
 }
 
-// Segments follow each other as they came, not by address: every run splits them alike.
+// Orders the segments by their first point, not by their address in memory. So every run of a
+// program splits them in the same order.
 void Body::TrimLoopSegmentPointTree::sort() {
   Array<std::tuple<unsigned int, double, unsigned int>> order;
   for (unsigned int i = 0; i < numPoints(); ++i) {
@@ -109,8 +110,8 @@ double Body::TrimLoopSegmentPointTree::nearest(Array<unsigned int>& indices, Vec
 
 namespace {
 
-/// Calls visit with the parameters at which the surface's inner knot lines cross a segment that
-/// runs along a side of the domain.
+/// Calls visit(t) for each parameter t at which an inner knot line of the surface ends on a
+/// segment. Only segments that run along a side of the domain have such points.
 template <typename Visit>
 void forKnotCrossings(Segment const& segment, double epsilon, Visit visit) {
   Face::Surface const& surface = *segment.surface();

@@ -1,4 +1,4 @@
-// A search tree over points of trim segments.
+// A search tree that contains points of trim segments, such as their ends.
 
 #pragma once
 
@@ -12,7 +12,7 @@ namespace pxg::geometry {
 
 struct Body::TrimLoopSegmentPoint {
   Vec3<double> point;
-  Vec3<double> normal;  // of the surface; zero when nobody asked for it
+  Vec3<double> normal;  // surface normal; zero unless it was requested
   TrimLoopSegment* segment = nullptr;
   Vec2<double> uv;
   double t = 0;
@@ -25,27 +25,29 @@ struct PointAccess<Body::TrimLoopSegmentPoint> {
 
 class Body::TrimLoopSegmentPointTree {
  public:
-  /// Points of one segment that are closer than epsilon count as one.
+  /// Points of the same segment that are closer to each other than epsilon are stored only once.
   explicit TrimLoopSegmentPointTree(double const& epsilon);
   TrimLoopSegmentPointTree(TrimLoopSegmentPointTree const&) = delete;
   TrimLoopSegmentPointTree& operator=(TrimLoopSegmentPointTree const&) = delete;
 
-  /// Returns the index of the point, or of the one that it counts as.
+  /// Adds a point and returns its index. If the segment already has a point within epsilon, nothing
+  /// is added and the index of that point is returned.
   unsigned int addPoint(TrimLoopSegmentPoint const& p);
   void clear(bool releaseMemory);
   unsigned int numPoints() const { return static_cast<unsigned int>(m_points.size()); }
   TrimLoopSegmentPoint& point(unsigned int const& i) { return m_points[i]; }
   TrimLoopSegmentPoint const& point(unsigned int const& i) const { return m_points[i]; }
-  /// Orders the points by segment and parameter and drops repetitions. Searches then find nothing
-  /// useful until the next clear.
+  /// Sorts the points by segment and parameter, and removes repeated ones. Afterwards nearest()
+  /// gives no useful results until the next clear().
   void sort();
 
-  // Points within a distance, except those on the face of a segment. They return the distance of
-  // the first one found, or the largest double.
-  /// The farthest of them.
+  // The functions below find the points within maxDistance, except points on the face of the
+  // segment `exclude`. They return the distance of the farthest one, or the largest double when
+  // there is none.
+  /// Finds the farthest of these points; the index is NO_ID when there is none.
   double nearest(unsigned int& index, Vec3<double> const& p, double const& maxDistance,
                  TrimLoopSegment const* exclude) const;
-  /// All of them, the farthest first.
+  /// Finds all of these points, the farthest first.
   double nearest(Array<unsigned int>& indices, Vec3<double> const& p, double const& maxDistance,
                  TrimLoopSegment const* exclude) const;
 
@@ -53,7 +55,8 @@ class Body::TrimLoopSegmentPointTree {
   using Points = Array<TrimLoopSegmentPoint>;
   using Tree = KdTreeDSAndSearcher<TrimLoopSegmentPoint, Points>;
 
-  /// The points of a segment: the first one, then back from the latest one through m_previous.
+  /// A linked list of the points of one segment. It begins with the latest point; m_previous leads
+  /// from each point to the one that was added before it.
   struct Chain {
     unsigned int first, latest;
   };

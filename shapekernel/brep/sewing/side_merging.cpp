@@ -1,8 +1,9 @@
-// Joins the pieces of domain sides in outer loops.
+// Joins consecutive segments that lie on the same side of the domain, in the outer loops of faces.
 //
-// Splitting segments where their neighbours end leaves the sides of untrimmed faces in pieces. A
-// run of them becomes one line, and so do the segments of the neighbour that lie along it. The two
-// lines are parted: the next search for neighbours pairs them anew.
+// Segments are split where their neighbours end, so the sides of untrimmed faces consist of many
+// pieces. Each run of such pieces is replaced by one straight segment. The segments of the
+// neighbour along the run are replaced by one segment, too. The two new segments aren't linked; the
+// next search for neighbours does that.
 
 #include <optional>
 #include <unordered_set>
@@ -18,7 +19,7 @@ namespace {
 using Segment = Face::TrimLoopSegment;
 using Line = std::array<Vec2<double>, 2>;
 
-/// The side of its surface's domain that a segment lies on; NO_ID when it lies on none.
+/// Returns the side of the domain that a segment lies on, or NO_ID when it lies on none.
 unsigned int sideUnder(Segment const& segment) {
   if (!isOnSurface(segment)) return NO_ID;
   double const rounding = ParametricBase::m_doubleEpsilon * unitOf(*segment.surface());
@@ -32,7 +33,7 @@ unsigned int sideUnder(Segment const& segment) {
   });
 }
 
-/// Consecutive segments of a loop on one side of the domain.
+/// Consecutive segments of a loop that lie on one side of the domain.
 class Run {
  public:
   explicit Run(Segment& segment)
@@ -48,7 +49,8 @@ class Run {
   bool isOnSide() const { return m_side != NO_ID; }
   bool hasGrown() const { return !m_joined.empty(); }
 
-  /// The segment that follows the run (1) or comes before it (-1), if it lies on the same side.
+  /// Returns the segment after the run (step 1) or before it (step -1). Returns null if that
+  /// segment isn't on the same side, or if the run already contains the whole loop.
   Segment* next(int step) const {
     if (static_cast<int>(m_joined.size()) + 1 == m_loop.numSegments()) return nullptr;
     Segment* const segment = m_loop.segment(step > 0 ? m_after : m_before);
@@ -61,7 +63,8 @@ class Run {
     place = cyclic(place + step);
   }
 
-  /// From where the loop arrives at the run to its other end.
+  /// Returns the line that replaces the run. It begins at the end of the run where the preceding
+  /// segment of the loop arrives.
   Line line() const {
     int i = m_before;
     while (m_loop.segment(i)->isEmpty()) i = cyclic(i - 1);
@@ -71,7 +74,8 @@ class Run {
     return isFalling ? Line{m_box.max, m_box.min} : Line{m_box.min, m_box.max};
   }
 
-  /// Leaves one segment along the line. False when nothing changes.
+  /// Replaces all segments of the run by a single one along the line. Returns false when there is
+  /// nothing to change.
   bool replaceBy(Line const& line) {
     if (!hasGrown() && m_kept.numPoints() <= 2) return false;
     for (Segment* const segment : m_joined) m_loop.deleteSegment(segment);
@@ -88,15 +92,16 @@ class Run {
   unsigned int m_side;
   Segment& m_kept;
   std::vector<Segment*> m_joined;
-  BoundingBox<Vec2<double>> m_box;  // of all of them
-  int m_before, m_after;            // places in the loop
+  BoundingBox<Vec2<double>> m_box;  // box of all segments of the run in the domain
+  int m_before, m_after;            // indices of the segments before and after the run
 };
 
 class SideMerging {
  public:
   bool isDone(Segment const& segment) const { return m_done.contains(&segment); }
 
-  /// Merges the run through a segment into it. False when nothing changes.
+  /// Joins the run that contains a segment into this segment, and the run of its neighbour as well.
+  /// Returns false when nothing changes.
   bool merge(Segment& segment) {
     Segment* const partner = partnerOf(segment);
     m_done.insert({&segment, partner});
@@ -119,7 +124,8 @@ class SideMerging {
       }
     }
 
-    // Both may be in one loop: its places are of use only until something is deleted.
+    // Both runs may be in the same loop, whose indices are only valid until a segment is deleted.
+    // So both lines are computed first.
     Line const line = run.line(), partnersLine = partners ? partners->line() : Line();
     bool const isChanged = run.replaceBy(line);
     bool const isPartnerChanged = partners && partners->replaceBy(partnersLine);
@@ -128,7 +134,8 @@ class SideMerging {
   }
 
  private:
-  /// What a copy alone points to belongs to others.
+  /// Returns the neighbour of a segment if the link is mutual, else null. A copied segment still
+  /// names the neighbour of its source, which has to stay unchanged.
   static Segment* partnerOf(Segment& segment) {
     return isLinked(segment) && segment.neighbor()->neighbor() == &segment ? segment.neighbor()
                                                                            : nullptr;

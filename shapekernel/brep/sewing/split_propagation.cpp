@@ -1,7 +1,8 @@
-// Carries the cuts of one surface on into its neighbours.
+// Continues the cuts of one surface in its neighbours.
 //
-// A cut along an isoline ends on two sides of the surface. Behind each of them it goes on along the
-// isoline of the next surface that begins closest to its end, and so from surface to surface.
+// A cut along an isoline ends on two sides of the surface. In the neighbour on each side, the cut
+// continues along the isoline that begins closest to this end. From there it continues in the next
+// surface, until the end of the surface row.
 
 #include <algorithm>
 #include <set>
@@ -17,8 +18,9 @@ namespace {
 using Point = Vec3<double>;
 using Record = Body::SurfaceArrayPropagateData;
 
-/// Makes the side current on which the cuts of a record end, at the lower or the upper bound. Each
-/// direction has slots of its own, for a row may cross a surface in both.
+/// Selects the isoline of a surface that is its side at the lower or the upper bound, where the
+/// cuts end. Cuts in u and in v use different slots, because a surface row can cross the same
+/// surface in both directions.
 void selectSide(Record const& record, bool upper) {
   record.surface->setFixedParameterSlot((record.valuesAreV ? 0 : 2) + (upper ? 1 : 0));
 }
@@ -36,7 +38,7 @@ void prepareSides(Record& record) {
   }
 }
 
-/// Where the cuts of a record end on one of its sides.
+/// Returns the points in space at which the cuts of a record end on one side of its surface.
 Array<Point> endsOfCuts(Record const& record, bool upper) {
   selectSide(record, upper);
   Array<Point> ends;
@@ -54,7 +56,8 @@ class CutPropagation {
         m_fineTolerance(0.1 * distanceTolerance),
         m_acceptDistance(std::max(10 * distanceTolerance, acceptDistance)) {}
 
-  /// Goes through the records behind the source, which are those before it in the row or after it.
+  /// Continues the cuts of `source` through all records up to `end`. towardsFront tells whether the
+  /// iterators go back to the front of the row.
   template <typename Iterator>
   void run(Iterator source, Iterator end, bool towardsFront) const {
     auto const leavesAtUpperBound = [&](Record const& record) {
@@ -70,7 +73,8 @@ class CutPropagation {
   }
 
  private:
-  /// Finds where cuts go on that end on the current side. Each search starts from the cut before.
+  /// Finds the parameters at which cuts continue that arrive at the selected side in the given
+  /// points. The search for each cut starts from the parameter of the one before.
   void continueCuts(Record& record, Array<Point> const& ends) const {
     double t = 0;
     record.values.clear();
@@ -93,7 +97,8 @@ class CutPropagation {
   }
 
   double m_tolerance, m_fineTolerance;
-  double m_acceptDistance;  // within which a cut counts as continued
+  // If the two ends of a cut on a shared edge are closer than this, the cut counts as continued.
+  double m_acceptDistance;
 };
 
 }  // namespace
@@ -121,7 +126,7 @@ void Body::propagateSplitValues(std::list<SurfaceArrayPropagateData>& records,
   });
   if (start == row.end() || isOutside(*start)) return;
 
-  // A face that takes no part ends the row on its side.
+  // The row ends before the first face that isn't in the set.
   auto const first = std::find_if(std::make_reverse_iterator(start), row.rend(), isOutside).base();
   auto const last = std::find_if(start, row.end(), isOutside);
   auto source = records.end();

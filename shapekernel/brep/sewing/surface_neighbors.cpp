@@ -1,8 +1,9 @@
-// Links between surfaces that touch along whole sides of their domains, and the rows that they
-// form.
+// Links surfaces that touch along whole sides of their domains, and finds the surface rows that
+// they form.
 //
-// Two sides can lie on each other only if they end in the same corners. So the corners are
-// numbered, and a side is compared with those between the same two numbers alone.
+// Two sides can only lie on each other if they have the same end points. So the corners of all
+// surfaces are numbered, equal corners get the same number, and only sides between the same two
+// corners are compared.
 
 #include <algorithm>
 #include <functional>
@@ -23,11 +24,11 @@ namespace {
 
 using Surface = Face::Surface;
 
-/// Where each side begins and ends when it runs counter-clockwise around the domain, by the indices
-/// of cornersOf.
+/// The start and the end of each side when it runs counter-clockwise around the domain. cornersOf
+/// defines the indices.
 constexpr std::array<std::array<int, 2>, side::COUNT> ENDS{{{3, 1}, {0, 2}, {1, 0}, {2, 3}}};
 
-/// Towards the higher parameter.
+/// Returns a side of the domain as a line in the direction of the rising parameter.
 Face::DomainCurve lineAlong(Surface const& surface, unsigned int side) {
   BoundingBox<Vec2<double>> const domain = surface.boundingBox2D();
   auto const [k, isUpper] = side::PLACES[side];
@@ -36,7 +37,8 @@ Face::DomainCurve lineAlong(Surface const& surface, unsigned int side) {
   return Face::DomainCurve::createLine(start, end, 0, 1);
 }
 
-/// A side of a surface, sampled for comparisons unless it is too short.
+/// A side of a surface with samples for comparisons. Sides that are too short have no samples and
+/// match nothing.
 class SampledSide {
  public:
   SampledSide(Surface const& surface, unsigned int side, double tolerance)
@@ -52,7 +54,8 @@ class SampledSide {
   SampledSide(SampledSide const&) = delete;
   SampledSide& operator=(SampledSide const&) = delete;
 
-  /// The orientation code of two sides that lie on each other, else NO_ID.
+  /// Returns the orientation code (side.h) of two sides that lie on each other, or NO_ID if they
+  /// don't. `deviation` receives the largest squared distance between them.
   unsigned int compare(SampledSide& other, double tolerance, double& deviation) {
     Array<double> parameters;
     int const adjacency =
@@ -67,14 +70,14 @@ class SampledSide {
  private:
   unsigned int m_side;
   Face::DomainCurve m_line;
-  Face::CheckAdjacencyData m_samples;  // without a curve when the side is too short
+  Face::CheckAdjacencyData m_samples;  // has no curve when the side is too short
 };
 
 class SurfaceSearch {
  public:
   using DuplicateTest = std::function<bool(Surface const*, Surface const*)>;
 
-  /// The surfaces are distinct and have a shape.
+  /// The surfaces must be distinct and not empty.
   SurfaceSearch(std::vector<Surface*> const& surfaces, double tolerance,
                 DuplicateTest areDuplicates)
       : m_surfaces(surfaces),
@@ -82,7 +85,8 @@ class SurfaceSearch {
         m_areDuplicates(std::move(areDuplicates)),
         m_choices(side::COUNT * surfaces.size()) {}
 
-  /// Links each free side to the one that lies closest. Returns the surfaces that got a link.
+  /// Links each free side to the side that lies closest to it. Returns the surfaces that got a
+  /// link.
   std::vector<Surface*> run() {
     std::vector<Side> const sides = sortedSides();
     for (auto first = sides.begin(); first != sides.end();) {
@@ -102,26 +106,30 @@ class SurfaceSearch {
   }
 
  private:
-  /// Sides are numbered surface after surface.
+  /// A side of a surface, and the numbers of its two corners. The sides of surface s have the
+  /// numbers 4 s to 4 s + 3.
   struct Side {
-    std::pair<unsigned int, unsigned int> corners;  // the lower number first
+    std::pair<unsigned int, unsigned int> corners;  // numbers of the corners, the lower one first
     unsigned int number;
-    bool isFalling;  // runs from the higher corner to the lower one, counter-clockwise
+    bool isFalling;  // whether the side runs counter-clockwise from the higher to the lower corner
 
     auto operator<=>(Side const&) const = default;
   };
-  /// What a side is to be linked to.
+  /// The best partner that has been found for a side.
   struct Choice {
     unsigned int side = NO_ID;
     unsigned int orientation = NO_ID;
     double deviation = std::numeric_limits<double>::max();
-    bool runsOpposite = true;  // around its surface
+    // Whether the two sides run in opposite directions, if each runs counter-clockwise around its
+    // own surface.
+    bool runsOpposite = true;
   };
 
   Surface& surfaceOf(unsigned int side) const { return *m_surfaces[side / side::COUNT]; }
   bool isLinked(unsigned int side) const { return surfaceOf(side).neighbor(side % side::COUNT); }
 
-  /// Those of surfaces with four sides, by their corners.
+  /// Returns the sides of all surfaces, sorted by their corners. Surfaces with a collapsed side, or
+  /// with opposite corners that coincide, are left out.
   std::vector<Side> sortedSides() const {
     NearestIndex<Vec3<double>> index(static_cast<float>(m_tolerance));
     unsigned int numCorners = 0;
@@ -146,8 +154,8 @@ class SurfaceSearch {
     return sides;
   }
 
-  /// Compares each two sides of a group, unless both have neighbours already. In a large group only
-  /// the closest are compared.
+  /// Compares each side of a group with all others, except sides that both have a neighbour
+  /// already. In a large group, only sides with close middle points are compared.
   void compareAll(std::span<Side const> group) {
     std::vector<std::unique_ptr<SampledSide>> samples(group.size());
     auto const samplesOf = [&](std::size_t i) -> SampledSide& {
@@ -185,15 +193,17 @@ class SurfaceSearch {
     }
   }
 
-  /// Exact surfaces all deviate by nothing: there the way that the sides run decides, then the
-  /// order.
+  /// Makes a side the partner of another one if it is better than the previous partner. The smaller
+  /// deviation is better. Exact surfaces all have a deviation of 0; there, sides that run in
+  /// opposite directions are preferred, then the lower number.
   void offer(unsigned int side, Choice const& choice) {
     Choice& best = m_choices[side];
     auto const rank = [](Choice const& c) { return std::tie(c.deviation, c.runsOpposite, c.side); };
     if (!isLinked(side) && rank(choice) < rank(best)) best = choice;
   }
 
-  /// Of two surfaces by number, the lower one first. Each pair is tested once.
+  /// Returns whether two surfaces are duplicates. Takes their indices, the lower one first, and
+  /// tests each pair only once.
   bool isDuplicate(unsigned int a, unsigned int b) {
     auto const [known, isNew] = m_duplicates.try_emplace({a, b}, false);
     if (isNew) known->second = m_areDuplicates(m_surfaces[a], m_surfaces[b]);
@@ -203,15 +213,17 @@ class SurfaceSearch {
   std::vector<Surface*> const& m_surfaces;
   double m_tolerance;
   DuplicateTest m_areDuplicates;
-  std::vector<Choice> m_choices;  // of each side
+  std::vector<Choice> m_choices;  // for each side
   std::map<std::pair<unsigned int, unsigned int>, bool> m_duplicates;
 };
 
-/// The surfaces together with all that stand in a row with one of them. Each row is walked once,
-/// however many of its surfaces are listed.
+/// Returns the surfaces and all surfaces that are in a surface row with one of them. Each row is
+/// visited only once, however many of its surfaces are in the list.
 std::vector<Surface*> withRows(std::vector<Surface*> const& surfaces) {
   std::vector<Surface*> found;
-  std::unordered_map<Surface const*, unsigned int> walked;  // bit k: the row across sides of k
+  // Tells which surface rows through a surface have been visited: bit 0 for the row that crosses
+  // its sides in u, bit 1 for the row that crosses its sides in v.
+  std::unordered_map<Surface const*, unsigned int> walked;
   auto const pass = [&](Surface* surface, unsigned int side) {
     auto const [rows, isNew] = walked.try_emplace(surface, 0);
     if (isNew) found.push_back(surface);
@@ -233,7 +245,7 @@ std::vector<Surface*> withRows(std::vector<Surface*> const& surfaces) {
   return found;
 }
 
-/// The distinct surfaces of faces, in the order of the faces.
+/// Returns the surfaces of the faces without repetitions, in the order of the faces.
 std::vector<Surface*> surfacesOf(Body& body, Body::FaceSet const& faces) {
   std::vector<Surface*> surfaces;
   std::unordered_set<Surface const*> seen;
@@ -321,7 +333,8 @@ void Body::neighboredSurfaces(std::list<SurfaceOrientTupel>& row, Surface const*
     auto const own = groups->find(start), other = groups->find(surface);
     return own != groups->end() && other != groups->end() && own->second == other->second;
   };
-  // Up to another group, or to the surface given.
+  // Walks from `start` through a side and calls add() for each surface. Stops before a surface of
+  // another group, or before the surface `end`.
   auto const walk = [&](unsigned int side, Surface const* end, auto add) {
     SurfaceOrientTupel reached{start, 0, false};
     for (auto i = start->neighborStart(side); !i.stop(); ++i) {

@@ -1,5 +1,6 @@
-// A flood over a hierarchy of boxes. What it has reached leaves the hierarchy, so that nothing is
-// looked at twice, however many faces touch each other.
+// Visits all faces that are connected through overlapping boxes, beginning with the start faces.
+// The boxes are in a bounding volume hierarchy. Each face is removed from the hierarchy when it is
+// reached, so no face is visited twice, however many others it touches.
 
 #include "shapekernel/brep/sewing/touching_faces.h"
 
@@ -61,7 +62,9 @@ Body::FaceSet TouchingFaces::connectedWith(std::size_t firstStart, Body::FaceSet
   return flood.reached();
 }
 
-/// What is left of a face that was cut keeps the box of the whole.
+/// Returns the box around the outline of a face. If the face has been cut since its box was
+/// computed, the box of the whole face is returned. That box is too large for the piece, which
+/// costs time but loses no face.
 auto TouchingFaces::boxAround(unsigned int face) -> Box const& {
   if (face >= m_boxes.size()) m_boxes.resize(m_body.numFaces());
   Box& box = m_boxes[face];

@@ -6,13 +6,15 @@
 
 namespace pxg::geometry {
 
-/// Knows which faces of a body may touch each other: those whose outlines come so near that their
-/// boxes meet. Faces may be cut and appended meanwhile, but not moved.
+/// Finds out which faces of a body may touch each other: faces whose boxes overlap. The boxes
+/// contain the outlines of the faces. While this object is in use, faces may be cut or appended,
+/// but not moved.
 class TouchingFaces {
  public:
   TouchingFaces(Body const& body, double tolerance) : m_body(body), m_tolerance(tolerance) {}
 
-  /// Those of the faces that others of them connect with one from an index on.
+  /// Returns those of the given faces that touch a face with an index of at least firstStart,
+  /// directly or through other given faces.
   Body::FaceSet connectedWith(std::size_t firstStart, Body::FaceSet const& faces);
 
  private:
@@ -22,7 +24,7 @@ class TouchingFaces {
 
   Body const& m_body;
   double m_tolerance;
-  std::vector<Box> m_boxes;  // by face, empty until somebody asks
+  std::vector<Box> m_boxes;  // box of each face; empty until it is needed
 };
 
 }  // namespace pxg::geometry
