@@ -75,7 +75,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   ArrayID createArray(unsigned int componentSize, unsigned int numComponents,
                       void const* defaultValue, ArrayID const& id);
   // Creates an array with a list for each id. The elements of the lists need at least 1 byte. New
-  // lists are empty, so the default value is not used. Returns the same as createArray.
+  // lists are empty, so the default value is not used. Returns the identifier of the array,
+  // null on failure.
   ArrayID createMultiArray(ComponentType type, unsigned int numComponents, void const* defaultValue,
                            ArrayID const& id);
   ArrayID createMultiArray(unsigned int componentSize, unsigned int numComponents,
@@ -163,11 +164,11 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   std::span<RawDataArrayBase* const> arraysConnectedWith(RawDataArrayBase const& array) const {
     return m_connections[array.connectionId()];
   }
-  // Each function from here to clearConnected changes all arrays of a connection in the same way.
-  // The first three leave out the array with the identifier `except`.
+  // These functions change all arrays of a connection in the same way. The first three leave out
+  // the array with the identifier `except`.
   //
-  // makeRoomInConnected reserves memory for one more element. After that, adding an element can't
-  // fail in some of the arrays and succeed in others.
+  // makeRoomInConnected reserves memory for one more element in each array. Without it, adding an
+  // element could succeed in some of the arrays and fail in others for lack of memory.
   void makeRoomInConnected(unsigned int connection, ArrayID const& except);
   void addDefaultToConnected(unsigned int connection, ArrayID const& except);
   void duplicateInConnected(unsigned int connection, ArrayID const& except, unsigned int id);

@@ -61,7 +61,7 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   /// or belong to different containers.
   unsigned int connectTo(RawDataArrayBase& other);
   void disconnect();
-  /// Tells that this array holds ids of the target's elements. From now on these ids are updated
+  /// Declares that this array holds ids of the target's elements. From now on these ids are updated
   /// when the elements move. Returns the id of the index group. Returns NO_ID when this array
   /// already indexes into another one, or the target is in another container.
   unsigned int indexInto(RawDataArrayBase& target);

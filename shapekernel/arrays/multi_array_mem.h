@@ -32,7 +32,7 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
 
   /// The record of a list. Files contain these records byte by byte.
   struct LocalInfo {
-    // byte offset of the list in the buffer; in a free slot, the id of the next free slot
+    // The byte offset of the list in the buffer. In a free slot, the id of the next free slot.
     unsigned long long data = 0;
     unsigned long long size = 0;  // number of elements
     unsigned int prev = NO_ID;    // ids of the lists before and after this one in the buffer

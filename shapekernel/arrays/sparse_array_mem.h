@@ -168,8 +168,8 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
 };
 
 extern template class SHAPEKERNEL_EXPORT SparseArrayMem<ArrayMem>;
-// Only this function is declared, not the whole class: some compilers would also compile the
-// functions that work only with ArrayMem.
+// Declares only dprint, not the whole class: some compilers would also compile the functions that
+// work only with ArrayMem.
 extern template void SparseArrayMem<BlockArrayMem>::dprint() const;
 
 }  // namespace pxg::geometry

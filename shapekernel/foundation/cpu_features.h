@@ -10,8 +10,8 @@ namespace pxg::geometry::sysinfo {
 /// one bit each. The table in cpu_features.cpp lists the bits. Returns 0 on processors other than
 /// x86.
 SHAPEKERNEL_EXPORT int getCPUFeatures();
-/// Returns the same bits and also writes the names of the instruction sets into the string,
-/// separated by blanks.
+/// Returns the available instruction sets as one bit each, like getCPUFeatures() without arguments.
+/// Also writes their names into the string, separated by blanks.
 SHAPEKERNEL_EXPORT int getCPUFeatures(std::string& names);
 
 }  // namespace pxg::geometry::sysinfo

@@ -36,7 +36,7 @@ class DisjointSets {
   }
 
  private:
-  // a higher number of the same set; the highest number refers to itself
+  // For each number, a higher number of the same set. The highest number of a set has itself here.
   std::vector<unsigned int> m_next;
 };
 

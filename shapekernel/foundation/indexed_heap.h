@@ -40,7 +40,7 @@ class SHAPEKERNEL_EXPORT IndexedHeap {
   void moveDown(unsigned int position);
   void put(unsigned int position, Place place);
 
-  // begins at index 1; element 0 has the key -1, so that no entry moves above index 1
+  // The entries begin at index 1. Element 0 has the key -1, so that no entry moves above index 1.
   std::vector<Place> m_heap;
   std::vector<unsigned int> m_positions;  // index of each entry in m_heap, 0 when it is not there
 };

@@ -149,8 +149,8 @@ class Mat4 {
   /// Splits the matrix into the translation, angles and scale from which setTransformTZYXS makes
   /// it.
   void explodeTZYXS(Vec3<T>& t, Vec3<T>& angles, Vec3<T>& s, bool degrees = false) const;
-  /// Splits the matrix like the function above. Several sets of angles give the same rotation; this
-  /// function chooses the set nearest to the previous angles.
+  /// Splits the matrix into the translation, angles and scale from which setTransformTZYXS makes
+  /// it. Several sets of angles give the same rotation; chooses the set nearest to `previous`.
   void explodeTZYXS(Vec3<T>& t, Vec3<T>& angles, Vec3<T>& s, Vec3<T> const& previous,
                     bool degrees = false) const;
   /// Finds the axis and the angle of the rotation in the first three rows and columns. The angle is

@@ -138,8 +138,8 @@ class StageRunner {
   }
 
   /// Returns true when the calling thread must run no items, so that it can pass the progress to
-  /// the reporter. That is the case in stages whose steps are reported, and always when the pool is
-  /// older than 250 ms.
+  /// the reporter. If there is a reporter, that is the case in stages whose steps are reported, and
+  /// in all stages once the pool is older than 250 ms.
   bool isCallerForReporter(bool isReported) const {
     return m_pool->progressReporter() &&
            (isReported || m_pool->age() > std::chrono::milliseconds(250));

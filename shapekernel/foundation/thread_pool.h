@@ -156,8 +156,7 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
 /// Runs each job at once, on the thread that schedules it. Useful for debugging.
 class SHAPEKERNEL_EXPORT ThreadPoolDebug : public ThreadPoolBase {
  public:
-  /// The thread count has no effect: numThreads() returns it, that is all. 0 stands for the number
-  /// of hardware threads.
+  /// Only numThreads() uses the thread count. 0 stands for the number of hardware threads.
   ThreadPoolDebug(unsigned int threadCount, unsigned int updateIntervalMs,
                   ProgressReporter* reporter);
 

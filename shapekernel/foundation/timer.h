@@ -15,7 +15,7 @@ class Timer {
     m_total += m_last;
   }
 
-  /// Returns the seconds since the last start(), even after stop().
+  /// Returns the seconds since the last start(), whether or not stop() has been called.
   double current() const {
     using namespace std::chrono;
     return static_cast<double>(duration_cast<milliseconds>(Clock::now() - m_start).count()) / 1000;

@@ -17,10 +17,10 @@ namespace {
 
 using Triangle = DelaunayMesh::Triangle;
 
-// The four functions below move a handle in the ring to the next point (On) or the previous point
-// (Back) of the outline, which runs counterclockwise. Such a handle has a point of the outline as
-// its origin and the next one as its apex, or a point as its destination and the previous one as
-// its apex.
+// The four functions below walk counterclockwise (On) or clockwise (Back) around the outline of a
+// triangulation. They move a handle from triangle to triangle in the ring around the outline. Such
+// a handle has a point of the outline as its origin and the next point as its apex, or a point as
+// its destination and the previous point as its apex.
 
 void moveOriginOn(Triangle& t) { t.nextEdge(), t.reverseEdge(); }
 void moveOriginBack(Triangle& t) { t.reverseEdge(), t.prevEdge(); }

@@ -55,8 +55,7 @@ struct DelaunayMesh::CavityEdge {
   double* end;  // the point to which the edge leads, clockwise around the cavity
   Triangle inside, outside;
   double** segment;
-  // the same edge in the other direction, when the cavity lies on both sides
-  CavityEdge* twin = nullptr;
+  CavityEdge* twin = nullptr;  // the same edge in the other direction, if it is on the border, too
 };
 
 /// An edge around the part of a cavity that is not filled yet. The edge lies on the border of the

@@ -30,8 +30,7 @@ namespace pxg::geometry {
 enum KdTreeSplitMethod : int {
   SPLIT_MIDPOINT = 0,  // in the middle between the lowest and the highest coordinate
   SPLIT_MEDIAN = 1,
-  // not supported: it suits searches with rays, not for the nearest point
-  SURFACE_AREA_HEURISTICS = 2,
+  SURFACE_AREA_HEURISTICS = 2,  // not supported, because it suits only searches with rays
 };
 
 template <typename T, typename DataArrayT>
@@ -104,8 +103,8 @@ class KdTreeBase {
   /// A node of the tree. The two children of an inner node are next to each other in m_nodes.
   struct Node {
     Scalar split;
-    // Upper 30 bits: the index of the lower child, or of the leaf's list. Lower two bits: the axis
-    // of the split, or LEAF.
+    // The upper 30 bits are the index of the lower child or, in a leaf, the index of its list. The
+    // lower two bits are the axis of the split, or LEAF.
     std::uint32_t link;
   };
   static constexpr unsigned int LEAF = 3;
@@ -151,8 +150,8 @@ class KdTreeBase {
     return point[axis(node)] <= splitValue(node);
   }
 
-  /// Builds the tree from all entries at once. The tree must be empty. The leaves keep the entries
-  /// where they are in this list.
+  /// Builds the tree from all entries at once. The tree must be empty. The leaves use the given
+  /// list directly instead of copying the entries.
   void build(std::vector<Entry> entries) {
     m_entries = std::move(entries);
     for (Entry const& entry : m_entries) {

@@ -44,8 +44,10 @@ T squaredDistancePointSegment(V const& p, V const& a, V const& b, V const& d, ty
   return detail::sqrDistAt(p, a, b, d, t);
 }
 
-/// Computes the squared distance like the function above. Also sets weightOfA to the weight of a in
-/// the closest point of the segment; the weight of b is 1 - weightOfA.
+/// Returns the squared distance from p to the segment from a to b, where d = b - a and l is the
+/// squared length of d. Sets t to the parameter of p's projection on the line through a and b.
+/// Sets weightOfA to the weight of a in the closest point of the segment; the weight of b is
+/// 1 - weightOfA.
 template <typename V, typename T = typename V::Scalar>
 T squaredDistancePointSegment(V const& p, V const& a, V const& b, V const& d, typename V::Scalar l,
                               typename V::Scalar& t, typename V::Scalar& weightOfA) {
@@ -211,8 +213,9 @@ typename V::Scalar sqrDistToSegment(V const& p, V const& a, V const& b, typename
   return math::squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t);
 }
 
-/// Computes the squared distance like the function above. Also sets weightOfA to the weight of a in
-/// the closest point of the segment; the weight of b is 1 - weightOfA.
+/// Returns the squared distance from p to the segment from a to b. Sets t to the parameter of p's
+/// projection on the line through a and b. Sets weightOfA to the weight of a in the closest point
+/// of the segment; the weight of b is 1 - weightOfA.
 template <typename V>
 typename V::Scalar sqrDistToSegment(V const& p, V const& a, V const& b, typename V::Scalar& t,
                                     typename V::Scalar& weightOfA) {

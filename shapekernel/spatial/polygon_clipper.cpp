@@ -109,7 +109,7 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
     });
     std::rotate(it + 1, partner, partner + 1);
     Meeting const &a = it[0], &b = it[1];
-    // the polygon already connects the two
+    // No link is needed where the polygon itself connects the two corners.
     if (a.corner == b.otherEnd && b.corner == a.otherEnd) continue;
     ClipPoint& first = *corners[towards(a, b.position)];
     ClipPoint& second = *corners[towards(b, first.key)];

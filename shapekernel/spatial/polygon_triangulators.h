@@ -54,7 +54,8 @@ class SHAPEKERNEL_EXPORT GluTriangulator {
   static void edgeFlagCallback(unsigned char) {}
 
   GLUtesselator* m_tessellator;
-  // points of the contours and points added by the tessellator, which keeps their addresses
+  // The points of the contours and those that the tessellator has added. A deque, because the
+  // tessellator keeps their addresses.
   std::deque<Point> m_vertices;
   Point m_corners[3];
   unsigned int m_numVertices = 0;

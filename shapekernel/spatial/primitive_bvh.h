@@ -65,7 +65,7 @@ class IndexedPrimitiveBVH {
   /// halves with the same number of primitives. The primitives are sorted into the order of the
   /// leaves.
   void build(std::vector<BuildPrimitive>& primitives, int method);
-  /// Builds the same hierarchy on several threads.
+  /// Builds the hierarchy on the threads of a pool. The result is the same as on one thread.
   void build(std::vector<BuildPrimitive>& primitives, int method, ThreadPoolBase& pool);
 
   BoundingBox<T> boundingBox() const { return empty() ? BoundingBox<T>() : nodes[0].box; }
@@ -83,8 +83,9 @@ class IndexedPrimitiveBVH {
   void getIntersectingLeafNodes(std::vector<unsigned int>& out, BoundingSphere<T> const& sphere,
                                 void* user, Filter filter) const;
 
-  /// Visits the primitives whose boxes lie within the given distance from `place`, nearer branches
-  /// of the tree first. Calls visit(primitive, leaf, squaredBound) for each.
+  /// Visits the primitives whose boxes are near `place`: their squared distance is at most
+  /// squaredBound. Visits nearer branches of the tree first. Calls visit(primitive, leaf,
+  /// squaredBound) for each.
   ///
   /// To find the nearest primitive, `visit` lowers squaredBound to the squared distance that it has
   /// found, so that farther primitives are skipped. `leaf` is the index of the leaf; comparing it

@@ -85,8 +85,8 @@ class WideBVH::Surroundings {
   /// when the hierarchy has no inner node.
   bool collect(WideBVH const& hierarchy, BoundingBox<math::Vec3<float>> const& box, float reach);
 
-  /// Visits the collected primitives whose boxes lie within the bound, like WideBVH::visitNearest,
-  /// but in no particular order.
+  /// Visits the collected primitives whose boxes have a squared distance of at most squaredBound
+  /// from `place`. Works like WideBVH::visitNearest, but visits them in no particular order.
   template <typename Visit>
   void visitNearest(math::Vec3<float> const& place, float squaredBound, Visit&& visit) const {
     // First lists all primitives that are near, without a branch in the loop. Then visits those

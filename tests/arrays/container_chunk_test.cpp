@@ -113,7 +113,7 @@ TEST(StoredContainer, ComesBackWithIdsHolesAndRelations) {
   for (bool const compress : {false, true}) {
     ArrayContainer const container = strip(20);
     ArrayContainer copy = container;
-    // is not persistent, so it is not stored
+    // This array is not persistent, so it is not stored.
     copy.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, ArrayID());
     OutputBuffer out;
     VrnUuid const id = copy.serialize(out, compress);

@@ -92,7 +92,7 @@ TEST(ThreadPool, RunsAllJobsAndThrowsTheirExceptionAtTheWaitingThread) {
 
   pool.schedule({});
   EXPECT_THROW(pool.wait(), std::bad_function_call);
-  // nobody waits for it: the exception is dropped when the pool ends
+  // Nobody waits for this job, so its exception is dropped when the pool ends.
   pool.schedule([] { throw 1; });
 }
 

@@ -245,18 +245,9 @@ TEST(DelaunayMesh, DropsDoublesAndWhatIsNoNumber) {
 }
 
 TEST(DelaunayMesh, ClearsHolesAndWhatLiesOutside) {
-  // a square with a notch at the top
-  Points const points = {{0, 0},
-                         {6, 0},
-                         {6, 6},
-                         {3, 5},
-                         {0, 6},
-                         // a smaller square with a point in its centre
-                         {1, 1},
-                         {3, 1},
-                         {3, 3},
-                         {1, 3},
-                         {2, 2}};
+  // A large square with a notch at the top, and a small square with a point in its centre.
+  Points const points = {{0, 0}, {6, 0}, {6, 6}, {3, 5}, {0, 6},
+                         {1, 1}, {3, 1}, {3, 3}, {1, 3}, {2, 2}};
   Segments const outline = {{0, 1}, {1, 2}, {2, 3}, {3, 4}, {4, 0}};
   Segments const square = {{5, 6}, {6, 7}, {7, 8}, {8, 5}};
   Segments both = outline;
