@@ -122,7 +122,8 @@ class ArrayContainer::Reader {
                                       : ArrayMemBase(type, numComponents);
       if (format.elementSize() == 0) return false;
       if constexpr (std::is_same_v<Raw, RawDataArray>) {
-        // Every record contains a default value, which is as large as an element.
+        // Every record contains a default value, which is as large as an element. So an element
+        // can't be larger than the rest of the file.
         if (format.elementSize() > bytesLeft(m_in)) return false;
         m_container.insertArray(format, nullptr, id);
       } else {
@@ -165,8 +166,8 @@ class ArrayContainer::Reader {
         ArrayID member;
         if (!member.deserialize(m_crc, m_in)) return false;
         auto const found = m_read.find(member);
-        // Adds each array only once. An array that is listed twice would still be listed after it
-        // has been deleted.
+        // Skips arrays that are not stored. Adds each of the others only once, because an array
+        // that is listed twice would still be listed after it has been deleted.
         if (found == m_read.end()) continue;
         RawDataArrayBase* const array = found->second.array;
         if (!std::ranges::count(table[id], array)) table.append(id, array);

@@ -39,8 +39,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   ArrayID const& id() const { return m_id; }
   ArrayType arrayType() const { return m_arrayType; }
-  /// Returns the value of elements that are created because an element was added to a connected
-  /// array. Returns null when there is no default value.
+  /// Returns the value of a new element that this array gets because an element was added to a
+  /// connected array. Returns null when there is no default value.
   void const* defaultValue() const {
     return m_defaultValue.empty() ? nullptr : m_defaultValue.data();
   }
@@ -56,9 +56,9 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   // Only arrays of the same container can be related to each other.
 
-  /// Connects this array to the other one: it gets the same ids and free slots and keeps them in
-  /// step from now on. Returns the id of the connection. Returns NO_ID when both are the same array
-  /// or belong to different containers.
+  /// Connects this array to the other one: it gets the same ids and free slots, now and after every
+  /// later change. Returns the id of the connection. Returns NO_ID when both are the same array or
+  /// belong to different containers.
   unsigned int connectTo(RawDataArrayBase& other);
   void disconnect();
   /// Declares that this array holds ids of the target's elements. From now on these ids are updated

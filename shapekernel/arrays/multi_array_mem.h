@@ -12,10 +12,10 @@ namespace pxg::geometry {
 /// Stores many lists in one buffer, for example the edges that start at each point of a mesh. The
 /// elements of all lists have the same format. Ids are not checked.
 ///
-/// Each list has the room up to the start of the next list in the buffer. A list that outgrows its
-/// room moves to the end of the buffer. The room that it leaves goes to the list before it. If the
-/// buffer had to grow although most of it is such left room, all lists are moved together instead,
-/// without spare room.
+/// The room of a list ends where the next list in the buffer starts. A list that outgrows its room
+/// moves to the end of the buffer, and its old room goes to the list before it. When the buffer
+/// would have to grow although most of it has been left in this way, it keeps its size. All lists
+/// are then moved together, without spare room.
 ///
 /// To build all lists at once, count their elements, call globalResizeNoCopy and then write the
 /// elements.

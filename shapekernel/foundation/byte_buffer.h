@@ -46,8 +46,8 @@ class ByteBuffer {
     if (!tryResize(size) && size > m_size) throw std::bad_alloc();
   }
   /// Enlarges the buffer to at least `size` bytes. Doubles it if possible, so that growing in many
-  /// small steps costs little. When there is not enough memory for that, adds only a sixteenth to
-  /// `size`.
+  /// small steps costs little. When there is not enough memory for that, makes it only a sixteenth
+  /// larger than `size`.
   void grow(std::size_t size) {
     if (size > m_size && !tryResize(std::max(size, 2 * m_size))) resize(size + size / 16);
   }

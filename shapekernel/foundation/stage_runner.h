@@ -56,8 +56,8 @@ class StageRunner {
   }
 
   /// Returns true when the pool has noticed a cancel since the current stage began. This includes a
-  /// cancel during runSilently, which doesn't tell of it. Always returns false when no pool is
-  /// used.
+  /// cancel during runSilently, which has no return value that could tell it. Always returns false
+  /// when no pool is used.
   bool isCancelled() const { return m_usePool && m_pool->checkCancel(); }
 
   /// Calls job(i) for each item i, without counting steps. Runs all items, even after a cancel.

@@ -86,8 +86,8 @@ class SHAPEKERNEL_EXPORT VrnUuid {
     unsigned long long first, second;
     constexpr bool operator==(Halves const&) const = default;
   };
-  /// Returns a number whose highest byte is the first byte of the half. Comparing such numbers
-  /// gives the same order as comparing byte by byte.
+  /// Returns one half of the bytes as a number in which the first byte is the highest. Comparing
+  /// such numbers gives the same order as comparing byte by byte.
   static constexpr unsigned long long inOrder(unsigned long long half) {
     return std::endian::native == std::endian::little ? __builtin_bswap64(half) : half;
   }

@@ -195,9 +195,9 @@ void DelaunayMesh::sewUp(Triangle base, Triangle leftRing, Triangle rightRing) {
     bool const isRightDone = ccw(upperRight, left, right) <= 0;
     if (isLeftDone && isRightDone) break;
 
-    // Takes the triangle that an edge of the left or right triangulation would leave beside the
-    // base. When the circle through the corners of this triangle contains the point behind the
-    // edge, the edge is flipped.
+    // Flips edges that would violate the Delaunay condition: first on the left side, then on the
+    // right side. On each side, this is so when the circle through the ends of the base and the
+    // next point of the outline contains the point behind the edge.
     while (!isLeftDone) {
       Triangle edge, inside;
       leftRing.prevEdge(edge);

@@ -293,9 +293,9 @@ class DelaunayMesh::Segment : public Reference<Segment, 1> {
   // Functions that step to another piece or direction. Without a parameter they change this handle;
   // with a parameter they store the result there.
 
-  /// Steps to the piece before this one, which begins at the same origin.
+  /// Steps to the neighbouring piece at the origin.
   void pivot() { decode(m_record[m_orientation]); }
-  /// Steps to the piece after this one.
+  /// Steps to the neighbouring piece at the destination.
   void reverse() { decode(m_record[1 - m_orientation]); }
   /// Steps to the opposite direction of the same piece.
   void reverseEdge() { m_orientation = 1 - m_orientation; }

@@ -157,8 +157,8 @@ void DelaunayMesh::insertInputSegment(double* a, double* b) {
   }
 }
 
-/// Makes the segment between two vertices an edge and returns null. If a third vertex must be
-/// reached first, returns that vertex; the caller then connects the vertices one after the other.
+/// Inserts the segment between two vertices as an edge and returns null. If another vertex must be
+/// reached first, inserts nothing and returns that vertex.
 double* DelaunayMesh::connect(double* from, double* to) {
   // Searches around both ends alternately, because one of them may have thousands of edges.
   Turn turns[] = {{from, to}, {to, from}};
