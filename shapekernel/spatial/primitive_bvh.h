@@ -132,7 +132,8 @@ class IndexedPrimitiveBVH {
 
  private:
   /// A range of primitives and the node above them. The nodes below this node start at index
-  /// `firstBelow` and may form at most `depthLeft` further levels.
+  /// `firstBelow`. After `depthLeft` further levels, ranges are only split into halves with the
+  /// same number of primitives, which limits the depth of the tree.
   struct Range {
     Iterator begin, end;
     unsigned int node, firstBelow;

@@ -34,8 +34,8 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   static constexpr unsigned int INNER = 0xFFFFFFFF;
   static constexpr unsigned int NONE = 0xFFFFFFFE;
   /// The largest number of children that can wait during a search. A tree over n primitives has at
-  /// most 2 log2(n) + 32 levels, and half as many after merging. Each level leaves up to three
-  /// children waiting.
+  /// most about 3 log2(n) + 35 levels, and half as many after merging. Each level leaves up to
+  /// three children waiting. For the largest n, which is 2^30, that makes about 190.
   static constexpr std::size_t MAX_WAITING = 256;
 
   /// A child of a node. In a leaf, `index` is the primitive and `leaf` the index that the leaf had

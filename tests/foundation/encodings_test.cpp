@@ -59,7 +59,7 @@ TEST(Half, DropsTheBitsThatDoNotFit) {
     ASSERT_EQ(value, expected);
     ASSERT_EQ(half(value).bits(), bits);
     ASSERT_EQ(half(-value).bits(), 0x8000 + bits);
-    // All floats from this half number up to the next one become this half number.
+    // All floats from this half-precision number up to the next one are converted to this number.
     float const next = bits == 0x7BFF ? 65536 : float(half::fromBits(std::uint16_t(bits + 1)));
     ASSERT_EQ(half(std::nextafter(next, 0.f)).bits(), bits);
   }
