@@ -1,4 +1,5 @@
-// What containers do to the arrays of a mesh, as multiples of plain work on the same bytes.
+// Times the operations of containers on the arrays of a mesh. Prints the times as multiples of
+// plain work on the same bytes.
 
 #include <benchmark/benchmark.h>
 
@@ -19,8 +20,8 @@ ArrayID const TRIANGLES("{30000000-0000-0000-0000-000000000000}", "Triangles", t
 ArrayID const NEIGHBORS("{50000000-0000-0000-0000-000000000000}", "Neighbors", true);
 ArrayID const EDGES("{60000000-0000-0000-0000-000000000000}", "Edges", true);
 
-/// A torus of n points and 2 n triangles, with neighbours and with the edges that start at each
-/// point.
+/// Makes the arrays of a torus with n points and 2 n triangles. They include the neighbours of each
+/// triangle and the edges that start at each point.
 ArrayContainer torus(unsigned int n) {
   ArrayContainer container;
   container.createArray(ArrayMemBase::TYPE_FLOAT, 3, nullptr, POINTS);
@@ -54,7 +55,8 @@ ArrayContainer torus(unsigned int n) {
   return container;
 }
 
-/// A third of all points and triangles is gone. The figure stays the same as meshes grow.
+/// Removes a third of all points and triangles and times compacting the rest. The printed ratio
+/// stays the same as meshes grow, because compacting takes linear time.
 void compacting(benchmark::State& state) {
   unsigned int const n = static_cast<unsigned int>(state.range(0));
   ArrayContainer container = torus(n);
@@ -80,7 +82,8 @@ BENCHMARK(writing)->UseManualTime()->Unit(benchmark::kMillisecond);
 void reading(benchmark::State& state) { measureLoading(state, torus(1'000'000)); }
 BENCHMARK(reading)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-/// Ten connected arrays, as the triangles of a mesh with many attributes have.
+/// Adds elements to ten connected arrays, as when triangles are added to a mesh with many
+/// attributes.
 void adding(benchmark::State& state) {
   constexpr int ARRAYS = 10, ELEMENTS = 100'000;
   Corners const corners(1, 2, 3);

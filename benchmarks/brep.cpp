@@ -1,5 +1,5 @@
-// Bodies of more and more faces, the patches of a ring: links, copies, parts and duplicates, and
-// what it takes to make them fit for meshing.
+// Times operations on bodies with 1,000 to 20,000 faces, which are the patches of a ring: linking,
+// copying, separating, finding duplicates, and all steps that prepare a body for meshing.
 
 #include <benchmark/benchmark.h>
 
@@ -15,11 +15,12 @@ using namespace pxg::geometry;
 namespace {
 
 constexpr int PATCHES_AROUND_TUBE = 20;
-/// Sides shorter than 0.5 have no neighbours: halves of the smallest patches are longer.
+/// The radius of the ring. It is large enough that all edges stay longer than 0.5, even halves of
+/// edges of the smallest patches. Shorter edges would not be linked.
 constexpr double RADIUS = 400;
 
-/// Times the work on bodies of the sizes given, prepared anew each time, and tells how it grows:
-/// the time for each face, as a multiple of that in the first and smallest body.
+/// Times `work` on a body with the given number of faces, and calls `prepare` before each run. Also
+/// prints how the time grows: the time for each face, as a multiple of that in the smallest body.
 template <typename Prepare, typename Work>
 void measureGrowth(benchmark::State& state, Prepare prepare, Work work) {
   static double smallest;
@@ -39,7 +40,7 @@ void measureGrowth(benchmark::State& state, Prepare prepare, Work work) {
   state.counters["growth_per_face"] = perFace / smallest;
 }
 
-/// The plain work: every edge has to be looked at once.
+/// The baseline: samples every edge once.
 void sampleEachSegment(benchmark::State& state) {
   measureGrowth(
       state, [](Body&) {},
@@ -64,7 +65,7 @@ void linkSurfaces(benchmark::State& state) {
       [](Body& body) { body.determineSurfaceNeighbors(0.1, {}); });
 }
 
-/// Every patch exists twice, as the walls between touching solids do.
+/// Adds a reversed copy of every patch, like the walls between solids that touch.
 void findDuplicates(benchmark::State& state) {
   measureGrowth(
       state,
@@ -77,7 +78,7 @@ void findDuplicates(benchmark::State& state) {
       [](Body& body) { body.duplicateFaces(0.01, false, nullptr); });
 }
 
-/// Gives each edge samples whose points it shares with its neighbour, as the tessellation does.
+/// Gives each edge samples whose points are shared with the linked edge, as the tessellation does.
 void addSamples(Body& body) {
   constexpr int PER_SEGMENT = 100;
   BodySegments const segments(body);
@@ -94,13 +95,13 @@ void addSamples(Body& body) {
   }
 }
 
-/// Links the patches and samples their edges, the first time.
+/// Links the patches and samples their edges, unless this has been done before.
 void prepareCopies(Body& body) {
   if (!body.isClosed()) body.determineSegmentNeighbors(0.1, 0.1, {}, false, false);
   if (body.face(0)->trimmingLoop(0)->segment(0)->sampleSlot(0).empty()) addSamples(body);
 }
 
-/// The plain work: faces without links between them.
+/// The baseline: copies all faces without the links between them.
 void copyEachFace(benchmark::State& state) {
   measureGrowth(state, prepareCopies, [](Body& body) {
     std::vector<SmartPtr<Body::Face>> copies;
@@ -128,8 +129,9 @@ void separateSets(benchmark::State& state) {
   });
 }
 
-/// Cuts the edges of every patch into pieces, but only on one of the two patches that meet there,
-/// and turns every third patch over: seven segments for each face, ten once all ends meet.
+/// Makes a body harder to prepare. Splits the edges of every patch, but only on one of the two
+/// patches that meet there, and reverses every third patch. There are then seven segments for each
+/// face, and ten when all ends of segments meet.
 void disturb(Body& body) {
   for (int f = 0; f < body.numFaces(); ++f) {
     Face::TrimLoop& loop = *body.face(f)->trimmingLoop(0);
@@ -140,7 +142,8 @@ void disturb(Body& body) {
   }
 }
 
-/// All that happens to an imported body before it is meshed. Each step is listed in milliseconds.
+/// Times all steps that prepare an imported body for meshing. Prints the time of each step in
+/// milliseconds.
 void normalizeBody(benchmark::State& state) {
   Body imported;
   auto const prepare = [&](Body& body) {
@@ -175,7 +178,7 @@ void normalizeBody(benchmark::State& state) {
   });
 }
 
-/// Every second row is turned by half a patch: each patch is cut in two.
+/// Rotates every second row of patches by half a patch, so that each patch must be cut in two.
 void subdividePatches(benchmark::State& state) {
   Body shifted;
   auto const prepare = [&](Body& body) {

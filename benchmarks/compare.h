@@ -9,7 +9,7 @@
 #include "shapekernel/foundation/checksum.h"
 #include "shapekernel/serialization/container.h"
 
-/// Times the work, and tells under a name how many times the plain work it takes.
+/// Times `work` and `plain`. Prints, under the given name, how many times as long `work` takes.
 template <typename Plain, typename Work>
 void compare(benchmark::State& state, char const* name, Plain const& plain, Work const& work) {
   using Clock = std::chrono::steady_clock;
@@ -26,7 +26,8 @@ void compare(benchmark::State& state, char const* name, Plain const& plain, Work
   state.counters[name] = time / plainTime;
 }
 
-/// What storing bytes takes at least: their checksum, and a copy in memory that is new.
+/// Does the least that storing bytes requires: computes their checksum, and copies them into newly
+/// allocated memory.
 inline void checkAndCopy(void const* data, std::size_t size) {
   auto const* const bytes = static_cast<char const*>(data);
   benchmark::DoNotOptimize(pxg::geometry::crc32(0, bytes, size));
@@ -34,7 +35,8 @@ inline void checkAndCopy(void const* data, std::size_t size) {
   benchmark::DoNotOptimize(copy.data());
 }
 
-/// Times storing an object in a container. Returns its size in bytes.
+/// Times how long it takes to store an object in a container file. Returns the size of the file in
+/// bytes.
 template <typename T>
 std::size_t measureStoring(benchmark::State& state, T const& object) {
   std::string bytes;
@@ -49,17 +51,18 @@ std::size_t measureStoring(benchmark::State& state, T const& object) {
   return bytes.size();
 }
 
-/// Times loading a stored object of the type, which begins with checking the container.
+/// Stores the object, then times how long it takes to load it. This includes checking the file.
 template <typename T>
 void measureLoading(benchmark::State& state, T const& object) {
   pxg::geometry::serialization::OutputBuffer out;
   object.serialize(out, false);
   std::string const bytes = out.data();
-  std::cout.setstate(std::ios::failbit);  // the reader tells the version of each list array
+  std::cout.setstate(std::ios::failbit);  // hides what the reader prints for each multi array
   compare(
       state, "checked_copies", [&] { checkAndCopy(bytes.data(), bytes.size()); },
       [&] {
-        // Opening the container checks all its bytes once, reading the chunks does so again.
+        // Opening the file computes the checksum of all its bytes, and reading the chunks computes
+        // it again.
         pxg::geometry::serialization::InputBuffer in(bytes);
         T back;
         if (!back.deserialize(in, {})) state.SkipWithError("not read back");

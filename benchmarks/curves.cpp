@@ -1,5 +1,5 @@
-// What a curve costs to evaluate and to search, beside the bare arithmetic of one rational cubic;
-// what a line costs to make; and how edits grow with the number of control points.
+// Times evaluating and searching curves, with the bare arithmetic of one rational cubic as a
+// baseline. Also times making a line, and editing curves with many control points.
 
 #include <benchmark/benchmark.h>
 
@@ -29,7 +29,7 @@ namespace {
 using Curve2D = NURBSCurve<Vec3<double>>;
 using Curve3D = NURBSCurve<Vec4<double>>;
 
-/// A rational cubic with inner knots that count once.
+/// Makes a rational cubic curve whose inner knots all have multiplicity 1.
 template <typename Curve>
 Curve makeCurve(int numPoints) {
   Array<typename Curve::Point> points(numPoints);
@@ -44,7 +44,7 @@ Curve makeCurve(int numPoints) {
   return Curve(3, points, weights, knots, multiplicities);
 }
 
-/// Numbers between the ends of a range, without order.
+/// Returns random numbers between the ends of a range.
 std::vector<double> randomNumbers(Vec2<double> const& range) {
   std::mt19937 random(1);
   std::vector<double> numbers(4096);
@@ -145,7 +145,8 @@ void edit(benchmark::State& state, Edit operation) {
   }
 }
 
-// Ten times the poles should take ten times as long.
+// Each edit runs on curves with 1,000 and 10,000 control points. The larger curve should take ten
+// times as long.
 bool const editsAreRegistered = [] {
   std::pair<char const*, Edit> const edits[] = {
       {"copy", [](Curve3D&) {}},

@@ -1,5 +1,5 @@
-// Delaunay triangulation beside a sort of the same points: many points at once, and the small sets
-// that a trimmed face asks for, cell by cell.
+// Times the Delaunay triangulation, with a sort of the same points as a baseline. Triangulates a
+// million points at once, and also a small set like those in the cells of a trimmed face.
 
 #include <algorithm>
 #include <cmath>
@@ -36,7 +36,7 @@ void triangulate(benchmark::State& state, Points const& points, unsigned int num
     for (unsigned int i = 0; i < numSegments; ++i) mesh.addSegment(i, i + 1);
     mesh.delaunay();
   };
-  work();  // from then on it has its memory
+  work();  // allocates the memory that later runs reuse
   compare(
       state, "sorts", [&] { sortByX(points); }, work);
   state.counters["triangles"] = mesh.numTriangles();
@@ -64,7 +64,7 @@ void spiralOf100000SegmentsAmongPoints(benchmark::State& state) {
 }
 BENCHMARK(spiralOf100000SegmentsAmongPoints)->Unit(benchmark::kMillisecond)->UseManualTime();
 
-/// A cell of a grid through which a trim curve of seven edges leads.
+/// Triangulates a cell of a grid that is crossed by a trim curve of seven edges.
 void crossedCell(benchmark::State& state) {
   Points points = {{0.3, 0.7}, {0.31, 0.7}, {0.31, 0.72}, {0.3, 0.72}};
   Points curve;

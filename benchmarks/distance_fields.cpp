@@ -1,5 +1,5 @@
-// The distance field of a ball of a million triangles, 512 voxels across: computing, smoothing,
-// storing and reading it.
+// Times computing, smoothing, storing and reading a distance field. The shape is a ball of a
+// million triangles with a diameter of 512 voxels.
 
 #include <benchmark/benchmark.h>
 
@@ -17,7 +17,7 @@ namespace {
 
 using Triangles = std::vector<VoxelShrinkWrap::Triangle>;
 
-/// An octahedron with n^2 triangles on each side, blown up to a ball of radius 256.
+/// Makes a ball of radius 256 from an octahedron, whose sides are divided into n^2 triangles each.
 Triangles const& ball() {
   constexpr int N = 354;
   static Triangles const triangles = [] {

@@ -1,6 +1,8 @@
-// Storing and reading a body of 20,000 faces, in one chunk and in many, beside packing and
-// unpacking the same bytes. Then taking over 64 bodies with as many faces together on a pool,
-// beside one thread.
+// Times storing and reading a body of 20,000 faces, in one chunk and in many. The baseline is
+// packing and unpacking the same bytes.
+//
+// Also times the conversion of 64 bodies with as many faces together on a thread pool, with one
+// thread as the baseline.
 
 #include "benchmarks/compare.h"
 #include "shapekernel/exchange/body_chunk.h"

@@ -1,4 +1,5 @@
-// The checksum beside a plain copy of the same bytes, and what a job costs beside a call.
+// Times the checksum, with a copy of the same bytes as a baseline, and jobs on a thread pool, with
+// plain function calls as a baseline.
 
 #include <benchmark/benchmark.h>
 

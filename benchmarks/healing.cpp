@@ -1,5 +1,5 @@
-// What it costs to heal soups of about a million triangles, as a multiple of merging their points
-// and linking their edges, which glues all that touches.
+// Times the healing of about a million loose triangles. The baseline is merging all points at the
+// same position and linking the edges.
 
 #include <benchmark/benchmark.h>
 
@@ -41,7 +41,7 @@ void tornSurface(benchmark::State& state) { healing(state, {test::ball(280)}, 95
 void coincidentLayers(benchmark::State& state) {
   healing(state, std::vector(3, test::ball(160)), 100);
 }
-/// Four triangles meet at many edges.
+/// Heals solids that touch at edges, so that four triangles meet at many edges.
 void solidsThatTouchAtEdges(benchmark::State& state) {
   std::mt19937 random(1);
   healing(state, {test::voxels(70, 40, random)}, 100);

@@ -1,5 +1,5 @@
-// What it costs to make quads along the lines of a field, in seconds for each stage, and how even
-// and how close to the input the result is.
+// Times remeshing to quads that follow the lines of a field, in seconds for each stage. Also prints
+// how even the result is and how close to the input.
 
 #include <benchmark/benchmark.h>
 
@@ -14,7 +14,7 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// Runs the stages one by one.
+/// Runs the stages of the remesher one by one and times each of them.
 class TimedRemesher : public InstantMeshNew {
  public:
   void runOn(std::shared_ptr<RawMesh> const& mesh, benchmark::State& state) {
@@ -32,7 +32,7 @@ class TimedRemesher : public InstantMeshNew {
   }
 };
 
-/// Six edges of the input to one of the result.
+/// Remeshes a ball. An edge of the result is as long as six edges of the input.
 void aBall(benchmark::State& state) {
   auto const size = static_cast<unsigned int>(state.range(0));
   double const length = 6 * 1.5 / size;
@@ -52,7 +52,7 @@ void aBall(benchmark::State& state) {
   state.counters["distance"] = test::distanceBetween(*mesh, *result, 20'000).largest / length;
 }
 
-// 40,000, 160,000 and 640,000 triangles.
+// The inputs have 40,000, 160,000 and 640,000 triangles.
 BENCHMARK(aBall)->Arg(58)->Arg(115)->Arg(231)->Unit(benchmark::kSecond)->Iterations(1);
 
 }  // namespace

@@ -1,5 +1,5 @@
-// What a million random edits cost on meshes of different sizes, as multiples of a million looks at
-// what lies around a random edge.
+// Times a million random edits on meshes of different sizes. The baseline is reading what lies
+// around a million random edges.
 
 #include <random>
 
@@ -12,7 +12,8 @@ namespace {
 
 constexpr unsigned int NUM_EDITS = 1'000'000;
 
-/// A closed surface with its neighbourhood, and normals with indices if asked for.
+/// Makes a closed surface with neighbour information and, if asked for, with normals and their
+/// indices.
 RawMesh torus(unsigned int rows, unsigned int columns, bool withNormals) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   for (unsigned int i = 0; i < rows * columns; ++i) {

@@ -1,5 +1,5 @@
-// What it costs to make a linked mesh of a soup of 2 million triangles, as a multiple of a plain
-// sort of its corners by their places.
+// Times how long it takes to make a connected mesh from 2 million loose triangles. The baseline is
+// sorting their corners by position.
 
 #include <benchmark/benchmark.h>
 
@@ -17,7 +17,7 @@ using namespace pxg::geometry;
 
 namespace {
 
-constexpr unsigned int SIZE = 1000;  // of a torus with so many rings and sides
+constexpr unsigned int SIZE = 1000;  // number of rings of the torus, and of points in each ring
 
 std::vector<std::array<Vec3<float>, 3>> torus(bool isShuffled) {
   auto const place = [](unsigned int ring, unsigned int side) {
@@ -37,7 +37,7 @@ std::vector<std::array<Vec3<float>, 3>> torus(bool isShuffled) {
   return triangles;
 }
 
-/// Each triangle has points of its own.
+/// Makes a mesh in which each triangle has its own three points.
 RawMesh soupOf(std::vector<std::array<Vec3<float>, 3>> const& triangles) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   for (auto const& [a, b, c] : triangles) {
@@ -46,7 +46,8 @@ RawMesh soupOf(std::vector<std::array<Vec3<float>, 3>> const& triangles) {
   return mesh;
 }
 
-/// Brings corners at the same place together.
+/// Sorts the corners of all triangles, so that corners at the same position become neighbours in
+/// the list.
 void sortCorners(std::vector<std::array<Vec3<float>, 3>> const& triangles) {
   std::vector<std::array<float, 3>> corners;
   corners.reserve(3 * triangles.size());

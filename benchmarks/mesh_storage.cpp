@@ -1,5 +1,5 @@
-// What it costs to store a mesh of 2 million triangles and to load it, without compression, as
-// multiples of one checksum and one copy of the same bytes.
+// Times storing and loading a mesh of 2 million triangles without compression. The baseline is one
+// checksum and one copy of the same bytes.
 
 #include <benchmark/benchmark.h>
 
@@ -10,7 +10,8 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// A closed surface with normals, row by row; with its neighbourhood if asked.
+/// Makes a closed surface with normals, whose triangles are in rows. Adds neighbour information if
+/// asked for.
 RawMesh torus(bool withNeighbors) {
   constexpr unsigned int SIDE = 1000, COUNT = SIDE * SIDE;
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES | RawMesh::CREATE_NORMALS);

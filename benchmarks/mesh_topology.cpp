@@ -1,5 +1,6 @@
-// What it costs to find the neighbours in a mesh of 2 million triangles, as multiples of a plain
-// counting sort of its edges by their points, and to do so around one point with a million.
+// Times how long it takes to find the neighbours in a mesh of 2 million triangles. The baseline is
+// a counting sort of the edges by their points. Also times a mesh in which a million triangles meet
+// in one point.
 
 #include <benchmark/benchmark.h>
 
@@ -18,7 +19,7 @@ namespace {
 using Triangle = Vec3<unsigned int>;
 using Clock = std::chrono::steady_clock;
 
-/// A closed surface, row by row.
+/// Returns the triangles of a closed surface, row by row.
 std::vector<Triangle> torus(unsigned int rows, unsigned int columns) {
   std::vector<Triangle> triangles;
   for (unsigned int r = 0; r < rows; ++r) {
@@ -32,7 +33,7 @@ std::vector<Triangle> torus(unsigned int rows, unsigned int columns) {
   return triangles;
 }
 
-/// Triangles and points in any order.
+/// Brings triangles and points into a random order.
 void shuffle(std::vector<Triangle>& triangles, unsigned int numPoints) {
   std::vector<unsigned int> newIds(numPoints);
   std::iota(newIds.begin(), newIds.end(), 0u);
@@ -48,7 +49,7 @@ RawMesh meshOf(std::vector<Triangle> const& triangles, unsigned int numPoints) {
   return mesh;
 }
 
-/// Brings the edges between the same two points together.
+/// Sorts the edges so that those between the same two points become neighbours in the list.
 std::vector<unsigned int> sortEdges(std::vector<Triangle> const& triangles,
                                     unsigned int numPoints) {
   unsigned int const* const corners = &triangles[0].x;

@@ -1,6 +1,6 @@
-// What it costs to reduce large meshes, as multiples of bare edge collapses: the same ones in the
-// same order, without asking which is the best. Beside it, what is left and how far it lies from
-// the original.
+// Times the reduction of large meshes. The baseline is doing the same edge collapses in the same
+// order, without searching for the best one. Also prints the number of triangles left and their
+// distance from the original.
 
 #include <random>
 
@@ -62,7 +62,7 @@ void measure(benchmark::State& state, std::vector<RawMesh> const& originals,
   state.counters["removals"] = removals.size();
 }
 
-/// Rough in units of the triangles.
+/// Makes a ball with a rough surface. `roughness` is relative to the size of the triangles.
 RawMesh roughBall(unsigned int size, double roughness) {
   RawMesh mesh = test::ball(size);
   std::minstd_rand random(1);
@@ -107,7 +107,7 @@ void sixMeshesWithCommonBorders(benchmark::State& state) {
   measure(state, sides, data);
 }
 
-/// All triangles of an end meet in one point.
+/// Reduces a cylinder. All triangles of each end face meet in one point.
 void aCylinderWithEnds(benchmark::State& state) {
   ReduceData data;
   data.setPercentage(0);

@@ -1,5 +1,5 @@
-// What it costs to remesh dense meshes, in seconds for each stage, and how even and how close to
-// the input the result is.
+// Times the remeshing of dense meshes, in seconds for each stage. Also prints how even the result
+// is and how close to the input.
 
 #include <benchmark/benchmark.h>
 
@@ -13,7 +13,7 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// Runs the stages one by one.
+/// Runs the stages of the remesher one by one and times each of them.
 class TimedRemesher : public InstantMesh {
  public:
   explicit TimedRemesher(benchmark::State& state) : m_state(state) {}
@@ -56,7 +56,7 @@ void measure(benchmark::State& state, RawMesh const& shape, double length) {
   state.counters["distance"] = test::distanceBetween(*mesh, *result, 20'000).largest / length;
 }
 
-// About eight edges of the input to one of the result.
+// In both functions, an edge of the result is about as long as eight edges of the input.
 void aBall(benchmark::State& state) {
   auto const size = static_cast<unsigned int>(state.range(0));
   measure(state, test::ball(size), 8 * 1.5 / size);
@@ -66,7 +66,7 @@ void aCube(benchmark::State& state) {
   measure(state, test::cube(size), 8.1 / size);
 }
 
-// 60,000, 240,000 and a million triangles.
+// The inputs have 60,000, 240,000 and a million triangles.
 BENCHMARK(aBall)->Arg(71)->Arg(141)->Arg(289)->Unit(benchmark::kSecond)->Iterations(1);
 BENCHMARK(aCube)->Arg(71)->Arg(141)->Arg(289)->Unit(benchmark::kSecond)->Iterations(1);
 

@@ -1,4 +1,5 @@
-// What it costs to store the points of a large mesh, as multiples of plain work on the same bytes.
+// Times storing, reading and compressing the points of a large mesh. The baselines are plain work
+// on the same bytes.
 
 #include <benchmark/benchmark.h>
 
@@ -26,7 +27,7 @@ using Points = std::vector<pxg::math::Vec3<float>>;
 
 constexpr VrnUuid TYPE("11111111111111111111111111111111");
 
-/// A wavy sheet.
+/// Makes the points of a wavy sheet, which take the given number of megabytes.
 Points pointsOf(std::size_t megabytes) {
   Points points(megabytes * 1'000'000 / sizeof(points[0]));
   for (std::size_t i = 0; i < points.size(); ++i) {
@@ -40,7 +41,7 @@ std::span<unsigned char const> bytesOf(Points const& points) {
   return {reinterpret_cast<unsigned char const*>(points.data()), points.size() * sizeof(points[0])};
 }
 
-/// As a mesh does it: array after array.
+/// Writes the points in pieces, one array after another, as a mesh does.
 void write(OutputBuffer& out, Points const& points) {
   out.openChunk(TYPE, TYPE, {});
   unsigned int crc = 0;
@@ -117,7 +118,7 @@ void* resize(void* vector, unsigned long long size) {
   return bytes.data();
 }
 
-/// 64 KB, the size of a voxel field, with each method.
+/// Compresses 64 KB, the size of a field in a voxel block, with each of the methods.
 void packingBlock(benchmark::State& state) {
   using namespace compression;
   int const method = static_cast<int>(state.range(0));

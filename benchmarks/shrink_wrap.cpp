@@ -1,5 +1,5 @@
-// A whole run for a soup of a million triangles, 500 voxels across, that closes openings of 16
-// voxels. The stages tell their times and the memory that is in use.
+// Times the whole shrink-wrap of a million loose triangles. The shape is about 500 voxels wide, and
+// openings of up to 16 voxels are closed. The stages print their times and the memory in use.
 
 #include <benchmark/benchmark.h>
 
@@ -15,7 +15,8 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// A wavy ball of loose triangles with smaller ones inside; a window of 14 voxels leads into it.
+/// Makes a wavy ball of loose triangles with a smaller ball inside. An opening of 14 voxels leads
+/// into the outer ball.
 std::vector<VoxelShrinkWrap::Triangle> soup(int numTriangles) {
   std::mt19937 random(1);
   std::uniform_real_distribution<float> number(-1, 1);

@@ -1,5 +1,6 @@
-// What it costs to make 10,000 meshes of 18 triangles, find their neighbours and free them, as a
-// multiple of filling as many plain vectors. A body of small faces has one such mesh for each.
+// Times how long it takes to make 10,000 meshes of 18 triangles, find their neighbours and free
+// them. The baseline is filling as many plain vectors. A body of many small faces needs one such
+// mesh for each face.
 
 #include <benchmark/benchmark.h>
 
@@ -15,7 +16,7 @@ namespace {
 
 constexpr unsigned int COUNT = 10'000, SIDE = 4;
 
-/// The points and triangles of a square.
+/// Adds the points and triangles of a square.
 template <typename AddPoint, typename AddTriangle>
 void fill(AddPoint addPoint, AddTriangle addTriangle) {
   for (unsigned int p = 0; p < SIDE * SIDE; ++p) {

@@ -1,5 +1,6 @@
-// The kd-tree beside a sort of as many keys: building over a surface, searching in its order, and
-// growing point by point with a search before each, as merging does.
+// Times the kd-tree, with a sort of a million keys as a baseline. Measures building a tree over a
+// surface, searching in it, and inserting point by point with a search before each, as merging
+// does.
 
 #include <benchmark/benchmark.h>
 
@@ -19,7 +20,7 @@ using Tree = KdTreeDSAndSearcher<Vec3<float>, Points>;
 
 constexpr float NO_LIMIT = std::numeric_limits<float>::max();
 
-/// Points in rows around a torus.
+/// Returns points on a torus, row by row.
 Points torus(int rows, int columns) {
   Points points;
   for (int i = 0; i < rows; ++i) {
@@ -77,7 +78,7 @@ void growTo200000(benchmark::State& state, Points const& source) {
   }
 }
 
-/// The cap of a long rod whose other end is a single point.
+/// Returns points on the end face of a very long rod, whose other end is a single point.
 Points farCap() {
   std::mt19937 random(2);
   std::uniform_real_distribution<float> coordinate(-1, 1);

@@ -1,5 +1,5 @@
-// What it costs to refine a mesh by two levels and to take all of that back, as multiples of
-// finding all neighbours in the refined mesh.
+// Times how long it takes to refine a mesh by two levels and to undo this. The baseline is finding
+// all neighbours in the refined mesh.
 
 #include <benchmark/benchmark.h>
 
@@ -19,8 +19,9 @@ Vec3<float> pointAt(double angle, double radius, double height) {
   return Vec3<float>(Vec3<double>(radius * std::cos(angle), radius * std::sin(angle), height));
 }
 
-/// A closed surface of 2 x size x size triangles. In every fourth pair the edge between the two
-/// runs the other way, so that other than six triangles meet at most points.
+/// Adds a closed surface of 2 x size x size triangles. Each pair of triangles forms a
+/// quadrilateral. In every fourth one the other diagonal is used, so that at most points the number
+/// of triangles is not six.
 void addTorus(Sqrt3Mesh& mesh, unsigned int size) {
   double const step = 2 * std::numbers::pi / size;
   for (unsigned int p = 0; p < size * size; ++p) {
@@ -37,7 +38,7 @@ void addTorus(Sqrt3Mesh& mesh, unsigned int size) {
   }
 }
 
-/// All triangles meet at the tip.
+/// Adds a cone, whose triangles all meet at the tip.
 void addCone(Sqrt3Mesh& mesh, unsigned int numTriangles) {
   for (unsigned int i = 0; i < numTriangles; ++i) {
     mesh.addPoint(pointAt(2 * std::numbers::pi * i / numTriangles, 1, 0));

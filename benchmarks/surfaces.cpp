@@ -1,4 +1,5 @@
-// Points, derivatives and closest points of a rational bicubic surface of 20 x 20 poles.
+// Times points, derivatives and closest points of a rational bicubic surface with 20 x 20 control
+// points.
 
 #include <benchmark/benchmark.h>
 
@@ -46,7 +47,7 @@ std::vector<Vec2<double>> randomParameters(NURBSSurface const& surface) {
   return uv;
 }
 
-/// Calls the function with one random parameter pair after the other.
+/// Times a function that is called with one random pair of parameters after another.
 template <typename Function>
 void measure(benchmark::State& state, Function function) {
   NURBSSurface const surface = makeSurface();
@@ -89,7 +90,8 @@ void normal(benchmark::State& state) {
 }
 BENCHMARK(normal);
 
-/// Of targets up to half a unit away from the surface, with samples as dense as the tolerance asks.
+/// Searches for the points of the surface that are closest to points up to half a unit away. A
+/// smaller tolerance makes the search use denser samples.
 void closestPoint(benchmark::State& state) {
   NURBSSurface const surface = makeSurface();
   constexpr double MOST = std::numeric_limits<double>::max();

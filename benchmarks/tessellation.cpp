@@ -1,5 +1,6 @@
-// Whole runs over a body of 2,464 faces: plates with holes, rings, tubes, balls and wavy patches.
-// One run measures how far the meshes and the surfaces are apart.
+// Times the tessellation of a body with 2,464 faces: plates with holes, rings, tubes, balls and
+// wavy patches. Another benchmark measures the largest distance between the meshes and the
+// surfaces.
 
 #include <benchmark/benchmark.h>
 

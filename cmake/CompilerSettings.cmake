@@ -1,4 +1,4 @@
-# How every target of the project is compiled.
+# The compiler settings for all targets of the project.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -8,14 +8,17 @@ set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 
-# Results must be the same on every machine, so the compiler may not fuse a product and a sum.
+# Forbids the compiler to compute a product and a sum in one instruction (fused multiply-add). This
+# would round differently, and results must be the same on every machine.
 add_compile_options(-ffp-contract=off)
-# Nobody asks errno for the square roots of negative numbers, and without it two are drawn at once.
+# Mathematical functions needn't set errno, which the library never reads. So the compiler can compute
+# two square roots in one instruction.
 add_compile_options(-fno-math-errno)
-# The library calls its own functions directly, also those that it exports.
+# Lets the library call its own exported functions directly. By default, such calls are indirect, so
+# that a program could replace the functions.
 add_compile_options(-fno-semantic-interposition)
 
-# "address" (with undefined behaviour) or "thread"
+# "address" also switches on the sanitizer for undefined behaviour.
 set(SHAPEKERNEL_SANITIZER "" CACHE STRING "Build with a sanitizer: address or thread")
 if(SHAPEKERNEL_SANITIZER STREQUAL "address")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
@@ -31,9 +34,13 @@ if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
-# Warnings are errors to those who work on the library, not to hosts that build it among their own
-# sources with any compiler. Sanitizers make the compiler see ghosts, so not there either.
-# GCC 12 sees overlapping copies in any sum of strings (-Wrestrict).
+# Switches on warnings for a target.
+#
+# Warnings are errors only when the library itself is built. Hosts that build it as a part of their
+# own project may use other compilers, which give other warnings. With sanitizers, warnings are no
+# errors either, because compilers then give false ones.
+#
+# -Wrestrict is off for GCC, because GCC 12 gives false warnings where strings are added.
 function(shapekernel_warnings target)
   target_compile_options(${target} PRIVATE
     $<$<COMPILE_LANGUAGE:CXX>:-Wall -Wextra> $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-restrict>)

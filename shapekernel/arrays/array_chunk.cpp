@@ -1,7 +1,8 @@
-// How a container is stored, and read back.
+// Writes the arrays of a container to a chunk and reads them back.
 //
-// The reader believes nothing: every size is held against what is left of the stream before memory
-// is taken for it, and no array keeps elements, free slots or relations that contradict each other.
+// The reader trusts no value in the file. It compares every size with what is left of the stream
+// before it allocates memory. It rejects arrays whose elements, free slots or relations contradict
+// each other.
 
 #include <algorithm>
 #include <iostream>
@@ -17,7 +18,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Nothing in a file backs the ids of relations, so a damaged one could ask for billions.
+/// The highest id that a stored connection or index group may have. Nothing else in a file limits
+/// these ids, so a damaged id could make the reader allocate memory for billions of entries.
 constexpr unsigned int MAX_RELATION_ID = 65535;
 
 }  // namespace
@@ -74,7 +76,8 @@ class ArrayContainer::Reader {
       : m_container(container), m_crc(crc), m_in(in) {}
   Reader(Reader const&) = delete;
   Reader& operator=(Reader const&) = delete;
-  /// What came to be of relations when something failed, or an exception passes, is not to be used.
+  /// Removes all relations between arrays unless accept() has been called. After a failure or an
+  /// exception the relations are incomplete and must not be used.
   ~Reader() {
     if (!m_isAccepted) m_container.forgetRelations();
   }
@@ -89,6 +92,8 @@ class ArrayContainer::Reader {
     borrowFreeLists();
     return connectionsAreSound();
   }
+  /// Keeps the relations that have been read. To be called when the whole chunk has proved to be
+  /// valid.
   void accept() { m_isAccepted = true; }
 
  private:
@@ -102,7 +107,8 @@ class ArrayContainer::Reader {
     return readValue(m_crc, m_in, preset);
   }
 
-  /// An array that is there already is read into.
+  /// Reads all arrays of one kind. When the container already has an array with the stored
+  /// identifier, its contents are replaced.
   template <typename Raw>
   bool readArrays(List<Raw>& arrays) {
     for (auto left = value(); left; --left) {
@@ -116,7 +122,8 @@ class ArrayContainer::Reader {
                                       : ArrayMemBase(type, numComponents);
       if (format.elementSize() == 0) return false;
       if constexpr (std::is_same_v<Raw, RawDataArray>) {
-        // The record holds at least the default value.
+        // Every record contains a default value, which is as large as an element. So an element
+        // can't be larger than the rest of the file.
         if (format.elementSize() > bytesLeft(m_in)) return false;
         m_container.insertArray(format, nullptr, id);
       } else {
@@ -144,7 +151,9 @@ class ArrayContainer::Reader {
     return true;
   }
 
-  /// Entries keep their ids; those that come to be on the way there are deleted again.
+  /// Reads the connections or the index groups. Each entry gets the id that it had when it was
+  /// stored. Since a table assigns ids in ascending order, other entries are created on the way to
+  /// that id; they are deleted at the end.
   bool readTable(Table& table) {
     auto const maxId = value();
     if (maxId > MAX_RELATION_ID) return false;
@@ -157,7 +166,8 @@ class ArrayContainer::Reader {
         ArrayID member;
         if (!member.deserialize(m_crc, m_in)) return false;
         auto const found = m_read.find(member);
-        // One listed twice would still be listed after it has been deleted.
+        // Skips arrays that are not stored. Adds each of the others only once, because an array
+        // that is listed twice would still be listed after it has been deleted.
         if (found == m_read.end()) continue;
         RawDataArrayBase* const array = found->second.array;
         if (!std::ranges::count(table[id], array)) table.append(id, array);
@@ -167,8 +177,9 @@ class ArrayContainer::Reader {
     return m_in.good();
   }
 
-  /// Only arrays listed in an index group point to others. Those that had left the connection of
-  /// their group's target may name a group that is gone.
+  /// Restores the relations of each array. Only arrays that an index group lists index into others.
+  /// The id of a group that no longer exists is dropped: files contain such ids for arrays that had
+  /// left a connection before they were stored.
   void relateArrays() {
     Table const& groups = m_container.m_indexGroups;
     for (auto& [id, stored] : m_read) {
@@ -186,7 +197,8 @@ class ArrayContainer::Reader {
     });
   }
 
-  /// The first versions of multi arrays did not store which ids are reused when.
+  /// Multi arrays of versions 0 and 1 were stored without the order in which free ids are reused.
+  /// Such an array takes this order from an array that is connected to it.
   void borrowFreeLists() {
     for (RawMultiDataArray* const array : m_withoutFreeLists) {
       if (!m_container.m_connections.valid(array->m_connectionId)) continue;
@@ -198,8 +210,8 @@ class ArrayContainer::Reader {
     }
   }
 
-  /// True when every connection that an array names is there and lists it, once, and connected
-  /// arrays have the same slots.
+  /// Returns true when every connection that an array names exists and lists this array exactly
+  /// once, and when connected arrays have the same slots.
   bool connectionsAreSound() const {
     Table const& connections = m_container.m_connections;
     std::size_t numConnected = 0, numListed = 0;

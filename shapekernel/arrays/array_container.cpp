@@ -8,7 +8,8 @@
 
 namespace pxg::geometry {
 
-/// Makes an array as the type that its elements call for.
+/// Creates an array with the C++ type that fits its elements, such as DataArray<Vec3<float>> for
+/// elements of three floats. Formats without such a type give an array of the type Raw.
 template <template <typename> typename Typed, typename Raw, typename... Arguments>
 std::unique_ptr<Raw> ArrayContainer::makeArray(ArrayMemBase const& format,
                                                Arguments const&... arguments) {

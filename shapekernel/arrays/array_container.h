@@ -15,13 +15,15 @@ class InputBuffer;
 class OutputBuffer;
 }  // namespace serialization
 
-/// Keeps arrays of any element type, found by their identifiers: every datum of a mesh is one.
+/// Holds arrays with elements of any type, which are found by their identifiers. A mesh keeps all
+/// its data in such arrays.
 ///
-/// Arrays can be connected: then they have the same ids and the same holes, and what adds, removes
-/// or moves elements in one does so in all. And arrays can index into others: then the ids that
-/// they hold follow the elements when these move.
+/// Arrays can be connected. Connected arrays have the same ids and the same free slots: adding,
+/// removing or moving an element in one of them does the same in all. An array can also index into
+/// another one. Then it holds ids of the other array's elements, and the container updates these
+/// ids when the elements move.
 ///
-/// Threads may read a container at the same time. Storing and compacting count as changes.
+/// Several threads may read a container at the same time. Storing and compacting count as changes.
 class SHAPEKERNEL_EXPORT ArrayContainer {
  public:
   using ArrayID = geometry::ArrayID;
@@ -39,39 +41,49 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   static constexpr unsigned int m_serializeVersion = 0;
 
   ArrayContainer();
-  /// Copies the arrays with their relations; the identifier of a copy is null until it is stored.
+  /// Copies the arrays with their relations. The identifier of the new container is null until it
+  /// is stored.
   ArrayContainer(ArrayContainer const& other);
-  /// Keeps its own identifier.
+  /// Replaces all arrays by copies of the other container's arrays. The identifier of this
+  /// container stays the same.
   ArrayContainer const& operator=(ArrayContainer const& other);
   virtual ~ArrayContainer();
 
   /// Deletes all arrays.
   virtual void clear();
-  /// Gives each container the arrays of the other, with their relations, without copying them.
+  /// Exchanges the arrays of two containers, with their relations, without copying them. The
+  /// identifiers of the containers stay the same.
   void swapArrays(ArrayContainer& other);
-  /// Writes the persistent arrays as a chunk and returns its identifier, null on failure.
+  /// Writes the persistent arrays as one chunk. Returns the identifier of the chunk, null on
+  /// failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
-  /// Reads the chunk, with a null identifier the first one of a container. When that fails, the
-  /// arrays read so far stay, each whole or empty, and no array is related to another. Writes a
-  /// line on the standard output for each multi array.
+  /// Reads the arrays from the chunk with this identifier. A null identifier stands for the first
+  /// chunk that holds a container.
+  ///
+  /// On failure returns false. The arrays read so far then stay, each of them complete or empty,
+  /// and no array is related to another. Writes a line to the standard output for each multi array.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
   VrnUuid const& uuid() const { return m_uuid; }
 
-  // A new array; one with a null identifier gets a fresh one and is not persistent. The default
-  // value is one element, null stands for zeros. Returns the identifier, null when it is taken or
-  // no array can have such elements: their size is 4 bytes at least, in multi arrays 1.
+  // Creates an array. If the identifier is null, the array gets a new one and is not persistent.
+  // `defaultValue` points to one element; null stands for zeros. Returns the identifier of the
+  // array. Returns null when the identifier is taken, when an element has fewer than 4 bytes, or
+  // when there is not enough memory.
   ArrayID createArray(ComponentType type, unsigned int numComponents, void const* defaultValue,
                       ArrayID const& id);
   ArrayID createArray(unsigned int componentSize, unsigned int numComponents,
                       void const* defaultValue, ArrayID const& id);
-  // The default value is not used: new lists are empty.
+  // Creates an array with a list for each id. The elements of the lists need at least 1 byte. New
+  // lists are empty, so the default value is not used. Returns the identifier of the array,
+  // null on failure.
   ArrayID createMultiArray(ComponentType type, unsigned int numComponents, void const* defaultValue,
                            ArrayID const& id);
   ArrayID createMultiArray(unsigned int componentSize, unsigned int numComponents,
                            void const* defaultValue, ArrayID const& id);
-  // False when there is no such array, or when others index into it and it is connected to none.
-  // Arrays that index into a deleted one no longer index into any.
+  // Deletes an array. Returns false when there is no such array. Also returns false when other
+  // arrays index into it, unless it is connected to an array. Arrays that index into a deleted
+  // array no longer index into any.
   bool deleteArray(ArrayID const& id);
   bool deleteMultiArray(ArrayID const& id);
 
@@ -81,13 +93,14 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   bool existsRawDataArray(ArrayID const& id) const { return m_arrays.find(id); }
   bool existsRawMultiDataArray(ArrayID const& id) const { return m_multiArrays.find(id); }
 
-  // These throw std::out_of_range when there is no such array.
+  // getArray and getMultiArray throw std::out_of_range when there is no such array.
   RawDataArray& getArray(ArrayID const& id) { return m_arrays.at(id); }
   RawDataArray const& getArray(ArrayID const& id) const { return m_arrays.at(id); }
   RawMultiDataArray& getMultiArray(ArrayID const& id) { return m_multiArrays.at(id); }
   RawMultiDataArray const& getMultiArray(ArrayID const& id) const { return m_multiArrays.at(id); }
 
-  // Null when there is no such array or its elements are not of type T.
+  // findArray and findMultiArray return null when there is no such array or its elements are not of
+  // type T.
   template <typename T>
   DataArray<T>* findArray(ArrayID const& id) {
     return arrayAs<DataArray<T>>(m_arrays.find(id));
@@ -105,12 +118,14 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
     return const_cast<ArrayContainer*>(this)->findMultiArray<T>(id);
   }
 
-  /// Fills all holes. Ids change, except in arrays without free slots.
+  /// Fills the free slots of all arrays by moving elements into them. The ids of the moved elements
+  /// change.
   void compact() const;
   bool isCompact() const;
   void dprint() const;
 
-  /// Tells the arrays of an index group about moved elements of their target, move by move.
+  /// Updates the arrays of an index group after elements have moved in the array into which they
+  /// index. Must be called for each move.
   class IndexUpdateCB {
    public:
     IndexUpdateCB(MultiArray<RawDataArrayBase*>& groups, unsigned int group)
@@ -128,44 +143,52 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   friend class geometry::RawDataArray;
   friend class geometry::RawMultiDataArray;
 
-  /// An identifier that no array has.
+  /// Returns an identifier that no array of this container has.
   ArrayID findUnusedId() const;
 
-  /// Calls f with each RawDataArray and each RawMultiDataArray. Don't create or delete any
-  /// meanwhile.
+  /// Calls f with every array, first with each RawDataArray, then with each RawMultiDataArray. f
+  /// must not create or delete arrays.
   template <typename F>
   void forEachArray(F f) const {
     for (auto const& array : m_arrays) f(*array);
     for (auto const& array : m_multiArrays) f(*array);
   }
 
-  /// Gives a the elements of b: its ids and holes. Elements of a that b has too stay.
+  /// Connects a to b: a gets the ids and free slots of b. Elements of a whose ids are used in b
+  /// stay. Returns the id of the connection, NO_ID when a and b are the same array.
   unsigned int connect(RawDataArrayBase& a, RawDataArrayBase& b);
   void disconnect(RawDataArrayBase& array);
 
-  /// All arrays with the elements of a connected one, itself included; good until one is connected.
+  /// Returns all arrays that are connected to a connected array, including this array itself. The
+  /// span is valid until another array is connected.
   std::span<RawDataArrayBase* const> arraysConnectedWith(RawDataArrayBase const& array) const {
     return m_connections[array.connectionId()];
   }
-  // These do the same to every array of a connection, the first three except to one.
-  /// Makes sure that the next element can be added without memory, so that no array gets it alone.
+  // These functions change all arrays of a connection in the same way. The first three leave out
+  // the array with the identifier `except`.
+  //
+  // makeRoomInConnected reserves memory for one more element in each array. Without it, adding an
+  // element could succeed in some of the arrays and fail in others for lack of memory.
   void makeRoomInConnected(unsigned int connection, ArrayID const& except);
   void addDefaultToConnected(unsigned int connection, ArrayID const& except);
   void duplicateInConnected(unsigned int connection, ArrayID const& except, unsigned int id);
   void removeFromConnected(unsigned int connection, unsigned int id);
   void reserveConnected(unsigned int connection, unsigned int n);
   void clearConnected(unsigned int connection);
-  /// Every array that indexes into one of them follows, whatever its group.
+  /// Compacts all arrays of a connection. Also updates every array that indexes into one of them,
+  /// whatever its index group.
   void compactConnected(unsigned int connection, unsigned int group) const;
 
+  /// Adds `indexing` to the index group of `target`, which is created if there is none. Returns its
+  /// id.
   unsigned int addToIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target);
   void removeFromIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target);
 
  private:
   using Table = MultiArray<RawDataArrayBase*>;
 
-  /// The arrays of one kind in the order of their identifiers, which is that of files. A mesh has a
-  /// few, which are found in a row sooner than in a tree.
+  /// The arrays of one kind, sorted by their identifiers as in files. A mesh has few arrays, and
+  /// these are found faster in a sorted vector than in a tree.
   template <typename Raw>
   class List {
    public:
@@ -174,7 +197,7 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
 
     Iterator begin() const { return m_arrays.begin(); }
     Iterator end() const { return m_arrays.end(); }
-    /// Null when there is none.
+    /// Returns null when there is no array with this identifier.
     Raw* find(ArrayID const& id) const {
       auto const place = placeOf(id);
       return place != end() && (*place)->id() == id ? place->get() : nullptr;
@@ -183,7 +206,7 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
       if (Raw* const found = find(id)) return *found;
       throw std::out_of_range("There is no such array");
     }
-    /// There must be none with its identifier.
+    /// Adds an array. The list must not contain another array with the same identifier.
     void insert(std::unique_ptr<Raw> array) {
       if (m_arrays.empty()) m_arrays.reserve(8);
       auto const place = placeOf(array->id());
@@ -222,10 +245,10 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   bool serialize(unsigned int& crc, std::ostream& out) const;
   class Reader;
 
-  /// Random in a new container. A copy draws its own when it is stored.
+  /// Random in a new container. Null in a copy, which gets its own identifier when it is stored.
   mutable VrnUuid m_uuid;
-  Table m_connections;  // lists the arrays of each
-  Table m_indexGroups;  // lists the arrays that index into the same one
+  Table m_connections;  // a list for each connection: the arrays that are connected
+  Table m_indexGroups;  // a list for each index group: the arrays that index into the same array
   List<RawDataArray> m_arrays;
   List<RawMultiDataArray> m_multiArrays;
 };

@@ -9,8 +9,8 @@
 
 namespace pxg::geometry {
 
-/// Names an array of a container. Only the identifier counts when arrays are looked up or compared;
-/// a null one stands for no array.
+/// The identifier and the name of an array in a container. Arrays are found and compared by their
+/// identifiers alone. A null identifier stands for no array.
 class SHAPEKERNEL_EXPORT ArrayID {
  public:
   static constexpr unsigned int m_serializeVersion = 0;
@@ -25,12 +25,12 @@ class SHAPEKERNEL_EXPORT ArrayID {
 
   VrnUuid const& uuid() const { return m_uuid; }
   bool isNull() const { return m_uuid.isNull(); }
-  /// For people who read debug listings.
+  /// The name of the array for people. It appears in debug output and has no other effect.
   ZYLString const& name() const { return m_name; }
   /// True when the array is stored with its container.
   bool isPersistent() const { return m_persistent; }
 
-  // The persistent flag is not part of the stored form.
+  // serialize and deserialize leave out the persistent flag.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 

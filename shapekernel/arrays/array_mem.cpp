@@ -63,7 +63,7 @@ bool ArrayMem::serialize(unsigned int& crc, std::ostream& out, Slots const* slot
   writeWithCrc(crc, out, m_serializeVersion);
   writeWithCrc(crc, out, static_cast<unsigned int>(bytes));
   {
-    // What nobody has set may be anything; files hold zeros there.
+    // Memory outside of the elements may contain anything, so zeros are written in its place.
     PieceWriter pieces(crc, out);
     if (!slots || slots->isCompact()) {
       pieces.write(data(), dataSize());

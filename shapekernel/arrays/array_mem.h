@@ -10,7 +10,8 @@
 
 namespace pxg::geometry {
 
-/// Elements of one format, as plain bytes in one growing block. Ids are not checked.
+/// Stores elements of one format one after another in a growing block of bytes. Ids are not
+/// checked.
 class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
  public:
   using RawIteratorT = ElementIterator<ArrayMem, void>;
@@ -22,23 +23,23 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
   ArrayMem(ComponentType type, unsigned int numComponents) : ArrayMemBase(type, numComponents) {}
   ArrayMem(unsigned int componentSize, unsigned int numComponents)
       : ArrayMemBase(componentSize, numComponents) {}
-  /// A copy has room for its elements only.
+  /// Copies the elements. The copy has no spare capacity.
   ArrayMem(ArrayMem const& other);
   ArrayMem const& operator=(ArrayMem const& other);
 
-  /// Makes room for exactly n elements; never gives room back.
+  /// Reserves memory for exactly n elements. Never reduces the capacity.
   void reserve(unsigned int n);
-  /// Makes sure that the next element can be added without memory.
+  /// Reserves memory for one more element, so that adding the next one can't fail.
   void makeRoomForOne();
-  /// The element may lie in this memory.
+  /// Adds a copy of the element, which may lie in this memory.
   void pushBack(void const* element);
   void popBack() { --m_size; }
-  /// Size and room are exactly n afterwards; new elements are not set to anything. Doesn't fail
-  /// when n is no more than the size.
+  /// Sets the size and the capacity to n. New elements are not initialized. Can't fail when n is at
+  /// most the current size.
   void resize(unsigned int n);
-  /// Keeps the room.
+  /// Removes all elements and keeps the capacity.
   void clear() { m_size = 0; }
-  /// The ranges may not overlap.
+  /// Copies `count` elements from index `src` on to index `dst`. The two ranges must not overlap.
   void copy(unsigned int dst, unsigned int src, unsigned int count);
 
   unsigned int size() const { return m_size; }
@@ -46,7 +47,7 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
     std::size_t const n = elementSize() ? m_buffer.size() / elementSize() : 0;
     return static_cast<unsigned int>(std::min<std::size_t>(n, NO_ID));
   }
-  /// Bytes in use.
+  /// Returns the number of bytes that the elements take.
   std::size_t dataSize() const { return offset(m_size); }
   bool empty() const { return m_size == 0; }
 
@@ -54,10 +55,11 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
   void const* data() const { return m_buffer.data(); }
   void* operator[](unsigned int i) { return m_buffer.data() + offset(i); }
   void const* operator[](unsigned int i) const { return m_buffer.data() + offset(i); }
-  /// Component k of the whole memory.
+  /// Returns the component with index k, where the components of all elements are counted one after
+  /// another.
   void* component(unsigned int k) { return m_buffer.data() + std::size_t(k) * componentSize(); }
   void const* component(unsigned int k) const { return const_cast<ArrayMem*>(this)->component(k); }
-  /// Component j of element i.
+  /// Returns component j of element i.
   void* component(unsigned int i, unsigned int j) {
     return m_buffer.data() + offset(i) + std::size_t(j) * componentSize();
   }
@@ -68,13 +70,15 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
   RawIteratorT start() { return RawIteratorT(*this); }
   RawConstIteratorT start() const { return RawConstIteratorT(*this); }
 
-  /// The room that files state: what is allocated, or only what is in use where that number of
-  /// bytes would not fit into the file.
+  /// Returns the capacity that is written to files. Files can't express 4 GiB or more: when the
+  /// capacity is that large, the size is written instead.
   unsigned int storedCapacity() const;
-  /// Given the slots, leaves out what free ones still hold of their last element. False also when
-  /// the elements take 4 GiB or more, which files can't state.
+  /// Writes the elements. Given the slots, writes zeros in place of removed elements, apart from
+  /// the links between free slots. Returns false when the elements take 4 GiB or more, which files
+  /// can't express.
   bool serialize(unsigned int& crc, std::ostream& out, Slots const* slots = nullptr) const;
-  /// Reads only what was stored with the room that this memory has: reserve first.
+  /// Reads elements. Works only if this memory has the capacity that was stored, so call reserve()
+  /// first.
   bool deserialize(unsigned int& crc, std::istream& in);
   void dprint() const;
 

@@ -1,7 +1,7 @@
-// How an array is stored, and read back.
+// Writes an array to a stream and reads it back.
 //
-// The reader believes nothing: every size is held against what is left of the stream before memory
-// is taken for it, and after a failure the array is empty.
+// The reader trusts no value in the stream. It compares every size with what is left of the stream
+// before it allocates memory. After a failure the array is empty.
 
 #include <algorithm>
 #include <iostream>
@@ -97,7 +97,8 @@ bool RawMultiDataArray::serialize(unsigned int& crc, std::ostream& out) const {
   return out.good();
 }
 
-/// Writes the buffer, with zeros where no list has elements.
+/// Writes the buffer. Writes zeros wherever no list has elements, because the memory there may
+/// contain anything.
 void RawMultiDataArray::writeLists(unsigned int& crc, std::ostream& out) const {
   std::size_t used, wasted;
   wastedMemory(used, wasted);
@@ -145,7 +146,8 @@ bool RawMultiDataArray::readLists(unsigned int& crc, std::istream& in, unsigned 
   if (usedSize > bytesLeft(in) || usedSize % elementSize() != 0) return false;
   m_buffer.resize(usedSize);
   readWithCrc(crc, in, std::span<std::byte>(m_buffer.data(), usedSize));
-  // The room that the writer had for lists is only a number.
+  // The writer's buffer may have been larger than the part in use. Its size is only kept as a
+  // number; no memory is allocated for the rest.
   auto const bufferSize = readValue<unsigned long long>(crc, in);
   m_usedSize = usedSize;
   m_bufferSize = std::max(usedSize, bufferSize);
@@ -184,14 +186,16 @@ bool RawMultiDataArray::readLists(unsigned int& crc, std::istream& in, unsigned 
   return restoreFreeList(firstFree, [&](unsigned int id) { return nextFree(id); });
 }
 
-/// Walks the lists from the last in the buffer to the first; none may reach into the next.
+/// Checks the lists from the last one in the buffer to the first. Returns false when their links
+/// contradict each other or a list overlaps the next one.
 bool RawMultiDataArray::listsAreInPlace() {
   unsigned long long end = m_usedSize;
   unsigned int next = NO_ID, id = m_last;
   for (unsigned int left = m_numUsed; left; --left) {
     if (!valid(id) || m_infos[id].next != next) return false;
     LocalInfo& info = m_infos[id];
-    // An empty list at the end of a full buffer may be stored one byte too low.
+    // Files may contain an empty list whose position is one byte too low, at the end of a full
+    // buffer. Moves such a list to the next multiple of the element size.
     unsigned long long const excess = info.data % elementSize();
     if (excess && info.size == 0) info.data += elementSize() - excess;
     if (info.data > end || info.data % elementSize() != 0 ||
@@ -205,7 +209,7 @@ bool RawMultiDataArray::listsAreInPlace() {
   return id == NO_ID;
 }
 
-/// Makes a list of the free ids, the highest first.
+/// Links all free ids to a list that begins with the highest id.
 void RawMultiDataArray::linkFreeLists() {
   m_firstFree = NO_ID;
   for (unsigned int id = 0; id < numSlots(); ++id) {

@@ -1,10 +1,11 @@
-// Arrays that have the same elements, and arrays that hold ids of another's elements.
+// The relations between the arrays of a container. Connected arrays have the same element ids and
+// free slots. An array that indexes into another one holds ids of that array's elements.
 //
-// What indexes into what is told by the arrays' own pointers. The table of index groups and the
-// group ids are kept beside them because files hold both.
+// Which array indexes into which is decided by the pointer m_indexedArray of each array. The table
+// of index groups and the group ids are kept only because files contain them.
 //
-// What needs memory comes before what changes arrays: one that failed half-way would have other
-// elements than those connected to it.
+// Each operation allocates all memory that it needs before it changes an array. If it failed
+// halfway, connected arrays would no longer have the same elements.
 
 #include <algorithm>
 
@@ -92,8 +93,8 @@ void ArrayContainer::compactConnected(unsigned int connection, unsigned int) con
   if (!members.empty()) compactWithOthers(*members.front());
 }
 
-/// Compacts an array and those connected to it, then corrects every array that holds ids of their
-/// elements, once.
+/// Compacts an array and all arrays connected to it. Then updates the ids in every array that
+/// indexes into one of these arrays.
 void ArrayContainer::compactWithOthers(RawDataArrayBase& array) const {
   Slots const& slots = visitArray(array, [](auto& a) -> Slots const& { return a; });
   if (slots.isCompact()) return;
@@ -143,7 +144,8 @@ void ArrayContainer::removeFromIndexGroup(RawDataArrayBase& indexing, RawDataArr
   leaveIndexGroups(indexing);
 }
 
-/// The array may stand in a group that its target no longer names, since a target names one only.
+/// Removes an array from all index groups that list it. Searches all groups: the array into which
+/// it indexes knows the id of only one group, which may be another one.
 void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
   for (unsigned int group = m_indexGroups.nextUsed(0); group < m_indexGroups.numSlots();
        group = m_indexGroups.nextUsed(group + 1)) {
@@ -153,8 +155,9 @@ void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
   updateIndexGroupIds();
 }
 
-/// Arrays keep their group as long as one of its members points to them or to an array connected to
-/// them. Those that lose it take another such group, if there is one.
+/// Updates the index group of every array that others index into. An array keeps its group while a
+/// member of this group indexes into the array, or into one connected to it. Otherwise it gets
+/// another group with such a member, or none.
 void ArrayContainer::updateIndexGroupIds() {
   forEachArray([&](RawDataArrayBase& array) {
     if (!array.isIndexed()) return;
@@ -179,8 +182,8 @@ void ArrayContainer::forgetRelations() {
   });
 }
 
-/// Takes an array out of all relations, as it must be before it is deleted. False, with nothing
-/// changed, when others index into it and no connected array is left for them.
+/// Removes all relations of an array, so that it can be deleted. Returns false, with nothing
+/// changed, when others index into it and it is connected to no array.
 bool ArrayContainer::release(RawDataArrayBase& array) {
   std::vector<RawDataArrayBase*> followers;
   forEachArray([&](RawDataArrayBase& other) {

@@ -8,8 +8,8 @@
 
 namespace pxg::geometry {
 
-/// Elements of one format in blocks of equal size, so that none moves when others are added. Ids
-/// are not checked.
+/// Stores elements of one format in blocks of equal size. Elements never move when others are
+/// added. Ids are not checked.
 class SHAPEKERNEL_EXPORT BlockArrayMem : public ArrayMemBase {
  public:
   using RawIteratorT = ElementIterator<BlockArrayMem, void>;
@@ -26,10 +26,10 @@ class SHAPEKERNEL_EXPORT BlockArrayMem : public ArrayMemBase {
 
   void pushBack(void const* element);
   void popBack();
-  /// New elements are not set to anything.
+  /// Changes the number of elements. New elements are not initialized.
   void resize(unsigned int n);
   void clear() { resize(0); }
-  /// The ranges may not overlap.
+  /// Copies `count` elements from index `src` on to index `dst`. The two ranges must not overlap.
   void copy(unsigned int dst, unsigned int src, unsigned int count);
 
   unsigned int size() const { return m_size; }
@@ -37,19 +37,20 @@ class SHAPEKERNEL_EXPORT BlockArrayMem : public ArrayMemBase {
   bool empty() const { return m_size == 0; }
   unsigned int numBlocks() const { return static_cast<unsigned int>(m_blocks.size()); }
   unsigned int blockSize() const { return m_blockSize; }
-  /// Only while the memory is empty.
+  /// Sets the number of elements in a block. Allowed only while the memory is empty.
   void setBlockSize(unsigned int blockSize) { m_blockSize = blockSize; }
 
   void* operator[](unsigned int i) {
     return m_blocks[i / m_blockSize].get() + std::size_t(i % m_blockSize) * elementSize();
   }
   void const* operator[](unsigned int i) const { return const_cast<BlockArrayMem&>(*this)[i]; }
-  /// Component k of the whole memory.
+  /// Returns the component with index k, where the components of all elements are counted one after
+  /// another.
   void* component(unsigned int k) { return component(k / numComponents(), k % numComponents()); }
   void const* component(unsigned int k) const {
     return const_cast<BlockArrayMem*>(this)->component(k);
   }
-  /// Component j of element i.
+  /// Returns component j of element i.
   void* component(unsigned int i, unsigned int j) {
     return static_cast<std::byte*>((*this)[i]) + std::size_t(j) * componentSize();
   }

@@ -12,7 +12,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Rewrites ids of elements, or of their components, in place.
+/// Replaces ids of elements in place. When `numComponents` is above 1, each number names a
+/// component: element id x numComponents + index of the component.
 void renumber(std::span<unsigned int> ids, Renumbering const& newIds, unsigned int numComponents) {
   if (numComponents == 1) {
     for (unsigned int& id : ids) id = newIds(id);
@@ -86,7 +87,7 @@ RawDataArray::RawDataArray(ArrayContainer& container, ArrayID const& id, ArrayMe
 
 unsigned int RawDataArray::add(void const* element) {
   if (!isConnected()) return Memory::add(element);
-  // It may lie in an array that moves to make room.
+  // Copies the element first, because it may lie in an array whose memory moves when room is made.
   auto const* const first = static_cast<std::byte const*>(element);
   SmallArray<std::byte, 64> const copy(first, first + elementSize());
   m_container->makeRoomInConnected(m_connectionId, m_id);
@@ -97,7 +98,7 @@ unsigned int RawDataArray::add(void const* element) {
 
 unsigned int RawDataArray::append(unsigned int n) {
   unsigned int const first = numSlots();
-  // Nothing fails any more when there is room.
+  // Reserves memory in all connected arrays first, so that adding the elements can't fail halfway.
   if (isConnected()) m_container->reserveConnected(m_connectionId, first + n);
   Memory::append(n);
   for (unsigned int i = 0; i < n && isConnected(); ++i) {

@@ -1,10 +1,11 @@
-// The arrays of a container.
+// The types of arrays that a container holds.
 //
-// They have all operations of their memories. Those that add, remove or move elements do the same
-// in every array that is connected to this one.
+// An array has all operations of its memory, SparseArrayMem or MultiArrayMem. Operations that add,
+// remove or move elements do the same in every connected array.
 //
-// The container makes each array as the type that its elements call for: an array of three floats
-// is a DataArray<Vec3<float>>. Fetch its data() before a loop; forEachUsed gives the ids to visit.
+// The container creates each array with the C++ type that fits its elements: an array of three
+// floats is a DataArray<Vec3<float>>. In a loop over the elements, call data() once before the loop
+// and take the ids from forEachUsed.
 
 #pragma once
 
@@ -23,66 +24,73 @@ namespace pxg::geometry {
 
 class ArrayContainer;
 
-/// The numbers are stored in files.
+/// The values are stored in files, so they must not change.
 enum class ArrayType : unsigned int { RAW_DATA_ARRAY = 0, RAW_MULTI_DATA_ARRAY = 1 };
 
-/// What a container knows of an array: its name and its relations to others.
+/// The part that all arrays have in common: identifier, default value and relations to other
+/// arrays.
 class SHAPEKERNEL_EXPORT RawDataArrayBase {
  public:
-  /// A copy stands alone: it belongs to no container and is related to no array.
+  /// Copies the identifier and the default value, but no relations. The copy belongs to no
+  /// container.
   RawDataArrayBase(RawDataArrayBase const& other);
   RawDataArrayBase& operator=(RawDataArrayBase const&) = delete;
   virtual ~RawDataArrayBase() = default;
 
   ArrayID const& id() const { return m_id; }
   ArrayType arrayType() const { return m_arrayType; }
-  /// What an element is when it comes to be because one was added to a connected array; null when
-  /// there is none.
+  /// Returns the value of a new element that this array gets because an element was added to a
+  /// connected array. Returns null when there is no default value.
   void const* defaultValue() const {
     return m_defaultValue.empty() ? nullptr : m_defaultValue.data();
   }
 
-  /// NO_ID when the array is not connected.
+  /// Returns the id of the connection to which this array belongs, NO_ID when it is not connected.
   unsigned int connectionId() const { return m_connectionId; }
   bool isConnected() const { return m_connectionId != NO_ID; }
-  /// True when others hold ids of this array's elements.
+  /// Returns true when other arrays hold ids of this array's elements.
   bool isIndexed() const { return m_indexGroupId != NO_ID; }
-  /// True when this array holds ids of another's elements.
+  /// Returns true when this array holds ids of another array's elements.
   bool isIndexing() const { return m_indexedArray != nullptr; }
   bool isIndexing(RawDataArrayBase const& target) const { return m_indexedArray == &target; }
 
-  // Only arrays of the same container can be related.
+  // Only arrays of the same container can be related to each other.
 
-  /// From now on this array has the elements that the other has. Returns the id of the connection,
-  /// NO_ID when both are the same array.
+  /// Connects this array to the other one: it gets the same ids and free slots, now and after every
+  /// later change. Returns the id of the connection. Returns NO_ID when both are the same array or
+  /// belong to different containers.
   unsigned int connectTo(RawDataArrayBase& other);
   void disconnect();
-  /// From now on the ids that this array holds follow the target's elements when these move.
-  /// Returns the id of the index group, NO_ID when the array already indexes into one.
+  /// Declares that this array holds ids of the target's elements. From now on these ids are updated
+  /// when the elements move. Returns the id of the index group. Returns NO_ID when this array
+  /// already indexes into another one, or the target is in another container.
   unsigned int indexInto(RawDataArrayBase& target);
+  /// Ends the relation that indexInto has made. The ids in this array stay, but are no longer
+  /// updated.
   void deindex();
 
  protected:
   friend class ArrayContainer;
 
   RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
-  /// The other array lies in another container; its relations are copied as numbers.
+  /// Copies an array from another container into this one. Copies the ids of its relations; the
+  /// caller restores the pointers to related arrays.
   RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
 
   void dprint() const;
-  /// Null stands for zeros.
+  /// Sets the default value, which has `size` bytes. Null stands for zeros.
   void setDefaultValue(void const* value, unsigned int size);
   void setIndexedArray(RawDataArrayBase* target) { m_indexedArray = target; }
   RawDataArrayBase const* indexedArray() const { return m_indexedArray; }
   unsigned int numComponentsOfIndexedArray() const;
-  /// True when both are in the same container.
+  /// Returns true when both arrays are in the same container.
   bool isBeside(RawDataArrayBase const& other) const {
     return m_container && m_container == other.m_container;
   }
 
   using Element = SmallArray<std::byte, 16>;
 
-  /// What the records of all arrays begin with in a file, as it stands there.
+  /// The data with which the record of every array begins in a file, as they are stored there.
   struct Head {
     Element defaultValue;
     unsigned int connectionId = NO_ID;
@@ -90,7 +98,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
     ArrayID indexedArrayId;
   };
   void serializeHead(unsigned int& crc, std::ostream& out, ArrayMemBase const& format) const;
-  /// False when it isn't that of an array with this name and format.
+  /// Reads the head of a record. Returns false when it belongs to an array with another identifier
+  /// or element format.
   bool deserializeHead(unsigned int& crc, std::istream& in, ArrayMemBase const& format,
                        Head& head) const;
 
@@ -104,7 +113,7 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   ArrayType m_arrayType;
 };
 
-/// Elements of a fixed size.
+/// An array whose elements all have the same size.
 class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseArrayMem<ArrayMem> {
  public:
   static constexpr unsigned int m_serializeVersion = 0;
@@ -112,13 +121,13 @@ class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseAr
   RawDataArray(RawDataArray const&) = default;
   RawDataArray& operator=(RawDataArray const&) = delete;
 
-  /// All slots in a row, free ones included.
+  /// Returns the memory of all slots, including free ones.
   void* data() { return m_memory.data(); }
   void const* data() const { return m_memory.data(); }
 
   unsigned int add(void const* element);
-  /// Adds elements that the caller has to set, and returns the first id. The array may not have
-  /// free slots.
+  /// Adds n elements without initializing them, and returns the id of the first. The caller must
+  /// set their values. The array must not have free slots.
   unsigned int append(unsigned int n);
   unsigned int duplicate(unsigned int id);
   void remove(unsigned int id);
@@ -139,7 +148,7 @@ class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseAr
   RawDataArray(ArrayContainer& container, RawDataArray const& other)
       : RawDataArrayBase(container, other), Memory(other) {}
 
-  // These leave connected arrays alone.
+  // The functions from here to `conform` change this array alone, not the arrays connected to it.
   void makeRoomForOne() { Memory::makeRoomForOne(); }
   void addDefault() { Memory::add(defaultValue()); }
   void doDuplicate(unsigned int id) { Memory::duplicate(id); }
@@ -153,7 +162,8 @@ class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseAr
     Memory::conform(other, defaultValue());
   }
 
-  // What this array holds of the elements of another when these have moved.
+  // These functions update the ids that this array holds, after elements of the array into which it
+  // indexes have moved.
   void adjustIndices(unsigned int newId, unsigned int oldId) { adjustIndices(newId, oldId, 1); }
   void adjustIndices(unsigned int newStart, unsigned int oldStart, unsigned int count);
   void adjustIndices(Renumbering const& newIds);
@@ -163,7 +173,7 @@ class SHAPEKERNEL_EXPORT RawDataArray : public RawDataArrayBase, public SparseAr
   bool deserialize(unsigned int& crc, std::istream& in, Head& head);
 };
 
-/// A list for each element.
+/// An array that holds a list of elements for each id.
 class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public MultiArrayMem {
  public:
   static constexpr unsigned int m_serializeVersion = 3;
@@ -179,8 +189,8 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   void dprint() const;
 
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  /// Reads the lists, not the relations, in which this array no longer stands afterwards. Also
-  /// reports the version of what was stored.
+  /// Reads the lists and removes all relations of this array to others. Sets `version` to the
+  /// version in which the lists were stored.
   bool deserialize(unsigned int& crc, std::istream& in, unsigned int& version);
 
  protected:
@@ -191,7 +201,7 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   RawMultiDataArray(ArrayContainer& container, RawMultiDataArray const& other)
       : RawDataArrayBase(container, other), Memory(other) {}
 
-  // These leave connected arrays alone.
+  // The functions from here to `conform` change this array alone, not the arrays connected to it.
   void makeRoomForOne() { Memory::makeRoomForOne(); }
   void addDefault() { Memory::createArray(0); }
   void doDuplicate(unsigned int) { addDefault(); }
@@ -204,7 +214,8 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   }
   using Memory::conform;
 
-  // What this array holds of the elements of another when these have moved.
+  // These functions update the ids that this array holds, after elements of the array into which it
+  // indexes have moved.
   void adjustIndices(unsigned int newId, unsigned int oldId) { adjustIndices(newId, oldId, 1); }
   void adjustIndices(unsigned int newStart, unsigned int oldStart, unsigned int count);
   void adjustIndices(Renumbering const& newIds);
@@ -217,24 +228,25 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   void linkFreeLists();
 };
 
-/// Calls f with the array as what it is.
+/// Calls f with the array as a RawDataArray or a RawMultiDataArray, whichever it is.
 template <typename F>
 decltype(auto) visitArray(RawDataArrayBase& array, F f) {
   if (array.arrayType() == ArrayType::RAW_DATA_ARRAY) return f(static_cast<RawDataArray&>(array));
   return f(static_cast<RawMultiDataArray&>(array));
 }
 
-/// The array as the type that it was made as; null when that is another one.
+/// Returns the array as the given type. Returns null when the array has another type or is null.
 template <typename Array>
 Array* arrayAs(RawDataArrayBase* array) {
   static_assert(std::is_final_v<Array>);
   return array && typeid(*array) == typeid(Array) ? static_cast<Array*>(array) : nullptr;
 }
 
-/// True when two arrays have the same ids and holes and reuse them in the same order.
+/// Returns true when two arrays have the same ids in use and would reuse their free slots in the
+/// same order.
 SHAPEKERNEL_EXPORT bool haveSameSlots(RawDataArrayBase& first, RawDataArrayBase& second);
 
-/// What an element is made of: the scalars of a vector, or the element itself.
+/// The type of an element's components: the scalar type of a vector, else the type of the element.
 template <typename T>
 struct ComponentOf {
   using Type = T;
@@ -245,7 +257,7 @@ struct ComponentOf<T> {
   using Type = typename T::Scalar;
 };
 
-/// Elements that are floats or unsigned numbers, or vectors of two to four of them.
+/// An array whose elements are floats, unsigned integers, or vectors of two to four of them.
 template <typename T>
 class DataArray final : public RawDataArray {
  public:
@@ -253,13 +265,13 @@ class DataArray final : public RawDataArray {
   using Iterator = SparseArrayMem<ArrayMem>::Iterator<T>;
   using ConstIterator = SparseArrayMem<ArrayMem>::ConstIterator<T>;
 
-  // Pointers and spans are good until an element is added or room is reserved. They reach all
-  // slots, free ones included.
+  // data() and slots() include free slots. Their results are valid until an element is added or
+  // memory is reserved.
   T* data() { return static_cast<T*>(RawDataArray::data()); }
   T const* data() const { return static_cast<T const*>(RawDataArray::data()); }
   std::span<T> slots() { return {data(), numSlots()}; }
   std::span<T const> slots() const { return {data(), numSlots()}; }
-  /// The same as one row of numbers, numComponents() for each slot.
+  /// Returns all slots as a sequence of plain numbers, with numComponents() numbers for each slot.
   std::span<Component> components() {
     return {reinterpret_cast<Component*>(data()), std::size_t(numSlots()) * numComponents()};
   }
@@ -271,7 +283,8 @@ class DataArray final : public RawDataArray {
   T const& operator[](unsigned int id) const { return data()[id]; }
 
   unsigned int add(T const& value) { return RawDataArray::add(&value); }
-  /// These elements are to be set; see RawDataArray::append.
+  /// Adds n elements without initializing them, and returns them. The caller must set their values.
+  /// The array must not have free slots.
   std::span<T> append(unsigned int n) {
     unsigned int const first = RawDataArray::append(n);
     return slots().subspan(first);
@@ -288,7 +301,8 @@ class DataArray final : public RawDataArray {
   using RawDataArray::RawDataArray;
 };
 
-/// Lists of such elements.
+/// An array that holds a list for each id. The elements of the lists are floats, unsigned integers,
+/// or vectors of two to four of them.
 template <typename T>
 class MultiDataArray final : public RawMultiDataArray {
  public:
@@ -296,8 +310,8 @@ class MultiDataArray final : public RawMultiDataArray {
     return {static_cast<T const*>((*this)(id, 0)), size(id)};
   }
   LocalArray<T> localArray(unsigned int id) { return {*this, id}; }
-  /// The elements of all lists as they lie in the buffer. After globalResizeNoCopy these are the
-  /// lists in the order of their ids, without gaps.
+  /// Returns the elements of all lists in the order of the buffer. After globalResizeNoCopy, the
+  /// lists lie there in the order of their ids, without gaps.
   std::span<T> elements() {
     return {reinterpret_cast<T*>(m_buffer.data()), std::size_t(dataSize() / sizeof(T))};
   }

@@ -38,7 +38,7 @@ constexpr TypeInfo const* typeInfo(ArrayMemBase::ComponentType type) {
   return type < std::size(TYPES) ? &TYPES[type] : nullptr;
 }
 
-/// 0 when the product is no 32-bit number.
+/// Returns a * b, or 0 when the product doesn't fit into 32 bits.
 unsigned int product(unsigned int a, unsigned int b) {
   auto const bytes = static_cast<unsigned long long>(a) * b;
   return bytes >> 32 ? 0 : static_cast<unsigned int>(bytes);

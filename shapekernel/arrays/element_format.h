@@ -6,10 +6,11 @@
 
 namespace pxg::geometry {
 
-/// What the elements of a memory are made of: each of the same number of equal components.
+/// The format of the elements in a memory: each has the same number of components, and all
+/// components have the same type.
 class SHAPEKERNEL_EXPORT ArrayMemBase {
  public:
-  /// The numbers are stored in files.
+  /// The values are stored in files, so they must not change.
   enum ComponentType : unsigned int {
     TYPE_FLOAT = 0,
     TYPE_DOUBLE = 1,
@@ -17,32 +18,35 @@ class SHAPEKERNEL_EXPORT ArrayMemBase {
     TYPE_UINT = 3,
     TYPE_SHORT = 4,
     TYPE_USHORT = 5,
-    TYPE_ID = 6,            // an element of another array
-    TYPE_ID_COMPONENT = 7,  // a component of another array: element x components + component
-    TYPE_CUSTOM = 8,        // plain bytes, as many as the caller says
+    TYPE_ID = 6,            // id of an element in another array
+    TYPE_ID_COMPONENT = 7,  // component in another array: element id x components + component
+    TYPE_CUSTOM = 8,        // plain bytes, whose number the caller gives
     TYPE_LINT = 9,
     TYPE_ULINT = 10,
     TYPE_LDOUBLE = 11,  // stored as a double
   };
 
-  /// For every type but TYPE_CUSTOM, which has no size of its own.
+  /// For all types except TYPE_CUSTOM, which has no fixed size. The second constructor is for
+  /// TYPE_CUSTOM.
   ArrayMemBase(ComponentType type, unsigned int numComponents);
   ArrayMemBase(unsigned int componentSize, unsigned int numComponents);
 
   ComponentType componentType() const { return m_componentType; }
   unsigned int numComponents() const { return m_numComponents; }
   unsigned int componentSize() const { return m_componentSize; }
-  /// 0 when no element can have this format.
+  /// Returns the size of an element in bytes, 0 when the format is invalid.
   unsigned int elementSize() const { return m_elementSize; }
 
   bool operator==(ArrayMemBase const&) const = default;
 
  protected:
-  // These write to the standard error stream; those for one component or element end no line.
+  // The functions below write to the standard error stream. printComponent and printElement don't
+  // end the line.
   void printComponentType() const;
   void printComponent(void const* component) const;
   void printElement(void const* element) const;
-  /// One line of elements; a null pointer stands for one that is missing.
+  /// Prints elements 0 to count - 1 in one line. `elementAt` returns the address of an element, or
+  /// null when there is none with this id.
   void printElements(unsigned int count,
                      std::function<void const*(unsigned int)> const& elementAt) const;
 

@@ -7,12 +7,12 @@
 
 namespace pxg::geometry {
 
-/// Walks the elements of a memory in ascending order of their ids and passes over free slots:
+/// Iterates over the elements of a memory in ascending order of their ids. Skips free slots.
 ///
 ///   for (auto i = memory.start(); !i.stop(); ++i) use(i.index(), *i);
 ///
-/// Gives references to T, or plain pointers when T is void. Stays good when elements are added or
-/// removed.
+/// Gives references to T, or plain pointers when T is void. The iterator stays valid when elements
+/// are added or removed.
 template <typename Memory, typename T>
 class ElementIterator {
  public:
@@ -23,7 +23,7 @@ class ElementIterator {
   using pointer = T*;
 
   explicit ElementIterator(Memory& memory) : m_memory(&memory) { moveTo(0); }
-  /// From a writing to a reading iterator.
+  /// Converts an iterator for writing into one for reading.
   template <typename OtherMemory, typename U>
   requires(std::is_convertible_v<OtherMemory*, Memory*>&& std::is_convertible_v<U*, T*>)
       ElementIterator(ElementIterator<OtherMemory, U> const& other)
@@ -48,7 +48,7 @@ class ElementIterator {
     return old;
   }
 
-  /// True behind the last element.
+  /// Returns true when the iterator has passed the last element.
   bool stop() const {
     if constexpr (hasFreeSlots()) {
       return m_index >= m_memory->numSlots();
@@ -56,7 +56,7 @@ class ElementIterator {
       return m_index >= m_memory->size();
     }
   }
-  /// The id of the element.
+  /// Returns the id of the current element.
   unsigned int index() const { return m_index; }
 
   bool operator==(std::default_sentinel_t) const { return stop(); }

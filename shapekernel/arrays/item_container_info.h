@@ -11,15 +11,17 @@
 
 namespace pxg::geometry {
 
-/// What is known of the items of a container: the faces of a body, the wires of a wire set. Each
-/// owner keeps the records of its items; here are the files they came from, and the box of all.
+/// Information about the items of a container, for example about the faces of a body or the wires
+/// of a wire set. Derived classes store the record of each item. This class adds the files from
+/// which the items come, and the bounding box of all items.
 ///
-/// A file-origin text is a file name and a date, parted by "|". Items name theirs by its index in a
-/// list whose entry 0, empty at first, is the default. Item numbers may be out of range: then
-/// nothing is known of the item.
+/// A file origin is a text with a file name and a date, separated by "|". All file origins are in
+/// one list, and each item holds the index of its own. Entry 0 of the list is the default, which is
+/// empty at first. Functions that take an item index accept any number; an index out of range gives
+/// an item without a file origin.
 class SHAPEKERNEL_EXPORT ItemContainerInfo {
  public:
-  /// What the records of all kinds of items begin with.
+  /// The data that all kinds of items have. Derived classes may add more.
   struct ItemInfo {
     unsigned int fileOriginIndex = 0;
     ZYLString name;
@@ -28,7 +30,7 @@ class SHAPEKERNEL_EXPORT ItemContainerInfo {
     bool isVisible = true;
   };
 
-  /// The version is that of the owner's stored form.
+  /// `version` is the version in which the owner of the items is stored.
   explicit ItemContainerInfo(unsigned int version) : m_version(version) {}
   ItemContainerInfo(ItemContainerInfo const&) = default;
   ItemContainerInfo& operator=(ItemContainerInfo const&) = default;
@@ -47,31 +49,36 @@ class SHAPEKERNEL_EXPORT ItemContainerInfo {
   unsigned int sizeInMemory() const { return m_sizeInMemory; }
   void setSizeInMemory(unsigned int size) { m_sizeInMemory = size; }
 
-  /// Readers of stored forms replace the list.
+  /// Returns the list of all file origins. Code that reads stored data replaces this list.
   std::vector<ZYLString>& fileOriginInfos() { return m_fileOriginInfos; }
   std::vector<ZYLString> const& fileOriginInfos() const { return m_fileOriginInfos; }
 
-  /// The index of the text, which joins the list if it is new. The first one becomes the default.
+  /// Returns the index of the text in the list of file origins. Adds the text if it is new. The
+  /// first text replaces the empty default.
   unsigned int addFileOriginInfo(ZYLString const& text);
-  /// Replaces the default; false when the text has not the form of a file origin.
+  /// Replaces the default file origin. Returns false when the text is not a file name and a date,
+  /// separated by "|".
   bool setFileOriginInfo(ZYLString const& text);
   ZYLString const& getFileOriginInfo(unsigned int item) const;
   bool hasFileOriginInfo(unsigned int item) const { return !getFileOriginInfo(item).isempty(); }
-  /// True when one of the items has a text. No items stand for all.
+  /// Returns true when at least one of the given items has a file origin. An empty list stands for
+  /// all items.
   bool hasFileOriginInfo(std::vector<unsigned int> const& items) const;
-  /// The texts of these items. No items have none.
+  /// Returns the file origins of the given items. An empty list gives an empty result.
   std::set<ZYLString> getFileOriginInfos(std::vector<unsigned int> const& items) const;
   std::set<std::string> getFileOriginInfosAsNativeStrings(
       std::vector<unsigned int> const& items) const;
-  /// Leaves one empty text, to which all items refer.
+  /// Removes all file origins. One empty text stays, to which all items refer.
   void deleteFileOriginInfos();
-  /// Drops the texts to which no item refers, except the default.
+  /// Removes the file origins to which no item refers, except the default.
   void compactFileOriginInfos();
 
   BoundingBox<math::Vec3<float>> getBoundingBox() const;
 
  protected:
-  // For the owners of the records: insertions before an index. The copies keep their file origin.
+  // insertItem and insertItems are for derived classes, which own the records. They insert records
+  // before `index` and add the file origins of these records to the list of this container. In
+  // insertItem, an empty file origin stands for the default.
   template <typename Info>
   void insertItem(std::vector<Info>& items, int index, Info const& item,
                   ZYLString const& fileOrigin) {
@@ -79,7 +86,8 @@ class SHAPEKERNEL_EXPORT ItemContainerInfo {
     inserted.fileOriginIndex = fileOrigin.isempty() ? 0 : addFileOriginInfo(fileOrigin);
     setDirty();
   }
-  /// The copied records are those of the other container, which may be this one.
+  /// `copies` must contain the records of all items of `other`, in their order. `other` may be this
+  /// container.
   template <typename Info>
   void insertItems(std::vector<Info>& items, int index, std::vector<Info> copies,
                    ItemContainerInfo const& other) {

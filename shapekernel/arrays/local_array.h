@@ -1,5 +1,5 @@
-// Views of one list of a MultiArrayMem. Those that give elements as T hold no more than what they
-// show and are made for inner loops. A view is good until a list is created, grown or deleted.
+// Views of a single list in a MultiArrayMem. Views with elements of type T are small and suit inner
+// loops. A view is valid until a list is created, enlarged or deleted.
 
 #pragma once
 
@@ -12,11 +12,11 @@
 
 namespace pxg::geometry {
 
-/// A list as T, to be read. Converts to a span.
+/// A read-only view of a list with elements of type T. It converts to a std::span.
 template <typename T>
 class ConstLocalArrayView {
  public:
-  /// An empty list.
+  /// Makes a view of an empty list.
   ConstLocalArrayView() = default;
   ConstLocalArrayView(T const* data, unsigned int size) : m_data(data), m_size(size) {}
 
@@ -34,7 +34,7 @@ class ConstLocalArrayView {
   unsigned int m_size = 0;
 };
 
-/// A list as T, to be written.
+/// A view of a list with elements of type T, which can be changed through it.
 template <typename T, typename Memory>
 class LocalArrayView {
  public:
@@ -48,7 +48,8 @@ class LocalArrayView {
   T* begin() const { return data(); }
   T* end() const { return data() + size(); }
 
-  /// New elements become fill; a memory that keeps its lists sorted sorts them in.
+  /// Changes the length of the list to n. New elements get the value `fill`. If the memory keeps
+  /// its lists sorted, the list is sorted again.
   void resize(unsigned int n, T fill) const {
     unsigned int const old = size();
     m_memory->setSize(m_id, n);
@@ -62,8 +63,8 @@ class LocalArrayView {
   unsigned int m_id;
 };
 
-/// A list whose element format is known when the program runs. Memory is const for a list to be
-/// read.
+/// A view of a list whose element format is known only at run time. With a const Memory, the list
+/// is read-only.
 template <typename Memory>
 class RawLocalArrayView {
   using Pointer = std::conditional_t<std::is_const_v<Memory>, void const*, void*>;
@@ -98,7 +99,7 @@ class RawLocalArrayView {
   unsigned int m_id;
 };
 
-/// Walks the lists in ascending order of their ids.
+/// Iterates over all lists of a memory in ascending order of their ids.
 template <typename Memory>
 class RawLocalArrayIteratorT {
   using View = RawLocalArrayView<Memory>;

@@ -8,7 +8,8 @@
 
 namespace pxg::geometry {
 
-/// Lists of pointers that keep the order in which they are filled.
+/// Lists of pointers. Each list keeps its values in the order in which they were added, as long as
+/// none is removed.
 template <typename T>
 class MultiArray : private MultiArrayMem {
  public:
@@ -24,7 +25,7 @@ class MultiArray : private MultiArrayMem {
   using MultiArrayMem::numSlots;
   using MultiArrayMem::valid;
 
-  // A list, good until one is created, grown or deleted.
+  // Returns a list. The span is valid until any list is created, enlarged or deleted.
   std::span<T> operator[](unsigned int id) {
     return {static_cast<T*>((*this)(id, 0)), this->size(id)};
   }
@@ -35,7 +36,7 @@ class MultiArray : private MultiArrayMem {
     extend(id);
     (*this)[id].back() = value;
   }
-  /// The last value of the list takes the place of the removed one.
+  /// Removes the value from a list if it is there. The last value of the list moves to its index.
   void remove(unsigned int id, T value) {
     std::span<T> const list = (*this)[id];
     auto const found = std::find(list.begin(), list.end(), value);

@@ -11,7 +11,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Calls f with the values of a list, which may be const, and with the value in their type.
+/// Calls f with the elements of a list as a span of integers of 4 or 8 bytes, and with `value` as
+/// an integer of the same type.
 template <typename Memory, typename F>
 auto withValues(RawLocalArrayView<Memory> const& list, unsigned long long value, F f) {
   auto const valuesAs = [&]<typename T>(T) {
@@ -24,12 +25,13 @@ auto withValues(RawLocalArrayView<Memory> const& list, unsigned long long value,
   return f(valuesAs(0ull), value);
 }
 
-/// What caller-given sizes say of a list; there may be fewer than lists.
+/// Returns the size that the caller has given for a list. Returns 0 when there is no entry for the
+/// list or the entry is negative.
 unsigned int entry(Array<int> const& sizes, unsigned int id) {
   return id < sizes.size() ? static_cast<unsigned int>(std::max(sizes[id], 0)) : 0;
 }
 
-/// The smallest above a number of bytes.
+/// Returns the smallest power of two that is larger than a number of bytes.
 std::size_t powerOfTwo(std::size_t bytes) {
   return std::size_t(1) << std::bit_width(std::max<std::size_t>(bytes, 1));
 }
@@ -121,8 +123,9 @@ void MultiArrayMem::reallocData(unsigned long long bytes) {
   m_usedSize = bytes;
 }
 
-/// Lays the lists out anew where the buffer would have to grow by so many bytes although most of it
-/// is empty. Less than the records take isn't worth the walk over them.
+/// Lays out all lists anew if the buffer would have to grow by `bytes` although more than half of
+/// it is unused. Doesn't do so when the unused room is smaller than the records of the lists,
+/// because visiting all records would cost more than it saves.
 void MultiArrayMem::reuseLeftRoom(std::size_t bytes) {
   std::size_t const enough = std::max(m_buffer.size() / 2, m_infos.size() * sizeof(LocalInfo));
   if (m_usedSize + bytes <= m_buffer.size() || m_leftSize <= enough) return;
@@ -208,8 +211,9 @@ void MultiArrayMem::conformTo(Other const& other) {
 void MultiArrayMem::conform(MultiArrayMem const& other) { conformTo(other); }
 void MultiArrayMem::conform(SparseArrayMem<ArrayMem> const& other) { conformTo(other); }
 
-/// Moves the lists into a new buffer in the order of their ids, each with the room that is told.
-/// False, with nothing changed, without the memory for it.
+/// Moves the lists into a new buffer of `bufferSize` bytes, in the order of their ids.
+/// `numElements(id)` tells for how many elements a list gets room. Returns false, with nothing
+/// changed, when there is not enough memory.
 template <typename Room>
 bool MultiArrayMem::layOut(std::size_t bufferSize, Room numElements) {
   ByteBuffer buffer;

@@ -9,13 +9,16 @@
 
 namespace pxg::geometry {
 
-/// Lists of elements of one format, all in one buffer: for each point of a mesh, say, the edges
-/// that start there. Ids are not checked.
+/// Stores many lists in one buffer, for example the edges that start at each point of a mesh. The
+/// elements of all lists have the same format. Ids are not checked.
 ///
-/// A list has the room up to the start of the next list in the buffer. One that outgrows its room
-/// moves to the end of the buffer and leaves the room to the list before it. When most of the
-/// buffer has been left like that, it doesn't grow: all lists are laid out anew, without spare
-/// room. To build all lists at once, count, call globalResizeNoCopy, and fill them in place.
+/// The room of a list ends where the next list in the buffer starts. A list that outgrows its room
+/// moves to the end of the buffer, and its old room goes to the list before it. When the buffer
+/// would have to grow although most of it has been left in this way, it keeps its size. All lists
+/// are then moved together, without spare room.
+///
+/// To build all lists at once, count their elements, call globalResizeNoCopy and then write the
+/// elements.
 class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
  public:
   template <typename T>
@@ -27,11 +30,12 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   using RawLocalArrayIterator = RawLocalArrayIteratorT<MultiArrayMem>;
   using RawConstLocalArrayIterator = RawLocalArrayIteratorT<MultiArrayMem const>;
 
-  /// The record of a list; files hold it as it stands.
+  /// The record of a list. Files contain these records byte by byte.
   struct LocalInfo {
-    unsigned long long data = 0;  // where it starts in the buffer; the next free id when it is free
-    unsigned long long size = 0;  // in elements
-    unsigned int prev = NO_ID;    // the lists before and after it in the buffer
+    // The byte offset of the list in the buffer. In a free slot, the id of the next free slot.
+    unsigned long long data = 0;
+    unsigned long long size = 0;  // number of elements
+    unsigned int prev = NO_ID;    // ids of the lists before and after this one in the buffer
     unsigned int next = NO_ID;
   };
 
@@ -43,14 +47,14 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   MultiArrayMem(MultiArrayMem const& other);
   MultiArrayMem& operator=(MultiArrayMem const& other);
 
-  /// A new empty list with room for so many elements. Returns its id: the one deleted last, or else
-  /// a new one.
+  /// Creates an empty list with room for `capacity` elements. Returns its id: that of the list
+  /// deleted last, or a new one when there are no free ids.
   unsigned int createArray(unsigned int capacity);
   void deleteArray(unsigned int id);
   RawLocalArray getArray(unsigned int id) { return {*this, id}; }
   RawConstLocalArray getArray(unsigned int id) const { return {*this, id}; }
 
-  /// Element i of a list.
+  /// Returns the address of element i of a list.
   void* operator()(unsigned int id, unsigned int i) {
     return m_buffer.data() + m_infos[id].data + std::size_t(i) * elementSize();
   }
@@ -61,60 +65,66 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   unsigned int capacity(unsigned int id) const { return capacity(m_infos[id]); }
 
   unsigned int numArrays() const { return m_numUsed; }
-  /// Lists for whose records there is room.
+  /// Returns the number of lists for whose records memory is reserved.
   unsigned int capacity() const { return static_cast<unsigned int>(m_infos.capacity()); }
 
-  /// Makes room for the records of n lists.
+  /// Reserves memory for the records of n lists.
   void reserve(unsigned int n);
-  /// Makes room for n elements in a list.
+  /// Reserves room for n elements in one list.
   void reserve(unsigned int id, unsigned int n) { reserve(m_infos[id], n); }
-  /// Makes a list n elements long; new ones are not set to anything.
+  /// Changes the length of a list to n elements. New elements are not initialized.
   void setSize(unsigned int id, unsigned int n) {
     reserve(id, n);
     m_infos[id].size = n;
   }
   void clear(unsigned int id) { m_infos[id].size = 0; }
-  /// Empties all lists and keeps their room.
+  /// Empties all lists. Each list keeps its room.
   void clearAllLocalArrays();
   /// Deletes all lists.
   void clear();
 
-  /// Gives the highest lists the free ids. No element moves.
+  /// Removes the free slots: the lists with the highest ids get the free ids. The elements don't
+  /// move.
   void compact();
-  /// Lays the lists out in the order of their ids, each with room for minCapacity elements, and
-  /// leaves room for more behind them. The buffer becomes a power of two above what that needs; it
-  /// keeps its size instead if that will do, is smaller, and no power of two is asked for. Without
-  /// the memory for it nothing changes.
+  /// Moves the lists into a new buffer, in the order of their ids. Each list gets room for at least
+  /// `minCapacity` elements, and room for `extra` elements is left behind the last list.
+  ///
+  /// The new buffer has the next power of two above the number of bytes needed. If the old size is
+  /// large enough but smaller than that power of two, the old size is kept, unless
+  /// `forcePowerOfTwo` is true. Nothing changes when there is not enough memory.
   void defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo);
-  /// Lays the lists out in the order of their ids in a buffer of n elements, list id with room for
-  /// capacities[id]. Does nothing while n is no more than the room for records.
+  /// Moves the lists into a new buffer for n elements, in the order of their ids. List `id` gets
+  /// room for capacities[id] elements. Does nothing when n is at most capacity(), the number of
+  /// lists for whose records memory is reserved.
   void globalReserve(unsigned int n, Array<int> const& capacities);
-  /// Lays the lists out in the order of their ids, list id with sizes[id] elements, n in all. What
-  /// they held is lost.
+  /// Changes the lengths of all lists at once. List `id` gets sizes[id] elements, and n is the sum
+  /// of all sizes. The lists then lie in the order of their ids. Their old elements are lost.
   void globalResizeNoCopy(unsigned int n, Array<int> const& sizes);
-  /// Bytes of the buffer that hold elements, and those that don't.
+  /// Returns how many bytes of the buffer hold elements, and how many don't.
   void wastedMemory(std::size_t& used, std::size_t& wasted) const;
 
-  /// While it is on, as in a new memory, the operations on values keep lists in ascending order.
-  /// Switching it on sorts them.
+  /// While sorting is on, as in a new memory, functions that change single values keep the lists in
+  /// ascending order. Switching it on sorts all lists.
   bool getSortLocalArrays() const { return m_sortLocalArrays; }
   void setSortLocalArrays(bool sort);
 
-  // Values of lists whose elements are unsigned numbers of 4 or 8 bytes.
+  // The functions from here to findLocalValue work only if the elements of the lists are unsigned
+  // integers of 4 or 8 bytes.
   void addLocalValue(unsigned int id, unsigned long long value);
-  /// Removes the value once; in a list without order the last element takes its place. False when
-  /// it isn't there.
+  /// Removes one occurrence of the value. In an unsorted list, the last element moves to its index.
+  /// Returns false when the list doesn't contain the value.
   bool removeLocalValue(unsigned int id, unsigned long long value);
   static bool removeLocalValue(RawLocalArray const& list, unsigned long long value) {
     return list.memory().removeLocalValue(list.id(), value);
   }
-  /// The place of the value, -1 when it isn't there.
+  /// Returns the index of the value in the list, -1 when the list doesn't contain it.
   static int findLocalValue(RawConstLocalArray const& list, unsigned long long value);
 
   RawLocalArrayIterator start() { return RawLocalArrayIterator(*this); }
   RawConstLocalArrayIterator start() const { return RawConstLocalArrayIterator(*this); }
 
-  /// The id that a deleted list holds: of the one deleted before it.
+  /// Returns the free id that follows the free id `id`. It is the id of the list that was deleted
+  /// before.
   unsigned int nextFree(unsigned int id) const { return link(&m_infos[id]); }
 
   void dprint() const;
@@ -129,45 +139,52 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   unsigned int getArrayId(LocalInfo const& info) const {
     return static_cast<unsigned int>(&info - m_infos.data());
   }
-  /// Makes sure that the next list without room can be created without memory.
+  /// Reserves memory for the record of one more list, so that creating a list without elements
+  /// can't fail.
   void makeRoomForOne();
   void swap(MultiArrayMem& other);
-  /// Bytes of the buffer that were given to lists.
+  /// Returns the number of bytes in the buffer that belong to lists, including their spare room.
   unsigned long long dataSize() const { return m_usedSize; }
-  /// Sets that number.
+  /// Sets dataSize() to `bytes` and enlarges the buffer if it is too small.
   void reallocData(unsigned long long bytes);
-  /// Makes a list one element longer, which is not set to anything.
+  /// Makes a list one element longer. The new element is not initialized.
   void extend(unsigned int id);
-  /// Gives a list more room than it has.
+  /// Enlarges the room of a list to `capacity` elements, which must be more than it has.
   void reallocLocal(LocalInfo& info, unsigned long long capacity);
   void removeFromManagementInfo(unsigned int id, LocalInfo& info);
   void freeData();
 
-  /// Takes the slots of another memory: the same ids, holes and free list. Lists in use on both
-  /// sides stay; new ones are empty.
+  /// Takes over the ids and free slots of another memory. Lists whose ids are used in both memories
+  /// stay. New lists are empty.
   void conform(MultiArrayMem const& other);
   void conform(SparseArrayMem<ArrayMem> const& other);
-  /// The moves are those of a memory with the same slots, the new ids follow from them.
+  /// Moves the records of the lists. The moves may come from another memory with the same slots,
+  /// and `newIds` must be made from the same moves.
   void compact(std::vector<SlotMove> const& moves, Renumbering const& newIds);
-  /// Sorts the values of a list, if these are what its elements are.
+  /// Sorts the elements of a list in ascending order. Does nothing unless they are single numbers
+  /// of 4 or 8 bytes.
   void sortLocalArray(unsigned int id);
   void dprintRecords() const;
 
   std::vector<LocalInfo> m_infos;
-  unsigned int m_last = NO_ID;  // the last list in the buffer
+  unsigned int m_last = NO_ID;  // id of the last list in the buffer
   ByteBuffer m_buffer;
-  // What the buffer counts as, in use and in all. The memory behind it may be smaller or larger.
+  // Number of bytes in use, and the size of the buffer as it is written to files. The allocated
+  // memory can be smaller or larger than that size.
   std::size_t m_usedSize = 0;
   std::size_t m_bufferSize = 0;
-  // What lists have left since all were laid out. Those before them may use some of it again.
+  // Number of bytes that lists have left since all lists were last laid out. The true number can be
+  // lower, because the lists before them may have used this room.
   std::size_t m_leftSize = 0;
   bool m_sortLocalArrays = true;
 
  private:
-  /// Bytes up to the next list.
+  /// Returns the number of bytes from the start of a list to the start of the next one in the
+  /// buffer.
   std::size_t room(LocalInfo const& info) const {
     return (info.next == NO_ID ? m_usedSize : m_infos[info.next].data) - info.data;
   }
+  /// Makes a list the last one in the buffer. `place` is its byte offset.
   void putLast(unsigned int id, std::size_t place);
   void reuseLeftRoom(std::size_t bytes);
   template <typename Room>

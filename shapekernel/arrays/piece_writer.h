@@ -7,7 +7,8 @@
 
 namespace pxg::geometry {
 
-/// Gathers many small runs of bytes: checksum and stream are fast only on large ones.
+/// Collects many small writes into pieces of 64 KiB. The checksum and the stream are slow for small
+/// amounts of data.
 class PieceWriter {
  public:
   PieceWriter(unsigned int& crc, std::ostream& out) : m_crc(crc), m_out(out) {

@@ -8,7 +8,8 @@ std::vector<SlotMove> compactingMoves(Slots const& slots) {
   std::vector<SlotMove> moves;
   if (slots.isCompact()) return moves;
   BitField const& valid = slots.validBits();
-  // Everything below low is in use or filled by now, everything from high on free or left.
+  // All slots below `low` are in use or have been filled by a move. All slots from `high` on are
+  // free or have been left by a move.
   unsigned int low = 0, high = slots.numSlots();
   for (;;) {
     while (low < high && valid[low]) ++low;

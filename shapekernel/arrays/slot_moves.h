@@ -1,4 +1,4 @@
-// Which elements fill which holes when a memory is compacted, and what that does to the ids that
+// Compacting a memory: which elements move into which free slots, and how this changes the ids that
 // other arrays hold.
 
 #pragma once
@@ -9,7 +9,8 @@
 
 namespace pxg::geometry {
 
-/// The elements from oldStart on go to the slots from newStart on, in the same order.
+/// A move of `count` elements. They lie in the slots from oldStart on and go to the slots from
+/// newStart on, in the same order.
 struct SlotMove {
   unsigned int newStart;
   unsigned int oldStart;
@@ -18,12 +19,13 @@ struct SlotMove {
   bool operator==(SlotMove const&) const = default;
 };
 
-/// The moves that leave no hole: the highest elements fill the lowest free slots, neighbours
-/// together. No element moves twice, and no slot is both left and filled.
+/// Returns the moves that fill all free slots. The elements with the highest ids go into the lowest
+/// free slots, and neighbouring elements move together. No element moves twice, and no slot is both
+/// left and filled.
 SHAPEKERNEL_EXPORT std::vector<SlotMove> compactingMoves(Slots const& slots);
 
-/// The ids of elements after the moves. What names no moved element stays: other ids, and the codes
-/// that lie above all slots.
+/// Translates the ids of elements to their ids after the moves. The ids of elements that don't move
+/// stay the same. So do special values above all ids, such as NO_ID.
 class SHAPEKERNEL_EXPORT Renumbering {
  public:
   explicit Renumbering(std::vector<SlotMove> const& moves);
@@ -34,7 +36,7 @@ class SHAPEKERNEL_EXPORT Renumbering {
   }
 
  private:
-  // All ids from the lowest that moves to the highest.
+  // The new id of each element, for all old ids from m_firstMoved to the highest id that moves.
   unsigned int m_firstMoved = 0;
   std::vector<unsigned int> m_newIds;
 };

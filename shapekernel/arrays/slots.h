@@ -1,8 +1,10 @@
-// Which ids of a memory are in use.
+// Keeps track of which ids of a memory are in use.
 //
-// Removing an element leaves a free slot, so that the other ids stay. The free slots form a list:
-// each holds the id of the next in its first four bytes, and the slot freed last is taken first.
-// The valid bits tell free slots from used ones; no bit is set beyond the last slot.
+// Removing an element leaves a free slot, so that all other elements keep their ids. The free slots
+// form a linked list: each of them contains the id of the next one in its first four bytes. A new
+// element takes the slot that was freed last.
+//
+// One bit for each slot tells whether it is in use. No bit is set beyond the last slot.
 
 #pragma once
 
@@ -14,30 +16,32 @@
 
 namespace pxg::geometry {
 
-/// The bookkeeping that all memories with free slots share.
+/// The base class of all memories that can have free slots.
 class SHAPEKERNEL_EXPORT Slots {
  public:
-  // NO_ID stands for no element and ends the list of free slots.
+  // In this class NO_ID means "no element". It also ends the list of free slots.
 
-  /// Used and free ones.
+  /// Returns the number of all slots, used and free.
   unsigned int numSlots() const { return static_cast<unsigned int>(m_valid.size()); }
-  /// False also for ids beyond the last slot.
+  /// Returns true when the id is in use. Returns false for free slots and for ids beyond the last
+  /// slot.
   bool valid(unsigned int id) const { return id < m_valid.size() && m_valid[id]; }
   BitField const& validBits() const { return m_valid; }
-  /// True without free slots: then the ids are exactly 0 to numSlots() - 1.
+  /// Returns true when there are no free slots. The ids in use are then exactly 0 to numSlots() -
+  /// 1.
   bool isCompact() const { return m_firstFree == NO_ID; }
-  /// The slot that the next element takes, NO_ID when it takes a new one.
+  /// Returns the free slot that the next new element takes, NO_ID when there are no free slots.
   unsigned int firstFree() const { return m_firstFree; }
-  /// The highest id in use, NO_ID when there is none.
+  /// Returns the highest id in use, NO_ID when there is none.
   unsigned int currentMaxId() const;
 
-  /// The lowest id in use that is not below the given one, numSlots() when there is none.
+  /// Returns the lowest id in use that is not below `id`, numSlots() when there is none.
   unsigned int nextUsed(unsigned int id) const {
     if (id >= m_valid.size()) return numSlots();
     return m_valid[id] ? id : nextUsedAfterHole(id);
   }
 
-  /// Calls f(id) for each id in use, in ascending order. Don't add or remove elements meanwhile.
+  /// Calls f(id) for each id in use, in ascending order. f must not add or remove elements.
   template <typename F>
   void forEachUsed(F&& f) const {
     if (isCompact()) {
@@ -57,17 +61,19 @@ class SHAPEKERNEL_EXPORT Slots {
   Slots& operator=(Slots const&) = delete;
   ~Slots() = default;
 
+  // link and setLink read and write the id of the next free slot, which a free slot contains.
   static unsigned int link(void const* freeSlot) { return loadUnaligned<unsigned int>(freeSlot); }
   static void setLink(void* freeSlot, unsigned int next) { storeUnaligned(freeSlot, next); }
 
   void clearSlots();
-  /// Forgets the free slots: n are left, all in use.
+  /// Makes exactly n slots, all of them in use.
   void makeCompact(unsigned int n);
 
-  // What a stream held is taken over in two steps, valid bits first. Both give false when it can't
-  // be true.
+  // restoreValidBits and then restoreFreeList take over data that have been read from a stream.
+  // Both return false when the data contradict each other.
   bool restoreValidBits(BitField valid);
-  /// The links must lead through every free slot once and end. nextFree(id) gives them.
+  /// `nextFree(id)` returns the free slot that follows a free slot. Returns false unless this
+  /// sequence visits every free slot once and then ends.
   template <typename NextFree>
   bool restoreFreeList(unsigned int firstFree, NextFree nextFree) {
     unsigned int id = firstFree;
@@ -79,8 +85,9 @@ class SHAPEKERNEL_EXPORT Slots {
     return id == NO_ID;
   }
 
-  /// Takes over the slots of another memory. The caller has copied their valid bits before it
-  /// changed anything, for that can fail.
+  /// Takes over the slots of another memory. `validBits` is a copy of the other memory's bits. The
+  /// caller makes this copy before it changes anything, because there may not be enough memory for
+  /// it.
   void takeSlots(Slots const& other, BitField validBits) {
     m_valid = std::move(validBits);
     m_firstFree = other.m_firstFree;

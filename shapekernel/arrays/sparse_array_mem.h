@@ -10,9 +10,10 @@
 
 namespace pxg::geometry {
 
-/// A memory in which elements can be removed while the others keep their ids. Ids are not checked.
+/// Stores elements that can be removed without changing the ids of the others. Ids are not checked.
 ///
-/// Free slots hold a link, so elements need at least 4 bytes.
+/// MemT is the memory that holds the elements: ArrayMem or BlockArrayMem. A free slot contains the
+/// id of the next free slot, so elements need at least 4 bytes.
 template <typename MemT>
 class SparseArrayMem : public ArrayMemBase, public Slots {
  public:
@@ -25,7 +26,7 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
 
   static constexpr unsigned int m_serializeVersion = 0;
 
-  /// The block size is for memories that have blocks.
+  /// `blockSize` is the number of elements in a block. It has an effect only in BlockArrayMem.
   SparseArrayMem(ArrayMemBase const& format, unsigned int blockSize)
       : ArrayMemBase(format), m_memory(makeMemory(format, blockSize)) {}
   SparseArrayMem(ComponentType type, unsigned int numComponents, unsigned int blockSize)
@@ -41,8 +42,8 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
     return *this;
   }
 
-  /// Stores a copy, which may be one of an element of this memory, in the slot freed last or else
-  /// in a new one. Returns its id.
+  /// Adds a copy of the element and returns its id. The copy takes the slot that was freed last, or
+  /// a new one when there are no free slots. The element may lie in this memory.
   unsigned int add(void const* element) {
     if (isCompact()) {
       m_valid.makeRoomForOne();
@@ -56,7 +57,7 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
     std::memmove(slot, element, elementSize());
     return id;
   }
-  /// New slots behind all others, whose elements are not set to anything.
+  /// Adds n slots behind all others. Their elements are not initialized.
   void append(unsigned int n) requires std::same_as<MemT, ArrayMem> {
     m_valid.reserve(m_valid.size() + n);
     m_memory.resize(m_memory.size() + n);
@@ -68,51 +69,53 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
     if constexpr (requires { m_memory.reserve(n); }) m_memory.reserve(n);
     m_valid.reserve(n);
   }
-  /// Keeps the room.
+  /// Removes all elements and keeps the allocated memory.
   void clear() {
     m_memory.clear();
     clearSlots();
   }
-  /// Moves the highest elements into the free slots.
+  /// Moves the elements with the highest ids into the free slots.
   void compact() {
     if (!isCompact()) compact(compactingMoves(*this));
   }
 
-  /// Elements in use.
+  /// Returns the number of elements, without free slots.
   unsigned int size() const { return m_numUsed; }
   bool empty() const { return m_numUsed == 0; }
   unsigned int capacity() const { return m_memory.capacity(); }
 
   void* operator[](unsigned int id) { return m_memory[id]; }
   void const* operator[](unsigned int id) const { return m_memory[id]; }
-  /// Component k of the whole memory.
+  /// Returns the component with index k, where the components of all slots are counted one after
+  /// another.
   void* component(unsigned int k) { return m_memory.component(k); }
   void const* component(unsigned int k) const { return m_memory.component(k); }
-  /// Component j of element id.
+  /// Returns component j of the element with this id.
   void* component(unsigned int id, unsigned int j) { return m_memory.component(id, j); }
   void const* component(unsigned int id, unsigned int j) const { return m_memory.component(id, j); }
 
   RawIterator start() { return RawIterator(*this); }
   RawConstIterator start() const { return RawConstIterator(*this); }
 
-  /// The id that a free slot holds: of the slot freed before it.
+  /// Returns the free slot that follows a free slot. It is the one that was freed before.
   unsigned int nextFree(unsigned int id) const { return link(m_memory[id]); }
 
   bool serialize(unsigned int& crc, std::ostream& out) const requires std::same_as<MemT, ArrayMem>;
-  /// Reads only what was stored with the room that this memory has. After a failure it is empty.
+  /// Reads what serialize has written. Works only if this memory has the capacity that was stored,
+  /// so call reserve() first. After a failure the memory is empty.
   bool deserialize(unsigned int& crc, std::istream& in) requires std::same_as<MemT, ArrayMem>;
   SHAPEKERNEL_EXPORT void dprint() const;
 
  protected:
-  /// Makes sure that the next element can be added without memory.
+  /// Reserves memory for one more element, so that adding the next one can't fail.
   void makeRoomForOne() requires std::same_as<MemT, ArrayMem> {
     if (!isCompact()) return;
     m_valid.makeRoomForOne();
     m_memory.makeRoomForOne();
   }
 
-  /// Takes the slots of another memory: the same ids, holes and free list. Elements in use on both
-  /// sides stay; new ones get the default value, or are not set when there is none.
+  /// Takes over the ids and free slots of another memory. Elements whose ids are used in both
+  /// memories stay. New elements get the default value; without one, they are not initialized.
   template <typename Other>
   void conform(Other const& other, void const* defaultValue) {
     BitField validBits = other.validBits();
@@ -130,7 +133,8 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
     takeSlots(other, std::move(validBits));
   }
 
-  /// The moves are those of a memory with the same slots.
+  /// Moves elements as told and removes the free slots. The moves may come from another memory with
+  /// the same slots.
   void compact(std::vector<SlotMove> const& moves) {
     for (SlotMove const& move : moves) m_memory.copy(move.newStart, move.oldStart, move.count);
     m_memory.resize(m_numUsed);
@@ -140,13 +144,13 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
   MemT m_memory;
 
  private:
-  /// Sets all elements to a value.
+  /// Sets all elements to the value.
   void fill(void const* value) {
     std::size_t const size = elementSize(), end = size * m_memory.size();
     if (end == 0) return;
     auto* const first = static_cast<std::byte*>(m_memory[0]);
     std::memcpy(first, value, size);
-    // What is copied stays in the nearest cache.
+    // Copies at most 4 KiB at a time, so that the source stays in the fastest cache.
     std::size_t const most = std::max(size, 4096 / size * size);
     for (std::size_t done = size, step; done < end; done += step) {
       step = std::min({done, most, end - done});
@@ -164,7 +168,8 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
 };
 
 extern template class SHAPEKERNEL_EXPORT SparseArrayMem<ArrayMem>;
-// Not the whole class: some compilers would also compile the members that it doesn't have.
+// Declares only dprint, not the whole class: some compilers would also compile the functions that
+// work only with ArrayMem.
 extern template void SparseArrayMem<BlockArrayMem>::dprint() const;
 
 }  // namespace pxg::geometry

@@ -4,8 +4,8 @@
 
 namespace pxg::geometry {
 
-/// Hands out chunks of memory that start at a multiple of the alignment, a power of two, and whose
-/// sizes are rounded up to one.
+/// Allocates chunks of memory that start at a multiple of the alignment, which is a power of two.
+/// Sizes are rounded up to a multiple of the alignment, too.
 class SHAPEKERNEL_EXPORT AlignedMemAlloc {
  public:
   constexpr explicit AlignedMemAlloc(unsigned long long alignment)
@@ -14,10 +14,10 @@ class SHAPEKERNEL_EXPORT AlignedMemAlloc {
   unsigned long long alignemnt() const { return m_alignment; }
   unsigned long long alignemntMask() const { return m_mask; }
 
-  /// Null when there is no memory for it.
+  /// Allocates a chunk of at least `size` bytes. Returns null when there is not enough memory.
   void* aquireChunk(unsigned long long size);
-  /// A new chunk that starts with the first bytes of the old one, which is freed. Null when there
-  /// is no memory for it; the old chunk then stays.
+  /// Allocates a new chunk, copies the first `copyBytes` bytes of the old chunk into it and frees
+  /// the old one. Returns null when there is not enough memory; the old chunk then stays as it is.
   void* aquireCopyAndReturnChunk(unsigned long long newSize, unsigned long long oldSize,
                                  void* oldChunk, unsigned long long copyBytes);
   void returnChunk(unsigned long long size, void* chunk);

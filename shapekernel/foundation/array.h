@@ -7,7 +7,8 @@
 
 namespace pxg::geometry {
 
-/// Makes sure that the next element can be added without memory. Grows as push_back would.
+/// Reserves room for one more element, so that adding the next one can't fail for lack of memory. A
+/// full vector doubles its capacity, as push_back would do.
 template <typename T, typename Alloc>
 void makeRoomForOne(std::vector<T, Alloc>& values) {
   if (values.size() == values.capacity()) values.reserve(values.empty() ? 1 : 2 * values.size());
@@ -18,7 +19,7 @@ template <typename T, typename Alloc = std::allocator<T>>
 class Array : public std::vector<T, Alloc> {
   using Base = std::vector<T, Alloc>;
 
-  /// A pointer that knows both ends of its array.
+  /// An iterator that also knows the first element and the end of its array.
   template <typename E>
   class IteratorT {
    public:
@@ -48,7 +49,8 @@ class Array : public std::vector<T, Alloc> {
   void pushBack(T const& value) { this->push_back(value); }
   void popBack() { this->pop_back(); }
 
-  /// A linear scan: in a loop use a set or a bit field.
+  /// Returns true when the array holds the value. Takes linear time: for many queries use a set or
+  /// a bit field instead.
   bool contains(T const& value) const {
     for (T const& element : *this) {
       if (element == value) return true;
@@ -56,13 +58,14 @@ class Array : public std::vector<T, Alloc> {
     return false;
   }
 
-  /// Moves count elements as raw bytes; the ranges may overlap.
+  /// Copies `count` elements from index `src` on to index `dst`, as raw bytes. The ranges may
+  /// overlap.
   void copy(unsigned int dst, unsigned int src, unsigned int count) {
     static_assert(std::is_trivially_copyable_v<T>);
     if (count) std::memmove(this->data() + dst, this->data() + src, std::size_t(count) * sizeof(T));
   }
 
-  /// Shrinks the storage to the elements that it holds.
+  /// Reduces the capacity to the number of elements.
   void clearCapacity() { Base(*this).swap(*this); }
   /// Destroys all elements and frees the storage.
   void fullClear() { Base().swap(*this); }

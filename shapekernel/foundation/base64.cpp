@@ -8,7 +8,7 @@ namespace {
 
 constexpr char ALPHABET[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-/// The value of each character, -1 outside the alphabet.
+/// The 6-bit value of each character; -1 for characters outside the alphabet.
 constexpr std::array<signed char, 256> VALUES = [] {
   std::array<signed char, 256> values;
   values.fill(-1);
@@ -46,7 +46,8 @@ bool decode(unsigned char* out, unsigned long long& length, char const* text,
   if (n % 4 != 0 || bytes > length) return false;
   unsigned long long end = n;
   while (end > 0 && text[end - 1] == '=') --end;
-  // Each sign of padding takes off a byte, however many there are.
+  // Each '=' at the end of the text means one decoded byte less. Without this check, a text of
+  // padding alone would give a negative length.
   if (n - end > bytes) return false;
 
   for (unsigned long long i = 0; i < n; i += 4) {

@@ -90,7 +90,7 @@ bool BitField::deserialize(unsigned int& crc, std::istream& in) {
   readWithCrc(crc, in, version);
   if (version > m_serializeVersion) return false;
   unsigned long long size = 0;
-  if (version == 0) {  // the first form counted in 32 bits
+  if (version == 0) {  // version 0 stored the size in 32 bits
     unsigned int narrow = 0;
     readWithCrc(crc, in, narrow);
     size = narrow;
@@ -98,7 +98,8 @@ bool BitField::deserialize(unsigned int& crc, std::istream& in) {
     readWithCrc(crc, in, size);
   }
 
-  // Piece by piece: a damaged size must not reserve more than the stream can fill.
+  // Reads the words in pieces. A damaged size must not make the field allocate more memory than the
+  // stream can fill.
   unsigned long long missing = numWords(size);
   while (missing && in.good()) {
     std::size_t const piece = std::min<unsigned long long>(missing, 1 << 13);

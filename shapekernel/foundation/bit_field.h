@@ -8,15 +8,15 @@
 
 namespace pxg::geometry {
 
-/// A growable bit vector of 64-bit words. Positions are not checked.
+/// A growable vector of bits, stored in 64-bit words. Indices are not checked.
 ///
-/// Bits of the last word beyond the size may be set: after growing a field that saw setAll,
-/// toggleAll or a larger size, clear what is new with unsetRange.
+/// The last word can contain set bits beyond the size: setAll, toggleAll and shrinking leave them
+/// there. They become visible when the field grows, so clear the new bits with unsetRange then.
 class SHAPEKERNEL_EXPORT BitField {
  public:
   using Word = unsigned long long;
 
-  /// Stands for one bit of a field.
+  /// A reference to one bit of a field, as operator[] returns it.
   class BitAccessor {
    public:
     BitAccessor(BitAccessor const&) = default;
@@ -36,7 +36,8 @@ class SHAPEKERNEL_EXPORT BitField {
     Word m_mask;
   };
 
-  /// Walks all positions: for (auto i = field.start(); !i.stop(); ++i). For fields below 2^32 bits.
+  /// Iterates over all bits: for (auto i = field.start(); !i.stop(); ++i). The field must have
+  /// fewer than 2^32 bits.
   template <typename Field>
   class IteratorT {
    public:
@@ -66,11 +67,11 @@ class SHAPEKERNEL_EXPORT BitField {
   static constexpr unsigned int m_serializeVersion = 1;
 
   BitField() = default;
-  /// All bits clear.
+  /// Makes a field of n bits, all of them clear.
   explicit BitField(unsigned long long n) : m_words(numWords(n)), m_size(n) {}
   BitField(BitField const&) = default;
   BitField& operator=(BitField const&) = default;
-  // What has been moved away leaves an empty field.
+  // Moving a field leaves the source empty.
   BitField(BitField&& other) noexcept
       : m_words(std::move(other.m_words)), m_size(std::exchange(other.m_size, 0)) {}
   BitField& operator=(BitField&& other) noexcept {
@@ -89,7 +90,7 @@ class SHAPEKERNEL_EXPORT BitField {
   void setAll();
   void unsetAll();
   void toggleAll();
-  // Ranges include both their ends.
+  // The ranges include both `first` and `last`.
   void setRange(unsigned long long first, unsigned long long last);
   void unsetRange(unsigned long long first, unsigned long long last);
   void toggleRange(unsigned long long first, unsigned long long last);
@@ -100,7 +101,7 @@ class SHAPEKERNEL_EXPORT BitField {
     if (m_size % 64 == 0) m_words.push_back(0);
     (*this)[m_size++] = value;
   }
-  /// Makes sure that the next bit can be added without memory.
+  /// Reserves memory for one more bit, so that the next pushBack can't fail.
   void makeRoomForOne() {
     if (m_size % 64 == 0) m_words.reserve(m_words.size() + 1);
   }
@@ -121,7 +122,8 @@ class SHAPEKERNEL_EXPORT BitField {
   ConstIterator start() const { return ConstIterator(*this); }
 
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  /// False on an unknown version or a short stream; the field is then empty.
+  /// Returns false when the version is unknown or the stream ends too early; the field is then
+  /// empty.
   bool deserialize(unsigned int& crc, std::istream& in);
 
  private:

@@ -1,4 +1,4 @@
-// Bit sets of fixed width that know their lowest and highest set bit.
+// Bit sets of fixed width that can tell the index of their lowest and highest set bit.
 
 #pragma once
 
@@ -9,14 +9,15 @@
 
 namespace pxg::geometry {
 
-/// As many bits as the unsigned type T has.
+/// A bit set with as many bits as the unsigned type T.
 template <typename T>
 class BitSet : public std::bitset<std::numeric_limits<T>::digits> {
  public:
   constexpr BitSet() = default;
   constexpr BitSet(T value) : std::bitset<std::numeric_limits<T>::digits>(value) {}
 
-  // 0 when no bit is set.
+  // lsb() returns the index of the lowest set bit, msb() that of the highest. Both return 0 when no
+  // bit is set.
   int lsb() const { return lsb(static_cast<T>(this->to_ullong())); }
   int msb() const { return msb(static_cast<T>(this->to_ullong())); }
   static constexpr int lsb(T value) { return value ? std::countr_zero(value) : 0; }
@@ -28,7 +29,8 @@ using BitSet16 = BitSet<unsigned short>;
 using BitSet32 = BitSet<unsigned int>;
 using BitSet64 = BitSet<unsigned long long>;
 
-/// Positions of 128 and more throw std::out_of_range, but operator[] doesn't check.
+/// A set of 128 bits. For an index of 128 or more, set, reset, flip and test throw
+/// std::out_of_range; operator[] doesn't check its index.
 class BitSet128 {
   using Half = std::bitset<64>;
 
@@ -54,9 +56,9 @@ class BitSet128 {
   unsigned long long count() const { return m_halves[0].count() + m_halves[1].count(); }
   static constexpr unsigned long long size() { return 128; }
 
-  /// 64 when no bit is set.
+  /// Returns the index of the lowest set bit, 64 when no bit is set.
   int lsb() const { return m_halves[0].any() ? BitSet64::lsb(low()) : 64 + BitSet64::lsb(high()); }
-  /// 0 when no bit is set.
+  /// Returns the index of the highest set bit, 0 when no bit is set.
   int msb() const { return m_halves[1].any() ? 64 + BitSet64::msb(high()) : BitSet64::msb(low()); }
 
  private:

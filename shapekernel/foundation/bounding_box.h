@@ -7,8 +7,8 @@
 
 namespace pxg::geometry {
 
-/// An axis-aligned box. An empty one has min above max, so that extending it by a point gives the
-/// box of that point; coordinates that are not numbers never enter a box.
+/// An axis-aligned box. A new box is empty: its min lies above its max, so that extending it by a
+/// point gives the box of that point alone. Coordinates that are NaN never enter a box.
 template <typename V>
 struct BoundingBox {
   using Scalar = typename V::Scalar;
@@ -34,7 +34,7 @@ struct BoundingBox {
     return true;
   }
 
-  /// Whether the two have a point in common.
+  /// Returns true when the two boxes have a point in common. Touching is enough.
   constexpr bool meets(BoundingBox const& box) const {
     for (int i = 0; i < V::DIMENSION; ++i) {
       if (min[i] > box.max[i] || box.min[i] > max[i]) return false;
@@ -42,9 +42,11 @@ struct BoundingBox {
     return true;
   }
 
-  /// To the nearest point of the box, 0 inside.
+  /// Returns the squared distance from the given point to the nearest point of the box; 0 when the
+  /// given point lies inside.
   Scalar squaredDistance(V const& point) const {
-    // Without a branch: nobody can tell on which side of a box a point lies.
+    // Computes max(x, 0) without a branch. Processors would often mispredict a branch here, because
+    // points lie on any side of a box.
     auto const excess = [](Scalar x) { return (x + std::abs(x)) / 2; };
     Scalar sum = 0;
     for (int i = 0; i < V::DIMENSION; ++i) {
@@ -54,7 +56,7 @@ struct BoundingBox {
     return sum;
   }
 
-  /// True while no point has been added.
+  /// Returns true when the box contains no point, as before the first call of extend.
   constexpr bool isEmpty() const {
     for (int i = 0; i < V::DIMENSION; ++i) {
       if (min[i] > max[i]) return true;

@@ -10,7 +10,7 @@
 
 namespace pxg::geometry {
 
-/// Bytes that are left as they come: what is new after a growth is not set to anything.
+/// A block of raw bytes whose size can change. Bytes that are added by growing are not initialized.
 class ByteBuffer {
  public:
   ByteBuffer() = default;
@@ -27,7 +27,8 @@ class ByteBuffer {
   std::byte const* data() const { return m_data; }
   std::size_t size() const { return m_size; }
 
-  /// Keeps the bytes that fit. False, with nothing changed, when the memory is not to be had.
+  /// Changes the size and keeps the bytes that fit. Returns false, with nothing changed, when there
+  /// is not enough memory.
   [[nodiscard]] bool tryResize(std::size_t size) {
     if (size == 0) {
       std::free(std::exchange(m_data, nullptr));
@@ -39,18 +40,21 @@ class ByteBuffer {
     m_size = size;
     return true;
   }
-  /// Can only fail when it grows: what the system doesn't take back stays.
+  /// Changes the size. Throws std::bad_alloc when there is not enough memory to grow. When
+  /// shrinking fails, the buffer silently keeps its old size.
   void resize(std::size_t size) {
     if (!tryResize(size) && size > m_size) throw std::bad_alloc();
   }
-  /// Makes room for at least so many bytes. Doubles the room, so that many small steps cost little;
-  /// where there is no memory for that, a little more than needed must do.
+  /// Enlarges the buffer to at least `size` bytes. Doubles it if possible, so that growing in many
+  /// small steps costs little. When there is not enough memory for that, makes it only a sixteenth
+  /// larger than `size`.
   void grow(std::size_t size) {
     if (size > m_size && !tryResize(std::max(size, 2 * m_size))) resize(size + size / 16);
   }
 
  private:
-  /// What is taken at least, so that small buffers grow without the system: 16 points.
+  /// The smallest number of bytes that is allocated: 16 points of three floats. Buffers up to this
+  /// size grow without another allocation.
   static constexpr std::size_t SMALL = 192;
 
   std::byte* m_data = nullptr;

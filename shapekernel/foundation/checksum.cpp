@@ -1,11 +1,13 @@
-// Eight bytes at a time, by tables.
+// Computes the checksum with tables, eight bytes at a time.
 //
-// The sign extension of a byte only adds 0xFFFFFF00 to the register where its top bit is set.
-// Folding is linear, so these additions can be worked out apart: one more table, indexed by the
-// eight top bits of a word, holds what they come to at the end of the word.
+// Each byte is taken as a signed number. For a byte below 0 the sign extension XORs 0xFFFFFF00 into
+// the CRC register; for all other bytes it changes nothing. A CRC is linear, so the effect of the
+// sign extensions can be computed separately and XORed in at the end of each word of eight bytes.
+// The table SIGNS holds this effect for every combination of signs in a word.
 //
-// Processors that multiply without carries fold 64 bytes at a time, about as fast as memory gives
-// them. There the additions go into the bytes that follow.
+// Processors with carry-less multiplication take 64 bytes at a time, about as fast as memory
+// delivers them. In that version, the sign extension of a byte is XORed into the three bytes behind
+// it.
 
 #include "shapekernel/foundation/checksum.h"
 
@@ -28,7 +30,7 @@ using Table = std::array<std::uint32_t, 256>;
 
 constexpr std::uint32_t POLYNOMIAL = 0xEDB88320;
 
-/// SLICES[k][b]: the byte b followed by k zero bytes.
+/// SLICES[k][b] is the CRC register after the byte b and k zero bytes, starting from 0.
 constexpr std::array<Table, 8> SLICES = [] {
   std::array<Table, 8> slices{};
   for (std::uint32_t b = 0; b < 256; ++b) {
@@ -45,7 +47,8 @@ constexpr std::array<Table, 8> SLICES = [] {
   return slices;
 }();
 
-/// SIGNS[bits]: what the sign extensions of the bytes marked in bits add at the end of their word.
+/// SIGNS[bits] is what the sign extensions in a word of eight bytes add to the CRC register at the
+/// end of the word. Bit i of `bits` is set when byte i is negative.
 constexpr Table SIGNS = [] {
   Table byPosition{}, signs{};
   for (int i = 0; i < 8; ++i) {
@@ -59,12 +62,12 @@ constexpr Table SIGNS = [] {
   return signs;
 }();
 
-/// The top bits of the eight bytes, the first byte's lowest.
+/// Collects the top bits of the eight bytes of a word. Bit i of the result comes from byte i.
 std::uint64_t topBits(std::uint64_t word) {
   return ((word & 0x8080808080808080) >> 7) * 0x0102040810204080 >> 56;
 }
 
-/// The register behind eight bytes whose signs don't count.
+/// Returns the CRC register r after eight more bytes, which are taken as unsigned numbers.
 std::uint32_t fold(std::uint32_t r, std::uint64_t word) {
   std::uint64_t const x = word ^ r;
   r = 0;
@@ -78,7 +81,9 @@ std::uint32_t fold(std::uint32_t r, std::uint64_t word) {
 
 bool const HAS_CARRYLESS = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("sse4.1");
 
-/// Adds the signs of each byte to the three bytes behind it. Keeps those of the block for the next.
+/// XORs the sign extension of each negative byte into the three bytes behind it. That reaches into
+/// the next block, so `signs` passes the signs on: on entry it holds those of the previous block,
+/// on return those of this one.
 CARRYLESS __m128i withSigns(__m128i block, __m128i& signs) {
   __m128i const before = signs;
   signs = _mm_cmpgt_epi8(_mm_setzero_si128(), block);
@@ -87,18 +92,22 @@ CARRYLESS __m128i withSigns(__m128i block, __m128i& signs) {
   return _mm_xor_si128(block, _mm_alignr_epi8(signs, before, 13));
 }
 
-/// Moves a block on to a later one.
+/// Moves a block forward to the position of a later block and adds it there. `distance` holds the
+/// powers of x by which the two halves of the block are multiplied.
 CARRYLESS __m128i foldInto(__m128i later, __m128i block, __m128i distance) {
   __m128i const low = _mm_clmulepi64_si128(block, distance, 0x00);
   return _mm_xor_si128(later, _mm_xor_si128(low, _mm_clmulepi64_si128(block, distance, 0x11)));
 }
 
+/// Takes all bytes that fill whole groups of 64. Returns the new CRC register and moves `data` and
+/// `size` on to the bytes that are left.
 CARRYLESS std::uint32_t foldBy64(std::uint32_t r, char const*& data, unsigned long long& size) {
-  // Powers of x modulo the polynomial, for the two halves of a block.
+  // Powers of x modulo the polynomial. They move the two halves of a block forward by 64 and by 16
+  // bytes.
   __m128i const over64 = _mm_set_epi64x(0x1C6E41596, 0x154442BD4);
   __m128i const over16 = _mm_set_epi64x(0x0CCAA009E, 0x1751997D0);
   __m128i sums[4] = {}, signs = {};
-  // Folding zeros gives zeros, so the register can go into the first block as it comes.
+  // The old register is XORed into the first four bytes of the data.
   __m128i start = _mm_cvtsi32_si128(static_cast<int>(r));
   for (; size >= 64; size -= 64) {
     for (__m128i& sum : sums) {
@@ -110,7 +119,8 @@ CARRYLESS std::uint32_t foldBy64(std::uint32_t r, char const*& data, unsigned lo
   }
   for (int i = 1; i < 4; ++i) sums[i] = foldInto(sums[i], sums[i - 1], over16);
   r = fold(fold(0, _mm_extract_epi64(sums[3], 0)), _mm_extract_epi64(sums[3], 1));
-  // What is left of the signs is for bytes to come.
+  // The sign extensions of the last three bytes reach beyond the data. They are XORed into the
+  // register, which is combined with the following bytes anyway.
   return r ^ static_cast<std::uint32_t>(_mm_cvtsi128_si32(withSigns(__m128i{}, signs)));
 }
 

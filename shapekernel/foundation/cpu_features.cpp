@@ -8,13 +8,16 @@ namespace pxg::geometry::sysinfo {
 
 namespace {
 
-/// The processor's registers that tell features.
+/// The registers in which the CPUID instruction reports features. LEAF7_EBX is register EBX after a
+/// query for leaf 7; EXTENDED stands for leaf 0x80000001.
 enum Register { LEAF1_ECX, LEAF1_EDX, LEAF7_EBX, LEAF7_ECX, EXTENDED_ECX, NUM_REGISTERS };
 
-/// The registers of which the operating system must save the contents.
+/// Groups of processor registers that the operating system must save when it switches between
+/// threads. An instruction set can only be used when the registers that it needs are saved.
 enum State { NONE = 0, SSE_STATE = 1, AVX_STATE = 2, AVX512_STATE = 4 };
 
-/// In the order of the text; a feature without a name is only in the mask.
+/// All instruction sets that are reported, in the order in which their names are listed. One
+/// without a name appears only in the bit mask.
 constexpr struct {
   int maskBit;
   Register source;
@@ -58,7 +61,7 @@ Processor queryProcessor() {
 #if defined(__x86_64__) || defined(__i386__)
   unsigned int(&r)[NUM_REGISTERS] = processor.registers;
   unsigned int unused;
-  // Each answers only when the processor has such a leaf.
+  // A query leaves the registers at 0 when the processor doesn't know the leaf.
   __get_cpuid(1, &unused, &unused, &r[LEAF1_ECX], &r[LEAF1_EDX]);
   __get_cpuid_count(7, 0, &unused, &r[LEAF7_EBX], &r[LEAF7_ECX], &unused);
   __get_cpuid(0x80000001, &unused, &unused, &r[EXTENDED_ECX], &unused);

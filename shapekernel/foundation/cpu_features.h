@@ -6,10 +6,12 @@
 
 namespace pxg::geometry::sysinfo {
 
-/// The instruction sets that the processor offers and the operating system has enabled, a bit each;
-/// the table in cpu_features.cpp lists them. 0 on other processors than x86.
+/// Returns the instruction sets that the processor offers and the operating system has enabled, as
+/// one bit each. The table in cpu_features.cpp lists the bits. Returns 0 on processors other than
+/// x86.
 SHAPEKERNEL_EXPORT int getCPUFeatures();
-/// Also puts their names into the string, separated by blanks.
+/// Returns the available instruction sets as one bit each, like getCPUFeatures() without arguments.
+/// Also writes their names into the string, separated by blanks.
 SHAPEKERNEL_EXPORT int getCPUFeatures(std::string& names);
 
 }  // namespace pxg::geometry::sysinfo

@@ -7,24 +7,27 @@
 
 namespace pxg::geometry {
 
-/// Numbers in sets that can only grow together. Each set goes by the highest of its numbers.
+/// Disjoint sets of numbers that can be joined (union-find). The highest number of a set represents
+/// it.
 class DisjointSets {
  public:
   explicit DisjointSets(std::size_t size = 0) { reset(size); }
 
-  /// Every number below the size is alone.
+  /// Puts each number below `size` into a set of its own.
   void reset(std::size_t size) {
     m_next.resize(size);
     std::iota(m_next.begin(), m_next.end(), 0u);
   }
-  /// For all numbers of a set at once: then each is alone.
+  /// Puts the number i into a set of its own. Call it for all numbers of the old set, because they
+  /// may refer to each other.
   void part(unsigned int i) { m_next[i] = i; }
 
+  /// Returns the highest number of the set that contains i.
   unsigned int find(unsigned int i) {
     while (m_next[i] != i) i = m_next[i] = m_next[m_next[i]];
     return i;
   }
-  /// False when the two are in one set already.
+  /// Joins the sets of i and j. Returns false when both were in the same set already.
   bool join(unsigned int i, unsigned int j) {
     i = find(i);
     j = find(j);
@@ -33,7 +36,8 @@ class DisjointSets {
   }
 
  private:
-  std::vector<unsigned int> m_next;  // towards the highest, which leads to itself
+  // For each number, a higher number of the same set. The highest number of a set has itself here.
+  std::vector<unsigned int> m_next;
 };
 
 }  // namespace pxg::geometry

@@ -1,4 +1,4 @@
 #pragma once
 
-/// Marks what the shared library exports; everything else stays hidden in it.
+/// Makes a class or function visible outside the shared library. Without this mark it is hidden.
 #define SHAPEKERNEL_EXPORT __attribute__((visibility("default")))

@@ -4,7 +4,7 @@
 
 namespace pxg::math {
 
-/// Whether every component of a vector is a number, and none is infinite.
+/// Returns true when no component of the vector is infinite or NaN.
 template <typename V>
 bool isFinite(V const& v) {
   bool result = true;

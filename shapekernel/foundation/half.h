@@ -7,9 +7,9 @@
 
 namespace half_float {
 
-/// A number of half precision: 11 significant bits, up to 65504. Made for storage: it computes as
-/// float, and a conversion from float drops the bits that don't fit; from 65536 on it gives
-/// infinity.
+/// A floating-point number of half precision: 16 bits, of which 11 are significant, with 65504 as
+/// the largest value. It is made for storage, and calculations convert it to float. Converting a
+/// float to half cuts off the bits that don't fit, and gives infinity from 65536 on.
 class SHAPEKERNEL_EXPORT half {
  public:
   constexpr half() = default;
@@ -25,11 +25,12 @@ class SHAPEKERNEL_EXPORT half {
   constexpr operator float() const {
     std::uint32_t const magnitude = m_bits & 0x7FFF;
     std::uint32_t const sign = (m_bits & 0x8000u) << 16;
-    if (magnitude < 0x0400) {  // too small for an exponent of its own
+    if (magnitude < 0x0400) {  // a subnormal number
       float const value = static_cast<float>(magnitude) * 0x1p-24f;
       return sign ? -value : value;
     }
-    // Infinity and what is not a number have the highest exponent in both types.
+    // Infinity and NaN have the highest exponent in both types, so their exponents are shifted
+    // farther than those of other numbers.
     std::uint32_t const exponentShift = magnitude < 0x7C00 ? 0x38000000 : 0x70000000;
     return std::bit_cast<float>(sign | ((magnitude << 13) + exponentShift));
   }

@@ -6,11 +6,11 @@
 
 namespace pxg::geometry {
 
-/// Entries that wait for their turn, the one with the smallest key on top. An entry is a number
-/// below the capacity, by which its key can be changed or the entry withdrawn.
+/// A priority queue with the smallest key on top. Its entries are numbers below the capacity. The
+/// key of any entry can be changed, and any entry can be removed.
 ///
-/// A binary heap. Of equal keys, which comes first depends on the order of all operations, but on
-/// nothing else.
+/// It is a binary heap. The order of entries with equal keys depends only on the operations before,
+/// so the same operations always give the same order.
 class SHAPEKERNEL_EXPORT IndexedHeap {
  public:
   explicit IndexedHeap(unsigned int capacity) : m_heap{{-1, 0}}, m_positions(capacity) {}
@@ -20,12 +20,13 @@ class SHAPEKERNEL_EXPORT IndexedHeap {
   unsigned int capacity() const { return static_cast<unsigned int>(m_positions.size()); }
   bool contains(unsigned int entry) const { return m_positions[entry] != 0; }
 
-  /// Adds the entry, or gives it another key. Keys below 0 and what is no number count as 0.
+  /// Adds the entry, or changes its key when it is in the heap already. Negative keys and NaN count
+  /// as 0.
   void update(unsigned int entry, float key);
-  /// Withdraws the entry if it is there.
+  /// Removes the entry. Does nothing when it is not in the heap.
   void remove(unsigned int entry);
 
-  // The heap must not be empty.
+  // top() is the entry with the smallest key, topKey() its key. The heap must not be empty.
   unsigned int top() const { return m_heap[1].entry; }
   float topKey() const { return m_heap[1].key; }
 
@@ -39,8 +40,9 @@ class SHAPEKERNEL_EXPORT IndexedHeap {
   void moveDown(unsigned int position);
   void put(unsigned int position, Place place);
 
-  std::vector<Place> m_heap;              // from 1 on; place 0 is below all others
-  std::vector<unsigned int> m_positions;  // of each entry in the heap, 0 when it is not there
+  // The entries begin at index 1. Element 0 has the key -1, so that no entry moves above index 1.
+  std::vector<Place> m_heap;
+  std::vector<unsigned int> m_positions;  // index of each entry in m_heap, 0 when it is not there
 };
 
 }  // namespace pxg::geometry

@@ -7,7 +7,8 @@
 
 namespace pxg::geometry {
 
-/// Reserves room in an empty vector of which all will be filled soon.
+/// Reserves memory in an empty vector that will soon be filled completely. From 4 MiB on, asks the
+/// system for large memory pages, which it provides faster than many small ones.
 template <typename T>
 void reserveLarge(std::vector<T>& vector, std::size_t capacity) {
   constexpr std::size_t WORTH_IT = std::size_t(4) << 20;

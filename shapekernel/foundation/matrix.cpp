@@ -14,13 +14,13 @@ T radians(T angle, bool degrees) {
   return degrees ? angle * PI<T> / 180 : angle;
 }
 
-/// In degrees when they are asked for.
+/// Converts an angle from radians to degrees if `degrees` is true.
 template <typename T>
 T given(T radians, bool degrees) {
   return degrees ? radians / PI<T> * 180 : radians;
 }
 
-/// The rotation about a coordinate axis.
+/// Returns the rotation about the coordinate axis 0, 1 or 2. The angle is in radians.
 template <typename T>
 Mat4<T> turn(int axis, T angle) {
   int const u = (axis + 1) % 3, v = (axis + 2) % 3;
@@ -31,7 +31,7 @@ Mat4<T> turn(int axis, T angle) {
   return m;
 }
 
-/// The angle that differs by whole turns and lies within half a turn of the previous one.
+/// Adds whole turns to an angle, so that it differs from the previous one by half a turn at most.
 template <typename T>
 T unwrapped(T angle, T previous, T fullTurn) {
   T const turns = (previous - angle) / fullTurn;
@@ -39,19 +39,22 @@ T unwrapped(T angle, T previous, T fullTurn) {
   return angle + fullTurn * std::copysign(std::ceil(std::abs(turns) - T(0.5)), turns);
 }
 
-/// The larger value; what is not a number stays.
+/// Returns the larger value, or NaN when one of the two is NaN.
 template <typename T>
 T larger(T a, T b) {
   return std::isnan(b) || b > a ? b : a;
 }
 
-/// The determinants that a pair of columns has with each pair of rows: 01, 02, 03, 12, 13, 23.
+/// Returns the 2x2 determinants of the columns a and b for each pair of rows: 01, 02, 03, 12, 13,
+/// 23.
 template <typename T>
 std::array<T, 6> minors(T const* a, T const* b) {
   auto const minor = [&](int r, int s) { return a[r] * b[s] - a[s] * b[r]; };
   return {minor(0, 1), minor(0, 2), minor(0, 3), minor(1, 2), minor(1, 3), minor(2, 3)};
 }
 
+/// Returns the determinant of a 4x4 matrix. a holds the 2x2 determinants of its first two columns,
+/// b those of its last two.
 template <typename T>
 T determinant(std::array<T, 6> const& a, std::array<T, 6> const& b) {
   return a[0] * b[5] - a[1] * b[4] + a[2] * b[3] + a[3] * b[2] - a[4] * b[1] + a[5] * b[0];
@@ -282,7 +285,8 @@ template <typename T>
 Vec3<T> Mat4<T>::extractRotation(Vec3<T> const& s, T cy, bool degrees) const {
   Mat4 const& m = *this;
   Vec3<T> angles(0, std::atan2(-m(2, 0) / s.x, cy), 0);
-  // With y at a quarter turn, x and z turn about the same axis: x takes it all.
+  // When y is a quarter turn, the rotations about x and z have the same effect. The angle of x then
+  // gets the whole rotation, and that of z stays 0.
   if (cy > 16 * std::numeric_limits<T>::epsilon()) {
     angles.x = std::atan2(m(2, 1) / s.y, m(2, 2) / s.z);
     angles.z = std::atan2(m(1, 0) / s.x, m(0, 0) / s.x);
@@ -305,7 +309,8 @@ void Mat4<T>::explodeTZYXS(Vec3<T>& t, Vec3<T>& angles, Vec3<T>& s, Vec3<T> cons
                            bool degrees) const {
   Vec3<T> const old = previous;
   explodeTZYXS(t, angles, s, degrees);
-  // Every rotation has two sets of angles, up to whole turns.
+  // Apart from whole turns, two different sets of angles give the same rotation. Computes both and
+  // keeps the one nearer to the previous angles.
   T const half = degrees ? T(180) : PI<T>;
   Vec3<T> other(angles.x + half, half - angles.y, angles.z + half);
   for (int i = 0; i < 3; ++i) {
@@ -329,7 +334,7 @@ void Mat4<T>::decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps
     return;
   }
 
-  // A symmetric block is no turn at all or half a turn.
+  // A rotation with a symmetric matrix is either the identity or a rotation by half a turn.
   axis = {1, 0, 0};
   angle = given(PI<T>, degrees);
   if (small(sums.x) && small(sums.y) && small(sums.z)) {
@@ -340,7 +345,8 @@ void Mat4<T>::decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps
     return;
   }
   for (int i = 0; i < 3; ++i) axis[i] = std::sqrt(std::max((m(i, i) + 1) / 2, T(0)));
-  // The products of the components, in the block's other elements, tell their signs.
+  // The square roots above have lost the signs of the components. The elements outside the diagonal
+  // are products of two components and tell the signs.
   if (!small(axis.x) && !small(axis.y) && !small(axis.z)) {
     if (m(1, 0) < 0) axis.y = -axis.y;
     if (m(2, 0) < 0) axis.z = -axis.z;

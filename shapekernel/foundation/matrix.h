@@ -1,7 +1,8 @@
-// The 4x4 transform.
+// A 4x4 transformation matrix.
 //
-// Elements lie column by column and matrices act on column vectors: element (r, c) is number
-// r + 4c, the translation is in elements 12 to 14, and in a product the right factor applies first.
+// Elements are stored column by column, and matrices are multiplied with column vectors. So the
+// element in row r and column c has the index r + 4c, the translation is in elements 12 to 14, and
+// of the two factors of a product the right one is applied first.
 
 #pragma once
 
@@ -12,14 +13,14 @@
 
 namespace pxg::math {
 
-/// What norm() measures; any other value stands for the largest absolute element.
+/// Selects what norm() computes. Any other value gives the largest absolute element.
 enum MatrixNorm : unsigned int {
   NORM_MAXIMUM = 0,
   NORM_ROW_SUM = 1,
   NORM_EUCLIDEAN = 2,
   NORM_COLUMN_SUM = 253,
   NORM_FOUR_TIMES_MAXIMUM = 254,
-  /// For isEqual alone: compares element by element.
+  /// Only for isEqual: compares element by element instead of computing a norm.
   EQUAL_ELEMENTS = 255,
 };
 
@@ -33,17 +34,18 @@ class Mat4 {
   constexpr Mat4(InitType init = IDENTITY) {
     if (init != ZERO) m_elements[0] = m_elements[5] = m_elements[10] = m_elements[15] = 1;
   }
-  /// The elements as they are stored, column by column.
+  /// Takes the 16 elements in the order in which they are stored, column by column.
   constexpr Mat4(T const& m0, T const& m1, T const& m2, T const& m3, T const& m4, T const& m5,
                  T const& m6, T const& m7, T const& m8, T const& m9, T const& m10, T const& m11,
                  T const& m12, T const& m13, T const& m14, T const& m15)
       : m_elements{m0, m1, m2, m3, m4, m5, m6, m7, m8, m9, m10, m11, m12, m13, m14, m15} {}
   Mat4(T const* values) { std::copy_n(values, 16, data()); }
-  /// A plain 0 would count as a null pointer.
+  /// Deleted, because a plain 0 would otherwise be taken as a null pointer to the elements.
   Mat4(int) = delete;
-  /// Columns 0 to 2, or rows; the rest is the identity's.
+  /// Sets the upper left 3x3 block from its three columns, or from its three rows when `rows` is
+  /// true. All other elements are those of the identity.
   Mat4(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c, bool rows);
-  /// The four columns, or rows.
+  /// Makes the matrix from its four columns, or from its four rows when `rows` is true.
   Mat4(Vec4<T> const& a, Vec4<T> const& b, Vec4<T> const& c, Vec4<T> const& d, bool rows);
 
   constexpr T& operator[](std::size_t i) { return m_elements[i]; }
@@ -76,7 +78,7 @@ class Mat4 {
             m[2] * v.x + m[6] * v.y + m[10] * v.z + m[14] * v.w,
             m[3] * v.x + m[7] * v.y + m[11] * v.z + m[15] * v.w};
   }
-  /// Without the translation.
+  /// Transforms a direction: applies the matrix without its translation.
   Vec3<T> multAffineMatDir(Vec3<T> const& v) const {
     Mat4 const& m = *this;
     return {m[0] * v.x + m[4] * v.y + m[8] * v.z, m[1] * v.x + m[5] * v.y + m[9] * v.z,
@@ -86,20 +88,20 @@ class Mat4 {
     return multAffineMatDir(p) + translationalPart();
   }
   Vec4<T> multProjMatDir(Vec3<T> const& v) const { return *this * Vec4<T>(v.x, v.y, v.z, 0); }
-  /// Not divided by w.
+  /// Transforms a point by a projection. The result is not divided by w.
   Vec4<T> multProjMatPoint(Vec3<T> const& p) const { return *this * Vec4<T>(p.x, p.y, p.z, 1); }
 
-  /// Sets element (r, c) to v[r] * v[c].
+  /// Sets the element in row r and column c to v[r] * v[c].
   void tensor(Vec4<T> const& v);
   void preset(T value) { m_elements.fill(value); }
 
-  /// The trace.
+  /// Returns the trace, which is the sum of the diagonal elements.
   T spur() const { return m_elements[0] + m_elements[5] + m_elements[10] + m_elements[15]; }
   T det3x3() const;
   T det() const;
   void transpose() { *this = transposed(); }
   Mat4 transposed() const;
-  /// All zero when the determinant is 0.
+  /// Replaces the matrix by its inverse. All elements become 0 when the determinant is 0.
   void invert() { *this = inverted(); }
   Mat4 inverted() const;
 
@@ -114,12 +116,14 @@ class Mat4 {
   bool isFinite() const;
   T norm(unsigned int mode) const;
 
-  // These replace the whole matrix. Angles are in radians, or in degrees. The scale applies first,
-  // then the rotations from the right to the left of the name, then the translation.
+  // The functions from here to setTransformAxisRotationScale replace the whole matrix. Angles are
+  // in radians, or in degrees when `degrees` is true. A point is scaled first, then rotated, then
+  // moved. Where a name lists several axes, the rotation about the last axis is applied first.
   Mat4& setIdentity() { return *this = identity; }
   Mat4& setTranslation(Vec3<T> const& t);
   Mat4& setScale(Vec3<T> const& s);
-  /// Counter-clockwise about an axis of length 1.
+  /// Sets the rotation about an axis of length 1. It runs counter-clockwise for a viewer towards
+  /// whom the axis points.
   Mat4& setAxisRotation(Vec3<T> const& axis, T angle, bool degrees = false);
   Mat4& setEulerXYZ(Vec3<T> const& angles, bool degrees = false);
   Mat4& setEulerXYZ(T ax, T ay, T az, bool degrees = false);
@@ -131,26 +135,31 @@ class Mat4 {
                           bool degrees = false);
   Mat4& setTransformAxisRotationScaleAngle(Vec3<T> const& t, Vec3<T> const& s, Vec3<T> const& axis,
                                            T angle, bool degrees = false);
-  /// The axis in x, y and z, the angle in w.
+  /// Takes the axis from x, y and z of `axisAngle`, and the angle from w.
   Mat4& setTransformAxisRotationScale(Vec3<T> const& t, Vec3<T> const& s, Vec4<T> const& axisAngle,
                                       bool degrees = false);
 
   void setTranslationalPart(Vec3<T> const& t);
   Vec3<T> translationalPart() const { return {m_elements[12], m_elements[13], m_elements[14]}; }
-  /// The lengths of the first three columns, all negative unless the determinant is above 0.
+  /// Returns the lengths of the first three columns. All three are negative unless the determinant
+  /// is above 0.
   Vec3<T> scalePart() const;
   void removeScale();
 
-  /// The parts from which setTransformTZYXS makes this matrix.
+  /// Splits the matrix into the translation, angles and scale from which setTransformTZYXS makes
+  /// it.
   void explodeTZYXS(Vec3<T>& t, Vec3<T>& angles, Vec3<T>& s, bool degrees = false) const;
-  /// Of the angles that give the same rotation, those nearest to the previous ones.
+  /// Splits the matrix into the translation, angles and scale from which setTransformTZYXS makes
+  /// it. Several sets of angles give the same rotation; chooses the set nearest to `previous`.
   void explodeTZYXS(Vec3<T>& t, Vec3<T>& angles, Vec3<T>& s, Vec3<T> const& previous,
                     bool degrees = false) const;
-  /// Of the rotation in the first three rows and columns. The angle is 0, half a turn, or negative.
+  /// Finds the axis and the angle of the rotation in the first three rows and columns. The angle is
+  /// 0, plus half a turn, or negative. Values up to `eps` count as 0.
   void decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps) const;
 
  private:
-  // A constructor of its own: GCC emits no code for one that the constant has used.
+  // A separate constructor, only for the constant `identity`. GCC emits no code for a constructor
+  // that a constant has used, so `identity` must not use one that other code needs.
   struct ConstantIdentity {};
   consteval explicit Mat4(ConstantIdentity)
       : m_elements{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1} {}

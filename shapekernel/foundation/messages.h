@@ -1,4 +1,4 @@
-// Messages for hosts that ask for them, by the level that a host sets.
+// Prints messages to the standard output, as far as the verbosity that the host has set allows.
 
 #pragma once
 
@@ -8,7 +8,8 @@
 
 namespace pxg::geometry::log {
 
-/// The text with the values in the places of %1, %2 and so on.
+/// Returns the text with its placeholders (%1, %2 and so on) replaced by the values, from left to
+/// right.
 template <typename... Values>
 ZYLString filledIn(char const* text, Values const&... values) {
   ZYLString message(text);
@@ -16,7 +17,7 @@ ZYLString filledIn(char const* text, Values const&... values) {
   return message;
 }
 
-/// Prints a line when the verbosity of the host reaches the level of the message.
+/// Prints the text as one line when `verbosity` is at least `level`.
 template <typename... Values>
 void tell(int verbosity, int level, char const* text, Values const&... values) {
   if (verbosity >= level) printMsg(std::cout, filledIn(text, values...));

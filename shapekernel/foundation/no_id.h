@@ -2,7 +2,7 @@
 
 namespace pxg::geometry {
 
-/// Stands for none wherever elements have numbers: points, triangles, faces, knots, arrays.
+/// The index or id that stands for "none": no point, no triangle, no face, no knot, no array.
 constexpr unsigned int NO_ID = 0xFFFFFFFF;
 
 }  // namespace pxg::geometry

@@ -1,7 +1,7 @@
-// Two numbers on which every operation works at once, at the price of one.
+// A pair of doubles. Each operation computes both results at once, in the time of one (SIMD).
 //
-// Each of the two comes out exactly as a double would: what is written for numbers of any type, as
-// Vec3 is, gives the same results in pairs.
+// Each of the two results is exactly the one that a plain double would give. So templates for any
+// number type, such as Vec3, can compute with pairs and give the same results.
 
 #pragma once
 
@@ -16,10 +16,11 @@ class NumberPair {
 
   NumberPair(double both = 0) : m_values{both, both} {}
   NumberPair(double first, double second) : m_values{first, second} {}
-  /// Two numbers that lie side by side; they need no alignment.
+  /// Loads two numbers that lie side by side in memory. The pointer needs no special alignment.
   explicit NumberPair(double const* from) { std::memcpy(&m_values, from, sizeof(m_values)); }
   void store(double* to) const {
-    // Not as bytes: compilers would expect pointers to change, too.
+    // Assigns numbers instead of copying bytes. After a copy of bytes, compilers assume that
+    // pointers may have changed, too, and load them again.
     to[0] = m_values[0];
     to[1] = m_values[1];
   }
@@ -38,14 +39,14 @@ class NumberPair {
   friend NumberPair abs(NumberPair a) {
     return Values{std::abs(a.m_values[0]), std::abs(a.m_values[1])};
   }
-  // As those of the standard, also for what is no number.
+  // min and max treat NaN exactly as std::min and std::max do.
   friend NumberPair min(NumberPair a, NumberPair b) {
     return b.m_values < a.m_values ? b.m_values : a.m_values;
   }
   friend NumberPair max(NumberPair a, NumberPair b) {
     return a.m_values < b.m_values ? b.m_values : a.m_values;
   }
-  /// For each of the two, yes where a < b and no elsewhere.
+  /// Returns, for each of the two numbers separately, `yes` where a < b and `no` elsewhere.
   friend NumberPair ifLess(NumberPair a, NumberPair b, NumberPair yes, NumberPair no) {
     return a.m_values < b.m_values ? yes.m_values : no.m_values;
   }

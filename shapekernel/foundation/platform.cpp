@@ -1,4 +1,4 @@
-// For Linux.
+// The functions of platform.h for Linux.
 
 #include "shapekernel/foundation/platform.h"
 
@@ -22,10 +22,12 @@ namespace pxg::geometry::platform {
 
 namespace {
 
-/// What each level adds to the nice value of a normal thread.
+/// What each priority level adds to the nice value of a normal thread. A lower nice value means a
+/// higher priority.
 constexpr struct { int level, nice; } LEVELS[] = {{-1, 2}, {0, 0}, {1, -2}, {2, -5}, {15, -10}};
 
-/// The main thread's nice value when first asked: before any thread was given a level.
+/// Returns the nice value that stands for normal priority. It is that of the main thread, read at
+/// the first call, when no thread has been given another level yet.
 int normalNice() {
   static int const nice = getpriority(PRIO_PROCESS, static_cast<id_t>(getpid()));
   return nice;
@@ -58,7 +60,8 @@ unsigned int coresPerMemoryNode() {
   for (int cpu = 0; cpu < CPU_SETSIZE; ++cpu) {
     if (!CPU_ISSET(cpu, &usable)) continue;
     std::string const folder = "/sys/devices/system/cpu/cpu" + std::to_string(cpu);
-    // The processors of one core all name the same list.
+    // All logical processors of a core name the same list of siblings, so the list identifies the
+    // core.
     std::string core;
     if (!(std::ifstream(folder + "/topology/thread_siblings_list") >> core)) return 0;
     cores.insert(core);
@@ -75,7 +78,7 @@ ProcessMemory processMemory() {
   ProcessMemory memory;
   std::ifstream status("/proc/self/status");
   for (std::string line; std::getline(status, line);) {
-    // "VmRSS:     1234 kB"
+    // Example of a line: "VmRSS:     1234 kB".
     if (line.starts_with("VmRSS:")) memory.resident = std::stoull(line.substr(6)) * 1024;
     if (line.starts_with("VmHWM:")) memory.peakResident = std::stoull(line.substr(6)) * 1024;
   }

@@ -1,4 +1,4 @@
-// All that the library asks of the operating system. The rest is standard C++.
+// Everything that the library needs from the operating system. All other code is standard C++.
 
 #pragma once
 
@@ -6,35 +6,43 @@
 
 namespace pxg::geometry::platform {
 
-/// Fills the bytes at random; false when the system can't.
+/// Fills the memory with random bytes. Returns false when the system can't provide them.
 bool randomBytes(void* bytes, std::size_t size);
 
-/// Differs between a process and those forked from it: for what they must not share. Cheap to ask.
+/// Returns a number that differs between a process and the processes forked from it. Code that must
+/// not reuse data after a fork, such as random numbers drawn in advance, compares it with an
+/// earlier value. The call is cheap.
 unsigned int processMark();
 
-/// Physical cores of one memory node, of those that the process may use; 0 when unknown.
+/// Returns the number of physical cores in one memory node (NUMA node). Counts only cores that the
+/// process may use. Returns 0 when the number is unknown.
 unsigned int coresPerMemoryNode();
 
-/// Bytes of memory that the process uses, and used at its peak; 0 when unknown.
+/// The physical memory of this process in bytes: its present use and its highest use so far. A
+/// value is 0 when unknown.
 struct ProcessMemory {
   unsigned long long resident = 0;
   unsigned long long peakResident = 0;
 };
 ProcessMemory processMemory();
 
-/// Hands freed memory back to the system, which takes a while: for after large steps only.
+/// Returns freed memory to the operating system. This takes a while, so call it only after large
+/// operations.
 void returnFreedMemory();
 
-/// A hint to back memory by large pages: getting it in small ones takes longer than filling it.
+/// Asks the system to provide this memory in large pages. Getting it in many small pages takes
+/// longer than filling it. The system may ignore the request.
 void preferLargePages(void* memory, std::size_t size);
 
-/// The system's number of a thread; never 0.
+/// The operating system's id of a thread. It is never 0.
 using ThreadId = int;
 ThreadId currentThread();
 
-/// Levels of priority: -1 below normal, 0 normal, 1 above normal, 2 highest, 15 time critical.
-/// Normal is what the process was started with. Any thread may be lowered, but it takes special
-/// rights to raise one, also back to where it was: false when the system refuses.
+/// Sets the priority of a thread. The levels are -1 below normal, 0 normal, 1 above normal, 2
+/// highest, 15 time critical. Normal is the priority with which the process was started.
+///
+/// Every process may lower its threads, but it needs special rights to raise one, even back to its
+/// old level. Returns false when the system refuses or there is no such level.
 bool setThreadLevel(ThreadId thread, int level);
 int threadLevel(ThreadId thread);
 

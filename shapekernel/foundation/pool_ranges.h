@@ -7,8 +7,8 @@
 
 namespace pxg::geometry {
 
-/// Calls job(first, last) on the pool for ranges of at most so many numbers, which together are all
-/// those below count, and waits.
+/// Splits the numbers from 0 to count - 1 into ranges of at most `atOnce` numbers. Calls job(first,
+/// last) on the pool for each range, where `last` is excluded, and waits until all jobs are done.
 template <typename Job>
 void scheduleRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job const& job) {
   try {
@@ -22,14 +22,15 @@ void scheduleRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce,
   pool.wait();
 }
 
-/// The same, but a single range runs on the calling thread.
+/// Works like scheduleRanges, but if there is only one range, calls the job on the calling thread.
 template <typename Job>
 void runRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job const& job) {
   if (count > atOnce) return scheduleRanges(pool, count, atOnce, job);
   if (count > 0) job(std::size_t(0), count);
 }
 
-/// Calls job(i) for all numbers below count on the pool, so many at once on a thread, and waits.
+/// Calls job(i) for each i below `count` and waits until all are done. The calls are spread over
+/// the pool in ranges of at most `atOnce` numbers.
 template <typename Job>
 void runAll(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job const& job) {
   runRanges(pool, count, atOnce, [&job](std::size_t first, std::size_t last) {

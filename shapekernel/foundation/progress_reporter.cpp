@@ -21,7 +21,7 @@ void ProgressReporter::clearAnswersForAll() { m_answersForAll.clear(); }
 
 namespace {
 
-/// Hands every call to the adapter that owns it.
+/// Forwards every call to the adapter that owns this reporter.
 class ForwardingReporter : public pxg::geometry::ProgressReporter {
  public:
   explicit ForwardingReporter(pxgVrnProgressReporter& adapter) : m_adapter(adapter) {}
@@ -49,7 +49,8 @@ class ForwardingReporter : public pxg::geometry::ProgressReporter {
 pxgVrnProgressReporter::pxgVrnProgressReporter()
     : m_inner(std::make_unique<ForwardingReporter>(*this)) {}
 
-// Each adapter keeps an inner reporter of its own; copies take over its answers and settings.
+// Each adapter has an inner reporter of its own. Copying an adapter copies only the answers and
+// settings that are stored in the inner reporter.
 pxgVrnProgressReporter::pxgVrnProgressReporter(pxgVrnProgressReporter const& other)
     : pxgVrnProgressReporter() {
   *m_inner = *other.m_inner;
@@ -62,7 +63,8 @@ pxgVrnProgressReporter& pxgVrnProgressReporter::operator=(pxgVrnProgressReporter
 
 pxgVrnProgressReporter::~pxgVrnProgressReporter() = default;
 
-// Printing a text ends its line; the empty line after it is part of the output.
+// Writing a ZYLString ends the line already. The empty line that std::endl adds is part of the
+// output that hosts expect.
 void pxgVrnProgressReporter::beginReport(ZYLString const& title) {
   std::cout << title << std::endl;
 }

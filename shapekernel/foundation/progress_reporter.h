@@ -1,4 +1,5 @@
-// How long operations tell the host about their progress and learn that the user cancels.
+// The interface through which long operations report their progress to the host, and learn that the
+// user wants to cancel.
 
 #pragma once
 
@@ -10,8 +11,9 @@
 
 namespace pxg::geometry {
 
-/// The host implements it. The library calls it only from the thread that started the operation;
-/// where a reporter is null, nothing is reported.
+/// Receives the progress of operations. The host implements this class. The library calls it only
+/// on the thread that started the operation. Operations also accept a null pointer as reporter and
+/// then report nothing.
 class SHAPEKERNEL_EXPORT ProgressReporter {
  public:
   enum DefaultAnswerType : unsigned int { ANSWER_NONE = 0 };
@@ -21,25 +23,26 @@ class SHAPEKERNEL_EXPORT ProgressReporter {
 
   virtual void beginReport(ZYLString const& title) = 0;
   virtual void endReport() = 0;
-  /// The number of steps of the stage that follows.
+  /// Sets the number of steps of the stage that begins.
   virtual void setRange(unsigned int steps) = 0;
-  /// The name of the stage that follows.
+  /// Sets the name of the stage that begins.
   virtual void setMessage(ZYLString const& text) = 0;
   virtual void setUnits(ZYLString const& text) = 0;
   virtual void setStep(unsigned int step) = 0;
   virtual void incStep() = 0;
   virtual void incSteps(unsigned int count) = 0;
-  /// True when the user wants the operation cancelled; asked after setStep.
+  /// Returns true when the user wants to cancel the operation. The library asks after setStep.
   virtual bool checkUserCancel() = 0;
   virtual void setAllowUserCancel(bool allowed) = 0;
   virtual bool isUserCancelAllowed() const = 0;
   virtual void beginBusy() = 0;
   virtual void endBusy() = 0;
-  /// The library calls neither of these two; they keep their places for hosts that do.
+  /// The library never calls this function or the next one. They only keep their positions in the
+  /// table of virtual functions, for hosts that call them.
   virtual void reserved() {}
   virtual bool reservedQuestion() { return false; }
 
-  /// Kept for hosts; no operation reads it.
+  /// The verbosity is stored for the host alone: no operation of the library reads it.
   VerbosityLevel verbosityLevel() const { return m_verbosityLevel; }
   void setVerbosityLevel(VerbosityLevel level) { m_verbosityLevel = level; }
 
@@ -47,7 +50,8 @@ class SHAPEKERNEL_EXPORT ProgressReporter {
   DefaultAnswerType const& defaultAnswer() const { return m_defaultAnswer; }
   void setDefaultAnswer(DefaultAnswerType const& answer) { m_defaultAnswer = answer; }
 
-  /// Answers that the user gave once for all questions of one text.
+  /// These functions store answers that the user has given once for all questions with the same
+  /// text. hasAnswerForAll returns false when there is no answer for the text.
   bool hasAnswerForAll(ZYLString const& text, bool& answer) const;
   void setAnswerForAll(ZYLString const& text, bool answer);
   void clearAnswersForAll();
@@ -60,8 +64,9 @@ class SHAPEKERNEL_EXPORT ProgressReporter {
 
 }  // namespace pxg::geometry
 
-/// A reporter for hosts that override only what they need: pass vrnReporter() to the library, which
-/// then calls the operations here. By default it prints titles and messages and never cancels.
+/// A reporter for hosts that want to override only some functions. Pass vrnReporter() to the
+/// library; it forwards all calls to the functions of this class. By default they print titles and
+/// messages and never cancel.
 class SHAPEKERNEL_EXPORT pxgVrnProgressReporter {
  public:
   pxgVrnProgressReporter();

@@ -10,7 +10,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Gives up the old memory for the new one, if there is any.
+/// Copies the old memory into the new one, frees the old memory and returns the new one. When
+/// `moved` is null, the old memory stays.
 void* moveTo(void* moved, void* memory, std::size_t size, std::size_t newSize) {
   if (!moved || !memory) return moved;
   std::memcpy(moved, memory, std::min(size, newSize));
@@ -21,8 +22,8 @@ void* moveTo(void* moved, void* memory, std::size_t size, std::size_t newSize) {
 }  // namespace
 
 void* reallocate(void* memory, std::size_t size, std::size_t newSize) {
-  // Allocators lock what a thread owns before they resize it. Each thread takes and frees small
-  // pieces without a lock.
+  // std::realloc locks the memory pool of the thread that allocated the block. Allocating and
+  // freeing small blocks needs no lock, so it is faster to copy them into a new block.
   constexpr std::size_t SMALL = 1024, LARGE = std::size_t(4) << 20;
   if (memory && size <= SMALL && newSize <= SMALL) {
     return moveTo(std::malloc(newSize), memory, size, newSize);
@@ -33,7 +34,8 @@ void* reallocate(void* memory, std::size_t size, std::size_t newSize) {
     if (grown) platform::preferLargePages(grown, newSize);
     return grown;
   }
-  // Whole large pages: the system takes long to hand out the many small ones of a rest.
+  // Rounds the size up to whole large pages. The system would fill an incomplete page with many
+  // small ones, which takes longer.
   constexpr std::size_t PAGE = std::size_t(2) << 20;
   if (newSize > -PAGE) return nullptr;
   std::size_t const wholePages = (newSize + PAGE - 1) / PAGE * PAGE;

@@ -1,4 +1,4 @@
-// Reference counts that live inside the objects they count, and the pointer that keeps them.
+// Objects that count the references to them, and SmartPtr, the pointer that does the counting.
 
 #pragma once
 
@@ -43,7 +43,8 @@ struct RefCountedSimpleDeletePolicy {
 template <typename T>
 class SmartPtr;
 
-/// Holds the number of SmartPtrs to the object. A copy starts unshared.
+/// A base class that holds the number of SmartPtrs to the object. A copy of an object starts with a
+/// count of 0.
 template <typename ThreadingPolicy, typename DeletePolicy>
 class RefCountable : public RefCountableBase {
  public:
@@ -54,7 +55,7 @@ class RefCountable : public RefCountableBase {
   RefCountable() = default;
   ~RefCountable() override = default;
 
-  /// Called once, when the last reference has gone and before the object is destroyed.
+  /// Called once, after the last reference is gone and before the object is destroyed.
   virtual void onDelete() {}
 
  private:
@@ -72,8 +73,8 @@ class RefCountable : public RefCountableBase {
   mutable typename ThreadingPolicy::Count m_count{0};
 };
 
-/// Shares the ownership of a counted object. Copies cost an atomic operation: hand references into
-/// inner loops.
+/// Shares the ownership of a reference-counted object. Copying a SmartPtr costs an atomic
+/// operation, so pass plain references to the object into inner loops.
 template <typename T>
 class SmartPtr {
  public:
@@ -86,7 +87,8 @@ class SmartPtr {
       : SmartPtr(other.get()) {}
   ~SmartPtr() { unref(m_target); }
 
-  // The new target is counted before the old one is released, so a pointer may take its own target.
+  // Assignment counts the new target before it releases the old one. Otherwise, assigning a pointer
+  // to itself would destroy the object.
   SmartPtr& operator=(SmartPtr const& other) { return *this = other.m_target; }
   SmartPtr& operator=(SmartPtr&& other) noexcept {
     if (this != &other) {
@@ -132,7 +134,7 @@ class SmartPtr {
   T* m_target = nullptr;
 };
 
-/// The base of everything that the library shares.
+/// The base class of all objects in the library that can have several owners.
 using Shared = RefCountable<Atomic, RefCountedSimpleDeletePolicy>;
 
 }  // namespace pxg::geometry

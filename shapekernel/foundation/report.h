@@ -1,5 +1,5 @@
-// How an operation talks to its reporter: a report from beginning to end, and in it stages, each
-// with a range that its steps keep to.
+// Helps operations to report their progress. A report lasts from the beginning of an operation to
+// its end. It consists of stages, each with a number of steps.
 
 #pragma once
 
@@ -10,10 +10,10 @@
 
 namespace pxg::geometry {
 
-/// Between the beginning of a report and its end, however that comes.
+/// Begins a report, and ends it in the destructor, so that it also ends after an exception.
 class Report {
  public:
-  /// The reporter may be null, here and below.
+  /// The reporter may be null: then nothing is reported. The same holds for StageSteps.
   Report(ProgressReporter* reporter, char const* title) : m_reporter(reporter) {
     if (m_reporter) m_reporter->beginReport(title);
   }
@@ -27,7 +27,7 @@ class Report {
   ProgressReporter* m_reporter;
 };
 
-/// The steps of one stage after another.
+/// Reports the steps of the current stage. begin() starts the next stage.
 class StageSteps {
  public:
   explicit StageSteps(ProgressReporter* reporter) : m_reporter(reporter) {}
@@ -41,7 +41,7 @@ class StageSteps {
   void show(std::size_t step) const {
     if (m_reporter) m_reporter->setStep(std::min(static_cast<unsigned int>(step), m_numSteps));
   }
-  /// The same; false when the user cancels.
+  /// Reports the step like show(). Returns false when the user wants to cancel.
   bool reach(std::size_t step) const {
     show(step);
     return !m_reporter || !m_reporter->checkUserCancel();

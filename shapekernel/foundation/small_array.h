@@ -10,8 +10,8 @@
 
 namespace pxg::geometry {
 
-/// A dynamic array of plain values that keeps up to N of them in itself: for the many short lists
-/// that would otherwise each cost an allocation.
+/// A dynamic array of plain values that stores up to N elements inside the object itself. It suits
+/// programs with many short lists, since none of these lists needs an allocation.
 template <typename T, std::size_t N>
 class SmallArray {
   static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
@@ -42,7 +42,7 @@ class SmallArray {
   std::size_t size() const { return m_size; }
   std::size_t capacity() const { return m_capacity; }
   bool empty() const { return m_size == 0; }
-  /// Bytes held outside of the object.
+  /// Returns the number of bytes that the array has allocated on the heap.
   std::size_t allocatedBytes() const { return isOnHeap() ? m_capacity * sizeof(T) : 0; }
 
   T& operator[](std::size_t i) { return data()[i]; }
@@ -82,7 +82,7 @@ class SmallArray {
     T const copied = value;
     return insert(position, &copied, &copied + 1);
   }
-  /// The values must not lie in this array.
+  /// Inserts the values from `first` to `last` before `position`. They must not lie in this array.
   T* insert(T* position, T const* first, T const* last) {
     std::size_t const at = position - data(), count = last - first;
     reserve(m_size + count);
@@ -103,7 +103,7 @@ class SmallArray {
   }
   T* erase(T* position) { return erase(position, position + 1); }
 
-  /// Gives back what the elements don't need.
+  /// Frees the capacity that the elements don't need.
   void shrink_to_fit() {
     if (isOnHeap() && m_size < m_capacity) move(m_size);
   }
@@ -115,7 +115,8 @@ class SmallArray {
     if (isOnHeap()) delete[] m_data;
   }
 
-  /// Changes the place of the elements: into the object when they fit.
+  /// Moves the elements into new storage: inside the object when `capacity` is at most N, else on
+  /// the heap.
   void move(std::size_t capacity) {
     T* const place = capacity > N ? new T[capacity] : own();
     std::copy(begin(), end(), place);

@@ -10,31 +10,33 @@
 
 namespace pxg::geometry {
 
-/// Runs the items of one stage after another, on a pool or on the calling thread, and tells the
-/// reporter. Jobs on a pool may run in any order.
+/// Runs the items of one stage after another and reports the progress. Items run on a thread pool,
+/// in any order, or on the calling thread, in ascending order.
 class StageRunner {
  public:
-  /// A pool that may not be used for jobs is asked for a cancel only, and only without a reporter.
-  /// Pool and reporter may be null.
+  /// Both pointers may be null. With `usePool`, items run on the pool. Otherwise they run on the
+  /// calling thread; the pool is then only asked whether the user has cancelled, and only when
+  /// there is no reporter.
   StageRunner(ProgressReporter* reporter, ThreadPool* pool, bool usePool)
       : m_isReported(reporter), m_steps(reporter), m_pool(pool), m_usePool(usePool && pool) {}
 
-  /// For the reporter and, from here on, for its steps.
+  /// Begins a stage with the given name and number of steps, and tells both to the reporter.
+  /// Forgets a cancel of the stage before.
   void begin(char const* message, std::size_t numSteps) {
     m_step = 0;
     if (m_usePool) m_pool->reset();
     m_steps.begin(message, numSteps);
   }
 
-  /// Calls job(i) for each item and counts a step for each. False after a cancel; items may then be
-  /// left out.
+  /// Calls job(i) for each item i and counts one step for each. Returns false when the user has
+  /// cancelled; some items may not have run then.
   template <typename Job>
   bool run(std::size_t numItems, Job const& job) {
     return runWith<Nothing>(numItems, [&](Nothing&, std::size_t i) { job(i); });
   }
 
-  /// The same with job(buffers, i): each thread has buffers that serve it for one item after
-  /// another.
+  /// Works like run(), but calls job(buffers, i). Each thread creates one object of type Buffers
+  /// and reuses it for all its items, which saves allocations.
   template <typename Buffers, typename Job>
   bool runWith(std::size_t numItems, Job const& job) {
     if (!m_usePool) {
@@ -53,11 +55,12 @@ class StageRunner {
     return !m_pool->checkCancel();
   }
 
-  /// Whether the user has cancelled since the last stage began, also while items ran silently. The
-  /// next stage forgets it.
+  /// Returns true when the pool has noticed a cancel since the current stage began. This includes a
+  /// cancel during runSilently, which has no return value that could tell it. Always returns false
+  /// when no pool is used.
   bool isCancelled() const { return m_usePool && m_pool->checkCancel(); }
 
-  /// Without steps and to the end.
+  /// Calls job(i) for each item i, without counting steps. Runs all items, even after a cancel.
   template <typename Job>
   void runSilently(std::size_t numItems, Job const& job) {
     runSilentlyWith<Nothing>(numItems, [&](Nothing&, std::size_t i) { job(i); });
@@ -69,21 +72,24 @@ class StageRunner {
     for (std::size_t i = 0; i < numItems; ++i) job(buffers, i);
   }
 
-  /// The same for small items: calls job(first, end) for so many at once.
+  /// Calls job(first, end) for ranges of `atOnce` items, without counting steps. Use it for items
+  /// that are too small to be distributed one by one.
   template <typename Job>
   void runInRanges(std::size_t numItems, std::size_t atOnce, Job const& job) {
     runSilently((numItems + atOnce - 1) / atOnce,
                 [&](std::size_t i) { job(i * atOnce, std::min((i + 1) * atOnce, numItems)); });
   }
 
-  /// Where the jobs run. Null when they run on the calling thread.
+  /// Returns the pool on which the jobs run, null when they run on the calling thread.
   ThreadPool* pool() const { return m_usePool ? m_pool : nullptr; }
 
  private:
   struct Nothing {};
 
-  /// Each thread takes the next items when it has done its own: the first ones singly, since large
-  /// ones are put there, and then some at once, since very many are small.
+  /// Distributes the items over the threads of the pool. Each thread takes the next items when it
+  /// has finished its own. The first 256 items are taken one at a time, because callers put large
+  /// items first. From then on a thread may take up to 64 at a time, because there can be very many
+  /// small ones.
   template <typename Buffers, typename Job>
   void share(std::size_t numItems, bool isReported, Job const& job) {
     constexpr std::size_t SINGLE = 256;
@@ -113,7 +119,8 @@ class StageRunner {
     auto const takeAll = [&] { takeTurns([] { return true; }); };
     if (isCallerForReporter(isReported)) {
       std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
-      // A pool that starts its threads forgets its count.
+      // Counts the finished items again, because the pool has reset its count when it started its
+      // threads.
       for (std::size_t i = 0; isAlone && isReported && i < numDone; ++i) {
         m_pool->increaseProgressBar();
       }
@@ -123,13 +130,16 @@ class StageRunner {
     }
   }
 
-  /// Small bodies are done before threads would have started.
+  /// Returns true in the first millisecond of a pool whose threads have not started yet. Small
+  /// bodies are finished by then, so the calling thread runs the items itself instead of starting
+  /// threads.
   bool isTooEarlyForThreads() const {
     return !m_pool->hasStarted() && m_pool->age() < std::chrono::milliseconds(1);
   }
 
-  /// Whether the caller stays free to tell the reporter: in stages that it hears of, and in runs
-  /// that last.
+  /// Returns true when the calling thread must run no items, so that it can pass the progress to
+  /// the reporter. If there is a reporter, that is the case in stages whose steps are reported, and
+  /// in all stages once the pool is older than 250 ms.
   bool isCallerForReporter(bool isReported) const {
     return m_pool->progressReporter() &&
            (isReported || m_pool->age() > std::chrono::milliseconds(250));

@@ -1,8 +1,10 @@
-// One lock guards the jobs, their count and the end of the pool. Workers sleep on one condition
-// until there is a job, and the waiting thread on another until there is none.
+// One mutex guards the jobs, their number and the flag that ends the pool. Workers sleep on one
+// condition variable until there is a job. The waiting thread sleeps on another one until no job is
+// left.
 //
-// Waking a thread takes as long as many small jobs. So schedule() wakes one worker at a time, which
-// wakes the next when it finds more than its own job; wait() wakes them all.
+// Waking a thread takes as long as running many small jobs. So schedule() wakes only one worker at
+// a time. That worker wakes the next one when it finds more jobs than its own. wait() wakes all
+// workers.
 
 #include "shapekernel/foundation/thread_pool.h"
 
@@ -18,11 +20,13 @@ namespace pxg::geometry {
 
 namespace {
 
+/// The priority levels that a code of setThreadPriority gives to the calling thread and to the
+/// workers. platform::setThreadLevel explains the levels.
 struct PriorityCode {
   int code, callingThread, workers;
 };
 
-/// Any other code counts as the first.
+/// All codes of setThreadPriority. Any other code counts as the first one.
 constexpr PriorityCode PRIORITY_CODES[] = {
     {0, 0, -1}, {1, 0, 0},   {2, 0, 1},  {3, 0, 2},   {4, 0, 15},   {18, 1, 0},
     {19, 1, 2}, {20, 1, 15}, {35, 2, 2}, {36, 2, 15}, {52, 15, 15},
@@ -66,11 +70,12 @@ ThreadPool::~ThreadPool() {
   try {
     ThreadPool::shutdown(true);
   } catch (...) {
-    // Nobody waits for these jobs any more.
+    // Ignores exceptions of the last jobs: nobody waits for these jobs any more.
   }
 }
 
-// A new thread gives itself its level: to wait until it is there can take longer than its work.
+// The new thread sets its own priority level. If the caller set it, it would have to wait until the
+// thread has started, which can take longer than the jobs themselves.
 ThreadPool::Worker::Worker(ThreadPool& pool)
     : level(PRIORITY_CODES[0].workers), thread([this, &pool, startLevel = level] {
         platform::ThreadId const id = platform::currentThread();
@@ -103,7 +108,8 @@ unsigned int ThreadPool::numRemainingJobs() {
 }
 
 void ThreadPool::schedule(std::function<void()> job) {
-  // To the workers an empty job means the end.
+  // An empty function tells the workers to end. So an empty job is replaced by one that throws the
+  // exception that calling an empty function throws.
   if (!job) job = [] { throw std::bad_function_call(); };
   if (m_workers.empty()) init(m_requestedThreads);
   std::lock_guard const lock(m_mutex);
@@ -113,7 +119,7 @@ void ThreadPool::schedule(std::function<void()> job) {
   wakeWorker();
 }
 
-/// The caller holds the lock.
+/// Wakes one sleeping worker if there is something to do for it. The caller must hold the lock.
 void ThreadPool::wakeWorker() {
   if ((m_jobs.empty() && !m_helpersWanted) || !m_sleeping || m_waking) return;
   m_waking = true;
@@ -145,13 +151,13 @@ std::function<void()> ThreadPool::getNextJob() {
 void ThreadPool::run() {
   while (std::function<void()> job = getNextJob()) {
     keepException(job);
-    job = nullptr;  // what it holds is released before anybody learns that it has finished
+    job = nullptr;  // releases what the job holds before anybody learns that it has finished
     std::lock_guard const lock(m_mutex);
     if (--m_pending == 0) m_allDone.notify_all();
   }
 }
 
-/// Does the work and stores the first exception for wait().
+/// Calls `work`. If it throws, stores the exception for wait(), unless an earlier one is stored.
 template <typename Work>
 void ThreadPool::keepException(Work const& work) noexcept {
   try {
@@ -168,7 +174,8 @@ void ThreadPool::wait() {
   while (m_pending) {
     m_allDone.wait_for(lock, m_updateInterval, [this] { return m_pending == 0; });
     lock.unlock();
-    // Jobs use what the caller owns: not even a reporter that throws may end the wait early.
+    // Stores an exception of the reporter instead of passing it on at once. The jobs still use data
+    // of the caller, so wait() must not return before they have finished.
     keepException([this] { updateDataInMainThread(); });
     lock.lock();
   }
@@ -176,7 +183,8 @@ void ThreadPool::wait() {
 }
 
 void ThreadPool::runTogether(std::size_t mostThreads, std::function<void()> const& work) {
-  // Without need, no thread is started.
+  // Asks for the number of threads only if more than one is wanted, because asking starts the
+  // threads.
   if (mostThreads > 1) mostThreads = std::min<std::size_t>(mostThreads, numThreads());
   if (mostThreads <= 1) return work();
   {
@@ -187,7 +195,8 @@ void ThreadPool::runTogether(std::size_t mostThreads, std::function<void()> cons
   }
   keepException(work);
   {
-    // Nobody waits for a worker that is still to wake up.
+    // From now on no more workers may join, so that wait() doesn't wait for workers that are still
+    // waking up.
     std::lock_guard const lock(m_mutex);
     m_helpersWanted = 0;
   }

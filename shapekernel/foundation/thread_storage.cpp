@@ -1,4 +1,4 @@
-// The byte buffers that every thread keeps for itself.
+// The byte buffers that each thread keeps for itself (thread-local storage of the thread pools).
 
 #include <map>
 
@@ -8,7 +8,7 @@ namespace pxg::geometry {
 
 namespace {
 
-// A map, because references to buffers outlive the making of others.
+// A std::map, because references to its buffers stay valid when other buffers are added.
 std::map<unsigned long long, std::vector<unsigned char>>& buffers() {
   thread_local std::map<unsigned long long, std::vector<unsigned char>> ofThisThread;
   return ofThisThread;

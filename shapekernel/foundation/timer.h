@@ -4,26 +4,27 @@
 
 namespace pxg::geometry {
 
-/// A stopwatch that counts whole milliseconds and tells seconds.
+/// A stopwatch that measures in whole milliseconds and returns seconds.
 class Timer {
  public:
   void start() { m_start = Clock::now(); }
-  /// A second stop measures again from the same start.
+  /// Ends a measurement and adds it to the total. A second call without start() in between measures
+  /// again from the same start.
   void stop() {
     m_last = current();
     m_total += m_last;
   }
 
-  /// Since the last start, stopped or not.
+  /// Returns the seconds since the last start(), whether or not stop() has been called.
   double current() const {
     using namespace std::chrono;
     return static_cast<double>(duration_cast<milliseconds>(Clock::now() - m_start).count()) / 1000;
   }
-  /// The last interval from start to stop.
+  /// Returns the seconds between start() and stop() in the last measurement.
   double last() const { return m_last; }
-  /// The sum of all intervals.
+  /// Returns the sum of all measurements in seconds.
   double total() const { return m_total; }
-  /// Forgets last and total; a running interval goes on.
+  /// Sets last() and total() to 0. A measurement that is running continues.
   void reset() { m_last = m_total = 0; }
 
  private:

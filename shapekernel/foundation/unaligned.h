@@ -1,4 +1,5 @@
-// Values at any place in a row of bytes, as they lie in memory: little-endian.
+// Reads and writes values at any address in a block of bytes, whatever its alignment. The bytes
+// have the order that they have in memory: little-endian.
 
 #pragma once
 

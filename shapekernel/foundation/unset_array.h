@@ -7,8 +7,9 @@
 
 namespace pxg::geometry {
 
-/// A fixed number of elements that are not set to anything. For large arrays that several threads
-/// fill: to touch memory for the first time takes longer than to write there, and they share that.
+/// An array of fixed size whose elements are not initialized. Use it for large arrays that several
+/// threads fill. The first write to new memory is slow, and without an initialization the threads
+/// share this cost.
 template <typename T>
 class UnsetArray {
   static_assert(std::is_trivially_copyable_v<T>);

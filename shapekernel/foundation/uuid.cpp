@@ -6,7 +6,8 @@
 namespace pxg::geometry {
 
 VrnUuid VrnUuid::createRandom() {
-  // Asking the system takes longer than all else in a small mesh, so each thread asks for many.
+  // Asking the system for random bytes takes longer than everything else in the creation of a small
+  // mesh. So each thread asks for 32 identifiers at once and keeps them in stock.
   struct Supply {
     std::array<VrnUuid, 32> ids;
     std::size_t left = 0;

@@ -12,8 +12,8 @@
 
 namespace pxg::geometry {
 
-/// A 128-bit identifier of a chunk, a chunk type or an array. Ordered byte by byte; files depend on
-/// the order.
+/// A 128-bit identifier of a chunk, a chunk type or an array. Identifiers are ordered byte by byte.
+/// The order of arrays in files depends on this.
 class SHAPEKERNEL_EXPORT VrnUuid {
  public:
   /// The null identifier.
@@ -21,7 +21,7 @@ class SHAPEKERNEL_EXPORT VrnUuid {
   /// Parses "{38D272AE-CC01-463B-A544-749D1BF6D021}", with or without braces and dashes; any other
   /// text gives the null identifier.
   VrnUuid(ZYLString const& text) : VrnUuid(std::string_view(text.nativeString())) {}
-  /// The same while compiling, for the identifiers that files know.
+  /// Parses the text at compile time. Used for the fixed identifiers of the file format.
   constexpr explicit VrnUuid(std::string_view text) {
     if (!fromString(text)) m_bytes = {};
   }
@@ -37,7 +37,8 @@ class SHAPEKERNEL_EXPORT VrnUuid {
                               : inOrder(a.second) <=> inOrder(b.second);
   }
 
-  /// Null when the system has no random bytes.
+  /// Returns a random identifier, or the null identifier when the system can't provide random
+  /// bytes.
   static VrnUuid createRandom();
 
   constexpr bool isNull() const { return *this == VrnUuid(); }
@@ -80,12 +81,13 @@ class SHAPEKERNEL_EXPORT VrnUuid {
     return -1;
   }
 
-  /// Compares without a call.
+  /// The 16 bytes as two integers, which can be compared without calling a function.
   struct Halves {
     unsigned long long first, second;
     constexpr bool operator==(Halves const&) const = default;
   };
-  /// The number whose highest byte is the first of the half.
+  /// Returns one half of the bytes as a number in which the first byte is the highest. Comparing
+  /// such numbers gives the same order as comparing byte by byte.
   static constexpr unsigned long long inOrder(unsigned long long half) {
     return std::endian::native == std::endian::little ? __builtin_bswap64(half) : half;
   }

@@ -1,4 +1,5 @@
-// Values on byte streams: as they lie in memory, little-endian, each byte folded into a checksum.
+// Writes values to byte streams and reads them back. The bytes are stored as they lie in memory
+// (little-endian), and each of them is added to a running checksum.
 
 #pragma once
 
@@ -25,8 +26,9 @@ void writeWithCrc(unsigned int& crc, std::ostream& out, T const& value) {
   writeWithCrc(crc, out, std::span<T const>(&value, 1));
 }
 
-/// Bytes that the stream no longer has stay as they are, and are folded as such: set a value to
-/// what no file can hold before reading it.
+/// Reads values and adds their bytes to the checksum. When the stream ends too early, the remaining
+/// bytes of the values stay as they were. So set a value to something that no file contains before
+/// reading it; then the end of the stream can be recognised.
 template <typename T, std::size_t N>
 void readWithCrc(unsigned int& crc, std::istream& in, std::span<T, N> values) {
   static_assert(std::is_trivially_copyable_v<T>);
@@ -40,15 +42,16 @@ void readWithCrc(unsigned int& crc, std::istream& in, T& value) {
   readWithCrc(crc, in, std::span<T>(&value, 1));
 }
 
-/// The preset comes back when the stream has no more.
+/// Reads one value. Returns `preset` when the stream has ended.
 template <typename T>
 T readValue(unsigned int& crc, std::istream& in, T preset = T()) {
   readWithCrc(crc, in, preset);
   return preset;
 }
 
-/// What a size that was read can be held against before memory is taken for it; 0 when the stream
-/// has failed or can't tell.
+/// Returns the number of bytes between the current position and the end of the stream; 0 when the
+/// stream has failed or can't tell. Compare a size that comes from a file with it before allocating
+/// memory.
 inline unsigned long long bytesLeft(std::istream& in) {
   if (!in.good()) return 0;
   std::streamoff const here = in.tellg();

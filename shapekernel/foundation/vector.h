@@ -1,6 +1,7 @@
 // Vectors of two, three and four components: points, directions, coordinates, colours, triples.
 //
-// A vector is exactly its components, so an array of vectors is a packed array of numbers.
+// A vector contains nothing but its components, so an array of vectors is also an array of numbers
+// without gaps.
 
 #pragma once
 
@@ -13,7 +14,9 @@
 
 namespace pxg::math {
 
-/// How isEqual compares; any other value compares each component with the tolerance.
+/// Selects what isEqual compares with the tolerance: each component, the sum of the absolute
+/// differences, the distance, or each difference in relation to the components. Any other value
+/// counts as EQUAL_COMPONENTS.
 enum EqualityMode : unsigned int {
   EQUAL_COMPONENTS = 0,
   EQUAL_SUM = 1,
@@ -21,8 +24,9 @@ enum EqualityMode : unsigned int {
   EQUAL_RELATIVE = 254,
 };
 
-/// The operations that vectors of every dimension share; V is the vector, N its dimension. What
-/// runs in inner loops is written out in each vector: compilers keep that in registers.
+/// The operations that vectors of all dimensions share. V is the vector type, T the type of its
+/// components, N its dimension. Operations for inner loops are written out in each vector type
+/// instead, because compilers then keep the components in registers.
 template <typename V, typename T, int N>
 struct VectorOperations {
   using Scalar = T;
@@ -37,7 +41,8 @@ struct VectorOperations {
   constexpr T squaredLength() const { return self().dot(self()); }
   T length() const { return std::sqrt(squaredLength()); }
 
-  /// Scales to length 1 and returns the length before; a vector no longer than eps becomes zero.
+  /// Scales the vector to length 1 and returns its old length. A vector that is not longer than eps
+  /// becomes the zero vector.
   T normalize(T eps) {
     T const len = length();
     if (eps >= len) {
@@ -53,7 +58,8 @@ struct VectorOperations {
     return result;
   }
 
-  /// The angle in [0, pi], as plain arc cosine; angleBetween is exact near both ends.
+  /// Returns the angle between the two vectors in radians, from 0 to pi. It is a plain arc cosine,
+  /// which is inexact near 0 and pi; angleBetween is exact there, too.
   T angle(V const& b, bool alreadyNormalised = false) const {
     T c = self().dot(b);
     if (!alreadyNormalised) c /= std::sqrt(squaredLength() * b.squaredLength());
@@ -121,7 +127,8 @@ struct Vec3 : VectorOperations<Vec3<T>, T, 3> {
   constexpr explicit Vec3(Vec3<U> const& v)
       : x(static_cast<T>(v.x)), y(static_cast<T>(v.y)), z(static_cast<T>(v.z)) {}
 
-  /// 0 the zero vector, 1 to 3 the unit vector along x, y or z, 4 all ones.
+  /// Returns the zero vector for code 0, the unit vector along x, y or z for codes 1 to 3, and a
+  /// vector of ones for code 4.
   static constexpr Vec3 axis(int code) {
     return {T(code == 1 || code == 4), T(code == 2 || code == 4), T(code == 3 || code == 4)};
   }
@@ -189,14 +196,14 @@ bool isAbove(T a, T eps) {
   return std::abs(a) > eps;
 }
 
-/// Whether two points are no farther apart than the tolerance.
+/// Returns true when the distance between two points is at most the tolerance.
 template <typename V>
 constexpr bool isWithin(V const& a, V const& b, typename V::Scalar tolerance) {
   return (a - b).squaredLength() <= tolerance * tolerance;
 }
 
-/// The squared distance from p to the infinite line through q along d; l is the squared length of
-/// d.
+/// Returns the squared distance from the point p to the infinite line through q with direction d. l
+/// is the squared length of d. When l is almost 0, returns the squared distance from p to q.
 inline double squaredDistanceToLine(Vec3<double> const& p, Vec3<double> const& q,
                                     Vec3<double> const& d, double l) {
   Vec3<double> v = p - q;

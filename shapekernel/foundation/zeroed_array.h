@@ -8,8 +8,8 @@
 
 namespace pxg::geometry {
 
-/// An array of fixed size whose elements start as zero bytes. Of a large one, the parts that nobody
-/// touches take neither time nor memory.
+/// An array of fixed size whose elements start as zero bytes. In a large array, regions that nobody
+/// touches cost neither time nor memory.
 template <typename T>
 class ZeroedArray {
   static_assert(std::is_trivially_copyable_v<T>);

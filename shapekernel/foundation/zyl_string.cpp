@@ -23,8 +23,10 @@ std::string formatted(T value) {
   return out.str();
 }
 
-/// A replacement text in which a dollar sign can name the placeholder, what stands before it and
-/// what stands after it; "$1" to "$99" name groups, of which a placeholder has none.
+/// Replaces the dollar sequences in a value that takes the place of a placeholder, as
+/// std::regex_replace does. "$&" gives the placeholder, "$`" the text before it, "$'" the text
+/// after it, and "$$" a dollar sign. "$1" to "$99" would be groups, which a placeholder doesn't
+/// have, so they give nothing.
 std::string expandDollars(std::string_view text, std::string_view before,
                           std::string_view placeholder, std::string_view after) {
   std::string result;
@@ -85,8 +87,8 @@ std::vector<ZYLString> ZYLString::ZYLSplit(ZYLString text, ZYLString separator) 
   std::vector<ZYLString> pieces;
   std::size_t start = 0;
   if (!separator.isempty()) {
-    // Only the first character of a separator is skipped, so the rest of a longer one opens the
-    // next piece.
+    // The search continues one character behind the start of the separator. So the rest of a longer
+    // separator becomes the start of the next piece.
     for (std::size_t p; (p = all.find(separator.m_text, start)) != all.npos; start = p + 1) {
       pieces.emplace_back(all.substr(start, p - start));
     }
@@ -103,7 +105,7 @@ int ZYLString::toInt() const {
   char const* at = m_text.data();
   char const* const end = at + m_text.size();
   while (at != end && (*at == ' ' || (*at >= '\t' && *at <= '\r'))) ++at;
-  // A plus sign is fine, but not one before another sign.
+  // Accepts a plus sign before the digits, which std::from_chars doesn't, but no second sign.
   if (at != end && *at == '+' && (++at == end || !isDigit(*at))) return 0;
   int value = 0;
   return std::from_chars(at, end, value).ec == std::errc() ? value : 0;
@@ -128,7 +130,8 @@ bool ZYLString::deserialize(unsigned int& crc, std::istream& in) {
   unsigned long long length = 0;
   readWithCrc(crc, in, length);
 
-  // Piece by piece: a damaged length must not reserve more than the stream can fill.
+  // Reads the text in pieces. A damaged length must not make the string allocate more memory than
+  // the stream can fill.
   std::string text;
   while (length && in.good()) {
     std::size_t const piece = std::min<unsigned long long>(length, 1 << 16);

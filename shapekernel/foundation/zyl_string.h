@@ -1,4 +1,5 @@
-// The string of the library's whole interface, and its message output.
+// ZYLString, the string type in the whole interface of the library, and a function that prints
+// messages.
 
 #pragma once
 
@@ -8,8 +9,8 @@
 
 #include "shapekernel/foundation/export.h"
 
-/// Holds bytes without an encoding. Texts taken from a std::string or a pointer end at the first
-/// NUL.
+/// A string of bytes without a fixed encoding. A text that comes from a std::string or a pointer
+/// ends at its first NUL character.
 class SHAPEKERNEL_EXPORT ZYLString {
  public:
   ZYLString() = default;
@@ -29,7 +30,9 @@ class SHAPEKERNEL_EXPORT ZYLString {
   bool isempty() const { return m_text.empty(); }
   std::vector<char> ZYLByteArray() const { return {m_text.begin(), m_text.end()}; }
 
-  /// The text with its leftmost placeholder ("%1") replaced by the value, whatever its number.
+  /// Returns the text with its leftmost placeholder replaced by the value. A placeholder is a
+  /// percent sign with a number, such as "%1"; which number doesn't matter. Sequences such as "$&"
+  /// in the value are replaced as in std::regex_replace.
   ZYLString arg(ZYLString const& value) const;
   ZYLString arg(int value) const;
   ZYLString arg(unsigned int value) const;
@@ -42,17 +45,19 @@ class SHAPEKERNEL_EXPORT ZYLString {
   static std::vector<ZYLString> ZYLSplit(ZYLString text, ZYLString separator);
   std::vector<ZYLString> split(ZYLString const& separator) const;
 
-  /// The leading decimal number, 0 when there is none that fits.
+  /// Returns the decimal number at the start of the text; 0 when there is none or it is too large.
   int toInt() const;
 
-  /// True for three pieces between dashes of which the first has four characters.
+  /// Returns true when the text consists of three pieces between dashes and the first piece has
+  /// four characters, as in "2024-01-31".
   static bool isvalid_date_string(ZYLString text);
 
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  /// False on an unknown version or a short stream; the text then holds what arrived.
+  /// Returns false when the version is unknown; the text then stays as it was. Also returns false
+  /// when the stream ends too early; the text then holds the characters that could be read.
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  /// 24 random bits, in the upper bytes.
+  /// Returns a random number whose lowest 8 bits are 0.
   static unsigned int get_id_from_uuid();
 
  private:
@@ -60,12 +65,12 @@ class SHAPEKERNEL_EXPORT ZYLString {
   std::string m_text;
 };
 
-/// Writes the text as a line of its own.
+/// Writes the text and ends the line.
 SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, ZYLString const& text);
 
 namespace pxg::geometry::log {
 
-/// Writes the message as a line of its own.
+/// Writes the message and ends the line.
 SHAPEKERNEL_EXPORT void printMsg(std::ostream& out, ZYLString const& message);
 
 }  // namespace pxg::geometry::log

@@ -1,8 +1,12 @@
-// The triangulation of the points by divide and conquer.
+// Computes the Delaunay triangulation of the points by divide and conquer.
 //
-// The points are halved again and again, by turns with an upright and a level line. Two or three of
-// them are triangulated at once; then the halves are sewn together from their lower common tangent
-// upwards. Triangles without an apex surround each part, so that its outline is a ring to walk on.
+// The points are halved again and again, alternately by x and by y. Groups of two or three points
+// are triangulated directly. Then the triangulations of the halves are merged in pairs, from their
+// lower common tangent upwards.
+//
+// During this work each partial triangulation is surrounded by a ring of triangles without an apex,
+// one on each edge of its outline. This makes it possible to walk around the outline from triangle
+// to triangle.
 
 #include <algorithm>
 
@@ -13,20 +17,24 @@ namespace {
 
 using Triangle = DelaunayMesh::Triangle;
 
-// The ring around an outline, counterclockwise. A handle on it either leads away from a point of
-// the outline, with the next point as apex, or arrives at one, with the previous point as apex.
+// The four functions below walk counterclockwise (On) or clockwise (Back) around the outline of a
+// triangulation. They move a handle from triangle to triangle in the ring around the outline. Such
+// a handle has a point of the outline as its origin and the next point as its apex, or a point as
+// its destination and the previous point as its apex.
 
 void moveOriginOn(Triangle& t) { t.nextEdge(), t.reverseEdge(); }
 void moveOriginBack(Triangle& t) { t.reverseEdge(), t.prevEdge(); }
 void moveDestinationOn(Triangle& t) { t.reverseEdge(), t.nextEdge(); }
 void moveDestinationBack(Triangle& t) { t.prevEdge(), t.reverseEdge(); }
 
+/// Returns the apex of the triangle on the other side of the edge.
 double* oppositeApex(Triangle t) {
   t.reverseEdge();
   return t.apex();
 }
 
-/// From the points of two outlines that face each other down to those of the lower common tangent.
+/// Moves two handles, on two outlines that face each other, to the ends of the lower common
+/// tangent.
 void moveToTangent(Triangle& left, Triangle& right) {
   for (bool isMoving = true; isMoving;) {
     isMoving = false;
@@ -63,7 +71,8 @@ void DelaunayMesh::triangulatePoints() {
   if (kept > 1) removeHullTriangles(triangulate(points.data(), kept, 0, true).left);
 }
 
-/// Divides by x for axis 0, by y for axis 1.
+/// Triangulates the points. Halves them by x when `axis` is 0, by y when it is 1. `isDivided` tells
+/// that the points are already sorted by this coordinate.
 DelaunayMesh::Hull DelaunayMesh::triangulate(Point* points, std::size_t size, int axis,
                                              bool isDivided) {
   auto const byX = [](Point const& a, Point const& b) {
@@ -84,11 +93,12 @@ DelaunayMesh::Hull DelaunayMesh::triangulate(Point* points, std::size_t size, in
   return mergeHulls(lower, upper, axis);
 }
 
-/// Two or three points from left to right: a triangle, or a line with two sides.
+/// Triangulates two or three points, which are sorted from left to right. The result is a triangle,
+/// or a line with two sides when the points lie on a line.
 DelaunayMesh::Hull DelaunayMesh::triangulateFew(Point* points, std::size_t size) {
   double* const a = &points[0].x;
   double* const b = &points[1].x;
-  // The ring's triangle on the edge from a to b of the outline, as seen from outside.
+  // Creates the triangle of the ring on the outline's edge between two points.
   auto const ringEdge = [&](double* from, double* to) { return createTriangle(to, from, nullptr); };
   auto const follow = [](Triangle before, Triangle after) {
     before.prevEdge();
@@ -135,12 +145,14 @@ DelaunayMesh::Hull DelaunayMesh::triangulateFew(Point* points, std::size_t size)
   return hull(first, area > 0 ? next : first);
 }
 
-/// Joins two parts, the first to the left of the second or, for axis 1, below it.
+/// Merges the triangulations of two groups of points. The first group lies to the left of the
+/// second or, when `axis` is 1, below it.
 DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper, int axis) {
   Triangle farLeft = lower.left, innerLeft = lower.right;
   Triangle innerRight = upper.left, farRight = upper.right;
   if (axis == 1) {
-    // Turned by a right angle: the lowest and highest points take the place of the outer ones.
+    // Works as if the plane were rotated by a right angle: the lowest and the highest points take
+    // the roles of the leftmost and the rightmost ones.
     while (farLeft.apex()[1] < farLeft.origin()[1]) moveOriginOn(farLeft);
     while (oppositeApex(innerLeft)[1] > innerLeft.destination()[1]) moveDestinationOn(innerLeft);
     while (innerRight.apex()[1] < innerRight.origin()[1]) moveOriginOn(innerRight);
@@ -150,7 +162,7 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
   moveToTangent(innerLeft, innerRight);
   double* const left = innerLeft.destination();
   double* const right = innerRight.origin();
-  Triangle leftRing = innerLeft, rightRing = innerRight;  // of what lies above the tangent
+  Triangle leftRing = innerLeft, rightRing = innerRight;  // the rings above the tangent
   leftRing.reverseEdge();
   rightRing.reverseEdge();
 
@@ -171,18 +183,21 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
   return {farLeft, farRight};
 }
 
-/// Fills the gap above an edge between two parts. The base leads along it from the right part to
-/// the left one; the rings arrive at its right end and lead away from its left end.
+/// Fills the gap between two triangulations from the edge `base` upwards. The base leads from the
+/// right triangulation to the left one. `rightRing` is an edge of the right ring that arrives at
+/// the start of the base; `leftRing` is an edge of the left ring that leads away from its end.
 void DelaunayMesh::sewUp(Triangle base, Triangle leftRing, Triangle rightRing) {
   double *left = base.destination(), *right = base.origin();
   double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
-  leftRing.unbond(*this);  // from what lies below, where a flip would write
+  leftRing.unbond(*this);  // removes the link to the triangle below, which flipEdge would change
   for (;;) {
     bool const isLeftDone = ccw(upperLeft, left, right) <= 0;
     bool const isRightDone = ccw(upperRight, left, right) <= 0;
     if (isLeftDone && isRightDone) break;
 
-    // Edges of the parts give way to a point behind them that lies in their circle with the base.
+    // Flips edges that would violate the Delaunay condition: first on the left side, then on the
+    // right side. On each side, this is so when the circle through the ends of the base and the
+    // next point of the outline contains the point behind the edge.
     while (!isLeftDone) {
       Triangle edge, inside;
       leftRing.prevEdge(edge);
@@ -203,7 +218,8 @@ void DelaunayMesh::sewUp(Triangle base, Triangle leftRing, Triangle rightRing) {
       upperRight = behind;
     }
 
-    // One triangle of the rings gets the other end of the base as its third corner.
+    // A triangle of one of the rings becomes the next triangle above the base. Its third corner is
+    // the opposite end of the base.
     if (isLeftDone || (!isRightDone && isInCircle(upperLeft, left, right, upperRight))) {
       base.bond(rightRing);
       rightRing.setOrigin(left);
@@ -229,14 +245,15 @@ void DelaunayMesh::sewUp(Triangle base, Triangle leftRing, Triangle rightRing) {
   top.bond(leftRing);
 }
 
-/// Removes the ring, from any edge on it that leads away from a point.
+/// Removes the ring around the finished triangulation. `start` is any edge in the ring that leads
+/// away from a point of the outline.
 void DelaunayMesh::removeHullTriangles(Triangle const& start) {
   Triangle t = start;
   do {
     Triangle inside, next = t;
     t.prevEdge(inside);
     inside.reverseEdge();
-    if (inside.apex()) inside.unbond(*this);  // else the points lie on a line
+    if (inside.apex()) inside.unbond(*this);  // without an apex, all points lie on one line
     moveOriginOn(next);
     removeTriangle(t.trianglePtr());
     t = next;

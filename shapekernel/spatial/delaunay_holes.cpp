@@ -1,4 +1,4 @@
-// Clears holes, and what lies outside the outermost segments.
+// Removes the triangles in the holes of a triangulation, and those outside the outermost segments.
 
 #include "shapekernel/spatial/delaunay_workspace.h"
 
@@ -7,6 +7,7 @@ namespace {
 
 using Triangle = DelaunayMesh::Triangle;
 
+/// Returns the same edge as an edge of the triangle on its other side.
 Triangle beyond(Triangle edge) {
   edge.reverseEdge();
   return edge;
@@ -40,7 +41,8 @@ void DelaunayMesh::createHoles() {
     });
   }
 
-  // A segment goes with the last triangle beside it, a vertex with the last one around it.
+  // Removes each segment that has no triangle beside it any more, and each vertex that has none
+  // around it.
   for (double*** const record : cleared) {
     forEachEdge(record, [&](Triangle const& edge) {
       Point::of(edge.origin())->triangle = nullptr;
@@ -63,7 +65,8 @@ void DelaunayMesh::createHoles() {
   }
 }
 
-/// Walks from a triangle to the one that holds the point. False if there is none.
+/// Searches for the triangle that contains the point p, by walking from the triangle t. Sets t to
+/// the triangle found. Returns false when there is none.
 bool DelaunayMesh::findTriangle(double const* p, Triangle& t) const {
   auto const holds = [&](Triangle& triangle) {
     for (int i = 0; i < 3; ++i, triangle.nextEdge()) {
@@ -76,7 +79,8 @@ bool DelaunayMesh::findTriangle(double const* p, Triangle& t) const {
     if (holds(walker)) return t = walker, true;
     walker.reverseEdge();
     if (!walker.apex()) return false;
-    // Not always the same way round: among segments that may lead in a circle.
+    // Alternates between the two edges that remain. With segments in the triangulation, a walk that
+    // always takes the same one can go round in a circle.
     steps % 2 ? walker.nextEdge() : walker.prevEdge();
   }
   for (RecordIterator it(m_triangles); !it.stop(); ++it) {

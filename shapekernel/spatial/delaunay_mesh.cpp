@@ -1,4 +1,5 @@
-// The records of a triangulation, its input, and the order of the work.
+// Manages the records of a triangulation, takes the input, and calls the steps of the work in
+// order.
 
 #include "shapekernel/spatial/delaunay_mesh.h"
 
@@ -63,8 +64,10 @@ void DelaunayMesh::delaunay(double scaleX, double scaleY) {
   numberVertices();
 }
 
-/// Copies the live vertices. Whatever their unit, the largest coordinate of the points lies between
-/// 1 and 2, and what is nothing beside it is 0, so that the predicates are exact for all of them.
+/// Copies the vertices into the points on which the triangulation works. Multiplies them by a power
+/// of two, so that the largest coordinate is between 1 and 2, whatever the unit. Coordinates that
+/// are below 2^-100 then become 0. This keeps all points within the range in which the predicates
+/// are exact.
 void DelaunayMesh::collectPoints(Vec2<double> const& scale) {
   std::vector<Point>& points = m_work->points;
   points.clear();
@@ -94,7 +97,8 @@ void DelaunayMesh::collectPoints(Vec2<double> const& scale) {
 DelaunayMesh::Triangle DelaunayMesh::createTriangle(double* origin, double* destination,
                                                     double* apex) {
   auto* const record = static_cast<double***>(m_triangles.allocItem());
-  // Not from the sentinel, in which bonds across the outline leave traces.
+  // Sets the placeholders one by one. A copy of m_invalidTriangle would not do, because bonds
+  // across the outline change that record.
   std::fill_n(record, 3, noTriangle());
   std::fill_n(record + 6, 3, noSegment());
   Triangle t = record;
@@ -123,7 +127,8 @@ void DelaunayMesh::clearSentinels() {
   std::fill_n(m_invalidSegment + 6, 2, noTriangle());
 }
 
-/// Lets triangles and segments refer to vertices in place of points, and segments to triangles.
+/// Replaces the references to points by references to their vertices, which outlive the
+/// triangulation. Also stores in each segment the triangles beside it.
 void DelaunayMesh::finishRecords() {
   clearSentinels();
   auto const refersToVertex = [](double**& word) {

@@ -1,4 +1,5 @@
-// The Delaunay triangulation of points in a plane, with segments that become edges, and holes.
+// The Delaunay triangulation of points in a plane. Segments can be given that must become edges,
+// and points that mark holes.
 //
 //   DelaunayMesh mesh;
 //   for (Vec2<double> const& point : points) mesh.addVertex(point);
@@ -7,8 +8,10 @@
 //   for (auto it = mesh.triangleStart(); !it.stop(); ++it) mesh.getVertices(*it, a, b, c);
 //
 // Triangles, segments and vertices are records that refer to each other by address. A reference to
-// a triangle or segment also tells the edge, in the lowest bits of the address, which records leave
-// free. Taken apart it is a handle, and a handle walks.
+// a triangle or segment also tells which of its edges is meant. This information is in the lowest
+// two bits of the address, which are always 0 in the address of a record. The classes Triangle and
+// Segment hold a reference with address and edge separated, and have functions that step to
+// neighbouring edges. They are called handles.
 
 #pragma once
 
@@ -25,8 +28,9 @@ namespace pxg::geometry {
 
 using math::Vec2;
 
-/// For one thread at a time. A mesh that is reset for each set of points soon needs no new memory.
-/// Pointers into it hold until the next reset.
+/// A triangulation with its input. Only one thread may use it at a time. To triangulate many sets
+/// of points, reset and reuse one mesh: this soon needs no new memory. Pointers into the mesh are
+/// valid until the next reset.
 class SHAPEKERNEL_EXPORT DelaunayMesh {
  public:
   using MemoryPool = RecordPool;
@@ -37,7 +41,7 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   using TriangleIterator = RecordIterator;
   using SegmentIterator = RecordIterator;
 
-  /// The next and the previous of three corners or edges.
+  /// The next and the previous of three corners or edges: (i + 1) % 3 and (i + 2) % 3.
   static constexpr int m_plus1mod3[3] = {1, 2, 0};
   static constexpr int m_minus1mod3[3] = {2, 0, 1};
 
@@ -46,47 +50,51 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   DelaunayMesh(DelaunayMesh const&) = delete;
   DelaunayMesh& operator=(DelaunayMesh const&) = delete;
 
-  /// Back to an empty mesh that keeps its memory.
+  /// Removes all input and results. Keeps the memory.
   void reset();
 
-  // Input. Vertices are numbered 0, 1, 2, ... as they are added.
+  // Functions for the input. Vertices are numbered 0, 1, 2, ... in the order in which they are
+  // added.
 
   unsigned int addVertex(Vec2<double> const& p);
   unsigned int addVertex(double const& u, double const& v) { return addVertex(Vec2<double>(u, v)); }
-  /// Leaves a vertex out, together with its segments.
+  /// Leaves the vertex i out of the triangulation, together with its segments.
   void removeVertex(unsigned int i);
   void addSegment(Vec2<unsigned int> const& ends) { m_inputSegments.push_back(ends); }
   void addSegment(unsigned int a, unsigned int b) { addSegment(Vec2<unsigned int>(a, b)); }
-  /// The mesh is cleared around the point, as far as the next segments. With at least one hole it
-  /// is also cleared from its outline inwards.
+  /// Marks a hole. delaunay() removes the triangles around the point p, up to the nearest segments.
+  /// If there is at least one hole, it also removes triangles from the outline inwards, up to the
+  /// nearest segments.
   void addHole(Vec2<double> const& p) { m_holes.push_back(p); }
   void addHole(double const& u, double const& v) { addHole(Vec2<double>(u, v)); }
 
-  /// Triangulates as if the plane were stretched by the factors; coordinates stay as they are.
+  /// Computes the triangulation as if the plane were stretched by the two factors. The coordinates
+  /// of the vertices stay as they are.
   ///
-  /// Vertices are dropped that lie where an earlier one does, in a hole, or nowhere, being no
-  /// numbers. A vertex is added where segments cross. Those that are left are then numbered anew,
-  /// in the same order. Points on one line give no triangle, and nothing happens to fewer than
-  /// three.
+  /// A vertex is dropped when an earlier one has the same position, when it lies in a hole, or when
+  /// a coordinate is infinite or NaN. A vertex is added wherever two segments cross. The remaining
+  /// vertices are then numbered anew, in the same order. Points on one line give no triangles. With
+  /// fewer than three vertices nothing happens.
   void delaunay(double scaleX, double scaleY);
   void delaunay() { delaunay(1, 1); }
 
-  // Result.
+  // Functions for the result.
 
   unsigned int numVertices() const;
   unsigned int numTriangles() const;
-  /// Edges that lie on segments.
+  /// Returns the number of edges that lie on segments.
   unsigned int numSegments() const;
 
   VertexIterator vertexStart();
   TriangleIterator triangleStart();
   SegmentIterator segmentStart();
 
-  /// Its x and y. By its place among all that were added, dropped ones included; null behind them.
+  /// Returns the address of a vertex, where its x and y are stored. i counts all vertices that were
+  /// added, including dropped ones. Returns null when i is too large.
   double* getVertex(int i) const;
-  /// Its number.
+  /// Returns the number of a vertex.
   unsigned int getVertexIdx(double const* vertex) const;
-  /// The numbers of origin, destination and apex, which turn left.
+  /// Returns the numbers of a triangle's origin, destination and apex, which run counterclockwise.
   void getVertices(Triangle const& t, unsigned int& a, unsigned int& b, unsigned int& c) const;
 
  private:
@@ -144,7 +152,8 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   std::vector<Vec2<unsigned int>> m_inputSegments;
   std::vector<Vec2<double>> m_holes;
 
-  // What lies beyond the outline, and on edges without a segment: no reference is ever null.
+  // Placeholders for a missing triangle or segment: the neighbour beyond the outline, and the
+  // segment on an edge without one. So references between records are never null.
   double** m_invalidTriangle[9];
   double** m_invalidSegment[8];
   double** noTriangle() const {
@@ -157,8 +166,8 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   std::unique_ptr<Workspace> m_work;
 };
 
-/// What the handles of triangles and segments share: the address of a record of words and, as an
-/// orientation, one of its edges. Encoded both are one word.
+/// The common part of the handles Triangle and Segment: the address of a record, and the edge or
+/// direction that is meant (orientation). encode() packs both into one word.
 template <typename Handle, std::uintptr_t ORIENTATION_BITS>
 class DelaunayMesh::Reference {
  public:
@@ -175,7 +184,8 @@ class DelaunayMesh::Reference {
     m_orientation = static_cast<int>(bits & ORIENTATION_BITS);
   }
 
-  /// Makes the two neighbours across these edges, or at these origins.
+  /// Makes two records neighbours of each other: triangles across the two edges, segments at their
+  /// origins.
   void bond(Handle const& other) const {
     m_record[m_orientation] = other.encode();
     other.m_record[other.m_orientation] = encode();
@@ -193,14 +203,15 @@ class DelaunayMesh::Reference {
   int m_orientation = 0;
 };
 
-/// One edge of a triangle, which lies to the left of it, and the corner opposite.
+/// A triangle and one of its edges. The edge leads from the origin to the destination with the
+/// triangle on its left. The apex is the corner opposite to the edge.
 ///
-/// Words 0 to 2 of the record refer to the neighbours, 3 to 5 to the corners, 6 to 8 to segments.
-/// Beyond the outline lies a triangle without corners.
+/// Words 0 to 2 of the record refer to the neighbours, 3 to 5 to the corners, 6 to 8 to the
+/// segments on the edges. Beyond the outline lies a triangle without corners.
 class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
  public:
   Triangle() = default;
-  /// What an iterator gives.
+  /// Makes a handle from the record that an iterator gives.
   Triangle(double*** record) : Reference(record) {}
   explicit Triangle(double** encoded) { decode(encoded); }
   Triangle& operator=(double** encoded) { return decode(encoded), *this; }
@@ -215,13 +226,14 @@ class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
   void setDestination(double* vertex) { setVertex(3 + m_minus1mod3[m_orientation], vertex); }
   void setApex(double* vertex) { setVertex(3 + m_orientation, vertex); }
 
-  // Steps to another edge, in place or in another handle.
+  // Functions that step to another edge. Without a parameter they change this handle; with a
+  // parameter they store the result there.
 
   void nextEdge() { m_orientation = m_plus1mod3[m_orientation]; }
   void prevEdge() { m_orientation = m_minus1mod3[m_orientation]; }
-  /// The same edge from the other side.
+  /// Steps to the same edge in the triangle on its other side.
   void reverseEdge() { decode(m_record[m_orientation]); }
-  /// The next edge with this origin, counterclockwise or clockwise.
+  /// Both functions step to the next edge with the same origin, counterclockwise or clockwise.
   void rotateOrgCCW() { prevEdge(), reverseEdge(); }
   void rotateOrgCW() { reverseEdge(), nextEdge(); }
 
@@ -233,12 +245,13 @@ class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
 
   void unbond(DelaunayMesh const& mesh) { m_record[m_orientation] = mesh.noTriangle(); }
 
-  /// The segment on the edge.
+  /// Sets s to the segment on this edge.
   inline void pivotSegment(Segment& s) const;
   inline void bondSegment(Segment const& s) const;
   void unbondSegment(DelaunayMesh const& mesh) { m_record[6 + m_orientation] = mesh.noSegment(); }
 
-  /// Marks a triangle of a hole. The mark goes when the first edge gets another segment.
+  /// Tells whether the triangle is marked as part of a hole. The mark is lost when the triangle's
+  /// first edge gets another segment, because both are stored in the same word.
   bool holeFlag() const { return reinterpret_cast<std::uintptr_t>(m_record[6]) & 2; }
   void setHoleFlag(bool isHole) {
     auto const bits = reinterpret_cast<std::uintptr_t>(m_record[6]) & ~std::uintptr_t{2};
@@ -246,15 +259,16 @@ class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
   }
 };
 
-/// A piece of a segment that lies on one edge of the triangulation, in one of two directions.
+/// A piece of an input segment that lies on one edge of the triangulation, in one of two
+/// directions.
 ///
-/// Words 0 and 1 of the record refer to the pieces before and after, 2 and 3 to its ends, 4 and 5
-/// to those of the segment that it is a piece of, 6 and 7 to the triangles on its sides. Wherever a
-/// segment meets a vertex it becomes two, so that the triangulation leaves no piece with others.
+/// Words 0 and 1 of the record refer to the pieces before and after this one, 2 and 3 to its ends,
+/// 4 and 5 to the ends of the whole segment, 6 and 7 to the triangles on its sides. The
+/// triangulation makes each piece a segment of its own: there are no pieces before and after it.
 class DelaunayMesh::Segment : public Reference<Segment, 1> {
  public:
   Segment() = default;
-  /// What an iterator gives.
+  /// Makes a handle from the record that an iterator gives.
   Segment(double*** record) : Reference(record) {}
   explicit Segment(double** encoded) { decode(encoded); }
   Segment& operator=(double** encoded) { return decode(encoded), *this; }
@@ -276,13 +290,14 @@ class DelaunayMesh::Segment : public Reference<Segment, 1> {
   void setPoints(double* a, double* b) { setOrigin(a), setDestination(b); }
   void setParentPoints(double* a, double* b) { setParentOrigin(a), setParentDestination(b); }
 
-  // Steps, in place or in another handle.
+  // Functions that step to another piece or direction. Without a parameter they change this handle;
+  // with a parameter they store the result there.
 
-  /// The piece before, with which it shares the origin.
+  /// Steps to the neighbouring piece at the origin.
   void pivot() { decode(m_record[m_orientation]); }
-  /// The piece after.
+  /// Steps to the neighbouring piece at the destination.
   void reverse() { decode(m_record[1 - m_orientation]); }
-  /// The same piece in the other direction.
+  /// Steps to the opposite direction of the same piece.
   void reverseEdge() { m_orientation = 1 - m_orientation; }
 
   void pivot(Segment& s) const { (s = *this).pivot(); }
@@ -302,7 +317,8 @@ inline void DelaunayMesh::Triangle::bondSegment(Segment const& s) const {
   s.segmentPtr()[6 + s.orientation()] = encode();
 }
 
-/// Visits triangles or segments; dereferenced it converts to a handle.
+/// Iterates over all triangles or all segments. It gives records, which convert to Triangle or
+/// Segment.
 class DelaunayMesh::RecordIterator {
  public:
   double*** operator*() const { return static_cast<double***>(*m_record); }
@@ -323,7 +339,7 @@ class DelaunayMesh::RecordIterator {
   MemoryPool::Iterator m_record;
 };
 
-/// Visits the vertices that are not dropped.
+/// Iterates over all vertices that have not been dropped.
 class SHAPEKERNEL_EXPORT DelaunayMesh::VertexIterator {
  public:
   double* operator*() const { return static_cast<double*>(*m_vertex); }

@@ -1,8 +1,9 @@
-// Forces segments into the triangulation.
+// Inserts segments into a triangulation, so that they become edges.
 //
-// The triangles that a segment crosses are taken out, and the polygons on both sides of it filled
-// anew. Where it meets a vertex it goes on as another segment; where it crosses another one, a
-// vertex is made first. Each new triangle is known to turn left, so that none ever folds over.
+// The triangles that a segment crosses are removed, and the polygons on both sides of the segment
+// are filled with new triangles. A segment that meets a vertex is divided there into two segments.
+// Where it crosses another segment, a vertex is added first. Each new triangle is checked to run
+// counterclockwise, so triangles never overlap.
 
 #include <algorithm>
 #include <cmath>
@@ -16,19 +17,22 @@ namespace {
 
 using Triangle = DelaunayMesh::Triangle;
 
-/// Whether a segment should go through a vertex, given twice the area that they span. What meets
-/// but for the last bits is to meet: slivers would lie between.
+/// Returns true when the segment between two points should pass through a vertex. `side` is twice
+/// the signed area of the triangle of all three. A vertex that misses the segment only by rounding
+/// errors counts as lying on it; otherwise extremely thin triangles would arise between the two.
 bool liesOnWay(double const* from, double const* to, double const* vertex, double side) {
   if (std::abs(side) > DelaunayPredicates::ccwerrboundA) return false;
   double const dx = to[0] - from[0], dy = to[1] - from[1];
   double const along = (vertex[0] - from[0]) * dx + (vertex[1] - from[1]) * dy;
   if (side == 0) return along > 0;
-  // It must be nearer to both ends than they are to each other: so the ways there come to an end.
+  // The vertex must be nearer to both ends than the ends are to each other. So the segment is
+  // divided into shorter ones, and dividing comes to an end.
   double const length = dx * dx + dy * dy;
   return std::abs(side) < 1e-8 * length && 1e-12 * length < along && along < (1 - 1e-12) * length;
 }
 
-/// The point at a share of an edge, by which the triangles on both sides can be divided.
+/// Returns the point that divides an edge at the fraction `share`. Returns nothing when the
+/// triangles on both sides of the edge can't be divided there.
 std::optional<Vec2<double>> findCrossing(Triangle const& edge, double share) {
   Triangle beyond;
   edge.reverseEdge(beyond);
@@ -36,7 +40,8 @@ std::optional<Vec2<double>> findCrossing(Triangle const& edge, double share) {
   Vec2<double> const b(edge.destination()[0], edge.destination()[1]);
   Vec2<double> across(beyond.apex()[0] - edge.apex()[0], beyond.apex()[1] - edge.apex()[1]);
   across /= std::max(std::abs(across.x), std::abs(across.y));
-  // Rounding may have moved it out of them by some last bits.
+  // Rounding may have moved the point out of the two triangles. So positions that differ by a few
+  // last bits are tried, too.
   for (int const lastBits : {0, 1, -1, 2, -2, 4, -4}) {
     Vec2<double> const p =
         a + (b - a) * share + across * (lastBits * std::numeric_limits<double>::epsilon());
@@ -51,7 +56,8 @@ std::optional<Vec2<double>> findCrossing(Triangle const& edge, double share) {
 
 }  // namespace
 
-/// Turns about a vertex, triangle by triangle, until it faces another vertex.
+/// Rotates about a vertex, triangle by triangle, until it finds the direction to another vertex,
+/// the goal.
 class DelaunayMesh::Turn {
  public:
   Turn(double* centre, double* goal)
@@ -59,12 +65,13 @@ class DelaunayMesh::Turn {
 
   double* centre() const { return m_centre; }
   double* goal() const { return m_goal; }
-  /// Leads from the centre to the vertex that was met; or, if there is none, the way to the goal
-  /// leads through the triangle.
+  /// Returns the edge from the centre to the vertex that was met. When no vertex was met, the
+  /// straight line to the goal passes through the triangle of this edge.
   Triangle const& edge() const { return m_edge; }
   double* metVertex() const { return m_met; }
 
-  /// True once it faces the goal, or a vertex on the way there.
+  /// Returns true when the current triangle contains the direction to the goal. A corner of the
+  /// triangle that is the goal, or lies on the way to it, then becomes the vertex that was met.
   bool facesGoal() {
     double* const right = m_edge.destination();
     double* const left = m_edge.apex();
@@ -78,7 +85,8 @@ class DelaunayMesh::Turn {
     return m_met || (rightSide < 0 && leftSide > 0);
   }
 
-  /// Counterclockwise and, when the outline ends that, clockwise from the start.
+  /// Steps to the next triangle around the centre, counterclockwise. Once the outline has been
+  /// reached, continues clockwise from the start.
   void turnOn() {
     if (!m_isClockwise) {
       m_edge.rotateOrgCCW();
@@ -101,7 +109,7 @@ void DelaunayMesh::linkCorners(Triangle const& t) {
   forEachEdge(t, [](Triangle const& e) { Point::of(e.origin())->triangle = e.encode(); });
 }
 
-/// Lets vertices and points find their triangles.
+/// Stores in each vertex its point, and in each point one of the triangles around it.
 void DelaunayMesh::linkPoints() {
   for (Point& point : m_work->points) point.vertex->point = &point;
   for (TriangleIterator it = triangleStart(); !it.stop(); ++it) linkCorners(*it);
@@ -119,7 +127,7 @@ void DelaunayMesh::insertInputSegments() {
     double *const a = point(ends.x), *const b = point(ends.y);
     if (a && b && a != b) segments.push_back({a, b, segments.size()});
   }
-  // Of segments between the same ends the first counts.
+  // When several segments have the same ends, only the first one is kept.
   auto const key = [](Ends const& s) { return std::minmax(s.a, s.b); };
   std::ranges::sort(segments, [&](Ends const& s, Ends const& t) {
     return std::pair(key(s), s.order) < std::pair(key(t), t.order);
@@ -130,11 +138,14 @@ void DelaunayMesh::insertInputSegments() {
   for (Ends const& segment : segments) insertInputSegment(segment.a, segment.b);
 }
 
+/// Inserts the segment from a to b. It becomes several segments if it meets vertices or other
+/// segments.
 void DelaunayMesh::insertInputSegment(double* a, double* b) {
   std::vector<double*>& goals = m_work->goals;
   goals.assign(1, b);
-  // Rounded crossings, a few last bits apart, could send it back and forth for ever. Nothing else
-  // takes more steps than there are things to meet; then the rest of the segment is left out.
+  // The number of steps is limited, because crossings with rounded coordinates could send the
+  // search back and forth for ever. Any other segment needs fewer steps, since it can't meet more
+  // than all vertices and segments. At the limit, the rest of the segment is left out.
   std::size_t steps = 4 * (std::size_t{numVertices()} + numSegments()) + 16;
   for (double* from = a; !goals.empty() && steps > 0; --steps) {
     if (double* const first = connect(from, goals.back())) {
@@ -146,9 +157,10 @@ void DelaunayMesh::insertInputSegment(double* a, double* b) {
   }
 }
 
-/// Lays a segment between two vertices, unless a third one must be reached first: returns that.
+/// Inserts the segment between two vertices as an edge and returns null. If another vertex must be
+/// reached first, inserts nothing and returns that vertex.
 double* DelaunayMesh::connect(double* from, double* to) {
-  // From both ends at once: one of them may have thousands of edges.
+  // Searches around both ends alternately, because one of them may have thousands of edges.
   Turn turns[] = {{from, to}, {to, from}};
   int i = 0;
   while (!turns[i].facesGoal()) {
@@ -162,7 +174,8 @@ double* DelaunayMesh::connect(double* from, double* to) {
   return nullptr;
 }
 
-/// Takes out the triangles on the way, of which the first is given, and fills the cavity.
+/// Removes the triangles that a segment crosses, starting with t, and fills the cavity with new
+/// ones. Returns null, or a vertex that must be reached first, like connect().
 double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
   std::vector<CavityEdge>&left = m_work->left, &right = m_work->right;
   std::vector<double***>& crossed = m_work->crossed;
@@ -181,7 +194,8 @@ double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
   addBorder(left, previous(t));
   t.nextEdge();
   for (;;) {
-    // The next edge to cross, from right to left.
+    // Here t is the next edge that the segment crosses. It leads from the right side of the segment
+    // to the left side.
     crossed.push_back(t.trianglePtr());
     if (isOnSegment(t)) return intersectSegments(t, from, to);
     t.reverseEdge();
@@ -213,7 +227,8 @@ double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
   return nullptr;
 }
 
-/// Where a vertex sticks into the cavity, the border leads there and back along the same edges.
+/// Finds the edges that the border of a cavity contains twice, once in each direction. Such edges
+/// lead to a vertex that sticks into the cavity.
 void DelaunayMesh::findTwins(std::vector<CavityEdge>& border) {
   std::vector<CavityEdge*>& leadingThere = m_work->leadingThere;
   leadingThere.clear();
@@ -229,11 +244,11 @@ void DelaunayMesh::findTwins(std::vector<CavityEdge>& border) {
   }
 }
 
-/// Fills the polygon between a border and the straight way from its start to its end. Returns the
-/// new edge on that way.
+/// Fills the polygon between the border of a cavity and the straight line from its start to its
+/// end. Returns the new edge on that line.
 ///
-/// Each corner sees some of the way. So a corner that turns away from it can be cut off at once,
-/// and when the end is reached none is left.
+/// Walks along the border and cuts off each convex corner at once with a new triangle. No corner is
+/// left at the end, because some part of the straight line is visible from every corner.
 DelaunayMesh::Triangle DelaunayMesh::fillCavity(double* start, std::vector<CavityEdge>& border) {
   std::vector<Link>& chain = m_work->chain;
   chain.clear();
@@ -270,8 +285,9 @@ DelaunayMesh::Triangle DelaunayMesh::fillCavity(double* start, std::vector<Cavit
   return chain.back().edge;
 }
 
-/// Makes a vertex where the way crosses another segment. Where the two leave no room for one, the
-/// way should lead over the nearer end of that segment. Returns the vertex.
+/// Adds a vertex where a segment crosses another one, which lies on `edge`, and returns it. When
+/// rounding leaves no room for a new vertex, returns the nearer end of the other segment instead;
+/// the segment then has to pass through that end.
 double* DelaunayMesh::intersectSegments(Triangle const& edge, double const* from,
                                         double const* to) {
   double const right = -ccw(from, to, edge.origin()), left = ccw(from, to, edge.destination());
@@ -288,8 +304,8 @@ double* DelaunayMesh::intersectSegments(Triangle const& edge, double const* from
   return &point.x;
 }
 
-/// Puts a vertex on an edge, which both sides keep from their origin to the vertex, and segments on
-/// the two halves.
+/// Splits an edge and the triangles on both sides at a vertex. The handles of both sides keep the
+/// half between their origin and the vertex. Puts segments on both halves of the edge.
 void DelaunayMesh::splitEdge(Triangle const& edge, double* vertex) {
   Triangle beyond;
   edge.reverseEdge(beyond);
@@ -322,6 +338,7 @@ void DelaunayMesh::splitEdge(Triangle const& edge, double* vertex) {
   restoreDelaunay();
 }
 
+/// Puts a segment on the edge if there is none yet.
 void DelaunayMesh::insertSegment(Triangle const& edge) {
   if (isOnSegment(edge)) return;
   Segment segment = static_cast<double***>(m_segments.allocItem());
@@ -337,7 +354,9 @@ void DelaunayMesh::insertSegment(Triangle const& edge) {
   segmentWord(beyond) = segment.encode();
 }
 
-/// Turns edges whose circles hold a vertex, from the suspects on.
+/// Flips each edge that violates the Delaunay condition: the circle through one of its triangles
+/// contains the opposite corner of the other one. Starts with the suspects and continues with the
+/// edges around each flip.
 void DelaunayMesh::restoreDelaunay() {
   std::vector<Triangle>& suspects = m_work->suspects;
   while (!suspects.empty()) {

@@ -1,4 +1,4 @@
-// What a triangulation works on. For the sources of DelaunayMesh.
+// Data structures and helper functions for the sources of DelaunayMesh.
 
 #pragma once
 
@@ -9,63 +9,68 @@
 
 namespace pxg::geometry {
 
-/// A vertex as it was added; the position comes first, for pointers to it stand for the vertex.
+/// A vertex as the caller has added it. The position is the first member, because pointers to the
+/// position are used as pointers to the vertex.
 struct DelaunayMesh::Vertex {
   double x, y;
   int number;
   int type;  // 0, or -1 for a dropped vertex
   union {
-    Point* point;      // of a live vertex, while the triangulation is made
-    Vertex* survivor;  // the vertex in whose place a dropped one lies, or null
+    Point* point;      // its copy while the triangulation is computed, unless the vertex is dropped
+    Vertex* survivor;  // for a dropped vertex: the vertex with the same position, or null
   };
 
   bool isDropped() const { return type == -1; }
 };
 
-/// A live vertex while the triangulation is made: stretched and, together with the others, in an
-/// order in which neighbours lie close in memory. Until the end triangles have these as corners.
+/// The copy of a vertex on which the triangulation works, with scaled coordinates. Points are
+/// stored in an order in which neighbours lie close together in memory. The corners of triangles
+/// are points until the end, when vertices replace them.
 struct DelaunayMesh::Point {
   double x, y;
   Vertex* vertex;
-  double** triangle;  // one of those around the point, which is its origin
+  double** triangle;  // one of the edges that start at this point
 
+  /// Returns the point whose coordinates are at this address.
   static Point* of(double* position) { return reinterpret_cast<Point*>(position); }
 };
 
-/// An outline, by the edges beyond it at its leftmost and rightmost points.
+/// Two handles on the outline of a partial triangulation.
 ///
-/// While the triangulation grows, triangles without an apex lie around it, one on each edge of the
-/// outline. Here left leads away from the leftmost point and right arrives at the rightmost one.
+/// While the triangulation is built, a triangle without an apex lies outside each edge of the
+/// outline. In these triangles, `left` is an edge that leads away from the leftmost point, and
+/// `right` is an edge that arrives at the rightmost point.
 struct DelaunayMesh::Hull {
   Triangle left, right;
 };
 
-/// A segment to lay, and its place in the order in which they were added.
+/// The ends of a segment that is to be inserted, and its index in the order of adding.
 struct DelaunayMesh::Ends {
   double *a, *b;
   std::size_t order;
 };
 
-/// An edge around a cavity, as seen from inside.
+/// An edge on the border of a cavity.
 struct DelaunayMesh::CavityEdge {
-  double* end;  // the border leads there, round the cavity clockwise
+  double* end;  // the point to which the edge leads, clockwise around the cavity
   Triangle inside, outside;
   double** segment;
-  CavityEdge* twin = nullptr;  // the same edge, where the cavity lies on both sides
+  CavityEdge* twin = nullptr;  // the same edge in the other direction, if it is on the border, too
 };
 
-/// A step along what is left of a cavity: on its border, or else on a triangle that fills it.
+/// An edge around the part of a cavity that is not filled yet. The edge lies on the border of the
+/// cavity, or else `border` is null and it belongs to a new triangle.
 struct DelaunayMesh::Link {
   double* end;
   CavityEdge* border;
   Triangle edge;
 };
 
-/// Kept for its memory.
+/// Work memory, kept so that the next triangulation needs no new allocations.
 struct DelaunayMesh::Workspace {
   std::vector<Point> points;
   MemoryPool crossings{sizeof(Point), 508, alignof(Point)};
-  Vec2<double> scale;  // from vertices to points
+  Vec2<double> scale;  // factors that convert coordinates of vertices to those of points
 
   std::vector<Ends> segments;
   std::vector<double*> goals;
@@ -73,21 +78,23 @@ struct DelaunayMesh::Workspace {
   std::vector<CavityEdge*> leadingThere;
   std::vector<double***> crossed;
   std::vector<Link> chain;
-  std::vector<Triangle> suspects;  // edges that may have to turn
+  std::vector<Triangle> suspects;  // edges that may have to be flipped
   std::vector<double***> cleared;
 };
 
-/// Positive when the points turn left.
+/// Returns a positive number when a, b and c run counterclockwise, a negative one when they run
+/// clockwise, and 0 when they lie on a line.
 inline double ccw(double const* a, double const* b, double const* c) {
   return DelaunayPredicates::counterclockwise(a, b, c);
 }
 
-/// Whether d lies inside the circle through the others, which turn left.
+/// Returns true when d lies inside the circle through a, b and c, which must run counterclockwise.
 inline bool isInCircle(double const* a, double const* b, double const* c, double const* d) {
   return DelaunayPredicates::incircle(a, b, c, d) > 0;
 }
 
-/// Words of a triangle's record, for one of its edges.
+/// These functions return the words of a triangle's record that belong to an edge: the reference to
+/// the neighbour, and the reference to the segment.
 inline double**& neighborWord(DelaunayMesh::Triangle const& edge) {
   return edge.trianglePtr()[edge.orientation()];
 }
@@ -104,9 +111,12 @@ void forEachEdge(DelaunayMesh::Triangle t, Visitor const& visit) {
   for (int i = 0; i < 3; ++i, t.nextEdge()) visit(t);
 }
 
-/// Turns the edge, on which lies no segment, into the other diagonal of the quadrilateral around
-/// it. The handle then leads from the same origin to the corner that lay behind the edge, and the
-/// one that saw it from there leads from the old destination to the old apex.
+/// Flips an edge, on which no segment may lie: replaces it by the other diagonal of the
+/// quadrilateral that its two triangles form.
+///
+/// The handle `edge` keeps its origin and then leads to the opposite corner of the other triangle.
+/// The handle of the same edge on the other side then leads from the old destination to the old
+/// apex.
 inline void flipEdge(DelaunayMesh::Triangle edge) {
   DelaunayMesh::Triangle behind, next, nextBehind;
   edge.reverseEdge(behind);

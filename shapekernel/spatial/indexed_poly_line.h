@@ -6,8 +6,8 @@
 
 namespace pxg::geometry {
 
-/// A line through points of an array that it borrows. A closed line repeats its first index at the
-/// end.
+/// A line through points of an array, which it doesn't own. It stores the indices of the points.
+/// The last index of a closed line is the same as the first.
 template <typename PointArray>
 class IndexedPolyLine {
  public:
@@ -20,7 +20,7 @@ class IndexedPolyLine {
     m_indices.push_back(index);
     m_boxValid = false;
   }
-  /// Keeps the room.
+  /// Removes all indices and keeps the memory.
   void clear() {
     m_indices.clear();
     m_boxValid = false;
@@ -31,13 +31,14 @@ class IndexedPolyLine {
   std::size_t size() const { return m_indices.size(); }
   Point const& operator[](std::size_t i) const { return (*m_points)[m_indices[i]]; }
 
-  /// True for lines of two indices and more whose ends meet.
+  /// Returns true when the line has at least two indices and its ends have the same position.
   bool isClosed() const {
     Scalar const epsilon = std::numeric_limits<Scalar>::epsilon();
     return size() >= 2 && isWithin((*this)[0], (*this)[size() - 1], epsilon);
   }
 
-  /// Computed at the first call after a change, which only one thread may make.
+  /// Returns the box of the line. It is computed at the first call after a change. During that call
+  /// no other thread may use the line.
   BoundingBox<Point> const& boundingBox() const {
     if (!m_boxValid) {
       m_box = {};
@@ -47,8 +48,8 @@ class IndexedPolyLine {
     return m_box;
   }
 
-  /// The area inside a closed line in the plane, positive when it runs counter-clockwise; 0 for an
-  /// open one.
+  /// Returns the area inside a closed line in the plane, positive when the line runs
+  /// counterclockwise. Returns 0 for an open line.
   Scalar signedArea() const requires(Point::DIMENSION == 2) {
     if (size() <= 2 || !isClosed()) return 0;
     Scalar sum = 0;
@@ -59,7 +60,7 @@ class IndexedPolyLine {
     return Scalar(0.5) * sum;
   }
 
-  /// True when a closed line in the plane winds around the point an odd number of times.
+  /// Returns true when a closed line in the plane winds around the point an odd number of times.
   bool isInside(Point const& p) const requires(Point::DIMENSION == 2) {
     if (!isClosed() || !boundingBox().contains(p)) return false;
     bool inside = false;

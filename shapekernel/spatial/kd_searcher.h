@@ -1,7 +1,8 @@
-// Nearest-element queries on a kd-tree.
+// Searches for the nearest elements in a kd-tree.
 //
-// A query goes down to the leaf that holds its point and leaves the far side of each split behind,
-// with the distance of its cell. Then it turns back to those that are still near enough.
+// A search first goes down to the leaf whose cell contains the query point. At each split on the
+// way down, it stores the other side together with the distance to its cell. Then it also searches
+// those stored cells that are near enough.
 
 #pragma once
 
@@ -12,8 +13,8 @@
 
 namespace pxg::geometry {
 
-/// Searches one tree, which outlives it and may grow between queries. Threads may search a tree at
-/// the same time, each with a searcher of its own.
+/// Searches in one tree, which must outlive the searcher and may grow between searches. Several
+/// threads may search in the same tree, each with its own searcher.
 template <typename T, typename DataArrayT>
 class KdTreeSearcher {
   using Tree = KdTreeBase<T>;
@@ -24,9 +25,9 @@ class KdTreeSearcher {
 
   explicit KdTreeSearcher(KdTreeDS<T, DataArrayT> const* tree) : m_tree(tree) {}
 
-  /// The element nearest to the point among those nearer than maxDistance, and its distance. If
-  /// there is none, the index is 0xFFFFFFFF and the distance maxDistance. The largest number stands
-  /// for no limit.
+  /// Finds the element nearest to the point, among those nearer than maxDistance. If there is none,
+  /// outIndex is 0xFFFFFFFF and outDistance is maxDistance. The largest value of Scalar as
+  /// maxDistance means no limit.
   void nearest(Point const& point, std::uint32_t& outIndex, Scalar& outDistance,
                Scalar maxDistance) {
     outIndex = NO_ID;
@@ -44,8 +45,9 @@ class KdTreeSearcher {
     outDistance = std::sqrt(bound);
   }
 
-  /// Appends the k elements nearest to the point among those nearer than maxDistance, and their
-  /// distances, the farthest first. 0xFFFFFFFF stands for all of them.
+  /// Finds the k elements nearest to the point, among those nearer than maxDistance. Appends their
+  /// indices and distances to the two lists, the farthest element first. With k = 0xFFFFFFFF, finds
+  /// all elements nearer than maxDistance.
   void kNearest(Point const& point, std::vector<std::uint32_t>& outIndices,
                 std::vector<Scalar>& outDistances, std::uint32_t k, Scalar maxDistance) {
     m_hasHint = false;
@@ -77,7 +79,8 @@ class KdTreeSearcher {
 
   static constexpr int DIMENSION = Tree::DIMENSION;
 
-  /// A subtree yet to be searched, with the distance from the point to its cell, whole and by axis.
+  /// A subtree that is still to be searched. `sqrDist` is the squared distance from the query point
+  /// to its cell, `offsets` are the distances along each axis.
   struct Pending {
     std::uint32_t node;
     Scalar sqrDist;
@@ -93,7 +96,8 @@ class KdTreeSearcher {
     return maxDistance < largest ? maxDistance * maxDistance : largest;
   }
 
-  /// Calls visit for each leaf whose cell is nearer than the bound, which visit may lower.
+  /// Calls `visit` for each leaf whose cell is nearer than `bound`, which is a squared distance.
+  /// `visit` may lower the bound.
   template <typename Visit>
   void visitLeaves(Point const& point, Scalar const& bound, Visit const& visit) {
     Tree const& tree = *m_tree;
@@ -143,7 +147,8 @@ class KdTreeSearcher {
     }
   }
 
-  /// Calls take for each element of the leaf that is nearer than the bound, which take may lower.
+  /// Calls `take` for each element of a leaf that is nearer than `bound`, which is a squared
+  /// distance. `take` may lower the bound.
   template <typename Take>
   void scan(std::uint32_t leaf, Point const& point, Scalar const& bound, Take const& take) const {
     for (auto const& entry : m_tree->leafEntries(leaf)) {
@@ -154,7 +159,7 @@ class KdTreeSearcher {
       }
       if (sqrDist < bound) {
         take(entry.index, sqrDist);
-        if (bound == 0) return;  // of many equal points, one is enough
+        if (bound == 0) return;  // no other element can be nearer
       }
     }
   }
@@ -166,7 +171,7 @@ class KdTreeSearcher {
   typename Tree::Hint m_hint;
 };
 
-/// A tree with a searcher of its own.
+/// A kd-tree that contains its own searcher.
 template <typename T, typename DataArrayT>
 class KdTreeDSAndSearcher : public KdTreeDS<T, DataArrayT>, public KdTreeSearcher<T, DataArrayT> {
   using Tree = KdTreeDS<T, DataArrayT>;
@@ -181,11 +186,12 @@ class KdTreeDSAndSearcher : public KdTreeDS<T, DataArrayT>, public KdTreeSearche
   KdTreeDSAndSearcher(KdTreeDSAndSearcher const&) = delete;
   KdTreeDSAndSearcher& operator=(KdTreeDSAndSearcher const&) = delete;
 
-  /// Quickest right after a nearest query for the point of the element.
+  /// Inserts element i. This is fastest right after a call of nearest() for the same point.
   void insert(unsigned int i) { this->insertAt(i, *this); }
 
   using Searcher::nearest;
-  /// The index of the nearest element that is nearer than maxDistance, or -1.
+  /// Returns the index of the nearest element, among those nearer than maxDistance. Returns -1 when
+  /// there is none.
   int nearest(Point const& point, Scalar maxDistance) {
     std::uint32_t index;
     Scalar distance;

@@ -1,12 +1,14 @@
-// A search tree over points that lie in an array of the caller.
+// A kd-tree: a search tree over points in an array that belongs to the caller.
 //
-// The tree grows by insertion: ask a searcher (kd_searcher.h) whether a point is there already,
-// append it to the array, insert its index. Each inner node halves its cell at a coordinate; the
-// leaves hold short lists of indices. They keep the coordinates beside the indices, which saves a
-// query the way to the array, so the coordinates of inserted elements may not change.
+// The tree grows by insertion. First search for a point with a searcher (kd_searcher.h). If it is
+// new, append it to the array and insert its index into the tree. Each inner node divides its cell
+// at a coordinate. Each leaf holds a short list of indices together with copies of the coordinates,
+// so that searches needn't read the array. Therefore, the coordinates of inserted elements must not
+// change.
 //
-// Points that come in order, as samples of a curve do, leave nothing but the newest leaf to split
-// and would make a chain of the tree. Where it gets so deep, a part of it is built anew.
+// When points are inserted in order, such as samples along a curve, always the newest leaf is
+// split, and the tree would become a long chain. When a leaf gets too deep, a part of the tree is
+// rebuilt.
 
 #pragma once
 
@@ -23,17 +25,19 @@
 
 namespace pxg::geometry {
 
-/// How an overfull leaf is split on the longest axis of its cell; other values never split.
+/// How a leaf with too many elements is split. The split is along the longest axis of its cell.
+/// With any other value, leaves are never split.
 enum KdTreeSplitMethod : int {
-  SPLIT_MIDPOINT = 0,  // in the middle of its points' range
+  SPLIT_MIDPOINT = 0,  // in the middle between the lowest and the highest coordinate
   SPLIT_MEDIAN = 1,
-  SURFACE_AREA_HEURISTICS = 2,  // refused: it says how often rays meet a box, not searches
+  SURFACE_AREA_HEURISTICS = 2,  // not supported, because it suits only searches with rays
 };
 
 template <typename T, typename DataArrayT>
 class KdTreeSearcher;
 
-/// The tree of cells with the lists in its leaves.
+/// The nodes of a kd-tree and the lists in its leaves: everything that is independent of the
+/// caller's array.
 template <typename T>
 class KdTreeBase {
  public:
@@ -41,21 +45,23 @@ class KdTreeBase {
   using Scalar = typename Point::Scalar;
   using Box = BoundingBox<Point>;
 
-  /// Names a node and knows its cell. Valid until the tree changes.
+  /// A node together with its depth and its cell. Valid until the tree changes.
   struct NodeCursor {
     KdTreeBase const* tree;
     std::uint32_t node = ROOT;
     unsigned int depth = 0;
     Box box;
 
-    /// The root, or an empty cell to be filled in.
+    /// Makes a cursor for the root. If `atRoot` is false, the cell stays empty and the caller has
+    /// to set it.
     NodeCursor(KdTreeBase const* tree_, bool atRoot) : tree(tree_) {
       if (atRoot) box = tree->m_box;
     }
-    /// The leaf whose cell holds the point.
+    /// Finds the leaf whose cell contains the point.
     NodeCursor(KdTreeBase const* tree_, Point const& point)
         : NodeCursor(tree_, point, tree_->m_box) {}
-    /// The same, with the cell cut out of another box than the tree's.
+    /// Finds the leaf whose cell contains the point. Uses `rootBox` as the cell of the root,
+    /// instead of the tree's box.
     NodeCursor(KdTreeBase const* tree_, Point const& point, Box const& rootBox)
         : tree(tree_), box(rootBox) {
       while (!tree->isLeaf(node)) *this = child(!tree->isBelow(node, point));
@@ -77,14 +83,14 @@ class KdTreeBase {
         m_maxLeafSize(maxLeafSize) {}
   virtual ~KdTreeBase() = default;
 
-  /// True when every element below the cursor lies in the cell of its leaf.
+  /// Returns true when every element below the node of the cursor lies in the cell of its leaf.
   virtual bool checkSubtree(NodeCursor const& c) const = 0;
 
   unsigned int numNodes() const { return 2 * numLeaves() - 1; }
   unsigned int numLeaves() const {
     return static_cast<unsigned int>(m_leafLists.size() - m_unusedLists.size());
   }
-  /// The depth of the deepest leaf that there has been; the root has depth 0.
+  /// Returns the largest depth that a leaf has ever had. The root has depth 0.
   unsigned int maxDepth() const { return m_maxDepth; }
 
  protected:
@@ -94,18 +100,20 @@ class KdTreeBase {
   static constexpr int DIMENSION = Point::DIMENSION;
   static constexpr std::uint32_t ROOT = 0;
 
-  /// The two children stand side by side.
+  /// A node of the tree. The two children of an inner node are next to each other in m_nodes.
   struct Node {
     Scalar split;
-    std::uint32_t link;  // the lower child or a leaf's list; in the low two bits the axis, or LEAF
+    // The upper 30 bits are the index of the lower child or, in a leaf, the index of its list. The
+    // lower two bits are the axis of the split, or LEAF.
+    std::uint32_t link;
   };
   static constexpr unsigned int LEAF = 3;
-  /// A method of its own for subtrees that are built anew.
+  /// A split method that is used only when subtrees are rebuilt.
   static constexpr int SPLIT_EVENLY = -2;
-  /// The link leaves no room for a fourth axis.
+  /// The number of axes that can be split. Node::link has no room for a fourth one.
   static constexpr int SPLIT_AXES = std::min(DIMENSION, 3);
 
-  /// What a leaf holds of an element.
+  /// What a leaf stores for an element: its coordinates, and its index in the caller's array.
   struct Entry {
     Scalar coordinates[DIMENSION];
     std::uint32_t index;
@@ -117,13 +125,13 @@ class KdTreeBase {
   };
 
   struct LeafList {
-    std::uint32_t first = 0;  // in m_entries
+    std::uint32_t first = 0;  // index of the first entry in m_entries
     std::uint32_t size = 0;
     std::uint32_t capacity = 0;
-    bool inseparable = false;  // a split failed because its points are all the same
+    bool inseparable = false;  // true after a split has failed because all points are equal
   };
 
-  /// The leaf that a nearest query came to first, and the tree's box at that time.
+  /// The leaf that a nearest query reached first, and the box of the tree at that time.
   struct Hint {
     std::uint32_t leaf;
     Box rootBox;
@@ -142,7 +150,8 @@ class KdTreeBase {
     return point[axis(node)] <= splitValue(node);
   }
 
-  /// Inserts all entries into an empty tree. They become the leaf lists where they stand.
+  /// Builds the tree from all entries at once. The tree must be empty. The leaves use the given
+  /// list directly instead of copying the entries.
   void build(std::vector<Entry> entries) {
     m_entries = std::move(entries);
     for (Entry const& entry : m_entries) {
@@ -158,8 +167,9 @@ class KdTreeBase {
               });
   }
 
-  /// A leaf that must be split is split by its cell, which is older than the tree's box where the
-  /// leaf was hinted at.
+  /// Inserts an element. If its leaf must be split, the shape of the leaf's cell decides along
+  /// which axis. When a hint for this leaf is given, the cell is computed from the tree's box at
+  /// the time of the hint, which the new point had not enlarged yet.
   void insertPoint(Point const& point, std::uint32_t index, Hint const* hint) {
     m_box.extend(point);
     std::uint32_t node = ROOT;
@@ -188,7 +198,8 @@ class KdTreeBase {
     return {m_entries.data() + list.first, list.size};
   }
 
-  /// Turns a leaf into an inner node with two leaves: the lower one takes over its list.
+  /// Turns a leaf into an inner node with two leaves. The lower leaf takes over the list of the old
+  /// one, the upper leaf gets an empty list.
   void makeInnerNode(std::uint32_t node, Scalar value, unsigned int axis) {
     if (m_unusedLists.empty()) {
       m_nodes.resize(m_nodes.size() + 2);
@@ -204,8 +215,8 @@ class KdTreeBase {
     m_nodes[node] = {value, lower << 2 | axis};
   }
 
-  /// Builds the lowest subtree anew that holds the point and is much deeper than its number of
-  /// leaves calls for.
+  /// Rebuilds the lowest subtree that contains the point and is much deeper than its number of
+  /// leaves requires.
   void rebalance(Point const& point) {
     std::vector<NodeCursor> path = {NodeCursor(this, true)};
     while (!isLeaf(path.back().node)) {
@@ -238,7 +249,8 @@ class KdTreeBase {
     splitIntoLists(SPLIT_EVENLY, path.back(), all);
   }
 
-  /// Goes up through the leaves; visitInner gets the nodes above them, each before its children.
+  /// Visits the leaves below a node in ascending order. Calls visitInner for each inner node on the
+  /// way, before its children.
   template <typename VisitLeaf, typename VisitInner = void (*)(std::uint32_t)>
   void visitLeavesBelow(
       std::uint32_t node, VisitLeaf const& visitLeaf,
@@ -257,7 +269,8 @@ class KdTreeBase {
     }
   }
 
-  /// Splits a leaf that is to hold these entries and copies them into the lists.
+  /// Splits a leaf for the given entries, as often as necessary, and copies them into the lists of
+  /// the resulting leaves.
   void splitIntoLists(int method, NodeCursor const& c, std::vector<Entry>& entries) {
     std::vector<Entry> spare(entries.size());
     subdivide(method, c, entries, spare.data(), [&](LeafList& list, std::span<Entry const> leaf) {
@@ -266,8 +279,8 @@ class KdTreeBase {
     });
   }
 
-  /// Splits the leaf while the entries are too many for one, and stores each part in its list. The
-  /// spare room is as large as the entries.
+  /// Splits a leaf until no leaf gets too many entries. Then calls `store` for each resulting leaf,
+  /// with its list and its entries. `spare` is work memory for as many entries as are given.
   template <typename Store>
   void subdivide(int method, NodeCursor const& c, std::span<Entry> entries, Entry* spare,
                  Store const& store) {
@@ -285,9 +298,12 @@ class KdTreeBase {
     store(list, entries);
   }
 
-  /// Splits the longest axis of the cell. Where that can't separate the points, as in flat sets far
-  /// from all others, the next longest is tried, except by the median. Returns how many entries,
-  /// now in front, went to the lower side; 0 when the leaf stays.
+  /// Splits a leaf along the longest axis of its cell. If this doesn't separate the points, tries
+  /// the next longest axis, which helps with flat sets of points far from all others. SPLIT_MEDIAN
+  /// doesn't try other axes.
+  ///
+  /// Moves the entries of the lower side to the front and returns their number. Returns 0 when the
+  /// leaf can't be split.
   std::size_t splitLeaf(int method, NodeCursor const& c, std::span<Entry> entries, Entry* spare) {
     Point const extent = c.box.max - c.box.min;
     unsigned int tried = 0;
@@ -312,7 +328,8 @@ class KdTreeBase {
     return 0;
   }
 
-  /// The middle of the range, or its lower end where rounding leaves nothing between them.
+  /// Returns the middle between the lowest and the highest coordinate. When rounding leaves no
+  /// number between the two, returns the lowest one, which still separates them.
   static Scalar midpoint(std::span<Entry const> entries, int axis) {
     Scalar low = std::numeric_limits<Scalar>::max(), high = std::numeric_limits<Scalar>::lowest();
     for (Entry const& entry : entries) {
@@ -337,8 +354,9 @@ class KdTreeBase {
     return middle->coordinates[axis];
   }
 
-  /// The median, or the next lower value where nothing lies above it: so any two places part, and
-  /// after a few splits neither side has much more than half.
+  /// Returns the median, or the next lower coordinate when no entry lies above the median. So
+  /// points with different positions can always be separated, and after a few splits neither side
+  /// has much more than half of the entries.
   static Scalar evenSplit(std::span<Entry const> entries, int axis, Entry* spare) {
     Scalar const middle = median(entries, axis, spare);
     Entry const* lower = nullptr;
@@ -350,10 +368,11 @@ class KdTreeBase {
     return lower ? lower->coordinates[axis] : middle;
   }
 
-  /// What is not a number comes last.
+  /// Returns true when x comes before y in ascending order. NaN comes after all numbers.
   static bool isBefore(Scalar x, Scalar y) { return x < y || (y != y && x == x); }
 
-  /// Moves the entries up to the value to the front and keeps the order on both sides.
+  /// Moves the entries whose coordinate is at most `value` to the front, and returns their number.
+  /// The order within both groups stays the same.
   static std::size_t partition(std::span<Entry> entries, int axis, Scalar value, Entry* spare) {
     std::size_t numLower = 0, numUpper = 0;
     for (std::size_t i = 0; i < entries.size(); ++i) {
@@ -376,7 +395,7 @@ class KdTreeBase {
     return m_splitMethod == SPLIT_MIDPOINT || m_splitMethod == SPLIT_MEDIAN;
   }
 
-  /// True when no split can ever separate the two.
+  /// Returns true when two entries have the same position, so that no split can separate them.
   static bool samePlace(Entry const& a, Entry const& b) {
     for (int k = 0; k < SPLIT_AXES; ++k) {
       Scalar const x = a.coordinates[k], y = b.coordinates[k];
@@ -390,7 +409,8 @@ class KdTreeBase {
     m_entries[list.first + list.size++] = entry;
   }
 
-  /// Lists get room for a whole leaf of usual size at once; larger ones double.
+  /// Enlarges the room of a list. A new list gets room for a full leaf, but for 32 entries at most.
+  /// A list that is larger already doubles its room.
   void grow(LeafList& list) {
     auto const first = static_cast<std::uint32_t>(m_entries.size());
     std::uint32_t const capacity = std::max(std::clamp(m_maxLeafSize, 1u, 32u), 2 * list.capacity);
@@ -403,7 +423,8 @@ class KdTreeBase {
   std::vector<Node> m_nodes;
   std::vector<LeafList> m_leafLists;
   std::vector<Entry> m_entries;
-  // What was left when a subtree was built anew: as many pairs of nodes as lists.
+  // Free entries of m_nodes and m_leafLists that rebuilt subtrees have left. There are always as
+  // many free pairs of nodes as free lists.
   std::vector<std::uint32_t> m_unusedChildren;
   std::vector<std::uint32_t> m_unusedLists;
   int m_splitMethod;
@@ -411,8 +432,8 @@ class KdTreeBase {
   unsigned int m_maxDepth = 0;
 };
 
-/// The tree over the elements of an array, which offers operator[] and size() and outlives the
-/// tree.
+/// A kd-tree over the elements of an array. The array must have operator[] and size() and must
+/// outlive the tree.
 template <typename T, typename DataArrayT>
 class KdTreeDS : public KdTreeBase<T> {
   using Base = KdTreeBase<T>;
@@ -421,7 +442,7 @@ class KdTreeDS : public KdTreeBase<T> {
   using typename Base::NodeCursor;
   using typename Base::Point;
 
-  /// Indexes the whole array at once if told to build.
+  /// Makes a tree for the array. If `build` is true, inserts all elements of the array at once.
   KdTreeDS(int splitMethod, unsigned int maxLeafSize, DataArrayT const* data, bool build)
       : Base(splitMethod, maxLeafSize), m_data(data) {
     if (!build) return;
@@ -439,8 +460,9 @@ class KdTreeDS : public KdTreeBase<T> {
 
   void insert(unsigned int i) { this->insertPoint(point(i), i, nullptr); }
 
-  /// Inserts the element for whose point the searcher's last nearest query was, so that the tree
-  /// grows as if the leaf found then had been kept.
+  /// Inserts element i, for whose point the searcher has just made a nearest query. If a leaf must
+  /// be split, this uses the tree's box at the time of the query, before the new point has enlarged
+  /// it.
   void insertAt(unsigned int i, KdTreeSearcher<T, DataArrayT>& searcher) {
     this->insertPoint(point(i), i, searcher.m_hasHint ? &searcher.m_hint : nullptr);
     searcher.m_hasHint = false;

@@ -5,8 +5,8 @@
 
 namespace pxg::geometry {
 
-/// The point by which a spatial structure knows an element. A vector is its own point; for records
-/// that carry one, specialise this beside the record:
+/// Returns the position of an element for spatial data structures. A vector is its own position.
+/// For records that contain a position, specialise this template beside the record:
 ///
 ///   template <>
 ///   struct PointAccess<Record> {

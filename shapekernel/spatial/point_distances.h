@@ -1,8 +1,8 @@
-// Squared distances from points to segments and triangles and between segments, with the place of
-// the closest point, and the measures of angles and triangles that go with them.
+// Squared distances from points to segments and triangles, and between segments, each with the
+// closest point. Also measures of angles and triangles.
 //
-// Edge vectors, normals and squared lengths that callers hold already are taken from them, so that
-// many points are tested against one triangle at the price of one set-up.
+// Many functions take edge vectors, normals and squared lengths as parameters. So a caller who
+// tests many points against one triangle has to compute them only once.
 
 #pragma once
 
@@ -15,8 +15,8 @@ namespace pxg::math {
 
 namespace detail {
 
-/// The squared distance from p to the point a + t d of the segment from a along d to b, with t
-/// clamped to the segment.
+/// Returns the squared distance from p to the point a + t d of the segment from a to b, where d = b
+/// - a. A value of t outside of [0, 1] stands for the nearer end.
 template <typename V, typename T = typename V::Scalar>
 T sqrDistAt(V const& p, V const& a, V const& b, V const& d, T t) {
   V const w = p - a;
@@ -25,7 +25,8 @@ T sqrDistAt(V const& p, V const& a, V const& b, V const& d, T t) {
   return (w - d * t).squaredLength();
 }
 
-/// The weight of a segment's start in the point at t.
+/// Returns the weight of a segment's start in the point at parameter t, where t is clamped to [0,
+/// 1].
 template <typename T>
 T startWeight(T t) {
   return t <= 0 ? T(1) : t >= 1 ? T(0) : 1 - t;
@@ -33,9 +34,9 @@ T startWeight(T t) {
 
 }  // namespace detail
 
-/// The squared distance from p to the segment from a to b, where d = b - a and l = d . d; t
-/// receives the place of p's projection on the segment's line, 0 at a and 1 at b, and may lie
-/// outside them.
+/// Returns the squared distance from p to the segment from a to b, where d = b - a and l is the
+/// squared length of d. Sets t to the parameter of p's projection on the line through a and b. It
+/// is 0 at a and 1 at b, and lies outside of [0, 1] beyond the ends.
 template <typename V, typename T = typename V::Scalar>
 T squaredDistancePointSegment(V const& p, V const& a, V const& b, V const& d, typename V::Scalar l,
                               typename V::Scalar& t) {
@@ -43,7 +44,10 @@ T squaredDistancePointSegment(V const& p, V const& a, V const& b, V const& d, ty
   return detail::sqrDistAt(p, a, b, d, t);
 }
 
-/// Also gives the weight of a in the closest point of the segment; that of b is the rest to 1.
+/// Returns the squared distance from p to the segment from a to b, where d = b - a and l is the
+/// squared length of d. Sets t to the parameter of p's projection on the line through a and b.
+/// Sets weightOfA to the weight of a in the closest point of the segment; the weight of b is
+/// 1 - weightOfA.
 template <typename V, typename T = typename V::Scalar>
 T squaredDistancePointSegment(V const& p, V const& a, V const& b, V const& d, typename V::Scalar l,
                               typename V::Scalar& t, typename V::Scalar& weightOfA) {
@@ -59,15 +63,17 @@ T squaredDistancePointSegment(V const& p, V const& a, V const& b) {
   return squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t);
 }
 
-/// The distance from p to the segment from a to b, and the place t of its projection on their line.
+/// Returns the distance from p to the segment from a to b. Sets t to the parameter of p's
+/// projection on the line through a and b: 0 at a, 1 at b.
 template <typename V, typename T = typename V::Scalar>
 T distancePointSegment(V const& p, V const& a, V const& b, typename V::Scalar& t) {
   V const d = b - a;
   return std::sqrt(squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t));
 }
 
-/// The squared distance between the segments p0 + s d0 and q0 + t d1, then s and t, both in [0, 1];
-/// a and c are the squared lengths of d0 and d1.
+/// Returns the squared distance between the segments p0 + s d0 and q0 + t d1, followed by the
+/// parameters s and t of the closest points. Both are in [0, 1]. a and c are the squared lengths of
+/// d0 and d1.
 template <typename T>
 std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const& d0, T a,
                                                Vec3<T> const& q0, Vec3<T> const& d1, T c) {
@@ -77,7 +83,8 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
   Vec3<T> const r = p0 - q0;
   T const b = -d0.dot(d1), d = d0.dot(r), e = -d1.dot(r);
   T const det = std::abs(a * c - b * b);
-  // The best place on one segment when the other is held at one of its ends.
+  // These functions return the best parameter on one segment when the point on the other one is
+  // fixed to an end.
   auto const onFirst = [&](T slope) { return slope >= 0 ? T(0) : clampedRatio(-slope, a); };
   auto const onSecond = [&](T slope) { return slope >= 0 ? T(0) : clampedRatio(-slope, c); };
 
@@ -100,8 +107,8 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
       }
     }
   } else {
-    // The lines are nearest at sn / det and tn / det. A place beyond the end of its segment moves
-    // to that end, and the other follows.
+    // The two lines are closest at the parameters sn / det and tn / det. A parameter beyond the end
+    // of its segment is set to that end, and the other one is adjusted.
     T const sn = b * e - c * d, tn = b * d - a * e;
     if (0 <= sn && sn <= det && 0 <= tn && tn <= det) {
       T const scale = 1 / det;
@@ -123,8 +130,8 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
   auto const sqrDistAt = [&](T u, T v) { return ((q0 + d1 * v) - (p0 + d0 * u)).squaredLength(); };
   std::array<T, 3> result = {sqrDistAt(s, t), s, t};
   if (det <= T(1e-4) * a * c) {
-    // Segments that are nearly parallel: rounding may have chosen the wrong region, and an end of
-    // one of them is nearest.
+    // With nearly parallel segments, rounding may have led to the wrong case above. Then the
+    // closest pair of points contains an end of a segment, so all four ends are tried.
     auto const offer = [&](T u, T v) {
       T const sqrDist = sqrDistAt(u, v);
       if (sqrDist < result[0]) result = {sqrDist, u, v};
@@ -137,7 +144,8 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
   return result;
 }
 
-/// The angle in [0, pi], exact also near both ends, where the arc cosine loses half its digits.
+/// Returns the angle between two vectors in radians, from 0 to pi. It is exact even near 0 and pi,
+/// where a plain arc cosine loses half of its digits.
 template <typename T>
 T angleBetween(Vec3<T> const& u, Vec3<T> const& v, bool alreadyNormalised = false) {
   T const limit = T(0.7071068);
@@ -157,7 +165,8 @@ T triangleArea(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c) {
   return T(0.5) * (b - a).cross(c - a).length();
 }
 
-/// The weights of a, b and c in a point p of their plane; false for a triangle without area.
+/// Computes the barycentric coordinates of p: the weights of a, b and c. The point p must lie in
+/// the plane of the triangle. Returns false when the triangle has no area.
 template <typename T>
 bool barycentricCoordinates(Vec3<T>& out, Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c,
                             Vec3<T> const& p) {
@@ -174,7 +183,8 @@ bool barycentricCoordinates(Vec3<T>& out, Vec3<T> const& a, Vec3<T> const& b, Ve
   return true;
 }
 
-/// 1 for the equilateral triangle, more for flatter ones, the largest number for one without area.
+/// Measures how much a triangle differs from an equilateral one. Returns 1 for the equilateral
+/// triangle, larger values for flatter ones, and the largest value of T when there is no area.
 template <typename T>
 T triangleDistortion(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c) {
   T l1 = (b - a).length(), l2 = (c - b).length(), l3 = (a - c).length();
@@ -185,7 +195,8 @@ T triangleDistortion(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c) {
   T const s = (l1 + l2 + l3) * T(0.5);
   T const q = std::abs((s - l1) * (s - l2) * (s - l3));
   if (!(q > std::numeric_limits<T>::epsilon())) return std::numeric_limits<T>::max();
-  // The inradius of the equilateral triangle of side 1 over that of this one.
+  // The inradius of the equilateral triangle with side 1, divided by the inradius of this triangle.
+  // Its longest side has been scaled to 1.
   return static_cast<T>(0.28867513459481287 / std::sqrt(double(q) / double(s)));
 }
 
@@ -193,15 +204,18 @@ T triangleDistortion(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c) {
 
 namespace pxg::geometry {
 
-/// The squared distance from p to the segment from a to b; t receives the place of p's projection
-/// on the segment's line, 0 at a and 1 at b, and may lie outside them.
+/// Returns the squared distance from p to the segment from a to b. Sets t to the parameter of p's
+/// projection on the line through a and b. It is 0 at a and 1 at b, and lies outside of [0, 1]
+/// beyond the ends.
 template <typename V>
 typename V::Scalar sqrDistToSegment(V const& p, V const& a, V const& b, typename V::Scalar& t) {
   V const d = b - a;
   return math::squaredDistancePointSegment(p, a, b, d, d.squaredLength(), t);
 }
 
-/// Also gives the weight of a in the closest point of the segment; that of b is the rest to 1.
+/// Returns the squared distance from p to the segment from a to b. Sets t to the parameter of p's
+/// projection on the line through a and b. Sets weightOfA to the weight of a in the closest point
+/// of the segment; the weight of b is 1 - weightOfA.
 template <typename V>
 typename V::Scalar sqrDistToSegment(V const& p, V const& a, V const& b, typename V::Scalar& t,
                                     typename V::Scalar& weightOfA) {
@@ -211,7 +225,8 @@ typename V::Scalar sqrDistToSegment(V const& p, V const& a, V const& b, typename
 
 namespace detail {
 
-/// The nearest of the triangle's edges that were offered; of equally near ones the first.
+/// Finds the edge of a triangle that is nearest to the point p. Only edges passed to offer() are
+/// considered. Of equally near edges, the first one wins.
 template <typename V>
 struct NearestEdge {
   using T = typename V::Scalar;
@@ -220,11 +235,12 @@ struct NearestEdge {
   V const* corners[3];
   T sqrDist = std::numeric_limits<T>::quiet_NaN();
   int from = 0, to = 0;
-  T t = 0;  // the place of the closest point on the edge's line
+  T t = 0;  // parameter of p's projection on the line of the nearest edge
 
   NearestEdge(V const& point, V const& a, V const& b, V const& c) : p(point), corners{&a, &b, &c} {}
 
-  /// d is the vector from the first corner to the second.
+  /// Compares an edge with the nearest one so far. d is the vector from its first corner to its
+  /// second.
   void offer(int first, int second, V const& d) {
     V const& start = *corners[first];
     T const l = d.squaredLength();
@@ -239,8 +255,10 @@ struct NearestEdge {
   void offer(int first, int second) { offer(first, second, *corners[second] - *corners[first]); }
 };
 
-/// From outside a triangle: only edges that the point sees, those opposite to a negative weight,
-/// can be nearest. u and v are the weights of a and b in the projection of p.
+/// Returns the squared distance from p to a triangle when the projection of p lies outside of it. u
+/// and v are the weights of a and b in this projection. Only edges opposite to a corner with a
+/// negative weight can be nearest, so only these are tested. `weights` receives the weights of the
+/// three corners in the closest point.
 template <typename V, typename T = typename V::Scalar>
 T sqrDistToSeenEdges(V const& p, V const& a, V const& b, V const& c, V const& e1, V const& e2, T u,
                      T v, math::Vec3<T>& weights) {
@@ -261,7 +279,8 @@ bool distinct(V const& a, V const& b) {
   return (a - b).squaredLength() > epsilon * epsilon;
 }
 
-/// True when what the cross product of two edges holds may be rounding alone.
+/// Returns true when the cross product of two edges may consist of rounding errors alone.
+/// `sqrCross` is its squared length.
 template <typename V, typename T = typename V::Scalar>
 bool isFlat(V const& e1, V const& e2, T sqrCross) {
   T const sqrLength = std::max(e1.squaredLength(), e2.squaredLength());
@@ -271,9 +290,10 @@ bool isFlat(V const& e1, V const& e2, T sqrCross) {
 
 }  // namespace detail
 
-/// Projects the point at w from the corner c onto the plane of a triangle, where e1 and e2 lead
-/// from c to a and b and n = e1 x e2 is not 0. u and v receive the weights of a and b there,
-/// sqrDist the squared distance from the plane. As NumberPair, T does two triangles at once.
+/// Projects a point onto the plane of a triangle abc. The vectors w, e1 and e2 lead from c to the
+/// point, to a and to b; n = e1 x e2 must not be 0. u and v receive the weights of a and b in the
+/// projection, `sqrDist` the squared distance from the plane. When T is NumberPair, two triangles
+/// are computed at once.
 template <typename T>
 inline void projectOntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
                                 math::Vec3<T> const& e2, math::Vec3<T> const& n, T& u, T& v,
@@ -283,11 +303,11 @@ inline void projectOntoTriangle(math::Vec3<T> const& w, math::Vec3<T> const& e1,
   u = along.dot(e2) / nn;
   v = -along.dot(e1) / nn;
   T const height = w.dot(n);
-  sqrDist = height / nn * height;  // the square alone leaves the range of floats
+  sqrDist = height / nn * height;  // height * height could exceed the range of floats
 }
 
-/// The squared distance from p to the triangle abc, where e1 = a - c, e2 = b - c and n = e1 x e2;
-/// weights receives those of a, b and c in the closest point.
+/// Returns the squared distance from p to the triangle abc, where e1 = a - c, e2 = b - c and n = e1
+/// x e2. `weights` receives the weights of a, b and c in the closest point.
 template <typename T>
 T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T> const& b,
                     math::Vec3<T> const& c, math::Vec3<T> const& e1, math::Vec3<T> const& e2,
@@ -326,8 +346,10 @@ T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T
   return sqrDistToTriangle(p, a, b, c, e1, e2, e1.cross(e2), weights);
 }
 
-/// In the plane the distance is 0 inside the triangle. The weights of a triangle without area are
-/// exact where two of its corners coincide; otherwise they only sum to 1.
+/// Returns the squared distance from p to the triangle abc in the plane, where e1 = a - c and e2 =
+/// b - c. The distance is 0 inside the triangle. `weights` receives the weights of a, b and c in
+/// the closest point. For a triangle without area, they are exact if two corners coincide;
+/// otherwise only their sum of 1 is right.
 template <typename T>
 T sqrDistToTriangle(math::Vec2<T> const& p, math::Vec2<T> const& a, math::Vec2<T> const& b,
                     math::Vec2<T> const& c, math::Vec2<T> const& e1, math::Vec2<T> const& e2,

@@ -1,8 +1,9 @@
-// Cuts a polygon against one line after the other, such as the sides of a box.
+// Clips a polygon against one line after another, such as the sides of a box.
 //
-// Where the polygon meets a line, its corners there are sorted along it and linked in pairs:
-// between the two of a pair the line runs through the polygon. A piece is then found by walking
-// along the polygon and crossing over at each link.
+// The polygon gets a corner wherever it meets the line. These corners are sorted along the line and
+// linked in pairs, so that between two linked corners the line runs through the polygon. To find a
+// resulting piece, the algorithm walks along the polygon and, at each corner with a link, jumps to
+// the linked corner.
 
 #include "shapekernel/spatial/polygon_clipper.h"
 
@@ -28,19 +29,20 @@ bool isFinite(ClipPoint const& corner) {
   return std::isfinite(corner.point.x) && std::isfinite(corner.point.y);
 }
 
-/// Where the polygon changes sides, or one end of where it touches the side.
+/// A position where the polygon crosses the line, or one end of a stretch where it only touches the
+/// line.
 struct Meeting {
   double position;
-  int order;             // among meetings at the same position
-  std::size_t corner;    // the one next to the inside where the polygon changes sides
-  std::size_t otherEnd;  // of the corners that lie on the side one after the other
+  int order;             // order of meetings at the same position
+  std::size_t corner;    // corner on the line; at a crossing, the one next to the inside
+  std::size_t otherEnd;  // corner at the other end of the same run of corners on the line
   bool changesSides;
-  bool leavesInside;  // else it comes back there
+  bool leavesInside;  // true where the polygon leaves the inside, false where it enters
 };
 
 using Corners = std::vector<ClipPoint*>;
 
-/// The corners of a piece in order, to go through them by number.
+/// Returns pointers to the corners of a piece, so that they can be reached by index.
 Corners cornersOf(PolygonClipper::Piece& piece) {
   Corners corners;
   corners.reserve(piece.size());
@@ -48,7 +50,7 @@ Corners cornersOf(PolygonClipper::Piece& piece) {
   return corners;
 }
 
-/// Where the corners meet the side, run by run of those that lie on it.
+/// Finds where a polygon meets the line. Consecutive corners on the line are treated as one run.
 std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
                                   unsigned int innerBit) {
   auto const place = [&](std::size_t i) { return corners[i]->flags & (onBit | innerBit); };
@@ -72,7 +74,8 @@ std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
     if (changesSides) {
       meet(wasInside ? first : last, wasInside ? last : first, 0, wasInside);
     } else {
-      // Two meetings at one position: the order tells on which side of the corner the polygon lies.
+      // Where the polygon only touches the line, there are two meetings at one position. Their
+      // order depends on the side of the corner on which the inside of the polygon lies.
       Vec2<double> const& point = corners[first]->point;
       bool const turnsLeft =
           cross(corners[before]->point - point, corners[after]->point - point) > 0;
@@ -83,12 +86,14 @@ std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
   return meetings;
 }
 
-/// Links the corners between which the side runs through the polygon.
+/// Links pairs of corners on the line, so that the line runs through the polygon between them.
 void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
   std::stable_sort(meetings.begin(), meetings.end(), [](Meeting const& a, Meeting const& b) {
     return std::tie(a.position, a.order) < std::tie(b.position, b.order);
   });
-  // Corners of the polygon on the way to the partner belong to the piece.
+  // Returns the corner from which a meeting is linked to a partner at position `to`. If a run of
+  // corners leads towards the partner, these corners belong to the piece, and the last of them is
+  // linked.
   auto const towards = [&](Meeting const& from, double to) {
     if (!from.changesSides) return from.corner;
     double const end = corners[from.otherEnd]->key;
@@ -96,13 +101,16 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
     return isBetween ? from.otherEnd : from.corner;
   };
   for (auto it = meetings.begin(); it != meetings.end(); it += 2) {
-    // The next one, unless rounding made crossings change places: then pieces would end outside.
+    // The partner is normally the next meeting. But rounding can change the order of crossings. So
+    // the next meeting with the opposite direction is taken, since pieces would end outside
+    // otherwise.
     auto const partner = std::find_if(it + 1, meetings.end(), [&](Meeting const& meeting) {
       return meeting.leavesInside != it->leavesInside;
     });
     std::rotate(it + 1, partner, partner + 1);
     Meeting const &a = it[0], &b = it[1];
-    if (a.corner == b.otherEnd && b.corner == a.otherEnd) continue;  // the polygon leads there
+    // No link is needed where the polygon itself connects the two corners.
+    if (a.corner == b.otherEnd && b.corner == a.otherEnd) continue;
     ClipPoint& first = *corners[towards(a, b.position)];
     ClipPoint& second = *corners[towards(b, first.key)];
     first.link = &second;
@@ -128,7 +136,8 @@ void PolygonClipper::clipAgainstSide() {
     if (!classify(piece)) continue;
     linkSideCrossings(piece);
     Corners const corners = cornersOf(piece);
-    // Once linked, a corner keeps its number there.
+    // The positions along the line are no longer needed. From here on, `key` is the index of the
+    // corner.
     for (std::size_t i = 0; i < corners.size(); ++i) corners[i]->key = static_cast<double>(i);
 
     for (std::size_t start = 0; start < corners.size(); ++start) {
@@ -157,7 +166,7 @@ void PolygonClipper::clipAgainstSide() {
         }
         i = (i + 1) % corners.size();
       } while (i != start);
-      // Without a corner inside it is flat.
+      // Keeps only pieces that have a corner inside. Without one, a piece has no area.
       if (!isOutside && (anyFlags & innerBit) && part.size() >= 3) {
         remaining.push_back(std::move(part));
       }
@@ -182,7 +191,8 @@ void PolygonClipper::linkSideCrossings(Piece& piece) {
     unsigned int const after = std::next(corner) == piece.end() ? first : place(*std::next(corner));
     bool const onlyTouches = isOn && place(before) == after && after != onBit;
     before = *corner;
-    // It meets the side twice.
+    // The polygon arrives at the line and leaves it again in the same corner. So this corner is
+    // needed twice.
     if (onlyTouches) corner = piece.insert(std::next(corner), before);
   }
   for (ClipPoint& corner : piece) corner.key = corner.point.dot(lineDirection);

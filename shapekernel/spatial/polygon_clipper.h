@@ -1,5 +1,5 @@
-// Cuts a polygon of the parameter plane down to a box, or against any lines, as pieces that keep
-// the polygon's corners.
+// Clips polygons in the parameter plane against a box or against any lines. The result consists of
+// pieces, which keep the corners of the polygon.
 
 #pragma once
 
@@ -13,90 +13,100 @@ namespace pxg::geometry {
 
 using math::Vec2;
 
-/// A corner of a polygon.
+/// A corner of a polygon, with the data that clipping needs.
 struct ClipPoint {
-  /// Flags: the edge to the next corner runs along a side of the box and not of the polygon.
+  /// This flag tells that the edge to the next corner runs along a side of the box, not along the
+  /// polygon.
   static constexpr unsigned int BRIDGE_END = 2;
-  /// Flags: on one of the four sides; strictly inside all of them.
+  /// ON_SIDE and INSIDE have one bit for each side of the box. In ON_SIDE, it is set when the
+  /// corner lies on the side; in INSIDE, when the corner lies strictly inside of it.
   static constexpr unsigned int ON_SIDE = 0xF0;
   static constexpr unsigned int INSIDE = 0xF00;
 
   Vec2<double> point;
   unsigned int flags = 0;
-  /// Position along the side and partner across it, while a side is cut.
+  /// Only used while the polygon is clipped against a line: the position along this line, and the
+  /// linked corner on it.
   double key = 0;
   ClipPoint* link = nullptr;
-  /// The caller's; 0 where the clipper makes a corner.
+  /// Set by the caller and kept in the result. Corners that the clipper adds have 0.
   unsigned int tag = 0;
 };
 
-/// Gives the corner where the edge from a to b reaches the value on the axis, 0 for u, 1 for v. Its
-/// coordinates are rounded to multiples of epsilon, unless that is 0.
+/// Returns the corner where the edge from a to b reaches the value on an axis: 0 for u, 1 for v.
+/// Rounds its coordinates to multiples of epsilon, unless epsilon is 0.
 using AxisIntersectionCallback = ClipPoint (*)(void* userData, ClipPoint const& a,
                                                ClipPoint const& b, double value, int axis,
                                                double epsilon);
 
-/// On the straight edge. The data is not used.
+/// Computes the corner for a straight edge. `userData` is not used.
 SHAPEKERNEL_EXPORT ClipPoint defaultAxisIntersection(void* userData, ClipPoint const& a,
                                                      ClipPoint const& b, double value, int axis,
                                                      double epsilon);
 
-/// Cuts polygons against one line after the other. Which corners lie where is told by a class
-/// derived from it, such as the one for boxes below.
+/// Clips polygons against one line after another. Derived classes tell which corners lie inside,
+/// for example BoxClipper below.
 class SHAPEKERNEL_EXPORT PolygonClipper {
  public:
-  /// Corners in order; after the last comes the first.
+  /// The corners of a piece in order. The last corner is connected to the first.
   using Piece = std::list<ClipPoint>;
 
   virtual ~PolygonClipper() = default;
 
-  /// To begin with, the polygon.
+  /// The pieces of the polygon that are left. Must contain the polygon itself at the beginning.
   std::vector<Piece> pieces;
 
-  /// The line to cut at, with the inside on its left, and the flags of corners on it and inside.
+  /// The line to clip against. The inside lies on its left. `onBit` is the flag of corners on the
+  /// line, `innerBit` that of corners inside.
   Vec2<double> linePoint, lineDirection;
   unsigned int onBit = 0, innerBit = 0;
-  /// Corners at crossings are rounded to multiples of it; 0 leaves them as they are.
+  /// Coordinates of added corners are rounded to multiples of this value. 0 means no rounding.
   double epsilon = 0;
 
-  // While the line is a side of a box.
-  unsigned int status = 0;  // of the clipped box
+  // The members below are only used for clipping against a box.
+  unsigned int status = 0;  // result of the clipping; the values are in BoxClipper
   int axis = 0;             // 0 for a line of constant u, 1 for v
   AxisIntersectionCallback intersectionCallback = nullptr;
   void* userData = nullptr;
 
-  /// Leaves of each piece what lies inside.
+  /// Removes everything outside of the line from all pieces. A piece can break up into several.
   void clipAgainstSide();
-  /// Inserts the corners at which a classified piece crosses the line, and links the corners on it
-  /// in pairs: between the two of a pair the line runs through the piece.
+  /// Inserts corners where a classified piece crosses the line. Then links the corners on the line
+  /// in pairs. Between two linked corners, the line runs through the piece.
   void linkSideCrossings(Piece& piece);
-  /// Where the line through two corners meets the line to cut at.
+  /// Returns the corner where the line through a and b meets the line to clip against.
   ClipPoint lineIntersection(ClipPoint const& a, ClipPoint const& b) const;
 
-  /// Gives the corners their flags for the line. Here these are only taken away. False for what is
-  /// no polygon, which is emptied.
+  /// Sets the flags of the corners for the current line. This version only clears them; derived
+  /// classes set them. Returns false and empties the piece when it is no valid polygon.
   virtual bool classify(Piece& piece);
-  /// The corner where an edge crosses the line.
+  /// Returns the corner where the edge from a to b crosses the line.
   virtual ClipPoint intersect(ClipPoint const& a, ClipPoint const& b);
 };
 
-/// For one use: put a polygon in as the only piece, call clipToBox, take the pieces.
+/// Clips a polygon against a box. An object can be used once: put the polygon into `pieces`, call
+/// clipToBox, and take the result out of `pieces`.
 class SHAPEKERNEL_EXPORT BoxClipper : public PolygonClipper {
  public:
-  // What the status says.
+  // The possible values of `status` after clipToBox.
   static constexpr unsigned int NOTHING_LEFT = 1;
-  /// One piece with all its corners on the sides, such as the whole box.
+  /// One piece is left, and all its corners lie on sides of the box. For example, it is the whole
+  /// box.
   static constexpr unsigned int ON_SIDES = 2;
   static constexpr unsigned int CLIPPED = 3;
 
-  /// The box as minimum u, minimum v, maximum u, maximum v. Without a callback edges are straight.
+  /// Clips against a box, given as minimum u, minimum v, maximum u and maximum v. The callback
+  /// computes where the edges of the polygon cross the sides. Without a callback, all edges are
+  /// straight.
   void clipToBox(double const box[4], AxisIntersectionCallback callback = nullptr,
                  void* userData = nullptr);
 
-  /// Where an edge of the polygon crosses the side, as the callback says; bridges are straight.
+  /// Returns the corner where the edge from a to b crosses the current side of the box. The
+  /// callback computes it for edges of the polygon. Edges along the sides of the box are straight.
   ClipPoint axisIntersection(ClipPoint const& a, ClipPoint const& b) const;
 
-  /// Moves corners onto the side that all but lie on it.
+  /// Sets the flags of the corners for the current side of the box. Corners that lie almost on the
+  /// side are moved onto it.
   bool classify(Piece& piece) override;
   ClipPoint intersect(ClipPoint const& a, ClipPoint const& b) override;
 };

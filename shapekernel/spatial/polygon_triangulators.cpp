@@ -15,7 +15,7 @@ GluTriangulator::GluTriangulator() : m_tessellator(gluNewTess()) {
   setCallback(GLU_TESS_VERTEX_DATA, &vertexCallback);
   setCallback(GLU_TESS_COMBINE_DATA, &combineCallback);
   setCallback(GLU_TESS_ERROR, &errorCallback);
-  // With this one set, all triangles come alone, never as fans or strips.
+  // When this callback is set, the tessellator gives single triangles, never fans or strips.
   setCallback(GLU_TESS_EDGE_FLAG, &edgeFlagCallback);
   gluTessProperty(m_tessellator, GLU_TESS_WINDING_RULE, GLU_TESS_WINDING_POSITIVE);
   gluTessBeginPolygon(m_tessellator, this);
@@ -61,7 +61,8 @@ void PolygonTessellator::addTriangle(Point (&corners)[3]) {
 }
 
 void Polygon3DTessellator::addTriangle(Point (&corners)[3]) {
-  // Only vertices that the tessellator made can lie outside.
+  // Ignores triangles with a corner outside of the contours' box. Such corners come only from the
+  // tessellator, which has added them at a wrong position.
   for (Point const& corner : corners) {
     if (!isFinite(corner) || !m_box.contains(corner)) return;
   }

@@ -1,8 +1,9 @@
-// Triangulation of closed poly lines by the tessellator of the GL utility library.
+// Triangulates closed poly lines with the tessellator of the GL utility library (GLU).
 //
-// Regions around which the contours wind a positive number of times are inside. The plane is found
-// by the tessellator, with the direction in which the contours enclose a positive area in sum, so
-// that a single contour is filled whichever way it runs.
+// A region is filled when the contours wind around it a positive number of times. The tessellator
+// finds the plane of the contours itself. It chooses the direction of the plane's normal so that
+// the contours enclose a positive total area. Therefore, a single contour is filled whether it runs
+// clockwise or counterclockwise.
 
 #pragma once
 
@@ -16,31 +17,33 @@ class GLUtesselator;
 
 namespace pxg::geometry {
 
-/// What both triangulators share: they feed contours when constructed and receive triangles during
-/// startTessellation.
+/// The base class of the two triangulators below. They pass the contours to the tessellator in
+/// their constructors and receive the triangles during startTessellation.
 class SHAPEKERNEL_EXPORT GluTriangulator {
  public:
   using Point = math::Vec3<double>;
   using PolyLine = IndexedPolyLine<Array<Point>>;
 
-  // The tessellator keeps the address of the object.
+  // Objects can't be copied, because the tessellator keeps their addresses.
   GluTriangulator(GluTriangulator const&) = delete;
   GluTriangulator& operator=(GluTriangulator const&) = delete;
   virtual ~GluTriangulator();
 
-  /// Call it once. Nothing is reported when the tessellator gives up: triangles are missing then.
+  /// Computes the triangles. Must be called only once. When the tessellator fails, triangles are
+  /// missing; there is no error message.
   void startTessellation();
 
  protected:
   GluTriangulator();
 
-  /// Leaves out the last point of the line, which repeats the first, and all points with a
-  /// coordinate that is not finite, on which the tessellator would crash.
+  /// Adds a closed line as a contour. Leaves out the last point, which repeats the first one. Also
+  /// leaves out points with an infinite or NaN coordinate, because they would make the tessellator
+  /// crash.
   void addContour(PolyLine const& line);
 
   virtual void addTriangle(Point (&corners)[3]) = 0;
 
-  /// The box of all points fed.
+  /// The box of all points of the contours.
   BoundingBox<Point> m_box;
 
  private:
@@ -51,12 +54,14 @@ class SHAPEKERNEL_EXPORT GluTriangulator {
   static void edgeFlagCallback(unsigned char) {}
 
   GLUtesselator* m_tessellator;
-  std::deque<Point> m_vertices;  // those fed and those made; the tessellator keeps their addresses
+  // The points of the contours and those that the tessellator has added. A deque, because the
+  // tessellator keeps their addresses.
+  std::deque<Point> m_vertices;
   Point m_corners[3];
   unsigned int m_numVertices = 0;
 };
 
-/// Sums the areas of the triangles of one poly line.
+/// Computes the area inside a poly line, as the sum of the areas of its triangles.
 class SHAPEKERNEL_EXPORT PolygonTessellator : public GluTriangulator {
  public:
   explicit PolygonTessellator(PolyLine const& polyLine) { addContour(polyLine); }
@@ -64,7 +69,8 @@ class SHAPEKERNEL_EXPORT PolygonTessellator : public GluTriangulator {
   double area() const { return m_area; }
 
  private:
-  /// Moves a corner (x, y, 0) to where the area is to be measured.
+  /// Moves a corner (x, y, 0) before the area of its triangle is computed. Derived classes can map
+  /// it from a domain to the surface on which they want to measure.
   virtual void mapVertex(Point&) {}
 
   void addTriangle(Point (&corners)[3]) override;
@@ -72,14 +78,14 @@ class SHAPEKERNEL_EXPORT PolygonTessellator : public GluTriangulator {
   double m_area = 0;
 };
 
-/// Collects the triangles of several poly lines, outer boundaries and holes.
+/// Collects the triangles inside several poly lines, which can be outer boundaries and holes.
 class SHAPEKERNEL_EXPORT Polygon3DTessellator : public GluTriangulator {
  public:
   explicit Polygon3DTessellator(Array<PolyLine*> const& polyLines) {
     for (PolyLine const* line : polyLines) addContour(*line);
   }
 
-  /// Three corners for each triangle.
+  /// Returns three points for each triangle.
   Array<Point> const& meshPoints() const { return m_meshPoints; }
 
  private:

@@ -1,12 +1,14 @@
-// The exact stages of the predicates: each answers when its error bound allows, else the next one
-// computes more digits. The last has them all.
+// The exact parts of the predicates. They work in stages: each stage returns its result when its
+// error bound guarantees the sign. Otherwise the next stage computes more digits. The last stage
+// computes all digits.
 
 #include "shapekernel/spatial/predicates.h"
 
 namespace pxg::geometry {
 namespace {
 
-/// Whether q is the corner opposite to s of an upright rectangle p, q, r, s.
+/// Returns true when p, q, r and s are the corners of a rectangle with sides along the axes, and q
+/// is opposite to s.
 bool formRectangle(double const* p, double const* q, double const* r, double const* s) {
   return (p[0] == s[0] && p[1] == q[1] && r[0] == q[0] && r[1] == s[1]) ||
          (p[1] == s[1] && p[0] == q[0] && r[1] == q[1] && r[0] == s[0]);
@@ -26,7 +28,8 @@ int DelaunayPredicates::fast_expansion_sum_zeroelim(int elen, double const* e, i
   auto const next = [&] {
     if (fi == flen) return e[ei++];
     if (ei == elen) return f[fi++];
-    return (f[fi] > e[ei]) == (f[fi] > -e[ei]) ? e[ei++] : f[fi++];  // the smaller, signs aside
+    // Takes the number with the smaller absolute value.
+    return (f[fi] > e[ei]) == (f[fi] > -e[ei]) ? e[ei++] : f[fi++];
   };
   double sum = next(), rest;
   if (ei < elen || fi < flen) {
@@ -59,7 +62,7 @@ int DelaunayPredicates::scale_expansion_zeroelim(int elen, double const* e, doub
   return length;
 }
 
-/// h = a b - c d, four numbers.
+/// Computes a b - c d exactly. The result h is an expansion of four numbers.
 void DelaunayPredicates::productDifference(double a, double b, double c, double d, double* h) {
   double ab1, ab0, cd1, cd0;
   Two_Product(a, b, ab1, ab0);
@@ -99,7 +102,8 @@ double DelaunayPredicates::counterclockwiseadapt(double const* pa, double const*
 
 double DelaunayPredicates::incircleadapt(double const* pa, double const* pb, double const* pc,
                                          double const* pd, double permanent) {
-  // Cells of a grid ask this all the time.
+  // The corners of a rectangle lie on one circle. This case is tested first, because grids consist
+  // of rectangles.
   if (formRectangle(pa, pb, pc, pd) || formRectangle(pb, pc, pa, pd) ||
       formRectangle(pc, pa, pb, pd)) {
     return 0;
@@ -113,7 +117,7 @@ double DelaunayPredicates::incircleadapt(double const* pa, double const* pb, dou
     isRounded |= xtail[i] != 0 || ytail[i] != 0;
   }
 
-  // The determinant of the rounded differences.
+  // Computes the exact determinant of the coordinate differences, which are rounded themselves.
   double terms[3][32];
   int lengths[3];
   for (int i = 0; i < 3; ++i) {
@@ -134,7 +138,7 @@ double DelaunayPredicates::incircleadapt(double const* pa, double const* pb, dou
   double det = estimate(length, sum);
   if (std::abs(det) >= iccerrboundB * permanent || !isRounded) return det;
 
-  // What the rounding took, to first order.
+  // Corrects the determinant for the rounding of the differences, to first order.
   double const errbound = iccerrboundC * permanent + resulterrbound * std::abs(det);
   for (int i = 0; i < 3; ++i) {
     int const j = (i + 1) % 3, k = (i + 2) % 3;
@@ -146,12 +150,14 @@ double DelaunayPredicates::incircleadapt(double const* pa, double const* pb, dou
   return incircleexact(points);
 }
 
-/// The sum of each point's squared distance from the origin times the area of the other three.
+/// Computes the exact sum, over all four points, of the squared distance from the origin times the
+/// area of the triangle of the other three points.
 double DelaunayPredicates::incircleexact(double const* const* points) {
   double sum[384] = {0};
   int length = 1;
   for (int i = 0; i < 4; ++i) {
-    // The area of the others, in an order that gives it the sign that the sum needs.
+    // The area of the triangle of the other three points. Their order gives this area the sign that
+    // the sum needs.
     double const* const p = points[(i + 1) % 4];
     double const* const q = points[i % 2 == 0 ? (i + 2) % 4 : (i + 3) % 4];
     double const* const r = points[i % 2 == 0 ? (i + 3) % 4 : (i + 2) % 4];

@@ -1,4 +1,5 @@
-// On which side of a line, and of a circle, does a point lie? Answered without a rounding error.
+// Exact tests on which side of a line a point lies, and whether it lies inside a circle. Rounding
+// errors can't change the answers.
 
 #pragma once
 
@@ -9,8 +10,9 @@
 
 namespace pxg::geometry {
 
-/// Points are two doubles, x and y. A sign is exact while the products of four differences between
-/// coordinates stay in the range of doubles: for differences between about 1e-65 and 1e76.
+/// The functions take points as two doubles, x and y. The sign of a result is exact if the product
+/// of any four differences between coordinates is in the range of doubles. This holds for
+/// differences between about 1e-65 and 1e76.
 class SHAPEKERNEL_EXPORT DelaunayPredicates {
  public:
   static constexpr double epsilon = 0x1p-53;
@@ -23,20 +25,23 @@ class SHAPEKERNEL_EXPORT DelaunayPredicates {
   static constexpr double iccerrboundB = (4 + 48 * epsilon) * epsilon;
   static constexpr double iccerrboundC = (44 + 576 * epsilon) * epsilon * epsilon;
 
-  /// Positive when the points turn left, 0 on a line: about twice the area of their triangle.
+  /// Returns a positive number when the points run counterclockwise, a negative one when they run
+  /// clockwise, 0 when they lie on a line. The result is about twice the area of their triangle.
   static double counterclockwise(double const* pa, double const* pb, double const* pc) {
     double const detleft = (pa[0] - pc[0]) * (pb[1] - pc[1]);
     double const detright = (pa[1] - pc[1]) * (pb[0] - pc[0]);
     double const det = detleft - detright;
     double const detsum = std::abs(detleft) + std::abs(detright);
-    // With opposite signs, or a zero, nothing cancels: det is then detsum, or minus it.
+    // When detleft and detright have opposite signs, or one of them is 0, no digits cancel out. The
+    // absolute value of det is then equal to detsum.
     if (std::abs(det) >= ccwerrboundA * detsum) return det;
     return counterclockwiseadapt(pa, pb, pc, detsum);
   }
   static double counterclockwiseadapt(double const* pa, double const* pb, double const* pc,
                                       double detsum);
 
-  /// Positive when pd lies inside the circle through the others, which turn left.
+  /// Returns a positive number when pd lies inside the circle through the other three points, which
+  /// must run counterclockwise.
   static double incircle(double const* pa, double const* pb, double const* pc, double const* pd) {
     double const adx = pa[0] - pd[0], ady = pa[1] - pd[1];
     double const bdx = pb[0] - pd[0], bdy = pb[1] - pd[1];
@@ -61,21 +66,26 @@ class SHAPEKERNEL_EXPORT DelaunayPredicates {
   static double Absolute(double const& a) { return a >= 0 ? a : -a; }
 
  protected:
-  // Sums and products of doubles as a rounded result and its exact error. Expansions are such
-  // results in a row: numbers of growing size whose bits don't overlap, the sum of which is exact.
+  // Arithmetic without rounding errors. The functions Two_Sum, Two_Product and so on give the
+  // rounded result x and its exact error y. An expansion is an array of numbers of growing size
+  // whose bits don't overlap. Its value is the exact sum of these numbers.
 
+  /// Returns the value of an expansion as a rounded double.
   static double estimate(int elen, double const* e);
-  /// h = e + f; h holds room for both lengths. Returns the length of h.
+  /// Adds two expansions: h = e + f. The array h must have room for elen + flen numbers. Returns
+  /// the length of h.
   static int fast_expansion_sum_zeroelim(int elen, double const* e, int flen, double const* f,
                                          double* h);
-  /// h = b e; h holds room for twice the length.
+  /// Multiplies an expansion by a number: h = b e. The array h must have room for 2 elen numbers.
+  /// Returns the length of h.
   static int scale_expansion_zeroelim(int elen, double const* e, double b, double* h);
 
   static void Fast_Two_Sum_Tail(double const& a, double const& b, double const& x, double& y) {
     double const bvirt = x - a;
     y = b - bvirt;
   }
-  /// Exact when a is not smaller than b, signs aside.
+  /// Computes the sum x and its error y. The error is exact if the absolute value of a is not
+  /// smaller than that of b.
   static void Fast_Two_Sum(double const& a, double const& b, double& x, double& y) {
     double const sum = a + b;
     Fast_Two_Sum_Tail(a, b, sum, y);
@@ -102,7 +112,7 @@ class SHAPEKERNEL_EXPORT DelaunayPredicates {
     x = difference;
   }
 
-  /// Halves of at most 26 bits, whose products are exact.
+  /// Splits a number into two halves of at most 26 bits. Products of such halves are exact.
   static void Split(double const& a, double& hi, double& lo) {
     double const c = splitter * a, abig = c - a;
     hi = c - abig;
@@ -141,7 +151,8 @@ class SHAPEKERNEL_EXPORT DelaunayPredicates {
     x = square;
   }
 
-  // Numbers of two words, the larger first.
+  // Arithmetic with numbers that are the sum of two doubles, such as a1 + a0. The larger one comes
+  // first.
 
   static void Two_One_Sum(double const& a1, double const& a0, double const& b, double& x2,
                           double& x1, double& x0) {

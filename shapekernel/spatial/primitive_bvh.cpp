@@ -19,7 +19,8 @@ auto unionBox(Iterator begin, Iterator end) {
   return box;
 }
 
-/// What is not a number counts as 0, so that centroids always have an order.
+/// Returns the centre of a box along an axis. Returns 0 instead of NaN, so that centres can always
+/// be sorted.
 template <typename V>
 typename V::Scalar centroid(BoundingBox<V> const& box, int axis) {
   using T = typename V::Scalar;
@@ -27,7 +28,7 @@ typename V::Scalar centroid(BoundingBox<V> const& box, int axis) {
   return c == c ? c : T(0);
 }
 
-/// The box of the centres.
+/// Returns the box around the centres of all primitives.
 template <typename Iterator>
 auto centroidBox(Iterator begin, Iterator end) {
   decltype(begin->box) centroids;
@@ -39,7 +40,8 @@ auto centroidBox(Iterator begin, Iterator end) {
   return centroids;
 }
 
-/// The lower axis where extents are equal.
+/// Returns the axis along which the box is longest. If several are equally long, returns the lowest
+/// one.
 template <typename V>
 int longestAxis(BoundingBox<V> const& box) {
   V const extent = box.max - box.min;
@@ -59,7 +61,8 @@ Iterator medianSplit(Iterator begin, Iterator end, int axis) {
   return middle;
 }
 
-/// The surface of a box, or the outline of a flat one; 0 when it is empty.
+/// Returns the surface area of a box in space, or the perimeter of a box in the plane. Returns 0
+/// for an empty box.
 template <typename V>
 typename V::Scalar area(BoundingBox<V> const& box) {
   V const d = box.max - box.min;
@@ -83,8 +86,9 @@ bool meets(BoundingSphere<V> const& sphere, BoundingBox<V> const& box) {
   return sphere.radius * sphere.radius >= sqrDist - std::numeric_limits<T>::epsilon();
 }
 
-/// Visits the leaves below a node from right to left, in nodes whose boxes pass the test. Without
-/// recursion: owners that edit the nodes can make a tree as deep as it has leaves.
+/// Visits the leaves below a node from right to left. Skips nodes whose boxes don't pass the test.
+/// Doesn't use recursion, because derived classes can change the nodes, and the tree can then be as
+/// deep as it has leaves.
 template <typename Nodes, typename Test, typename Visit>
 void visitLeaves(Nodes const& nodes, unsigned int node, Test const& test, Visit const& visit) {
   SmallArray<unsigned int, 64> waiting;
@@ -103,7 +107,8 @@ void visitLeaves(Nodes const& nodes, unsigned int node, Test const& test, Visit 
   }
 }
 
-/// Visits the primitives near a sphere. Even an infinite sphere meets no empty box.
+/// Visits the primitives whose boxes meet a sphere. Skips empty boxes, which would meet an infinite
+/// sphere.
 template <typename Nodes, typename V, typename Visit>
 void visitPrimitives(Nodes const& nodes, unsigned int node, BoundingSphere<V> const& sphere,
                      Visit const& visit) {
@@ -156,13 +161,15 @@ void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>&, Iterator beg
   buildBelow(wholeBelow(static_cast<unsigned int>(node), begin, end), method);
 }
 
-/// Makes room for all nodes: as many inner ones as leaves, but for one.
+/// Makes the range of all primitives below a node, and allocates the nodes that it needs. A tree
+/// has one inner node fewer than leaves.
 template <typename T>
 auto IndexedPrimitiveBVH<T>::wholeBelow(unsigned int node, Iterator begin, Iterator end) -> Range {
   auto const count = static_cast<std::size_t>(end - begin);
   auto const firstBelow = static_cast<unsigned int>(nodes.size());
   if (count > 1) nodes.resize(nodes.size() + 2 * count - 2);
-  // Boxes that share a corner and grow evenly, as those of a fan do, would be split off one by one.
+  // The depth is limited because of boxes that share a corner and grow evenly, such as those of a
+  // triangle fan. Without the limit, each level would separate only a single one of them.
   int const balancedDepth = std::bit_width(count);
   return {begin, end, node, firstBelow, 2 * balancedDepth + 32};
 }
@@ -182,7 +189,8 @@ void IndexedPrimitiveBVH<T>::uniteChildren(unsigned int node) {
   nodes[node].box.extend(nodes[nodes[node].right].box);
 }
 
-/// Gives the node its children, or its primitive when it stays a leaf.
+/// Splits a range: gives the node two children and returns their ranges. When the range can't be
+/// split, the node stays a leaf and gets the primitive.
 template <typename T>
 auto IndexedPrimitiveBVH<T>::split(Range const& range, int method) -> Halves {
   auto const [begin, end, node, firstBelow, depthLeft] = range;
@@ -221,9 +229,13 @@ auto IndexedPrimitiveBVH<T>::splitAtCenter(Iterator begin, Iterator end) const -
   return split != begin && split != end ? split : medianSplit(begin, end, axis);
 }
 
-/// Sorts the primitives into 16 bins and splits between those two where count times area, summed
-/// over both sides, is smallest. The bins lie along the axis on which the centres are farthest
-/// apart: along that of the longest box, they don't tell the staves of a barrel from each other.
+/// Splits by the surface-area heuristic. Sorts the primitives into 16 bins along an axis. Splits
+/// between those two bins where the number of primitives times the area of their box, added up for
+/// both sides, is smallest.
+///
+/// The axis is the one along which the centres are farthest apart. The axis along which the boxes
+/// are longest would not always work: the centres of the staves of a barrel all lie at the same
+/// height.
 template <typename T>
 auto IndexedPrimitiveBVH<T>::splitSAH(Iterator begin, Iterator end) const -> Iterator {
   using Scalar = typename T::Scalar;
@@ -242,7 +254,7 @@ auto IndexedPrimitiveBVH<T>::splitSAH(Iterator begin, Iterator end) const -> Ite
   BoundingBox<T> const centroids = centroidBox(begin, end);
   int const axis = longestAxis(centroids);
   Scalar const start = centroids.min[axis], extent = centroids.max[axis] - start;
-  // Without an extent, the first bin takes all.
+  // When all centres are equal, all primitives go into the first bin.
   auto const binOf = [&](BuildPrimitive const& p) {
     Scalar const place = (centroid(p.box, axis) - start) / extent * NUM_BINS;
     return !(place > 0) ? 0 : place >= NUM_BINS ? NUM_BINS - 1 : static_cast<int>(place);

@@ -1,7 +1,8 @@
-// A bounding-volume hierarchy over primitives of which it knows only their boxes and numbers.
+// A bounding-volume hierarchy: a tree of boxes around primitives, such as the triangles of a mesh.
+// It knows only the box and the index of each primitive.
 //
-// A query names the primitives whose boxes come near to a point; the exact test is the caller's.
-// Threads may query at the same time.
+// A query finds the primitives whose boxes are near a point. The caller then does the exact test.
+// Several threads may make queries at the same time.
 
 #pragma once
 
@@ -35,7 +36,7 @@ using math::BoundingSphere;
 template <typename T>
 class IndexedPrimitiveBVH {
  public:
-  /// A primitive as the caller describes it.
+  /// A primitive as the caller passes it to build().
   struct BuildPrimitive {
     BoundingBox<T> box;
     unsigned int index = 0;
@@ -43,8 +44,8 @@ class IndexedPrimitiveBVH {
 
   struct Node {
     BoundingBox<T> box;
-    unsigned int left = NO_ID;   // the left child, or a leaf's primitive
-    unsigned int right = NO_ID;  // the right child, or NO_ID in a leaf
+    unsigned int left = NO_ID;   // index of the left child; in a leaf, index of the primitive
+    unsigned int right = NO_ID;  // index of the right child; NO_ID in a leaf
 
     bool isLeaf() const { return right == NO_ID; }
   };
@@ -59,40 +60,49 @@ class IndexedPrimitiveBVH {
   }
   ~IndexedPrimitiveBVH() = default;
 
-  /// Method 1 splits at the centre, 2 by the surface-area heuristic, any other into halves of equal
-  /// count. The primitives, at most 2^30, are left in the order of the leaves.
+  /// Builds the hierarchy over the primitives, of which there may be at most 2^30. Method 1 splits
+  /// at the centre of the box, method 2 by the surface-area heuristic, and any other method into
+  /// halves with the same number of primitives. The primitives are sorted into the order of the
+  /// leaves.
   void build(std::vector<BuildPrimitive>& primitives, int method);
-  /// The same by many threads.
+  /// Builds the hierarchy on the threads of a pool. The result is the same as on one thread.
   void build(std::vector<BuildPrimitive>& primitives, int method, ThreadPoolBase& pool);
 
   BoundingBox<T> boundingBox() const { return empty() ? BoundingBox<T>() : nodes[0].box; }
-  /// True until the first build, even one over no primitives.
+  /// Returns true before the first build. After a build it returns false, even if there were no
+  /// primitives.
   bool empty() const { return nodes.empty(); }
 
-  /// The primitives whose boxes come within the sphere.
+  /// Sets `out` to the indices of the primitives whose boxes meet the sphere.
   void getIntersectingLeafNodes(std::vector<unsigned int>& out,
                                 BoundingSphere<T> const& sphere) const;
 
   using Filter = std::function<bool(void*, BoundingSphere<T> const&, unsigned int)>;
-  /// Only those that the filter accepts; it is handed the user pointer, the sphere and a primitive.
+  /// Sets `out` to the indices of the primitives whose boxes meet the sphere and which the filter
+  /// accepts. The filter gets the pointer `user`, the sphere and the index of a primitive.
   void getIntersectingLeafNodes(std::vector<unsigned int>& out, BoundingSphere<T> const& sphere,
                                 void* user, Filter filter) const;
 
-  /// Visits the primitives whose boxes lie within the bound, nearer halves first:
-  /// visit(primitive, leaf, squaredBound). The visitor lowers the bound to what it has found, and
-  /// so ends the search for the nearest; the number of the leaf tells equally near ones apart.
+  /// Visits the primitives whose boxes are near `place`: their squared distance is at most
+  /// squaredBound. Visits nearer branches of the tree first. Calls visit(primitive, leaf,
+  /// squaredBound) for each.
+  ///
+  /// To find the nearest primitive, `visit` lowers squaredBound to the squared distance that it has
+  /// found, so that farther primitives are skipped. `leaf` is the index of the leaf; comparing it
+  /// gives equally near primitives a fixed order.
   template <typename Visit>
   void visitNearest(T const& place, typename T::Scalar squaredBound, Visit&& visit) const;
 
  protected:
   using Iterator = typename std::vector<BuildPrimitive>::iterator;
 
-  /// Splits at the median, whatever the method, where the tree gets much deeper than a balanced
-  /// one.
+  /// Builds the part of the tree below a node. Where the tree gets much deeper than a balanced one,
+  /// splits into halves with the same number of primitives, whatever the method.
   void buildRec(std::vector<BuildPrimitive>& primitives, Iterator begin, Iterator end, int node,
                 int method);
 
-  // These reorder a range and return the start of its right part.
+  // The three functions below split a range: they reorder its primitives and return the start of
+  // the right half.
   Iterator splitAtCenter(Iterator begin, Iterator end) const;
   Iterator splitSAH(Iterator begin, Iterator end) const;
   Iterator splitEqualCount(Iterator begin, Iterator end) const;
@@ -102,24 +112,28 @@ class IndexedPrimitiveBVH {
   void getIntersectingLeafNodesRec(std::vector<unsigned int>& out, BoundingSphere<T> const& sphere,
                                    unsigned int node, void* user, Filter const& filter) const;
 
-  /// Searches below a node for the leaf that holds the primitive, in nodes whose boxes meet the
-  /// given one. Without such a leaf, nodeOut keeps its value.
+  /// Searches the tree below `node` for the leaf that contains the primitive. Looks only into nodes
+  /// whose boxes meet `box`. When there is no such leaf, nodeOut stays as it is.
   void getNodeRec(unsigned int& nodeOut, unsigned int primitive, unsigned int node,
                   BoundingBox<T> const& box) const;
 
-  /// That leaf, NO_ID when there is none. What was cut out of the primitive may lie beside it
-  /// by as much as its points were rounded.
+  /// Returns the leaf that contains the primitive, NO_ID when there is none. Enlarges `box` a
+  /// little before the search: when a primitive has been cut, its new points are rounded and may
+  /// lie slightly outside of its old box.
   unsigned int findLeaf(unsigned int primitive, BoundingBox<T> box) const;
 
-  /// After a primitive has been cut in two: what it is now, and the new one. Without its leaf
-  /// nothing happens.
+  /// Updates the tree after a primitive has been cut in two, by replacing its leaf by two.
+  /// `primitive` is what is left of the old primitive. Does nothing when the tree has no leaf for
+  /// it.
   void splitLeaf(BuildPrimitive const& primitive, BuildPrimitive const& newPrimitive);
 
-  /// Node 0 is the root; a build numbers the nodes in preorder.
+  /// All nodes of the tree. Node 0 is the root. After a build the nodes are in preorder.
   std::vector<Node> nodes;
 
  private:
-  /// Primitives, the node over them, and where the nodes below it will stand.
+  /// A range of primitives and the node above them. The nodes below this node start at index
+  /// `firstBelow`. After `depthLeft` further levels, ranges are only split into halves with the
+  /// same number of primitives, which limits the depth of the tree.
   struct Range {
     Iterator begin, end;
     unsigned int node, firstBelow;
@@ -138,7 +152,7 @@ template <typename Visit>
 void IndexedPrimitiveBVH<T>::visitNearest(T const& place, typename T::Scalar squaredBound,
                                           Visit&& visit) const {
   struct Waiting {
-    typename T::Scalar sqrDist;  // no number beside boxes without end, which are always near
+    typename T::Scalar sqrDist;  // NaN for boxes of infinite size, which then count as near
     unsigned int node;
   };
   SmallArray<Waiting, 64> waiting;

@@ -8,7 +8,8 @@ namespace {
 
 float cross(Vec2<float> const& a, Vec2<float> const& b) { return a.x * b.y - a.y * b.x; }
 
-/// False for what is not a number, too.
+/// Returns true when all corners are within 2^30 of the origin. Returns false when a coordinate is
+/// NaN.
 bool nearOrigin(Vec2<float> const (&corners)[3]) {
   constexpr float LIMIT = 1 << 30;
   for (Vec2<float> const& c : corners) {
@@ -31,8 +32,9 @@ LineSegment2D::LineSegment2D(Vec2<int> const& a, Vec2<int> const& b) : m_start(a
   m_stepX = m_start.x < m_end.x ? 1 : -1;
 }
 
-/// The row's cells as the iterator walks them, without the walk. The line enters row j when it is
-/// more than half a cell beyond the middle of row j - 1; on a tie it stays.
+/// Computes the cells in a row that the iterator would visit, without visiting them. The line
+/// changes from row j - 1 to row j where it is more than half a cell beyond the middle of row j -
+/// 1. At exactly half a cell it stays in row j - 1.
 LineSegment2D::Span LineSegment2D::row(int y) const {
   using Wide = unsigned long long;
   Wide const width = static_cast<Wide>(m_width), height = static_cast<Wide>(m_height);
@@ -81,11 +83,13 @@ Triangle2D::Triangle2D(Vec2<float> const& p0, Vec2<float> const& p1, Vec2<float>
   if (conservative && cross(m_edges[0], m_edges[1]) >= 0.0625f) {
     makeConservativeTriangle(p0, p1, p2);
     if (nearOrigin(m_corners)) {
-      // The bounds of the given triangle cut off what sticks out at sharp corners.
+      // Enlarging moves the tips of sharp corners far outwards. The bounds of the original triangle
+      // cut them off.
       first = low;
       last = {std::ceil(high.x), std::ceil(high.y)};
     } else {
-      // A needle whose tips fly away is taken as it is.
+      // The tips of a very thin triangle would move out of the permitted range. Such a triangle is
+      // not enlarged.
       m_corners[0] = p0, m_corners[1] = p1, m_corners[2] = p2;
     }
     setEdges();
@@ -108,7 +112,8 @@ void Triangle2D::setEdges() {
 
 void Triangle2D::makeConservativeTriangle(Vec2<float> const& p0, Vec2<float> const& p1,
                                           Vec2<float> const& p2) {
-  // The line of edge e holds the points q with e x q = constant.
+  // The line through edge e consists of all points q for which the cross product e x q has the same
+  // value.
   Vec2<float> const p[3] = {p0, p1, p2};
   float const half = cross(m_edges[0], m_edges[2]) < 0 ? -0.5f : 0.5f;
   float constant[3];
@@ -123,7 +128,8 @@ void Triangle2D::makeConservativeTriangle(Vec2<float> const& p0, Vec2<float> con
   }
 }
 
-/// Takes the outline's extent in each row and shrinks it to the cells whose centres lie inside.
+/// Finds the cells of each row. Starts with the cells between the outlines on the left and right,
+/// then removes cells from both ends until their centres lie inside the triangle.
 void Triangle2D::addScanLines(Vec2<int> const& min, Vec2<int> const& max) {
   LineSegment2D const outline[3] = {{Vec2<int>(m_corners[0]), Vec2<int>(m_corners[1])},
                                     {Vec2<int>(m_corners[1]), Vec2<int>(m_corners[2])},
@@ -151,7 +157,8 @@ bool Triangle2D::isInside(Vec2<float> const& q) const {
 }
 
 Vec3<float> Triangle2D::computeBaryCoords(Vec2<float> const& q) const {
-  // The weight that belongs to the shortest edge is the least exact: it is what the others leave.
+  // Computes two of the weights directly. The third, which belongs to the shortest edge, would have
+  // the largest rounding error, so it is computed as the rest to 1.
   unsigned int const rest = (m_shortestEdge + 2) % 3;
   Vec3<float> weights;
   float left = 1;

@@ -1,7 +1,7 @@
-// The cells of a raster that 2D segments and triangles cover.
+// Finds the cells of a raster that segments and triangles in the plane cover.
 //
-// Cell (x, y) is the unit square from (x, y) to (x + 1, y + 1). A shape is computed once and hands
-// out its cells one by one:
+// Cell (x, y) is the unit square from (x, y) to (x + 1, y + 1). An iterator visits the cells of a
+// shape one by one:
 //
 //   for (auto cell = triangle.rasterize(); !cell.stop(); ++cell) fill(*cell);
 
@@ -17,7 +17,8 @@ namespace pxg::geometry::rasterization {
 using math::Vec2;
 using math::Vec3;
 
-/// A connected line of cells between two cells, in order of growing y.
+/// A line of cells without gaps that connects two cells. Iterators visit it in the direction of
+/// growing y.
 class SHAPEKERNEL_EXPORT LineSegment2D {
  public:
   class SHAPEKERNEL_EXPORT RasterizeIterator {
@@ -39,12 +40,12 @@ class SHAPEKERNEL_EXPORT LineSegment2D {
 
   LineSegment2D(Vec2<int> const& a, Vec2<int> const& b);
 
-  /// The rows that the segment spans.
+  /// Returns the number of rows that the segment covers.
   int numScanLines() const { return static_cast<int>(m_height + 1); }
-  /// The end with the smaller y; of two in one row the first.
+  /// Returns the end with the smaller y. When both ends are in the same row, returns the first one.
   Vec2<int> rasterStartPoint() const { return m_start; }
   Vec2<int> rasterEndPoint() const { return m_end; }
-  /// The segment must outlive the iterator.
+  /// Returns an iterator over the cells. The segment must outlive it.
   RasterizeIterator rasterize() const { return RasterizeIterator(*this); }
 
  private:
@@ -53,11 +54,12 @@ class SHAPEKERNEL_EXPORT LineSegment2D {
   struct Span {
     int first, last;
   };
-  /// The cells in one of the segment's rows, for ends within 2^30 of the origin.
+  /// Returns the first and the last cell of the segment in row y. The ends of the segment must be
+  /// within 2^30 of the origin.
   Span row(int y) const;
 
   Vec2<int> m_start, m_end;
-  long long m_width, m_height;  // steps from start to end
+  long long m_width, m_height;  // number of cells to step from start to end along x and y
   int m_stepX;
 };
 
@@ -74,7 +76,7 @@ class SHAPEKERNEL_EXPORT Triangle2D {
     Vec2<int> const& operator*() const { return m_current; }
     void operator++();
     bool stop() const { return m_line == m_triangle->m_scanLines.size(); }
-    /// Those of the cell's lower corner.
+    /// Returns the barycentric coordinates of the cell's corner with the smallest x and y.
     Vec3<float> barycentricCoords() const {
       return m_triangle->computeBaryCoords(Vec2<float>(m_current));
     }
@@ -91,20 +93,21 @@ class SHAPEKERNEL_EXPORT Triangle2D {
     std::size_t m_line = 0;
   };
 
-  /// A conservative triangle is enlarged by half a cell, so that it takes every cell that it
-  /// touches; this needs corners in counter-clockwise order and more than a sliver of area. Corners
-  /// that are not numbers or farther than 2^30 from the origin give no cells.
+  /// Finds the cells of the triangle that lie in a raster of the given size. With `conservative`,
+  /// the triangle is first enlarged by half a cell, so that every cell that it touches is found.
+  /// This needs corners in counterclockwise order and an area that is not tiny. When a corner is
+  /// NaN or farther than 2^30 from the origin, there are no cells.
   Triangle2D(Vec2<float> const& p0, Vec2<float> const& p1, Vec2<float> const& p2, bool conservative,
              Vec2<int> const& rasterSize);
 
   bool isInside(Vec2<float> const& q) const;
-  /// The triangle must outlive the iterator and stay as it is.
+  /// Returns an iterator over the cells. The triangle must outlive it and must not change.
   RasterizeIterator rasterize() const { return RasterizeIterator(*this); }
 
  protected:
-  /// The weights of the corners in q.
+  /// Returns the barycentric coordinates of q: the weights of the three corners.
   Vec3<float> computeBaryCoords(Vec2<float> const& q) const;
-  /// Moves the edges of p0, p1, p2 outwards by half a cell.
+  /// Enlarges the triangle p0, p1, p2 by moving its edges outwards by half a cell.
   void makeConservativeTriangle(Vec2<float> const& p0, Vec2<float> const& p1,
                                 Vec2<float> const& p2);
 
@@ -116,7 +119,7 @@ class SHAPEKERNEL_EXPORT Triangle2D {
   Vec2<float> m_edges[3];  // edge i leads from corner i to the next
   unsigned int m_shortestEdge = 0;
   float m_doubleArea = 0;
-  std::vector<ScanLine> m_scanLines;  // none is empty
+  std::vector<ScanLine> m_scanLines;  // the cells of each row; rows without cells are left out
 };
 
 }  // namespace pxg::geometry::rasterization

@@ -9,17 +9,19 @@
 
 namespace pxg::geometry {
 
-/// Records of one size that keep their places, from blocks that serve again after a reset. A freed
-/// record is the next one handed out; its first word is the pool's until then.
+/// Allocates records of one size in large blocks. Records never move. After a reset the blocks are
+/// used again.
+///
+/// A freed record is the next one to be handed out. Until then the pool uses its first word.
 class SHAPEKERNEL_EXPORT RecordPool {
  public:
-  /// Visits all records handed out since the last reset, freed ones included.
+  /// Iterates over all records that were handed out since the last reset, including freed ones.
   class Iterator {
    public:
     explicit Iterator(RecordPool const& pool) : m_pool(&pool) { enterBlock(0); }
 
     void* operator*() const { return m_item; }
-    /// Not at the end.
+    /// Must not be called when stop() is true.
     Iterator& operator++() {
       m_item += m_pool->m_itemBytes;
       if (--m_left == 0 && !stop()) enterBlock(m_block + 1);
@@ -43,7 +45,9 @@ class SHAPEKERNEL_EXPORT RecordPool {
   RecordPool() = default;
   RecordPool(int bytes, int itemsPerBlock, int alignment) { init(bytes, itemsPerBlock, alignment); }
 
-  /// The alignment is at least 8 and rounds up the size. An earlier use must have ended.
+  /// Sets the size of a record in bytes, the number of records in a block, and the alignment. The
+  /// alignment is at least 8, and the size is rounded up to a multiple of it. All earlier records
+  /// become invalid.
   void init(int bytes, int itemsPerBlock, int alignment);
 
   void* allocItem() {
@@ -64,12 +68,13 @@ class SHAPEKERNEL_EXPORT RecordPool {
     m_deadItems = item;
     --m_items;
   }
-  /// Takes all records back.
+  /// Frees all records. Keeps the blocks for later records.
   void reset();
 
-  /// Handed out and not freed.
+  /// Returns the number of records that were handed out and not freed.
   std::size_t items() const { return m_items; }
-  /// By order of their first use; null behind the last.
+  /// Returns record i, counted in the order in which the records were first handed out. Returns
+  /// null when i is too large.
   void* item(std::size_t i) const;
   Iterator itemStart() const { return Iterator(*this); }
 

@@ -50,7 +50,8 @@ bool WideBVH::Surroundings::collect(WideBVH const& hierarchy,
                                     BoundingBox<math::Vec3<float>> const& box, float reach) {
   m_size = 0;
   if (hierarchy.m_root.leaf != INNER) return false;
-  // Nodes that wait, and children that are leaves, as they are found; without a branch.
+  // `waiting` lists inner nodes to visit, `found` the leaves near the box. The loop always writes
+  // into both lists and counts an entry only if it is valid, which avoids branches.
   std::array<unsigned int, MAX_WAITING> waiting;
   std::array<unsigned int, CAPACITY + WIDTH> found;
   unsigned int numFound = 0;

@@ -1,7 +1,8 @@
-// A bounding-volume hierarchy for many searches for what is nearest.
+// A bounding-volume hierarchy that is made for many nearest searches.
 //
-// It is an IndexedPrimitiveBVH folded so that a node has four children. Their boxes lie side by
-// side and are measured at once, which halves the levels and most of the work.
+// It is built from an IndexedPrimitiveBVH by merging every two levels into one, so that each node
+// has four children. The distances to the boxes of all four children are computed at once (SIMD).
+// This halves the number of levels and saves most of the work.
 
 #pragma once
 
@@ -18,10 +19,11 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
  public:
   using IndexedPrimitiveBVH::BuildPrimitive;
 
-  /// See IndexedPrimitiveBVH.
+  /// Builds the hierarchy; see IndexedPrimitiveBVH::build.
   void build(std::vector<BuildPrimitive>& primitives, int method, ThreadPoolBase& pool);
 
-  /// Does what IndexedPrimitiveBVH does, with the same numbers for the leaves.
+  /// Visits the nearest primitives in the same way as IndexedPrimitiveBVH::visitNearest. `visit`
+  /// gets the same indices of leaves.
   template <typename Visit>
   void visitNearest(math::Vec3<float> const& place, float squaredBound, Visit&& visit) const;
 
@@ -31,11 +33,14 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   static constexpr unsigned int WIDTH = 4;
   static constexpr unsigned int INNER = 0xFFFFFFFF;
   static constexpr unsigned int NONE = 0xFFFFFFFE;
-  /// Trees are no deeper than two levels for each bit of a count and 32, and half that when folded.
-  /// Each level leaves three nodes behind.
+  /// The largest number of children that can wait during a search. A tree over n primitives has at
+  /// most about 3 log2(n) + 35 levels, and half as many after merging. Each level leaves up to
+  /// three children waiting. For the largest n, which is 2^30, that makes about 190.
   static constexpr std::size_t MAX_WAITING = 256;
 
-  /// What a child is: a leaf's primitive and number, or a node and INNER, or NONE.
+  /// A child of a node. In a leaf, `index` is the primitive and `leaf` the index that the leaf had
+  /// in the IndexedPrimitiveBVH. In an inner node, `index` is the node and `leaf` is INNER. When
+  /// there is no child, `leaf` is NONE.
   struct Child {
     unsigned int index = 0;
     unsigned int leaf = NONE;
@@ -58,30 +63,34 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
       return sum;
     }
   };
-  /// Two cache lines.
+  /// A node with four children. It fills exactly two cache lines.
   struct alignas(64) WideNode : Boxes {
     std::array<Child, WIDTH> children;
   };
   static_assert(sizeof(WideNode) == 128);
 
+  /// Converts the part of the IndexedPrimitiveBVH below a node. Returns its top node as a child.
   Child fold(unsigned int node);
 
   std::vector<WideNode> m_nodes;
   Child m_root;
 };
 
-/// The primitives around a small box, for many searches from places in it. These take no way down
-/// the hierarchy.
+/// The primitives around a small box. They are collected once for many searches from positions
+/// inside the box, so that these searches needn't go through the hierarchy.
 class WideBVH::Surroundings {
  public:
-  /// Takes those within the reach. False when there are so many that a search is better off
-  /// without.
+  /// Collects the primitives whose boxes are at most `reach` away from `box`. Returns false when
+  /// there are more than 192, because searching the hierarchy is then faster. Also returns false
+  /// when the hierarchy has no inner node.
   bool collect(WideBVH const& hierarchy, BoundingBox<math::Vec3<float>> const& box, float reach);
 
-  /// See WideBVH.
+  /// Visits the collected primitives whose boxes have a squared distance of at most squaredBound
+  /// from `place`. Works like WideBVH::visitNearest, but visits them in no particular order.
   template <typename Visit>
   void visitNearest(math::Vec3<float> const& place, float squaredBound, Visit&& visit) const {
-    // First all that are near, without a branch.
+    // First lists all primitives that are near, without a branch in the loop. Then visits those
+    // that are still near enough.
     std::array<Lanes, CAPACITY / WIDTH> distances;
     std::array<unsigned int, CAPACITY + 1> near;
     unsigned int numNear = 0;
@@ -124,7 +133,8 @@ void WideBVH::visitNearest(math::Vec3<float> const& place, float squaredBound,
     }
     WideNode const& node = m_nodes[child.index];
     Lanes const distances = node.squaredDistances(place);
-    // The nearest comes last, and so is the next.
+    // Sorts the children so that the nearest one is last in the list, because the last one is
+    // visited next.
     std::size_t const first = numWaiting;
     for (std::size_t i = 0; i < WIDTH; ++i) {
       if (distances[i] > squaredBound) continue;

@@ -1,4 +1,4 @@
-// What a container stores, and what it makes of damaged chunks.
+// Tests how containers are stored and read back, also from damaged chunks.
 
 #include <gtest/gtest.h>
 
@@ -18,7 +18,7 @@ using serialization::OutputBuffer;
 
 namespace {
 
-/// Payloads written field by field.
+/// Puts the payload of a chunk together, field by field.
 class Fields {
  public:
   template <typename... T>
@@ -53,8 +53,8 @@ std::string payload(ArrayContainer const& container) {
   return {std::istreambuf_iterator<char>(in.streamBuffer()), {}};
 }
 
-/// Reads a chunk with this payload and a true checksum. The reader tells the version of each list
-/// array on the standard output.
+/// Reads a container from a chunk with this payload and a correct checksum. Hides the line that
+/// deserialize writes to the standard output for each multi array.
 bool restore(ArrayContainer& container, std::string const& payload) {
   OutputBuffer out;
   out.openChunk(ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER, VrnUuid::createRandom(), {});
@@ -69,8 +69,10 @@ bool restore(ArrayContainer& container, std::string const& payload) {
   return good;
 }
 
-/// Four slots of unsigned numbers and as many lists. Slot 1 is free, lists 0, 2 and 3 hold 7 and 8,
-/// nothing, and 9; list 3 lies first, and one element of room follows each.
+/// Returns the payload of a container with two connected arrays of four slots, of which slot 1 is
+/// free. POINTS holds unsigned integers, EDGES holds lists of them. List 0 contains 7 and 8, list 2
+/// is empty, and list 3 contains 9. In the buffer, list 3 comes first, and each list has room for
+/// one more element.
 std::string smallContainer(U32 version) {
   Fields f;
   f(U32(0), U32(1), POINTS, U32(3), U32(1));
@@ -91,7 +93,7 @@ std::string smallContainer(U32 version) {
     f(U64(20), U64(0), U32(0), NO_ID);
     f(U64(0), U64(1), NO_ID, U32(0));
     f(U64(8), U64(NO_ID), U64(20), U64(0));
-  } else {  // next before previous, and nothing to tell which id is reused first
+  } else {  // old versions: next list before previous one, free ids not linked
     f(U64(8), U64(2), U32(2), U32(3));
     f(U64(1) << 60, U64(5), U32(0), U32(0));
     f(U64(20), U64(0), NO_ID, U32(0));
@@ -111,10 +113,11 @@ TEST(StoredContainer, ComesBackWithIdsHolesAndRelations) {
   for (bool const compress : {false, true}) {
     ArrayContainer const container = strip(20);
     ArrayContainer copy = container;
-    copy.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, ArrayID());  // is not stored
+    // This array is not persistent, so it is not stored.
+    copy.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, ArrayID());
     OutputBuffer out;
     VrnUuid const id = copy.serialize(out, compress);
-    EXPECT_FALSE(id.isNull());  // a copy has none until now
+    EXPECT_FALSE(id.isNull());  // a copy has no identifier until it is stored
     InputBuffer in(out);
     ArrayContainer back;
     testing::internal::CaptureStdout();
@@ -173,7 +176,7 @@ TEST(StoredContainer, LosesRelationsToArraysThatAreNotStored) {
   ASSERT_TRUE(restore(back, payload(container)));
   EXPECT_FALSE(back.getArray(TRIANGLES).isIndexing());
   EXPECT_TRUE(back.deleteArray(TRIANGLES));
-  ArrayContainer const copy = back;  // reaches every array that is listed
+  ArrayContainer const copy = back;  // copying visits every array that is listed
   EXPECT_FALSE(copy.exists(TRIANGLES));
 }
 
@@ -263,7 +266,7 @@ TEST(DamagedContainer, MayListAnArrayTwiceInAnIndexGroup) {
   ArrayContainer container;
   ASSERT_TRUE(restore(container, bytes));
   EXPECT_TRUE(container.deleteMultiArray(EDGES));
-  use(container);  // reaches every array that is listed
+  use(container);  // visits every array that is listed
 }
 
 TEST(DamagedContainer, IsFoundOutByItsChecksumAndKeepsNoRelations) {

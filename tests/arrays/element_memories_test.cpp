@@ -1,4 +1,5 @@
-// Elements in memories with and without holes: ids, their reuse, and what moves when holes go.
+// Tests memories for elements: how ids are reused after a removal, and which elements move when
+// free slots are filled.
 
 #include <gtest/gtest.h>
 
@@ -78,7 +79,7 @@ TEST(ArrayMemory, DoublesAndTakesItsOwnElements) {
   memory.pushBack(&value);
   for (int i = 0; i < 4; ++i) {
     capacities.push_back(memory.capacity());
-    memory.pushBack(memory[0]);  // moves when the memory grows
+    memory.pushBack(memory[0]);  // element 0 lies in memory that moves when it grows
   }
   EXPECT_EQ(capacities, (std::vector<unsigned int>{1, 2, 4, 4}));
   for (auto i = memory.start(); !i.stop(); ++i) {

@@ -1,4 +1,4 @@
-// What a container is like after memory has run out in the middle of an operation.
+// Tests that a container still works after memory has run out in the middle of an operation.
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@ namespace {
 
 ArrayID const COLORS("{70000000-0000-0000-0000-000000000000}", "Colors", true);
 
-/// Arrays that are connected must have the same elements.
+/// Expects that connected arrays have the same ids and free slots.
 void expectInStep(ArrayContainer& container) {
   std::vector<RawDataArrayBase*> arrays;
   for (ArrayID const& id : {STATES, POINTS, TRIANGLES, NUMBERS, NEIGHBORS, COLORS}) {

@@ -1,4 +1,5 @@
-// The library takes memory by operator new and by reallocate. This program has its own of both.
+// Replaces the two functions by which the library allocates memory: operator new and reallocate.
+// These versions can be made to fail.
 
 #include "tests/arrays/failing_allocations.h"
 

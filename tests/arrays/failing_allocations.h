@@ -4,10 +4,11 @@
 
 namespace pxg::geometry {
 
-/// Allocations of this program until the one that fails; below 0 none does.
+/// The number of allocations that succeed before one fails. Below 0, none fails.
 extern int allocationsLeft;
 
-/// Lets allocation n of an operation fail, the first for n = 0. Returns whether it came to that.
+/// Runs an operation and lets its allocation n fail, counted from 0. Returns false when the
+/// operation has made fewer allocations, so that none has failed.
 template <typename Operation>
 bool failsAtAllocation(int n, Operation const& operation) {
   allocationsLeft = n;

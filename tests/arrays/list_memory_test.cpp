@@ -1,4 +1,4 @@
-// Lists that share one buffer: their room, their order, and how they are laid out.
+// Tests lists that share one buffer: their room, their order, and how they are moved.
 
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ List list(MultiArrayMem const& memory, unsigned int id) {
   return List(first, first + memory.size(id));
 }
 
-/// One list of each of these lengths; list i holds the values 10 i, 10 i + 1 and so on.
+/// Makes a list of each given length. List i contains the values 10 i, 10 i + 1 and so on.
 MultiArrayMem listsOf(std::vector<unsigned int> const& sizes) {
   MultiArrayMem memory(ArrayMemBase::TYPE_UINT, 1);
   for (unsigned int const size : sizes) {
@@ -34,7 +34,7 @@ TEST(Lists, MoveBehindTheOthersWhenTheyOutgrowTheirRoom) {
   EXPECT_EQ(memory(0, 0), memory(1, 0));
   memory.addLocalValue(0, 7);
   EXPECT_EQ(memory.capacity(0), 1u);
-  memory.addLocalValue(1, 8);  // lies before list 0 now
+  memory.addLocalValue(1, 8);  // list 1 now lies before list 0 in the buffer
   memory.addLocalValue(0, 9);
   EXPECT_EQ(list(memory, 0), (List{7, 9}));
   EXPECT_EQ(list(memory, 1), (List{8}));
@@ -96,7 +96,7 @@ TEST(Lists, AreLaidOutAnewInTheOrderOfTheirIds) {
   EXPECT_GE(memory.capacity(1), 4u);
   EXPECT_EQ(list(memory, 0), (List{0, 1, 2, 5}));
 
-  // The total is too small for what is asked.
+  // The requested total is smaller than the sum of the requested capacities.
   memory.globalReserve(memory.capacity() + 1, {100, 200});
   EXPECT_EQ(memory.capacity(0), 100u);
   EXPECT_EQ(memory.capacity(1), 200u);
@@ -137,7 +137,7 @@ TEST(Lists, StayInPlaceWhenTheirIdsAreCompacted) {
   EXPECT_EQ(list(memory, 0), (List{40, 41, 42, 43, 44}));
   EXPECT_EQ(list(memory, 1), (List{10, 11}));
   EXPECT_EQ(list(memory, 2), (List{30, 31, 32, 33}));
-  // The order in the buffer is 1, 2, 0.
+  // In the buffer, the lists lie in the order 1, 2, 0.
   EXPECT_EQ(memory.capacity(1), 5u);
   EXPECT_EQ(memory.capacity(2), 4u);
   memory.addLocalValue(1, 12);

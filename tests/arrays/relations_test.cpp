@@ -1,4 +1,5 @@
-// Arrays of a container that have the same elements, and arrays that hold ids of another's.
+// Tests the relations between arrays of a container: connected arrays have the same elements, and
+// indexing arrays hold ids of another array's elements.
 
 #include <gtest/gtest.h>
 
@@ -11,7 +12,7 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// A container of plain numbers under these identifiers.
+/// Makes a container with an array of plain numbers for each of the identifiers.
 ArrayContainer numbers(std::vector<ArrayID> const& ids) {
   ArrayContainer container;
   for (ArrayID const& id : ids) container.createArray(ArrayMemBase::TYPE_ID, 1, nullptr, id);
@@ -130,7 +131,7 @@ TEST(IndexingArrays, KeepTheirGroupUntilTheLastIsGone) {
   EXPECT_EQ(triangles.indexInto(points), 0u);
   EXPECT_EQ(triangles.indexInto(neighbors), NO_ID);
   EXPECT_EQ(neighbors.indexInto(points), 0u);
-  // Leaving a connection, or none, changes nothing for those that point here.
+  // Connecting and disconnecting an array doesn't affect the arrays that index into it.
   points.disconnect();
   container.getArray(STATES).connectTo(points);
   points.disconnect();
@@ -151,14 +152,14 @@ TEST(IndexingArrays, AreLeftWithoutATargetWhenAConnectedOneIsDeleted) {
   container.getArray(STATES).compact();
   EXPECT_TRUE(container.deleteArray(TRIANGLES));
   EXPECT_FALSE(container.getMultiArray(EDGES).isIndexing());
-  ArrayContainer const copy = container;  // reaches every array that a table lists
+  ArrayContainer const copy = container;  // copying visits every array that a table lists
   EXPECT_TRUE(copy.exists(EDGES));
 }
 
 TEST(Arrays, AreRelatedOnlyToArraysOfTheirContainer) {
   ArrayContainer container = numbers({TRIANGLES}), other = numbers({POINTS});
   RawDataArray& triangles = container.getArray(TRIANGLES);
-  RawDataArray copy = other.getArray(POINTS);  // in no container
+  RawDataArray copy = other.getArray(POINTS);  // belongs to no container
   for (RawDataArray* const array : {&other.getArray(POINTS), &copy}) {
     EXPECT_EQ(triangles.connectTo(*array), NO_ID);
     EXPECT_EQ(triangles.indexInto(*array), NO_ID);

@@ -12,7 +12,7 @@ namespace pxg::geometry {
 using Point = math::Vec3<float>;
 using Corners = math::Vec3<unsigned int>;
 
-// In the order of their identifiers.
+// The arrays of the container that strip() makes, in ascending order of their identifiers.
 inline ArrayID const STATES("{10000000-0000-0000-0000-000000000000}", "States", true);
 inline ArrayID const POINTS("{20000000-0000-0000-0000-000000000000}", "Points", true);
 inline ArrayID const TRIANGLES("{30000000-0000-0000-0000-000000000000}", "Triangles", true);
@@ -20,9 +20,9 @@ inline ArrayID const NUMBERS("{40000000-0000-0000-0000-000000000000}", "Numbers"
 inline ArrayID const NEIGHBORS("{50000000-0000-0000-0000-000000000000}", "Neighbors", true);
 inline ArrayID const EDGES("{60000000-0000-0000-0000-000000000000}", "Edges", true);
 
-/// A strip of triangles tied together as in a mesh. Triangle i has the corners i, i + 1 and i + 2;
-/// its neighbours are the edges of triangle i + 1; each point lists the edges that start there.
-/// Every second slot is a hole.
+/// Makes a strip of triangles, with arrays that are related as in a mesh. Triangle i has the
+/// corners i, i + 1 and i + 2. Its neighbours are the edges of triangle i + 1. Each point lists the
+/// edges that start there. Every second slot is free.
 inline ArrayContainer strip(unsigned int numTriangles) {
   ArrayContainer container;
   Corners const none(NO_ID, NO_ID, NO_ID);
@@ -44,7 +44,7 @@ inline ArrayContainer strip(unsigned int numTriangles) {
   edges.connectTo(points);
   edges.indexInto(triangles);
 
-  // Element i comes to be in slot 2 i + 1.
+  // Element i gets the slot 2 i + 1.
   for (unsigned int i = 0; i < numTriangles + 2; ++i) {
     points.add({-1, -1, -1});
     points.add({float(i), 0, 0});
@@ -63,7 +63,7 @@ inline ArrayContainer strip(unsigned int numTriangles) {
   return container;
 }
 
-/// Checks all relations of a strip, whatever its ids are now.
+/// Checks all relations in a strip. The ids of its elements may have changed.
 inline void expectStrip(ArrayContainer const& container, unsigned int numTriangles) {
   auto const& points = *container.findArray<Point>(POINTS);
   auto const& triangles = *container.findArray<Corners>(TRIANGLES);
@@ -94,7 +94,8 @@ inline void expectStrip(ArrayContainer const& container, unsigned int numTriangl
   EXPECT_EQ(numEdges, 3u * numTriangles);
 }
 
-/// Does to every array what its owner might, and stores and copies the container.
+/// Uses a container in all ways that its owner might: adds and removes elements in every array, and
+/// copies, compacts and stores the container.
 inline void use(ArrayContainer& container) {
   for (ArrayID const& id : {STATES, POINTS, TRIANGLES, NUMBERS, NEIGHBORS}) {
     if (!container.existsRawDataArray(id)) continue;

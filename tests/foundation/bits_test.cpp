@@ -31,7 +31,7 @@ TEST(BitField, AnswersForItsOwnBitsAlone) {
   EXPECT_FALSE(field.checkSetAll());
   field.unsetRange(0, 69);
   EXPECT_TRUE(field.checkUnsetAll());
-  // A word that stays keeps all its bits; one that is added is clear.
+  // Growing leaves the bits of the last word as they are. Words that are added are clear.
   field.resize(130);
   EXPECT_TRUE(field[70]);
   EXPECT_FALSE(field[128]);

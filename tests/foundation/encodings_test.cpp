@@ -1,4 +1,4 @@
-// Base64 texts and half-precision numbers.
+// Tests Base64 texts and half-precision numbers.
 
 #include <gtest/gtest.h>
 
@@ -37,7 +37,7 @@ TEST(Base64, RefusesWhatIsNoText) {
   for (char const* wrong : {"Zm9v=", "Zm9#", "Zm=v", "Zm9\xC3", "====", "Z======="}) {
     EXPECT_FALSE(base64::decode(back, wrong)) << wrong;
   }
-  // Each trailing sign takes off a byte.
+  // Each '=' at the end removes one decoded byte.
   EXPECT_TRUE(base64::decode(back, "Z==="));
   EXPECT_EQ(back, bytes(""));
   EXPECT_TRUE(base64::decode(back, "Zm9v===="));
@@ -59,7 +59,7 @@ TEST(Half, DropsTheBitsThatDoNotFit) {
     ASSERT_EQ(value, expected);
     ASSERT_EQ(half(value).bits(), bits);
     ASSERT_EQ(half(-value).bits(), 0x8000 + bits);
-    // All floats up to the next half become this one.
+    // All floats from this half-precision number up to the next one are converted to this number.
     float const next = bits == 0x7BFF ? 65536 : float(half::fromBits(std::uint16_t(bits + 1)));
     ASSERT_EQ(half(std::nextafter(next, 0.f)).bits(), bits);
   }

@@ -48,7 +48,7 @@ TEST(Matrix, LiesColumnByColumnAndActsOnColumns) {
   EXPECT_EQ(Matrix({1, 2, 3}, {4, 5, 6}, {7, 8, 9}, true)(0, 2), 3);
   EXPECT_EQ(Matrix(Matrix::ZERO).norm(0), 0);
 
-  // In a product the right factor applies first.
+  // In a product, the right factor is applied first.
   Matrix shiftThenScale = Matrix().setScale({2, 2, 2});
   shiftThenScale *= Matrix().setTranslation({1, 0, 0});
   EXPECT_EQ(shiftThenScale.multAffineMatPoint({0, 0, 0}), Vector(2, 0, 0));
@@ -93,7 +93,8 @@ TEST(Matrix, TurnsCounterClockwise) {
   expectNear(Matrix().setEulerXYZ(90, 0, 0, true).multAffineMatDir({0, 1, 0}), {0, 0, 1});
   expectNear(Matrix().setEulerXYZ(0, 90, 0, true).multAffineMatDir({0, 0, 1}), {1, 0, 0});
   expectNear(Matrix().setEulerZYX(0, 0, 90, true).multAffineMatDir({1, 0, 0}), {0, 1, 0});
-  // The names tell the order of the factors.
+  // XYZ stands for the product X Y Z of the three rotations, so the rotation about z is applied
+  // first.
   expectNear(Matrix().setEulerXYZ(90, 0, 90, true).multAffineMatDir({1, 0, 0}), {0, 0, 1});
   expectNear(Matrix().setEulerZYX(90, 0, 90, true).multAffineMatDir({1, 0, 0}), {0, 1, 0});
   double const third = 1 / std::sqrt(3);
@@ -126,7 +127,8 @@ TEST(Matrix, ComesApartNearPreviousAngles) {
     Matrix const m = Matrix().setTransformTZYXS({}, made, {1, 2, 3}, degrees);
     m.explodeTZYXS(t, angles, s, previous, degrees);
     EXPECT_TRUE(Matrix().setTransformTZYXS(t, angles, s, degrees).isEqual(m, 1e-9));
-    // Near a quarter turn of y, the other two angles follow no more.
+    // When y is near a quarter turn, rotations about x and z have almost the same effect. The
+    // angles can then differ from those that made the matrix.
     if (std::abs(std::cos(made.y / half * std::numbers::pi)) > 0.3)
       expectNear(angles, made, 1e-9 * half);
   }

@@ -1,4 +1,4 @@
-// Counted objects, arrays and aligned chunks.
+// Tests reference-counted objects, arrays and aligned memory.
 
 #include <gtest/gtest.h>
 
@@ -30,7 +30,7 @@ TEST(SmartPtr, KeepsItsObjectUntilTheLastOneGoes) {
   first = SmartPtr<Piece>();
   EXPECT_EQ(log, "");
   {
-    // A copied object starts with a count of its own.
+    // A copied object has its own count of references.
     SmartPtr<Piece> const copy = new Piece(*second);
   }
   EXPECT_EQ(log, "released destroyed ");
@@ -57,12 +57,12 @@ TEST(Array, MovesAndFreesItsElements) {
 TEST(AlignedMemory, KeepsTheBytesOfAChunkThatGrows) {
   AlignedMemAlloc memory(64);
   void* chunk = memory.aquireChunk(100);
-  std::memset(chunk, 7, 128);  // the size was rounded up
+  std::memset(chunk, 7, 128);  // the size was rounded up from 100 to 128 bytes
   chunk = memory.aquireCopyAndReturnChunk(1000, 100, chunk, 100);
   EXPECT_EQ(reinterpret_cast<std::uintptr_t>(chunk) % 64, 0u);
   EXPECT_EQ(static_cast<char*>(chunk)[99], 7);
 
-  // A size that no memory has: the old chunk stays.
+  // No computer has that much memory: the functions return null, and the old chunk stays.
   EXPECT_EQ(memory.aquireChunk(~0ull - 10), nullptr);
   EXPECT_EQ(memory.aquireCopyAndReturnChunk(~0ull - 10, 1000, chunk, 1000), nullptr);
   EXPECT_EQ(static_cast<char*>(chunk)[99], 7);

@@ -1,4 +1,4 @@
-// What the machine tells about itself.
+// Tests what the library finds out about the machine: time, processor, threads and memory.
 
 #include "shapekernel/foundation/platform.h"
 
@@ -56,7 +56,7 @@ TEST(Processor, OffersWhatCompiledCodeFindsToo) {
     std::string const name = " " + std::string(feature.name) + " ";
     EXPECT_EQ((" " + names + " ").find(name) != names.npos, feature.offered != 0) << name;
   }
-#if !defined(__clang__)  // some versions don't know the word
+#if !defined(__clang__)  // some versions of clang don't know "lzcnt"
   bool const hasLzcnt = __builtin_cpu_supports("lzcnt");
   EXPECT_EQ((mask & 0x1000) != 0, hasLzcnt);
   EXPECT_EQ(names.find("LZCNT") != names.npos, hasLzcnt);
@@ -78,7 +78,7 @@ TEST(ThreadLevel, CanBeLowered) {
 TEST(ProcessMemory, GrowsWithWhatIsUsed) {
   platform::ProcessMemory const before = platform::processMemory();
   std::vector<char> const used(50'000'000, 'x');
-  char const* volatile const needed = used.data();  // else a compiler may leave it out
+  char const* volatile const needed = used.data();  // else a compiler could leave the vector out
   platform::ProcessMemory const after = platform::processMemory();
   EXPECT_GE(after.resident, before.resident + used.size() / 2);
   EXPECT_GE(after.peakResident, after.resident);

@@ -5,7 +5,7 @@
 using namespace pxg::geometry;
 
 TEST(ProgressReporter, RemembersAnswersForAll) {
-  // What hosts derive from the interface reaches its protected part.
+  // Makes the protected functions public, which hosts can call in their derived classes.
   struct Answers : ProgressReporter {
     using ProgressReporter::clearAnswersForAll;
     using ProgressReporter::defaultAnswer;

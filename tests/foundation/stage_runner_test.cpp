@@ -9,7 +9,8 @@
 using namespace pxg::geometry;
 
 TEST(StageRunner, StartsNoThreadForAMomentsWork) {
-  // Now and then another program takes the processor: that lasts long enough for threads.
+  // Tries several times. When another program takes the processor for a while, the pool gets old
+  // enough to start its threads, and that attempt doesn't count.
   for (int i = 0; i < 1000; ++i) {
     ThreadPool pool(2, 250, nullptr);
     StageRunner stage(nullptr, &pool, true);
@@ -32,7 +33,7 @@ TEST(StageRunner, RunsEachItemOnceWhereverThreadsJoinIn) {
       std::vector<int> counts(numItems);
       auto const count = [&](std::size_t i) { ++counts[i]; };
       for (int round = 0; round < 20; ++round) {
-        // The threads start in the middle of a stage.
+        // In round 9 one item takes 2 ms, so that the threads start in the middle of a stage.
         stage.runSilently(numItems, [&](std::size_t i) {
           count(i);
           if (i == numItems / 2 && round == 9) {
@@ -54,7 +55,7 @@ TEST(StageRunner, CountsAllStepsWhereverThreadsJoinIn) {
   ThreadPool pool(2, 250, host.vrnReporter());
   StageRunner stage(host.vrnReporter(), &pool, true);
   stage.begin("", 5);
-  // Threads start after the first item.
+  // Each item takes 2 ms, so that the threads start after the first one.
   stage.run(5, [](std::size_t) { std::this_thread::sleep_for(std::chrono::milliseconds(2)); });
   pool.updateDataInMainThread();
   EXPECT_EQ(host.lastStep, 5u);

@@ -1,4 +1,4 @@
-// The bytes and checksums that files depend on.
+// Tests the bytes and checksums of stored values. Existing files depend on them.
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -20,7 +20,7 @@ unsigned int checksum(std::string const& bytes, unsigned int start = 0) {
   return crc32(start, bytes.data(), bytes.size());
 }
 
-/// The definition: bit by bit, each byte sign-extended.
+/// Computes the checksum by its definition: bit by bit, with each byte taken as a signed number.
 unsigned int plainChecksum(std::string const& bytes) {
   unsigned int r = 0xFFFFFFFF;
   for (char c : bytes) {
@@ -75,7 +75,8 @@ TEST(ValueStream, MovesTheBytesOfValuesAndOfRows) {
   EXPECT_EQ(stream.str(), "\1\2\3\4\1\2\3\4\5\6\7\b");
   EXPECT_EQ(written, checksum(stream.str()));
 
-  // What a short stream doesn't deliver stays as it was, and is folded so.
+  // The stream has only two bytes. The other two bytes of the value stay as they were, and all four
+  // enter the checksum.
   stream.str("\x0A\x0B");
   readWithCrc(read, stream, values[1]);
   EXPECT_EQ(values[1], 0x08070B0Au);
@@ -147,7 +148,7 @@ TEST(StoredString, KeepsItsBytesAndSurvivesDamage) {
   ZYLString back;
   EXPECT_TRUE(restore(back, bytes));
   EXPECT_EQ(back, ZYLString("ab"));
-  // A length that no memory could hold.
+  // Tries a stored length that is larger than any memory.
   EXPECT_FALSE(restore(back, std::string("\0\0\0\0", 4) + std::string(8, '\x7F') + "xyz"));
   EXPECT_EQ(back, ZYLString("xyz"));
 }
@@ -163,7 +164,7 @@ TEST(StoredBitField, KeepsItsBitsAndSurvivesDamage) {
   EXPECT_FALSE(back[2]);
   EXPECT_TRUE(back[3] && back[66]);
 
-  // The first version counted in 32 bits.
+  // Version 0 stored the size in 32 bits.
   EXPECT_TRUE(restore(back, std::string("\0\0\0\0\2\0\0\0\2\0\0\0\0\0\0\0", 16)));
   EXPECT_EQ(back.size(), 2u);
   EXPECT_TRUE(back[1]);

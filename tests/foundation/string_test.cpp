@@ -22,7 +22,8 @@ TEST(String, FillsItsLeftmostPlaceholder) {
       {"%%1", "5", "%5"},
       {"%12", "1", "1"},
       {"100%", "1", "100%"},
-      // A dollar sign can name parts of the text, but no groups.
+      // Sequences such as "$&" in a value insert parts of the text. "$1" stands for a group, of
+      // which there is none, so it inserts nothing.
       {"x%1y", "a$&b", "xa%1by"},
       {"x%1y", "[$`$']", "x[xy]y"},
       {"%1", "$$ $0 $00 $1 $05 $123 $a $", "$ $0 $00   3 $a $"},

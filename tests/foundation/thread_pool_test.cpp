@@ -12,7 +12,7 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// Cancels when asked for the first time, and remembers on which threads it was called.
+/// Cancels when it is asked for the first time. Remembers on which threads it was called.
 struct Host : pxgVrnProgressReporter {
   void setStep(unsigned int step) override {
     lastStep = step;
@@ -56,7 +56,8 @@ TEST(ThreadPool, PassesProgressAndCancelOnTheWaitingThread) {
   EXPECT_EQ(host.questions, 0);
 
   for (int i = 0; i < 3; ++i) pool.schedule([&] { pool.increaseProgressBar(); });
-  // The pool stops telling as soon as no job is left.
+  // This job ends only when the reporter has heard of all three steps. Without it, the pool could
+  // finish before it reports them.
   pool.schedule([&] {
     while (host.lastStep < 3) std::this_thread::yield();
   });
@@ -64,7 +65,8 @@ TEST(ThreadPool, PassesProgressAndCancelOnTheWaitingThread) {
   EXPECT_EQ(host.lastStep, 3u);
   EXPECT_EQ(host.callers, std::set{std::this_thread::get_id()});
 
-  // A cancel stays, and later jobs still run: it is theirs to ask.
+  // The cancel lasts until reset(). Later jobs still run; each of them has to ask whether it should
+  // stop.
   std::atomic<int> cancelled = 0;
   for (int i = 0; i < 5; ++i) pool.schedule([&] { cancelled += pool.checkCancel(); });
   pool.wait();
@@ -80,7 +82,7 @@ TEST(ThreadPool, RunsAllJobsAndThrowsTheirExceptionAtTheWaitingThread) {
     pool.schedule([&, i] {
       ++count;
       if (i == 50) throw std::runtime_error("too large");
-      // Jobs may add jobs.
+      // Jobs may schedule other jobs.
       pool.schedule([&] { ++count; });
     });
   }
@@ -90,7 +92,8 @@ TEST(ThreadPool, RunsAllJobsAndThrowsTheirExceptionAtTheWaitingThread) {
 
   pool.schedule({});
   EXPECT_THROW(pool.wait(), std::bad_function_call);
-  pool.schedule([] { throw 1; });  // nobody waits: the end of the pool drops it
+  // Nobody waits for this job, so its exception is dropped when the pool ends.
+  pool.schedule([] { throw 1; });
 }
 
 TEST(ThreadPool, WorkersHelpTheCallingThreadAndThrowThere) {
@@ -122,7 +125,7 @@ TEST(ThreadPool, ShutsDownWithOrWithoutTheQueuedJobs) {
     started.wait();
     for (int i = 0; i < 10; ++i) pool.schedule([&] { ++count; });
     EXPECT_EQ(pool.numRemainingJobs(), 10u);
-    // The running job goes on only when the end of the pool has begun.
+    // The running job can end only after shutdown() has begun.
     std::thread release([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
       proceed.count_down();

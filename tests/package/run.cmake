@@ -1,5 +1,5 @@
-# Installs the library, then builds and runs the first program of the README against what was
-# installed.
+# Installs the library, then builds the first program in the README with the installed library and
+# runs it.
 set(prefix ${WORK}/installed)
 file(REMOVE_RECURSE ${WORK})
 

@@ -33,8 +33,10 @@ void fill(DelaunayMesh& mesh, Points const& points, Segments const& segments = {
   for (Vec2<unsigned int> const& segment : segments) mesh.addSegment(segment);
 }
 
-/// Twice the area; the mesh must be sound: triangles turn left, each edge is used once a side, and
-/// over an edge without a segment no circle holds the opposite vertex.
+/// Returns twice the area of the mesh. Expects that all triangles run counterclockwise and that
+/// each edge occurs only once in each direction. Also expects the Delaunay condition at each edge
+/// without a segment: the circle of a triangle doesn't contain the opposite vertex of its
+/// neighbour.
 double checkedArea(DelaunayMesh& mesh) {
   double area = 0;
   unsigned int numTriangles = 0;
@@ -90,7 +92,8 @@ double hullArea(Points points) {
   return area;
 }
 
-/// Whether pieces of segments lead from one vertex to another one, straight but for rounding.
+/// Returns true when pieces of segments connect two vertices on a straight line, apart from
+/// rounding errors.
 bool areJoined(DelaunayMesh& mesh, double* from, double* to) {
   std::multimap<double*, double*> pieces;
   for (auto it = mesh.segmentStart(); !it.stop(); ++it) {
@@ -151,8 +154,8 @@ TEST(DelaunayMesh, CoversTheHullOfItsPoints) {
   }
 }
 
-// Grids have points on every line; random ones get others that lie on segments but for the last
-// bit.
+// Half of the rounds use points of a grid, where many points lie on one line. The other rounds use
+// random points. In both, points are added that lie on segments, except for rounding errors.
 TEST(DelaunayMesh, MakesEverySegmentAChainOfEdges) {
   Random random;
   DelaunayMesh mesh;
@@ -184,7 +187,7 @@ TEST(DelaunayMesh, MakesEverySegmentAChainOfEdges) {
 }
 
 TEST(DelaunayMesh, FillsBothSidesOfALongSegmentWhereVerticesStickOut) {
-  // Combs from above and below, whose teeth nearly reach the segment.
+  // Makes two combs, above and below a long segment. Their teeth nearly reach it.
   Points points = {{0, 0}, {1, 0}};
   Segments segments = {{0, 1}};
   for (unsigned int i = 1; i < 200; ++i) {
@@ -231,7 +234,7 @@ TEST(DelaunayMesh, DropsDoublesAndWhatIsNoNumber) {
   mesh.removeVertex(7);
   mesh.removeVertex(7);
   EXPECT_EQ(mesh.numVertices(), 7u);
-  mesh.addSegment(3, 6);  // between two doubles
+  mesh.addSegment(3, 6);  // both vertices repeat earlier ones
   mesh.addSegment(2, 1);
   mesh.addSegment(7, 4);
   mesh.delaunay();
@@ -242,8 +245,9 @@ TEST(DelaunayMesh, DropsDoublesAndWhatIsNoNumber) {
 }
 
 TEST(DelaunayMesh, ClearsHolesAndWhatLiesOutside) {
-  Points const points = {{0, 0}, {6, 0}, {6, 6}, {3, 5}, {0, 6},   // a notch at the top
-                         {1, 1}, {3, 1}, {3, 3}, {1, 3}, {2, 2}};  // a square with a centre
+  // A large square with a notch at the top, and a small square with a point in its centre.
+  Points const points = {{0, 0}, {6, 0}, {6, 6}, {3, 5}, {0, 6},
+                         {1, 1}, {3, 1}, {3, 3}, {1, 3}, {2, 2}};
   Segments const outline = {{0, 1}, {1, 2}, {2, 3}, {3, 4}, {4, 0}};
   Segments const square = {{5, 6}, {6, 7}, {7, 8}, {8, 5}};
   Segments both = outline;
@@ -262,7 +266,7 @@ TEST(DelaunayMesh, ClearsHolesAndWhatLiesOutside) {
   EXPECT_EQ(mesh.numVertices(), 9u);
   EXPECT_EQ(mesh.numSegments(), 9u);
 
-  fill(mesh, points, square);  // nothing holds the outside back but the square
+  fill(mesh, points, square);  // only the square stops the clearing from outside
   mesh.addHole(100, 100);
   mesh.delaunay(3, 1);
   EXPECT_EQ(checkedArea(mesh), 2 * 4);
@@ -276,7 +280,7 @@ TEST(DelaunayMesh, ClearsHolesAndWhatLiesOutside) {
 }
 
 TEST(DelaunayMesh, StretchesThePlaneAndLeavesTheCoordinates) {
-  // A rhombus: its diagonal is the shorter one, which the stretching changes.
+  // A rhombus is divided by its shorter diagonal. The stretching changes which diagonal is shorter.
   Points const points = {{-0.3, 0}, {0, -0.2}, {0.3, 0}, {0, 0.2}};
   DelaunayMesh mesh;
   fill(mesh, points);

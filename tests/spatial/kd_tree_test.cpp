@@ -22,7 +22,7 @@ bool isSound(KdTreeDS<T, Data> const& tree) {
   return tree.checkSubtree({&tree, true});
 }
 
-/// Points on a small grid, so that many coincide or lie equally far from others.
+/// Makes random points on a small grid, so that many of them coincide or have equal distances.
 template <typename V>
 struct GridPoints {
   std::mt19937 random{5};
@@ -79,7 +79,7 @@ TYPED_TEST(KdTreeOf, FindsWhatALinearSearchFinds) {
   }
   EXPECT_TRUE(isSound(grown));
 
-  // One half is indexed at once, the other joins it.
+  // The first 500 points are inserted at once, the others one by one.
   Array<V> copied(points.begin(), points.begin() + 500);
   KdTreeDSAndSearcher<V, Array<V>> built(8, &copied, true);
   for (unsigned int i = 500; i < points.size(); ++i) {
@@ -136,7 +136,8 @@ TEST(KdTree, OnlyLeavesWithTooManySeparablePointsAreSplit) {
   points[0] = {9, 9, 9};
   EXPECT_FALSE(isSound(tree));
 
-  // The upper of two medians leaves nothing above it.
+  // SPLIT_MEDIAN takes the higher of the two coordinates. Nothing lies above it, so the leaf isn't
+  // split.
   Points const two = {{0, 0, 0}, {1, 0, 0}};
   EXPECT_EQ(Tree(SPLIT_MEDIAN, 1, &two, true).numLeaves(), 1u);
   EXPECT_EQ(Tree(SPLIT_MIDPOINT, 1, &two, true).numLeaves(), 2u);
@@ -240,7 +241,7 @@ TEST(KdTree, SurfaceAreaHeuristicsAreRefusedWithOneMessage) {
   EXPECT_EQ(tree.numLeaves(), 1u);
 }
 
-/// An array in which every odd place is free.
+/// An array in which every slot with an odd index is free.
 struct HalfFreeArray {
   Points points;
   Vec3<float> const& operator[](unsigned int id) const { return points[id]; }

@@ -1,4 +1,4 @@
-// Distances are compared with searches along the shapes and with values worked out by hand.
+// Compares distances with the results of a numerical search and with values worked out by hand.
 
 #include "shapekernel/spatial/point_distances.h"
 
@@ -11,7 +11,7 @@ namespace {
 using namespace pxg::geometry;
 using namespace pxg::math;
 
-/// The smallest value on [0, 1] of a function that falls and then rises.
+/// Returns the smallest value on [0, 1] of a function that first falls and then rises.
 template <typename F>
 double smallest(F const& f) {
   double low = 0, high = 1;
@@ -26,7 +26,8 @@ double smallest(F const& f) {
   return f((low + high) / 2);
 }
 
-/// Searches along the edge from c to a, and at each place along the parallel to ab.
+/// Searches for the distance from a point to a triangle. Moves along the edge from c to a and, from
+/// each position there, parallel to ab.
 template <typename V>
 double searchedDistance(V const& p, V const& a, V const& b, V const& c) {
   return smallest([&](double s) {
@@ -51,7 +52,9 @@ TEST(PointDistances, SegmentParameterIsUnclampedWhileTheDistanceStopsAtTheEnds) 
             4);
 }
 
-/// The tolerance is a part of the size.
+/// Compares distances to random triangles with the results of a search. With a small `flatness`,
+/// the triangles are very thin. `size` is the range of the coordinates, and `tolerance` is relative
+/// to it.
 template <typename V>
 void compareTrianglesWithSearch(double flatness, double tolerance, double size = 1) {
   using T = typename V::Scalar;
@@ -67,7 +70,7 @@ void compareTrianglesWithSearch(double flatness, double tolerance, double size =
   };
   for (int i = 0; i < 60; ++i) {
     V const a = point(), b = point(), p = point() * 3;
-    // The third corner lies near the line through the others, beyond or between them.
+    // The third corner lies near the line through the other two, between them or beyond them.
     V const c =
         a + (b - a) * static_cast<T>(2 * coordinate(random)) + point() * static_cast<T>(flatness);
     V const e1 = a - c, e2 = b - c;
@@ -146,14 +149,14 @@ TEST(PointDistances, SegmentPairsAreMeasuredAtTheirNearestPlaces) {
   };
   for (int i = 0; i < 3000; ++i) {
     Vec3<double> const p = point(), q = point(), d1 = point();
-    // Every third pair is parallel, every fifth first segment is a point.
+    // Every third pair is parallel. In every fifth pair, the first segment is a point.
     Vec3<double> const d0 = i % 5 == 0   ? Vec3<double>()
                             : i % 3 == 0 ? d1 * (coordinate(random) * 2)
                                          : point();
     auto const [sqrDist, s, t] =
         squaredDistanceSegmentSegment(p, d0, d0.squaredLength(), q, d1, d1.squaredLength());
-    // One of the two nearest places is an end, or both lie inside, where the segments are
-    // stationary.
+    // The closest pair of points contains an end of a segment, or the line between the two points
+    // is perpendicular to both segments.
     double expected = std::min({squaredDistancePointSegment(p, q, q + d1),
                                 squaredDistancePointSegment(p + d0, q, q + d1),
                                 squaredDistancePointSegment(q, p, p + d0),

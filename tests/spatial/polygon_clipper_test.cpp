@@ -45,7 +45,9 @@ double area(BoxClipper::Piece const& piece) {
   return area(polygon);
 }
 
-/// Cut corner by corner into one polygon, whose bridges along the sides add no area.
+/// Returns the area of a polygon inside the box. Clips it in a simpler way, into a single polygon.
+/// This polygon may contain edges that run back and forth along a side of the box, but these add no
+/// area.
 double areaInBox(Polygon polygon) {
   for (int side = 0; side < 4; ++side) {
     int const axis = side % 2;
@@ -96,12 +98,14 @@ TEST(PolygonClipper, TellsWhatIsLeftOfAPolygon) {
   }
 }
 
-// Corners on whole numbers fall on the sides of the box, on each other's way along them.
+// All corners have whole numbers as coordinates. So many of them lie exactly on the sides of the
+// box, and edges overlap there.
 TEST(PolygonClipper, LosesNoPartAndNoCornerWhereCornersLieOnTheBox) {
   std::mt19937 random(1);
   auto const upTo = [&](unsigned int n) { return random() % (n + 1); };
   for (int round = 0; round < 5000; ++round) {
-    // A jagged strip, lower line forward, upper line back.
+    // Makes a jagged strip from its lower line, from left to right, and its upper line, from right
+    // to left.
     Polygon strip, upper;
     for (unsigned int x = upTo(3), end = x + 2 + upTo(8); x <= end; ++x) {
       unsigned int const low = upTo(7);
@@ -134,7 +138,8 @@ TEST(PolygonClipper, LosesNothingBesideSlitsNarrowerThanItsRounding) {
   BoxClipper clipper;
   clipper.epsilon = 1e-4;
   clipper.pieces.resize(1);
-  // From above and from below the slits lead through the left side of the box, and end inside.
+  // The polygon has two slits, one from above and one from below. They lead through the left side
+  // of the box and end inside the box.
   for (Vec2<double> const& point : Polygon{{0, 0},
                                            {9, 0},
                                            {9, 9},
@@ -166,7 +171,7 @@ TEST(PolygonClipper, KeepsTheCornersOfAnOutlineThatRunsAlongASide) {
   EXPECT_EQ(tags, (std::vector<unsigned int>{5, 6, 7}));
 }
 
-/// For any line: all that a class has to add is where the corners lie.
+/// Clips against any line. A derived class only has to tell where the corners lie.
 struct LineClipper : pxg::geometry::PolygonClipper {
   LineClipper(Vec2<double> const& point, Vec2<double> const& direction) {
     linePoint = point;
@@ -188,7 +193,8 @@ struct LineClipper : pxg::geometry::PolygonClipper {
 };
 
 TEST(PolygonClipper, CutsAtAnyLineOnceItIsToldWhereCornersLie) {
-  // A comb with its teeth up, cut along x + 2 y = 10, which meets one of its corners.
+  // A comb with its teeth upwards is clipped at the line x + 2 y = 10, which passes through one of
+  // its corners.
   Polygon const comb = {{0, 0}, {10, 0}, {10, 9}, {8, 9}, {8, 2}, {6, 2},
                         {6, 9}, {4, 9},  {4, 2},  {2, 2}, {2, 9}, {0, 9}};
   for (double const sign : {1.0, -1.0}) {
@@ -201,14 +207,15 @@ TEST(PolygonClipper, CutsAtAnyLineOnceItIsToldWhereCornersLie) {
       sum += area(piece);
       for (ClipPoint const& corner : piece) EXPECT_GE(clipper.depth(corner.point), -1e-12);
     }
-    // The teeth above the line stand alone; what is below hangs together.
+    // Above the line there are three separate teeth. Below it there is one connected piece.
     EXPECT_EQ(clipper.pieces.size(), sign > 0 ? 3u : 1u);
     EXPECT_NEAR(sum, sign > 0 ? 40 : 22, 1e-9);
   }
 }
 
 TEST(PolygonClipper, AsksTheCallbackForCrossingsOfThePolygonOnly) {
-  // The cut at the left leaves a bridge along that side, which the bottom side cuts.
+  // Clipping at the left side leaves an edge along that side. The bottom side cuts this edge, too,
+  // but the callback must not be called for it.
   auto const callback = [](void* data, ClipPoint const& a, ClipPoint const& b, double value,
                            int axis, double epsilon) {
     ClipPoint crossing = pxg::geometry::defaultAxisIntersection(data, a, b, value, axis, epsilon);

@@ -15,7 +15,7 @@ using pxg::math::Vec3;
 using Points = Array<Vec3<double>>;
 using PolyLine = IndexedPolyLine<Points>;
 
-/// Appends the corners to the points and closes a line through them.
+/// Appends the corners to the points and returns a closed line through them.
 PolyLine loop(Points& points, std::vector<Vec3<double>> const& corners) {
   PolyLine line(&points);
   auto const first = static_cast<unsigned int>(points.size());
@@ -62,7 +62,8 @@ TEST(PolygonTriangulators, FillLoopsOfBothDirectionsAndLeaveHolesOut) {
   EXPECT_DOUBLE_EQ(areaBetween({&outer, &hole}), 15);
   EXPECT_DOUBLE_EQ(areaBetween({&outer, &island}), 16);
 
-  // Upright in space, and crossing itself: the half that runs backwards is outside.
+  // The first polygon stands upright in space. The second one crosses itself; only the larger of
+  // its two loops is filled, because the other one runs in the opposite direction.
   PolyLine upright = loop(points, {{0, 0, 0}, {0, 0, 3}, {0, 2, 3}, {0, 2, 0}});
   EXPECT_DOUBLE_EQ(areaBetween({&upright}), 6);
   PolyLine bowTie = loop(points, {{0, 0, 0}, {6, 6, 0}, {6, 0, 0}, {0, 2, 0}});

@@ -39,12 +39,13 @@ TEST(DelaunayPredicates, KeepWhatRoundingTakesFromSumsAndProducts) {
   EXPECT_EQ(std::pair(words[1], words[0]), std::pair(0.0, 0.0));
 }
 
-// Whole numbers, whose products fit in 128 bits, give the true signs.
+// The true signs are computed with integers, whose products fit into 128 bits.
 TEST(DelaunayPredicates, GiveTheTrueSignNextToALineAndACircle) {
   std::mt19937_64 random(1);
   int numZeros = 0, numCircleZeros = 0;
   for (int round = 0; round < 20000; ++round) {
-    // Differences between far and near points of a line have more digits than a double.
+    // Some points of a line are near its start and some are far away. Their differences have more
+    // digits than a double can hold.
     std::int64_t const dx = random() % 1000 + 1, dy = random() % 1000 + 1;
     std::int64_t line[3][2];
     for (auto& point : line) {
@@ -59,7 +60,8 @@ TEST(DelaunayPredicates, GiveTheTrueSignNextToALineAndACircle) {
     ASSERT_EQ(sign(DelaunayPredicates::counterclockwise(p[0], p[1], p[2])), sign(area)) << round;
     numZeros += area == 0;
 
-    // Four of the twelve points (+-a, +-b), (+-b, +-a) of a circle, somewhere, one of them moved.
+    // Takes four points of the circle around (x, y) through (x + a, y + b), and changes a
+    // coordinate of one of them by 1 at most.
     std::int64_t const a = random() % (1 << 28), b = random() % (1 << 28);
     std::int64_t const x = random() % (1 << 28), y = random() % (1 << 28);
     std::int64_t circle[4][2] = {{x + a, y + b}, {x - b, y + a}, {x - a, y + b}, {x + b, y - a}};
@@ -84,12 +86,13 @@ TEST(DelaunayPredicates, GiveTheTrueSignNextToALineAndACircle) {
 }
 
 TEST(DelaunayPredicates, SeeALastBitThatTheDifferencesLose) {
-  // The corner (0, 0) of the unit square, moved by less than the others can tell.
+  // Moves the corner (0, 0) of the unit square by so little that the rounded differences from the
+  // other corners stay the same.
   double const a[] = {1, 0}, b[] = {1, 1}, c[] = {0, 1};
   for (double const shift : {0x1p-70, -0x1p-70, 0.0}) {
     double const d[] = {shift, shift}, e[] = {shift, -shift};
     EXPECT_EQ(sign(DelaunayPredicates::incircle(a, b, c, d)), sign(shift));
-    // Along the circle's tangent it always leaves the circle.
+    // A point that moves along the circle's tangent always leaves the circle.
     EXPECT_EQ(sign(DelaunayPredicates::incircle(a, b, c, e)), shift == 0 ? 0 : -1);
     EXPECT_EQ(sign(DelaunayPredicates::counterclockwise(a, c, d)), 1);
     double const far[] = {1, -1}, opposite[] = {-1, 1};

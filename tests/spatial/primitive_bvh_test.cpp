@@ -9,7 +9,7 @@ namespace {
 using namespace pxg::geometry;
 using namespace pxg::math;
 
-/// Opens what owners of a hierarchy use.
+/// Makes the protected members public that derived classes use.
 template <typename V>
 struct Hierarchy : IndexedPrimitiveBVH<V> {
   using IndexedPrimitiveBVH<V>::nodes;
@@ -19,7 +19,7 @@ struct Hierarchy : IndexedPrimitiveBVH<V> {
     this->getNodeRec(node, primitive, 0, box);
     return node;
   }
-  /// Of the deepest leaf below a node; the node has depth 0.
+  /// Returns the depth of the deepest leaf below a node. The node itself has depth 0.
   unsigned int depth(unsigned int node = 0) const {
     auto const& n = nodes[node];
     return n.isLeaf() ? 0 : 1 + std::max(depth(n.left), depth(n.right));

@@ -18,10 +18,11 @@ Cells cellsOf(Shape const& shape) {
   return cells;
 }
 
-/// Row by row, from the first to the last cell of each.
+/// The cells from `first` to `last` in row y.
 struct Row {
   int first, last, y;
 };
+/// Returns the cells of all rows, one after the other.
 Cells rows(std::vector<Row> const& rows) {
   Cells cells;
   for (Row const& row : rows) {
@@ -63,14 +64,14 @@ TEST(Rasterization, TrianglesTakeCellsByTheirCentres) {
   EXPECT_FALSE(triangle.isInside({3, 3}));
   EXPECT_EQ(triangle.rasterize().barycentricCoords(), Vec3<float>(1, 0, 0));
 
-  // Enlarged only with its corners in counter-clockwise order.
+  // A triangle is enlarged only if its corners run counterclockwise.
   EXPECT_EQ(cellsOf(Triangle2D({0, 0}, {4, 0}, {0, 4}, true, raster)),
             rows({{0, 4, 0}, {0, 3, 1}, {0, 2, 2}, {0, 1, 3}, {0, 0, 4}}));
   EXPECT_EQ(cellsOf(Triangle2D({0, 0}, {0, 4}, {4, 0}, true, raster)), half);
 
   EXPECT_EQ(cellsOf(Triangle2D({0.5f, 0.5f}, {3.5f, 0.5f}, {0.5f, 3.5f}, false, raster)),
             rows({{1, 2, 1}, {1, 1, 2}}));
-  // Its first rows have no centre inside.
+  // The first rows of this triangle contain no cell whose centre lies inside.
   EXPECT_EQ(cellsOf(Triangle2D({0.2f, 0.2f}, {10.3f, 3.3f}, {10.4f, 3.5f}, false, {16, 16})),
             rows({{7, 7, 2}}));
 }
