@@ -424,7 +424,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   std::shared_ptr<RawMeshBVH> m_inputBVH;
   std::vector<unsigned int> m_inputToLevel0;
   std::vector<unsigned int> m_level0ToInput;
-  // triangles of the input that get fields; all others name a point twice or one that doesn't exist
+  // The triangles of the input that the fields cover. Left out are triangles that name a point twice
+  // or a point that doesn't exist, and pairs that lie back to back.
   std::vector<unsigned int> m_keptTriangles;
   std::list<HierarchyLevel> m_hierarchy;  // the levels, from the finest to the coarsest
   double m_targetEdgeLength = 0;
