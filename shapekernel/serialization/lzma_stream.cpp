@@ -12,8 +12,8 @@ namespace {
 
 static_assert(LZMA_PROPERTIES_SIZE == LZMA_PROPS_SIZE);
 
-/// An allocator for the LZMA library. It serves the few large allocations of one encoder or decoder
-/// from memory that the thread keeps for the next one.
+/// An allocator for the LZMA library, which allocates a few large pieces of memory for each encoder
+/// or decoder. The arena keeps its memory for the next encoder or decoder of the same thread.
 ///
 /// The LZMA library passes its ISzAlloc pointer to both callbacks. The arena derives from ISzAlloc,
 /// so the callbacks can cast this pointer to the arena.
@@ -71,6 +71,10 @@ std::optional<std::size_t> lzmaEncode(std::span<unsigned char> packed,
   if (packed.empty()) return {};
   CLzmaEncProps settings;
   LzmaEncProps_Init(&settings);
+  // Chooses speed: a small dictionary, the fast search for matches (algo), and the lowest allowed
+  // match length at which the search stops (fb). The predictions depend on the position of a byte
+  // modulo 16 (lp and pb), which suits lists of numbers. Other settings would change the stored
+  // bytes.
   settings.dictSize = 4096;
   settings.lp = 4;
   settings.pb = 4;

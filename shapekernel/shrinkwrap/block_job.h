@@ -15,8 +15,8 @@
 
 namespace pxg::geometry {
 
-/// Converts sets of voxels in a block and its rim from and to lists of addresses. It doesn't read
-/// the states of the voxels, so the blocks may be packed.
+/// Converts between lists of addresses and sets of voxels in a block and a rim of RIM voxels around
+/// it. This doesn't read the states of the voxels, so the blocks may be packed.
 template <int RIM>
 class BlockVoxels {
  public:

@@ -13,9 +13,10 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Finds the neighbours that must stay in the wrap because a voxel separates two voids: the wrap
-/// voxels beside the faces that this voxel has towards the outer void. Calls visit(step) with the
-/// direction of each of them. stateAt(step) must return the state of the neighbour in a direction.
+/// Finds the wrap voxels that must stay because a voxel separates two voids. If the neighbour
+/// above this voxel is outer void, these are the wrap voxels on its four sides; likewise for each
+/// other direction. Calls visit(step) with the direction from the voxel to each of them.
+/// stateAt(step) must return the state of the neighbour in a direction.
 template <typename StateAt, typename Visit>
 void visitHeld(bool threeD, StateAt const& stateAt, Visit const& visit) {
   auto const& steps = VoxelGridPositions::m_faceNeighMask;

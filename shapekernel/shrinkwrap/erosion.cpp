@@ -14,8 +14,9 @@ namespace {
 
 using Bits = VoxelBits<2>;
 
-/// Returns the voxels that must stay because of the voxels in `holding`: those beside the faces
-/// that a voxel in `holding` has towards the outer void.
+/// Returns the voxels that must stay because each voxel in `holding` separates two voids. If
+/// the neighbour above such a voxel is outer void, these are the voxels on its four sides; likewise
+/// for each other direction.
 Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   std::array<Bits, 3> const atVoid = [&] {
     auto const along = [&](int axis) {

@@ -2,8 +2,8 @@
 // void.
 //
 // After the dilation, its last layer becomes the wrap. This layer has a component around each
-// separate part of the grown geometry, and one in each void that the geometry encloses. A flood
-// fill finds the outer void. Components that don't touch it lie inside and are removed.
+// component of the grown geometry, and one in each void that the geometry encloses. A flood fill
+// finds the outer void. Components that don't touch the outer void lie inside and are removed.
 
 #include <algorithm>
 

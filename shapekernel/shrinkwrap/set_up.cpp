@@ -22,8 +22,9 @@ namespace {
 /// The largest number of steps, and thus of voxels, that a length is converted to. A grid can't
 /// have this many voxels along an axis, so lengths that are too large are still recognized as such.
 constexpr int MAX_STEPS = (1 << 21) - 1;
-/// The limit for the extent of the input, in voxels. It is higher than MAX_STEPS, because the
-/// extent tells by which factor the voxels must be enlarged.
+/// The limit for the extent of the input, in voxels. It is much higher than MAX_STEPS, because an
+/// extent that is too large is compared with the allowed one to find out how much larger the voxels
+/// have to be.
 constexpr int MAX_EXTENT = 1 << 26;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
@@ -169,6 +170,8 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
   };
   if (!setUp()) return false;
   for (double ratio; (ratio = excess(m_voxelDomain, maxNumVoxels)) > 1;) {
+    // The number of voxels falls with the third power of their size. The exponent is a little more
+    // than 1/3, and the factor at least 1.01, so that a few rounds suffice.
     voxelSize *= std::max(std::pow(static_cast<float>(ratio), 0.334f), 1.01f);
     log::printMsg(std::cout, ZYLString("reset voxelsize of %1 to %2 (limit of %3 voxels exceeded)")
                                  .arg(static_cast<double>(requested))
@@ -210,6 +213,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
     // More steps than the longest side of the input has voxels can't close further openings. The
     // offset, however, always needs all of its steps.
     m_numDilations = std::max(std::min(holeSteps, m_numFirstPassSteps), offsetSteps);
+    // Leaves some outer void around the grown geometry.
     margin = m_numDilations + 8;
   } else {
     m_numFirstPassSteps += m_numFirstPassSteps % 2;
@@ -343,8 +347,10 @@ void VoxelShrinkWrap::printMemoryUsage(char const* label) {
                                .arg(peak));
 }
 
-/// Estimates the number of blocks that all stages together will process. The estimate is added to
-/// that of an earlier run of this object, because the progress continues from there.
+/// Estimates the number of blocks that all stages together will process. Each call of `times`
+/// stands for a stage and tells how often that stage visits every block. The estimate is added to
+/// that of an earlier run of this object, because the progress continues from there. Containers
+/// store the sum, so another formula would change the stored bytes.
 void VoxelShrinkWrap::setupProgressReporter() {
   Vec3<int> const numBlocks = voxelBlockSize();
   auto const blocks = static_cast<unsigned long long>(numVoxelBlocks());

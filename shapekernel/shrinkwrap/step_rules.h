@@ -30,12 +30,13 @@ VoxelBits<RIM> reachedByWrap(StatesAround<RIM> const& states, VoxelBits<RIM> con
   return reached;
 }
 
-/// A move of the wrap onto a layer: the voxels of the layer that join the wrap, and the wrap voxels
-/// that become void in exchange.
+/// A move of the wrap inward onto a layer that the dilation has added before: the voxels of the
+/// layer that join the wrap, and the wrap voxels that become void in exchange.
 struct Move {
   VoxelBits<3> joining, givingWay;
 };
 
+/// One bit for each direction in VoxelGridPositions::m_faceNeighMask.
 constexpr int ALL_FACES = 63;
 
 /// Finds the voxels that change when the wrap moves inward onto a layer. A wrap voxel can move when
@@ -77,8 +78,8 @@ inline VoxelBits<1> removable(StatesAround<1> const& states, bool atOuterVoid) {
   return states.is(VoxelShrinkWrap::WRAP) & (atOuterVoid ? outer : inner).widened() & ~held;
 }
 
-// The voxels that must stay in the wrap because they share a face with geometry or with one of the
-// voids: inner void for heldFromWithin, outer void for heldFromOutside.
+// Return the voxels that share a face with geometry or with one of the voids: inner void for
+// heldFromWithin, outer void for heldFromOutside. Wrap voxels among them must stay in the wrap.
 
 inline VoxelBits<1> heldFromWithin(StatesAround<1> const& states) {
   return (states.is(VoxelShrinkWrap::INNER_VOID) | states.is(VoxelShrinkWrap::GEOMETRY)).touching();
@@ -130,8 +131,8 @@ VoxelBits<RIM> voidInCorners(StatesAround<RIM> const& states, bool isFlat) {
   return inCorner & states.is(VoxelShrinkWrap::OUTER_VOID);
 }
 
-/// The range of free positions along a line. The step is at position 0, which always belongs to the
-/// range.
+/// A range of positions on a line, relative to a start position. The start is position 0 and always
+/// belongs to the range.
 struct Span {
   int first = 0, last = 0;
   int size() const { return last - first + 1; }
@@ -150,7 +151,7 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   auto const isFree = [&](Vec3<int> const& place) {
     return !isGeometry(place) && !isGeometry(place + step);
   };
-  /// Returns the range of free positions on the line through the step in this direction. The range
+  /// Returns the range of free positions on the line through `from` in this direction. The range
   /// ends after `gapSize` - 1 positions on each side, because no square that contains the step
   /// reaches farther.
   auto const freeSpan = [&](Vec3<int> const& direction) {
@@ -172,7 +173,7 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   // there.
   std::vector<int> sides(static_cast<std::size_t>(along.size()) + 1);
   for (int j = aside.first; j <= aside.last; ++j) {
-    int before = 0;  // value of the previous row, one position earlier
+    int before = 0;  // side length at the previous position in the previous row
     for (int i = along.first; i <= along.last; ++i) {
       auto const place = static_cast<std::size_t>(i - along.first + 1);
       int const above = sides[place];

@@ -16,7 +16,8 @@ namespace pxg::geometry {
 namespace {
 
 /// The distance by which each voxel is enlarged on all sides for the test, in units of a voxel:
-/// 1.25 * 2^-20.
+/// 1.25 * 2^-20. Because of this, a triangle on the boundary between two voxels touches both in
+/// spite of rounding errors. A larger distance would add voxels that the triangle misses.
 constexpr double REACH = 1.1920928955078125e-6;
 
 class SeparatingAxes {

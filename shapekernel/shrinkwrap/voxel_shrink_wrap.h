@@ -404,7 +404,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // contraction.cpp
 
   bool hasCompressedLayers() const { return !m_compressedLayers.empty(); }
-  /// Moves the wrap inward onto the last stored layer. Returns false when the layer can't be read.
+  /// Moves the wrap inward onto the last stored layer of the dilation. Returns false when the layer
+  /// can't be read.
   bool addCompressedLayerToWrap();
 
   // thinning.cpp
@@ -467,7 +468,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  // Write and read parts of the payload. `arePacked` tells whether compressBlockVoxelList has
+  // Write and read the members of the payload. `arePacked` tells whether compressBlockVoxelList has
   // packed the lists. Reading fails when a voxel lies outside the owner's domain.
   static bool serialize(unsigned int& crc, std::ostream& out, LayerRecord const& record);
   static bool deserialize(unsigned int& crc, std::istream& in, LayerRecord& record);
@@ -590,7 +591,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
   // Find the wrap voxels that must stay because `voxel` separates two voids, and add them to
-  // `kept`: the neighbours of `voxel` that lie beside its faces towards the outer void.
+  // `kept`. If the neighbour above `voxel` is outer void, these are the wrap voxels on its four
+  // sides; likewise for each other direction.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
@@ -648,8 +650,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// components. `front` has the voxels of this part, and is emptied.
   static void getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
                                    std::vector<short>* front);
-  /// Unites components that touch each other at the voxels in `border`. `references` must be sorted
-  /// by address. Afterwards, it refers to the united components.
+  /// Unites the components that touch each other at the voxels in `border`. `references` tells
+  /// which component each voxel belongs to. It must be sorted by address, and gets the ids of the
+  /// united components.
   void mergeVoxelSets(SmartAllocVector<long long> const& border, VoxelSets& sets,
                       SmartAllocVector<VoxelBackRefItem>& references) const;
   void setStateOfVoxelSet(VoxelSet const& set, unsigned char state);
@@ -663,9 +666,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Returns how many separate regions of void meet around a voxel. The search covers the voxels up
   // to two steps away, or one step when `ringSize` is less than 2.
   //
-  // The result is 0 when the voxel doesn't share a face with outer void, or when it shares one with
-  // a voxel whose state has its bit set in `stopStates`. Inner void counts as void when
-  // `innerVoidIsVoid` is true. Otherwise, it is added to `stopStates`, unless these are 0.
+  // `stopStates` has a bit for each state. The result is 0 when the voxel shares a face with a
+  // voxel in one of these states, or when it shares no face with outer void. Inner void counts as
+  // void when `innerVoidIsVoid` is true. Otherwise, it counts as one of the stop states, unless
+  // `stopStates` is 0.
   int numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates, bool innerVoidIsVoid,
                             int ringSize) const;
   /// Returns how many separate regions of void meet around a voxel of a block. The other overload
@@ -704,6 +708,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   enum Result : int { DONE = 0, CANCELLED = 1, FAILED = -1, NO_VOXEL_SETS = -2, UNREADABLE = -3 };
 
   VoxelLists m_wrapVoxels;
+  /// Voxels that a run turns into geometry at its end. The library itself adds none; derived
+  /// classes can do so.
   VoxelLists m_keepAsGeometryVoxels;
   /// The wrap of the first of two passes. During the second pass, it is treated as geometry.
   VoxelLists m_temporaryGeometryVoxels;
@@ -745,7 +751,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::uint64_t m_numProgressSteps = 0;
   std::uint64_t m_memoryBaseline = 0;
   int m_verboseLevel = 0;
-  /// When true, all triangles of a mesh are primary, whatever their features.
+  /// When true, all triangles of a mesh are primary, whatever their features. The second member
+  /// keeps the configured value while the first of two passes sets the flag.
   bool m_ignoreTriangleFeatures = false, m_savedIgnoreTriangleFeatures = false;
   bool m_doubleFirstPassVoxelSize = true;
   bool m_releaseInputTriangles = true;

@@ -14,6 +14,7 @@ namespace pxg::geometry {
 namespace {
 
 constexpr unsigned long long IN_ONE_PIECE = 0x80000000;
+/// The compression level from which on the voxel lists of records are packed.
 constexpr int PACKING_LEVEL = 3;
 
 /// Resizes a vector of 16-bit numbers so that it holds `size` bytes. When `size` is odd, the last

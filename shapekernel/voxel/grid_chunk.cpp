@@ -21,8 +21,8 @@ using serialization::MemoryStream;
 
 namespace {
 
-/// The data of a section. A section consists of several streams, so that several threads can
-/// produce them. The streams are written one after the other.
+/// The data of a section. It is divided among several streams, so that several threads can produce
+/// it. The streams are written one after the other.
 using Section = std::deque<MemoryStream>;
 
 template <typename T>
@@ -199,9 +199,9 @@ bool SemiSparseVoxelGrid::deserialize(serialization::InputBuffer& in, VrnUuid id
   return true;
 }
 
-/// Reads the blocks and fields. The content of a section is used only after its checksum has been
-/// verified. Each count is compared with the number of bytes left before memory is allocated for
-/// it.
+/// Reads the blocks and fields. Uses the content of a section only when its checksum is right.
+/// Allocates memory for a list only when the stored number of elements fits into the bytes that are
+/// left.
 bool SemiSparseVoxelGrid::deserialize(unsigned int& crc, std::istream& in) {
   if (readValue(crc, in, ~m_serializeVersion) != m_serializeVersion) return false;
   auto const dimension = readValue<unsigned int>(crc, in);
@@ -264,6 +264,8 @@ bool SemiSparseVoxelGrid::readBlocks(std::istream& section, VoxelBlockFactory co
 bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFactory const& factory) {
   struct PackedField {
     VoxelBlockField* field;
+    /// When true, damaged data makes reading fail. Damage in a field that would normally stay
+    /// packed is tolerated, because it isn't found either when nobody has pinned the block.
     bool mustBeSound;
   };
   std::vector<PackedField> packed;

@@ -10,6 +10,8 @@ namespace pxg::geometry {
 
 namespace {
 
+/// The highest number of users that the counter can hold. A block that reaches it stays pinned
+/// forever, because further users can't be counted.
 constexpr unsigned char FOR_GOOD = std::numeric_limits<unsigned char>::max();
 
 }  // namespace

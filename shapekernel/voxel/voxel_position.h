@@ -44,9 +44,11 @@ constexpr std::array<short, N> inBlockSteps(std::array<Vec3<short>, N> const& of
   return differences;
 }
 
-/// Fills `list` with the packed positions of the neighbours, with -1 for each that isn't valid.
-/// When the list is shorter than the table of offsets, only the middle of the table is used: the
-/// offsets within the x-y plane.
+/// Lists the neighbours of a voxel or block at `place`. Each entry is pack(neighbour), or -1 when
+/// isValid(neighbour) is false.
+///
+/// For a flat grid, the list is shorter than the table of offsets. It then contains only the
+/// neighbours in the x-y plane, whose offsets are in the middle of the table.
 template <typename Address, std::size_t N, typename Place, typename Offset, std::size_t M,
           typename Pack, typename IsValid>
 constexpr void listNeighbors(std::array<Address, N>& list, Place const& place,

@@ -77,8 +77,8 @@ class DenseWrap {
     return false;
   }
 
-  /// Finds all voxels that pass the test, then sets their state and returns them.
   using Voxels = std::vector<Vec3<int>>;
+  /// Finds all voxels that pass the test, then sets their state and returns them.
   template <typename Test>
   Voxels change(int state, Test const& test) {
     Voxels changed;
