@@ -51,7 +51,7 @@ bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload
     blocks.push_back({payload.subspan(first, std::min(BLOCK_SIZE, payload.size() - first)),
                       out.data() + COUNT_SIZE + first + BLOCK_HEADER_SIZE * i});
   }
-  if (!runAll(encodeChunkBlock, blocks)) return false;
+  if (!runBlockJobs(encodeChunkBlock, blocks)) return false;
 
   storeUnaligned(out.data(), static_cast<std::uint32_t>(count));
   unsigned char* end = out.data() + COUNT_SIZE;
@@ -94,7 +94,7 @@ bool uncompressChunkPayload(ByteArray& out, std::span<unsigned char const> block
     blocks.push_back({to.first(blockRawSize(header)), header});
     to = to.subspan(blockRawSize(header));
   }
-  if (runAll(decodeChunkBlock, blocks)) return true;
+  if (runBlockJobs(decodeChunkBlock, blocks)) return true;
   out = {};
   return false;
 } catch (std::bad_alloc const&) {

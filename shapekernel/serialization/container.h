@@ -145,7 +145,7 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
   // its chunk.
   mutable std::map<VrnUuid, ChunkHeader> m_chunks;
   // The offset of the first chunk header that has not been read into m_chunks yet.
-  mutable unsigned long long m_unread = 0;
+  mutable unsigned long long m_firstUnreadHeader = 0;
   mutable bool m_valid = false;
   /// The uncompressed payload of the open chunk; empty when the chunk is stored uncompressed.
   std::unique_ptr<MemoryStream> m_payload;

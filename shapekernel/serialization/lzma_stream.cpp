@@ -27,7 +27,7 @@ class LzmaThreadArena : public ISzAlloc {
 
   /// Makes all memory of the arena available again and returns the arena. Memory that was allocated
   /// from the arena before must no longer be in use.
-  LzmaThreadArena& rewound() {
+  LzmaThreadArena& rewind() {
     if (!m_base) m_base = static_cast<unsigned char*>(std::malloc(SIZE));
     m_used = 0;
     return *this;
@@ -80,7 +80,7 @@ std::optional<std::size_t> lzmaEncode(std::span<unsigned char> packed,
   settings.pb = 4;
   settings.algo = 0;
   settings.fb = 5;
-  ISzAlloc& memory = threadArena.rewound();
+  ISzAlloc& memory = threadArena.rewind();
   std::size_t packedSize = packed.size();
   std::size_t propertiesSize = properties.size();
   int const status = LzmaEncode(packed.data(), &packedSize, raw.data(), raw.size(), &settings,
@@ -95,9 +95,8 @@ bool lzmaDecode(std::span<unsigned char> raw,
   std::size_t rawSize = raw.size();
   std::size_t packedSize = packed.size();
   ELzmaStatus end;
-  int const status =
-      LzmaDecode(raw.data(), &rawSize, packed.data(), &packedSize, properties.data(),
-                 LZMA_PROPERTIES_SIZE, LZMA_FINISH_END, &end, &threadArena.rewound());
+  int const status = LzmaDecode(raw.data(), &rawSize, packed.data(), &packedSize, properties.data(),
+                                LZMA_PROPERTIES_SIZE, LZMA_FINISH_END, &end, &threadArena.rewind());
   return status == SZ_OK && rawSize == raw.size();
 }
 

@@ -51,10 +51,11 @@ bool VoxelShrinkWrap::addCompressedLayerToWrap() {
   VoxelRows const& joined = m_useErosion ? *m_erosionLayers.back() : joining;
   if (m_retractNonConvexRegions) {
     std::vector<unsigned int> const list = joined.blocks();
-    collectVoxels<1>(
-        blocks, list, m_globalWorkingSets[2], [&](StatesAround<1> const& states, std::size_t i) {
-          return common(step_rules::wrapAtInnerVoid(states).block(), *joined.of(list[i]));
-        });
+    collectVoxels<1>(blocks, list, m_globalWorkingSets[BLOCKED_VOXELS],
+                     [&](StatesAround<1> const& states, std::size_t i) {
+                       return common(step_rules::wrapAtInnerVoid(states).block(),
+                                     *joined.of(list[i]));
+                     });
   }
   reportProgress(2 * blocks.size());
   return true;

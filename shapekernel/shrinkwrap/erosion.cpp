@@ -21,7 +21,8 @@ Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   std::array<Bits, 3> const atVoid = [&] {
     auto const along = [&](int axis) {
       Vec3<int> const step = Vec3<int>::axis(axis + 1);
-      return isFlat && axis == 2 ? Bits(isFlat) : outerVoid.behind(step) | outerVoid.behind(-step);
+      return isFlat && axis == 2 ? Bits(isFlat)
+                                 : outerVoid.withNeighborAt(step) | outerVoid.withNeighborAt(-step);
     };
     return std::array{along(0), along(1), along(2)};
   }();
@@ -30,7 +31,7 @@ Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
     auto const next = static_cast<std::size_t>(axis + 1) % 3;
     Bits const exposedBeside = holding & (atVoid[next] | atVoid[(next + 1) % 3]);
     Vec3<int> const step = Vec3<int>::axis(axis + 1);
-    held |= exposedBeside.behind(step) | exposedBeside.behind(-step);
+    held |= exposedBeside.withNeighborAt(step) | exposedBeside.withNeighborAt(-step);
   }
   return held;
 }

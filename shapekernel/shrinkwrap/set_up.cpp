@@ -25,7 +25,7 @@ constexpr int MAX_STEPS = (1 << 21) - 1;
 /// The limit for the extent of the input, in voxels. It is much higher than MAX_STEPS, because an
 /// extent that is too large is compared with the allowed one to find out how much larger the voxels
 /// have to be.
-constexpr int MAX_EXTENT = 1 << 26;
+constexpr int MAX_INPUT_EXTENT = 1 << 26;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
 /// Returns the number of voxels that a length covers, rounded up. Returns 0 for negative lengths
@@ -40,7 +40,7 @@ int inWholeBlocks(int voxels) { return (voxels + 31) / 32 * 32; }
 /// Returns the ratio of the number of voxels in the domain to the allowed number. Also takes into
 /// account the limit for the voxels along a single axis. The domain is small enough when the result
 /// is at most 1.
-double excess(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
+double sizeRatio(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
   double numVoxels = 1, longest = 0;
   for (int i = 0; i < 3; ++i) {
     double const length = domain.max[i] - domain.min[i] + 1.0;
@@ -169,7 +169,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
                       config.finalPenetrationDepth * scale, maxNumVoxels, twoD);
   };
   if (!setUp()) return false;
-  for (double ratio; (ratio = excess(m_voxelDomain, maxNumVoxels)) > 1;) {
+  for (double ratio; (ratio = sizeRatio(m_voxelDomain, maxNumVoxels)) > 1;) {
     // The number of voxels falls with the third power of their size. The exponent is a little more
     // than 1/3, and the factor at least 1.01, so that a few rounds suffice.
     voxelSize *= std::max(std::pow(static_cast<float>(ratio), 0.334f), 1.01f);
@@ -202,7 +202,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   m_gridOrigin = box.min;
   Vec3<int> extent;
   for (int i = 0; i < 3; ++i) {
-    extent[i] = std::max(stepsOf(box.max[i] - box.min[i], voxelSize, MAX_EXTENT), 1);
+    extent[i] = std::max(stepsOf(box.max[i] - box.min[i], voxelSize, MAX_INPUT_EXTENT), 1);
   }
   m_numFirstPassSteps = std::max({extent.x, extent.y, extent.z});
   if (twoD && extent.z > 1) return false;
@@ -229,7 +229,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
 
   SemiSparseVoxelGrid::initialize(twoD);
   m_voxelDomain = {{}, extent - Vec3<int>(1, 1, 1)};
-  if (excess(m_voxelDomain, maxNumVoxels) > 1) return true;
+  if (sizeRatio(m_voxelDomain, maxNumVoxels) > 1) return true;
   if (!makeBlocks()) return false;
   if (m_verboseLevel >= 1) printGrid();
   return true;

@@ -53,9 +53,9 @@ inline Move moveOnto(VoxelBits<3> const& layer, StatesAround<3> const& states, b
   for (std::size_t face = 0; face < VoxelGridPositions::m_faceNeighMask.size(); ++face) {
     Vec3<int> const& outward = VoxelGridPositions::m_faceNeighMask[face];
     if ((isFlat && outward.z != 0) || !(faces >> face & 1)) continue;
-    auto const exposed = movable & open.behind(outward);
-    move.joining |= exposed.behind(outward);
-    move.givingWay |= exposed & layer.behind(-outward);
+    auto const exposed = movable & open.withNeighborAt(outward);
+    move.joining |= exposed.withNeighborAt(outward);
+    move.givingWay |= exposed & layer.withNeighborAt(-outward);
   }
   move.joining &= layer;
   return move;
@@ -123,9 +123,9 @@ VoxelBits<RIM> voidInCorners(StatesAround<RIM> const& states, bool isFlat) {
   VoxelBits<RIM> inCorner(isFlat);
   for (Vec3<int> const& corner : VoxelGridPositions::m_neighMask) {
     if (!corner.x || !corner.y || (corner.z == 0) != isFlat) continue;
-    auto filled =
-        inner.behind(corner) & wrap.behind({corner.x, 0, 0}) & wrap.behind({0, corner.y, 0});
-    if (corner.z) filled &= wrap.behind({0, 0, corner.z});
+    auto filled = inner.withNeighborAt(corner) & wrap.withNeighborAt({corner.x, 0, 0}) &
+                  wrap.withNeighborAt({0, corner.y, 0});
+    if (corner.z) filled &= wrap.withNeighborAt({0, 0, corner.z});
     inCorner |= filled;
   }
   return inCorner & states.is(VoxelShrinkWrap::OUTER_VOID);
@@ -148,8 +148,8 @@ struct Span {
 template <typename IsGeometry>
 bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool isFlat,
               IsGeometry const& isGeometry) {
-  auto const isFree = [&](Vec3<int> const& place) {
-    return !isGeometry(place) && !isGeometry(place + step);
+  auto const isFree = [&](Vec3<int> const& position) {
+    return !isGeometry(position) && !isGeometry(position + step);
   };
   /// Returns the range of free positions on the line through `from` in this direction. The range
   /// ends after `gapSize` - 1 positions on each side, because no square that contains the step
@@ -175,12 +175,12 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   for (int j = aside.first; j <= aside.last; ++j) {
     int before = 0;  // side length at the previous position in the previous row
     for (int i = along.first; i <= along.last; ++i) {
-      auto const place = static_cast<std::size_t>(i - along.first + 1);
-      int const above = sides[place];
-      sides[place] = isFree(from + first * i + second * j)
-                         ? std::min({above, before, sides[place - 1]}) + 1
+      auto const index = static_cast<std::size_t>(i - along.first + 1);
+      int const above = sides[index];
+      sides[index] = isFree(from + first * i + second * j)
+                         ? std::min({above, before, sides[index - 1]}) + 1
                          : 0;
-      if (sides[place] >= gapSize) return false;
+      if (sides[index] >= gapSize) return false;
       before = above;
     }
   }

@@ -1,7 +1,7 @@
 // Computes a closed hull (the "wrap") around any set of triangles.
 //
-// The triangles may have holes, loose parts and inner structure. The algorithm works on a voxel
-// grid:
+// The triangles may have holes, loose components and inner structure. The algorithm works on a
+// voxel grid:
 //   1. The voxels that a triangle touches are marked as geometry.
 //   2. The geometry grows, layer by layer, until openings of the given hole size are closed.
 //   3. A flood fill from outside separates the outer void from the voids inside.
@@ -646,8 +646,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Turns the last layer of the dilation into wrap and finds its connected components. Voxels that
   /// belonged to the wrap before are in no component. Empties the lists of the layer.
   void getVoxelSets(VoxelSets& sets);
-  /// Turns the part of the last layer in a single block into wrap, and finds its connected
-  /// components. `front` has the voxels of this part, and is emptied.
+  /// Like getVoxelSets for a single block. `front` has the voxels of the last layer in this block,
+  /// and is emptied.
   static void getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
                                    std::vector<short>* front);
   /// Unites the components that touch each other at the voxels in `border`. `references` tells
@@ -722,8 +722,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// containers.
   std::list<std::shared_ptr<VoxelRows>> m_erosionLayers;
   /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
-  /// Element 2 keeps voxels from one stage to the next.
+  /// Element BLOCKED_VOXELS stays from one stage to the next.
   std::array<VoxelLists, 3> m_globalWorkingSets;
+  /// The index of the voxels that the wrap must not enter. During the contraction and the corner
+  /// filling, these are the voxels of the layers that touch inner void after they have joined the
+  /// wrap; during the penetration, the entrances of narrow gaps.
+  static constexpr std::size_t BLOCKED_VOXELS = 2;
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
 
   /// The position of the minimum corner of the first voxel.

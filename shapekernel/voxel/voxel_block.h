@@ -143,9 +143,9 @@ class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
   /// Selects the field of four states. It must be one of the fields in m_fields.
   void setStatesField(VoxelBlock4StatesField* field) { m_statesField = field; }
 
-  template <typename... Place>
-  unsigned char state(Place const&... place) const {
-    return m_statesField->state(place...);
+  template <typename... Position>
+  unsigned char state(Position const&... position) const {
+    return m_statesField->state(position...);
   }
   /// Calls VoxelBlock4StatesField::setState with the same arguments: the position of one voxel, or
   /// nothing for all voxels; the new state; and the states to keep.

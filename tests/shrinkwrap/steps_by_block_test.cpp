@@ -76,7 +76,7 @@ class HostWrap : public OpenWrap {
     onBlocks(givingWay, updateToOuterVoidList);
     setAll(givingWay, OUTER_VOID);
     onBlocks(joined, prepareBlockingVoxelsForNonConvexRetraction);
-    m_globalWorkingSets[2] = gather(-1, 0);
+    m_globalWorkingSets[BLOCKED_VOXELS] = gather(-1, 0);
   }
 
   void fillCorners() { retractNonConvexWrap(); }
@@ -147,17 +147,17 @@ class HostWrap : public OpenWrap {
     expectWrap(wrap);
   }
 
-  void block() { blockGaps(); }
-  void blockByBlock() {
+  void fillGaps() { blockGaps(); }
+  void fillGapsByBlock() {
     VoxelLists wrap = voxelsOfState(WRAP);
     onBlocks(wrap, prepareBlockGaps);
-    m_globalWorkingSets[2] = sorted(gather(0, 0));
-    setAll(m_globalWorkingSets[2], GEOMETRY);
+    m_globalWorkingSets[BLOCKED_VOXELS] = sorted(gather(0, 0));
+    setAll(m_globalWorkingSets[BLOCKED_VOXELS], GEOMETRY);
   }
 
   void erodeLayer() {
-    m_globalWorkingSets[2] = halfOfWrap();
-    OpenWrap::erodeLayer(m_globalWorkingSets[2]);
+    m_globalWorkingSets[BLOCKED_VOXELS] = halfOfWrap();
+    OpenWrap::erodeLayer(m_globalWorkingSets[BLOCKED_VOXELS]);
   }
   void erodeLayerByBlock() {
     VoxelLists wrap = voxelsOfState(WRAP), layer = halfOfWrap();
@@ -166,10 +166,11 @@ class HostWrap : public OpenWrap {
       bool const eroded = erodeRound(wrap, &layer, back);
       goesOn = eroded && !back.empty();
     }
-    m_globalWorkingSets[2] = layer;
+    m_globalWorkingSets[BLOCKED_VOXELS] = layer;
     expectWrap(wrap);
   }
 
+  using OpenWrap::BLOCKED_VOXELS;
   using OpenWrap::m_blockingGapSizeForPenetrationWithRetraction;
   using OpenWrap::m_retractedBlockKeys;
   using OpenWrap::m_useErosion;
@@ -361,7 +362,7 @@ TEST(StepsByBlock, ChangeTheSameVoxelsAsTheRun) {
       {"penetration", &HostWrap::penetrate, &HostWrap::penetrateByBlock},
       {"penetration with erosion", &HostWrap::penetrate, &HostWrap::penetrateByBlock, true},
       {"retraction", &HostWrap::retract, &HostWrap::retractByBlock},
-      {"gaps", &HostWrap::block, &HostWrap::blockByBlock},
+      {"gaps", &HostWrap::fillGaps, &HostWrap::fillGapsByBlock},
   };
   for (Step const& step : steps) {
     for (bool const isFlat : {false, true}) {
@@ -384,15 +385,16 @@ TEST(StepsByBlock, ChangeTheSameVoxelsAsTheRun) {
         EXPECT_GT(after.numDifferences(before), 0u);
         EXPECT_EQ(after.numDifferences(DenseWrap(byBlock)), 0u);
         EXPECT_EQ(whole.m_numChanged, byBlock.m_numChanged);
-        EXPECT_EQ(HostWrap::sorted(whole.m_globalWorkingSets[2]),
-                  HostWrap::sorted(byBlock.m_globalWorkingSets[2]));
+        EXPECT_EQ(HostWrap::sorted(whole.m_globalWorkingSets[HostWrap::BLOCKED_VOXELS]),
+                  HostWrap::sorted(byBlock.m_globalWorkingSets[HostWrap::BLOCKED_VOXELS]));
       }
     }
   }
 }
 
 TEST(Steps, LookOnlyAtTheBlocksThatAreListed) {
-  for (auto const step : {&HostWrap::penetrate, &HostWrap::removeAtOuterVoid, &HostWrap::block}) {
+  for (auto const step :
+       {&HostWrap::penetrate, &HostWrap::removeAtOuterVoid, &HostWrap::fillGaps}) {
     HostWrap wrap(1, nullptr);
     ASSERT_TRUE(wrap.initialize({{}, {70, 40, 20}}, {}, false));
     fillWithVoids(wrap, 7);
