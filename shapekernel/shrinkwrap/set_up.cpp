@@ -363,6 +363,8 @@ void VoxelShrinkWrap::setupProgressReporter() {
     auto const times = [&](auto count) { return static_cast<unsigned long long>(count) * blocks; };
     std::uint64_t steps = triangles >> 16;
     steps += times(1) + times(std::max(dilations + 1, 0));
+    // Adds the blocks of the smallest grid that encloses the domain and has a power of two as its
+    // size along each axis, and the cells of ever coarser grids above it.
     auto const enclosing = [](int n) {
       return std::bit_ceil(static_cast<unsigned int>(std::max(n, 2)));
     };
