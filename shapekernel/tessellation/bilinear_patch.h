@@ -45,9 +45,9 @@ inline double bilinearTwist(Face::Surface const& surface) {
   return patch ? patch->mixed.length() : std::numeric_limits<double>::infinity();
 }
 
-/// Calls visit(start, end) with the control points of each line along u, or along v if alongV.
-/// Stops at the first line that isn't straight with evenly spaced parameters, and returns false
-/// then.
+/// Calls visit(start, end) for each line of control points that runs along u, or along v if alongV.
+/// Returns true if all these lines are straight and have evenly spaced parameters. Stops at the
+/// first line that isn't, and returns false.
 template <typename Visit>
 bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const& visit) {
   if ((alongV ? surface.numPointsV() : surface.numPointsU()) != 2) return false;

@@ -94,7 +94,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   BodyTessellator(FaceMeshes const& faceMeshes, TessellatorConfig const& config, Body const& body,
                   FaceConfigMap& faceConfigs, bool multithreaded, int numThreads, bool nurbsUVs,
                   ProgressReporter* reporter);
-  /// The copy uses the same mesh objects.
+  /// Makes a tessellator for the same mesh objects: they aren't copied.
   BodyTessellator(BodyTessellator const& other);
   BodyTessellator& operator=(BodyTessellator const&) = delete;
   ~BodyTessellator();
@@ -128,15 +128,15 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // surface_sampling.cpp, row_sampling.cpp
   //
-  // Bits of `mode`: which samples of the surfaces are to be made.
+  // The bits of `mode` choose which samples of the surfaces are made.
   static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // the sample lines
   static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // arc-length samples, if missing
   /// Samples every surface of the body. Returns false after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
 
   // row_sampling.cpp
-  /// Samples a surface and all others in the surface row through it: along v if alongV, else along
-  /// u.
+  /// Samples a surface and all others in the surface row through it. With alongV, the samples are
+  /// values of v on this surface, otherwise values of u.
   void getAdaptiveParamsOfSurface(Surface const* surface, TessellatorConfig const& config,
                                   bool alongV, unsigned int mode) const;
 
@@ -149,8 +149,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                              double minTolerance) const;
 
   // segment_sampling.cpp
-  /// Samples a trim segment. If the configuration of its neighbour is given, the neighbour is
-  /// sampled together with it. A segment that already has samples is left as it is.
+  /// Samples a trim segment. If neighborConfig isn't null, the neighbour is sampled together with
+  /// the segment. A segment that already has samples is left as it is.
   void tessellateSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                          TessellatorConfig const* neighborConfig) const;
 
@@ -203,7 +203,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void triangulateFace(FaceTessData& data) const;
 
   // uv_cut_edges.cpp
-  /// Returns the edge feature that marks the cuts of a UV set, or 0 for sets above 3.
+  /// Returns the edge feature that marks the cuts of a UV set. Only the sets 0 to 3 have one; the
+  /// result for others is 0.
   static IRawMesh::FeatureFlag uvSetCutFeature(unsigned int uvSet);
   /// Marks the mesh edges along the UV cuts of a face with edgeFeature and the feature of their UV
   /// set. Unless pointFeature is 0, the ends of these edges get the same features and pointFeature.
@@ -244,7 +245,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
                                   TessellatorConfig const& config, bool splitAtBreaks) const;
   void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain) const;
-  // Shifts selected samples back, so that the last chord isn't much shorter than the others.
+  // Moves selected samples back by some fine samples, so that the last chord isn't much shorter
+  // than the others.
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     Array<SurfaceTessData> const& fines) const;
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
@@ -252,17 +254,22 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // chord_tests.cpp
   /// Returns the farthest fine sample, from `start` + 1 to `end`, that a chord from `start` can
-  /// reach while it stays close enough to all lines in `rows`.
+  /// reach while it stays close enough to all lines in `rows`. Tests only every stride-th fine
+  /// sample below the chord.
   int adaptIsolineArc(TessellatorConfig const& config, int start, int end,
                       Array<SurfaceTessData> const& rows, int stride) const;
-  /// True when the chord between two fine samples is close enough to all fine samples between them.
+  /// True when the chord between the fine samples `first` and `last` is close enough to the fine
+  /// samples between them. Tests only every step-th of these.
   bool testArc(TessellatorConfig const& config, int first, int last, SurfaceTessData const& fine,
                double maxSqrDist, int step) const;
   bool testRemainingArc(TessellatorConfig const& config, int first, int from, int last,
                         SurfaceTessData const& fine, double maxSqrDist, int step) const;
 
   // segment_refinement.cpp
-  /// `params` is only a buffer: its values on entry are ignored.
+  /// Adds the first samples of a segment: its ends if it runs along the border of the domain,
+  /// otherwise as many as its shape needs. With insertIsoValues, also adds one wherever the segment
+  /// crosses a sample line of its surface. Always returns true. `params` is a buffer whose memory
+  /// is reused.
   bool getCoarseSegmentParametrization(Array<double>& params, TrimLoopSegment const* segment,
                                        bool insertIsoValues, double isoTolerance,
                                        TessellatorConfig const& config,
@@ -321,8 +328,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void liftTriangles(FaceTessData& data, Array<Vec3<unsigned int>> const& triangles) const;
 
   // seam_matching.cpp
-  /// Returns the largest distance by which a shared point lies beside the surface of one of its
-  /// faces.
+  /// Returns the largest distance between a shared point and the surface of a face that has this
+  /// point on its boundary.
   double maxErrorOfSharedPoints() const;
 
   // seam_reduction.cpp
@@ -335,16 +342,16 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // body_tessellator.cpp
   /// Empties the face meshes and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
-  /// True when the face meshes have been prepared and are still empty. Returns true only once after
-  /// each preparation, because the run that asks will fill them.
+  /// True when the face meshes have been prepared and are still empty. Each preparation is reported
+  /// only once: the caller fills the meshes, so a second run must prepare them again.
   bool hasFreshFaceMeshes() const;
 
   // tessellation_run.cpp
   bool sampleSegments(SegmentPairs const& pairs, StageRunner& stage) const;
 
   // surface_rows.cpp
-  /// Returns the surfaces that continue the given one side by side, from one end of the row to
-  /// the other. With alongV they share lines of constant v, otherwise those of constant u.
+  /// Returns the surface row through a surface, from one end to the other. With alongV, the
+  /// surfaces share lines of constant v, otherwise lines of constant u.
   SmallArray<RowMember, 1> rowThrough(Surface const* surface, bool alongV) const;
   void getFineSampling(SurfaceArrayTessData& data, TessellatorConfig const& config) const;
 
@@ -359,22 +366,24 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // row_sampling.cpp
   using Row = std::list<SurfaceArrayTessData>;
-  /// Calls job(spare, request) for each row, on all threads. `spare` holds records of earlier rows,
-  /// so that the job can reuse their memory. Returns false after a cancel.
+  /// Calls job(spare, row) for each of the given rows, on all threads. `spare` holds records that
+  /// the job may reuse, because their memory is already allocated. Returns false after a cancel.
   bool forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                std::function<void(Row&, RowRequest const&)> const& job) const;
   /// Samples rows, and calls visit(data) for each of their surfaces. Returns false after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  // The next three operations return the records of the row, one for each surface.
+  // The next three operations return the records of a row, one for each surface. They take the
+  // records out of `spare` as long as there are any.
   Row takeRow(Row& spare, RowRequest const& request) const;
   Row sampleRow(Row& spare, RowRequest const& request, unsigned int mode) const;
-  /// Divides the intervals between the sample lines of the surface that was asked for: interval i
-  /// into parts[i] equal ones. All other surfaces of the row get the same lines.
+  /// Divides each interval i between the sample lines of the requested surface into parts[i] equal
+  /// ones. All other surfaces of the row get the same lines.
   Row divideRow(Row& spare, RowRequest const& request,
                 std::vector<unsigned char> const& parts) const;
-  /// Computes fine parameters for all surfaces of a row, and evaluates the lines of each surface
-  /// there. Returns the surface whose parameters the others have taken over.
+  /// Computes fine parameters for each surface of a row. The surface with the most passes its
+  /// parameters on to all others, and is returned. Then evaluates the lines of each surface at
+  /// these parameters.
   SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config) const;
   /// Projects the parameters of one surface onto all others of the row, and moves their first and
   /// last parameters exactly onto the ends of the domain.
@@ -416,7 +425,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Removes inner samples that are too close to the sample before: the mesh of one of the two
   /// faces would merge them. The partner of a removed sample is removed from the other segment.
   void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
-  /// Returns false when one of the two segments keeps fewer than two samples.
+  /// Samples two segments so that each sample of one has a partner on the other. Returns false when
+  /// a segment keeps fewer than two samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
 
   // narrow_places.cpp
@@ -492,16 +502,18 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // Lists with one element for each face.
   mutable std::vector<TessellatorConfig> m_faceConfigs;
-  mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;  // covered by sample lines
+  // the box in the domain that the sample lines cover
+  mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;
   mutable std::vector<unsigned char> m_arePlainGrids;
-  /// The number of the group that a surface belongs to. Faces of one group have equal
-  /// configurations. Surface rows end at the border of a group.
+  /// The id of the group that a surface belongs to. The faces of a group have equal configurations.
+  /// Surface rows end at the border of a group.
   std::map<Surface const*, unsigned int> m_surfaceGroups;
 
   mutable bool m_areMeshesPrepared = false;
 
   // Results of the run.
-  /// True when every face was a plain grid. Then shared edges have no points that could be removed.
+  /// True when every face was a plain grid (see isPlainGrid). Then shared edges have no points that
+  /// could be removed.
   mutable SharedFlag m_onlyGridFaces;
   mutable std::map<TrimLoopSegment const*, Array<double>> m_uvCutIntersections;
   mutable std::shared_ptr<RawMesh> m_globalMesh;

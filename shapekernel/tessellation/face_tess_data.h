@@ -101,8 +101,8 @@ class BodyTessellator::FaceTessData {
   Array<unsigned int> clipPointIndices;
   Array<Uv> clipPoints;
   DelaunayMesh delaunay;
-  // The largest distance allowed between the triangles of the current cell and the surface, the
-  // domain points where they are farther away, and the largest distance found there.
+  // For the current cell: the largest distance allowed between its triangles and the surface, the
+  // domain points at which the distance is larger, and the largest distance found there.
   double maxDist = 0;
   Array<Uv> misses;
   double largestMiss = 0;
@@ -158,7 +158,7 @@ class BodyTessellator::FaceTessData {
   /// Sorts m_entries into their lists. The entries of one list keep their order.
   void fillLists(EdgeLists& lists, std::size_t numPlaces) const;
 
-  // For each line, the index of the first line that coincides with it.
+  // For each sample line, the index of the first one that coincides with it.
   std::vector<std::uint32_t> m_lineU, m_lineV;
   std::vector<unsigned int> m_gridPoints;  // NO_ID until gridPoint creates the point
   NearestIndex<Uv> m_pointIndex;           // holds the domain points that are not on the grid

@@ -65,12 +65,14 @@ class SplitCell {
   Vec3<double> m_normal;
   double m_twist;
   Triangles m_triangles;  // the first corner of both is on the diagonal
-  // True when the cell is bent like a roof along its diagonal: then the lower plane counts.
+  // True when the cell is bent like a roof, with its diagonal as the ridge. Points are then
+  // measured against the lower one of the two planes.
   bool m_isRidge;
-  // For each triangle, a vector whose dot product with an offset from the triangle is the height
-  // over it.
+  // For each triangle, a vector for measuring heights: its dot product with the offset of a point
+  // from the triangle is the height of the point over the triangle.
   std::array<Vec3<double>, 2> m_heights;
-  bool m_isFolded = false;  // or a triangle has no area, so that m_heights is useless
+  // true if the triangles fold over each other or one has no area; m_heights is unusable then
+  bool m_isFolded = false;
 };
 
 /// Points of the surface on a line along one side of a cell, or inside the cell parallel to a side.
@@ -79,8 +81,8 @@ struct Line {
   std::size_t stride;
   int numSteps;  // a multiple of 4
 
-  /// Returns the vector from the chord between two points to a third one between them. The foot
-  /// lies on the chord, never beyond its ends.
+  /// Returns the vector from the chord between two points to a third point between them. It starts
+  /// at the point of the chord that is nearest to the third point.
   Vec3<double> offset(int from, int k, int to) const {
     Vec3<double> const& start = points[from * stride];
     Vec3<double> const chord = points[to * stride] - start, way = points[k * stride] - start;
@@ -96,8 +98,8 @@ struct Line {
     return std::sqrt(sqrDist);
   }
   /// Returns how far the middle of the line is from its chord. A wavy line crosses its chord, so
-  /// the middle could lie on it. Therefore the two halves are measured as well, and the result is
-  /// at least what they would give if both were bent to the same side.
+  /// the middle could lie on the chord although the line is bent. Therefore the two halves are
+  /// measured as well: the result is at least twice the sum of their bends.
   template <typename Measure>
   double bend(Measure const& lengthOf) const {
     int const middle = numSteps / 2;
@@ -118,7 +120,7 @@ struct CellPoints {
   Vec3<double> const& at(int i, int j) const { return first[i + j * stride]; }
 };
 
-/// Returns how many knot intervals lie between two parameters, counting fractions.
+/// Returns how many knot intervals lie between two parameters, counting fractions of intervals.
 double numIntervals(std::span<double const> knots, double start, double end) {
   auto const placeOf = [&](double t) {
     auto const next = std::upper_bound(knots.begin() + 1, knots.end() - 1, t);
@@ -136,7 +138,8 @@ void appendPlaces(std::vector<double>& places, double start, double end,
                   std::span<double const> knots) {
   double const count = numIntervals(knots, start, end);
   int numSteps = count > 1.01 ? 16 : count > 0.25 ? 8 : 4;
-  // A bump of the surface is four knot intervals wide.
+  // Takes at least two steps for each knot interval, so that no bump lies between the measured
+  // points: a bump of a cubic surface is four knot intervals wide.
   while (numSteps < 2 * count && numSteps < 256) numSteps *= 2;
   double const step = (end - start) / numSteps;
   std::size_t const first = places.size();
@@ -148,7 +151,8 @@ void appendPlaces(std::vector<double>& places, double start, double end,
   }
 }
 
-/// True when the chords between sample lines are within the limit of one line on the surface.
+/// True when the curve of an extruded surface is close enough to its chords between sample lines.
+/// Measures only one line on the surface, because all of them have the same shape.
 bool areChordsClose(Face::Surface const& surface, bool alongV, double limit) {
   Array<double> const& lines = alongV ? surface.sampleSlotV(0) : surface.sampleSlotU(0);
   std::vector<double> places;
@@ -177,8 +181,9 @@ bool isTiny(CellPoints const& cell, double tolerance) {
          isWithin(b, d, tolerance);
 }
 
-/// Measures a cell. Returns nothing if its triangles are within the limit of the surface. `place`
-/// holds the indices of the cell, `numCells` the number of cells, both along u and along v.
+/// Measures how far the triangles of a cell are from the surface. Returns nothing if they are
+/// within the limit. `place` holds the indices of the cell, `numCells` the number of cells, both
+/// along u and along v.
 std::optional<MissingCell> measure(CellPoints const& points, Vec2<std::size_t> const& place,
                                    Vec2<std::size_t> const& numCells, double limit,
                                    std::optional<bool> isRising) {
@@ -189,8 +194,8 @@ std::optional<MissingCell> measure(CellPoints const& points, Vec2<std::size_t> c
   for (int j = 0; j <= endV; ++j) {
     for (int i = 0; i <= endU; ++i) distance = std::max(distance, cell.distTo(points.at(i, j)));
   }
-  // On the outline of the surface no other cell continues the triangles. So the distance of the
-  // outline from its chords counts in full.
+  // Behind the outline of the surface no other cell continues the triangles. So the distance of the
+  // outline from its chords counts in full, even if the outline bends only within the surface.
   auto const measureOutline = [&](Line const& side, double& bend) {
     distance = std::max(distance, side.distToChord());
     bend = std::max(bend, side.bend([](Vec3<double> const& offset) { return offset.length(); }));
@@ -199,7 +204,8 @@ std::optional<MissingCell> measure(CellPoints const& points, Vec2<std::size_t> c
   if (place.y + 1 == numCells.y) measureOutline(points.alongU(endV), bendU);
   if (place.x == 0) measureOutline(points.alongV(0), bendV);
   if (place.x + 1 == numCells.x) measureOutline(points.alongV(endU), bendV);
-  // Meshes have float coordinates, so no distance below their rounding error can be reached.
+  // Meshes have float coordinates, so their rounding error can't be avoided: cells that miss the
+  // surface by less aren't reported.
   if (!(distance > std::max(limit, FLOAT_EPSILON * points.at(0, 0).length()))) return std::nullopt;
 
   auto const heightOf = [&](Vec3<double> const& offset) {
@@ -223,7 +229,8 @@ void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::s
   Array<double> const &u = surface.sampleSlotU(0), &v = surface.sampleSlotV(0);
   double const area = (u.back() - u.front()) * (v.back() - v.front());
   if (0.25 * bilinearTwist(surface) * area < 0.99 * limit) return;
-  // On an extruded surface only the chords along its curve can be too far away.
+  // On an extruded surface, only the chords along its curve can be too far away. If these are close
+  // enough, no cell has to be measured.
   if (isExtruded(surface) && areChordsClose(surface, surface.numPointsU() == 2, limit)) return;
 
   Vec2<std::size_t> const numCells(u.size() - 1, v.size() - 1);
@@ -258,7 +265,7 @@ void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::s
 }
 
 GridParts partsFor(std::vector<MissingCell> cells, std::size_t numColumns, std::size_t numRows) {
-  // Starts with the worst cells: the lines that they need also help other cells.
+  // Starts with the worst cells: the lines that are added for them also divide other cells.
   auto const distance = [](MissingCell const& c) { return c.bendU + c.bendV + c.twist; };
   std::ranges::stable_sort(cells, std::ranges::greater(), distance);
   constexpr int MOST_PARTS = 8;

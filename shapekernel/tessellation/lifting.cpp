@@ -34,8 +34,8 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
                           (isClosedV && std::abs(rangeV.y - uv.y) <= SEAM_WIDTH));
   };
   // A trimmed face on a closed surface can meet itself at any parameter, not only at the ends of
-  // the domain. Two points at the same position then differ by nearly a whole turn in the domain,
-  // and keep separate texture coordinates, too.
+  // the domain. The same position in space then has two domain points that are nearly a whole
+  // period apart. They keep separate texture coordinates, too.
   auto const areRoundApart = [&](Vec2<double> const& a, Vec2<double> const& b) {
     constexpr double NEARLY_ROUND = 0.99;
     return m_nurbsUVs &&

@@ -55,8 +55,8 @@ struct CurvatureRange {
   }
 };
 
-/// Returns the indices of the fine samples at which a line crosses a knot of its surface. These are
-/// the candidates for breaks. The first element is 0, the last is `count`.
+/// Returns the indices of the fine samples at which a surface of the row has a knot. Only there can
+/// the row be divided (see findBreaks). The first element is 0, the last is `count`.
 Indices knotCrossings(Row const& row, int count) {
   struct Pointer {
     std::span<double const> knots;
@@ -148,8 +148,9 @@ void select(Row& row, std::span<int const> indices) {
 
 }  // namespace
 
-/// Selects the samples of a surface row, from one break to the next. Takes steps of equal length,
-/// and shortens them where a chord would be too far from a line.
+/// Selects the samples of a surface row. Takes steps of equal length, and shortens them where a
+/// chord would be too far from a line. Where the row has breaks (see findBreaks), each section
+/// between two breaks is divided by itself.
 class BodyTessellator::SampleSelection {
  public:
   SampleSelection(BodyTessellator const& tessellator, Row& row, TessellatorConfig const& config)
@@ -213,8 +214,8 @@ class BodyTessellator::SampleSelection {
       CurvatureRange const c(line, first, last);
       if (c.mean < 0) continue;
       if (c.most > 1.1 * c.mean || c.least < 0.1 * c.mean) shape.isUniform = false;
-      // Estimates the height of the arc over its chord as if it were a circle. From half a turn on,
-      // the chord is no measure of the size, so the curvature is used instead.
+      // Estimates the height of the arc over its chord as if it were part of a circle. The chord of
+      // more than half a circle gets shorter again, so the height then follows from the curvature.
       double const angle = c.mean * walked.way(first, last);
       double const chord = (line.points[last] - line.points[first]).length();
       double const sagitta = angle < std::numbers::pi
@@ -414,9 +415,9 @@ class Relaxation {
     return length;
   }
 
-  /// Shifts the samples behind `anchor` back by one fine sample each. Returns the new anchor: the
-  /// first sample from the back that can't be shifted, or the one after the old anchor if all
-  /// could.
+  /// Shifts the samples after `anchor` back by one fine sample each, beginning with the last one.
+  /// Stops at a sample that can't be shifted and returns it as the new anchor. If all could be
+  /// shifted, returns the sample after the old anchor.
   template <typename TestArc>
   int shiftBehind(int anchor, bool& isChanged, TestArc const& testArc) {
     for (int k = m_count - 2; k > anchor; --k) {

@@ -71,8 +71,8 @@ bool overlap(BoundingBox<Uv> const& a, BoundingBox<Uv> const& b) {
 }
 
 /// Visits all pairs of chords whose boxes overlap; some pairs are visited more than once. Divides
-/// the chords into two halves by position, again and again, until few are left to compare with each
-/// other.
+/// the list of chords into two halves by position, again and again, until each list is short enough
+/// to compare all of its chords with each other.
 template <typename Visit>
 void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
   constexpr std::size_t FEW = 16;
@@ -91,7 +91,8 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
       if (chord->box.min[axis] <= cut) below.push_back(chord);
       if (chord->box.max[axis] >= cut) above.push_back(chord);
     }
-    // If most chords cross the dividing line, halving them doesn't help.
+    // Chords that cross the dividing line are in both lists. If these are most of the chords,
+    // dividing the list saves nothing, and all pairs are compared.
     if (4 * std::max(below.size(), above.size()) <= 3 * chords.size()) {
       forEachPair(below, visit);
       forEachPair(above, visit);
@@ -165,8 +166,8 @@ Sample sampleAt(Segment const& segment, double t) {
   return {t, uv, point};
 }
 
-/// Returns the sample of a segment that is nearest to `place`. If it isn't between the two given
-/// samples, returns the one in the middle between them.
+/// Returns the sample of a segment that is nearest to `place`. If that one isn't between the two
+/// given samples, returns a sample in the middle between them.
 Sample sampleNear(Segment const& segment, Vec3<double> const& place, Sample const& before,
                   Sample const& after, double accuracy) {
   double const middle = 0.5 * (before.t() + after.t());
@@ -205,12 +206,13 @@ void BodyTessellator::halveChords(SampledEdge const& edge,
 }
 
 void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const {
-  /// A chord of an edge, given by its index on the first of the two segments.
+  /// A chord, given by the index of its edge and by its own index on the edge's first segment. The
+  /// same chord of the second segment has an equal value.
   struct Place {
     std::size_t edge, chord;
     auto operator<=>(Place const&) const = default;
   };
-  // For each segment with a touching chord, its edge.
+  // For each segment that has a touching chord, the index of its edge.
   std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;
   auto const placeOf = [&](Chord const& chord) {
     std::size_t const edge = *edgeOf.at(chord.segment);

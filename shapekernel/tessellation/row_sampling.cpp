@@ -43,8 +43,8 @@ bool areStraightWithin(Row const& row, double length) {
   });
 }
 
-/// Divides each interval between neighbouring parameters into parts[i] equal ones, and returns all
-/// parameters.
+/// Divides each interval i between neighbouring parameters into parts[i] equal ones, and returns
+/// all parameters.
 template <typename Counts>
 Array<double> divide(Array<double> const& params, Counts const& parts) {
   Array<double> divided = {params.front()};
@@ -57,8 +57,9 @@ Array<double> divide(Array<double> const& params, Counts const& parts) {
   return divided;
 }
 
-/// Returns, for each fine step of a surface row, into how many parts it must be divided so that the
-/// parts are much shorter than `length` on every line. Parameters may run unevenly along the lines.
+/// Returns, for each fine step of a surface row, into how many parts it must be divided. The parts
+/// have to be much shorter than `length` on every line, although parameters may run unevenly along
+/// the lines.
 std::vector<int> partsToMeasure(Row const& row, double length) {
   constexpr double STEPS_FOR_A_LENGTH = 16, MOST = MOST_FINE_PARAMETERS;
   std::vector<double> needed(row.front().params.size() - 1);
@@ -118,7 +119,7 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
     }
     (isFree ? free : late).push_back(&row);
   }
-  // The records that one row has filled are reused for the next one.
+  // Each thread reuses the records that one row has filled for its next row.
   auto const run = [&](Row& spare, std::size_t i) { job(spare, *free[i]); };
   if (!stage.runWith<Row>(free.size(), run)) return false;
   Row spare;

@@ -152,7 +152,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         double const coordinate = sample.point2D()[d];
         if ((sample.point() - point).squaredLength() >= sqrNear) return false;
         if (isFixed) return std::abs(line - coordinate) <= eps;
-        // A sample that already lies on another line must stay there.
+        // A sample that already lies on another line must stay there: it can't be moved onto this
+        // one.
         return !std::ranges::binary_search(isoValues, coordinate);
       };
       bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);

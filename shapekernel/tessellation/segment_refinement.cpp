@@ -115,7 +115,7 @@ class ChordTest {
     if (!(chord > 0)) return std::nullopt;
     double const share = weights.y / (std::sqrt(weights.x * weights.z) + weights.y);
     double const height = share * middle.cross(end).length() / chord;
-    // An upper bound of the distance between the patch and this plane.
+    // An upper bound of the distance between the patch and its tangent plane.
     double const twist = m_patch->mixed.length() *
                          std::max(std::abs(toMiddle.x), std::abs(toEnd.x)) *
                          std::max(std::abs(toMiddle.y), std::abs(toEnd.y));

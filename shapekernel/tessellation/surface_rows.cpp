@@ -75,8 +75,8 @@ bool turnsFar(Sampled const& s, double across, double angleLimit) {
     mean += normal;
   }
   mean /= static_cast<double>(normals.size());
-  // `normal` and `mean` can enclose no angle when the normals point in all directions. The
-  // comparison is then false, and the line counts as turning far.
+  // When the normals point in all directions, their mean can be 0 and has no angle with `normal`.
+  // The comparison is then false, and the line counts as turning far.
   return std::ranges::any_of(normals, [&](Vec3<double> const& normal) {
     return !(0.5 * math::angleBetween(normal, mean) <= angleLimit);
   });
@@ -106,7 +106,7 @@ Array<double> chordParameters(Sampled const& s, double tolerance) {
   return params;
 }
 
-/// Returns breaks with the whole surface as a single interval. Its length is that of the longest
+/// Returns breaks that make the whole surface a single interval. Its length is that of the longest
 /// line.
 FineBreaks withoutBreaks(Sampled const& s, std::span<double const> lines,
                          std::span<double const> params) {
@@ -189,9 +189,9 @@ class BreakSearch {
 
 /// Appends fine parameters, one knot interval after another.
 ///
-/// The density that suits the tolerance gives far more steps than the chords need where a surface
-/// bends little. There only every n-th step is taken. `length` is the length of the surface,
-/// `shortest` the length of the shortest chord that a length limit can lead to.
+/// The density that suits the tolerance can give far more steps than the chords need, where a
+/// surface bends little. There only every n-th step is taken. `length` is the length of the
+/// surface, `shortest` the length of the shortest chord that a length limit can lead to.
 void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
                             double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
@@ -240,9 +240,9 @@ class SideLine {
   NURBSSurface::DomainCurve m_line;
 };
 
-/// Returns the parameters of lines that represent a surface: those at the knots of the other
-/// direction. Lines in the middle between knots are added if withMiddles, or if there are only two
-/// knots.
+/// Returns the lines on which a surface is measured, given by their parameter across the sampling
+/// direction. These are the lines at the knots. Lines in the middle between knots are added if
+/// withMiddles, or if there are only two knots.
 Array<double> linesAt(Sampled const& s, bool withMiddles) {
   std::span<double const> const knots = s.knotsAcross();
   // All lines of an extruded surface have the same shape, so one is enough. It lies in the middle,
@@ -503,11 +503,12 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& cha
     element.boundaryMax = across.back();
   }
 
-  // The parameter of the side on which an element touches the one before it in the row, and of the
-  // side on which it touches the one after it.
+  // The surfaces of the row touch each other at sides on which the parameter `across` is constant.
+  // Returns its value at the side to the surface before.
   auto const front = [](SurfaceArrayTessData const& e) {
     return e.reversed ? e.boundaryMax : e.boundaryMin;
   };
+  // Returns its value at the side to the next surface.
   auto const back = [](SurfaceArrayTessData const& e) {
     return e.reversed ? e.boundaryMin : e.boundaryMax;
   };
@@ -516,7 +517,7 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& cha
     Sampled(element).evalLine(points, element.params, across);
     return points;
   };
-  // Gives an element the parameters of some points that lie on its side at `across`.
+  // Gives an element the parameters that belong to some points on its side at `across`.
   auto const take = [&](SurfaceArrayTessData& element, double across,
                         Array<Vec3<double>> const& points) {
     Sampled const s(element);

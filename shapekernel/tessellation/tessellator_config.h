@@ -68,8 +68,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   }
 
   // The seam reduction removes points along shared edges that the global mesh doesn't need. The
-  // edges that it makes are no longer than factor 1 times maxDist, and no longer than factor 2
-  // times maxLength.
+  // edges that it makes are no longer than seamReductionFactor1 times maxDist, and no longer than
+  // seamReductionFactor2 times maxLength.
 
   bool applySeamReduction() const { return m_applySeamReduction; }
   void setApplySeamReduction(bool apply) { m_applySeamReduction = apply; }
@@ -152,11 +152,13 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
 /// Returns a copy of a configuration in which every limit is usable. Hosts and files may set any
 /// value, so the tessellation samples only with such copies:
 ///
-/// - Lengths and distances that are not above 0 become unlimited, angles outside 0 to 180 become
-/// 180, and the resolution is at least 1. - Without a distance limit, the normal angle is at most
-/// 90 degrees. - The point tolerance is at most a hundredth of the distance limit. - A merge
-/// distance that is unusable, or has its default value, becomes the default for millimetres. It is
-/// smaller when maxDist is so small that the unit must be larger than a millimetre.
+///   - Lengths and distances that are not above 0 become unlimited, angles outside 0 to 180
+///     become 180, and the resolution is at least 1.
+///   - Without a distance limit, the normal angle is at most 90 degrees.
+///   - The point tolerance is at most a hundredth of the distance limit.
+///   - A merge distance that is unusable, or has its default value, becomes the default for
+///     millimetres. It is smaller when maxDist is so small that the unit must be larger than a
+///     millimetre.
 TessellatorConfig soundLimits(TessellatorConfig const& config);
 
 }  // namespace pxg::geometry
