@@ -67,13 +67,13 @@ bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const&
 inline bool isExtruded(Face::Surface const& surface) {
   constexpr double ROUNDING = 8 * std::numeric_limits<double>::epsilon();
   for (bool const alongV : {true, false}) {
-    std::optional<Vec3<double>> way;
+    std::optional<Vec3<double>> direction;
     bool areAlike = true;
     bool const areStraight =
         forEachStraightLine(surface, alongV, [&](auto const& a, auto const& b) {
-          if (!way) way = b - a;
+          if (!direction) direction = b - a;
           double const most = ROUNDING * ROUNDING * (a.squaredLength() + b.squaredLength());
-          areAlike = areAlike && (b - a - *way).squaredLength() <= most;
+          areAlike = areAlike && (b - a - *direction).squaredLength() <= most;
         });
     if (areStraight && areAlike) return true;
   }

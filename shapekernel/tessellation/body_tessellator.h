@@ -38,7 +38,7 @@
 
 namespace pxg::geometry {
 
-class SeamPoints;
+class SharedPoints;
 class StageRunner;
 class ThreadPool;
 struct DenseSegmentSamples;
@@ -144,9 +144,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void getLengthParametrizationOfSimplePlane(SurfaceArrayTessData& data, double lengthLimit) const;
   /// Projects the fine parameters of one surface of a row, `best`, onto all other surfaces of the
   /// row.
-  void propagateFineSampling(std::list<SurfaceArrayTessData>& chain,
-                             SurfaceArrayTessData const& best, double mergeEpsilon,
-                             double minTolerance) const;
+  void propagateFineSampling(std::list<SurfaceArrayTessData>& row, SurfaceArrayTessData const& best,
+                             double mergeEpsilon, double minTolerance) const;
 
   // segment_sampling.cpp
   /// Samples a trim segment. If neighborConfig isn't null, the neighbour is sampled together with
@@ -238,19 +237,19 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool checkForRefineSurface(Surface const* surface, double maxDist) const;
 
   // surface_rows.cpp
-  void computeSurfaceTessData(std::list<SurfaceArrayTessData>& chain,
+  void computeSurfaceTessData(std::list<SurfaceArrayTessData>& row,
                               TessellatorConfig const& config) const;
 
   // line_selection.cpp
-  void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
+  void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row,
                                   TessellatorConfig const& config, bool splitAtBreaks) const;
-  void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain) const;
+  void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row) const;
   // Moves selected samples back by some fine samples, so that the last chord isn't much shorter
   // than the others.
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     Array<SurfaceTessData> const& fines) const;
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
-                    std::list<SurfaceArrayTessData>& groups) const;
+                    std::list<SurfaceArrayTessData>& row) const;
 
   // chord_tests.cpp
   /// Returns the farthest fine sample, from `start` + 1 to `end`, that a chord from `start` can
@@ -327,7 +326,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // lifting.cpp
   void liftTriangles(FaceTessData& data, Array<Vec3<unsigned int>> const& triangles) const;
 
-  // seam_matching.cpp
+  // shared_point_matching.cpp
   /// Returns the largest distance between a shared point and the surface of a face that has this
   /// point on its boundary.
   double maxErrorOfSharedPoints() const;
@@ -429,7 +428,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// a segment keeps fewer than two samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
 
-  // narrow_places.cpp
+  // narrow_regions.cpp
   /// A segment, its partner (the neighbour that shares its samples, or null), and the
   /// configurations of their faces.
   struct SampledEdge {
@@ -437,7 +436,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
     TessellatorConfig const *config, *partnerConfig;
   };
   /// Samples edges more densely where their chords cross or touch other chords of the same face.
-  void partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const;
+  void refineNarrowRegions(std::vector<SampledEdge> edges, StageRunner& stage) const;
   /// Adds a sample in the middle of each given chord, on the segment and on its partner. A chord is
   /// given by the index of its first sample on the segment.
   void halveChords(SampledEdge const& edge, std::vector<std::size_t> const& chords) const;
@@ -453,11 +452,11 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// meshed with quads alone, without triangulating any cell.
   bool isPlainGrid(Body::Face const& face) const;
 
-  // seam_matching.cpp
+  // shared_point_matching.cpp
   /// Returns, for each face, the shared point that each point of its mesh stands for. Most mesh
   /// points have NO_ID.
   std::vector<std::vector<unsigned int>> matchFaceBoundariesToSegmentEdges(
-      SeamPoints const& seams, StageRunner& stage) const;
+      SharedPoints const& sharedPoints, StageRunner& stage) const;
 
   // global_mesh.cpp
   struct GlobalMeshLinks;  // global_mesh.h
@@ -465,22 +464,22 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Joins all face meshes into globalMesh, which must be empty.
   GlobalMeshLinks createGlobalMesh(RawMesh& globalMesh, StageRunner& stage) const;
 
-  // seam_folds.cpp
+  // crowded_edges.cpp
   /// Removes or changes triangles beside shared edges until no mesh edge has more than two
   /// triangles.
-  void thinOutSeams(GlobalMeshLinks const& links, StageRunner& stage) const;
+  void repairCrowdedEdges(GlobalMeshLinks const& links, StageRunner& stage) const;
   bool removeFolds(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
-  bool turnEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
+  bool flipEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
 
   // seam_reduction.cpp
   /// Builds the global mesh, removes the points of shared edges that it doesn't need, and removes
   /// the same points from the face meshes. Returns false after a cancel.
   bool reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const;
-  void pinSeamEnds(GlobalPointInfo const& pointInfos) const;
+  void pinSharedEdgeEnds(GlobalPointInfo const& pointInfos) const;
   bool reduceSeams(Array<RemovalData>& removals, unsigned int numBoundaryPoints) const;
   void reduceFaceMeshes(Array<RemovalData> const& removals, GlobalPointInfo const& pointInfos,
                         StageRunner& stage) const;
-  void listSegmentEdges(SeamPoints& seams, StageRunner& stage) const;
+  void listSegmentEdges(SharedPoints& sharedPoints, StageRunner& stage) const;
   void addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const;
 
   /// A flag that several jobs may write at the same time.
@@ -502,7 +501,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // Lists with one element for each face.
   mutable std::vector<TessellatorConfig> m_faceConfigs;
-  // the box in the domain that the sample lines cover
+  // For each face, the box in the domain that its sample lines cover.
   mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;
   mutable std::vector<unsigned char> m_arePlainGrids;
   /// The id of the group that a surface belongs to. The faces of a group have equal configurations.

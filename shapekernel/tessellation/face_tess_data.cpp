@@ -123,9 +123,9 @@ unsigned int BodyTessellator::FaceTessData::domainPointAt(Uv const& uv) {
     return gridPoint(i, j);
   }
   if (near != NO_ID) return near;
-  Uv const place = snapped(uv, domainEpsilon);
-  unsigned int const id = addDomainPoint(place);
-  m_pointIndex.insert(place, id);
+  Uv const rounded = snapped(uv, domainEpsilon);
+  unsigned int const id = addDomainPoint(rounded);
+  m_pointIndex.insert(rounded, id);
   return id;
 }
 
@@ -192,13 +192,13 @@ unsigned int BodyTessellator::FaceTessData::clipPointOf(unsigned int domainPoint
   return index;
 }
 
-void BodyTessellator::FaceTessData::fillLists(EdgeLists& lists, std::size_t numPlaces) const {
-  lists.first.assign(numPlaces + 1, 0);
-  for (Entry const& entry : m_entries) ++lists.first[entry.place];
+void BodyTessellator::FaceTessData::fillLists(EdgeLists& lists, std::size_t numLists) const {
+  lists.first.assign(numLists + 1, 0);
+  for (Entry const& entry : m_entries) ++lists.first[entry.list];
   std::partial_sum(lists.first.begin(), lists.first.end(), lists.first.begin());
   lists.edges.resize(m_entries.size());
   for (std::size_t i = m_entries.size(); i-- > 0;) {
-    lists.edges[--lists.first[m_entries[i].place]] = m_entries[i].edge;
+    lists.edges[--lists.first[m_entries[i].list]] = m_entries[i].edge;
   }
 }
 

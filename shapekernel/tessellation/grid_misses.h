@@ -20,7 +20,7 @@ inline bool hasLines(Face::Surface const& surface) {
 ///
 /// bendU and bendV tell how far the surface bends away from the sides along u and along v. `twist`
 /// tells how far the corners are from a common plane. All three are divided by the distance limit.
-struct MissingCell {
+struct DistantCell {
   unsigned int column, row;  // indices of the cell along u and v
   float bendU, bendV, twist;
 };
@@ -33,9 +33,9 @@ struct MissingCell {
 /// `tolerance` are skipped. isRising chooses the diagonal that splits each cell: true for the one
 /// from the lower left to the upper right corner, false for the other one. Without a value, each
 /// cell takes the better one.
-void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
+void findDistantCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
                       double tolerance, double limit, std::optional<bool> isRising,
-                      std::function<bool(MissingCell const&)> const& visit);
+                      std::function<bool(DistantCell const&)> const& visit);
 
 /// How many equal parts to divide each interval between neighbouring sample lines into.
 struct GridParts {
@@ -44,6 +44,6 @@ struct GridParts {
 
 /// Returns the smallest numbers of parts that are expected to bring all cells within the limit.
 /// They are estimated from the measured bends, so the new grid has to be measured again.
-GridParts partsFor(std::vector<MissingCell> cells, std::size_t numColumns, std::size_t numRows);
+GridParts partsFor(std::vector<DistantCell> cells, std::size_t numColumns, std::size_t numRows);
 
 }  // namespace pxg::geometry

@@ -72,10 +72,10 @@ std::vector<int> partsToMeasure(Row const& row, double length) {
     }
   }
   double const total = std::accumulate(needed.begin(), needed.end(), 0.0);
-  double const share = std::min(1.0, (MOST - needed.size()) / total);
+  double const fraction = std::min(1.0, (MOST - needed.size()) / total);
   std::vector<int> parts;
   parts.reserve(needed.size());
-  for (double const count : needed) parts.push_back(wholeSteps(std::round(share * count)));
+  for (double const count : needed) parts.push_back(wholeSteps(std::round(fraction * count)));
   return parts;
 }
 
@@ -107,7 +107,7 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
   // If links between surfaces contradict each other, a surface can be in two rows. The second of
   // these rows is handled afterwards, so that two threads never write to the same surface.
   std::vector<bool> isTaken(2 * m_body->numFaces());
-  std::vector<RowRequest const*> free, late;
+  std::vector<RowRequest const*> free, inSecondRow;
   free.reserve(rows.size());
   for (RowRequest const& row : rows) {
     bool isFree = true;
@@ -117,13 +117,13 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
       isFree = isFree && !isOwnTaken;
       isOwnTaken = true;
     }
-    (isFree ? free : late).push_back(&row);
+    (isFree ? free : inSecondRow).push_back(&row);
   }
   // Each thread reuses the records that one row has filled for its next row.
   auto const run = [&](Row& spare, std::size_t i) { job(spare, *free[i]); };
   if (!stage.runWith<Row>(free.size(), run)) return false;
   Row spare;
-  for (RowRequest const* const row : late) job(spare, *row);
+  for (RowRequest const* const row : inSecondRow) job(spare, *row);
   return true;
 }
 

@@ -65,7 +65,7 @@ struct Sampled {
 
 /// True when the normals at the knots of a line differ so much that the surface has to be searched
 /// for breaks.
-bool turnsFar(Sampled const& s, double across, double angleLimit) {
+bool mayExceedAngle(Sampled const& s, double across, double angleLimit) {
   Array<Vec3<double>> normals;
   Vec3<double> mean;
   for (double const t : s.knots()) {
@@ -91,13 +91,13 @@ Array<double> chordParameters(Sampled const& s, double tolerance) {
   };
   double total = 0;
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) total += countOf(i);
-  double const share = std::min(1.0, static_cast<double>(MOST_FINE_PARAMETERS) / total);
+  double const fraction = std::min(1.0, static_cast<double>(MOST_FINE_PARAMETERS) / total);
 
   Array<double> params;
-  params.reserve(static_cast<std::size_t>(share * total) + knots.size());
+  params.reserve(static_cast<std::size_t>(fraction * total) + knots.size());
   params.push_back(knots.front());
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
-    int const count = std::max(1, static_cast<int>(countOf(i) * share));
+    int const count = std::max(1, static_cast<int>(countOf(i) * fraction));
     for (int k = 1; k < count; ++k) {
       params.push_back(knots[i] + k * (knots[i + 1] - knots[i]) / count);
     }
@@ -225,14 +225,14 @@ class SideLine {
                             ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION);
   }
 
-  /// Moves t to the parameter whose point is nearest to `target`. With startGiven, the search
+  /// Moves t to the parameter whose point is nearest to `query`. With startGiven, the search
   /// starts at t. Returns the squared distance between the two points.
-  double project(double& t, Vec3<double> const& target, double tolerance, double sampleTolerance,
+  double project(double& t, Vec3<double> const& query, double tolerance, double sampleTolerance,
                  bool startGiven) const {
     Vec2<double> uv;
     Vec3<double> foot;
-    m_surface.findParameter(t, uv, foot, target, m_line, tolerance, sampleTolerance, startGiven);
-    return (foot - target).squaredLength();
+    m_surface.findParameter(t, uv, foot, query, m_line, tolerance, sampleTolerance, startGiven);
+    return (foot - query).squaredLength();
   }
 
  private:
@@ -272,24 +272,24 @@ double largestSqrDeviation(std::span<Vec3<double> const> points) {
 
 /// Selects the most important lines of a surface: the first, the last, the longest, and the most
 /// bent if withDeviation. Returns them in ascending order.
-Array<double> representativeRows(Sampled const& s, std::span<double const> params,
-                                 Array<double> const& rows, bool withDeviation) {
-  if (rows.size() <= 3) return rows;
+Array<double> representativeLines(Sampled const& s, std::span<double const> params,
+                                  Array<double> const& lines, bool withDeviation) {
+  if (lines.size() <= 3) return lines;
   std::size_t longest = 0, mostBent = 0;
   double length = 0, sqrDeviation = 0;
   Array<Vec3<double>> points;
-  for (std::size_t r = 0; r < rows.size(); ++r) {
-    s.evalLine(points, params, rows[r]);
+  for (std::size_t r = 0; r < lines.size(); ++r) {
+    s.evalLine(points, params, lines[r]);
     double ofLine = 0;
     for (std::size_t i = 1; i < points.size(); ++i) ofLine += (points[i] - points[i - 1]).length();
     if (ofLine > length) length = ofLine, longest = r;
     double const deviation = withDeviation ? largestSqrDeviation(points) : 0;
     if (deviation > sqrDeviation) sqrDeviation = deviation, mostBent = r;
   }
-  std::set<std::size_t> kept = {0, rows.size() - 1, longest, mostBent};
-  if (kept.size() == 2) kept.insert((rows.size() - 1) / 2);
+  std::set<std::size_t> kept = {0, lines.size() - 1, longest, mostBent};
+  if (kept.size() == 2) kept.insert((lines.size() - 1) / 2);
   Array<double> result;
-  for (std::size_t const r : kept) result.push_back(rows[r]);
+  for (std::size_t const r : kept) result.push_back(lines[r]);
   return result;
 }
 
@@ -376,19 +376,19 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
     counts.push_back(count);
     total += count;
   }
-  double const share = std::min(1.0, density.most / total);
+  double const fraction = std::min(1.0, density.most / total);
   if (breaks.chords.empty()) {
     double const most = std::min(density.most, total);
     params.reserve(params.size() + static_cast<std::size_t>(most) + numIntervals + 1);
   }
   for (std::size_t i = 0; i < numIntervals; ++i) {
-    int const count = wholeSteps(counts[i] * share);
+    int const count = wholeSteps(counts[i] * fraction);
     double const step = (breaks.params[i + 1] - breaks.params[i]) / count;
     int stride = 1;
     if (!breaks.chords.empty()) {
       double const numChords = std::max({breaks.chords[i], breaks.lengths[i] / density.shortest,
                                          breaks.angles[i] / density.angleLimit});
-      stride = wholeSteps(count / (STEPS_FOR_A_TURN * numChords));
+      stride = wholeSteps(count / (STEPS_FOR_A_BENT_CHORD * numChords));
     }
     double t = breaks.params[i];
     for (int k = 1; k < count; ++k) {
@@ -471,7 +471,7 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   if (config.maxNormalAngle() < 179.9) {
     double const limit = config.maxNormalAngle() * std::numbers::pi / 180;
     bool const isBent = std::ranges::any_of(
-        s.knotsAcross(), [&](double const line) { return turnsFar(s, line, limit); });
+        s.knotsAcross(), [&](double const line) { return mayExceedAngle(s, line, limit); });
     if (isBent) angleLimit = limit;
   }
   Array<double> const chords = chordParameters(s, config.maxDist());
@@ -492,12 +492,12 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   }
 }
 
-void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& chain,
+void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& row,
                                             SurfaceArrayTessData const& best, double mergeEpsilon,
                                             double minTolerance) const {
   double const tolerance = std::max(10 * mergeEpsilon, minTolerance);
   double const sampleTolerance = std::min(m_config.maxDist(), tolerance);
-  for (SurfaceArrayTessData& element : chain) {
+  for (SurfaceArrayTessData& element : row) {
     std::span<double const> const across = Sampled(element).knotsAcross();
     element.boundaryMin = across.front();
     element.boundaryMax = across.back();
@@ -518,8 +518,8 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& cha
     return points;
   };
   // Gives an element the parameters that belong to some points on its side at `across`.
-  auto const take = [&](SurfaceArrayTessData& element, double across,
-                        Array<Vec3<double>> const& points) {
+  auto const fitParameters = [&](SurfaceArrayTessData& element, double across,
+                                 Array<Vec3<double>> const& points) {
     Sampled const s(element);
     double const near = tolerance * tolerance, exact = 0.01 * mergeEpsilon * mergeEpsilon;
     element.matched = findLikeParameters(element.params, s, across, best.params, points, exact);
@@ -549,23 +549,23 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& cha
     }
   };
 
-  auto const source = std::ranges::find_if(chain, [&](auto const& e) { return &e == &best; });
+  auto const source = std::ranges::find_if(row, [&](auto const& e) { return &e == &best; });
   Array<Vec3<double>> points = pointsOn(best, front(best));
-  for (auto e = source; e != chain.begin();) {
+  for (auto e = source; e != row.begin();) {
     --e;
-    take(*e, back(*e), points);
+    fitParameters(*e, back(*e), points);
     points = pointsOn(*e, front(*e));
   }
   points = pointsOn(best, back(best));
-  for (auto e = std::next(source); e != chain.end(); ++e) {
-    take(*e, front(*e), points);
+  for (auto e = std::next(source); e != row.end(); ++e) {
+    fitParameters(*e, front(*e), points);
     points = pointsOn(*e, back(*e));
   }
 }
 
 void findLongLines(BodyTessellator::SurfaceArrayTessData& data) {
   Sampled const s(data);
-  data.rows = representativeRows(s, data.params, linesAt(s, /*withMiddles*/ true), true);
+  data.rows = representativeLines(s, data.params, linesAt(s, /*withMiddles*/ true), true);
 }
 
 void evaluateLines(BodyTessellator::SurfaceArrayTessData& data) {
@@ -581,10 +581,10 @@ void evaluateLines(BodyTessellator::SurfaceArrayTessData& data) {
   }
 }
 
-void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& chain,
+void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& row,
                                              TessellatorConfig const& config) const {
   bool const withNormals = limitsNormals(config);
-  for (SurfaceArrayTessData& data : chain) {
+  for (SurfaceArrayTessData& data : row) {
     Sampled const s(data);
     // A mean curvature needs only a few values. All of them are needed if changes of the curvature
     // matter.
@@ -595,7 +595,7 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ch
     if (s.isStraight()) step = data.params.size();  // curvature 0 everywhere: one value is enough
     if (looksForChanges) step = 1;
 
-    data.rows = representativeRows(s, data.params, data.rows, !withNormals);
+    data.rows = representativeLines(s, data.params, data.rows, !withNormals);
     evaluateLines(data);
     for (std::size_t r = 0; r < data.rows.size(); ++r) {
       sampleBends(data.tessData[r], s, data.params, data.rows[r], step, withNormals);

@@ -35,7 +35,7 @@ struct BodyTessellator::SurfaceArrayTessData {
   unsigned int orientation = 0;  // orientation code (side.h) compared with the requested surface
   bool reversed = false;         // true if the parameter across the row falls along the row
   bool alongV = false;
-  // fine parameters; descending if this surface runs in the opposite direction
+  // Fine parameters. Descending if this surface runs in the opposite direction.
   Array<double> params;
   double boundaryMin = 0, boundaryMax = 0;  // range of the parameter across the row
   /// Whether the last point projected onto this surface was close to it. If so, the search for the
@@ -68,7 +68,7 @@ inline constexpr int STEPS_FOR_A_CHORD = 48;
 /// The number of fine steps for each chord when the angle between normals is limited. More steps
 /// are needed then, because most of the change of the normal may lie within a small part of the
 /// chord.
-inline constexpr int STEPS_FOR_A_TURN = 256;
+inline constexpr int STEPS_FOR_A_BENT_CHORD = 256;
 
 /// The largest number of fine parameters for a surface. Without it, a very small tolerance set by a
 /// host would use up all memory.
@@ -81,7 +81,7 @@ struct FineBreaks {
   using Values = SmallArray<double, 4>;  // mostly there is one interval
 
   Values params, lengths, angles;
-  // for each interval, how many chords maxDist needs; if empty, all fine steps are kept
+  // For each interval, how many chords maxDist needs. If empty, all fine steps are kept.
   Values chords;
 
   void add(double param, double length, double angle) {

@@ -75,7 +75,7 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   bool isInside(Uv const& uv) const;
   void checkFaceInterior(double sampleDistance);
   void checkFaceBoundary(double sampleDistance);
-  Vec3<double> nearestOnTrimming(Vec3<double> const& place) const;
+  Vec3<double> nearestOnTrimming(Vec3<double> const& query) const;
 
   RawMesh& m_mesh;
   Body::Face const& m_face;
