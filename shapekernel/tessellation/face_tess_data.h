@@ -155,7 +155,8 @@ class BodyTessellator::FaceTessData {
     std::size_t list;
     PolygonEdge edge;
   };
-  /// Sorts m_entries into their lists. The entries of one list keep their order.
+  /// Copies the edges of m_entries into the lists that they belong to. The edges of a list keep
+  /// their order.
   void fillLists(EdgeLists& lists, std::size_t numLists) const;
 
   // For each sample line, the index of the first one that coincides with it.

@@ -78,7 +78,7 @@ class Cells {
   static std::size_t hashOf(double x, double y, double z) {
     std::uint64_t hash = 0;
     for (double const cell : {x, y, z}) {
-      // Makes -0 equal to 0.
+      // Adding 0 turns -0 into 0, so that equal cells have equal hashes.
       hash = (hash ^ std::bit_cast<std::uint64_t>(cell + 0.0)) * 0x9E3779B97F4A7C15;
       hash ^= hash >> 32;
     }

@@ -85,8 +85,8 @@ std::vector<int> partsToMeasure(Row const& row, double length) {
 /// New parameters are spaced evenly within each step, on each surface by itself. So they match only
 /// approximately between neighbouring surfaces.
 bool divideFineSteps(Row& row, double length) {
-  // A second round is needed where a line runs much faster in one part of a step than in another:
-  // that shows only after the step has been divided.
+  // Parameters can run so unevenly within a step that some of its equal parts are still too long.
+  // This shows only after the step has been divided, hence the second round.
   constexpr int ROUNDS = 2;
   for (int round = 0; round < ROUNDS; ++round) {
     std::vector<int> const parts = partsToMeasure(row, length);
@@ -104,26 +104,27 @@ bool divideFineSteps(Row& row, double length) {
 
 bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                               std::function<void(Row&, RowRequest const&)> const& job) const {
-  // If links between surfaces contradict each other, a surface can be in two rows. The second of
-  // these rows is handled afterwards, so that two threads never write to the same surface.
-  std::vector<bool> isTaken(2 * m_body->numFaces());
-  std::vector<RowRequest const*> free, inSecondRow;
-  free.reserve(rows.size());
+  // If links between surfaces contradict each other, a surface can be in two rows of the same
+  // direction. The second of these rows is handled after all others, so that two threads never
+  // write to the same surface.
+  std::vector<bool> isInRow(2 * m_body->numFaces());  // for each surface, along u and along v
+  std::vector<RowRequest const*> parallel, late;
+  parallel.reserve(rows.size());
   for (RowRequest const& row : rows) {
-    bool isFree = true;
+    bool isLate = false;
     for (RowMember const& member : row.members) {
       bool const alongV = row.alongV != side::isCrossed(member.orientation);
-      auto isOwnTaken = isTaken[2 * std::size_t(member.face) + alongV];
-      isFree = isFree && !isOwnTaken;
-      isOwnTaken = true;
+      std::size_t const i = 2 * std::size_t(member.face) + alongV;
+      isLate = isLate || isInRow[i];
+      isInRow[i] = true;
     }
-    (isFree ? free : inSecondRow).push_back(&row);
+    (isLate ? late : parallel).push_back(&row);
   }
   // Each thread reuses the records that one row has filled for its next row.
-  auto const run = [&](Row& spare, std::size_t i) { job(spare, *free[i]); };
-  if (!stage.runWith<Row>(free.size(), run)) return false;
+  auto const run = [&](Row& spare, std::size_t i) { job(spare, *parallel[i]); };
+  if (!stage.runWith<Row>(parallel.size(), run)) return false;
   Row spare;
-  for (RowRequest const* const row : inSecondRow) job(spare, *row);
+  for (RowRequest const* const row : late) job(spare, *row);
   return true;
 }
 
@@ -193,7 +194,7 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   config.setMaxDist(std::ldexp(config.maxDist(), -request.numHalvings));
   auto const store = [&](auto const& samplesOf) {
     for (SurfaceArrayTessData& data : row) {
-      // Projected parameters may end slightly outside the domain.
+      // Projected parameters may end slightly outside the domain. Limits them to it.
       Vec2<double> const domain = domainOf(data);
       data.selectedParams.front() = std::max(data.selectedParams.front(), domain.x);
       data.selectedParams.back() = std::min(data.selectedParams.back(), domain.y);

@@ -62,7 +62,7 @@ class OwnSharedPoints {
   std::size_t slotOf(Vec3<float> const& at) const {
     std::uint64_t hash = 0;
     for (float const c : {at.x, at.y, at.z}) {
-      // Makes -0 equal to 0.
+      // Adding 0 turns -0 into 0, so that equal positions have equal hashes.
       hash = (hash ^ std::bit_cast<std::uint32_t>(c + 0.f)) * 0x9E3779B97F4A7C15;
     }
     std::size_t slot = (hash >> 32) & (m_entries.size() - 1);
@@ -296,8 +296,8 @@ class FaceBoundary {
     return chains;
   }
 
-  /// True when a segment is a seam at which the mesh itself is closed. With texture coordinates the
-  /// mesh is treated as open there.
+  /// True when a segment is a seam at which the mesh itself is closed. If the mesh has texture
+  /// coordinates, seams are treated as parts of its boundary, and the result is always false.
   bool isClosedAt(Segment const& segment) const {
     return m_isSeam.empty() && segment.neighbor() && segment.neighbor()->face() == segment.face();
   }

@@ -255,9 +255,9 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
     ends.connect(std::span(both).first(both[1] == NO_ID ? 1 : 2));
   };
 
-  // Finds the joint between each segment and the next one of its loop. If the two don't meet
-  // exactly in the domain, their ends in space are compared. These must be final by then, so that
-  // is done in a second stage.
+  // Finds the joint between each segment and the next one of its loop. Pairs that don't meet
+  // exactly in the domain are joined by their ends in space. These ends have their final positions
+  // only after the first stage, so such pairs are left for a second one.
   std::vector<Joint> joints(pairs.size());
   auto const forEachLoop = [&](std::size_t f, auto const& visit) {
     unsigned int first = pairs.segments.firstOfFace[f];

@@ -25,7 +25,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An interval in which the normal turns by n times the angle limit gets at least 16 n fine steps.
+/// The number of fine steps for each angle limit by which the normal changes in an interval: if it
+/// changes by n times the limit, the interval gets at least 16 n steps.
 constexpr int STEPS_FOR_AN_ANGLE = 16;
 
 /// A surface together with the direction in which it is sampled. `t` is the parameter along this

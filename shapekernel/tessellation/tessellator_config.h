@@ -40,8 +40,9 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   /// faces. All other values mean the same.
   int quality() const { return m_quality; }
   void setQuality(int quality) { m_quality = quality; }
-  /// The density of the fine samples, of which a few are selected, in samples for each maxDist of
-  /// length. Higher values place the selected samples more exactly and take longer.
+  /// How many fine samples are computed on a length of maxDist. Only a few of them are selected for
+  /// the mesh. With a higher value, the selected samples lie more exactly where they are needed,
+  /// but the sampling takes longer.
   int adaptiveResolution() const { return m_adaptiveResolution; }
   void setAdaptiveResolution(int resolution) { m_adaptiveResolution = resolution; }
   /// Samples are also placed where the curvature changes strongly; curvatures below this value are
@@ -100,7 +101,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   void setMaxFlatnessRatio(double ratio) { m_maxFlatnessRatio = ratio; }
   double flatnessPeakRange() const { return m_flatnessPeakRange; }
   void setFlatnessPeakRange(double range) { m_flatnessPeakRange = range; }
-  /// Unlike the settings above, this one is neither compared nor copied.
+  /// This switch is kept for hosts, too. Unlike the settings above, it is neither compared nor
+  /// copied with the configuration.
   bool relaxSurfaceSamples() const { return m_relaxSurfaceSamples.isOn; }
   void setRelaxSurfaceSamples(bool relax) { m_relaxSurfaceSamples.isOn = relax; }
 
