@@ -405,9 +405,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment) const {
     return partnerOf(segment, NO_ID, NO_ID);
   }
-  /// Returns the neighbour with which a segment shares its samples, or null. The two faces are
-  /// guesses of where the segment and its neighbour lie: right ones save a search, wrong ones or
-  /// NO_ID do no harm.
+  /// Returns the neighbour with which a segment shares its samples, or null. likelyFace and
+  /// likelyNeighborFace are guesses of the faces that the segment and its neighbour belong to. A
+  /// right guess saves a search; a wrong one, or NO_ID, does no harm.
   TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment, unsigned int likelyFace,
                                    unsigned int likelyNeighborFace) const;
   /// Returns the index of the face that a segment belongs to, or NO_ID when that face isn't in the

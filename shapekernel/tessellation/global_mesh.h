@@ -64,7 +64,7 @@ class SharedPoints {
 class IdsByFace {
  public:
   IdsByFace() = default;
-  /// countOf(face) returns how many ids a face needs.
+  /// Creates countOf(face) ids for each face.
   template <typename CountOf>
   IdsByFace(std::size_t numFaces, CountOf countOf) : m_first(numFaces + 1) {
     for (std::size_t f = 0; f < numFaces; ++f) m_first[f + 1] = m_first[f] + countOf(f);

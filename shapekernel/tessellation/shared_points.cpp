@@ -237,8 +237,9 @@ void BodyTessellator::akkumulateSharedPoints() const {
 }
 
 void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRunner& stage) const {
-  // Samples of an earlier run can share points across pairs that have changed since. Several
-  // threads could then add to the same point, so everything runs on this thread.
+  // Checks whether samples of an earlier run still share points. The pairs of segments may have
+  // changed since then, so several threads could add to the same point. In that case everything
+  // runs on this thread.
   if (stage.pool()) {
     std::atomic<bool> areShared = false;
     stage.runSilently(pairs.size(), [&](std::size_t i) {

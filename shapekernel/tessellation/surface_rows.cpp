@@ -587,8 +587,8 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ro
   bool const withNormals = limitsNormals(config);
   for (SurfaceArrayTessData& data : row) {
     Sampled const s(data);
-    // A mean curvature needs only a few values. All of them are needed if changes of the curvature
-    // matter.
+    // Computes the curvature at only some of the fine parameters, which is enough for a mean value.
+    // If changes of the curvature matter, computes it at all of them.
     constexpr std::size_t CURVATURES_FOR_A_SPAN = 12;
     bool const looksForChanges =
         m_config.minConsideredCurvature() > std::numeric_limits<double>::epsilon();
