@@ -19,7 +19,8 @@ bool runBlockJobs(bool (*job)(Block const&), std::vector<Block> const& blocks) {
   auto const threads = static_cast<unsigned int>(
       std::min<std::size_t>(ThreadPoolBase::numSystemCPUs(true), blocks.size()));
   if (threads > 1) {
-    // The interval at which the waiting thread would call a progress reporter.
+    // The interval at which the pool updates its progress reporter. This pool has no reporter, so
+    // the value has no effect on the result.
     constexpr unsigned int UPDATE_INTERVAL_MS = 250;
     ThreadPool pool(threads, UPDATE_INTERVAL_MS, nullptr);
     for (Block const& block : blocks) pool.schedule([&] { run(block); });

@@ -39,10 +39,10 @@ bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload
   std::size_t const count = payload.size() / BLOCK_SIZE + 1;
   if (payload.size() % BLOCK_SIZE == 0 || count > UINT32_MAX) return false;
 
-  // Reserves room for the header and the raw data of each block. The list begins with the last
-  // block of the payload. This block is usually the shortest, so it is the one that most likely
-  // doesn't get smaller. When that happens, the payload is stored uncompressed, and the remaining
-  // blocks needn't be packed.
+  // Reserves room for the header and the raw data of each block. `blocks` starts with the last
+  // block of the payload, so that this block is packed first. It is usually the shortest block, and
+  // therefore the one that most likely doesn't get smaller. In that case, the payload is stored
+  // uncompressed, and the other blocks needn't be packed.
   out.resize(COUNT_SIZE + payload.size() + BLOCK_HEADER_SIZE * count);
   std::vector<MultiChunkEncodeFuncArgs> blocks;
   blocks.reserve(count);

@@ -114,8 +114,9 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
   /// later.
   bool isValid() const { return m_valid; }
 
-  /// Returns the identifier of a chunk of this type, or a null identifier when there is none. When
-  /// several headers of this type have already been read, the smallest identifier is returned.
+  /// Returns the identifier of the first chunk of this type, or a null identifier when there is
+  /// none. When earlier calls have already read the headers of several chunks of this type, returns
+  /// the smallest of their identifiers instead.
   VrnUuid firstChunkOfType(VrnUuid const& type) const;
   /// Returns the identifiers of the chunks that this chunk depends on. The result is empty when the
   /// chunk doesn't exist.

@@ -12,8 +12,8 @@ namespace {
 
 static_assert(LZMA_PROPERTIES_SIZE == LZMA_PROPS_SIZE);
 
-/// An allocator for the LZMA library, which allocates a few large pieces of memory for each encoder
-/// or decoder. The arena keeps its memory for the next encoder or decoder of the same thread.
+/// An allocator for the LZMA library. It keeps its memory, so that the next encoder or decoder of
+/// the same thread needn't allocate any.
 ///
 /// The LZMA library passes its ISzAlloc pointer to both callbacks. The arena derives from ISzAlloc,
 /// so the callbacks can cast this pointer to the arena.

@@ -174,8 +174,9 @@ bool VoxelShrinkWrap::prepareCompressedLayerToWrapNeighborCheckGrid(long long co
                                                                     int mask,
                                                                     VoxelLists& givingWay) const {
   if (mask == 0) return false;
-  // The lists of neighbours start with the one at lower z, and end with the one at higher z. A flat
-  // grid has neither, so its first face has index 1 in m_faceNeighMask.
+  // In three dimensions, the order of `neighbors` is that of m_faceNeighMask, which starts with the
+  // neighbour at lower z. A flat grid has no such neighbour, so neighbour i has index i + 1 in
+  // m_faceNeighMask.
   auto const first = static_cast<std::size_t>(std::countr_zero(static_cast<unsigned int>(mask)));
   int const shift = isRealVolume() ? 0 : 1;
   Vec3<int> const voxel =

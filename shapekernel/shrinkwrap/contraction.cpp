@@ -38,7 +38,8 @@ bool VoxelShrinkWrap::addCompressedLayerToWrap() {
   m_compressedLayers.pop_back();
 
   if (m_useErosion) {
-    // With erosion, wrap voxels become outer void only by erosion, which uses these layers later.
+    // With erosion, no wrap voxels become outer void here. erodeLayers removes them later, and for
+    // this it needs the voxels that have joined the wrap.
     m_erosionLayers.push_back(std::make_shared<VoxelRows>(std::move(joining)));
   } else {
     std::vector<unsigned int> const changing = givingWay.blocks();

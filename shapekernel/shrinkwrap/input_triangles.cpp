@@ -43,9 +43,11 @@ BoundingBox<Vec3<float>> boxOf(std::vector<Triangle> const& triangles) {
   return box;
 }
 
-/// Returns a box in which all valid corners lie, estimated from a sample of the triangles. With a
-/// corner outside this box, the voxels would have to be so large that the middle half of all
-/// corners falls into a single one, even with the largest possible number of voxels along an axis.
+/// Returns a box in which all valid corners lie, estimated from a sample of the triangles.
+///
+/// The box extends beyond the middle half of the sampled corners by 2^21 times the width of this
+/// half. A corner farther away would make the voxels so large that the whole half falls into one
+/// voxel, because a grid has at most 2^21 voxels along an axis.
 BoundingBox<Vec3<float>> plausibleBox(std::vector<Triangle> const& triangles) {
   constexpr std::size_t NUM_SAMPLES = 1000;
   constexpr float MAX_VOXELS_OF_AXIS = 0x1p21f;

@@ -19,12 +19,12 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The largest number of steps, and thus of voxels, that a length is converted to. A grid can't
-/// have this many voxels along an axis, so lengths that are too large are still recognized as such.
+/// The highest number of voxels that stepsOf returns for a length by default. It is higher than the
+/// number of voxels that a grid can have along an axis. A length that is cut to this limit is
+/// therefore still recognized as too large.
 constexpr int MAX_STEPS = (1 << 21) - 1;
-/// The limit for the extent of the input, in voxels. It is much higher than MAX_STEPS, because an
-/// extent that is too large is compared with the allowed one to find out how much larger the voxels
-/// have to be.
+/// The highest number of voxels that is counted for a side of the input. It is much higher than
+/// MAX_STEPS, because sizeRatio uses it to find out how much larger the voxels have to be.
 constexpr int MAX_INPUT_EXTENT = 1 << 26;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
@@ -59,7 +59,8 @@ float finestVoxelSize(BoundingBox<Vec3<float>> const& box, float offset) {
   for (int i = 0; i < 3; ++i) {
     farthest = std::max({farthest, std::abs(box.min[i]), std::abs(box.max[i])});
   }
-  // Adds a margin for the voxels around the input.
+  // Adds the offset. The factor adds at least eight of the smallest voxels, because the grid
+  // extends beyond the input.
   farthest = (farthest + std::max(0.f, offset)) * 1.000001f;
   return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
 }
@@ -210,8 +211,8 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   int const holeSteps = stepsOf(holeSize, voxelSize);
   int margin = 0;
   if (m_seedPoints.empty()) {
-    // More steps than the longest side of the input has voxels can't close further openings. The
-    // offset, however, always needs all of its steps.
+    // Limits the steps for the hole size to the longest side of the input in voxels, because more
+    // steps don't close any further openings. The steps for the offset are not limited.
     m_numDilations = std::max(std::min(holeSteps, m_numFirstPassSteps), offsetSteps);
     // Leaves some outer void around the grown geometry.
     margin = m_numDilations + 8;
@@ -363,8 +364,9 @@ void VoxelShrinkWrap::setupProgressReporter() {
     auto const times = [&](auto count) { return static_cast<unsigned long long>(count) * blocks; };
     std::uint64_t steps = triangles >> 16;
     steps += times(1) + times(std::max(dilations + 1, 0));
-    // Adds the blocks of the smallest grid that encloses the domain and has a power of two as its
-    // size along each axis, and the cells of ever coarser grids above it.
+    // Adds the number of blocks in the smallest grid that encloses the domain and has a power of
+    // two as its size along each axis. The loop then adds the number of cells in this grid and in
+    // ever coarser grids, each with half the size of the one before.
     auto const enclosing = [](int n) {
       return std::bit_ceil(static_cast<unsigned int>(std::max(n, 2)));
     };

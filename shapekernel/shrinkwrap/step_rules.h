@@ -152,8 +152,8 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
     return !isGeometry(position) && !isGeometry(position + step);
   };
   /// Returns the range of free positions on the line through `from` in this direction. The range
-  /// ends after `gapSize` - 1 positions on each side, because no square that contains the step
-  /// reaches farther.
+  /// ends after `gapSize` - 1 positions on each side: a square with a side of `gapSize` that
+  /// contains the step can't reach farther.
   auto const freeSpan = [&](Vec3<int> const& direction) {
     Span span;
     while (span.last + 1 < gapSize && isFree(from + direction * (span.last + 1))) ++span.last;
@@ -169,8 +169,8 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   Span const aside = freeSpan(second);
   if (aside.size() < gapSize) return true;
 
-  // For each position of a row, the side length of the largest free square that has its last corner
-  // there.
+  // For each position of a row, the side length of the largest free square whose corner with the
+  // highest coordinates is at this position.
   std::vector<int> sides(static_cast<std::size_t>(along.size()) + 1);
   for (int j = aside.first; j <= aside.last; ++j) {
     int before = 0;  // side length at the previous position in the previous row

@@ -468,8 +468,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  // Write and read the members of the payload. `arePacked` tells whether compressBlockVoxelList has
-  // packed the lists. Reading fails when a voxel lies outside the owner's domain.
+  // Write and read single elements of the payload. `arePacked` tells whether the lists have been
+  // packed by compressBlockVoxelList. Reading lists of voxels fails when a voxel lies outside the
+  // domain of `owner`.
   static bool serialize(unsigned int& crc, std::ostream& out, LayerRecord const& record);
   static bool deserialize(unsigned int& crc, std::istream& in, LayerRecord& record);
   static bool serialize(unsigned int& crc, std::ostream& out, VoxelLists const& lists,
@@ -646,8 +647,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Turns the last layer of the dilation into wrap and finds its connected components. Voxels that
   /// belonged to the wrap before are in no component. Empties the lists of the layer.
   void getVoxelSets(VoxelSets& sets);
-  /// Like getVoxelSets for a single block. `front` has the voxels of the last layer in this block,
-  /// and is emptied.
+  /// Does the same as getVoxelSets for a single block. `front` must contain the voxels of the last
+  /// dilation layer in this block. The function empties it.
   static void getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
                                    std::vector<short>* front);
   /// Unites the components that touch each other at the voxels in `border`. `references` tells
@@ -666,10 +667,11 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Returns how many separate regions of void meet around a voxel. The search covers the voxels up
   // to two steps away, or one step when `ringSize` is less than 2.
   //
-  // `stopStates` has a bit for each state. The result is 0 when the voxel shares a face with a
-  // voxel in one of these states, or when it shares no face with outer void. Inner void counts as
-  // void when `innerVoidIsVoid` is true. Otherwise, it counts as one of the stop states, unless
-  // `stopStates` is 0.
+  // Returns 0 when the voxel shares no face with outer void, or when it shares a face with a voxel
+  // in one of the states in `stopStates`, which has a bit for each state.
+  //
+  // When `innerVoidIsVoid` is true, inner void counts as void. Otherwise, inner void is added to
+  // `stopStates`, unless `stopStates` is 0.
   int numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates, bool innerVoidIsVoid,
                             int ringSize) const;
   /// Returns how many separate regions of void meet around a voxel of a block. The other overload
@@ -724,9 +726,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
   /// Element BLOCKED_VOXELS stays from one stage to the next.
   std::array<VoxelLists, 3> m_globalWorkingSets;
-  /// The index of the voxels that the wrap must not enter. During the contraction and the corner
-  /// filling, these are the voxels of the layers that touch inner void after they have joined the
-  /// wrap; during the penetration, the entrances of narrow gaps.
+  /// The index in m_globalWorkingSets of the voxels that the wrap must not enter. For the corner
+  /// filling, these are the voxels that joined the wrap during the contraction and share a face
+  /// with inner void. For the penetration, they are the entrances of narrow gaps.
   static constexpr std::size_t BLOCKED_VOXELS = 2;
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
 

@@ -363,7 +363,8 @@ bool VoxelShrinkWrap::hasSoundSettings() const {
   if (m_voxelDomain.isEmpty()) return true;
   Vec3<int> const extent = size();
   int const longest = std::max({extent.x, extent.y, extent.z});
-  // Allows -1 dilations, because distance fields don't grow the geometry at all.
+  // Allows -1 dilations: the computation of signed distance fields stores this number, because it
+  // doesn't grow the geometry.
   auto const isDilation = [&](int steps) { return -1 <= steps && steps < longest; };
   auto const areSteps = [](auto... steps) {
     return ((0 <= steps && steps < MAX_STORED_STEPS) && ...);

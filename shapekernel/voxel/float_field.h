@@ -70,8 +70,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     return *this;
   }
 
-  /// Allocates the data when there is none yet, with no value for any voxel. Existing values are
-  /// kept.
+  /// Allocates the data and sets all values to NaN when there is no data yet. Otherwise, changes
+  /// nothing.
   void initialize() {
     if (!this->hasChunk()) reset();
   }
@@ -103,9 +103,10 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   static constexpr Stored getNaNValue() { return float_field::notANumber<Stored>(); }
 
   /// Stores values[i] for each voxel i, and takes the mean of all values as the offset. Then
-  /// replaces `values` by what getValue returns, which is rounded to the stored type. When the
-  /// field has held other values, call reset first, because the value range isn't converted to the
-  /// new offset.
+  /// replaces `values` by what getValue returns, which is rounded to the stored type.
+  ///
+  /// When the field already has values, call reset first. Otherwise, getValueRange returns a wrong
+  /// range, because the old range is a difference from the old offset.
   void setFloatData(Value* values);
 
   // Get and set the smallest and the largest value that have been stored since the last call of
@@ -164,8 +165,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     if constexpr (!HAS_OFFSET) return value;
     auto const stored = static_cast<Stored>(value - m_offset);
     if constexpr (IS_HALF) {
-      // Rounding to 16 bits can change the sign of the value. In that case, the next number toward
-      // the value's own sign is stored.
+      // Rounding to 16 bits can change the sign of the value. To keep the sign, the next higher
+      // number is then stored for a positive value, and the next lower one for a negative value.
       if ((m_offset + stored) * value < 0) return nextToward(stored, value);
     }
     return stored;

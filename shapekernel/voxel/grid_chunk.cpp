@@ -236,7 +236,8 @@ bool SemiSparseVoxelGrid::deserialize(unsigned int& crc, std::istream& in) {
       if (factory && !readFields(section, *factory)) return false;
     }
   } catch (...) {
-    // Some fields may still be packed, but their blocks would treat them as unpacked.
+    // Removes all blocks, because some fields may not have been unpacked yet. A pinned block would
+    // treat them as unpacked.
     SemiSparseVoxelGrid::clear();
     throw;
   }
@@ -264,8 +265,9 @@ bool SemiSparseVoxelGrid::readBlocks(std::istream& section, VoxelBlockFactory co
 bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFactory const& factory) {
   struct PackedField {
     VoxelBlockField* field;
-    /// When true, damaged data makes reading fail. Damage in a field that would normally stay
-    /// packed is tolerated, because it isn't found either when nobody has pinned the block.
+    /// True when damaged data makes reading fail. False for fields that were packed in memory when
+    /// the grid was stored: damage in these is tolerated, because it isn't noticed in unpinned
+    /// blocks either.
     bool mustBeSound;
   };
   std::vector<PackedField> packed;
