@@ -71,10 +71,10 @@ std::optional<std::size_t> lzmaEncode(std::span<unsigned char> packed,
   if (packed.empty()) return {};
   CLzmaEncProps settings;
   LzmaEncProps_Init(&settings);
-  // Chooses speed: a small dictionary, the fast search for matches (algo), and the lowest allowed
-  // match length at which the search stops (fb). The predictions depend on the position of a byte
-  // modulo 16 (lp and pb), which suits lists of numbers. Other settings would change the stored
-  // bytes.
+  // Chooses speed over size: a small dictionary, the fast search for matches (algo), and a search
+  // that stops at the shortest match length that LZMA allows (fb). The predictions depend on the
+  // position of a byte modulo 16 (lp and pb), which suits lists of numbers. Other settings would
+  // change the stored bytes.
   settings.dictSize = 4096;
   settings.lp = 4;
   settings.pb = 4;

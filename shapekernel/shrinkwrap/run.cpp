@@ -300,9 +300,9 @@ bool VoxelShrinkWrap::fillCorners() {
   Timer const timer;
   sortAndUnify(m_globalWorkingSets[BLOCKED_VOXELS]);
   m_retractedBlockKeys.clear();
-  // Each round moves the wrap by one voxel. The number of rounds is not known in advance. The
-  // progress assumes that there are as many as the input is long in voxels, which is rarely
-  // exceeded.
+  // Each round moves the wrap by one voxel. The number of rounds is not known in advance. For the
+  // progress, one round for each voxel along the longest side of the input is assumed. More rounds
+  // are rarely needed.
   auto const usualRounds = static_cast<unsigned long long>(std::max(m_numFirstPassSteps, 1));
   auto const numSteps = static_cast<unsigned long long>(numVoxelBlocks());
   unsigned long long numReported = 0;

@@ -59,8 +59,8 @@ float finestVoxelSize(BoundingBox<Vec3<float>> const& box, float offset) {
   for (int i = 0; i < 3; ++i) {
     farthest = std::max({farthest, std::abs(box.min[i]), std::abs(box.max[i])});
   }
-  // Adds the offset. The factor adds at least eight of the smallest voxels, because the grid
-  // extends beyond the input.
+  // The grid extends beyond the input by the offset and some further voxels. The factor adds room
+  // for at least eight of the smallest voxels.
   farthest = (farthest + std::max(0.f, offset)) * 1.000001f;
   return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
 }
@@ -364,9 +364,9 @@ void VoxelShrinkWrap::setupProgressReporter() {
     auto const times = [&](auto count) { return static_cast<unsigned long long>(count) * blocks; };
     std::uint64_t steps = triangles >> 16;
     steps += times(1) + times(std::max(dilations + 1, 0));
-    // Adds the number of blocks in the smallest grid that encloses the domain and has a power of
-    // two as its size along each axis. The loop then adds the number of cells in this grid and in
-    // ever coarser grids, each with half the size of the one before.
+    // The estimate also counts the blocks of a larger grid, whose size along each axis is the next
+    // power of two, and the cells of ever coarser versions of this grid, each with half the
+    // resolution.
     auto const enclosing = [](int n) {
       return std::bit_ceil(static_cast<unsigned int>(std::max(n, 2)));
     };

@@ -64,7 +64,7 @@ bool touches(SeparatingAxes const& axes, VoxelBox const& box) {
   return axes.overlaps((min + max) / 2, (max - min) / 2 + Vec3<double>(REACH, REACH, REACH));
 }
 
-/// Appends the touched voxels in a box. The triangle must touch the box itself.
+/// Appends the voxels in a box that the triangle touches. The triangle must touch the box.
 void descend(SeparatingAxes const& axes, VoxelBox const& box, std::vector<Vec3<int>>& voxels) {
   Vec3<int> const size = box.max - box.min;
   int const longest = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;

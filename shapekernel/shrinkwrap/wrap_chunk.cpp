@@ -23,8 +23,9 @@ namespace {
 
 using Packs = std::vector<std::vector<unsigned char>>;
 
-/// Stored numbers of steps must be smaller than this. A retraction begins with twice as many steps
-/// as the longest penetration has, and set_up.cpp limits that to 2^21 - 1 steps.
+/// Stored numbers of steps must be smaller than this. The highest valid number is that of a
+/// retraction: it takes up to twice as many steps as the penetration before it, which set_up.cpp
+/// limits to 2^21 - 1 steps.
 constexpr int MAX_STORED_STEPS = 1 << 22;
 
 void writeSize(unsigned int& crc, std::ostream& out, std::size_t size) {

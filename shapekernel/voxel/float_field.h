@@ -105,8 +105,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   /// Stores values[i] for each voxel i, and takes the mean of all values as the offset. Then
   /// replaces `values` by what getValue returns, which is rounded to the stored type.
   ///
-  /// When the field already has values, call reset first. Otherwise, getValueRange returns a wrong
-  /// range, because the old range is a difference from the old offset.
+  /// When the field already has values, call reset first. Otherwise, getValueRange can return a
+  /// wrong range.
   void setFloatData(Value* values);
 
   // Get and set the smallest and the largest value that have been stored since the last call of
