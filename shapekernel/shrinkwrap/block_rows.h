@@ -149,8 +149,8 @@ class VoxelBits {
 
   /// Returns the voxels that share a face with a voxel of the set.
   VoxelBits touching() const {
-    // In a flat grid, the neighbours along z are replaced by those along y, which are already
-    // included.
+    // A flat grid has no neighbours along z. The formula then uses the neighbours along y twice,
+    // which doesn't change the result.
     std::size_t const layer = m_isFlat ? 1 : WIDTH;
     return madeWithin(m_isFlat, layer, [&](std::size_t i) {
       return m_rows[i] << 1 | m_rows[i] >> 1 | m_rows[i - 1] | m_rows[i + 1] | m_rows[i - layer] |

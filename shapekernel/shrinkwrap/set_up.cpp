@@ -364,9 +364,9 @@ void VoxelShrinkWrap::setupProgressReporter() {
     auto const times = [&](auto count) { return static_cast<unsigned long long>(count) * blocks; };
     std::uint64_t steps = triangles >> 16;
     steps += times(1) + times(std::max(dilations + 1, 0));
-    // The estimate also counts the blocks of a larger grid, whose size along each axis is the next
-    // power of two, and the cells of ever coarser versions of this grid, each with half the
-    // resolution.
+    // The estimate also includes two visits to the blocks of a larger grid, whose size along each
+    // axis is a power of two, and one visit to the cells of ever coarser versions of this grid,
+    // each with half the resolution.
     auto const enclosing = [](int n) {
       return std::bit_ceil(static_cast<unsigned int>(std::max(n, 2)));
     };
