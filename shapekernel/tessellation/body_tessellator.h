@@ -179,7 +179,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                         Array<double>& arcLengthSamples,
                                         DenseSegmentSamples const& dense,
                                         std::vector<Vec2<unsigned int>> const& spans);
-  /// Samples a segment densely, then keeps the samples that are needed: the two functions above.
+  /// Selects the arc-length samples of a segment: calls createDenseSegmentSamples, then
+  /// reduceDenseSegmentSamples.
   static void computeSegmentArcLengthSamples(SegmentArcLengthSettings const& settings,
                                              LineSet& pointLines, LineSet* uvLines,
                                              Array<double>& arcLengthSamples,

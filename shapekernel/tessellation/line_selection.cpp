@@ -35,7 +35,7 @@ bool allLines(Row const& row, Test test) {
 }
 
 /// The mean, smallest and largest curvature of a line between two fine samples. The mean is
-/// negative if there are no curvatures.
+/// negative if the curvature is undefined at all of them.
 struct CurvatureRange {
   double mean = -1, least = std::numeric_limits<double>::max(), most = -1;
 
@@ -400,7 +400,8 @@ class Relaxation {
   Relaxation(Array<int>& indices, std::vector<Line const*> lines)
       : m_indices(indices), m_lines(std::move(lines)), m_count(static_cast<int>(indices.size())) {}
 
-  // A chord is much shorter than another one below this fraction of its length.
+  // A chord counts as much shorter than another one if it has less than this fraction of the
+  // other's length.
   static constexpr double MUCH_SHORTER = 0.9;
 
   template <typename TestArc>

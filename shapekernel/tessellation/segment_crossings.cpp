@@ -53,8 +53,9 @@ double nearSample(TessellatorConfig const& config) {
                                 : lengths::NEAR_SAMPLE);
 }
 
-/// Returns how far apart the ends of two segments may be that meet in a corner. Hosts leave the
-/// point tolerance at its default in any unit, so this is at least a small fraction of maxDist.
+/// Returns how far apart the ends of two segments may be that meet in a corner. This is the point
+/// tolerance, but at least a small fraction of maxDist: many hosts keep the default tolerance,
+/// which is too small for a body in micrometres, for example.
 double widthOfCorners(TessellatorConfig const& config) {
   bool const isLimited = config.maxDist() < TessellatorConfig::UNLIMITED;
   return std::max(config.pointEpsilon(), isLimited ? lengths::TOUCH_SHARE * config.maxDist() : 0);

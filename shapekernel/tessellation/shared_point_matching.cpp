@@ -105,8 +105,12 @@ class FaceBoundary {
   }
 
   /// Moves boundary points onto shared points. Most boundary points are at a shared point of the
-  /// face already. The others go to the nearest shared point within `distance`. If there is none,
-  /// they go to the shared point of a sample that is close to them on the face's own surface.
+  /// face already. The others go to the nearest shared point within `distance`.
+  ///
+  /// A shared point can lie beside the surface of this face, because it is a mean of several faces.
+  /// So for boundary points that are still left, each sample is evaluated on this surface. If the
+  /// result is within `distance` of the boundary point, this point moves to the shared point of the
+  /// sample.
   void moveOntoSharedPoints(float distance) {
     std::vector<unsigned int> others;
     auto const match = [&](unsigned int p, unsigned int shared) {
@@ -194,9 +198,9 @@ class FaceBoundary {
     }
   }
 
-  /// Inserts shared points that are missing in the boundary. A point that lies on a boundary edge
-  /// splits the edge. Any other point is the tip of a spike that is too narrow for triangles in the
-  /// domain: it is connected by a flat triangle.
+  /// Inserts shared points that are missing in the boundary of the mesh. If the point lies on a
+  /// boundary edge, the edge is split there. Otherwise the face has a spike that is too narrow to
+  /// be triangulated in the domain. Then a flat triangle connects the point with the boundary edge.
   void insertMissingSamples(float maxDistance) {
     if (!mayMissSamples()) return;
     std::unordered_set<unsigned int> found;
