@@ -373,8 +373,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Samples rows, and calls visit(data) for each of their surfaces. Returns false after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  // The next three operations return the records of a row, one for each surface. They take the
-  // records out of `spare` as long as there are any.
+  // The next three operations return the records of a surface row, one for each surface. To save
+  // allocations, they reuse the records in `spare` before they create new ones.
   Row takeRow(Row& spare, RowRequest const& request) const;
   Row sampleRow(Row& spare, RowRequest const& request, unsigned int mode) const;
   /// Divides each interval i between the sample lines of the requested surface into parts[i] equal

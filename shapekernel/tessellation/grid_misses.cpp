@@ -215,8 +215,8 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   };
   for (int const j : {0, endV}) bendU = std::max(bendU, points.alongU(j).bend(heightOf));
   for (int const i : {0, endU}) bendV = std::max(bendV, points.alongV(i).bend(heightOf));
-  // The rest of the distance comes from the inside of the cell. It counts as twist, because lines
-  // in either direction reduce it.
+  // The bends of the sides don't explain the rest of the distance: it comes from the inside of the
+  // cell. It counts as twist, because it shrinks whether lines are added along u or along v.
   double const twist = std::max(cell.twist(), distance - bendU - bendV);
   return DistantCell{static_cast<unsigned int>(index.x), static_cast<unsigned int>(index.y),
                      static_cast<float>(bendU / limit), static_cast<float>(bendV / limit),

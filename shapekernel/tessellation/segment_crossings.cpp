@@ -93,8 +93,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     sample.setOnIsoline(true);
     sample.setMandatory(true);
   };
-  // Most segments have no crossings between their samples. Skips the samples up to the first real
-  // crossing.
+  // Most segments cross no sample line between their samples. Skips all samples before the first
+  // such crossing.
   auto first = samples.begin();
   for (; std::next(first) != samples.end(); ++first) {
     double const from = first->point2D()[d], to = std::next(first)->point2D()[d];

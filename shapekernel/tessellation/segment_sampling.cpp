@@ -104,7 +104,8 @@ bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, d
     if (lines.size() < 2) continue;
     double const least = lines.front(), most = lines.back();
     double from = ends[0][axis], to = ends[1][axis];
-    // Ends that lie slightly outside the grid will be moved onto the outermost line.
+    // Moves ends that lie slightly outside the grid onto its outermost line, as the search for
+    // crossings does later (insertSurfaceIsoValues).
     if (std::min(from, to) < least || std::max(from, to) > most) {
       double const width = domainWidths(surface, config.pointEpsilon())[axis];
       for (double* const end : {&from, &to}) {

@@ -374,8 +374,8 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
       points.push_back(point);
     }
   }
-  // Finds the first three successive samples of which the last isn't back at the position of the
-  // first.
+  // Finds the first three successive samples that can form a triangle: the third one must not be at
+  // the position of the first.
   std::size_t first = 0;
   while (first + 2 < points.size() && points[first] == points[first + 2]) ++first;
   if (first + 2 >= points.size()) return;
@@ -477,7 +477,8 @@ std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSeg
     if (mesh.numPoints() == 0) return;
     mesh.buildNeighborInfo(false, false);
     mesh.doUpdateNeighborInfo(true);
-    // Far from the origin, rounding errors of float coordinates are larger than the merge distance.
+    // Points match within 10 times the merge distance. Far from the origin the rounding errors of
+    // float coordinates are larger than that, so they set the distance there.
     float farthest = 0;
     mesh.points()->forEachUsed(
         [&](unsigned int p) { farthest = std::max(farthest, mesh.point(p).length()); });

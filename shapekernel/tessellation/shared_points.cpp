@@ -216,9 +216,9 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
     Sample& a = samples[i];
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
-      // These are the two sides of a seam. They keep separate points, except in two cases: the seam
-      // has a tiny gap, or the surface between the two domain points lies between the two points in
-      // space as well.
+      // Samples a and b lie on the two sides of a seam. They keep separate points, except in two
+      // cases: the seam has a tiny gap, or the surface between the two domain points lies between
+      // the two points in space as well.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());

@@ -163,12 +163,12 @@ class BodyTessellator::SurfaceSampling {
 
   using Members = SmallArray<RowMember, 1>;
 
-  /// Calls visit(face, row) for each surface row that isn't marked as done, and marks it. `known`
-  /// may hold rows that have been looked up already, each at the index of its first face.
+  /// Calls visit(face, row) for each surface row that isn't marked as done, and marks all surfaces
+  /// of the row. `face` is the first face of the row. known[face] may hold the row if it has been
+  /// looked up already.
   ///
-  /// The bits of doneSame mark surfaces that are sampled in the direction alongV, those of
-  /// doneOther surfaces in the other direction: a row has both kinds if u and v are exchanged on
-  /// some of its surfaces.
+  /// A surface on which the row runs in the direction alongV is marked in doneSame. If u and v are
+  /// exchanged on a surface, it is marked in doneOther.
   template <typename Visit>
   static void takeRows(BodyTessellator const& tessellator, BitField& doneSame, BitField& doneOther,
                        bool alongV, std::vector<Members> known, Visit const& visit) {

@@ -160,8 +160,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
 ///   - Without a distance limit, the normal angle is at most 90 degrees.
 ///   - The point tolerance is at most a hundredth of the distance limit.
 ///   - A merge distance that is unusable, or has its default value, becomes the default for
-///     millimetres. It is smaller when maxDist is so small that the unit must be larger than a
-///     millimetre.
+///     millimetres. If maxDist is below 0.01, the body is probably in a larger unit, such as
+///     metres. The merge distance is then reduced in proportion to maxDist.
 TessellatorConfig soundLimits(TessellatorConfig const& config);
 
 }  // namespace pxg::geometry
