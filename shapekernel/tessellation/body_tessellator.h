@@ -77,7 +77,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// meshes than faces, nothing runs.
   ///
   /// faceConfigs holds settings for single faces, by the index of the face. The run adds entries
-  /// for the faces that continue these.
+  /// for all faces that are connected with these faces through surface rows.
   ///
   /// With nurbsUVs, the surface parameters become texture coordinates. With multithreaded, each run
   /// creates a thread pool with one thread for each core.

@@ -296,8 +296,9 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
   SegmentEnds const a{*segment}, b{*neighbor};
   bool const isOpposite = segment->hasNeighborSameOrientation();
   auto const meet = [&](double length) {
-    // The ends may be apart by a tenth of the length. For short segments it may be up to four
-    // tenths, if that is within maxDist, because the mesh doesn't show such a gap.
+    // An end of one segment may be a tenth of the length away from the matching end of the other.
+    // For short segments it may be up to four tenths, if that is within maxDist, because the mesh
+    // doesn't show such a gap.
     double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
     return isWithin(a.start, isOpposite ? b.end : b.start, tolerance) &&
            isWithin(a.end, isOpposite ? b.start : b.end, tolerance);

@@ -80,7 +80,7 @@ void addPeriods(Array<double>& lines, double period, double low, double high, do
   if (before + after == 0) return;
   Array<double> all;
   for (double k = -before; k <= after; ++k) {
-    // The last line of a period is the first line of the next one.
+    // Leaves out the last line of each period, because it is the first line of the next one.
     for (std::size_t i = 0; i + 1 < lines.size(); ++i)
       all.push_back(snapped(lines[i] + k * period, tolerance));
   }
