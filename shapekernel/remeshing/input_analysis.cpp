@@ -1,5 +1,5 @@
 // Reads the input mesh into the finest level of the hierarchy: for each point its position, its
-// normal, its share of the surface area, and its neighbours.
+// normal, its neighbours, and the area of the surface that belongs to it.
 
 #include <cmath>
 

@@ -383,19 +383,19 @@ class SHAPEKERNEL_EXPORT InstantMesh {
                             PathRecursionStack<TargetEdgePath>& pathStack,
                             PathRecursionStack<VisitedPIds>& visitedStack, unsigned int edge,
                             float maxLength);
-  /// Cached paths that begin at one split point.
+  /// The paths that begin at one split point, stored for the next call of collectTargetPaths.
   struct KnownPaths {
     std::vector<TargetEdgePath> paths;
     std::vector<unsigned int> seen;
     bool isFound = false;
   };
   using TargetPathLists = std::vector<std::vector<TargetEdgePath>>;
-  /// Returns one list of paths for each point that is no split point but has one as a neighbour:
-  /// the best paths that enter this point first. Lists whose best path has the shortest first edge
-  /// come first.
+  /// Returns the paths from each split point over other points to a nearby split point, grouped by
+  /// the first of these other points. Each list holds the few best paths through its point, the
+  /// best one first. Lists whose best path has the shortest first edge come first.
   ///
-  /// `known` is a cache for repeated calls with the same maxLength. Paths are searched again only
-  /// where a point that the search had seen has been removed.
+  /// `known` is a cache for repeated calls with the same maxLength. The paths of a split point are
+  /// searched again only when one of the points seen by its last search has been removed.
   TargetPathLists collectTargetPaths(float maxLength, std::vector<KnownPaths>& known);
 
   // collapses/edge_flipping.cpp
@@ -406,8 +406,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   // collapses/distance_minimization.cpp
   void minimizeDist();
-  /// Returns the largest distance between the two triangles of a quad and the input edges around
-  /// the given input points, as far as these edges lie over the quad.
+  /// Returns how far the two triangles of a quad are from the input: the largest distance to the
+  /// input edges around the given input points. Of each edge only the piece over the quad counts.
   ///
   /// The quad has the corners a, d, b, c and the diagonal a-b, or d-c if `flipped` is true. Planes
   /// 0 to 3 pass through its sides, in the order of the corners, with normals that point outwards.
@@ -420,12 +420,12 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   void markQuadDiagonals();
 
   std::shared_ptr<RawMesh> m_inputMesh;
-  // search tree over the input triangles; built on first use
+  // Search tree over the input triangles; built on first use.
   std::shared_ptr<RawMeshBVH> m_inputBVH;
   std::vector<unsigned int> m_inputToLevel0;
   std::vector<unsigned int> m_level0ToInput;
-  // The triangles of the input that the fields cover. Left out are triangles that name a point twice
-  // or a point that doesn't exist, and pairs that lie back to back.
+  // The triangles of the input that the fields cover. Left out are triangles that name a point
+  // twice or a point that doesn't exist, and pairs that lie back to back.
   std::vector<unsigned int> m_keptTriangles;
   std::list<HierarchyLevel> m_hierarchy;  // the levels, from the finest to the coarsest
   double m_targetEdgeLength = 0;
@@ -434,14 +434,17 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   int m_numLevelIterationsPos = 6;
   int m_optimizationType = 1;
   std::vector<SplitPoint> m_splitPoints;  // sorted by triangle
-  // The feature lines. Each is a list of half-edges from one corner of the line to the next.
+  // The feature lines, as lists of half-edges. A line runs from one corner to the next, or is
+  // closed.
   std::list<std::vector<unsigned int>> m_constraintChains;
   std::vector<unsigned int> m_splitPointIds;  // ids of the split points in the working mesh
   std::shared_ptr<RawMesh> m_resultMesh;      // the result; during run, the working mesh
   // The lattice coordinates of the corners of all triangles in m_keptTriangles, three for each.
   std::vector<Vec2<double>> m_cornerTexCoords;
   int m_verboseLevel = 0;
-  // A split point nearer to a point or edge than these lengths, in the working frame, is put there.
+  // A split point that is nearer than m_pointSnapTolerance to an existing point uses that point.
+  // One that is nearer than m_edgeSnapTolerance to an edge is moved onto the edge. Both lengths are
+  // in the working frame.
   float m_pointSnapTolerance = 0.001f;
   float m_edgeSnapTolerance = 0.001f;
   // Positions of split points for which no triangle was found.
@@ -463,14 +466,14 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   class EdgeCollapser;
 
   // The edge length and the optimization type for which the constraints of the coarser levels were
-  // computed.
+  // computed. When the settings differ from these, the constraints are computed again.
   double m_constraintEdgeLength = 0;
   int m_constraintType = 1;
 };
 
 /// Returns how good a quad the two triangles at an edge make: 1 for a flat square, 0 for an
-/// unusable one. Of the two half-edges of a pair only the one with the smaller id gets a value, the
-/// other one gives 0.
+/// unusable one. Only the half-edge with the smaller id gets this value; for its opposite the
+/// result is always 0.
 SHAPEKERNEL_EXPORT float quadQualityOfDiagonal(RawMesh const& mesh, unsigned int edge);
 
 }  // namespace pxg::geometry

@@ -173,9 +173,10 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// removed sets. The keys of the other sets that changed are inserted into `touched`.
   std::pair<unsigned long long, unsigned long long> collapseEdgeSet(
       unsigned int key, std::set<unsigned int>& touched);
-  // Each of these collapses all edge sets of one sort: border sets with an end at which no line
-  // arrives, sets with an end in a weak crossing point, short sets from the inside to the border,
-  // short sets on the border, and short sets in the inside.
+  // Each of these functions collapses all edge sets of one sort: border sets with an end at which
+  // no line from the inside arrives, sets with an end in a weak crossing point (see
+  // isWeakCrossing), short sets from the inside to the border, short sets on the border, and short
+  // sets in the inside.
   void collapseBoundaryEdgeSetsWithSingleConnection();
   void collapseEdgeSetsWithWeakCrossingPoints();
   void collapseShortEdgeSetsTowardsBoundary();
@@ -221,8 +222,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// meet or bend sharply.
   static constexpr unsigned int ON_CREASE = 1;
   static constexpr unsigned int CREASE_END = 2;
-  /// The point feature that marks corners of the border in the result, and feature points kept
-  /// there.
+  /// The point feature of points in the result that must stay when its border is reduced: sharp
+  /// bends of the border and remembered feature points on it.
   static constexpr unsigned int RESULT_CORNER = 1;
 
   // instant_mesh_new.cpp
@@ -302,8 +303,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   std::vector<unsigned int> allEdgeSets() const;
   unsigned int removeFromEdgeSet(unsigned int e, bool passFeaturesOn);
   float deviationFromRightAngle(unsigned int p) const;
-  /// Returns 0 for a point beside creases, a larger value for a point on a crease, and the largest
-  /// for a point where creases end or meet.
+  /// Returns 0 for a point that lies on no crease, a larger value for a point on a crease, and the
+  /// largest for a point where creases end, meet or bend sharply.
   unsigned int creaseRank(unsigned int p) const;
 
   // isolines/mesh_faces.cpp

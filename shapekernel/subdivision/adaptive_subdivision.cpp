@@ -38,7 +38,8 @@ bool Sqrt3Mesh::subdivide() {
         m_cursor = NO_ID;
         return false;
       }
-      // A triangle that needed no refinement is still in the list, so the cursor hasn't moved.
+      // Usually the triangle has left the list of its level, which has moved the cursor to the next
+      // one. If the triangle is still in the list, the cursor is moved here.
       if (m_cursor == t) m_cursor = triangleLinkNext(t);
     }
   }

@@ -121,8 +121,8 @@ RawDataArrayBase* Sqrt3Mesh::findOwnArray(OwnArray const& row) {
   return existsRawMultiDataArray(row.id) ? &getMultiArray(row.id) : nullptr;
 }
 
-/// Returns an own array, or null if it is missing or has another format than the table demands. A
-/// file could contain any array under its identifier.
+/// Returns one of the arrays that belong to the refinement, or null if it is missing or has another
+/// format than ownArrays() demands. A file could contain any array under this identifier.
 RawDataArrayBase* Sqrt3Mesh::acceptOwnArray(OwnArray const& row) {
   RawDataArrayBase* const array = findOwnArray(row);
   if (!array || !existsRawDataArray(row.follows)) return nullptr;

@@ -84,8 +84,8 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
     auto const found = std::ranges::find(m_points, point);
     return found == m_points.end() ? NO_ID : static_cast<unsigned int>(found - m_points.begin());
   }
-  /// Sorts the ids of a large ring so that offset() is fast. Writing to a point of the ring ends
-  /// this.
+  /// Prepares a large ring for fast calls of offset(), by storing a sorted copy of its ids. Any
+  /// write access to a point of the ring deletes this copy.
   void sortPlaces() {
     if (size() <= 64) return;
     m_places.clear();

@@ -221,7 +221,7 @@ void InstantMesh::EdgeCollapser::collapseShortEdges() {
     for (unsigned int const r : moved) queue.forget(r / 3);
     if (meetsSplitPoint) continue;
     // After a collapse, the edges around the remaining point get new priorities. If very many
-    // triangles meet there, only the edges that were moved to the point do.
+    // triangles meet at this point, only the edges that were moved to it get new ones.
     auto const around = m_view.edgesFrom(t);
     if (around.size() <= MANY) moved.assign(around.begin(), around.end());
     for (unsigned int const r : moved) {
@@ -252,8 +252,8 @@ bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
   for (unsigned int const r : m_view.edgesFrom(point)) {
     unsigned int const q = m_view.end(r), before = edge::prev(r);
     if (!m_view.isSplitPoint(q) && mayMove(q, r)) offer(r, true);
-    // At the border, the edge to the last neighbour has no half-edge that starts at the split
-    // point. So the half-edge that ends there is used.
+    // At the border, one neighbour is joined to the split point only by a half-edge that ends at
+    // the split point. The loop over edgesFrom doesn't reach this half-edge, so it is added here.
     if (m_view.neighbor(before) == NEIGHBOR_BOUNDARY && !m_view.isSplitPoint(m_view.start(before)))
       offer(before, false);
   }

@@ -26,8 +26,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Tells on which side of which wall a point lies. A point on an edge has the normals of both
-/// triangles there. The default, with zero normals, is on the same side as any other.
+/// The connected component of the input on which a point lies, and the normals there. They tell
+/// points on opposite sides of a thin wall apart. A point on an edge has the normals of both
+/// triangles. Without normals, a point is treated as if it were on the same side as any other.
 struct Side {
   unsigned int part = NO_ID;  // connected component of the input; NO_ID matches any
   std::array<Vec3<double>, 2> normals;
@@ -40,8 +41,8 @@ struct Side {
     double const sqrWay = way.squaredLength();
     for (Vec3<double> const& n : normals) {
       for (Vec3<double> const& m : other.normals) {
-        // Compares with the mean of both normals: on a round surface the vector between two points
-        // is at a right angle to it.
+        // On a round surface, the vector between two points is at a right angle to the mean of
+        // their normals. If it is steep instead, the points lie on different walls.
         Vec3<double> const mean = n + m;
         double const climb = way.dot(mean);
         bool const isSteep = climb * climb > SQR_STEEP * sqrWay * mean.squaredLength();
@@ -255,8 +256,8 @@ class InstantMesh::SplitPointFinder {
     double way;
   };
 
-  /// Returns true when a distance along a line has room for a point in between: from 1.5 edge
-  /// lengths on, it is divided into at least two steps.
+  /// Returns true when a piece of a line is so long that it must be divided: above 1.5 edge
+  /// lengths, the rounded number of steps is at least two.
   bool isLong(double way) const { return way > 1.5 * m_length; }
   Vec3<double> place(unsigned int inputPoint) const {
     return m_level.points[m.m_inputToLevel0[inputPoint]] * m_scale;

@@ -38,7 +38,7 @@ class FaceDivision {
     unsigned int outline = NO_ID;
     float way = 0;
   };
-  /// What the last search has found out about a point.
+  /// The best path that the last search has found to a point.
   struct Record {
     float distance = 0;
     unsigned int edge = NO_ID;  // last edge of the path to the point

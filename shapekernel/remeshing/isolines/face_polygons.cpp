@@ -220,8 +220,9 @@ class PolygonCutter {
     return (at(k) - at(i)).cross(at(j) - at(i));
   }
 
-  /// The time grows with the cube of the number of corners. Larger polygons only come from broken
-  /// input; they are simply divided into a fan.
+  /// Polygons with more corners than this are simply divided into a fan, because the time for the
+  /// best triangulation grows with the cube of the number of corners. Such polygons only come from
+  /// broken input.
   static constexpr std::size_t LARGEST = 100;
 
   void findBestCuts() {
