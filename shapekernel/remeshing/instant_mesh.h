@@ -124,7 +124,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
     m_targetEdgeLength = l;
     m_inverseTargetEdgeLength = 1.0 / l;
   }
-  /// The kind of lattice. 0: lines in one direction, 1: quads, 2: triangles.
+  /// The kind of lattice: lines in one direction, squares, or triangles.
+  enum OptimizationType : int { LINES = 0, QUADS = 1, TRIANGLES = 2 };
   int optimizationType() const { return m_optimizationType; }
   void setOptimizationType(int t) { m_optimizationType = t; }
   /// True when the boundary edges of an open mesh are kept. With this setting, or with a crease
@@ -136,9 +137,10 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// such edges, and so several times as many triangles.
   float creaseAngle() const { return m_creaseAngle; }
   void setCreaseAngle(float degrees) { m_creaseAngle = degrees; }
-  /// What happens to the points given to rememberFeaturePoints. 0: they are ignored. 1: on borders
-  /// and feature lines, only remembered points are sure to stay. Any other value: remembered points
-  /// stay in addition to the usual ones.
+  /// What happens to the points given to rememberFeaturePoints. IGNORE_REMEMBERED: nothing.
+  /// ONLY_REMEMBERED: on borders and feature lines, only these points are sure to stay.
+  /// ALSO_REMEMBERED, or any other value: these points stay in addition to the usual ones.
+  enum FeaturePointsMode : int { IGNORE_REMEMBERED = 0, ONLY_REMEMBERED = 1, ALSO_REMEMBERED = 2 };
   int keepFeaturePointsMode() const { return m_keepFeaturePointsMode; }
   void setKeepFeaturePointsMode(int m) { m_keepFeaturePointsMode = m; }
 
@@ -185,7 +187,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   // fields/feature_points.cpp
   /// Stores the positions of all points on boundaries of the mesh and on edges between its faces.
-  /// In keepFeaturePointsMode 1, if no target edge length is set, the mean length of these edges
+  /// In the mode ONLY_REMEMBERED, if no target edge length is set, the mean length of these edges
   /// becomes the target edge length.
   void rememberFeaturePoints(RawMesh const& mesh);
 
@@ -257,8 +259,10 @@ class SHAPEKERNEL_EXPORT InstantMesh {
  protected:
   /// A position at which the result gets a point. It is given in the working frame.
   struct SplitPoint {
+    enum Kind : unsigned int { ON_LATTICE = 0, ON_LINE = 1 };
+
     unsigned int triangle;  // index of the input triangle on which it lies
-    unsigned int kind;      // 0: lattice point, 1: point on a feature line
+    unsigned int kind;      // whether it is a lattice point or lies on a feature line
     Vec3<double> position;
   };
 
@@ -351,7 +355,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   // collapses/triangle_splitting.cpp
   void splitTriangles();
   /// Applies the keepFeaturePointsMode to the working mesh: on borders and feature lines, marks
-  /// points at remembered positions as split points. In mode 1 it also unmarks all others there.
+  /// points at remembered positions as split points. In the mode ONLY_REMEMBERED all other points
+  /// there are unmarked.
   void keepFeaturePoints();
   /// Returns the projection of p onto the plane of the triangle (a, b, c), and sets the barycentric
   /// coordinates of the projection.
@@ -432,7 +437,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   double m_inverseTargetEdgeLength = 0;
   int m_numLevelIterationsOrient = 6;
   int m_numLevelIterationsPos = 6;
-  int m_optimizationType = 1;
+  int m_optimizationType = QUADS;
   std::vector<SplitPoint> m_splitPoints;  // sorted by triangle
   // The feature lines, as lists of half-edges. A line runs from one corner to the next, or is
   // closed.
@@ -457,7 +462,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   float m_creaseAngle = -1;
   // The smallest allowed cosine between the normals of neighbouring triangles after a collapse.
   float m_foldThreshold = 0;
-  int m_keepFeaturePointsMode = 0;
+  int m_keepFeaturePointsMode = IGNORE_REMEMBERED;
   std::vector<Vec3<float>> m_featurePoints;
 
  private:
@@ -468,7 +473,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   // The edge length and the optimization type for which the constraints of the coarser levels were
   // computed. When the settings differ from these, the constraints are computed again.
   double m_constraintEdgeLength = 0;
-  int m_constraintType = 1;
+  int m_constraintType = QUADS;
 };
 
 /// Returns how good a quad the two triangles at an edge make: 1 for a flat square, 0 for an

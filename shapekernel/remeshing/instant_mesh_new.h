@@ -20,8 +20,8 @@
 //
 // In each input triangle only one isoline of each direction is found. So the edges of the input
 // should be no longer than 0.6 times the target edge length; up to 1.5 times, most shapes still
-// come out without holes. Optimization type 2 (triangles) gives no isolines, and so no result.
-// Remembered feature points are used in keepFeaturePointsMode 1 only; then borders run straight
+// come out without holes. The optimization type TRIANGLES gives no isolines, and so no result.
+// Remembered feature points are used in the mode ONLY_REMEMBERED only; then borders run straight
 // between corners.
 //
 // A closed input gives a closed result. Details much smaller than the target edge length can
@@ -238,7 +238,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   static std::shared_ptr<LineSegmentMesh> emptyGraph();
   void buildGraph(std::vector<IsolineSegment> const& pieces, LineSegmentMeshBVH& bvh);
   void markCorners();
-  void markMixedPoints();
+  void markBorderCrossings();
   unsigned int vertexAt(unsigned int point) const {
     return point < m_vertexOfPoint.size() ? m_vertexOfPoint[point] : NO_ID;
   }
@@ -247,7 +247,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   }
   /// Returns the graph point at a vertex of the isoline mesh. Adds it if it is missing.
   unsigned int makePointAt(unsigned int vertex);
-  unsigned int addGraphPoint(Vec3<float> const& place, unsigned int vertex);
+  unsigned int addGraphPoint(Vec3<float> const& position, unsigned int vertex);
   /// Returns the half-edge of the isoline mesh from one vertex to the other, or, if there is none,
   /// the half-edge back. Returns 0xFFFFFFFF when the vertices aren't joined.
   unsigned int meshEdgeBetween(unsigned int from, unsigned int to) const;

@@ -146,8 +146,8 @@ void Sqrt3Mesh::makeSplitPointsAround(unsigned int p) {
 
 unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsigned int whole) {
   unsigned int const t = m_corners->add(corners);
-  for (Words* const words : m_triangleWords) {
-    if (words) (*words)[t] = (*words)[whole];
+  for (Words* const values : m_triangleAttributes) {
+    if (values) (*values)[t] = (*values)[whole];
   }
   for (Triples* const ids : m_attributeIds) (*ids)[t] = (*ids)[whole];
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) addEdgeToBackRefs(e);
@@ -157,7 +157,7 @@ unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsign
 void Sqrt3Mesh::splitTriangle(unsigned int t, unsigned int v, unsigned int level) {
   unsigned int const oldLevel = triangleLevel(t);
   Vec3<unsigned int> const c = (*m_corners)[t];
-  Vec3<unsigned int> const old = (*m_neighborWords)[t];
+  Vec3<unsigned int> const old = (*m_neighbors)[t];
 
   constexpr unsigned int USUAL_VALENCE = 6;
   m_edgeLists->reserve(v, USUAL_VALENCE);

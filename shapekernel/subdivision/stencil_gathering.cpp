@@ -1,8 +1,9 @@
 // Finds the twelve points around a triangle from which its split point is computed.
 //
-// These are the points that the mesh would have there if all triangles had the level of this one.
-// If a neighbour is finer, the stencil of the point that has split it contains them. If a neighbour
-// is coarser, they are its split point and the split points around.
+// The mesh may be finer or coarser around the triangle. Then the points are used that the mesh
+// would have there if it were refined exactly as far as the triangle. A finer neighbour has been
+// split at a point whose stencil contains the needed points. In a coarser neighbour they are split
+// points: its own and those of the triangles around it.
 
 #include <iostream>
 

@@ -88,7 +88,7 @@ void InstantMesh::computeSplitPointsOfTriangle(double tolerance, std::vector<Vec
   auto const isMissed = [&](auto&& get) { return rangeOf(get).isBetweenIntegers(tolerance); };
   Vec3<double> weights;
 
-  if (type != 2) {
+  if (type != TRIANGLES) {
     if (isMissed([&](int i) { return uv[i].x; }) || isMissed([&](int i) { return uv[i].y; }))
       return;
     Vec2<double> const e1 = uv[0] - uv[2], e2 = uv[1] - uv[2];

@@ -56,7 +56,7 @@ class FaceOutlines {
   bool reduce(Face& face);
   bool addCorners();
   bool divide(Side const& side);
-  void removeFilms();
+  void removeClosedPairs();
 
   RawMesh const& m_mesh;
   Topology const m_topology;
@@ -67,7 +67,7 @@ class FaceOutlines {
   std::vector<Face> m_faces;
   // Groups of chains that have become one. All removed chains are joined with the last number,
   // which isn't the id of any edge.
-  DisjointSets m_names;
+  DisjointSets m_mergedChains;
 };
 
 }  // namespace pxg::geometry
