@@ -3,7 +3,8 @@
 // To remove a point that has split a triangle, the edges that were flipped towards it are flipped
 // back. Then three triangles are left around the point, and are merged into one. The point becomes
 // the split point of this triangle again. The two points that split a boundary edge are removed
-// together. With them go those on neighbouring boundary edges that belonged to the same triangle.
+// together. If the triangle had other boundary edges, the points that split these edges are removed
+// at the same time.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 

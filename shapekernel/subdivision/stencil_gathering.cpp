@@ -87,10 +87,12 @@ bool Sqrt3Mesh::computeRegularStencil(unsigned int t, RegularStencil& s) {
   return !s.valid();
 }
 
-/// Returns the corner opposite to the edge e in the triangle beyond e. This is a stencil point that
-/// isn't a corner of any direct neighbour of the triangle to be split; e is an edge of such a
-/// neighbour and starts at `corner`. If the triangle beyond e has another level than the given one,
-/// returns the corner that it would have at that level. Returns NO_ID when the point is missing.
+/// Returns the corner opposite to the edge e in the triangle beyond e. If that triangle is finer or
+/// coarser than the given level, returns the corner that it would have at this level. Returns NO_ID
+/// when the point is missing. `corner` is the start of e.
+///
+/// It is called with edges of the direct neighbours of a triangle, to find the stencil points that
+/// lie beyond these neighbours.
 unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsigned int level) {
   unsigned int const n = across(e);
   if (!edge::isEdge(n)) return NO_ID;
