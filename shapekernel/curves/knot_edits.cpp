@@ -110,8 +110,9 @@ class ShrinkingRows {
 /// Returns whether the sum of factors[i] * point (first + i) is no longer than the tolerance, in
 /// every row.
 ///
-/// In a rational curve, the part of the sum from factor `right` on is the negative of a control
-/// point that the curve may get. Returns false if the weight of that point would be below 0.
+/// Removing a knot from a rational curve may create a control point with a negative weight. This
+/// new point is the sum of the terms from index `right` on, with the opposite sign. Returns false
+/// if its weight would be negative.
 bool isSmall(PointRows const& rows, int first, std::span<double const> factors, int right,
              double tolerance) {
   PointRows::Numbers const& last = rows.weights.width > 0 ? rows.weights : rows.points;
@@ -143,7 +144,7 @@ bool isSmall(PointRows const& rows, int first, std::span<double const> factors, 
 
 /// Removes one copy of an inner knot if the curve then moves by no more than the tolerance;
 /// otherwise returns false and changes nothing. `end` is the index after the last control point
-/// that takes part.
+/// that the copy affects.
 ///
 /// Inserting a knot replaces some control points by blends of them. This function solves these
 /// equations for the points before the insertion, from the left and from the right end. There is
@@ -157,7 +158,8 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   if (first < 0 || end > rows.count()) return false;
   rows.settle(end);
 
-  // The element shares[i] is the factor of the right neighbour in the equation for point first + 1 + i.
+  // The element shares[i] is the factor of the right neighbour in the equation for point first + 1
+  // + i.
   SmallArray<double, 8> shares(blends);
   SmallArray<double, 8> factors(std::size_t(blends) + 2);
   for (int i = 0; i < blends; ++i) {

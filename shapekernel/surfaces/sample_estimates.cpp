@@ -30,7 +30,8 @@ Estimate estimate(Vec const* points, int degreeU, int degreeV) {
       if (j + 2 <= degreeV) raise(bendV, at(i, j + 2) - 2.0 * nextV + p);
     }
   }
-  // The largest distance between a curve and its chord is an eighth of the second derivative.
+  // If a curve has parameters from 0 to 1, its distance from its chord is at most an eighth of its
+  // largest second derivative.
   double const mixed = double(degreeU) * degreeV * std::sqrt(twist);
   double const speedU = degreeU * std::sqrt(slopeU), speedV = degreeV * std::sqrt(slopeV);
   return {{(double(degreeU) * (degreeU - 1) * std::sqrt(bendU) + mixed) * 0.125,

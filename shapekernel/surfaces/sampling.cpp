@@ -19,8 +19,9 @@ namespace {
 /// The largest number of samples in a grid over a whole surface, however small the tolerance is.
 constexpr double MOST_GRID_POINTS = 1 << 21;
 
-/// Returns the number of samples for a bend and a tolerance, limited to the range from `least` to
-/// `most`. Returns `least` if the number isn't finite, for example if the tolerance is 0.
+/// Returns the number of steps for which the chords stay within the tolerance, limited to the range
+/// from `least` to `most`. `bend` is explained at the head of this file. Returns `least` if the
+/// number isn't finite, for example if the tolerance is 0.
 double countSamples(double bend, double tolerance, int least, double most) {
   double const count = std::trunc(std::sqrt(bend / tolerance) + 0.5);
   return std::isfinite(count) ? std::clamp<double>(count, least, most) : least;
@@ -160,7 +161,8 @@ double NURBSSurface::toleranceForGrid(double tolerance) const {
   SampleEstimates const& known = estimates();
   double mostPoints = 1;
   for (int axis : {0, 1}) {
-    // For smaller tolerances the numbers of samples have reached their maximum and no longer grow.
+    // An interval never gets more than mostSamples samples. A tolerance below `least` would not
+    // lead to more samples, so it is raised to `least`.
     double const numIntervals = double(known.intervals[axis].size());
     double const mostSamples = MOST_SAMPLES / numIntervals;
     double const least = known.strongest[axis] / (mostSamples * mostSamples);
@@ -186,8 +188,8 @@ double NURBSSurface::toleranceForGrid(double tolerance) const {
 Vec2<int> NURBSSurface::intervalsWithin(int axis, BoundingBox<Uv> const& box) const {
   std::span<double const> const knots = m_net.axes[axis].knots;
   int const first = findInterval(box.min[axis], knots), last = findInterval(box.max[axis], knots);
-  // On a periodic surface, a box may extend across the end of the domain. It then counts up to this
-  // end.
+  // On a periodic surface, a box may extend across the end of the domain. Then only its part before
+  // this end is used.
   return {first, last < first ? m_net.axes[axis].numIntervals() - 1 : last};
 }
 

@@ -85,9 +85,10 @@ class NURBSSurface::StartSearch {
     enter(part);
     int const row = nearest(m_estimates.rowBoxes.data(), m_first.y, m_last.y);
     int const column = nearest(&m_estimates.boxes[patch(0, row)], m_first.x, m_last.x);
-    // Patches that can't be closer than the best point so far are skipped. The most promising patch
-    // is sampled first, because its distance excludes many others. Without isInCells it only gives
-    // this bound. The result is then chosen in the order of patches and samples.
+    // Samples the most promising patch first, because its distance to the query point excludes many
+    // other patches. Without isInCells, this distance serves only as a bound. The patch is then
+    // sampled again in the loop, so that the result is always the first suitable sample in the
+    // order of patches.
     Best nearby = m_best;
     offer(column, row, nearby);
     if (m_isInCells) m_best = nearby;
@@ -198,8 +199,8 @@ class NURBSSurface::StartSearch {
     return found;
   }
 
-  /// Compares the samples of a patch with the best one so far. The samples are the middles of equal
-  /// cells. Returns true if one is close enough.
+  /// Compares the samples of a patch with the best one so far, and updates `best`. The samples are
+  /// the middles of equal cells. Returns true if one of them is so close that the search can stop.
   bool offer(int i, int j, Best& best) {
     Vec2<int> counts;
     m_surface.numSamplesForPatch(counts, i, j, m_density);

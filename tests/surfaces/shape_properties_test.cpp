@@ -107,7 +107,7 @@ TEST(SurfaceShape, PlanesAreToldFromBentSurfaces) {
     bool isPlanar, isSimple;
   } const cases[] = {
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0}), true, true},
-      // The corners aren't right angles.
+      // A parallelogram without right angles.
       {makePatch({0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {3, 1, 0}), false, false},
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0.01}), false, false},
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0.0009}), true, true},

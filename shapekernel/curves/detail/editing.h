@@ -190,7 +190,8 @@ void NURBSCurve<V>::increaseDegree(int by) {
   CompoundEdit const edit(*this);
   makeBezierSpline();
   int const degree = m_degree + by, segments = numKnotIntervals();
-  // Pieces of degree 0 aren't connected, so raising the degree can't join them.
+  // Leaves the degree unchanged if the curve couldn't be converted to Bezier segments. This happens
+  // for several pieces of degree 0, because they aren't connected with each other.
   if (!isBezierSpline() || segments > std::numeric_limits<int>::max() / degree - 1) return;
   resizePoints(std::size_t(segments) * degree + 1);
   elevateSegments(m_degree, by, segments, pointRows());

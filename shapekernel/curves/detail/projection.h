@@ -15,7 +15,8 @@ namespace pxg::geometry {
 
 namespace detail {
 
-/// The smallest distance found so far, and its parameter. Of equal distances the first is kept.
+/// The smallest distance found so far, and its parameter. If several distances are equal, the one
+/// that was found first is kept.
 struct Best {
   double distance = std::numeric_limits<double>::max();
   double t;
@@ -159,7 +160,8 @@ void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& target, 
     distance = offset.squaredLength();
     if (distance <= pointEps * pointEps) return at;
     double const slope = offset.dot(curve[1]), speed = curve[1].squaredLength();
-    // The offset is perpendicular to the curve.
+    // Stops if the line from the query point to the curve is perpendicular to the curve, because no
+    // point nearby is closer then.
     if (slope * slope <= eps * eps * (speed * distance)) return at;
     double const bend = (m_degree < 2 ? 0 : offset.dot(curve[2])) + speed;
     return std::abs(bend) <= eps ? at : at - slope / bend;
