@@ -28,8 +28,8 @@ struct RecordWidths {
   int flags = 1;
   int count = 1;  // for the numbers of points and of knots
 
-  /// Makes the widths large enough for one more curve or surface. `largestCount` must be
-  /// at least as large as its number of points and its number of knots.
+  /// Makes the widths large enough for one more curve or surface. `largestCount` must be at least
+  /// as large as its number of points and its number of knots.
   void raise(int recordDegree, std::span<int const> multiplicities, std::size_t largestCount) {
     std::size_t largest = recordDegree + 1;
     for (int m : multiplicities) largest = std::max<std::size_t>(largest, m);

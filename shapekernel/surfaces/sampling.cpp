@@ -222,13 +222,14 @@ Vec2<int> NURBSSurface::textureSize(BoundingBox<Uv> const& box, double texelSize
     Vec2<int> const across = within[1 - axis];
     double sum = 0;
     for (int i = within[axis].x; i <= within[axis].y; ++i) {
-      double const part = std::min(box.max[axis], knots[i + 1]) - std::max(knots[i], box.min[axis]);
-      double const share = part / texelSize / (knots[i + 1] - knots[i]);
+      double const overlap =
+          std::min(box.max[axis], knots[i + 1]) - std::max(knots[i], box.min[axis]);
+      double const factor = overlap / texelSize / (knots[i + 1] - knots[i]);
       double largest = 0;
       for (int j = across.x; j <= across.y; ++j) {
         std::size_t const patch = axis == 0 ? i + std::size_t(j) * m_net.axes[0].numIntervals()
                                             : j + std::size_t(i) * m_net.axes[0].numIntervals();
-        largest = std::max(largest, std::ceil(share * estimates().steps.patch(patch).along[axis]));
+        largest = std::max(largest, std::ceil(factor * estimates().steps.patch(patch).along[axis]));
       }
       sum += largest;
     }
@@ -275,7 +276,7 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
     for (int i = 0; i < numKnotIntervalsU(); ++i) {
       std::size_t const count = numSamplesForIntervalU(i, tolerance);
       BoundingBox<Vec> const patch =
-          moved(estimates().boxes[i + std::size_t(j) * numKnotIntervalsU()]);
+          transformedBox(estimates().boxes[i + std::size_t(j) * numKnotIntervalsU()]);
       if (!box.contains(patch.min) || !box.contains(patch.max)) {
         open.emplace_back(column, count + 1);
       }
@@ -313,12 +314,12 @@ void NURBSSurface::insertSurfaceParams(Array<double>& parameters, Array<double> 
   auto const findCrossing = [&](std::size_t k, double value) {
     Uv const &a = points[k - 1], &b = points[k];
     double const s = (value - a[axis]) / (b[axis] - a[axis]);
-    Uv target = a + s * (b - a), reached;
-    target[axis] = value;
+    Uv wanted = a + s * (b - a), reached;
+    wanted[axis] = value;
     double t = (1 - s) * samples[k - 1] + s * samples[k];
-    curve.findParameterOrd(t, reached, target, axis, m_nurbsEpsilon, epsilon, true);
+    curve.findParameterOrd(t, reached, wanted, axis, m_nurbsEpsilon, epsilon, true);
     if (std::abs(value - reached[axis]) > m_nurbsEpsilon) {
-      curve.findParameterOrd(t, reached, target, axis, m_nurbsEpsilon, epsilon, false);
+      curve.findParameterOrd(t, reached, wanted, axis, m_nurbsEpsilon, epsilon, false);
     }
     reached[axis] = value;
     Vec crossing, before, after;

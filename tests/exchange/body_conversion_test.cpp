@@ -130,10 +130,10 @@ TEST(BodyConversion, TouchingSolidsStayClosedInAnyUnit) {
         for (VRNFace* const face : makeBoxFaces(millimetre * Vec3<double>(10, 20, 30))) {
           // Moves the corners of each face a little, so that neighbouring edges don't coincide
           // exactly.
-          auto const turn = static_cast<double>(7 * faces.size());
+          auto const phase = static_cast<double>(7 * faces.size());
           for (int i = 0; i < 4; ++i) {
             double* const point = face->surface->controlPoints + 4 * i;
-            for (int k = 0; k < 3; ++k) point[k] += gap * millimetre * std::sin(turn + k);
+            for (int k = 0; k < 3; ++k) point[k] += gap * millimetre * std::sin(phase + k);
             point[2] += 30 * floor * millimetre;
           }
           faces.push_back(face);

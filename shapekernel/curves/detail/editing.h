@@ -245,11 +245,11 @@ void NURBSCurve<V>::normalizeWeights() {
     double const atStart = isFixed(s - 1) ? w0 : 1, atEnd = isFixed(s + 1) ? w1 : 1;
     for (int i = 0; i <= m_degree; ++i) {
       int const at = s * m_degree + i;
-      double const share = double(i) / m_degree;
+      double const fraction = double(i) / m_degree;
       double const weight = i == 0          ? atStart
                             : i == m_degree ? atEnd
-                                            : old[at] * std::pow(atStart / w0, 1 - share) *
-                                                  std::pow(atEnd / w1, share);
+                                            : old[at] * std::pow(atStart / w0, 1 - fraction) *
+                                                  std::pow(atEnd / w1, fraction);
       m_points[at] *= weight / m_weights[at];
       m_weights[at] = weight;
     }
