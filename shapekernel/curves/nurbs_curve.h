@@ -429,9 +429,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
  protected:
   static BinomialFactors<double> m_staticBinomialFactors;
 
-  /// Brackets an edit that consists of several steps. The evaluation features are removed when the
-  /// outermost CompoundEdit is created, and rebuilt when it is destroyed. The destructor also marks
-  /// the bounding box and the G1 discontinuities as outdated.
+  /// Makes several changes count as one edit while it exists. The evaluation features are removed
+  /// when the outermost CompoundEdit is created, and rebuilt when it is destroyed. The destructor
+  /// also marks the bounding box and the G1 discontinuities as outdated.
   class CompoundEdit {
    public:
     explicit CompoundEdit(NURBSCurve& curve);

@@ -149,9 +149,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setPeriodicU(bool on, double period);
   void setPeriodicV(bool on, double period);
 
-  /// Brackets an edit that consists of several steps. The evaluation features are removed when the
-  /// outermost CompoundEdit is created. When it is destroyed, the features are rebuilt, and all
-  /// properties that were computed for the old shape are discarded.
+  /// Makes several changes count as one edit while it exists. The evaluation features are removed
+  /// when the outermost CompoundEdit is created. When it is destroyed, the features are rebuilt,
+  /// and all properties that were computed for the old shape are discarded.
   class SHAPEKERNEL_EXPORT CompoundEdit {
    public:
     explicit CompoundEdit(NURBSSurface& surface);
