@@ -25,8 +25,9 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
     return;
   }
 
-  // Finds out where the removed point, and each point removed earlier, will lie after the collapse:
-  // between which two points of the new triangles.
+  // Finds the edge at which the removed point will lie after the collapse, and that of each point
+  // removed earlier. The edges are given by their end points, because some of them only exist after
+  // the collapse.
   m_places.resize(m_associatedPoints.size());
   for (std::size_t i = 0; i < m_places.size(); ++i) {
     findEdgeToAssociatedPoint(m_associatedPoints[i], m_places[i].a, m_places[i].b);
@@ -40,8 +41,7 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   listChangedPoints(kept, changedPoints);
   markOutdatedPoints(isPlain, changedPoints);
 
-  // Finds the edge between each pair of points. When it doesn't exist, the point that should lie
-  // there is forgotten.
+  // Finds the ids of these edges. A point whose edge doesn't exist is forgotten.
   RawMesh const& mesh = *m_mesh->mesh;
   auto const edgeAt = [&](Place const& place, bool anyDirection) {
     unsigned int const e = mesh.findEdge(place.a, place.b);

@@ -16,7 +16,7 @@ namespace pxg::geometry {
 /// change. All bytes are 0 when nothing is known.
 class CollapseCosts {
  public:
-  // the collapse costs at least this much
+  // lower bound of the costs of the collapse
   float least = 0;
   // index of the inner edge at which the new triangles bent too sharply; 0 when there was none
   unsigned int fold = 0;
@@ -25,7 +25,7 @@ class CollapseCosts {
   float sqrDistance() const { return -m_negativeSqrDistance; }
   void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
   /// Forgets the costs, because the triangles around the point have changed. Keeps the index of the
-  /// sharpest edge: new triangles that bent too sharply there usually still do.
+  /// fold: new triangles that bent too sharply there usually still do.
   void forgetAllButFold() { least = m_negativeSqrDistance = 0; }
 
  private:

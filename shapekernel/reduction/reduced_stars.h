@@ -23,18 +23,18 @@ struct Ring {
   VectorArray places;
   std::vector<double> lengths;      // distances from the point to the neighbours
   std::vector<double> linkLengths;  // distances from each neighbour to the next one
-  // unit normals of the triangles between the point, a neighbour and the next one; 0 without area
+  // unit normals of the triangles around the point, each between a neighbour and the next one; zero
+  // for triangles without area
   VectorArray normals;
-  std::vector<double> areas;  // twice the areas of these triangles
-  // unit normals of the triangles beyond the ring, one for each edge of it
+  std::vector<double> areas;  // twice the areas of the triangles around the point
+  // unit normals of the outer triangles: those beyond the edges from each neighbour to the next
   VectorArray outerNormals;
-  std::vector<double> hasOuter;  // 1 where there is such an outer triangle, otherwise 0
-  // number of outer triangles
+  std::vector<double> hasOuter;  // 1 where there is an outer triangle, otherwise 0
   unsigned int numOuter = 0;
 };
 
-/// Bounds the normals of the planes at SIZE consecutive inner edges of a reduced star, by
-/// component. One test with this box can tell that a position lies beyond all of these planes.
+/// A box that contains the normals of SIZE consecutive planes: those through the spokes of a
+/// reduced star. One test with this box can tell that a position lies beyond all of these planes.
 struct PlaneBox {
   static constexpr unsigned int SIZE = 16;
 
@@ -63,8 +63,8 @@ class ReducedStar {
   };
 
   ReducedStar() = default;
-  /// Every SpokePair holds values for two stars. This star uses the first values when which is 0,
-  /// and the second ones when it is 1.
+  /// Takes the index of the target in the ring, and spokes that hold values for two stars each.
+  /// When which is 0, this star uses the first values, and when it is 1, the second ones.
   ReducedStar(Ring const& ring, unsigned int target, SpokePair const* spokes, unsigned int which)
       : m_ring(&ring), m_target(target), m_spokes(spokes), m_which(which) {}
 
@@ -152,12 +152,14 @@ class ReducedStars {
   /// Results of measure() for two targets.
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
-    // below 0 when the nearest point isn't inside a triangle and the distance is computed elsewhere
+    // below 0 when the point's projection lies outside of the new triangle in its direction;
+    // ReducedStars::sqrDistance() then computes the distance
     NumberPair sqrDistance = -1;
   };
 
-  // Compute the triangles for two targets at once and write the results into spokes and shape. Both
-  // return the sum of the cosines between the normals of neighbouring triangles.
+  // Measure the new triangles, and the angles between them and the outer triangles, for two targets
+  // at once. Write the results into spokes and shape. Both functions return the sum of the cosines
+  // between the normals of neighbouring triangles.
   static NumberPair measureTriangles(Ring const& ring, unsigned int target, SpokePair* spokes,
                                      Shape& shape);
   static NumberPair measureOuterFolds(Ring const& ring, unsigned int target, SpokePair* spokes,

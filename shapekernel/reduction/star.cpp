@@ -71,6 +71,8 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
   }
 
   m_cheapestTarget = 0;
+  // Collapses are measured in groups, which is faster than one by one. A group has at most about
+  // 4096 new triangles, which limits the memory for their measurements.
   unsigned int const mostAtOnce = !m_isBoundary ? std::max(4096 / m_ringSize, 2u) : 1;
   auto const tryUpTo = [&](float costs) {
     auto const isInQuestion = [&](unsigned int i) {

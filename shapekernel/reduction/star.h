@@ -25,8 +25,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
 
   // edge_collapse_execution.cpp
   /// Removes the point by the collapse that evaluate() has found. Afterwards changedPoints holds
-  /// the points whose removal may cost something else now. The point that remains of the edge comes
-  /// first, and some points are listed more than once.
+  /// the points whose removal may cost something else now. The end point of the edge that remains
+  /// comes first. Some points are listed more than once.
   void executeEdgeCollapse(unsigned int const& point, unsigned int const& edge, float const& value,
                            Array<unsigned int>& changedPoints);
 
@@ -66,7 +66,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   float m_dihedralAngleBefore = 0;
 
  private:
-  /// The two points between which a removed point will lie after a collapse.
+  /// The edge at which a removed point will lie after a collapse, given by the ids of its end
+  /// points.
   struct Place {
     unsigned int a = NO_ID, b = NO_ID;
   };
@@ -145,7 +146,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   std::vector<Offer> m_offers;
   unsigned int m_cheapestTarget = 0;
   CollapseCosts m_unknownCosts;
-  std::vector<Place> m_places;  // where each point removed earlier lies after the collapse
+  // for each point removed earlier, the edge at which it lies after the collapse
+  std::vector<Place> m_places;
 };
 
 /// Evaluates points inside of the surface, which can move into any of their neighbours.
@@ -180,7 +182,8 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
                            unsigned int& b) const override;
   AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const override;
 
-  // Used for the border edge that ends at the point. The other edges start at the point.
+  // Do the same as the functions without "Special", for the border edge that ends at the point. All
+  // other edges start at the point.
   bool collapseStarEdgeSpecial(unsigned int const& edge);
   bool isEdgeCollapseValidSpecial(unsigned int const& edge);
 

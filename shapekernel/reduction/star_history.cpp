@@ -10,9 +10,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The triangles that remain after a collapse count as folded when the cosine between the normals
-/// of two neighbours is below this. An edge can then cross their common edge without crossing the
-/// plane through it, so that the usual test would miss it.
+/// Two new triangles are folded when the cosine between their normals is below this. An old edge
+/// can then pass over their common edge without crossing the plane through that edge. The usual
+/// test would miss such an edge, so sqrDistanceAcrossSpoke() is used as well.
 constexpr double FOLDED = 0.5;
 
 }  // namespace
@@ -152,8 +152,8 @@ void StarHistory::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point
   auto const kept = [&](unsigned int id) { return id == m_point ? target : id; };
   a = kept(m_mesh->topology.start(point.edge));
   b = kept(m_mesh->topology.end(point.edge));
-  // Both ends of the edge at which this point lies become one point. So the point is assigned to
-  // the edge that takes the place of the collapsed one.
+  // The point lay at the edge that collapses. So it is assigned to the edge that replaces the
+  // collapsed one.
   if (a == b) findEdgeToAssociate(m_ring->edge, a, b);
 }
 

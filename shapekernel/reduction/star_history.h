@@ -56,6 +56,7 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   // collapse needs them.
   bool m_hasHistory = false;
   OldSurface m_oldSurface;
+  // the points removed earlier that lay on a border or a feature
   std::vector<AssociatedPoints::Point> m_specialPoints;
 };
 

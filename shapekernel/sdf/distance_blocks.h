@@ -3,20 +3,20 @@
 // It is a template. Its parameter Measure is a class that computes distances to a shape and has
 // these members:
 //
-//   static constexpr bool MEASURES_ALL   true when voxels of the outer void get a distance, too
-//   Neighborhood                         remembers results from one position to the next; its
-//   member
-//                                        nearest is the id of the triangle or bar found last
-//   bool begin(neighborhood, center)     called first for a block; false when no voxel in the block
-//                                        is near enough to the shape
+//   MEASURES_ALL   a constant: true when voxels of the outer void get a distance, too
+//   Neighborhood   remembers results from one position to the next. Its member nearest is the id
+//                  of the triangle or bar found last.
+//   bool begin(neighborhood, center)
+//                  is called first for a block. Returns false when no voxel in the block is near
+//                  enough to the shape.
 //   void prepare(neighborhood, box, guesses)
-//                                        called before a few positions inside the box are measured;
-//                                        guesses are the ids found for positions around the box
+//                  is called before a few positions inside the box are measured. guesses are the
+//                  ids found for positions around the box.
 //   float operator()(place, state, neighborhood, voxel)
-//                                        returns the distance, or NaN when nothing is near enough;
-//                                        voxel is the address of the voxel in the block
+//                  returns the distance, or NaN when nothing is near enough. voxel is the address
+//                  of the voxel in the block.
 //   void finish(values, placeOf, neighborhood)
-//                                        called last, when all distances of the block are known
+//                  is called last, when all distances of the block are known
 
 #pragma once
 

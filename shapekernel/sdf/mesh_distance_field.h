@@ -38,8 +38,8 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
   // the distance is then the limit. The functions with a date in their names do the same as those
   // without.
 
-  /// Finds the triangles that can be nearest. When several are equally near, the one that counts
-  /// comes before the others.
+  /// Finds the triangles that can be nearest. When several are equally near, the one that run()
+  /// would use comes before the others.
   static void getClosestTriangles(std::vector<unsigned int>& triangles, Vec3<float> const& place,
                                   ComputeSDFThreadData const* data);
   static bool getClosestPoint(float& distance, std::vector<unsigned int> const& triangles,

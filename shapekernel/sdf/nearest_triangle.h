@@ -88,7 +88,7 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   // Do the same as find(), in two steps.
 
   /// Finds all triangles that can be the nearest. When several are equally near, the one that
-  /// counts comes before the others.
+  /// find() would return comes before the others.
   void findCandidates(std::vector<unsigned int>& triangles, Vec3<float> const& place,
                       float squaredLimit) const;
   Hit nearestOf(std::span<unsigned int const> triangles, Vec3<float> const& place,

@@ -92,9 +92,10 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places c
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    Places const& places, PatchMerge const& merge);
 
-/// Separates fans: groups of triangles around an element that are connected by edges. The first fan
-/// keeps the element, each further fan gets a copy. Fans end at borders and at edges for which
-/// isCut returns true. Around the end points of edgesInLayers, closed fans are separated, too.
+/// Separates fans: groups of triangles around an element that are connected by edges. Fans end at
+/// borders and at edges for which isCut returns true. The first fan keeps the element, each other
+/// one gets a copy. A closed fan, which has no end, is only separated at the end points of
+/// edgesInLayers.
 template <typename V, typename F>
 void splitFans(DataArray<V>& elements, Topology::Triples& indices,
                Topology::Triples const& neighbors, std::vector<unsigned int> const& edgesInLayers,

@@ -61,8 +61,8 @@ PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
   return {only == against.end() ? NO_ID : edge::triangle(*only), false, severalOpen(along)};
 }
 
-/// Builds the patches by walking from triangle to triangle. A triangle with a doubtful edge and
-/// without any known neighbour becomes a patch of its own.
+/// Builds the patches by walking from triangle to triangle. A triangle becomes a patch of its own
+/// when it has no neighbour yet and crossing() is in doubt at one of its edges.
 void PatchMerge::findPatches() {
   BitField isFound(m_patchOf.size());
   std::vector<unsigned int> found;
@@ -147,7 +147,7 @@ bool PatchMerge::joinAround(unsigned int triangle) {
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
     auto const against = m_edges.against(e);
     if (against.empty() || against.size() > MAX_CHOICE) continue;
-    // the patch has triangles on both sides of this edge
+    // At this edge, the patch already has a triangle on the other side.
     if (holds(own, m_edges.runOf(e) ^ 1)) continue;
     std::size_t const before = m_candidates.size();
     for (unsigned int const f : against) {

@@ -26,16 +26,16 @@ class PatchMerge {
   PatchMerge(CoincidentEdges edges, std::span<unsigned int const> places,
              std::span<unsigned int const> neighbors);
 
-  /// Visits each triangle once, and joins its patch with the one that fits best. A patch only takes
-  /// in others that aren't larger. Returns false when no patches were joined. Call it again until
-  /// then, because joined patches can fit to further ones.
+  /// Visits each triangle once, and joins its patch with the neighbouring patch that fits best,
+  /// unless that one is larger. Returns true when any patches were joined. Call it again until it
+  /// returns false, because a joined patch can fit to further ones.
   bool joinPatches();
 
   /// Makes edges of the same patch neighbours when they run in opposite directions between the same
   /// positions.
   void linkEdges();
-  /// Returns the edges at which a surface touches itself: between their two positions, their patch
-  /// has more than two edges.
+  /// Returns the edges at which a patch touches itself: those where it has more than two edges
+  /// between the same two positions.
   std::vector<unsigned int> edgesInLayers() const;
 
   /// Returns the triangles of all patches, patch by patch. Patches that were large before joining
@@ -77,11 +77,13 @@ class PatchMerge {
     unsigned int matches;
   };
 
-  /// The result of crossing(): the triangle on the other side of an edge, or NO_ID when it isn't
-  /// known.
+  /// The triangle on the other side of an edge, or NO_ID when there is none or when there are
+  /// several.
   struct Crossing {
     unsigned int triangle;
+    // true when the mesh already stores the triangle as a neighbour
     bool isNeighbor;
+    // true when other triangles at the same positions could be neighbours, too
     bool isInDoubt;
   };
 
