@@ -21,7 +21,7 @@ class OldSurface {
     m_ends.clear();
   }
   /// Adds a point that was removed here earlier and lay on no border or feature.
-  void addPoint(Vec const& place) { m_points.add(place); }
+  void addPoint(Vec const& position) { m_points.add(position); }
   /// Adds an edge that starts at the point, given its other end.
   void addEdge(Vec const& end) { m_ends.add(end); }
   bool hasPoints() const { return m_points.size() != 0; }

@@ -20,7 +20,7 @@ struct Ring {
   void resize(unsigned int numNeighbors);
 
   unsigned int size = 0;
-  VectorArray places;
+  VectorArray positions;
   std::vector<double> lengths;      // distances from the point to the neighbours
   std::vector<double> linkLengths;  // distances from each neighbour to the next one
   // unit normals of the triangles around the point, each between a neighbour and the next one; zero
@@ -68,17 +68,17 @@ class ReducedStar {
   ReducedStar(Ring const& ring, unsigned int target, SpokePair const* spokes, unsigned int which)
       : m_ring(&ring), m_target(target), m_spokes(spokes), m_which(which) {}
 
-  Vec center() const { return m_ring->places[m_target]; }
-  Vec spoke(unsigned int i) const { return its(m_spokes[i].vector); }
-  Vec plane(unsigned int i) const { return its(m_spokes[i].plane); }
+  Vec center() const { return m_ring->positions[m_target]; }
+  Vec spoke(unsigned int i) const { return valueOf(m_spokes[i].vector); }
+  Vec plane(unsigned int i) const { return valueOf(m_spokes[i].plane); }
 
   /// Speeds up wedgeAt() for a star with many triangles: groups of spokes are then skipped with a
   /// single test. boxes is filled, and must exist as long as this star is used.
   void boundPlanes(std::vector<PlaneBox>& boxes);
   /// Returns the index of the triangle in whose direction the position lies, as seen from the
   /// target. The planes at the spokes divide the directions.
-  unsigned int wedgeAt(Vec const& place) const {
-    Vec const fromCenter = place - center();
+  unsigned int wedgeAt(Vec const& position) const {
+    Vec const fromCenter = position - center();
     unsigned int wedge = 0;
     for (; wedge + 3 < m_ring->size; ++wedge) {
       if (m_boxes && wedge % PlaneBox::SIZE == 0) wedge = skipBoxes(fromCenter, wedge);
@@ -87,8 +87,8 @@ class ReducedStar {
     return wedge;
   }
   /// Return the squared distance from each position to the triangle that wedgeAt() finds for it.
-  double sqrDistance(Vec const& place) const;
-  math::NumberPair sqrDistances(VecPair const& places) const;
+  double sqrDistance(Vec const& position) const;
+  math::NumberPair sqrDistances(VecPair const& positions) const;
   /// Returns the index of the spoke at which the surface bends most: where the normals of the two
   /// triangles differ most.
   unsigned int sharpestFold() const;
@@ -101,7 +101,7 @@ class ReducedStar {
   /// lies beyond all planes of the next box. Returns the new index.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
   /// Returns the value for this star from a pair of values for two stars.
-  Vec its(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
+  Vec valueOf(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
 
   Ring const* m_ring = nullptr;
   unsigned int m_target = 0;
@@ -128,21 +128,23 @@ class ReducedStars {
     return {ring, target, m_spokes.data() + i / 2 * ring.size, i % 2};
   }
   /// Returns the largest distortion of a new triangle, or infinity when one of them is flat.
-  double distortion(unsigned int target) const { return its(&Shape::distortion, target); }
+  double distortion(unsigned int target) const { return valueOf(&Shape::distortion, target); }
   /// Returns the smallest cosine between the normals of neighbouring triangles. It is below -2 when
   /// two triangles lie on each other.
-  double innerCosine(unsigned int target) const { return its(&Shape::innerCosine, target); }
+  double innerCosine(unsigned int target) const { return valueOf(&Shape::innerCosine, target); }
   /// Returns the smallest cosine between the normal of a new triangle and that of a neighbouring
   /// triangle which isn't changed by the collapse.
-  double outerCosine(unsigned int target) const { return its(&Shape::outerCosine, target); }
+  double outerCosine(unsigned int target) const { return valueOf(&Shape::outerCosine, target); }
   /// Returns the squared distance from the removed point to the new triangles.
   double sqrDistance(Ring const& ring, unsigned int target) const {
-    double const found = its(&Shape::sqrDistance, target);
+    double const found = valueOf(&Shape::sqrDistance, target);
     return found >= 0 ? found : of(ring, target).sqrDistance({});
   }
   /// Returns a lower bound of ReducedStar::averageAngle(), which is faster to compute than the
   /// average itself.
-  double leastAverageAngle(unsigned int target) const { return its(&Shape::averageAngle, target); }
+  double leastAverageAngle(unsigned int target) const {
+    return valueOf(&Shape::averageAngle, target);
+  }
 
  private:
   using NumberPair = math::NumberPair;
@@ -166,7 +168,7 @@ class ReducedStars {
                                       Shape& shape);
 
   /// Returns one result for this target, given the member of Shape that holds it.
-  double its(NumberPair Shape::*member, unsigned int target) const {
+  double valueOf(NumberPair Shape::*member, unsigned int target) const {
     unsigned int const i = target - m_firstTarget;
     return (m_shapes[i / 2].*member)[i % 2];
   }

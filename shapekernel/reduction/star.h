@@ -68,16 +68,16 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
  private:
   /// The edge at which a removed point will lie after a collapse, given by the ids of its end
   /// points.
-  struct Place {
+  struct EndPoints {
     unsigned int a = NO_ID, b = NO_ID;
   };
 
   /// A possible collapse: the point moves into one of its neighbours. The costs are measured step
   /// by step, fast steps first, and only as long as this can still be the cheapest collapse.
-  struct Offer {
+  struct Candidate {
     unsigned int target;
     float sqrDistance;
-    float least;  // lower bound of the costs
+    float lowerBound;  // lower bound of the costs
     // true when the costs contain the measured angle between triangles, false when they contain a
     // lower bound
     bool hasAngle;
@@ -97,9 +97,9 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// did last time, or at one beside it. Around a point with many triangles most collapses fail for
   /// this reason, and this test is much faster than measuring all new triangles.
   bool isFoldedAgain(unsigned int target);
-  /// Fills m_offers with the acceptable collapses into numTargets consecutive neighbours, from
+  /// Fills m_candidates with the acceptable collapses into numTargets consecutive neighbours, from
   /// firstTarget on.
-  void listOffers(unsigned int firstTarget, unsigned int numTargets);
+  void listCandidates(unsigned int firstTarget, unsigned int numTargets);
   /// Returns true when the collapse into the current target respects the limits for edge length,
   /// normals and curvature.
   bool isWithinLimits() const;
@@ -109,16 +109,16 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   float dihedralCosts(float angle) const;
   /// Returns a lower bound of dihedralCosts() that holds for every collapse.
   float leastDihedralCosts() const;
-  /// Measures the collapses in m_offers until the cheapest is known. Writes it into info when it is
-  /// cheaper than the removal that info already holds.
-  void takeCheapestOffer(RemovalInfo& info);
+  /// Measures the collapses in m_candidates until the cheapest is known. Writes it into info when
+  /// it is cheaper than the removal that info already holds.
+  void takeCheapestCandidate(RemovalInfo& info);
   // Measure one kind of costs exactly. Return false when the collapse turns out to be impossible or
   // too expensive.
-  bool measureAngle(Offer& offer);
-  bool measureHistory(Offer& offer, float best);
+  bool measureAngle(Candidate& candidate);
+  bool measureHistory(Candidate& candidate, float best);
   /// Returns true when the two end points of the edge have more than two neighbours in common. The
   /// collapse would then make the surface non-manifold.
-  bool meetsRing(unsigned int edge) const;
+  bool hasOtherCommonNeighbors(unsigned int edge) const;
 
   /// Returns what earlier evaluations have stored about moving the point into this neighbour.
   CollapseCosts& knownCosts(unsigned int target) {
@@ -139,15 +139,15 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// else now.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
-  bool m_arePermitted = false;  // true when the point may move into any neighbour
-  std::vector<float> m_leastCosts;
+  bool m_areAllPermitted = false;  // true when the point may move into any neighbour
+  std::vector<float> m_lowerBounds;
   // edges whose collapse would make the surface non-manifold
   std::vector<unsigned int> m_refusedEdges;
-  std::vector<Offer> m_offers;
+  std::vector<Candidate> m_candidates;
   unsigned int m_cheapestTarget = 0;
   CollapseCosts m_unknownCosts;
   // for each point removed earlier, the edge at which it lies after the collapse
-  std::vector<Place> m_places;
+  std::vector<EndPoints> m_newEdges;
 };
 
 /// Evaluates points inside of the surface, which can move into any of their neighbours.

@@ -62,11 +62,11 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   bool measureTriangles();
   /// Chooses the neighbour into which the point would move, given its index, and measures the
   /// triangles that would remain.
-  void setTarget(unsigned int place) {
-    m_target = place;
-    m_ring = &m_neighbors[place];
-    if (!m_reducedStars.covers(place)) m_reducedStars.measure(m_shape, place, 1);
-    m_reducedStar = m_reducedStars.of(m_shape, place);
+  void setTarget(unsigned int index) {
+    m_target = index;
+    m_ring = &m_neighbors[index];
+    if (!m_reducedStars.covers(index)) m_reducedStars.measure(m_shape, index, 1);
+    m_reducedStar = m_reducedStars.of(m_shape, index);
   }
   /// Chooses the neighbour into which the point would move, given the edge to it. The edge must be
   /// one of those in m_neighbors.

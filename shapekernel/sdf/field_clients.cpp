@@ -23,16 +23,16 @@ namespace {
 
 /// The block that a thread has used last, with everything that decides whether it is still
 /// uncompressed.
-struct PlainBlock {
+struct LastUsedBlock {
   unsigned long long pinState = 0;
   unsigned long long client = 0;
   long long key = -1;
   bool packs = false;
 
-  bool operator==(PlainBlock const&) const = default;
+  bool operator==(LastUsedBlock const&) const = default;
 };
 
-thread_local PlainBlock lastPlainBlock;
+thread_local LastUsedBlock lastPlainBlock;
 
 }  // namespace
 
@@ -144,7 +144,7 @@ template SignedDistanceField::FloatField& SignedDistanceField::plainField(
 SignedDistanceField::HalfFloatField& SignedDistanceField::use(
     long long key, VoxelBlock const& block, BlocksToCompressKey const& client) const {
   bool const packs = m_compressionLevel >= 2;
-  PlainBlock const asked{m_pinState, client.value, key, packs};
+  LastUsedBlock const asked{m_pinState, client.value, key, packs};
   if (asked != lastPlainBlock) {
     if (packs && !hasPinned(key, client)) {
       block.addBlockUsage();
