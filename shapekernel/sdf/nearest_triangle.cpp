@@ -46,6 +46,17 @@ class RoundedBound {
   float m_rounding;
 };
 
+/// Returns the squared distance up to which two surfaces touch each other in spite of rounding
+/// errors: twice the error that RoundedBound allows for coordinates as large as those of the
+/// position. A larger distance would also find separate surfaces, and a smaller one would miss some
+/// that touch.
+float squaredTouchingDistance(Vec3<float> const& position) { return 4 * RoundedBound(position)(0); }
+
+/// A position lies on the surface when its squared distance is at most this many times
+/// squaredTouchingDistance(). On which side it lies is then a matter of rounding, so no other
+/// surface is searched for. The factor 16 is 4 for distances that aren't squared.
+constexpr float ON_SURFACE = 16;
+
 /// An edge of a triangle: the indices of its two corners, and its name as a Part.
 struct Side {
   unsigned char from, to;
@@ -396,27 +407,45 @@ bool NearestTriangle::canShareSolidTest(Vec3<float> const& position, Hit const& 
 
 bool NearestTriangle::isInside(Vec3<float> const& position, Hit const& hit,
                                Neighborhood const* neighborhood) const {
+  // The tests are sorted from fast to slow. Each one decides only the cases in which it is
+  // reliable, and leaves the others to the next one.
+
+  // 1. The normals at the nearest point are enough when there is no other surface.
   std::optional<bool> const isBehind = isBehindByNormals(position, hit);
   if (isBehind && m_isOneSurface) return *isBehind;
-  std::optional<bool> const known = knownSide(position, hit, neighborhood);
-  if (isBehind && known == isBehind) return *isBehind;
 
+  // 2. The normals are confirmed by the result for the last position, or by the fact that no other
+  // surface touches this one. In the second case, a position in front of this surface can still be
+  // inside of another solid.
+  std::optional<bool> const known = knownSide(position, hit, neighborhood);
+  if (isBehind) {
+    if (known == isBehind) return *isBehind;
+    if (!isTouchedByOtherSurface(position, hit, *isBehind)) {
+      return *isBehind || solids().isInAny(position);
+    }
+  }
+
+  // 3. The normals can't tell. The last result also holds here when the same solid was nearest.
   SolidComponents const& solids = this->solids();
   unsigned int const component = solids.componentOf(hit.triangle);
-  if (isBehind && !isTouchedByOtherSurface(position, hit, *isBehind)) {
-    return *isBehind || solids.isInAny(position);
-  }
   if (known && solids.isSolid(component) &&
       component == solids.componentOf(neighborhood->m_triangle)) {
     return *known;
   }
+
+  // 4. The winding numbers of the solids around the position.
   if (auto const isInSolid = solids.isInside(position, component)) return *isInSolid;
-  // Nothing encloses a space here: the surface has a border. Beyond the border, the planes of the
-  // last triangles decide.
-  if (isBehind) return *isBehind;
-  if (hit.part < CORNER_0) return hit.planeDistance < 0;
-  Vec3<float> const normal = normalOfPoint(pointOf(hit));
-  return normal == Vec3<float>() ? hit.planeDistance < 0 : normal.dot(hit.toSurface) > 0;
+
+  // 5. Nothing encloses a space here: the surface has a border. So the normals decide after all.
+  return isBehind ? *isBehind : isBehindPlane(hit);
+}
+
+bool NearestTriangle::isBehindPlane(Hit const& hit) const {
+  if (hit.part >= CORNER_0) {
+    Vec3<float> const normal = normalOfPoint(pointOf(hit));
+    if (normal != Vec3<float>()) return normal.dot(hit.toSurface) > 0;
+  }
+  return hit.planeDistance < 0;
 }
 
 bool NearestTriangle::isTouchedByOtherSurface(Vec3<float> const& position, Hit const& hit,
@@ -427,9 +456,9 @@ bool NearestTriangle::isTouchedByOtherSurface(Vec3<float> const& position, Hit c
   // above this.
   constexpr float STRAIGHT = 0.99f;
   Vec3<float> const foot = position + hit.toSurface;
-  float const distance = hit.toSurface.length(), touching = 4 * RoundedBound(position)(0);
-  // so near to the surface that the side is a matter of rounding
-  if (distance * distance <= 16 * touching) return false;
+  float const distance = hit.toSurface.length();
+  float const touching = squaredTouchingDistance(position);
+  if (distance * distance <= ON_SURFACE * touching) return false;
   Vec3<unsigned int> const& ids = m_mesh->triangle(hit.triangle);
   auto const isJoined = [&](unsigned int triangle) {
     Vec3<unsigned int> const& others = m_mesh->triangle(triangle);
@@ -455,7 +484,7 @@ bool NearestTriangle::isTouchedByOtherSurface(Vec3<float> const& position, Hit c
 }
 
 float NearestTriangle::touchingBound(Vec3<float> const& position) const {
-  return std::max(4 * RoundedBound(position)(0), m_gap * m_gap);
+  return std::max(squaredTouchingDistance(position), m_gap * m_gap);
 }
 
 unsigned int NearestTriangle::pointOf(Hit const& hit) const {

@@ -103,15 +103,16 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   // The functions below let a caller with many positions do this only once for each group of
   // positions with no surface between them.
 
-  /// Returns true when no surface lies between two positions. distance is the one between the
-  /// positions; distanceA and distanceB are their distances to the nearest surface.
+  /// Returns true when no surface lies between two positions A and B. distance is the distance from
+  /// A to B; distanceA and distanceB are their distances to the nearest surface.
   static bool areTogether(float distance, float distanceA, float distanceB) {
     constexpr float FOR_ROUNDING = 0.99f;
     return distance < FOR_ROUNDING * (distanceA + distanceB);
   }
-  /// Returns true when all positions that no surface separates from this one are inside the same
-  /// solids. Returns false when the mesh is a single surface, because testing the normals is faster
-  /// then.
+  /// Returns true when isInSolid() has the same result for this position and for all others that no
+  /// surface separates from it, so that testing one of them is enough. Returns false near openings
+  /// of a solid. Also returns false when the mesh is a single surface, because signedDistance() is
+  /// faster then.
   bool canShareSolidTest(Vec3<float> const& position, Hit const& hit) const;
   bool isInSolid(Vec3<float> const& position) const { return solids().isInAny(position); }
   /// Returns true when the position is behind the surface according to the normals at the nearest
@@ -175,6 +176,9 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   /// Returns true when the position is behind the surface according to the normals of the nearest
   /// triangle and its neighbours. Returns nothing when these are unknown or contradict each other.
   std::optional<bool> isBehindByNormals(Vec3<float> const& position, Hit const& hit) const;
+  /// Returns true when the position is behind the plane of the nearest triangle. At a corner, the
+  /// average normal of its triangles counts instead, unless it is zero.
+  bool isBehindPlane(Hit const& hit) const;
   /// Returns true when another surface, which isn't connected to the nearest triangle, passes
   /// through the nearest point. The normals can't be trusted there.
   bool isTouchedByOtherSurface(Vec3<float> const& position, Hit const& hit, bool isBehind) const;
