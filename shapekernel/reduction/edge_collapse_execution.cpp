@@ -1,5 +1,5 @@
-// Carries out a collapse. Points that were removed earlier are associated with the triangles that
-// covered their positions; they are assigned to the triangles that remain.
+// Carries out a collapse. Points that were removed earlier belong to the triangles that cover their
+// positions. When the collapse replaces these triangles, the points are assigned to the new ones.
 
 #include "shapekernel/reduction/reducer.h"
 
@@ -41,7 +41,8 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   listChangedPoints(kept, changedPoints);
   markOutdatedPoints(isPlain, changedPoints);
 
-  // Finds the ids of these edges. A point whose edge doesn't exist is forgotten.
+  // Assigns each removed point to the edge between its two end points, which exists now. A point is
+  // forgotten when there is no such edge.
   RawMesh const& mesh = *m_mesh->mesh;
   auto const edgeAt = [&](EndPoints const& ends, bool anyDirection) {
     unsigned int const e = mesh.findEdge(ends.a, ends.b);

@@ -22,7 +22,7 @@ class OldSurface {
   }
   /// Adds a point that was removed here earlier and lay on no border or feature.
   void addPoint(Vec const& position) { m_points.add(position); }
-  /// Adds an edge that starts at the point, given its other end.
+  /// Adds an edge that starts at the point in the middle, given the position of its other end.
   void addEdge(Vec const& end) { m_ends.add(end); }
   bool hasPoints() const { return m_points.size() != 0; }
 

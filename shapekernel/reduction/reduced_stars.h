@@ -76,7 +76,7 @@ class ReducedStar {
   /// single test. boxes is filled, and must exist as long as this star is used.
   void boundPlanes(std::vector<PlaneBox>& boxes);
   /// Returns the index of the triangle in whose direction the position lies, as seen from the
-  /// target. The planes at the spokes divide the directions.
+  /// target. The plane through each spoke separates the directions of the triangles beside it.
   unsigned int wedgeAt(Vec const& position) const {
     Vec const fromCenter = position - center();
     unsigned int wedge = 0;

@@ -52,8 +52,8 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   void prefetchHistory() const;
 
   std::vector<AssociatedPoints::Point> m_associatedPoints;
-  // True when the two members below are filled in for the current point. This is only done when a
-  // collapse needs them.
+  // True when m_oldSurface and m_specialPoints are filled in for the current point. This is only
+  // done when a collapse needs them.
   bool m_hasHistory = false;
   OldSurface m_oldSurface;
   // the points removed earlier that lay on a border or a feature

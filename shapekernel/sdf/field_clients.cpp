@@ -32,7 +32,7 @@ struct LastUsedBlock {
   bool operator==(LastUsedBlock const&) const = default;
 };
 
-thread_local LastUsedBlock lastPlainBlock;
+thread_local LastUsedBlock lastUsedBlock;
 
 }  // namespace
 
@@ -145,13 +145,13 @@ SignedDistanceField::HalfFloatField& SignedDistanceField::use(
     long long key, VoxelBlock const& block, BlocksToCompressKey const& client) const {
   bool const packs = m_compressionLevel >= 2;
   LastUsedBlock const asked{m_pinState, client.value, key, packs};
-  if (asked != lastPlainBlock) {
+  if (asked != lastUsedBlock) {
     if (packs && !hasPinned(key, client)) {
       block.addBlockUsage();
       if (!notePin(key, client)) block.removeBlockUsage();
     }
     if (block.addBlockUsageIfNeeded(m_floatFieldLayerId)) notePin(key, client);
-    lastPlainBlock = asked;
+    lastUsedBlock = asked;
   }
   return plainField<HalfFloatField>(key, block, m_floatFieldLayerId, client);
 }

@@ -20,7 +20,8 @@ bool heal(RawMesh& mesh, HealingOperator::MergeMethod method = HealingOperator::
   return healing.apply();
 }
 
-/// Returns how many edges have this neighbour word, computed from the triangles alone.
+/// Returns the number of edges whose neighbour should have this value, for example
+/// NEIGHBOR_BOUNDARY. The expected neighbours are computed from the triangles alone.
 unsigned int count(unsigned int word, RawMesh const& mesh) {
   unsigned int result = 0;
   for (auto const& [edge, neighbor] :
@@ -131,10 +132,9 @@ TEST(HealingOperator, ABorderThatTouchesItsOwnSurfaceStaysWhereItIs) {
 TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) {
   std::mt19937 random(1);
   unsigned int numTriangles = 0, numLoose = 0;
-  std::array<unsigned int, 2> numOpen =
-      // The number of open edges in rounds that start with connected squares, and in those that
-      // start with loose triangles.
-      {};
+  // The number of edges without a neighbour: first in rounds that start with connected squares,
+  // then in rounds that start with loose triangles.
+  std::array<unsigned int, 2> numOpen = {};
   for (int round = 0; round < 300; ++round) {
     SCOPED_TRACE(round);
     RawMesh const voxels = test::voxels(3, 40, random);

@@ -333,9 +333,9 @@ TEST(Reducer, ALoneTriangleVanishesOnlyIfAllOfItIsWithinTheDistance) {
 }
 
 TEST(Reducer, SurfacesDontFoldAwayFromWhereTheyWere) {
-  // The first point lies on a line between two others and could move into either of them without
-  // any distance. But then the edge that leads from it along a fold would vanish, too, and the
-  // surface would move.
+  // The first point lies on a line between two others. It could move into either of them and would
+  // still lie on the surface. But another edge of this point runs along a fold. This edge would
+  // vanish, and the surface would move there.
   RawMesh const original = [] {
     RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
     for (Vec3<float> const& position : std::initializer_list<Vec3<float>>{

@@ -18,8 +18,8 @@ using Point = Vec3<double>;
 
 constexpr float UNLIMITED = std::numeric_limits<float>::max();
 
-/// Returns the distance to a triangle: that to its plane if the projection is inside the triangle,
-/// otherwise that to the nearest edge.
+/// Returns the distance from p to the triangle t: the distance to its plane if the projection of p
+/// lies in the triangle, otherwise the distance to the nearest edge.
 double distanceToTriangle(Point const& p, std::array<Point, 3> const& t) {
   auto const toSegment = [&](Point const& a, Point const& b) {
     double const length = (b - a).squaredLength();

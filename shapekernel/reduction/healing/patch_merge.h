@@ -71,8 +71,8 @@ class PatchMerge {
     LinkedList edges;  // edges at positions where other patches have edges, too
   };
 
-  /// The result of comparing the borders of two patches. It is valid as long as the patches have
-  /// numEdges border edges in total.
+  /// The result of comparing the borders of two patches: matches is the result of numMatches(). It
+  /// is valid as long as both patches together have numEdges border edges.
   struct Comparison {
     unsigned int numEdges;
     unsigned int matches;
