@@ -21,8 +21,8 @@ unsigned int neighborOf(Topology const& topology, unsigned int edge) {
 }
 
 /// Goes around the end of an edge when `step` is edge::next, or around its start when `step` is
-/// edge::prev. Returns the first edge there that has the feature, or NO_ID. Marks the edges on the
-/// way as visited.
+/// edge::prev. Returns the first edge there that has the feature, or NO_ID. Marks the edges that it
+/// passes as visited.
 template <typename Step>
 unsigned int turnToFeature(Topology const& topology, unsigned int edge, unsigned int feature,
                            BitField& visited, Step step) {

@@ -71,7 +71,7 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   Topology const topology = mesh.topology();
   BitField isSplit(mesh.points()->numSlots());
   // Splits a point unless its first extra fan contains a non-manifold edge to a point whose own
-  // first extra fan is convex.
+  // first extra fan is convex. For such an edge, the rule below chooses which of its ends is split.
   auto const judge = [&](unsigned int point) {
     auto const leadsToSplit = [&](unsigned int e) {
       if (!isNonmanifoldEdge(topology, e)) return false;
@@ -104,7 +104,8 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   return isSplit;
 }
 
-/// The splits of one pass along edges. Each step finds the neighbours of the mesh anew.
+/// Splits points along non-manifold edges, and undoes those splits that open the surface. Each step
+/// finds the neighbours of the whole mesh anew.
 class EdgeSplits {
  public:
   EdgeSplits(RawMesh& mesh, ExtraFans const& extraFans)
@@ -127,7 +128,7 @@ class EdgeSplits {
     m_mesh.buildNeighborInfo(true, false);
   }
 
-  /// Undoes splits at points with concave fans if they have opened the surface.
+  /// Undoes splits at points with concave fans where the splits have opened the surface.
   void closeBends() {
     Topology const topology = m_mesh.topology();
     std::set<unsigned int> points;

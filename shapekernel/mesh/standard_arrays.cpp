@@ -130,7 +130,7 @@ class Places {
       m_table[at] = static_cast<unsigned char>(place + 1);
     }
   }
-  /// Returns NO_ID when the identifier is not that of a standard array.
+  /// Returns the index of the standard array with this identifier, or NO_ID when there is none.
   constexpr unsigned int find(VrnUuid const& id) const {
     for (unsigned char at = id.bytes()[0]; m_table[at]; ++at) {
       if (m_ids[m_table[at] - 1u] == id) return m_table[at] - 1u;

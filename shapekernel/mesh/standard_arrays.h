@@ -76,8 +76,8 @@ inline StandardArray const& standardArray(MeshArray kind) {
 /// The identifier of the array in files.
 ArrayID const& standardArrayId(MeshArray kind, unsigned int set = 0);
 
-/// Finds the standard arrays of a mesh by their kind, without a search. Arrays that are created
-/// later are missing.
+/// Finds the standard arrays of a mesh by their kind, without a search. Finds only arrays that were
+/// passed to `add`, so it must be filled again after arrays were created or deleted.
 class ArraysByKind {
  public:
   /// Adds an array. Ignores arrays that are not standard arrays.
@@ -98,7 +98,8 @@ class ArraysByKind {
   RawDataArrayBase* findRelative(MeshArray kind, unsigned int set) const;
 
   /// Calls f(row, set, array) for each array, in the order of the table, until f returns false.
-  /// Returns true when f never returned false.
+  /// `row` is the row of the table that describes the array. Returns true when f never returned
+  /// false.
   template <typename F>
   bool all(F f) const {
     for (unsigned int place = 0; place < m_end; ++place) {

@@ -295,7 +295,7 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
     });
   }
 
-  // Only edges are left that have an end that is not a valid point.
+  // Handles the edges that are left: at least one of their ends is not a valid point.
   inRanges(pool, triangles->numSlots(), AT_ONCE, [&](std::size_t first, std::size_t last) {
     for (auto t = static_cast<unsigned int>(first); t < last; ++t) {
       if (!triangles->valid(t)) continue;

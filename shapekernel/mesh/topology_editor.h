@@ -27,7 +27,7 @@ struct RawMesh::TopologyEditor {
   Triples* neighbors;
   EdgeLists* backRefs;
   Words* states;
-  Triples const* edgeFeatures;  // null when there are none, and for texture sets
+  Triples const* edgeFeatures;  // null for texture sets, and when the mesh has no features
 
   Topology topology() const { return {triangles, backRefs, neighbors}; }
 

@@ -75,9 +75,9 @@ bool isShared(unsigned int edge, Topology const& topology, BitField const& isGon
   auto const isSame = [&](unsigned int e) {
     return topology.start(e) == from && topology.end(e) == to && !isGone[edge::triangle(e)];
   };
-  // Such a triangle lies at both points of the edge. So it is enough to search the triangles at the
-  // point that has fewer of them. The search runs backwards, because removed triangles are mostly
-  // at the beginning.
+  // A triangle with such an edge lies at both points. So it is enough to search the triangles at
+  // the point that has fewer of them. The search runs backwards, because removed triangles are
+  // mostly at the beginning.
   Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
   bool const asksFirst = leaving.size() <= beside.size();
   Topology::EdgeList const& edges = asksFirst ? leaving : beside;

@@ -1,7 +1,9 @@
-// Each triangle of a chart shows how the chart must be rotated. The triangle is cut by a plane
-// perpendicular to the given direction. After the rotation, this cut should be horizontal or
-// vertical in the texture plane. The chart is rotated by the angle that fits the largest part of
-// its surface.
+// Rotates texture charts so that a direction on the surface runs parallel to u or v.
+//
+// Each triangle of a chart shows by which angle the chart must be rotated. The triangle is cut by a
+// plane perpendicular to the given direction. After the rotation, this cut should be horizontal or
+// vertical in the texture plane. The chart is rotated by the angle that is right for the largest
+// area of triangles.
 
 #include "shapekernel/mesh/uv_chart_alignment.h"
 
@@ -249,8 +251,8 @@ class ChartAligner {
     return true;
   }
 
-  /// Returns the angle by which the chart is rotated against its aligned position, or nothing when
-  /// no triangle shows it.
+  /// Returns the angle between the chart and its aligned position. Returns nothing when no triangle
+  /// of the chart can be used to measure it.
   std::optional<double> findAngle(Chart const& chart) const {
     double const maxFacing = std::cos(PI / 6);
     Vec3<double> const direction = directionOf(Vec3<double>(chart.direction));

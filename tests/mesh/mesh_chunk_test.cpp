@@ -104,7 +104,8 @@ RawMesh fullMesh() {
   return RawMesh(mesh);
 }
 
-/// Reads everything to which the ids of a mesh refer, and edits the mesh.
+/// Reads everything to which the ids of a mesh refer, and edits the mesh. Wrong ids that were
+/// accepted would cause an invalid access to memory here.
 void use(RawMesh& mesh) {
   lookOf(mesh);
   for (int i = 0; i < 2; ++i) {
