@@ -187,7 +187,7 @@ struct RawMesh::Collapse {
     }
     bool const movesAll = moved.size() == edges.size();
     for (unsigned int const e : edges) {
-      if (mesh.edgeValid(e)) openAround(e, movesAll);
+      if (mesh.edgeValid(e)) collectOpenEdges(e, movesAll);
     }
     if (movesAll) {
       n.backRefs->clear(removed);
@@ -205,7 +205,7 @@ struct RawMesh::Collapse {
   /// With movesAll, all triangles there move to the kept end. Then only edges to a neighbour of the
   /// kept end are collected, because they will join the same two points as an edge there. Without
   /// movesAll, all edges at the removed end are collected.
-  void openAround(unsigned int e, bool movesAll) {
+  void collectOpenEdges(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {
       if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(f);

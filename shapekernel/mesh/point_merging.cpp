@@ -211,7 +211,7 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
   // With keepNonCoincident, a point that no triangle uses is kept only if it is at some distance
   // from the point into which it was merged. For this, the nearest kept point of all passes counts,
   // not only of the last one. So these points are merged once more at the end.
-  bool const looksAgain =
+  bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> all(settings.distance);
 
@@ -220,7 +220,7 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
     NearestIndex<Vec3<float>> index(settings.distance);
     bool const finished = forEachPoint([&](unsigned int p) {
       joined[p] = join(points, p, index);
-      if (looksAgain && joined[p] == p) insertUnlessThere(points, p, all);
+      if (mergesUnusedAgain && joined[p] == p) insertUnlessThere(points, p, all);
     });
     if (!finished) return false;
     if (!triangles) break;
@@ -240,7 +240,8 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
     });
   } while (noRepeats && numDone > numDoneBefore &&
            (settings.candidates || numDone < triangles->size()));
-  return !looksAgain || forEachPoint([&](unsigned int p) { joined[p] = join(points, p, all); });
+  return !mergesUnusedAgain ||
+         forEachPoint([&](unsigned int p) { joined[p] = join(points, p, all); });
 }
 
 /// Merges the values of an attribute. findJoined(id) returns the id of the value into which a value

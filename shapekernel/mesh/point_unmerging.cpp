@@ -11,13 +11,17 @@ namespace pxg::geometry {
 
 namespace {
 
+/// The square of the distance up to which attribute values count as equal: 2^-23, as when points
+/// are merged.
+constexpr double SQUARED_EQUAL = 0x1p-46;
+
 /// Returns true when two corners have equal values of all attributes. Tangents are ignored, because
 /// they keep their index triples.
-bool showTheSame(RawMesh const& mesh, unsigned int edge, unsigned int other) {
+bool haveEqualValues(RawMesh const& mesh, unsigned int edge, unsigned int other) {
   bool same = true;
   mesh.forEachAttribute([&](auto const& a) {
     if (!same || a.kind() == MeshArray::TANGENTS || a.id(edge) == a.id(other)) return;
-    same = squaredDistance(a.value(edge), a.value(other)) <= 0x1p-46;
+    same = squaredDistance(a.value(edge), a.value(other)) <= SQUARED_EQUAL;
   });
   return same;
 }
@@ -44,7 +48,7 @@ void RawMesh::unmergePoints() {
     Row const row = rows[i];
     EdgeList const edges = backRefs(row.original);
     for (unsigned int k = row.first; k < edges.size(); ++k) {
-      if (!showTheSame(*this, edges[row.first], edges[k])) {
+      if (!haveEqualValues(*this, edges[row.first], edges[k])) {
         rows.push_back({m_points->duplicate(row.point), row.original, k});
         break;
       }
@@ -77,6 +81,7 @@ void RawMesh::unmergePoints() {
   });
 
   buildNeighborInfo(true, false);
+  // Computes a normal where there is none, or one that is much too short.
   for (Row const& row : rows) {
     Vec3<float>& normal = (*m_normals)[row.point];
     if (!(normal.squaredLength() >= 0.1f)) normal = smoothedNormal(row.point);

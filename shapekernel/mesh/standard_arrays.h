@@ -85,7 +85,7 @@ class ArraysByKind {
 
   /// Returns the array, or null when the mesh has none of this kind.
   RawDataArrayBase* find(MeshArray kind, unsigned int set = 0) const {
-    return kind == MeshArray::NONE ? nullptr : m_arrays[placeOf(kind, set)];
+    return kind == MeshArray::NONE ? nullptr : m_arrays[indexOf(kind, set)];
   }
   /// Sets `array` to the array of this kind. Sets it to null when there is none, or when its type
   /// is not the expected one.
@@ -114,16 +114,16 @@ class ArraysByKind {
 
   static constexpr unsigned int MAX_SETS = 8;
   static constexpr unsigned int NUM_SINGLE = static_cast<unsigned int>(MeshArray::TEXCOORDS);
-  static constexpr unsigned int NUM_PLACES =
+  static constexpr unsigned int NUM_ARRAYS =
       NUM_SINGLE + (static_cast<unsigned int>(MeshArray::NONE) - NUM_SINGLE) * MAX_SETS;
 
-  static constexpr unsigned int placeOf(MeshArray kind, unsigned int set) {
+  static constexpr unsigned int indexOf(MeshArray kind, unsigned int set) {
     unsigned int const row = static_cast<unsigned int>(kind);
     return row < NUM_SINGLE ? row : NUM_SINGLE + (row - NUM_SINGLE) * MAX_SETS + set;
   }
 
  private:
-  std::array<RawDataArrayBase*, NUM_PLACES> m_arrays{};
+  std::array<RawDataArrayBase*, NUM_ARRAYS> m_arrays{};
   unsigned int m_end = 0;  // one more than the index of the last array in m_arrays
 };
 

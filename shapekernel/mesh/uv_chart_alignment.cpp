@@ -240,7 +240,7 @@ class ChartAligner {
     if (!m_texCoords || isNone(chart.direction)) return false;
     std::optional<double> const angle = findAngle(chart);
     if (!angle || texCoordIdsOf(chart).empty()) return false;
-    partFromOthers(chart);
+    separateFromOthers(chart);
     TexCoordIds const ids = texCoordIdsOf(chart);
     rotate(ids, -*angle);
 
@@ -310,7 +310,7 @@ class ChartAligner {
 
   /// Copies the texture coordinates that triangles outside of the chart use as well, so that only
   /// the chart is rotated.
-  void partFromOthers(Chart const& chart) {
+  void separateFromOthers(Chart const& chart) {
     if (m_numUses.empty()) {
       m_numUses.resize(m_texCoords->numSlots());
       m_mesh.triangles()->forEachUsed(
