@@ -9,7 +9,7 @@
 using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
-TEST(ReferenceUVMesh, EachHasItsOwnCharts) {
+TEST(ReferenceUVMesh, HasAnAdditionalChartIndexForEachTriangle) {
   ReferenceUVMesh mesh(meshOf(3, {{0, 1, 2}, {0, 2, 1}}));
   EXPECT_FALSE(mesh.hasChartIdxArray());
   EXPECT_FALSE(mesh.deleteChartIdxArray());
