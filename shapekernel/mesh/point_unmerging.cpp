@@ -55,19 +55,19 @@ void RawMesh::unmergePoints() {
       if (i >= numOriginals) m_triangles->components()[edges[k]] = row.point;
     }
   }
-  // From here on, `first` is the edge that starts at the first corner of the row, or NO_ID when the
-  // row has no corner.
-  for (Row& row : rows) {
+  // For each row, the edge that starts at its first corner; NO_ID when the row has no corner.
+  std::vector<unsigned int> firstEdges;
+  for (Row const& row : rows) {
     EdgeList const edges = backRefs(row.original);
-    row.first = row.first < edges.size() ? edges[row.first] : NO_ID;
+    firstEdges.push_back(row.first < edges.size() ? edges[row.first] : NO_ID);
   }
 
   forEachAttribute([&]<typename T>(CornerAttribute<T>& attribute) {
     unsigned int const set = attribute.set();
     if (attribute.kind() == MeshArray::TANGENTS) return;
     std::vector<T> values;
-    for (Row const& row : rows) {
-      values.push_back(row.first == NO_ID ? T() : attribute.value(row.first));
+    for (unsigned int const e : firstEdges) {
+      values.push_back(e == NO_ID ? T() : attribute.value(e));
     }
     // Deleting the index triples leaves the attribute with one value for each point.
     if (attribute.kind() == MeshArray::NORMALS) {
