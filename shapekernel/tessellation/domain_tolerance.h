@@ -42,9 +42,11 @@ inline Vec2<double> snapped(Vec2<double> const& uv, double step) {
   return {snapped(uv.x, step), snapped(uv.y, step)};
 }
 
-/// Returns the parameters at which to evaluate a surface for a point on the raster. Near an end of
-/// the domain that is the exact end, which mostly lies between two steps of the raster. Only there
-/// does a collapsed side give one single point.
+/// Returns the parameters at which to evaluate a surface for a point on the raster.
+///
+/// The ends of the domain mostly lie between two steps of the raster, so a point close to an end is
+/// moved exactly onto it. This matters at a side that is collapsed to one point in space:
+/// parameters beside the end would give several points.
 inline Vec2<double> withExactEnds(Face::Surface const& surface, Vec2<double> uv, double tolerance) {
   Vec2<double> const ends[] = {surface.domainRangeU(), surface.domainRangeV()};
   for (int axis : {0, 1}) {

@@ -65,12 +65,12 @@ Uv insideOf(std::vector<DelaunayMesh::Triangle> const& region) {
 void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle triangle) {
   double const sqrLimit = data.maxDist * data.maxDist;
   auto const noteIfFar = [&](Uv const& uv, Vec3<double> const& onTriangle) {
-    Vec3<double> place, normal;
-    data.surface->eval(place, uv);
-    if (!((place - onTriangle).squaredLength() > sqrLimit)) return false;
+    Vec3<double> onSurface, normal;
+    data.surface->eval(onSurface, uv);
+    if (!((onSurface - onTriangle).squaredLength() > sqrLimit)) return false;
     // Only the distance along the normal counts, not a shift within the surface.
     data.surface->evalNormal(normal, uv);
-    double const distance = std::abs((place - onTriangle).dot(normal));
+    double const distance = std::abs((onSurface - onTriangle).dot(normal));
     if (!(distance > data.maxDist)) return false;
     data.misses.push_back(uv);
     data.largestMiss = std::max(data.largestMiss, distance);

@@ -101,8 +101,8 @@ class BodyTessellator::FaceTessData {
   Array<unsigned int> clipPointIndices;
   Array<Uv> clipPoints;
   DelaunayMesh delaunay;
-  // The largest distance allowed between the triangles of the current cell and the surface, the
-  // domain points where they are farther away, and the largest distance found there.
+  // For the current cell: the largest distance allowed between its triangles and the surface, the
+  // domain points at which the distance is larger, and the largest distance found there.
   double maxDist = 0;
   Array<Uv> misses;
   double largestMiss = 0;
@@ -118,11 +118,11 @@ class BodyTessellator::FaceTessData {
   /// The points and triangles of the face in space, before they are added to its mesh.
   struct Lifted {
     struct Point {
-      Vec3<float> place, normal;
+      Vec3<float> position, normal;
       Vec2<float> uv;
       unsigned int features;
     };
-    NearestIndex<Vec3<float>> places;
+    NearestIndex<Vec3<float>> pointIndex;
     std::vector<Point> points;
     std::vector<unsigned int> pointOf;  // id of each domain point's point, or NO_ID
     std::vector<Vec3<unsigned int>> triangles;
@@ -147,18 +147,19 @@ class BodyTessellator::FaceTessData {
     std::vector<std::uint32_t> first;
     std::vector<PolygonEdge> edges;
 
-    std::span<PolygonEdge const> at(std::size_t place) const {
-      return std::span(edges).subspan(first[place], first[place + 1] - first[place]);
+    std::span<PolygonEdge const> at(std::size_t list) const {
+      return std::span(edges).subspan(first[list], first[list + 1] - first[list]);
     }
   };
   struct Entry {
-    std::size_t place;
+    std::size_t list;
     PolygonEdge edge;
   };
-  /// Sorts m_entries into their lists. The entries of one list keep their order.
-  void fillLists(EdgeLists& lists, std::size_t numPlaces) const;
+  /// Copies the edges of m_entries into the lists that they belong to. The edges of a list keep
+  /// their order.
+  void fillLists(EdgeLists& lists, std::size_t numLists) const;
 
-  // For each line, the index of the first line that coincides with it.
+  // For each sample line, the index of the first one that coincides with it.
   std::vector<std::uint32_t> m_lineU, m_lineV;
   std::vector<unsigned int> m_gridPoints;  // NO_ID until gridPoint creates the point
   NearestIndex<Uv> m_pointIndex;           // holds the domain points that are not on the grid

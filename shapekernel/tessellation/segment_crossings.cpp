@@ -124,10 +124,10 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         continue;
       }
 
-      double const share = (line - from) / (to - from);
-      Vec2<double> guess = a.point2D() + (b.point2D() - a.point2D()) * share;
+      double const fraction = (line - from) / (to - from);
+      Vec2<double> guess = a.point2D() + (b.point2D() - a.point2D()) * fraction;
       guess[d] = line;
-      double t = (1 - share) * a.t() + share * b.t();
+      double t = (1 - fraction) * a.t() + fraction * b.t();
       Vec2<double> uv;
       segment->findParameterOrd(t, uv, guess, d, eps, eps, true);
       if (!(a.t() < t && t < b.t() && std::abs(line - uv[d]) <= eps)) {
@@ -152,7 +152,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         double const coordinate = sample.point2D()[d];
         if ((sample.point() - point).squaredLength() >= sqrNear) return false;
         if (isFixed) return std::abs(line - coordinate) <= eps;
-        // A sample that already lies on another line must stay there.
+        // A sample that already lies on another line must stay there: it can't be moved onto this
+        // one.
         return !std::ranges::binary_search(isoValues, coordinate);
       };
       bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);

@@ -49,11 +49,11 @@ Vec3<double> pointAt(Segment const& segment, double t) {
 }
 
 /// The ends of a segment in space, and estimates of its length.
-struct Course {
+struct SegmentEnds {
   Segment const& segment;
   Vec3<double> start, end;
 
-  explicit Course(Segment const& ofSegment) : segment(ofSegment) {
+  explicit SegmentEnds(Segment const& ofSegment) : segment(ofSegment) {
     segment.boundaryPoints(start, end);
   }
 
@@ -137,39 +137,39 @@ class Projection {
   }
 
   Sample operator()(Sample const& sample) {
-    Vec3<double> const target = sample.point();
+    Vec3<double> const query = sample.point();
     // Guesses the parameter from the sample before: parameters of the two segments mostly advance
     // in the same proportion. If the point found from there is too far away, searches the whole
     // segment.
     m_t += m_rate * (sample.t() - m_tOfNeighbor);
     m_tOfNeighbor = sample.t();
-    Sample near = find(target, true);
-    if ((near.point() - target).squaredLength() <= m_farthest * m_farthest) return near;
-    Sample found = find(target, false);
+    Sample near = find(query, true);
+    if ((near.point() - query).squaredLength() <= m_farthest * m_farthest) return near;
+    Sample found = find(query, false);
     bool const isCloser =
-        (found.point() - target).squaredLength() < (near.point() - target).squaredLength();
+        (found.point() - query).squaredLength() < (near.point() - query).squaredLength();
     return std::move(isCloser ? found : near);
   }
 
  private:
-  Sample find(Vec3<double> const& target, bool startGiven) {
+  Sample find(Vec3<double> const& query, bool startGiven) {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
     // This tolerance also decides how far apart the points are at which the search may start: about
     // its square root. A hundredth of the distance makes them close enough.
-    m_segment.surface()->findParameter(t, uv, foot, target, m_segment, m_accuracy,
-                                       0.01 * m_farthest, startGiven);
+    m_segment.surface()->findParameter(t, uv, foot, query, m_segment, m_accuracy, 0.01 * m_farthest,
+                                       startGiven);
     m_t = t;
     return {t, uv, foot};
   }
 
   static double farthestOn(Segment const& segment, TessellatorConfig const& config) {
-    constexpr double SHARE = 0.05;
-    Course const course{segment};
-    double length = course.leastLength();
-    if (SHARE * length < config.maxDist()) length = course.length();
-    return std::max(config.pointEpsilon(), std::min(config.maxDist(), SHARE * length));
+    constexpr double FRACTION = 0.05;
+    SegmentEnds const ends{segment};
+    double length = ends.leastLength();
+    if (FRACTION * length < config.maxDist()) length = ends.length();
+    return std::max(config.pointEpsilon(), std::min(config.maxDist(), FRACTION * length));
   }
 
   Segment const& m_segment;
@@ -197,11 +197,11 @@ class NearestSample {
     m_bvh.build(points, 0);
   }
 
-  unsigned int operator()(Vec3<double> const& place) const {
+  unsigned int operator()(Vec3<double> const& query) const {
     unsigned int nearest = 0;
     double least = std::numeric_limits<double>::infinity();
-    m_bvh.visitNearest(place, least, [&](unsigned int i, unsigned int, double& bound) {
-      double const sqrDist = (m_samples[i].point() - place).squaredLength();
+    m_bvh.visitNearest(query, least, [&](unsigned int i, unsigned int, double& bound) {
+      double const sqrDist = (m_samples[i].point() - query).squaredLength();
       if (sqrDist > least || (sqrDist == least && i > nearest)) return;
       nearest = i;
       bound = least = sqrDist;
@@ -289,7 +289,7 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
        {faceIdx(segment, likelyFace), faceIdx(neighbor, likelyNeighborFace)}) {
     if (face >= m_faceConfigs.size() || !usesNeighbors(m_faceConfigs[face])) return nullptr;
   }
-  Course const a{*segment}, b{*neighbor};
+  SegmentEnds const a{*segment}, b{*neighbor};
   bool const isOpposite = segment->hasNeighborSameOrientation();
   auto const meet = [&](double length) {
     // The ends may be apart by a tenth of the length. For short segments it may be up to four

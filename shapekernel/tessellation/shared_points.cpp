@@ -57,7 +57,7 @@ EndPair meetingEnds(Ends const& a, Ends const& b) {
 /// Two ends of segments that meet in a corner of a loop. Segment i has the ends 2 i (start) and 2 i
 /// + 1. When the ends get a common point, the point of `kept` is used.
 struct Joint {
-  unsigned int kept = NO_ID, left = NO_ID;
+  unsigned int kept = NO_ID, merged = NO_ID;
 };
 
 /// True when the second segment begins at the point of the domain where the first one ends.
@@ -150,14 +150,14 @@ class SharedEnds {
   /// Joins the sets of two ends. The point of the first set remains, and becomes the mean of all
   /// points that were joined.
   void join(Joint const& joint) {
-    unsigned int const kept = find(joint.kept), left = find(joint.left);
-    if (kept == left) return;
-    Face::PointAkku const& akku = *akkuOf(m_sets[left].holder);
+    unsigned int const kept = find(joint.kept), merged = find(joint.merged);
+    if (kept == merged) return;
+    Face::PointAkku const& akku = *akkuOf(m_sets[merged].holder);
     Face::PointAkku& all = *akkuOf(m_sets[kept].holder);
     if (&akku != &all && akku.numAkkumulatedPoints() > 0) {
-      all.addPoint(akku.point(), m_sets[left].size);
+      all.addPoint(akku.point(), m_sets[merged].size);
     }
-    unite(kept, left);
+    unite(kept, merged);
   }
 
   /// Returns the end that represents the set of an end.
@@ -185,12 +185,12 @@ class SharedEnds {
 
   /// Unites two sets. The point of the first set remains. The smaller set is attached to the larger
   /// one, which keeps the paths to the representatives short.
-  void unite(unsigned int kept, unsigned int left) {
+  void unite(unsigned int kept, unsigned int merged) {
     unsigned int const holder = m_sets[kept].holder;
-    if (m_sets[kept].size < m_sets[left].size) std::swap(kept, left);
-    m_sets[left].next = kept;
+    if (m_sets[kept].size < m_sets[merged].size) std::swap(kept, merged);
+    m_sets[merged].next = kept;
     m_sets[kept].holder = holder;
-    m_sets[kept].size += m_sets[left].size;
+    m_sets[kept].size += m_sets[merged].size;
   }
 
   Sample& sampleAt(unsigned int end) const {
@@ -237,8 +237,9 @@ void BodyTessellator::akkumulateSharedPoints() const {
 }
 
 void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRunner& stage) const {
-  // Samples of an earlier run can share points across pairs that have changed since. Several
-  // threads could then add to the same point, so everything runs on this thread.
+  // Checks whether samples of an earlier run still share points. The pairs of segments may have
+  // changed since then, so several threads could add to the same point. In that case everything
+  // runs on this thread.
   if (stage.pool()) {
     std::atomic<bool> areShared = false;
     stage.runSilently(pairs.size(), [&](std::size_t i) {
@@ -255,9 +256,9 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
     ends.connect(std::span(both).first(both[1] == NO_ID ? 1 : 2));
   };
 
-  // Finds the joint between each segment and the next one of its loop. If the two don't meet
-  // exactly in the domain, their ends in space are compared. These must be final by then, so that
-  // is done in a second stage.
+  // Finds the joint between each segment and the next one of its loop. Pairs that don't meet
+  // exactly in the domain are joined by their ends in space. These ends have their final positions
+  // only after the first stage, so such pairs are left for a second one.
   std::vector<Joint> joints(pairs.size());
   auto const forEachLoop = [&](std::size_t f, auto const& visit) {
     unsigned int first = pairs.segments.firstOfFace[f];
@@ -285,7 +286,7 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
   DisjointSets corners(2 * pairs.size());
   for (unsigned int end = 0; end < 2 * pairs.size(); ++end) corners.join(end, ends.find(end));
   for (Joint const& joint : joints) {
-    if (joint.kept != NO_ID) corners.join(joint.kept, joint.left);
+    if (joint.kept != NO_ID) corners.join(joint.kept, joint.merged);
   }
   std::vector<unsigned int> firstJoint(2 * pairs.size(), NO_ID), nextJoint(pairs.size(), NO_ID);
   for (unsigned int i = static_cast<unsigned int>(pairs.size()); i-- > 0;) {

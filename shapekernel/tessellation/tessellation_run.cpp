@@ -254,22 +254,22 @@ bool BodyTessellator::sampleSegments(SegmentPairs const& pairs, StageRunner& sta
   }
   edges.insert(edges.end(), cuts.begin(), cuts.end());
 
-  std::vector<unsigned char> areParted(edges.size());
+  std::vector<unsigned char> areSeparate(edges.size());
   stage.begin("Tessellating trimming loops", edges.size());
   bool const isDone = stage.run(edges.size(), [&](std::size_t i) {
     auto const& [segment, partner, config, partnerConfig] = edges[i];
     sampleSegment(segment, *config, partner, partnerConfig);
-    areParted[i] = partner && partner->sampleSlot(0).size() != segment->sampleSlot(0).size();
+    areSeparate[i] = partner && partner->sampleSlot(0).size() != segment->sampleSlot(0).size();
   });
   if (!isDone) return false;
   // Segments that couldn't be sampled together with their partner become edges of their own.
-  for (std::size_t i = 0; i < areParted.size(); ++i) {
-    if (!areParted[i]) continue;
+  for (std::size_t i = 0; i < areSeparate.size(); ++i) {
+    if (!areSeparate[i]) continue;
     SampledEdge const alone = {edges[i].partner, nullptr, edges[i].partnerConfig, nullptr};
     edges[i].partner = nullptr;
     edges.push_back(alone);
   }
-  partNarrowPlaces(std::move(edges), stage);
+  refineNarrowRegions(std::move(edges), stage);
   return true;
 }
 
@@ -310,7 +310,7 @@ bool BodyTessellator::tessellateIntoMultipleMeshes(ThreadPool* pool) const {
   if (!isDone) return false;
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
     markUvCutEdges(m_faceMeshes[i].get(), m_body->face(static_cast<int>(i)), m_config,
-                   IRawMesh::FeatureFlag(UV_CUT), IRawMesh::FeatureFlag(KEPT_ON_SEAMS),
+                   IRawMesh::FeatureFlag(UV_CUT), IRawMesh::FeatureFlag(KEPT_IN_SEAM_REDUCTION),
                    m_textureUnitForNurbsUVs);
   });
   return reduceFaceBoundariesOfGlobalMesh(stage);

@@ -55,16 +55,15 @@ class CutLines {
     m_bvh.build(boxes, 0);
   }
 
-  bool passNear(Uv const& place, double distance) const {
+  bool passNear(Uv const& uv, double distance) const {
     bool isNear = false;
-    m_bvh.visitNearest(
-        place, distance * distance, [&](unsigned int i, unsigned int, double& bound) {
-          double const sqrDist =
-              math::squaredDistancePointSegment(place, m_lines[i].first, m_lines[i].second);
-          if (!(sqrDist < distance * distance)) return;
-          isNear = true;
-          bound = -1;
-        });
+    m_bvh.visitNearest(uv, distance * distance, [&](unsigned int i, unsigned int, double& bound) {
+      double const sqrDist =
+          math::squaredDistancePointSegment(uv, m_lines[i].first, m_lines[i].second);
+      if (!(sqrDist < distance * distance)) return;
+      isNear = true;
+      bound = -1;
+    });
     return isNear;
   }
 
