@@ -27,7 +27,7 @@ class SHAPEKERNEL_EXPORT TriangleFan {
     CONVEX = 1,   ///< no edge is concave, and at least one is convex
     CONCAVE = 2,  ///< no edge is convex, and at least one is concave
   };
-  /// One of the values of Type.
+  /// How the surface bends at the edges between the triangles: one of the values of Type.
   int type() const { return m_type; }
   std::vector<unsigned int> const& fanEdges() const { return m_edges; }
   unsigned long long size() const { return m_edges.size(); }
