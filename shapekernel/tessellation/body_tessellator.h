@@ -77,7 +77,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// meshes than faces, nothing runs.
   ///
   /// faceConfigs holds settings for single faces, by the index of the face. The run adds entries
-  /// for the faces that continue these.
+  /// for all faces that are connected with these faces through surface rows.
   ///
   /// With nurbsUVs, the surface parameters become texture coordinates. With multithreaded, each run
   /// creates a thread pool with one thread for each core.
@@ -179,7 +179,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                         Array<double>& arcLengthSamples,
                                         DenseSegmentSamples const& dense,
                                         std::vector<Vec2<unsigned int>> const& spans);
-  /// Samples a segment densely, then keeps the samples that are needed: the two functions above.
+  /// Selects the arc-length samples of a segment: calls createDenseSegmentSamples, then
+  /// reduceDenseSegmentSamples.
   static void computeSegmentArcLengthSamples(SegmentArcLengthSettings const& settings,
                                              LineSet& pointLines, LineSet* uvLines,
                                              Array<double>& arcLengthSamples,
@@ -372,8 +373,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Samples rows, and calls visit(data) for each of their surfaces. Returns false after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  // The next three operations return the records of a row, one for each surface. They take the
-  // records out of `spare` as long as there are any.
+  // The next three operations return the records of a surface row, one for each surface. To save
+  // allocations, they reuse the records in `spare` before they create new ones.
   Row takeRow(Row& spare, RowRequest const& request) const;
   Row sampleRow(Row& spare, RowRequest const& request, unsigned int mode) const;
   /// Divides each interval i between the sample lines of the requested surface into parts[i] equal

@@ -1,4 +1,5 @@
-// Makes lines along the boundary of a face mesh and along its UV cuts, for display.
+// Makes lines for display: along the boundary of a face mesh, and along the UV cuts of the face, at
+// which its texture coordinates are cut apart.
 
 #include <algorithm>
 #include <list>

@@ -88,8 +88,9 @@ class CurvatureChange {
   Line const& m_line;
   int m_first, m_last;
   double m_least, m_start, m_end;
-  // The fraction by which a curvature may differ from the interpolated one. It falls with the
-  // curvature, and therefore depends on the unit (see needDifferentSteps in line_selection.cpp).
+  // The largest relative difference allowed between a curvature and the interpolated one. It is
+  // smaller for larger curvatures. Curvatures depend on the unit of the body, and so does this
+  // limit (see needDifferentSteps in line_selection.cpp).
   double m_spread;
 };
 

@@ -113,8 +113,8 @@ class FaceLinks {
 }  // namespace
 
 void BodyTessellator::repairCrowdedEdges(GlobalMeshLinks const& links, StageRunner& stage) const {
-  // One round is mostly enough. More are needed when repairs at neighbouring edges exclude each
-  // other.
+  // One round is mostly enough. Each round changes a triangle only once, so neighbouring edges can
+  // need several rounds.
   constexpr int MOST_ROUNDS = 16;
   for (int round = 0; round < MOST_ROUNDS; ++round) {
     std::vector<unsigned int> const edges = findCrowdedEdges(*m_globalMesh);
@@ -199,8 +199,8 @@ bool BodyTessellator::flipEdges(std::vector<unsigned int> const& crowded,
     for (std::size_t i = 0; i < 3; ++i) {
       if (faceOf(edges[i]) != faceOf(edges[i + 1])) continue;
       std::array const apexes = {apexOf(mesh, edges[i]), apexOf(mesh, edges[i + 1])};
-      // Two walls that lie on each other without a link keep the triangles that they have in
-      // common.
+      // If two faces have the same triangle but aren't linked, they are separate walls that lie on
+      // each other. Their common triangles are kept.
       bool const isCommon = std::ranges::any_of(edges, [&](unsigned int e) {
         return faceOf(e) != faceOf(edges[i]) && std::ranges::count(apexes, apexOf(mesh, e)) > 0 &&
                !faceLinks.areLinked(faceOf(edges[i]), faceOf(e));

@@ -26,8 +26,8 @@ inline double domainTolerance(Face::Surface const& surface, TessellatorConfig co
   return std::min(MOST * std::min({1.0, size.x, size.y}), mergeDistanceInDomain(surface, config));
 }
 
-/// True when two positions become the same point of a mesh. Meshes have float coordinates, so the
-/// distance is at least their rounding error.
+/// True when two positions become the same point of a mesh: they are within mergeDistance of each
+/// other, or closer than the rounding error of the float coordinates that meshes have.
 inline bool isOnePoint(Vec3<double> const& a, Vec3<double> const& b, double mergeDistance) {
   constexpr double LAST_BITS = 2 * std::numeric_limits<float>::epsilon();
   double const sqrDistance =

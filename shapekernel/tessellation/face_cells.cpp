@@ -237,7 +237,7 @@ bool BodyTessellator::checkForFoldedTriangles(FaceTessData& data,
         std::minmax({(b - a).squaredLength(), (c - b).squaredLength(), (a - c).squaredLength()});
     if (shortest <= tolerance * tolerance) continue;
     Vec3<float> const normal = (b - a).cross(c - a);
-    // Thin triangles have no reliable normal.
+    // Skips thin triangles, because they have no reliable normal.
     if (!(normal.length() > tolerance * std::sqrt(longest))) continue;
     Uv const center =
         (data.domainPoints[t.x] + data.domainPoints[t.y] + data.domainPoints[t.z]) / 3.0;

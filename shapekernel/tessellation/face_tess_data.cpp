@@ -155,8 +155,8 @@ bool BodyTessellator::FaceTessData::isInside(Uv const& p) const {
   std::uint32_t polygon = 0;
   for (PolygonEdge const& edge : m_bands.at(bandOf(p.y))) {
     if (edge.polygon != polygon) {
-      // The edges are sorted by loop, and this one begins a new loop. So all edges of the loop
-      // before have been counted, and isInOther is final for it.
+      // The edges are sorted by loop, and this edge is the first of another loop. So all edges of
+      // the previous loop have been counted, and isInOther is final for that loop.
       if (isInOther) return false;
       polygon = edge.polygon;
     }
@@ -316,9 +316,9 @@ void BodyTessellator::addSegmentSampleToPolygon(FaceTessData& data,
                                                 int const& polygonIndex, bool loopPolygon) const {
   Vec2<double> uv = snapped(sample.point2D(), data.domainEpsilon);
   if (!std::isfinite(uv.x) || !std::isfinite(uv.y)) return;
-  // Moves corners that are a single raster step beside a sample line onto it. Otherwise the corner
-  // would be merged with the point where its edge crosses the line, and the polygon would end
-  // before it reaches the border of the cell.
+  // Moves a corner that is a single raster step away from a sample line onto this line. Otherwise
+  // the corner and the point where its edge crosses the line would become one domain point. The
+  // polygon would then end before it reaches the border of the cell.
   double const lineU = data.linesU[nearestLine(data.linesU, uv.x)];
   double const lineV = data.linesV[nearestLine(data.linesV, uv.y)];
   if (std::abs(lineU - uv.x) < 1.5 * data.domainEpsilon) uv.x = lineU;

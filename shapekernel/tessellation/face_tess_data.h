@@ -1,7 +1,8 @@
 // The working data of one face while it is triangulated in the domain of its surface.
 //
 // The sample lines of the surface divide the domain into cells. Cells inside the trim loops become
-// quads. Cells that a loop or a UV cut runs through are triangulated one by one.
+// quads. Cells that a trim loop or a UV cut runs through are triangulated one by one. (A UV cut is
+// a curve at which the texture coordinates of the face are cut apart.)
 //
 // All corners of quads and triangles are domain points: points (u, v) with an id, no two of them
 // closer than the tolerance of the domain.
@@ -30,7 +31,8 @@ class BodyTessellator::FaceTessData {
   struct Cell {
     std::size_t column, row;
   };
-  /// The states of a cell. CROSSED means that an edge of a loop or UV cut meets the cell.
+  /// The states of a cell: outside the trimmed face, met by an edge of a trim loop or UV cut, or
+  /// inside the face.
   enum : std::uint8_t { OUTSIDE, CROSSED, INSIDE };
 
   /// Creates an object without a face. Call begin before anything else.
@@ -43,7 +45,7 @@ class BodyTessellator::FaceTessData {
   FaceTessData& operator=(FaceTessData const&) = delete;
 
   /// Starts with a new face, and reuses the memory of the face before. The configuration supplies
-  /// the tolerances. All three arguments are borrowed.
+  /// the tolerances. All three arguments must stay valid until the next call.
   void begin(Body::Face const* face, BodyTessellator const* tessellator,
              TessellatorConfig const& config);
 

@@ -32,14 +32,16 @@ void forEachAdded(std::span<unsigned int const> globalTriangles, Visit visit) {
   }
 }
 
-/// Adds points or normals of all faces to the global mesh, and merges close ones.
+/// Adds points or normals (values) of all faces to the global mesh. Values within `distance` of
+/// each other are merged.
 ///
-/// `first` holds values that don't come from the face meshes; they are added before all others. An
-/// id below first.size() on entry is an index into `first`. Any other id is first.size() plus the
-/// index of a value of its face. On return, all ids are those in the global mesh.
+/// Before the call, `ids` holds an index for each element of each face, or NO_ID. Indices below
+/// first.size() refer to `first`, which holds values that all faces can use. Larger ones are
+/// first.size() plus an index into the values of the face, of which there are numValues[face]. The
+/// call replaces all indices by ids of the global mesh.
 ///
-/// valueOf(face, i) returns the value that belongs to the i-th id of a face. append(n) adds n
-/// values to the global mesh and returns them, to be filled.
+/// valueOf(face, i) returns the value of element i of a face. append(n) makes room for n values in
+/// the global mesh and returns it.
 template <typename ValueOf, typename Append>
 void addMerged(std::span<Vec3<float> const> first, IdsByFace& ids,
                std::vector<unsigned int> const& numValues, float distance, StageRunner& stage,

@@ -46,7 +46,8 @@ class SplitCell {
 
   /// Returns how far a point of the surface is above or below the two triangles. A point beside the
   /// cell is measured against the planes of the triangles, because the next cell continues them
-  /// approximately. So lines that bend only within the surface cause no distance.
+  /// approximately. So a side of the cell may bend sideways, towards the next cell, without adding
+  /// to the distance.
   double distTo(Vec3<double> const& p) const {
     if (m_isFolded) return std::sqrt(std::min(sqrDistTo(0, p), sqrDistTo(1, p)));
     Vec3<double> const offset = p - m_triangles[0][0];
@@ -195,8 +196,8 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   for (int j = 0; j <= endV; ++j) {
     for (int i = 0; i <= endU; ++i) distance = std::max(distance, cell.distTo(points.at(i, j)));
   }
-  // Behind the outline of the surface no other cell continues the triangles. So the distance of the
-  // outline from its chords counts in full, even if the outline bends only within the surface.
+  // At the border of the domain no other cell continues the triangles. So the full distance between
+  // the border and its chords counts there, even where the border only bends sideways.
   auto const measureOutline = [&](Line const& side, double& bend) {
     distance = std::max(distance, side.distToChord());
     bend = std::max(bend, side.bend([](Vec3<double> const& offset) { return offset.length(); }));
@@ -214,8 +215,8 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   };
   for (int const j : {0, endV}) bendU = std::max(bendU, points.alongU(j).bend(heightOf));
   for (int const i : {0, endU}) bendV = std::max(bendV, points.alongV(i).bend(heightOf));
-  // The rest of the distance comes from the inside of the cell. It counts as twist, because lines
-  // in either direction reduce it.
+  // The bends of the sides don't explain the rest of the distance: it comes from the inside of the
+  // cell. It counts as twist, because it shrinks whether lines are added along u or along v.
   double const twist = std::max(cell.twist(), distance - bendU - bendV);
   return DistantCell{static_cast<unsigned int>(index.x), static_cast<unsigned int>(index.y),
                      static_cast<float>(bendU / limit), static_cast<float>(bendV / limit),

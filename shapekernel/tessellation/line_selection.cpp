@@ -35,7 +35,7 @@ bool allLines(Row const& row, Test test) {
 }
 
 /// The mean, smallest and largest curvature of a line between two fine samples. The mean is
-/// negative if there are no curvatures.
+/// negative if the curvature is undefined at all of them.
 struct CurvatureRange {
   double mean = -1, least = std::numeric_limits<double>::max(), most = -1;
 
@@ -167,7 +167,8 @@ class BodyTessellator::SampleSelection {
         m_row(row),
         m_config(config),
         m_stride(std::max(1, config.adaptiveResolution())) {
-    // These slightly looser limits are for chords that are not worth a shorter step.
+    // A chord that exceeds only the exact limits, but not these slightly looser ones, can be
+    // accepted as it is (see accept).
     m_relaxed.setMaxDist(1.1 * config.maxDist());
     m_relaxed.setMaxNormalAngle(config.maxNormalAngle() + 1);
     forEachLine(row, [&](Line const& line) { m_lines.emplace_back(line); });
@@ -297,8 +298,8 @@ class BodyTessellator::SampleSelection {
     return largest;
   }
 
-  /// Returns the farthest fine sample that is within a length of the sample countedFrom on every
-  /// line.
+  /// Returns the farthest fine sample to which the length from the sample countedFrom is at most
+  /// `length` on every line.
   int stepFrom(int last, int end, int countedFrom, double length) const {
     // The small excess makes sure that the last step reaches the end in spite of rounding.
     double const reach = length * (1 + 1e-9);
@@ -323,7 +324,8 @@ class BodyTessellator::SampleSelection {
     return reach;
   }
 
-  /// True when a chord stays within the slightly looser limits.
+  /// True when a chord stays within the limits of m_relaxed, which are slightly looser than those
+  /// of the configuration.
   bool isNearlyWithinLimits(int first, int last) const {
     return allLines(m_row, [&](Line const& line) {
       return m_tessellator.testRemainingArc(m_relaxed, first, first + 1, last, line,
@@ -400,7 +402,8 @@ class Relaxation {
   Relaxation(Array<int>& indices, std::vector<Line const*> lines)
       : m_indices(indices), m_lines(std::move(lines)), m_count(static_cast<int>(indices.size())) {}
 
-  // A chord is much shorter than another one below this fraction of its length.
+  // A chord counts as much shorter than another one if it has less than this fraction of the
+  // other's length.
   static constexpr double MUCH_SHORTER = 0.9;
 
   template <typename TestArc>

@@ -26,8 +26,9 @@ namespace {
 
 using Point = math::Vec3<float>;
 
-/// The number of ranges of points, one for each job. A range is small enough for the cache of a
-/// core. Points in open cells form one more range, OPEN.
+/// The number of ranges into which the points are divided, one for each job. A range is small
+/// enough for the cache of a core. Points in open cells, which are close to a border between cells,
+/// form one more range: OPEN.
 constexpr unsigned char NUM_RANGES = 32;
 constexpr unsigned char OPEN = NUM_RANGES;
 
@@ -38,8 +39,9 @@ class Cells {
         m_cellsPerUnit(1 / (1024 * m_distance)),
         m_isOpen(std::bit_ceil(numPoints + 1)) {}
 
-  /// If a point is close to the border of its cell, marks all cells around it as open. Several
-  /// threads may call this at the same time.
+  /// If a point is close to the border of its cell, marks this cell and the cells beyond the border
+  /// as open: their points are merged by a single job. Several threads may call this at the same
+  /// time.
   void openAround(Point const& point) {
     std::array<Axis, 3> axes;
     bool isAtBorder = false;
@@ -55,8 +57,8 @@ class Cells {
     }
   }
 
-  /// Returns the range that a point belongs to. Call it when all points have been passed to
-  /// openAround.
+  /// Returns the range of points that a point is merged with: OPEN, or a number below NUM_RANGES.
+  /// Call openAround for all points first, because it decides which cells are open.
   unsigned char rangeOf(Point const& point) {
     std::size_t const hash = hashOf(cellOf(point.x), cellOf(point.y), cellOf(point.z));
     return slotOf(hash) ? OPEN : hash % NUM_RANGES;
@@ -91,8 +93,8 @@ class Cells {
   }
 
   double m_distance, m_cellsPerUnit;
-  // Whether cells are open, by their hash. Cells with equal hashes have a common entry, so some are
-  // marked needlessly.
+  // For each hash of a cell, whether the cell is open. Cells with equal hashes have a common entry,
+  // so some cells count as open without need. This costs time but doesn't change the result.
   std::vector<std::atomic<bool>> m_isOpen;
 };
 

@@ -114,7 +114,8 @@ bool mayBend(Segment const& segment, double tolerance) {
   });
 }
 
-/// Returns the bent chords of a face that cross or touch other chords.
+/// Returns the chords of a face that cross or touch other chords. Leaves out chords that the trim
+/// segment follows within the tolerance, because halving them would change nothing.
 std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig const& config) {
   double const tolerance = face.surface()->domainEpsilon(
       face.surface()->boundingBox2D(),
@@ -142,8 +143,8 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
   for (Chord const& chord : chords) all.push_back(&chord);
   std::vector<bool> touches;
   touches.reserve(chords.size());
-  // Chords that are as short as the tolerance count as touching, because such a chord alone can
-  // stand for a whole loop.
+  // A chord no longer than the tolerance is treated as if it touched another one. It can stand for
+  // a whole small loop, which would get no area without more samples.
   for (Chord const& chord : chords) {
     touches.push_back(isWithin(chord.start(), chord.end(), tolerance));
   }

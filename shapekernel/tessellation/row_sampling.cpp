@@ -120,7 +120,8 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
     }
     (isLate ? late : parallel).push_back(&row);
   }
-  // Each thread reuses the records that one row has filled for its next row.
+  // `spare` belongs to one thread. It holds the records of the last surface row that this thread
+  // has sampled, so that the next row can reuse their memory.
   auto const run = [&](Row& spare, std::size_t i) { job(spare, *parallel[i]); };
   if (!stage.runWith<Row>(parallel.size(), run)) return false;
   Row spare;

@@ -53,8 +53,9 @@ double nearSample(TessellatorConfig const& config) {
                                 : lengths::NEAR_SAMPLE);
 }
 
-/// Returns how far apart the ends of two segments may be that meet in a corner. Hosts leave the
-/// point tolerance at its default in any unit, so this is at least a small fraction of maxDist.
+/// Returns how far apart the ends of two segments may be that meet in a corner. This is the point
+/// tolerance, but at least a small fraction of maxDist: many hosts keep the default tolerance,
+/// which is too small for a body in micrometres, for example.
 double widthOfCorners(TessellatorConfig const& config) {
   bool const isLimited = config.maxDist() < TessellatorConfig::UNLIMITED;
   return std::max(config.pointEpsilon(), isLimited ? lengths::TOUCH_SHARE * config.maxDist() : 0);
@@ -92,8 +93,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     sample.setOnIsoline(true);
     sample.setMandatory(true);
   };
-  // Most segments have no crossings between their samples. Skips the samples up to the first real
-  // crossing.
+  // Most segments cross no sample line between their samples. Skips all samples before the first
+  // such crossing.
   auto first = samples.begin();
   for (; std::next(first) != samples.end(); ++first) {
     double const from = first->point2D()[d], to = std::next(first)->point2D()[d];

@@ -104,7 +104,8 @@ bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, d
     if (lines.size() < 2) continue;
     double const least = lines.front(), most = lines.back();
     double from = ends[0][axis], to = ends[1][axis];
-    // Ends that lie slightly outside the grid will be moved onto the outermost line.
+    // Moves ends that lie slightly outside the grid onto its outermost line, as the search for
+    // crossings does later (insertSurfaceIsoValues).
     if (std::min(from, to) < least || std::max(from, to) > most) {
       double const width = domainWidths(surface, config.pointEpsilon())[axis];
       for (double* const end : {&from, &to}) {
@@ -156,8 +157,10 @@ class Projection {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    // This tolerance also decides how far apart the points are at which the search may start: about
-    // its square root. A hundredth of the distance makes them close enough.
+    // If no start is given, the search begins at the nearest of several points on the segment. The
+    // last tolerance decides how many: the chords between these points must be that close to the
+    // segment. Ten times as many points need a tolerance a hundred times smaller, hence the factor
+    // 0.01.
     m_segment.surface()->findParameter(t, uv, foot, query, m_segment, m_accuracy, 0.01 * m_farthest,
                                        startGiven);
     m_t = t;
@@ -244,9 +247,10 @@ bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
   return true;
 }
 
-/// True when each inner sample is so close to its partner that projecting it would only merge the
-/// two. Then no projection is needed. With onLines, the partners must also lie on sample lines of
-/// their surface: only such samples surely keep their position in a merge.
+/// True when each inner sample is so close to its partner that a projected sample would only be
+/// merged with the partner. Then no projection is needed. With onLines, each partner must also lie
+/// on a sample line of its surface. Any other partner could be replaced by the projected sample
+/// when the two are merged.
 bool coincide(Samples const& samples, Samples const& others, bool reverse, double mergeDistance,
               bool onLines) {
   std::size_t const count = samples.size();
@@ -292,8 +296,9 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
   SegmentEnds const a{*segment}, b{*neighbor};
   bool const isOpposite = segment->hasNeighborSameOrientation();
   auto const meet = [&](double length) {
-    // The ends may be apart by a tenth of the length. For short segments it may be up to four
-    // tenths, if that is within maxDist, because the mesh doesn't show such a gap.
+    // An end of one segment may be a tenth of the length away from the matching end of the other.
+    // For short segments it may be up to four tenths, if that is within maxDist, because the mesh
+    // doesn't show such a gap.
     double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
     return isWithin(a.start, isOpposite ? b.end : b.start, tolerance) &&
            isWithin(a.end, isOpposite ? b.start : b.end, tolerance);
@@ -398,10 +403,12 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
 
 bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment const& other) const {
   bool const isOpposite = one.segment->hasNeighborSameOrientation();
-  // All samples of `one` are projected onto `other`, but only the own samples of `other` are
-  // projected back.
+  // The number of samples of `one` at the last call of `exchange`. If it has changed, `one` has new
+  // samples.
   std::size_t numSent = 0;
-  // If the samples already coincide, it is enough to mark them.
+  // Projects all samples of `one` onto `other`. If the samples of both already coincide, no
+  // projection is needed: the samples of `other` are only marked as mandatory and as coming from
+  // the neighbour.
   auto const exchange = [&] {
     SegmentSamples& others = other.samples();
     bool const areNew = std::exchange(numSent, one.samples().size()) != one.samples().size();
@@ -415,6 +422,7 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
     insertSamplesFromNeighborSegment(other.segment, one.segment, other.isOnBoundary, true,
                                      other.tolerance, other.config);
   };
+  // Projects the samples of `other` back onto `one`, except those that came from `one`.
   auto const takeBack = [&] {
     insertSamplesFromNeighborSegment(one.segment, other.segment, one.isOnBoundary, false,
                                      one.tolerance, one.config);
@@ -481,8 +489,8 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
   samples.clear();
   if (!std::is_sorted(all.begin(), all.end())) std::stable_sort(all.begin(), all.end());
 
-  // Merges samples at the same position into one. Prefers a sample on a sample line of the surface,
-  // then one that is mandatory.
+  // Merges samples at the same position into one. Keeps a sample on a sample line of the surface if
+  // there is one, otherwise one that is marked as mandatory.
   double const merge = config.mergePointsEpsilon();
   auto const isSamePlace = [&](Sample const& a, Sample const& b) {
     // The two ends of a closed segment are at the same position, but stay separate.

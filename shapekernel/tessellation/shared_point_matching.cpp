@@ -105,8 +105,12 @@ class FaceBoundary {
   }
 
   /// Moves boundary points onto shared points. Most boundary points are at a shared point of the
-  /// face already. The others go to the nearest shared point within `distance`. If there is none,
-  /// they go to the shared point of a sample that is close to them on the face's own surface.
+  /// face already. The others go to the nearest shared point within `distance`.
+  ///
+  /// A shared point can lie beside the surface of this face, because it is a mean of several faces.
+  /// So for boundary points that are still left, each sample is evaluated on this surface. If the
+  /// result is within `distance` of the boundary point, this point moves to the shared point of the
+  /// sample.
   void moveOntoSharedPoints(float distance) {
     std::vector<unsigned int> others;
     auto const match = [&](unsigned int p, unsigned int shared) {
@@ -194,9 +198,9 @@ class FaceBoundary {
     }
   }
 
-  /// Inserts shared points that are missing in the boundary. A point that lies on a boundary edge
-  /// splits the edge. Any other point is the tip of a spike that is too narrow for triangles in the
-  /// domain: it is connected by a flat triangle.
+  /// Inserts shared points that are missing in the boundary of the mesh. If the point lies on a
+  /// boundary edge, the edge is split there. Otherwise the face has a spike that is too narrow to
+  /// be triangulated in the domain. Then a flat triangle connects the point with the boundary edge.
   void insertMissingSamples(float maxDistance) {
     if (!mayMissSamples()) return;
     std::unordered_set<unsigned int> found;
@@ -370,8 +374,8 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
       points.push_back(point);
     }
   }
-  // Finds the first three successive samples of which the last isn't back at the position of the
-  // first.
+  // Finds the first three successive samples that can form a triangle: the third one must not be at
+  // the position of the first.
   std::size_t first = 0;
   while (first + 2 < points.size() && points[first] == points[first + 2]) ++first;
   if (first + 2 >= points.size()) return;
@@ -473,7 +477,8 @@ std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSeg
     if (mesh.numPoints() == 0) return;
     mesh.buildNeighborInfo(false, false);
     mesh.doUpdateNeighborInfo(true);
-    // Far from the origin, rounding errors of float coordinates are larger than the merge distance.
+    // Points match within 10 times the merge distance. Far from the origin the rounding errors of
+    // float coordinates are larger than that, so they set the distance there.
     float farthest = 0;
     mesh.points()->forEachUsed(
         [&](unsigned int p) { farthest = std::max(farthest, mesh.point(p).length()); });

@@ -121,8 +121,8 @@ bool hasSharedEnd(Segment const& segment) {
   return !samples.empty() && (isShared(samples.front()) || isShared(samples.back()));
 }
 
-/// The ends of all segments, grouped into sets that share one point. Several threads may join ends
-/// at the same time, as long as they work on different sets.
+/// The ends of all segments, grouped into sets. The ends of a set get one common point in space.
+/// Several threads may join ends at the same time, as long as they work on different sets.
 class SharedEnds {
  public:
   explicit SharedEnds(std::vector<Segment const*> const& segments)
@@ -166,8 +166,8 @@ class SharedEnds {
     return end;
   }
 
-  /// Gives the sample at an end the common point of its set. Call it when all sets of the corner
-  /// have been joined.
+  /// Makes the sample at an end of a segment use the common point of all ends that it was joined
+  /// with. Call it when all ends that meet in the corner have been joined.
   void showPoint(unsigned int end) const {
     if (m_segments[end / 2]->sampleSlot(0).empty()) return;
     unsigned int set = end;
@@ -216,9 +216,9 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
     Sample& a = samples[i];
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
-      // These are the two sides of a seam. They keep separate points, except in two cases: the seam
-      // has a tiny gap, or the surface between the two domain points lies between the two points in
-      // space as well.
+      // Samples a and b lie on the two sides of a seam. They keep separate points, except in two
+      // cases: the seam has a tiny gap, or the surface between the two domain points lies between
+      // the two points in space as well.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
@@ -256,9 +256,10 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
     ends.connect(std::span(both).first(both[1] == NO_ID ? 1 : 2));
   };
 
-  // Finds the joint between each segment and the next one of its loop. Pairs that don't meet
-  // exactly in the domain are joined by their ends in space. These ends have their final positions
-  // only after the first stage, so such pairs are left for a second one.
+  // For each segment, the joint between it and the next segment of the loop. The first pass over
+  // the faces finds the joints of segments that meet exactly in the domain. The second pass handles
+  // the others, whose ends are only close to each other in space. It comes later because the first
+  // pass still changes the positions of ends.
   std::vector<Joint> joints(pairs.size());
   auto const forEachLoop = [&](std::size_t f, auto const& visit) {
     unsigned int first = pairs.segments.firstOfFace[f];

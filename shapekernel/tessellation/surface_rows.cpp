@@ -77,7 +77,7 @@ bool mayExceedAngle(Sampled const& s, double across, double angleLimit) {
   }
   mean /= static_cast<double>(normals.size());
   // When the normals point in all directions, their mean can be 0 and has no angle with `normal`.
-  // The comparison is then false, and the line counts as turning far.
+  // The angle is then not a number, the comparison is false, and the function returns true.
   return std::ranges::any_of(normals, [&](Vec3<double> const& normal) {
     return !(0.5 * math::angleBetween(normal, mean) <= angleLimit);
   });
@@ -505,11 +505,11 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& row
   }
 
   // The surfaces of the row touch each other at sides on which the parameter `across` is constant.
-  // Returns its value at the side to the surface before.
+  // Returns the value of `across` at the side that a surface shares with the one before.
   auto const front = [](SurfaceArrayTessData const& e) {
     return e.reversed ? e.boundaryMax : e.boundaryMin;
   };
-  // Returns its value at the side to the next surface.
+  // Returns the value of `across` at the side that a surface shares with the next one.
   auto const back = [](SurfaceArrayTessData const& e) {
     return e.reversed ? e.boundaryMin : e.boundaryMax;
   };

@@ -91,7 +91,7 @@ struct FineBreaks {
   }
 };
 
-/// Limits for the number of fine steps in the intervals.
+/// Decides how many fine steps appendFineParameters makes in each interval of a curve.
 struct FineDensity {
   double most;        // largest number of steps in total
   double perLength;   // number of steps for each unit of length

@@ -27,17 +27,19 @@ using Surface = Face::Surface;
 /// needed.
 constexpr std::uint64_t MOST_GRID_NODES = 1 << 24;
 /// The largest number of nodes in the grid of a surface that runs to infinity, or nearly so. It is
-/// low, because no grid comes close to such a surface.
+/// low, because even the finest grid would be far away from such a surface.
 constexpr std::uint64_t MOST_NODES_TO_INFINITY = 1 << 16;
 
 /// The largest number of rounds in which grids are measured and refined, and how often the distance
 /// limit of a surface row may be halved.
 constexpr int MOST_ROUNDS = 12, MOST_HALVINGS = 2;
-/// A cell counts as bent when the surface is farther from its sides than this fraction of the
-/// distance limit. The rest of the limit is then too small for the twist of the cell.
+/// A cell counts as bent along u or v when the surface bends away from its sides in this direction
+/// by more than this fraction of the distance limit. Both bends and the twist of the cell add up,
+/// so larger bends leave too little of the limit for the rest.
 constexpr float LEAST_BEND = 0.4F;
-/// Cells that are bent by this many times the limit or more are divided at once: halving the limit
-/// MOST_HALVINGS times would not be enough for them.
+/// Cells that are bent by this many times the distance limit or more don't count as bent: halving
+/// the limit MOST_HALVINGS times would not be enough for them. The intervals at such cells are
+/// divided instead.
 constexpr float MOST_BEND = 1 << MOST_HALVINGS;
 /// The largest distance that measured points may have from the grid, in multiples of maxDist. A
 /// mesh may be farther from its surface than maxDist by a tenth. Only 6 of these 10 percent are
@@ -161,12 +163,12 @@ class BodyTessellator::SurfaceSampling {
 
   using Members = SmallArray<RowMember, 1>;
 
-  /// Calls visit(face, row) for each surface row that isn't marked as done, and marks it. `known`
-  /// may hold rows that have been looked up already, each at the index of its first face.
+  /// Calls visit(face, row) for each surface row that isn't marked as done, and marks all surfaces
+  /// of the row. `face` is the first face of the row. known[face] may hold the row if it has been
+  /// looked up already.
   ///
-  /// The bits of doneSame mark surfaces that are sampled in the direction alongV, those of
-  /// doneOther surfaces in the other direction: a row has both kinds if u and v are exchanged on
-  /// some of its surfaces.
+  /// A surface on which the row runs in the direction alongV is marked in doneSame. If u and v are
+  /// exchanged on a surface, it is marked in doneOther.
   template <typename Visit>
   static void takeRows(BodyTessellator const& tessellator, BitField& doneSame, BitField& doneOther,
                        bool alongV, std::vector<Members> known, Visit const& visit) {
@@ -213,8 +215,9 @@ class BodyTessellator::SurfaceSampling {
     }
   }
 
-  /// True when no face with a lower index has a surface in the same row. Can also return false for
-  /// the first face, if the row is longer than MOST_STEPS.
+  /// True when no face with a lower index has a surface in the same surface row. In a row of more
+  /// than MOST_STEPS surfaces the result can be false for all faces. Then takeRows looks up the
+  /// row.
   bool isFirstOfRow(unsigned int face, bool alongV) const {
     constexpr int MOST_STEPS = 32;
     unsigned int const start = alongV ? side::LEFT : side::BOTTOM;

@@ -17,7 +17,8 @@
 
 namespace pxg::geometry {
 
-/// Measures the mesh of one face. Mesh, face and configuration are borrowed.
+/// Measures the mesh of one face. The mesh, the face and the configuration must outlive this
+/// object.
 class SHAPEKERNEL_EXPORT CheckFaceTessellation {
  public:
   /// Bits of checkFlags: what is measured.
@@ -89,7 +90,8 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   Result m_result;
 };
 
-/// Measures the meshes of all faces of a body. All arguments are borrowed.
+/// Measures the meshes of all faces of a body. All arguments of the constructor must outlive this
+/// object.
 class SHAPEKERNEL_EXPORT CheckBodyTessellation {
  public:
   /// `meshes` holds one mesh for each face, in the order of the body; faces with a null mesh are

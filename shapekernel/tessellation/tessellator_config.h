@@ -79,9 +79,10 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   double seamReductionFactor2() const { return m_seamReductionFactor2; }
   void setSeamReductionFactor2(double factor) { m_seamReductionFactor2 = factor; }
 
-  // The following settings are kept for hosts; no step of the tessellation reads them. Set them for
-  // all faces or for none: operator== compares them, and a face whose settings differ from those of
-  // its neighbours is sampled separately, which gives more triangles.
+  // No step of the tessellation reads the following settings. They exist for host applications that
+  // set or store them. Set them for all faces or for none: operator== compares them, and a face
+  // whose settings differ from those of its neighbours is sampled separately, which gives more
+  // triangles.
 
   double maxTangentDist() const { return m_maxTangentDist; }
   void setMaxTangentDist(double distance) { m_maxTangentDist = orUnlimited(distance); }
@@ -101,8 +102,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   void setMaxFlatnessRatio(double ratio) { m_maxFlatnessRatio = ratio; }
   double flatnessPeakRange() const { return m_flatnessPeakRange; }
   void setFlatnessPeakRange(double range) { m_flatnessPeakRange = range; }
-  /// This switch is kept for hosts, too. Unlike the settings above, it is neither compared nor
-  /// copied with the configuration.
+  /// No step of the tessellation reads this switch either. Unlike the settings above, it is neither
+  /// compared nor copied with the configuration.
   bool relaxSurfaceSamples() const { return m_relaxSurfaceSamples.isOn; }
   void setRelaxSurfaceSamples(bool relax) { m_relaxSurfaceSamples.isOn = relax; }
 
@@ -159,8 +160,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
 ///   - Without a distance limit, the normal angle is at most 90 degrees.
 ///   - The point tolerance is at most a hundredth of the distance limit.
 ///   - A merge distance that is unusable, or has its default value, becomes the default for
-///     millimetres. It is smaller when maxDist is so small that the unit must be larger than a
-///     millimetre.
+///     millimetres. If maxDist is below 0.01, the body is probably in a larger unit, such as
+///     metres. The merge distance is then reduced in proportion to maxDist.
 TessellatorConfig soundLimits(TessellatorConfig const& config);
 
 }  // namespace pxg::geometry

@@ -1,5 +1,8 @@
-// Finds the edges of a face mesh that run along the UV cuts of the face. Compares texture
-// coordinates of the mesh, which are surface parameters, with the cuts in the domain.
+// Finds the edges of a face mesh that run along the UV cuts of the face. A UV cut is a curve in the
+// domain at which the texture coordinates are cut apart.
+//
+// The mesh has the surface parameters of its points as texture coordinates. These are compared with
+// the cuts.
 
 #include <algorithm>
 #include <cmath>
