@@ -158,8 +158,9 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   if (first < 0 || end > rows.count()) return false;
   rows.moveToFinalIndex(end);
 
-  // The equation for point first + 1 + i blends two neighbouring points. rightFactors[i] is the
-  // factor of the right one.
+  // When the knot was inserted, each of these `blends` points was computed as a weighted mean of
+  // two neighbouring points. rightFactors[i] is the factor of the right one for point first + 1 +
+  // i.
   SmallArray<double, 8> rightFactors(blends);
   SmallArray<double, 8> factors(std::size_t(blends) + 2);
   for (int i = 0; i < blends; ++i) {

@@ -31,7 +31,8 @@ class SearchBounds {
   /// Returns the searched parts of the domain: one, or two if the range extends across its end.
   std::span<Part const> parts() const { return {m_parts, std::size_t(m_numParts)}; }
 
-  /// Convert a parameter of the caller to one of the search (toSearch), and back (toCaller).
+  /// Convert a parameter between the two forms that the class comment explains: from the caller's
+  /// parameter to that of the search (toSearch), and back (toCaller).
   double toSearch(double t) const;
   double toCaller(double t) const;
 

@@ -120,8 +120,8 @@ class NURBSSurface::StartSearch {
     for (int radius = 0; radius <= farthest; ++radius) {
       Best ring;
       for (auto const [a, b] : DIRECTIONS) {
-        // Skips the patches on the axes for two of the directions, because the other two already
-        // cover them.
+        // Patches straight to the left, right, top or bottom of the start belong to two of the four
+        // directions. They are skipped in one of these, so that they are searched only once.
         int const skipped = a == b;
         if (radius == 0 && a > 0) break;
         for (int m = skipped; m <= radius - skipped; ++m) {
@@ -283,7 +283,8 @@ class NURBSSurface::StartSearch {
     compareCell(cells, likely, foot);
     double reach = cells.reach;
     if constexpr (IsTransformed) {
-      // The transforms may skew any cell. No length grows by more than this factor.
+      // The transforms may skew any cell, so all cells must be checked. The factor is an upper
+      // bound for how much the transforms lengthen a vector.
       auto const& [origin, x, y, z] = m_transformedAxes;
       reach *= std::sqrt(x.squaredLength() + y.squaredLength() + z.squaredLength());
     } else if (!cells.areLeaning) {
