@@ -19,7 +19,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The tolerance for parameters in some of the steps, instead of that of the body.
+/// The tolerance for parameters while segments and surfaces are linked and orientations are
+/// corrected. It replaces the tolerance of the body during these steps.
 constexpr double TIGHT_EPSILON = 1e-6;
 
 /// With at least this many faces, the conversion uses several threads and converts this many faces

@@ -31,8 +31,8 @@ class SearchBounds {
   /// Returns the searched parts of the domain: one, or two if the range extends across its end.
   std::span<Part const> parts() const { return {m_parts, std::size_t(m_numParts)}; }
 
-  /// Convert a parameter between the two forms that the class comment explains: from the caller's
-  /// parameter to that of the search (toSearch), and back (toCaller).
+  /// On a periodic surface, move a parameter by whole periods: toSearch moves it into the range of
+  /// the search, toCaller back into the bounds that the caller gave.
   double toSearch(double t) const;
   double toCaller(double t) const;
 

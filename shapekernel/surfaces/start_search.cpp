@@ -303,8 +303,8 @@ class NURBSSurface::StartSearch {
     Vec values[3] = {cells.middles[k], cells.halves[k][0], cells.halves[k][1]};
     if (m_transformsSamples) m_surface.applyTransforms(values);
     Vec const middle = values[0] - m_queryPoint, halves[2] = {values[1], values[2]};
-    // Skips cells that are too far away for any angle between their sides. This excludes most
-    // cells.
+    // Skips the cell if a lower bound for its squared distance is already too large. This excludes
+    // most cells.
     double const gain = std::abs(middle.dot(halves[0])) + std::abs(middle.dot(halves[1]));
     if (middle.squaredLength() - 2 * gain >= best.distance) return false;
     Uv const fractions = nearestInCell(middle, halves);
