@@ -67,12 +67,11 @@ class Neighbours {
   SmallArray<double, 16> m_values;
 };
 
-/// Returns the factor of the right one of the two control points that are blended when a knot is
-/// inserted.
+/// When a copy of the knot t is inserted, each new control point is a weighted mean of two
+/// neighbouring old points. Returns the factor of the right one of the two.
 ///
-/// One more copy of a knot t with multiplicity s replaces degree - s - 1 control points by `blends`
-/// = degree - s new ones. Each new point is a weighted mean of two neighbouring old points. `i` is
-/// the number of new points to the right of the one in question.
+/// `blends` is the number of new points: the degree less the multiplicity that the knot had before.
+/// `i` is the number of new points to the right of the computed one.
 double factorOfRightPoint(Neighbours const& n, double t, int blends, int i) {
   return (t - n.left(i)) / (n.right(blends - 1 - i) - n.left(i));
 }

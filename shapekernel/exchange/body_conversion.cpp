@@ -443,9 +443,9 @@ class TarskIO::BodyConversion {
     if (m_duplicateIndices.empty()) return;
     Array<unsigned int> newIndices;
     m_body.cutFaces(m_duplicates, newIndices, m_duplicateIndices, true);
-    // A duplicate may be a wall between two solids that touch. Its neighbours then keep their links
-    // to it while it is outside the body. Without these links, they would be linked with each other
-    // at edges where several solids meet.
+    // If a duplicate has neighbours on all sides, it may be the wall between two solids that touch.
+    // The links between such a duplicate and its neighbours are kept, although it is outside the
+    // body now. Otherwise the neighbours could be linked with each other where several solids meet.
     for (CutLink const& link : keptLinks) link.restore();
   }
 

@@ -14,8 +14,9 @@ namespace pxg::geometry {
 /// the search uses parameters of its own, and this class converts between them and the caller's.
 class SearchBounds {
  public:
-  /// A part of the domain that is searched. `shift` is added to its parameters to get those of the
-  /// search.
+  /// A part of the domain that is searched. If the searched range extends across the end of the
+  /// domain, it has two parts. The second one lies at the start of the domain, and its `shift` is
+  /// one period: added to parameters of this part, it makes them continue the first part.
   struct Part {
     double first;
     double last;
