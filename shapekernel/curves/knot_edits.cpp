@@ -67,12 +67,11 @@ class Neighbours {
   SmallArray<double, 16> m_values;
 };
 
-/// Returns the factor of the right one of the two control points that are blended when a knot is
-/// inserted.
+/// When a copy of the knot t is inserted, each new control point is a weighted mean of two
+/// neighbouring old points. Returns the factor of the right one of the two.
 ///
-/// One more copy of a knot t with multiplicity s replaces degree - s - 1 control points by `blends`
-/// = degree - s new ones. Each new point is a weighted mean of two neighbouring old points. `i` is
-/// the number of new points to the right of the one in question.
+/// `blends` is the number of new points: the degree less the multiplicity that the knot had before.
+/// `i` is the number of new points to the right of the computed one.
 double factorOfRightPoint(Neighbours const& n, double t, int blends, int i) {
   return (t - n.left(i)) / (n.right(blends - 1 - i) - n.left(i));
 }
@@ -110,9 +109,9 @@ class ShrinkingRows {
 /// Returns whether the sum of factors[i] * point (first + i) is no longer than the tolerance, in
 /// every row.
 ///
-/// Removing a knot from a rational curve may create a control point with a negative weight. This
-/// new point is the sum of the terms from index `right` on, with the opposite sign. Returns false
-/// if its weight would be negative.
+/// On a rational curve, the removal of a knot may create a control point with a negative weight.
+/// The function returns false in this case, too. To compute this weight, it adds up only the terms
+/// from the index `right` on, and reverses the sign.
 bool isWithinTolerance(PointRows const& rows, int first, std::span<double const> factors, int right,
                        double tolerance) {
   PointRows::Numbers const& last = rows.weights.width > 0 ? rows.weights : rows.points;
@@ -146,10 +145,10 @@ bool isWithinTolerance(PointRows const& rows, int first, std::span<double const>
 /// otherwise returns false and changes nothing. `end` is the index after the last control point
 /// that the copy affects.
 ///
-/// Inserting a knot replaces some control points by blends of them. This function solves these
-/// equations for the points before the insertion, from the left and from the right end. There is
-/// one equation more than unknown points, so the two solutions agree in the middle only if the knot
-/// isn't needed. The difference between them is a weighted sum of the present points, so it is
+/// The insertion of a knot replaces some control points by weighted means of neighbouring ones.
+/// This function reverses that: from the present points it computes the points before the
+/// insertion, once from the left end and once from the right end. If the knot isn't needed, both
+/// results agree in the middle. Their difference is a weighted sum of the present points, so it is
 /// checked before any point is changed.
 bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighbours, int end,
                 double tolerance, PointRows const& points, ShrinkingRows& rows) {
@@ -158,8 +157,9 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   if (first < 0 || end > rows.count()) return false;
   rows.moveToFinalIndex(end);
 
-  // The equation for point first + 1 + i blends two neighbouring points. rightFactors[i] is the
-  // factor of the right one.
+  // When the knot was inserted, each of these `blends` points was computed as a weighted mean of
+  // two neighbouring points. rightFactors[i] is the factor of the right one for point first + 1 +
+  // i.
   SmallArray<double, 8> rightFactors(blends);
   SmallArray<double, 8> factors(std::size_t(blends) + 2);
   for (int i = 0; i < blends; ++i) {
@@ -185,9 +185,10 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   if (!isWithinTolerance(points, first, {factors.data(), factors.size()}, right, tolerance))
     return false;
 
-  // The factors fall from left to right. Each equation is solved for the point with the larger
-  // factor, so that rounding errors don't grow where knots lie close together. The equation between
-  // the two sides isn't needed: its point is dropped.
+  // Computes the points without the knot copy: those on the left from left to right, and those on
+  // the right from right to left. The point where both sides meet is left over and is dropped. Each
+  // step divides by a factor. The sides are chosen so that this factor is at least 0.5. Otherwise
+  // rounding errors would grow where knots lie close together.
   auto const isLeft = [](double rightFactor) { return rightFactor >= 0.5; };
   int const numLeft = int(std::count_if(rightFactors.begin(), rightFactors.end(), isLeft));
   int const spare = std::max(numLeft - 1, std::min(0, blends - 1));

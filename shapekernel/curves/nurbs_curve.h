@@ -371,7 +371,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void trimRange(Vec2<double> const& range) { trimRange(range.x, range.y); }
   void split(NURBSCurve& first, NURBSCurve& second, double t) const;
   /// Removes very short knot intervals at the start (mode 0) or at the end (mode 1) of the curve.
-  /// The end point stays where it is.
+  /// The next interval is extended over them, so the curve keeps its end points.
   void fixTrimming(int mode, double tolerance);
   /// Reverses the direction of the curve. A domain [a, b] becomes [-b, -a].
   virtual void swapDirection();
@@ -570,7 +570,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// The data of the feature EVAL_NUM_SAMPLES_ESTIMATION for one knot interval: bounds from which
   /// numbers of samples follow, and a box that contains the curve there.
   struct IntervalEstimate {
-    /// Limits the distance between the curve and its chord.
+    /// Upper bound of the distance between the curve and its chord.
     double chordErrorBound = 0;
     /// A quarter of the greatest length that the curve can have with its control points.
     double quarterLength = 0;
@@ -613,7 +613,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                  double tolerance) const;
   IntervalEstimate const& estimate(int interval) const;
   /// Computes the Bezier points of each knot interval of the domain, and calls visit(interval,
-  /// rows) with them.
+  /// points) for each interval. If the curve is rational, `points` holds the weighted coordinates
+  /// of each point, followed by its weight.
   template <typename Visit>
   void visitBezierPoints(Visit visit) const;
 

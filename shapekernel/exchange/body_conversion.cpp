@@ -19,7 +19,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The tolerance for parameters in some of the steps, instead of that of the body.
+/// The tolerance for parameters while segments and surfaces are linked and orientations are
+/// corrected. It replaces the tolerance of the body during these steps.
 constexpr double TIGHT_EPSILON = 1e-6;
 
 /// With at least this many faces, the conversion uses several threads and converts this many faces
@@ -442,9 +443,9 @@ class TarskIO::BodyConversion {
     if (m_duplicateIndices.empty()) return;
     Array<unsigned int> newIndices;
     m_body.cutFaces(m_duplicates, newIndices, m_duplicateIndices, true);
-    // A duplicate may be a wall between two solids that touch. Its neighbours then keep their links
-    // to it while it is outside the body. Without these links, they would be linked with each other
-    // at edges where several solids meet.
+    // If a duplicate has neighbours on all sides, it may be the wall between two solids that touch.
+    // The links between such a duplicate and its neighbours are kept, although it is outside the
+    // body now. Otherwise the neighbours could be linked with each other where several solids meet.
     for (CutLink const& link : keptLinks) link.restore();
   }
 

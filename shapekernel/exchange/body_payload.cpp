@@ -160,8 +160,8 @@ void Numbering::addSegments(Body::TrimLoop const& loop, bool areUvCuts) {
 }
 
 void Numbering::setWidths(std::size_t mostLoops, std::size_t mostSegments) {
-  // One more than the largest number of knots. The widths are chosen from this value to keep the
-  // format unchanged.
+  // Returns one more than the largest possible number of knots. The widths of integers are chosen
+  // from this value. A smaller value could give narrower integers, and so change the stored bytes.
   auto const spare = [](int degree, int numPoints) { return std::size_t(numPoints) + degree + 2; };
   RecordWidths ofSurfaces, ofSegments, ofCurves3D;
   for (Body::Surface const* s : surfaces) {

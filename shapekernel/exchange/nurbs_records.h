@@ -15,10 +15,10 @@
 
 namespace pxg::geometry {
 
-// Flags of a curve. CURVE_RATIONAL and BEZIER_SPLINE are also used for surfaces.
+// Flags of a curve. CURVE_RATIONAL and BEZIER_SPLINE are also used for surfaces. CURVE_CLOSED is
+// written for other programs that read the format; this library doesn't read it.
 inline constexpr unsigned int CURVE_RATIONAL = 1;
 inline constexpr unsigned int CURVE_PERIODIC = 2;
-// Written for other programs that read the format. This library doesn't read it.
 inline constexpr unsigned int CURVE_CLOSED = 4;
 inline constexpr unsigned int BEZIER_SPLINE = 0x40;
 

@@ -95,7 +95,8 @@ class Descent {
     Bends bends() const {
       return {{bend(0), bend(1)}, tangent(0).dot(tangent(1)) + offset.dot(d[3])};
     }
-    /// The second derivatives that a flat surface with the same tangents would have.
+    /// Returns the second derivatives that half the squared distance would have if the surface were
+    /// flat, with the same tangents.
     Bends bendsOfTangents() const {
       return {{sqrSpeed(0), sqrSpeed(1)}, tangent(0).dot(tangent(1))};
     }
@@ -122,8 +123,9 @@ class Descent {
     return evaluation;
   }
 
-  /// Returns whether a parameter must stay at the end of its smooth piece. If the distance falls on
-  /// the other side of the crease, moves `here` to that side and returns false.
+  /// Returns whether a parameter must stay where it is, at a crease or at an end of its range. If
+  /// the distance falls on the other side of the crease, moves `here` to that side and returns
+  /// false.
   bool staysAtEnd(Evaluation& here, int axis) {
     SearchRange const& range = m_ranges[axis];
     if (!(range.first < range.last)) return true;
@@ -158,7 +160,8 @@ class Descent {
     if (isBoth && bends.haveMinimum()) {
       move[0] = (bends.mixed * v - bends.along[1] * u) / bends.determinant();
       move[1] = (bends.mixed * u - bends.along[0] * v) / bends.determinant();
-      // If one parameter would leave the smooth piece, only the other one is changed.
+      // If one parameter would cross a crease or an end of its range, only the other one is
+      // changed.
       if (here.side[0] * move[0] < 0) return step(here, false, true);
       if (here.side[1] * move[1] < 0) return step(here, true, false);
       keepInRange(here, bends, move);
@@ -221,9 +224,11 @@ class Descent {
     return std::min(std::max(m_ranges[axis].first, t), m_ranges[axis].last);
   }
 
-  /// Returns the fraction to which a step is shortened after it has increased the distance. If the
-  /// distance falls from both ends of the step towards its middle, there may be a crease between
-  /// them. Then the fraction leads to the point where both slopes would meet.
+  /// Returns the fraction to which a step is shortened after it has increased the distance.
+  ///
+  /// If the distance falls from both ends of the step towards its middle, there may be a crease
+  /// between them. Then the tangents to the distance function at both ends are extended, and the
+  /// step ends where they intersect.
   static double fractionUpToCrease(Evaluation const& here, Evaluation const& there,
                                    double const* move) {
     double const atHere = here.slope(0) * move[0] + here.slope(1) * move[1];

@@ -666,8 +666,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
              Uv const& uv) const;
   void splitU(NURBSSurface& first, NURBSSurface& second, double u) const;
   void splitV(NURBSSurface& first, NURBSSurface& second, double v) const;
-  /// Removes very narrow strips along one side, which is given as a TrimSide. The boundary of the
-  /// surface stays where it is.
+  /// Removes very narrow knot intervals along one side, which is given as a TrimSide. The next
+  /// interval is extended over them, so the boundary of the surface stays where it is.
   void fixTrimming(int side);
 
   // The functions below are defined in joining.cpp.
@@ -840,7 +840,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Applies the transforms to a box in space, and returns a box that contains the result.
   BoundingBox<Vec> transformedBox(BoundingBox<Vec> const& box) const;
   void setFixed(int axis, double t, int mode) const;
-  /// Computes the control points of an isoline and of its derivatives across.
+  /// Computes the control points of an isoline, and those of the derivatives with respect to the
+  /// fixed parameter.
   void makeIsoline(Isoline& isoline, int fixedAxis, double value, int numDerivatives) const;
   void evalIsoline(int fixedAxis, double value, std::span<double const> parameters,
                    std::span<Vec> points) const;
@@ -870,8 +871,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                             BoundingBox<Uv> const& within, bool isNear) const;
   class StartSearch;
   /// Finds the start of a search for a closest point within the bounds u and v. The result is the
-  /// best sample, or with comparesCells the best point of the cells around the samples. `uv` uses
-  /// the parameters of SearchBounds.
+  /// best sample, or with comparesCells the best point of the cells around the samples. `uv` holds
+  /// parameters of the search, not of the caller (see SearchBounds).
   void findStart(Uv& uv, Vec const& queryPoint, double tolerance, SearchBounds const& u,
                  SearchBounds const& v, bool isNear, bool comparesCells) const;
   void findOnIsoline(int axis, double& t, Vec& point, Vec const& queryPoint, double pointTolerance,

@@ -120,8 +120,8 @@ class NURBSSurface::StartSearch {
     for (int radius = 0; radius <= farthest; ++radius) {
       Best ring;
       for (auto const [a, b] : DIRECTIONS) {
-        // Skips the patches on the axes for two of the directions, because the other two already
-        // cover them.
+        // Patches straight to the left, right, top or bottom of the start belong to two of the four
+        // directions. They are skipped in one of these, so that they are searched only once.
         int const skipped = a == b;
         if (radius == 0 && a > 0) break;
         for (int m = skipped; m <= radius - skipped; ++m) {
@@ -283,7 +283,8 @@ class NURBSSurface::StartSearch {
     compareCell(cells, likely, foot);
     double reach = cells.reach;
     if constexpr (IsTransformed) {
-      // The transforms may skew any cell. No length grows by more than this factor.
+      // The transforms may skew any cell, so all cells must be checked. The factor is an upper
+      // bound for how much the transforms lengthen a vector.
       auto const& [origin, x, y, z] = m_transformedAxes;
       reach *= std::sqrt(x.squaredLength() + y.squaredLength() + z.squaredLength());
     } else if (!cells.areLeaning) {
@@ -302,8 +303,8 @@ class NURBSSurface::StartSearch {
     Vec values[3] = {cells.middles[k], cells.halves[k][0], cells.halves[k][1]};
     if (m_transformsSamples) m_surface.applyTransforms(values);
     Vec const middle = values[0] - m_queryPoint, halves[2] = {values[1], values[2]};
-    // Skips cells that are too far away for any angle between their sides. This excludes most
-    // cells.
+    // Skips the cell if a lower bound for its squared distance is already too large. This excludes
+    // most cells.
     double const gain = std::abs(middle.dot(halves[0])) + std::abs(middle.dot(halves[1]));
     if (middle.squaredLength() - 2 * gain >= best.distance) return false;
     Uv const fractions = nearestInCell(middle, halves);

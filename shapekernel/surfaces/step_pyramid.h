@@ -20,8 +20,8 @@ class StepPyramid {
   struct Lengths {
     /// The largest length along u and along v.
     double along[2];
-    /// The smallest of the patches' lengths, where each patch counts with the longer of its two
-    /// directions.
+    /// The length of the shortest patch, where the length of a patch is the larger one of its
+    /// lengths along u and along v.
     double shortest;
   };
 

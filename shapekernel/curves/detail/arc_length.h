@@ -37,8 +37,8 @@ double NURBSCurve<V>::measure(Parameters& parameters, Points& points, double t0,
   auto const countOf = [&](int i) { return numSamplesForInterval(i, tolerance); };
   sampleIntervals(knots(), t0, t1, countOf, add);
 
-  // Inserts a new sample between every two samples. It works in place from the back: sample i moves
-  // to index 2 i, and the new one before it gets index 2 i - 1.
+  // Inserts a new sample between every two neighbouring samples. The loop works in place from the
+  // back: sample i moves to index 2 i, and the new sample before it gets index 2 i - 1.
   for (;;) {
     std::size_t const n = points.size();
     parameters.resize(2 * n - 1);

@@ -129,7 +129,8 @@ void NURBSCurve<V>::copy(NURBSCurve const& other) {
   if (this == &other) return;
   copyWithoutStuff(other);
   if (other.m_edits.isEditing) {
-    // The features of `other` may be outdated during its edit.
+    // While `other` is being edited, its features may be outdated. So this curve computes its own
+    // instead of copying them.
     enableStuff(other.getEnabledStuff());
   } else {
     m_unrolled = other.m_unrolled;
