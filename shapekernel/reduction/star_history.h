@@ -16,15 +16,16 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   explicit StarHistory(bool isBoundary) : StarGeometry(isBoundary) {}
   ~StarHistory() = default;
 
-  /// Finds the edge of the new triangles at which the removed point will lie, as its end points a
-  /// and b. Returns false when a feature ends at the point, so that no feature edge remains there.
+  /// Finds the edge of the new triangles at which the removed point will lie. Writes the ids of its
+  /// end points into a and b. Returns false when a feature ends at the point, so that no feature
+  /// edge remains there.
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;
   /// Collects the points that were removed earlier and belong to the triangles around the current
   /// point.
   void getAssociatedPoints();
-  /// Finds the edge of the new triangles at which a point that was removed earlier will lie, as its
-  /// end points a and b.
+  /// Finds the edge of the new triangles at which a point that was removed earlier will lie. Writes
+  /// the ids of its end points into a and b.
   void findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
                                  unsigned int& b) const;
   /// Returns the largest squared distance from the original surface around the point to the
