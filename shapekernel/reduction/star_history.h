@@ -48,8 +48,8 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   double sqrDistanceAcrossSpoke(unsigned int i) const;
   /// Collects the original points and edges around the point for sqrDistanceOfHistory().
   void getHistory();
-  /// Asks the processor to load the data that getHistory() reads. It is scattered in memory, so
-  /// that it would otherwise have to be waited for.
+  /// Asks the processor to load the data that getHistory() reads. The data is scattered in memory,
+  /// so that reading it would otherwise be slow.
   void prefetchHistory() const;
 
   std::vector<AssociatedPoints::Point> m_associatedPoints;

@@ -198,7 +198,8 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   /// The normal at each point; zero where triangles aren't connected.
   std::vector<Vec3<float>> m_normalsOfPoints;
 
-  /// Created when a position is first tested against them, because most meshes don't need them.
+  /// The solids of the mesh. They are created when a position is first tested against them, because
+  /// most meshes don't need them.
   struct Solids {
     std::once_flag areMade;
     std::optional<SolidComponents> components;
