@@ -41,8 +41,9 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   listChangedPoints(kept, changedPoints);
   markOutdatedPoints(isPlain, changedPoints);
 
-  // Assigns each removed point to the edge between its two end points, which exists now. A point is
-  // forgotten when there is no such edge.
+  // The edges at which the removed points will lie are known by their end points. Now that the
+  // collapse is done, each point is stored at its edge. A point is forgotten when the mesh has no
+  // such edge.
   RawMesh const& mesh = *m_mesh->mesh;
   auto const edgeAt = [&](EndPoints const& ends, bool anyDirection) {
     unsigned int const e = mesh.findEdge(ends.a, ends.b);
@@ -90,8 +91,8 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   if (!isPlain || hasManyTriangles()) {
     for (unsigned int const p : changedPoints) {
       forget(p);
-      // A neighbour's own collapses depend on the state of the points that it could move into, so
-      // all neighbours are evaluated again, too.
+      // Which collapses are allowed for a point also depends on the state of its neighbours. So all
+      // neighbours of the changed points are evaluated again, too.
       for (unsigned int const e : topology.edgesFrom(p)) {
         for (unsigned int const other : {topology.end(e), topology.start(edge::prev(e))}) {
           if (m_mesh->isPoint(other)) m_mesh->isOutdated[other] = true;
@@ -101,10 +102,10 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
     return;
   }
 
-  // All triangles around the old neighbours of the removed point have changed, so the removal of
-  // these neighbours must be evaluated again. Any other point must be evaluated again only in two
-  // cases: when the triangle beyond one of its edges has changed, or when it is now a neighbour of
-  // both the remaining point and another one of the old neighbours.
+  // The triangles around each old neighbour of the removed point have changed, so all old
+  // neighbours must be evaluated again. Two other kinds of points must be evaluated again, too:
+  // common neighbours of the remaining point and an old neighbour, and the far corners of triangles
+  // that share an edge with a new triangle.
   unsigned int const kept = changedPoints[0];
   std::span<Neighbor const> const ring(m_neighbors.data(), m_ringSize);
   for (Neighbor const& n : ring) forget(n.id);

@@ -15,7 +15,7 @@ using Triples = RawMesh::Triples;
 /// two triangles share an edge. Ignores degenerated triangles.
 bool hasNonmanifoldEdges(RawMesh const& mesh) {
   if (!mesh.hasTriangles()) return false;
-  // With a tolerance of 0, no two points count as one.
+  // With a tolerance of 0, points have different positions even when their coordinates are equal.
   CornerPositions const positions(*mesh.triangles(), *mesh.points(),
                                   clusterElements(*mesh.points(), 0));
   CoincidentEdges const edges(positions.ofCorners);

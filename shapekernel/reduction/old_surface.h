@@ -47,9 +47,10 @@ class OldSurface {
   /// the next call.
   std::span<unsigned int const> edgesAcross(Vec const& plane, double height);
   /// Returns the largest squared distance between a spoke and the edges that pass over it. The
-  /// spoke runs from target to target + spoke; plane is the normal of a plane through it. An edge
-  /// is ignored when it crosses this plane too far from the direction of the spoke: when the cosine
-  /// of the angle between the two, seen from the target, is below leastCosine.
+  /// spoke runs from target to target + spoke, and plane is the normal of a plane that contains it.
+  ///
+  /// An edge only counts when it crosses this plane near the spoke. Seen from the target, the
+  /// cosine of the angle between the spoke and the crossing point must be at least leastCosine.
   double sqrDistanceToSpoke(Vec const& target, Vec const& spoke, Vec const& plane,
                             double leastCosine);
 

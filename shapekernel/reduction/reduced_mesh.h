@@ -67,8 +67,8 @@ struct ReducedMesh {
 
   /// The queue entry of each point; NO_ID for points that must not be removed.
   std::vector<unsigned int> entries;
-  /// The features that each point had before the reducer looked for features, and the marks of
-  /// texture seams.
+  /// For each point, the features that it had before the reduction. Points on a texture seam also
+  /// have the bit TEXTURE_SEAM, except for those at which the seam ends.
   std::vector<unsigned int> features;
   AssociatedPoints associatedPoints;
   ZeroedArray<CollapseCosts> costs;  // what is known about the collapse of each edge

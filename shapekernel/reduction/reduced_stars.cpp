@@ -18,9 +18,9 @@ unsigned int besideOuter(Ring const& ring, unsigned int i) {
   return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
 }
 
-/// Computes the squared distances of two positions to the triangles nearest to them, in one of two
-/// reduced stars each. firstStar and secondStar are 0 or 1 and select the star. Positions are
-/// relative to the point where the triangles of their star meet. The result is -1 when the
+/// Computes the squared distances of two positions, each to the triangle in whose direction it lies
+/// in a reduced star. firstStar and secondStar select the star for each position: 0 or 1. Positions
+/// are relative to the point where the triangles of their star meet. The result is -1 when the
 /// projection of a position onto the plane of its triangle lies outside of the triangle, or when
 /// the triangle has almost no area.
 template <typename Planes>

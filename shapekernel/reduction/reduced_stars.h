@@ -97,8 +97,8 @@ class ReducedStar {
   double averageAngle() const;
 
  private:
-  /// Advances a triangle index for wedgeAt() in steps of PlaneBox::SIZE, as long as the position
-  /// lies beyond all planes of the next box. Returns the new index.
+  /// Skips triangles for wedgeAt(), PlaneBox::SIZE at a time, as long as the position lies beyond
+  /// the planes of all their spokes. Returns the index of the triangle at which the search goes on.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
   /// Returns the value for this star from a pair of values for two stars.
   Vec valueOf(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }

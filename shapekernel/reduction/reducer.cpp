@@ -85,7 +85,8 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
       RemovalInfo info = noRemoval();
       unsigned int& entry = reduced.entries[p];
       if (entry != NO_ID && mustWait(p)) {
-        // The point keeps its queue entry: it is evaluated later.
+        // The point has too many triangles to be evaluated now. It keeps its entry number, under
+        // which it can be put into the queue later.
       } else if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
         queue->push(entry, info);
         // A removal beyond the distance limit is queued all the same, and reduce() skips it. The
@@ -109,7 +110,8 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   m_current = &reduced;
   RawMesh& mesh = *reduced.mesh;
   // Rebuilds the neighbourhood when the lists of edges at the points or the point states are
-  // missing. Without force, a mesh with valid neighbours would not get them.
+  // missing. The first argument forces this: otherwise a mesh with valid neighbours would not get
+  // these lists.
   mesh.buildNeighborInfo(!mesh.hasBackRefs() || !mesh.hasPointStates(), false);
   mesh.doUpdateNeighborInfo(true);
   mesh.createPointFeatures();

@@ -91,10 +91,11 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// Marks the edges at which the surface bends by more than the feature angle. Sets the
   /// feature bit with the value 1 for these edges and their end points.
   void detectFeatures();
-  /// Removes the marks around border points whose mean curvature hardly differs from that of their
-  /// neighbours.
+  /// Finds border points at which all edges are features and whose mean curvature is nearly that of
+  /// their neighbours. Removes the feature marks from their edges.
   void checkFeaturePoints();
-  /// Removes the marks of triangles at whose corners the mean curvature is nearly the same.
+  /// Finds pairs of neighbouring triangles whose four outer edges are all features, and whose four
+  /// corners have nearly the same mean curvature. Removes the feature marks from their edges.
   void checkFeatureEdges();
   // Return the curvature at the point, or 0 when the current mesh has no curvature.
   float gaussianCurvature(unsigned int const& point) const;

@@ -92,8 +92,8 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
       }
     }
   };
-  // First measures the collapses with the lowest bound. The costs found there rule out most other
-  // collapses, which then needn't be measured.
+  // First measures the collapses that have the lowest of all lower bounds. The costs found there
+  // rule out most other collapses, which then needn't be measured.
   tryUpTo(least);
   tryUpTo(info.computeCosts());
   return info.collapseEdge != NO_ID;

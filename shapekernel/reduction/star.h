@@ -25,8 +25,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
 
   // edge_collapse_execution.cpp
   /// Removes the point by the collapse that evaluate() has found. Afterwards changedPoints holds
-  /// the points whose removal may cost something else now. The end point of the edge that remains
-  /// comes first. Some points are listed more than once.
+  /// the points whose removal costs may have changed. The end point of the edge that remains comes
+  /// first. Some points are listed more than once.
   void executeEdgeCollapse(unsigned int const& point, unsigned int const& edge, float const& value,
                            Array<unsigned int>& changedPoints);
 
@@ -51,9 +51,9 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// Returns true when the settings, borders and features allow the collapse. Doesn't check whether
   /// the surface would stay manifold.
   virtual bool isEdgeCollapsePermitted(unsigned int edge) const;
-  /// Returns true when the collapse preserves texture seams. A point on a texture seam must move
-  /// along it. The end point of a texture seam must move to the end of another texture seam that
-  /// starts at the same point.
+  /// Returns true when the collapse preserves texture seams. A point within a texture seam must
+  /// move along it. Where a texture seam from P ends at a point A, A may only move to a neighbour B
+  /// whose edge to P is a texture seam, too.
   bool keepsSeams(unsigned int edge) const;
   /// Returns a record of the removed point, which now lies at the given edge. Later collapses must
   /// keep the surface close to it.
@@ -129,14 +129,13 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   }
 
   // edge_collapse_execution.cpp
-  /// Lists the points whose removal may cost something else after a collapse: the point that
-  /// remains comes first, then its neighbours, and the farthest corners of the triangles beyond
-  /// these.
+  /// Lists the points whose removal costs may have changed after a collapse: the point that remains
+  /// comes first, then its neighbours, and the farthest corners of the triangles beyond these.
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
   /// Returns true when the collapse involves no features and no borders.
   bool isPlainCollapse() const;
-  /// Marks those of the changed points, and of their neighbours, whose removal may cost something
-  /// else now.
+  /// Marks the points whose removal costs may have changed: some or all of changedPoints, and some
+  /// of their neighbours.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
   bool m_areAllPermitted = false;  // true when the point may move into any neighbour

@@ -37,7 +37,8 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   /// triangles; these are taken from the triangle of the neighbour's edge. Only filled in when the
   /// reduction needs them.
   struct Attributes {
-    // normals at the neighbour's corner and at the point's corner of that triangle
+    // normals at two corners of the triangle from which they are taken: at the neighbour, and at
+    // the point
     Vec3<float> normal, pointNormal;
     float meanCurvature = 0;
   };

@@ -10,9 +10,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Two new triangles are folded when the cosine between their normals is below this. An old edge
-/// can then pass over their common edge without crossing the plane through that edge. The usual
-/// test would miss such an edge, so sqrDistanceAcrossSpoke() is used as well.
+/// When the cosine between the normals of two new triangles is below this, an old edge can pass
+/// over their common edge without crossing the plane through that edge. The usual test only finds
+/// old edges that cross the plane. So sqrDistanceAcrossSpoke() is used as well.
 constexpr double FOLDED = 0.5;
 
 }  // namespace
@@ -56,8 +56,8 @@ void StarHistory::getHistory() {
   for (unsigned int const id : ids) {
     if (m_mesh->isPoint(id)) m_oldSurface.addEdge(placeOf(m_mesh->points[id]));
   }
-  // Earlier collapses have left long edges from the point to neighbours that it didn't have
-  // originally. The surface lies along these edges, too.
+  // Adds the edges to neighbours that the point didn't have originally. They come from earlier
+  // collapses, and are edges of the present surface.
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     bool const isKnown =
         !hasManyTriangles() && std::ranges::find(ids, m_neighbors[i].id) != ids.end();
@@ -68,8 +68,9 @@ void StarHistory::getHistory() {
 float StarHistory::sqrDistanceOfSpokes(float tooFar) {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (hasManyTriangles()) {
-    // The inner edges of the new triangles are tested against the old surface. With many triangles,
-    // an old edge hardly crosses more than the nearest ones, so only those are tested.
+    // Tests the inner edges of the new triangles against the old surface. When there are many, only
+    // the two nearest to the removed point are tested, because an old edge hardly ever crosses
+    // others.
     unsigned int const wedge = m_reducedStar.wedgeAt(Vec());
     begin = std::max(wedge, 1u);
     end = std::min(wedge + 2, end);

@@ -16,15 +16,16 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   explicit StarHistory(bool isBoundary) : StarGeometry(isBoundary) {}
   ~StarHistory() = default;
 
-  /// Finds the edge of the new triangles at which the removed point will lie, as its end points a
-  /// and b. Returns false when a feature ends at the point, so that no feature edge remains there.
+  /// Finds the edge of the new triangles at which the removed point will lie. Writes the ids of its
+  /// end points into a and b. Returns false when a feature ends at the point, so that no feature
+  /// edge remains there.
   virtual bool findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
                                    unsigned int& b) const = 0;
   /// Collects the points that were removed earlier and belong to the triangles around the current
   /// point.
   void getAssociatedPoints();
-  /// Finds the edge of the new triangles at which a point that was removed earlier will lie, as its
-  /// end points a and b.
+  /// Finds the edge of the new triangles at which a point that was removed earlier will lie. Writes
+  /// the ids of its end points into a and b.
   void findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
                                  unsigned int& b) const;
   /// Returns the largest squared distance from the original surface around the point to the
@@ -47,8 +48,8 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   double sqrDistanceAcrossSpoke(unsigned int i) const;
   /// Collects the original points and edges around the point for sqrDistanceOfHistory().
   void getHistory();
-  /// Asks the processor to load the data that getHistory() reads. It is scattered in memory, so
-  /// that it would otherwise have to be waited for.
+  /// Asks the processor to load the data that getHistory() reads. The data is scattered in memory,
+  /// so that reading it would otherwise be slow.
   void prefetchHistory() const;
 
   std::vector<AssociatedPoints::Point> m_associatedPoints;

@@ -5,10 +5,11 @@
 // region of the texture. So texture seams are marked as features during a reduction, which also
 // limits how far they move.
 //
-// Some texture seams end inside of the surface, for example at the pole of a sphere. The point
-// there may only move to the end of the next texture seam that starts at the same point. When a
-// texture seam ends at a border or at another feature, its end point is kept, because no neighbour
-// has fitting attributes for all triangles of the point.
+// Some texture seams end inside of the surface. For example, each edge from the pole P of a sphere
+// to a neighbour A can be a texture seam that ends at A. Then A may only move to a neighbour B
+// whose edge to P is a texture seam, too. When a texture seam ends at a border or at another
+// feature, its end point is kept, because no neighbour has fitting attributes for all triangles of
+// the point.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/reduction/reducer.h"
@@ -109,7 +110,7 @@ void Reducer::markTextureSeams(std::vector<bool>& stays) {
 void Reducer::unmarkTextureSeams(ReducedMesh const& reduced) {
   RawMesh& mesh = *reduced.mesh;
   if (auto* const features = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)) {
-    // Free slots are skipped: the array uses their memory for its own links.
+    // Skips free slots: each of them holds the id of the next free slot.
     features->forEachUsed([&](unsigned int t) {
       for (int c = 0; c < 3; ++c) (*features)[t][c] &= ~TEXTURE_SEAM;
     });

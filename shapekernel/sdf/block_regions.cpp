@@ -42,8 +42,8 @@ short BlockRegions::joinNeighbors(short voxel) {
     short const neighbor = neighbors[i];
     if (neighbor == NONE || !isAdded(neighbor)) continue;
     if (join(voxel, neighbor)) isAlone = false;
-    // The surface nearest to the neighbour is as far away as this voxel. So no other surface lies
-    // between the two.
+    // When no surface is nearer to the neighbour than this voxel, no surface lies between the two
+    // voxels.
     float const step = Vec3<float>(InBlockPositions::m_neighMask[i]).length();
     bool const isOnSameSide =
         std::signbit(m_distances[neighbor]) == std::signbit(m_distances[voxel]);

@@ -181,8 +181,9 @@ void Mesh::createMesh() {
       m_mesh->addTriangle(ids[0], ids[1], ids[2]);
       last = triangles[i];
       for (std::size_t k = 0; k < 3; ++k) {
-        // A corner can have been joined with a point at a slightly different position. Then an
-        // equal corner must be searched for again, as a later point may be nearer.
+        // Forgets the id when the corner was joined with a point at a slightly different position.
+        // The next equal corner is then searched for again, because a point added since may be
+        // nearer.
         lastIds[k] = m_mesh->points()->data()[ids[k]] == last[k] ? ids[k] : NO_ID;
       }
     }

@@ -414,9 +414,9 @@ bool NearestTriangle::isInside(Vec3<float> const& position, Hit const& hit,
   std::optional<bool> const isBehind = isBehindByNormals(position, hit);
   if (isBehind && m_isOneSurface) return *isBehind;
 
-  // 2. The normals are confirmed by the result for the last position, or by the fact that no other
-  // surface touches this one. In the second case, a position in front of this surface can still be
-  // inside of another solid.
+  // 2. The normals must be confirmed: either the result for the last position is the same, or no
+  // other surface touches this one. In the second case, a position in front of this surface can
+  // still be inside of another solid.
   std::optional<bool> const known = knownSide(position, hit, neighborhood);
   if (isBehind) {
     if (known == isBehind) return *isBehind;
@@ -425,7 +425,8 @@ bool NearestTriangle::isInside(Vec3<float> const& position, Hit const& hit,
     }
   }
 
-  // 3. The normals can't tell. The last result also holds here when the same solid was nearest.
+  // 3. The normals are unknown or not confirmed. The result for the last position is used when no
+  // surface lies between the two positions and the same solid is nearest to both.
   SolidComponents const& solids = this->solids();
   unsigned int const component = solids.componentOf(hit.triangle);
   if (known && solids.isSolid(component) &&
@@ -433,7 +434,7 @@ bool NearestTriangle::isInside(Vec3<float> const& position, Hit const& hit,
     return *known;
   }
 
-  // 4. The winding numbers of the solids around the position.
+  // 4. The winding numbers of the solids around the position decide.
   if (auto const isInSolid = solids.isInside(position, component)) return *isInSolid;
 
   // 5. Nothing encloses a space here: the surface has a border. So the normals decide after all.
@@ -503,8 +504,9 @@ std::optional<bool> NearestTriangle::isBehindByNormals(Vec3<float> const& positi
   unsigned int const edge = 3 * hit.triangle + static_cast<unsigned int>(hit.part - EDGE_0);
   unsigned int const neighbor = m_mesh->neighbor(edge);
   if (!edge::isEdge(neighbor)) return {};
-  // Usually the nearest point of the neighbouring triangle is on the same edge. When it lies in the
-  // opposite direction instead, the hit is on the edge only because of rounding errors.
+  // Usually the nearest point of the neighbouring triangle is on the same edge. When the two
+  // nearest points lie on opposite sides of the position instead, the hit is on the edge only
+  // because of rounding errors.
   Triangle const &nearest = m_triangles[hit.triangle],
                  &beyond = m_triangles[edge::triangle(neighbor)];
   if (nearest.doubleArea == 0 || beyond.doubleArea == 0) return {};

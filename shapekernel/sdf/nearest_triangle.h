@@ -70,7 +70,7 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
     // The last position that was tested for being inside, and the result for it.
     Vec3<float> m_position;
     unsigned int m_triangle = NO_ID;
-    // negative as long as nothing was tested
+    // distance from m_position to the surface; negative as long as no position was tested
     float m_distance = -std::numeric_limits<float>::max();
     bool m_isInside = false;
   };
@@ -144,8 +144,8 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   };
   using NearTriangles = SmallArray<Near, 16>;
 
-  /// Finds the triangles that can be the nearest, sorted by leaf with the last one first. Source is
-  /// the hierarchy or the surroundings collected by prepare().
+  /// Finds all triangles that can be the nearest, and sorts them by the number of their leaf, the
+  /// highest first. Source is the hierarchy, or the surroundings collected by prepare().
   template <typename Source>
   NearTriangles findNear(Source const& source, Vec3<float> const& position, float squaredLimit,
                          unsigned int guess) const;
@@ -198,7 +198,8 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   /// The normal at each point; zero where triangles aren't connected.
   std::vector<Vec3<float>> m_normalsOfPoints;
 
-  /// Created when a position is first tested against them, because most meshes don't need them.
+  /// The solids of the mesh. They are created when a position is first tested against them, because
+  /// most meshes don't need them.
   struct Solids {
     std::once_flag areMade;
     std::optional<SolidComponents> components;

@@ -102,7 +102,7 @@ class DistancesAround {
   /// Writes the smoothed distances of the block.
   void smooth(float* smoothed, Weights const& weights) const {
     Lanes sumOfWeights{};
-    // first and last step to a neighbour along y and z; along x it depends on the voxel
+    // range of steps to the neighbours along y and z; along x, the range depends on the voxel
     Vec3<int> begin, end;
     for (int z = 0; z < 32; ++z) {
       for (int y = 0; y < 32; ++y, smoothed += 32) {

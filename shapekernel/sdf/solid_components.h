@@ -41,8 +41,8 @@ class SHAPEKERNEL_EXPORT SolidComponents {
   /// Returns true when the position is inside of a solid and not in a cavity of it.
   bool isInAny(Vec3<float> const& position) const;
   /// Returns true when isInAny() does, or when the position is behind the surface of the given
-  /// component, which may be reversed inside out. Returns nothing when neither is true and the
-  /// component encloses no space.
+  /// component. When the triangles of that component face inwards, the space around it counts as
+  /// behind. Returns nothing when isInAny() is false and the component encloses no space.
   std::optional<bool> isInside(Vec3<float> const& position, unsigned int component) const;
 
  private:

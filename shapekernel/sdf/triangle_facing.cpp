@@ -1,9 +1,11 @@
 // Makes all triangles of a surface face the same way.
 //
 // Two neighbouring triangles face the same way when they use their common edge in opposite
-// directions. Starting from any triangle, this tells for each triangle of the surface whether it
-// faces like the first one. The front is the side that the larger area faces. When both areas are
-// similar and the surface is closed, the front is the outside.
+// directions. The search starts from any triangle of a surface, and finds out for each other
+// triangle whether it faces like the first one.
+//
+// The front is the side that the larger area faces. When both areas are similar and the surface is
+// closed, the front is the outside.
 
 #include "shapekernel/sdf/triangle_facing.h"
 

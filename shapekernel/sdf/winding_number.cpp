@@ -116,7 +116,7 @@ float WindingNumber::build(std::size_t node, std::span<Item> items) {
 }
 
 float WindingNumber::operator()(Vec3<float> const& position) const {
-  // A group is treated as one when it is farther away than this many times its radius.
+  // A group is treated as a whole when it is farther away than this many times its radius.
   constexpr float FAR = 2;
   SumOfAngles sum;
   auto const addNode = [&](auto const& addNode, std::size_t node,
@@ -166,7 +166,8 @@ void WindingNumber::findInside() {
     m_isClosed = std::abs(sum) > 0.95 * weight;
     if (sumOfSizes >= 0.5 * weight) return;
   }
-  // Both walls of the solid lie on each other.
+  // The winding numbers are still about 0 on both sides: the walls of the solid lie on each other.
+  // It counts as closed.
   m_numberInside = 1;
   m_isClosed = true;
 }

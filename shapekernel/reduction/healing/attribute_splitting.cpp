@@ -47,7 +47,7 @@ bool CornerPositions::hasCollapsed(unsigned int triangle) const {
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    CornerPositions const& positions, PatchMerge const& merge) {
   std::span const words = neighbors.components();
-  // Free slots are skipped: the array uses their memory for its own links.
+  // Skips free slots: each of them holds the id of the next free slot.
   indices.forEachUsed([&](unsigned int t) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) words[e] = merge.neighbor(e);
   });
@@ -92,8 +92,8 @@ void separateLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles
   auto const ends = [&](unsigned int e) {
     return static_cast<unsigned long long>(ids[e]) << 32 | ids[edge::next(e)];
   };
-  // Each pass gives different end points to edges that had the same ones. The new points are used
-  // nowhere else, so no new pairs arise, and the loop ends.
+  // Repeats until no two edges of the list have the same end points. The loop ends, because each
+  // separation creates new points, which no other edge uses.
   for (bool isDone = false; !isDone;) {
     isDone = true;
     std::unordered_map<unsigned long long, unsigned int> edges;

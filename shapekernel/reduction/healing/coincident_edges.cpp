@@ -8,8 +8,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An edge in the list of its lower position: the index of the other position, whether the edge
-/// leads back to the lower position, and its id.
+/// An edge between two positions, stored in the list of the position with the lower index. Holds
+/// the index of the other position, whether the edge runs from there to the lower one, and the id
+/// of the edge.
 struct Spoke {
   unsigned int other;
   bool returns;

@@ -33,7 +33,8 @@ class CoincidentEdges {
     if (run == NO_ID) return {};
     return std::span(m_edges).subspan(m_starts[run], m_starts[run + 1] - m_starts[run]);
   }
-  /// Returns the run that contains the edge, or NO_ID when its triangle was ignored.
+  /// Returns the index of the run that contains the edge, or NO_ID when the triangle of the edge
+  /// was ignored.
   unsigned int runOf(unsigned int edge) const { return m_runs[edge]; }
 
  private:

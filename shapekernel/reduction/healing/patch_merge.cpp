@@ -74,7 +74,8 @@ void PatchMerge::findPatches() {
   auto const add = [&](Patch& patch, unsigned int triangle) {
     patch.triangles.append({triangle, triangle, 1}, m_nextTriangle);
   };
-  // triangles that become patches of their own, by their number of doubtful edges
+  // Triangles that become patches of their own. List i holds those with i + 1 edges at which
+  // crossing() is in doubt.
   std::array<std::vector<unsigned int>, 3> single;
 
   for (unsigned int first = 0; first < m_patchOf.size(); ++first) {
@@ -139,15 +140,16 @@ bool PatchMerge::joinPatches() {
 }
 
 /// Joins the patch of the triangle with the neighbouring patch that has the longest common border.
-/// Does nothing when that patch is larger: it will take in this one when its own triangles are
-/// visited.
+/// Does nothing when that patch is larger: joinPatches() can still join the two when it visits the
+/// triangles of the larger one.
 bool PatchMerge::joinAround(unsigned int triangle) {
   unsigned int const own = m_patchOf[triangle];
   m_candidates.clear();
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
     auto const against = m_edges.against(e);
     if (against.empty() || against.size() > MAX_CHOICE) continue;
-    // At this edge, the patch already has a triangle on the other side.
+    // Skips the edge when the patch already has a triangle on the other side: it must not get a
+    // second one there.
     if (holds(own, m_edges.runOf(e) ^ 1)) continue;
     std::size_t const before = m_candidates.size();
     for (unsigned int const f : against) {

@@ -29,8 +29,8 @@ struct TriangleAtEdge {
   unsigned int edge;
 };
 
-/// Sorts the triangles by falling angle. The first is the one behind the widest gap, so that
-/// triangles at nearly the same angle aren't torn apart.
+/// Sorts the triangles by falling angle. The order begins after the widest gap between two angles,
+/// so that triangles at nearly the same angle stay together.
 void sortAround(std::vector<TriangleAtEdge>& triangles) {
   constexpr double TURN = 2 * std::numbers::pi;
   std::ranges::sort(triangles, std::greater(), &TriangleAtEdge::angle);
