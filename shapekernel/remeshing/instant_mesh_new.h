@@ -249,8 +249,9 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Returns the graph point at a vertex of the isoline mesh. Adds it if it is missing.
   unsigned int makePointAt(unsigned int vertex);
   unsigned int addGraphPoint(Vec3<float> const& position, unsigned int vertex);
-  /// Returns the half-edge of the isoline mesh from one vertex to the other, or, if there is none,
-  /// the half-edge back. Returns 0xFFFFFFFF when the vertices aren't joined.
+  /// Returns the half-edge of the isoline mesh from one vertex to the other. If there is none,
+  /// returns the half-edge in the opposite direction, or 0xFFFFFFFF when the vertices aren't
+  /// joined.
   unsigned int meshEdgeBetween(unsigned int from, unsigned int to) const;
   unsigned int meshEdgeUnder(unsigned int e) const;
   unsigned int addEdgeOnMesh(unsigned int fromVertex, unsigned int toVertex);

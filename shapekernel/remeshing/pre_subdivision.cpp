@@ -197,9 +197,9 @@ class Subdivision {
     }
   }
 
-  /// Handles a long diagonal inside a narrow strip that belongs to one input triangle: flips it, or
-  /// halves a side of the strip and puts the diagonal back into the queue. Returns false when e is
-  /// no such diagonal or nothing could be done.
+  /// Shortens the diagonal e of a narrow quad. Only a quad inside a single input triangle is
+  /// changed. Flips e if that makes it shorter; otherwise halves the longest side of the quad and
+  /// puts e back into the queue. Returns false when nothing was changed.
   bool resolveStripDiagonal(unsigned int e) {
     unsigned int const o = m_mesh.neighbor(e);
     if (!edge::isEdge(o) || m_inputTriangles[e / 3] != m_inputTriangles[o / 3]) return false;

@@ -89,9 +89,10 @@ std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil con
   return points;
 }
 
-/// Calls f with each point of the ring `before` that stores point i of the next ring in its list of
-/// dependent points. Usually all points of the ring do. In a large ring these lists would need
-/// quadratic memory, so only the two points nearest to point i store it.
+/// Calls f with the points of the ring `before` that have point i of the next ring in their lists
+/// of dependent points. Usually all points of the ring have it, because point i is computed from
+/// all of them. In a large ring such lists would need quadratic memory, so only the two points
+/// nearest to point i have it.
 template <typename F>
 void Sqrt3Mesh::forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const {
   unsigned int const count = before.size() > MAX_TABLE_VALENCE ? 2 : before.size();

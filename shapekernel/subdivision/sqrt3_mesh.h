@@ -282,10 +282,10 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Fills the stencil with the points around a triangle. Returns true when some of them are
   /// missing.
   bool computeRegularStencil(unsigned int t, RegularStencil& s);
-  // Both functions find the three stencil points o1, o2 and o3 of a triangle beyond its edge e.
-  // `level` is the level of the triangle, and n the opposite half-edge of e. computeStencilSub is
-  // for a neighbour that is finer than the triangle, computeStencilRec for a coarser one. If `full`
-  // is false, only o2, the middle one, is set.
+  // Both functions find the three stencil points o1, o2 and o3 that lie beyond the edge e of a
+  // triangle. `level` is the level of the triangle, and n the opposite half-edge of e.
+  // computeStencilSub is for a neighbour that is finer than the triangle, computeStencilRec for a
+  // coarser one. If `full` is false, only o2, the middle one, is set.
   void computeStencilSub(unsigned int e, unsigned int n, unsigned int level, bool full,
                          unsigned int& o1, unsigned int& o2, unsigned int& o3);
   void computeStencilRec(unsigned int e, unsigned int n, bool full, unsigned int level,

@@ -147,9 +147,8 @@ void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsig
   unsigned int const next = edge::next(n), prev = edge::prev(n);
   unsigned int const a = across(next), b = across(prev);
   // The wanted points lie beyond one of the two other edges of the coarser triangle: beyond `next`
-  // if isAhead is true, otherwise beyond `prev`. The two cases are mirror images. So ahead(e) and
-  // back(e) return the next and the previous edge in the first case, and the previous and the next
-  // edge in the second.
+  // if isAhead is true, otherwise beyond `prev`. The two cases are mirror images. So the functions
+  // ahead and back, which return the next and the previous edge, are exchanged in the second case.
   bool const isAhead =
       edge::isEdge(a) ? levelAt(a) + 1 < level : !edge::isEdge(b) || levelAt(b) + 1 >= level;
   unsigned int const side = isAhead ? next : prev;

@@ -246,8 +246,8 @@ TEST(Remeshing, TrianglesThatNamePointsThatDontExistArePassedOver) {
 
 TEST(Remeshing, AFlatPlateBecomesARegularGridOfQuads) {
   auto const plate = prepared(sheet(20, [](double, double) { return 0.0; }));
-  // With type 0 (LINES), the lines can't follow all four sides, but the square lattices still
-  // agree.
+  // With type 0 (LINES), the lines have a single direction and can't follow all four sides. But the
+  // lattices are square, so the result is the same as with type 1 (QUADS).
   for (int const type : {0, 1}) {
     auto const result = remeshed(plate, {0.2, 30, type});
     ASSERT_TRUE(result);

@@ -18,8 +18,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Fans of slivers on curved surfaces are removed from their ends, by one triangle in each sweep.
-/// So several sweeps are needed.
+/// The largest number of sweeps. Each sweep removes only one triangle from each end of a fan of
+/// slivers, as they appear on curved surfaces, so several are needed.
 constexpr int MOST_SWEEPS = 32;
 constexpr double EPSILON = std::numeric_limits<float>::epsilon();
 
@@ -162,8 +162,8 @@ void InstantMesh::minimizeDist() {
     std::array const planes = planesOf(view, quad);
     float const before = getMinDistOfQuadToInput(planes, {}, inputPoints, false);
     bool const isMuchRounder = angles.present > EPSILON && angles.flipped / angles.present > 1.8;
-    // Without a distance above the tolerance or much better angles, neither reason for a flip can
-    // apply.
+    // Skips the second measurement where no reason for a flip can apply: the input is within the
+    // tolerance, and the angles would not get much better.
     if (!(before > tolerance) && !isMuchRounder) return;
     float const after = getMinDistOfQuadToInput(planes, {}, inputPoints, true);
     float const gain = before - after;

@@ -1,7 +1,7 @@
 // Collapses edges of the working mesh until only split points are left.
 //
 //   1. Short edges are collapsed, those first that leave well-shaped triangles.
-//   2. Split points absorb their nearest neighbours, each split point one in every sweep.
+//   2. In each sweep, every split point absorbs its nearest neighbour that can be removed.
 //   3. Split points absorb points on short paths to other split points.
 //   4. The remaining points are merged wherever that is possible.
 //

@@ -46,7 +46,7 @@ Range rowRange(std::array<Vec2<double>, 3> const& corners, double low, double hi
     Vec2<double> const &a = corners[i], &b = corners[(i + 1) % 3];
     double const t0 = (low - a.y) / (b.y - a.y), t1 = (high - a.y) / (b.y - a.y);
     // For an edge along the row, t0 and t1 are unusable: the division above was by zero. Such an
-    // edge lies in the strip as a whole or not at all.
+    // edge lies between low and high as a whole or not at all.
     bool const isLevel = a.y == b.y;
     if (isLevel && (a.y < low || a.y > high)) continue;
     double const first = isLevel ? 0 : std::max(0.0, std::min(t0, t1));

@@ -47,8 +47,8 @@ bool isListed(Level const& level, unsigned int in, unsigned int vertex) {
   return list.size() <= SHORT && std::ranges::find(list, vertex, &Neighbor::id) != list.end();
 }
 
-/// Returns the pairs of neighbours, the best first. A pair that both vertices list is added only
-/// once, except beside vertices with very many neighbours.
+/// Returns the pairs of neighbouring vertices, the best first. Two vertices that are in each
+/// other's neighbour lists give only one pair, except beside vertices with very many neighbours.
 std::vector<Candidate> mergeCandidates(Level const& level) {
   std::vector<Candidate> candidates;
   candidates.reserve(level.neighbors.size() / 2 + 1);

@@ -260,12 +260,12 @@ bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& out
   return numInnerPoints + face.size() + m_smallOutlines.size() == numInnerSides / 2 + 1;
 }
 
-/// Finds the edges at which a face is to be cut open. From both ends of each edge, shortest paths
-/// lead back to the outlines. Cutting the face along all these paths makes it a disc, and no path
-/// is superfluous. The edges with the shortest paths come first.
+/// Finds out where a face must be cut open to become a disc. Returns one edge for each cut, those
+/// with the shortest cuts first. A cut consists of its edge and the shortest paths from both ends
+/// of the edge back to the outlines. There are no more cuts than needed.
 ///
 /// To find the edges, neighbouring triangles are joined into groups across their common edges,
-/// beginning with the edges that have the longest paths. An edge between two triangles that are in
+/// beginning with the edges that have the longest cuts. An edge between two triangles that are in
 /// the same group already is one of the edges to cut.
 std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
                                                      std::vector<Outline> const& outlines) {
@@ -276,7 +276,8 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
   search(starts, [](unsigned int, float) { return true; });
 
   for (unsigned int const t : face) m_groups.part(t);
-  // Joins the triangles around each small outline, so that no path leads between them.
+  // Joins the triangles around each small outline into one group, as if the outline were filled. So
+  // no cut leads to a small outline.
   for (unsigned int const first : m_smallOutlines) {
     unsigned int e = first;
     do {
@@ -354,10 +355,10 @@ bool FaceDivision::cutAcross(Outline const& outline) {
       return true;
     });
   };
-  // Searches in rounds, each from other start points. One round may not be enough: some points give
-  // no path at all, for example between two edges of the same triangle, and where narrow parts
-  // branch, most paths cut off little. Further rounds follow until a path shortens the outline by
-  // an eighth, or until they have taken too long.
+  // Searches in rounds, each from other start points. One round may not be enough: from some points
+  // no edge leads into the face, and where narrow parts branch, most paths cut off little. Further
+  // rounds follow until a path shortens the outline by an eighth, or until they have taken too
+  // long.
   std::size_t const count = outline.edges.size(), step = (count + NUM_STARTS - 1) / NUM_STARTS;
   std::size_t const mostVisits = m_numVisits + outline.edges.size();
   for (std::size_t first = 0; first < step; ++first) {
@@ -393,7 +394,8 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) visit(m_topology.start(e));
     }
   };
-  // A quick test for most faces: they are flat and contain no lines that could leave the polygon.
+  // Most faces are flat and have no lines inside. This quick test spares them the slower search
+  // below.
   float lowest = 0, highest = 0;
   forEachPoint([&](unsigned int p) {
     float const height = normal.dot(m_mesh.point(p) - center);
@@ -407,7 +409,8 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
     if (m_isCorner[p]) corners.push_back(m_mesh.point(p));
   }
   if (corners.size() < 3) {
-    // The ring will get more corners later, so evenly spaced points of it are used instead.
+    // A ring with fewer than three corners will get more of them later. Until then, evenly spaced
+    // points of the ring are used as its corners.
     corners.clear();
     for (std::size_t i = 0; i < ring.size(); i += ring.size() / 16 + 1) {
       corners.push_back(m_mesh.point(ring[i]));
@@ -459,8 +462,9 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
   unsigned int const top = findTop(face, ring, ring.size() < outline.edges.size());
   if (top == NO_ID) return false;
 
-  // The new line leads from the outline up to the top and down to the outline on the other side. If
-  // the top lies on an existing line, only the second half is marked.
+  // Marks the new line in two halves, which lead from `top` to two points of the outline. The first
+  // half ends at the nearest outline point. If `top` lies on an existing line, that line serves as
+  // the first half.
   auto const markPath = [&](unsigned int foot) {
     std::vector<unsigned int> path;
     appendPath(path, foot);
@@ -477,9 +481,9 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
     markPath(first);
     foot = m_positions[first].distance;
   }
-  // Chooses the end of the second half: a point far from the first end, measured along the outline.
-  // The outline point nearest to the top would not do. Behind a narrow neck, as at the foot of a
-  // pin, it can lie close to the first end.
+  // Chooses the end of the second half: a point far from the end of the first half, measured along
+  // the outline. The outline point second nearest to `top` would not do. Behind a narrow neck, as
+  // at the foot of a pin, it can lie close to the end of the first half.
   unsigned int last = NO_ID;
   float farthest = 0;
   search({top}, [&](unsigned int p, float) {

@@ -232,7 +232,8 @@ bool InstantMeshNew::computeIsolineSegmentOfTriangle(std::pair<Vec3<double>, Vec
     (numCrossings++ == 0 ? piece.first : piece.second) = crossing;
   };
   if (std::ranges::count(values, 0) == 2) {
-    // The isoline runs along an edge. The neighbouring triangle finds the same piece.
+    // The isoline runs along an edge of the triangle. The neighbouring triangle gives the same
+    // piece again; the duplicate is removed when the graph is built.
     for (int k = 0; k < 3; ++k) {
       if (values[k] == 0) add(triangle.positions[k]);
     }
