@@ -214,7 +214,8 @@ void BodyTessellator::refineNarrowRegions(std::vector<SampledEdge> edges,
     std::size_t edge, chord;
     auto operator<=>(EdgeChord const&) const = default;
   };
-  // For each segment that has a touching chord, the index of its edge.
+  // For each segment with a chord that has to be halved, the index in `edges` of the element that
+  // contains the segment.
   std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;
   auto const edgeChordOf = [&](Chord const& chord) {
     std::size_t const edge = *edgeOf.at(chord.segment);

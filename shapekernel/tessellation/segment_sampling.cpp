@@ -157,10 +157,9 @@ class Projection {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    // If no start is given, the search begins at the nearest of several points on the segment. The
-    // last tolerance decides how many: the chords between these points must be that close to the
-    // segment. Ten times as many points need a tolerance a hundred times smaller, hence the factor
-    // 0.01.
+    // Without a start, the search begins at the nearest of several points on the segment. These are
+    // so dense that their chords stay within the last tolerance of the segment. The factor 0.01
+    // makes them about ten times denser than m_farthest itself would.
     m_segment.surface()->findParameter(t, uv, foot, query, m_segment, m_accuracy, 0.01 * m_farthest,
                                        startGiven);
     m_t = t;

@@ -217,8 +217,8 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
       // Samples a and b lie on the two sides of a seam. They keep separate points, except in two
-      // cases: the seam has a tiny gap, or the surface between the two domain points lies between
-      // the two points in space as well.
+      // cases: there is a tiny gap between them, or the surface halfway between their domain points
+      // is close to the straight line from a to b.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
