@@ -208,8 +208,9 @@ void BodyTessellator::halveChords(SampledEdge const& edge,
 
 void BodyTessellator::refineNarrowRegions(std::vector<SampledEdge> edges,
                                           StageRunner& stage) const {
-  /// A chord, given by the index of its edge and by its own index on the edge's first segment. The
-  /// same chord of the second segment has an equal value.
+  /// A chord of a shared edge, given by two indices: that of the edge in `edges`, and that of the
+  /// chord on the segment edges[edge].segment. The corresponding chord of the partner is given by
+  /// the same two indices, so that both are halved together.
   struct EdgeChord {
     std::size_t edge, chord;
     auto operator<=>(EdgeChord const&) const = default;

@@ -157,9 +157,9 @@ class Projection {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    // Without a start, the search begins at the nearest of several points on the segment. These are
-    // so dense that their chords stay within the last tolerance of the segment. The factor 0.01
-    // makes them about ten times denser than m_farthest itself would.
+    // If startGiven is false, the search begins at the nearest of several points on the segment.
+    // The argument 0.01 * m_farthest limits how far the chords between these points may be from the
+    // segment. Because of the factor 0.01, there are about ten times as many points.
     m_segment.surface()->findParameter(t, uv, foot, query, m_segment, m_accuracy, 0.01 * m_farthest,
                                        startGiven);
     m_t = t;

@@ -298,8 +298,9 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
   for (unsigned int end = 0; end < 2 * pairs.size(); ++end) {
     nextEnd[end] = std::exchange(firstEnd[corners.find(end)], end);
   }
-  // Joins the ends of a corner and hands out their common point in a single job. A reporter can
-  // throw between two stages, and would then leave samples that still have their old points.
+  // Joins the ends that meet in a corner and passes their common point to the samples, both in the
+  // same job. If these were two stages, a reporter that throws between them would leave samples
+  // with their old points.
   stage.runSilently(firstEnd.size(), [&](std::size_t corner) {
     for (unsigned int i = firstJoint[corner]; i != NO_ID; i = nextJoint[i]) ends.join(joints[i]);
     for (unsigned int i = firstEnd[corner]; i != NO_ID; i = nextEnd[i]) ends.showPoint(i);

@@ -192,8 +192,8 @@ class BreakSearch {
 ///
 /// `density` is the number of fine steps for each unit of length, `length` the length of the
 /// longest line of the surface. Where the surface bends little, chords are long and need fewer
-/// steps, so only every n-th parameter is appended there. `shortest` is the largest length allowed
-/// for a chord.
+/// steps, so only every n-th parameter is appended there. `shortest` is the length limit for
+/// chords: because of this limit alone, no chord has to be shorter.
 void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
                             double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
