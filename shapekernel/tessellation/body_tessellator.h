@@ -103,8 +103,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// when the run was cancelled early, when the body has no faces, or when there are more or fewer
   /// meshes than faces.
   ///
-  /// The pool never runs jobs. A run on the calling thread without a reporter asks it whether the
-  /// user has cancelled; it may be null.
+  /// `pool` may be null. It never runs jobs: a run on the calling thread without a reporter only
+  /// asks it whether the user has cancelled.
   ///
   /// Some triangle ids of the mesh can be free. RawMesh::compact removes these gaps, but it changes
   /// ids, so that getGlobalEdgeIndicesOfSegment no longer fits the mesh.
@@ -214,7 +214,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // boundary_lines.cpp
   /// Fills lineSet with one strip for each trim segment of a face. Mesh edges along segments
-  /// without a neighbour get edge feature 8.
+  /// without a neighbour get the edge feature OPEN_BORDER (face_mesh_marks.h), which is 8.
   static void createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh, Body::Face const* face,
                                       TessellatorConfig const& config);
   /// Fills lineSet with one strip for each chain of mesh edges that have the feature. The strips

@@ -2,11 +2,11 @@
 //
 // Two neighbouring faces see their shared edge slightly differently, each in its own domain. So
 // both can contain the same thin triangle (sliver) beside this edge. The edge behind the sliver
-// then has four triangles.
+// then has four triangles. An edge can also get four triangles where a round face touches a flat
+// one from inside.
 //
 // If both faces have the same triangle, back to back, both triangles are removed. Otherwise one of
-// the faces flips the edge, so that it connects other points. The same happens where a round face
-// touches a flat one from inside.
+// the faces flips the edge, so that it connects other points.
 
 #include <algorithm>
 #include <array>

@@ -32,8 +32,8 @@ Uv scaleOfPlane(NURBSSurface const& surface) {
   return scaleOf((alongU - corner).length(), (alongV - corner).length(), domain.max - domain.min);
 }
 
-/// Returns the factors for the current cell, measured in the tangent plane at its centre. Returns 1
-/// and 1 if the cell is too bent for that.
+/// Returns the factors for u and v (see scaleOf) that suit the current cell. They are measured in
+/// the tangent plane at the centre of the cell. Returns 1 and 1 if the cell is too bent for that.
 Uv scaleOfCell(BodyTessellator::FaceTessData& data, double maxDist) {
   Uv const low = data.clipPoints[0], high = data.clipPoints[2];
   Point center, normal;

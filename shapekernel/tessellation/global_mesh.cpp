@@ -32,16 +32,16 @@ void forEachAdded(std::span<unsigned int const> globalTriangles, Visit visit) {
   }
 }
 
-/// Adds points or normals (values) of all faces to the global mesh. Values within `distance` of
-/// each other are merged.
+/// Adds the points (or the normals) of all faces to the global mesh, and merges those within
+/// `distance` of each other.
 ///
-/// Before the call, `ids` holds an index for each element of each face, or NO_ID. Indices below
-/// first.size() refer to `first`, which holds values that all faces can use. Larger ones are
-/// first.size() plus an index into the values of the face, of which there are numValues[face]. The
-/// call replaces all indices by ids of the global mesh.
+/// `first` holds values that come before all others and that every face can use. Face f has
+/// numValues[f] values of its own. valueOf(f, i) returns the value of point i of face f. append(n)
+/// makes room for n values in the global mesh and returns it.
 ///
-/// valueOf(face, i) returns the value of element i of a face. append(n) makes room for n values in
-/// the global mesh and returns it.
+/// Before the call, `ids` tells for each point of a face which value it has: an index in `first`,
+/// or first.size() plus an index among the face's own values, or NO_ID. The call replaces these
+/// numbers by ids of the global mesh.
 template <typename ValueOf, typename Append>
 void addMerged(std::span<Vec3<float> const> first, IdsByFace& ids,
                std::vector<unsigned int> const& numValues, float distance, StageRunner& stage,
@@ -140,8 +140,8 @@ class BodyTessellator::GlobalMeshAssembly {
         m_links{SharedPoints(*tessellator.m_body, m_mergeDistance, stage), {}, {}, 0} {}
 
   GlobalMeshLinks run() {
-    // Fills each array before others are linked to it. The linked arrays then get all their
-    // elements at once, which is faster.
+    // Adds all triangles before the arrays that hold a value for each triangle, such as the normal
+    // indices. These arrays then get all their elements at once, which is faster.
     m_mesh.doUpdateNeighborInfo(false);
     addPoints();
     addTriangles();

@@ -208,13 +208,15 @@ void BodyTessellator::halveChords(SampledEdge const& edge,
 
 void BodyTessellator::refineNarrowRegions(std::vector<SampledEdge> edges,
                                           StageRunner& stage) const {
-  /// A chord, given by the index of its edge and by its own index on the edge's first segment. The
-  /// same chord of the second segment has an equal value.
+  /// A chord of a shared edge, given by two indices: that of the edge in `edges`, and that of the
+  /// chord on the segment edges[edge].segment. The corresponding chord of the partner is given by
+  /// the same two indices, so that both are halved together.
   struct EdgeChord {
     std::size_t edge, chord;
     auto operator<=>(EdgeChord const&) const = default;
   };
-  // For each segment that has a touching chord, the index of its edge.
+  // For each segment with a chord that has to be halved, the index in `edges` of the element that
+  // contains the segment.
   std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;
   auto const edgeChordOf = [&](Chord const& chord) {
     std::size_t const edge = *edgeOf.at(chord.segment);

@@ -104,8 +104,8 @@ class ChordTest {
     Vec2<double> const toMiddle = blossom(s, t, pointAt) / weights.y - start;
     Vec2<double> const toEnd = blossom(t, t, pointAt) / weights.z - start;
 
-    // Maps the piece to the plane that touches the patch at its start. There its height over the
-    // chord follows from the triangle of its control points.
+    // Computes the control points of the piece in the tangent plane of the patch at the start of
+    // the piece. They form a triangle, from which the height of the piece over its chord follows.
     Vec2<double> const offset = start - m_patch->corner;
     Vec3<double> const alongU = m_patch->alongU + m_patch->mixed * offset.y;
     Vec3<double> const alongV = m_patch->alongV + m_patch->mixed * offset.x;

@@ -157,10 +157,9 @@ class Projection {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    // If no start is given, the search begins at the nearest of several points on the segment. The
-    // last tolerance decides how many: the chords between these points must be that close to the
-    // segment. Ten times as many points need a tolerance a hundred times smaller, hence the factor
-    // 0.01.
+    // If startGiven is false, the search begins at the nearest of several points on the segment.
+    // The argument 0.01 * m_farthest limits how far the chords between these points may be from the
+    // segment. Because of the factor 0.01, there are about ten times as many points.
     m_segment.surface()->findParameter(t, uv, foot, query, m_segment, m_accuracy, 0.01 * m_farthest,
                                        startGiven);
     m_t = t;

@@ -217,8 +217,8 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
       // Samples a and b lie on the two sides of a seam. They keep separate points, except in two
-      // cases: the seam has a tiny gap, or the surface between the two domain points lies between
-      // the two points in space as well.
+      // cases: there is a tiny gap between them, or the surface halfway between their domain points
+      // is close to the straight line from a to b.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
@@ -298,8 +298,9 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
   for (unsigned int end = 0; end < 2 * pairs.size(); ++end) {
     nextEnd[end] = std::exchange(firstEnd[corners.find(end)], end);
   }
-  // Joins the ends of a corner and hands out their common point in a single job. A reporter can
-  // throw between two stages, and would then leave samples that still have their old points.
+  // Joins the ends that meet in a corner and passes their common point to the samples, both in the
+  // same job. If these were two stages, a reporter that throws between them would leave samples
+  // with their old points.
   stage.runSilently(firstEnd.size(), [&](std::size_t corner) {
     for (unsigned int i = firstJoint[corner]; i != NO_ID; i = nextJoint[i]) ends.join(joints[i]);
     for (unsigned int i = firstEnd[corner]; i != NO_ID; i = nextEnd[i]) ends.showPoint(i);

@@ -25,8 +25,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The number of fine steps for each angle limit by which the normal changes in an interval: if it
-/// changes by n times the limit, the interval gets at least 16 n steps.
+/// If the normal changes by n times the angle limit in an interval, the interval gets at least 16 n
+/// fine steps.
 constexpr int STEPS_FOR_AN_ANGLE = 16;
 
 /// A surface together with the direction in which it is sampled. `t` is the parameter along this
@@ -190,9 +190,10 @@ class BreakSearch {
 
 /// Appends fine parameters, one knot interval after another.
 ///
-/// The density that suits the tolerance can give far more steps than the chords need, where a
-/// surface bends little. There only every n-th step is taken. `length` is the length of the
-/// surface, `shortest` the length of the shortest chord that a length limit can lead to.
+/// `density` is the number of fine steps for each unit of length, `length` the length of the
+/// longest line of the surface. Where the surface bends little, chords are long and need fewer
+/// steps, so only every n-th parameter is appended there. `shortest` is the length limit for
+/// chords: because of this limit alone, no chord has to be shorter.
 void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
                             double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
@@ -317,10 +318,12 @@ void sampleBends(BodyTessellator::SurfaceTessData& line, Sampled const& s,
   }
 }
 
-/// Finds the parameters that belong to given points on the side of a surface, without a search.
-/// This works if the side has the same parameters as that of the neighbour, apart from scale and
-/// direction, as most shared sides do. Returns false if the points found are too far from the given
-/// ones.
+/// Finds the parameters of given points on the side of a surface, without a search.
+///
+/// `given` holds the parameters of these points on another surface of the row. Most shared sides
+/// have the same parameters on both surfaces, apart from scale and direction. So `given` is scaled
+/// to the range of this surface, in both directions. Returns false if neither result gives points
+/// close to the given ones.
 bool findLikeParameters(Array<double>& params, Sampled const& s, double across,
                         std::span<double const> given, std::span<Vec3<double> const> points,
                         double sqrTolerance) {
@@ -518,7 +521,8 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& row
     Sampled(element).evalLine(points, element.params, across);
     return points;
   };
-  // Gives an element the parameters that belong to some points on its side at `across`.
+  // Sets the parameters of a surface to those at which its side comes closest to the given points.
+  // The side is the line on which the other parameter has the value `across`.
   auto const fitParameters = [&](SurfaceArrayTessData& element, double across,
                                  Array<Vec3<double>> const& points) {
     Sampled const s(element);

@@ -96,8 +96,8 @@ struct FineDensity {
   double most;        // largest number of steps in total
   double perLength;   // number of steps for each unit of length
   double angleLimit;  // in radians; used only for intervals whose angle is above 0
-  // Length of the shortest chord that the limit maxLength can lead to. Infinite if there is no such
-  // limit.
+  // The length limit for chords: because of this limit alone, no chord has to be shorter. It is
+  // used only if FineBreaks::chords isn't empty.
   double shortest = std::numeric_limits<double>::infinity();
 };
 

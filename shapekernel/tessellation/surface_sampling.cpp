@@ -237,7 +237,7 @@ class BodyTessellator::SurfaceSampling {
   std::vector<RowRequest> requestRows(Directions<BitField>& done, bool alongV) {
     std::vector<RowRequest> rows;
     if (done[alongV].checkSetAll()) return rows;
-    // Looks up most rows in parallel. Nearly all of them are short.
+    // Looks up the rows in parallel, except very long ones (see isFirstOfRow).
     std::vector<Members> known(m_numFaces);
     m_stage.runSilently(m_numFaces, [&](std::size_t i) {
       auto const face = static_cast<unsigned int>(i);
@@ -282,8 +282,8 @@ class BodyTessellator::SurfaceSampling {
   /// Selects new sample lines for the given rows. Returns false after a cancel.
   bool sample(std::vector<RowRequest> const& rows) {
     return m_tessellator.sampleRows(m_stage, rows, m_mode, [&](SurfaceArrayTessData const& data) {
-      // A surface that has nearly the largest number of fine parameters, and uses at least half of
-      // them, can't get more sample lines.
+      // Excludes a surface from further refinement if it has at least half of the largest number of
+      // fine parameters, and at least half of these are sample lines already.
       if (data.params.size() < MOST_FINE_PARAMETERS / 2) return;
       Surface const& surface = *data.surface;
       auto const& lines = data.alongV ? surface.sampleSlotV(0) : surface.sampleSlotU(0);

@@ -262,7 +262,8 @@ bool BodyTessellator::sampleSegments(SegmentPairs const& pairs, StageRunner& sta
     areSeparate[i] = partner && partner->sampleSlot(0).size() != segment->sampleSlot(0).size();
   });
   if (!isDone) return false;
-  // Segments that couldn't be sampled together with their partner become edges of their own.
+  // If a segment and its partner couldn't be sampled together, each of them gets its own element in
+  // `edges`.
   for (std::size_t i = 0; i < areSeparate.size(); ++i) {
     if (!areSeparate[i]) continue;
     SampledEdge const alone = {edges[i].partner, nullptr, edges[i].partnerConfig, nullptr};

@@ -454,7 +454,8 @@ TEST(BodyTessellator, RegularPatternsStayWithinTheDistanceWithoutNeedles) {
 
 TEST(BodyTessellator, ASideInOnePointNeedsNoMoreTrianglesFarFromTheOrigin) {
   // Returns how many triangles a disc gets. One side of its domain is collapsed to the middle of
-  // the disc, and the parameters run slowly there.
+  // the disc. Near this side, a step of the parameter moves a point only a little, because the
+  // second row of control points lies in the middle, too.
   auto const numTriangles = [](Vec3<double> const& middle) {
     constexpr int AROUND[9][2] = {{1, 0},   {1, 1},  {0, 1},  {-1, 1}, {-1, 0},
                                   {-1, -1}, {0, -1}, {1, -1}, {1, 0}};

@@ -155,8 +155,9 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
 }
 
 TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
-  // Two squares with a common side. On the lower square, this side has an additional corner near
-  // its middle. The third face fills the gap of 1e-9 between them.
+  // Two squares with a common side. The lower square has an additional corner on this side, which
+  // is 1e-9 away from the straight line. The third face is the thin triangle between this corner
+  // and the line.
   Body body;
   std::vector<std::vector<Vec2<double>>> const outlines = {
       {{0, 0}, {10, 0}, {10, 10}, {0, 10}},
