@@ -192,16 +192,16 @@ class BreakSearch {
 ///
 /// `density` is the number of fine steps for each unit of length, `length` the length of the
 /// longest line of the surface. Where the surface bends little, chords are long and need fewer
-/// steps, so only every n-th parameter is appended there. `shortest` is the length limit for
+/// steps, so only every n-th parameter is appended there. `lengthLimit` is the length limit for
 /// chords: because of this limit alone, no chord has to be shorter.
 void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
-                            double tolerance, double shortest) {
+                            double tolerance, double lengthLimit) {
   std::span<double const> const knots = s.knots();
   // If the length is infinite or not a number, the result is still a valid number of steps.
   double const numSteps = std::max<double>(
       STEPS_FOR_A_CHORD, std::min<double>(MOST_FINE_PARAMETERS, std::trunc(density * length) + 1));
   double const step = (knots.back() - knots.front()) / numSteps;
-  double const mostByLength = shortest / STEPS_FOR_A_CHORD * numSteps / length;
+  double const mostByLength = lengthLimit / STEPS_FOR_A_CHORD * numSteps / length;
   double first = 0;
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
     bool const isLast = i + 2 == knots.size();
@@ -390,7 +390,7 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
     double const step = (breaks.params[i + 1] - breaks.params[i]) / count;
     int stride = 1;
     if (!breaks.chords.empty()) {
-      double const numChords = std::max({breaks.chords[i], breaks.lengths[i] / density.shortest,
+      double const numChords = std::max({breaks.chords[i], breaks.lengths[i] / density.lengthLimit,
                                          breaks.angles[i] / density.angleLimit});
       stride = wholeSteps(count / (STEPS_FOR_A_BENT_CHORD * numChords));
     }

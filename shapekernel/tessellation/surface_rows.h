@@ -98,7 +98,7 @@ struct FineDensity {
   double angleLimit;  // in radians; used only for intervals whose angle is above 0
   // The length limit for chords: because of this limit alone, no chord has to be shorter. It is
   // used only if FineBreaks::chords isn't empty.
-  double shortest = std::numeric_limits<double>::infinity();
+  double lengthLimit = std::numeric_limits<double>::infinity();
 };
 
 /// Appends fine parameters in each interval: more for longer ones, and more where the normal turns
