@@ -68,8 +68,8 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
   m_hasDefaultTrimmingLoop = holdsWithinWidths(*m_surface, std::min(tolerance, 0.1), isAlongSides);
 }
 
-// A side of the domain always ends in the lowest or in the highest corner, so a segment that spans
-// the domain has to end in one of these two.
+// Each side of the domain has an end at domain.min or at domain.max. So a segment that spans the
+// domain has to end in one of these two corners.
 bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
   if (!isOnSurface(*segment)) return false;
   return holdsWithinWidths(*segment->surface(), tolerance, [&](Uv const& widths) {

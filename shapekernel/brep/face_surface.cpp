@@ -7,16 +7,17 @@ namespace pxg::geometry {
 
 namespace {
 
-/// For one corner of a surface, the two corners of a neighbour that may coincide with it. cornersOf
-/// defines the indices.
+/// The two corners of a neighbour that may coincide with a given corner of a surface. cornersOf
+/// defines the indices. sameBound coincides if the surface is linked to the side that
+/// side::atSameBound returns; otherBound coincides if it is linked to the opposite side.
 struct Candidates {
   int sameBound, otherBound;
 };
 
-/// The candidates for each orientation code (columns) and each corner that is compared (rows). Row
-/// 0 compares corner 0 for the sides along u (TOP and BOTTOM). Row 1 compares corner 0 for the
-/// sides along v (LEFT and RIGHT). Row 2 compares corner 1 for LEFT and RIGHT, when corners 0 and 2
-/// coincide.
+/// The candidates for each compared corner (rows) and each orientation code (columns). Row 0
+/// compares corner 0, for links at TOP or BOTTOM. Row 1 compares corner 0, for links at LEFT or
+/// RIGHT. Row 2 compares corner 1 instead, for links at LEFT or RIGHT of a surface whose corners 0
+/// and 2 coincide.
 constexpr Candidates CANDIDATES[3][4] = {
     {{0, 1}, {2, 3}, {0, 2}, {1, 3}},
     {{0, 2}, {1, 3}, {0, 1}, {2, 3}},
@@ -205,9 +206,9 @@ void Face::Surface::NeighborIterator::advance() {
   if (m_next && hasPassedNext()) m_next = nullptr;
 }
 
-/// Returns whether the walk has entered the next surface through the same side before. That can
-/// only happen where several sides of one surface are linked to the next one. Only there the walk
-/// is repeated from its start to find out.
+/// Returns whether the walk has entered the next surface through the same side before, and would
+/// never end. This is only possible where several sides of one surface are linked to the next
+/// surface. In this rare case, the walk is repeated from its start to find out.
 bool Face::Surface::NeighborIterator::hasPassedNext() const {
   int ways = 0;
   for (unsigned int side = 0; side < side::COUNT; ++side) {

@@ -155,8 +155,8 @@ struct Link {
   }
 };
 
-/// The four ways in which two consecutive segments can meet: the end of the first one that is used
-/// (0 for the start, 1 for the end), then that of the second one.
+/// The four pairs of ends at which two consecutive segments can meet: the end of the first segment
+/// (0 for its start, 1 for its end), then the end of the second one. Meeting names these pairs.
 constexpr int MEETINGS[4][2] = {{1, 0}, {1, 1}, {0, 0}, {0, 1}};
 enum Meeting { CHAINED, END_TO_END, START_TO_START, BACKWARDS, UNDECIDED };
 
@@ -176,7 +176,7 @@ Meeting closest(std::array<double, 4> const& distances) {
   return Meeting(least - distances.begin());
 }
 
-/// Returns by which ends two segments meet. Ends that coincide in the domain decide; if there are
+/// Returns at which ends two segments meet. Ends that coincide in the domain decide; if there are
 /// none, the ends that are closest in space do.
 Meeting howTheyMeet(Link const& a, Link const& b, double sqrEpsilon) {
   std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
@@ -185,7 +185,8 @@ Meeting howTheyMeet(Link const& a, Link const& b, double sqrEpsilon) {
   return closest(squaredDistances(a.points, b.points));
 }
 
-/// For a loop of two segments, returns whether the first one should be reversed.
+/// For a loop of two segments, returns whether the first one should be reversed so that it ends
+/// where the second one begins.
 bool isReversedInPair(Link const& a, Link const& b, double sqrEpsilon) {
   std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
   if (std::min(inDomain[CHAINED], inDomain[END_TO_END]) < sqrEpsilon &&

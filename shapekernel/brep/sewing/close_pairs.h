@@ -14,8 +14,8 @@
 
 namespace pxg::geometry {
 
-/// A point with at least this many points within reach is only paired with the closest ones. The
-/// number is larger than the number of edges that lie together in any real part.
+/// A point with at least this many points within reach is only paired with the closest ones. In
+/// real models, fewer edges lie together.
 constexpr unsigned int MANY_EDGES = 64;
 
 /// Two indices, the lower one first.

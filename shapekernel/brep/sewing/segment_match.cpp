@@ -154,9 +154,9 @@ bool forInnerSamples(Points const& points, int numSamples, Visit visit) {
   return true;
 }
 
-/// Returns in which direction two curves run that are the same edge. Compares their ends. The ends
-/// of a closed curve coincide; there the point after the first quarter of the curve is compared
-/// instead.
+/// Compares the directions of two curves that are the same edge, by the positions of their ends.
+/// The ends of a closed curve coincide; there the point after the first quarter of the curve is
+/// used instead. Returns DIFFERENT if the other curve doesn't pass that point.
 template <typename Curve>
 int compareDirections(Curve const& a, Curve const& b, double tolerance) {
   auto const &start = a.samplePoints.front(), &end = a.samplePoints.back();

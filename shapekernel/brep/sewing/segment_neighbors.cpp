@@ -7,9 +7,9 @@
 //
 //   - The two sides of a seam always belong together.
 //   - Normals tell which faces have a solid between them. Those faces belong together.
-//   - Where edges are only close to each other, or faces are flipped, the links that a loop already
-//     has tell the orientation of its face. Its neighbour is a face that agrees with them and has
-//     no links yet.
+//   - Where edges are only close to each other, or faces are flipped, a loop that already has some
+//     links shows how its face is oriented. Its other segments are linked to faces that agree with
+//     this orientation and have no links yet.
 //   - Segments that are still free, as where solids share a single edge, are linked to faces of the
 //     same connected component.
 
@@ -148,8 +148,8 @@ class NeighborSearch {
           !(isOnOneFace && coincideInDomain(*m_segments.all[pair.a], *m_segments.all[pair.b],
                                             lengths::COINCIDENT_EDGES * m_unit))) {
         if (std::sqrt(deviation) <= ROUNDING * m_unit) deviation = 0;
-        // Two opposite edges of a narrow strip can be close as well. But the strip is at least as
-        // wide as the distance between them, so a very small distance means a seam.
+        // Opposite edges of a narrow strip can be close to each other as well. So only edges in
+        // practically the same position count as a seam.
         bool const isSeam = isOnOneFace && std::sqrt(deviation) < lengths::SAME_EDGE * m_unit;
         double const gap = gapAtEnds(samplesOf(pair.a), samplesOf(pair.b));
         m_matches.push_back({pair, deviation, gap, adjacency, isSeam});
@@ -379,7 +379,8 @@ class NeighborSearch {
     std::erase_if(m_matches, [&](Match const& m) { return m.deviation > coincident * coincident; });
     bool changed = linkSeams();
     // The long sides of a very narrow face lie close to each other, but each of them lies even
-    // closer to the edge of the adjacent face. The second pass links these pairs.
+    // closer to the edge of the adjacent face. These edges are ambiguous in the first pass, and
+    // linked in the second.
     for (double const closeness : {coincident, 0.0}) changed |= linkClosest(closeness);
     return changed;
   }
@@ -433,8 +434,8 @@ bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& 
   double const accuracy = std::clamp(tolerance, lengths::COARSEST_SAMPLING * unitOf(*this),
                                      lengths::ROUGH_SAMPLING * unitOf(*this));
   bool changed = false;
-  /// Returns whether the faces next to a segment already meet without it. `next` and `previous` are
-  /// the segments after it and before it in the loop.
+  /// Returns whether the corner at a segment is closed without it: the segments after it and before
+  /// it (`next` and `previous`) have neighbours that are linked with each other.
   auto const isCornerClosed = [](Segment& next, Segment& previous) {
     if (!isLinked(next) || !isLinked(previous)) return false;
     Segment const* const after = next.neighbor()->nextSegment();

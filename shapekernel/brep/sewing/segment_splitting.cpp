@@ -223,9 +223,10 @@ class SplitSearch {
         if (p.segment->face() == segment.face()) return;
         SplitPoint const found = project(p, segment, *t);
         double const distance = (found.point - p.point).length();
-        // The distance from an end is measured along the edge, so the distance between point and
-        // edge is added to the tolerance. An edge that ends at this point tests the ends of this
-        // segment in the same way. So either both edges are split or neither is.
+        // No split is allowed within m_endTolerance of an end, measured along the segment. The
+        // point p lies beside the segment, so its distance from the end is longer by Pythagoras.
+        // The edge that ends at p is tested against the ends of this segment in the same way. So
+        // either both edges are split or neither is.
         double const endDistance = std::hypot(m_endTolerance, distance);
         if (!(distance < m_tolerance) || isWithin(p.point, samples.points.front(), endDistance) ||
             isWithin(p.point, samples.points.back(), endDistance) ||
@@ -238,8 +239,8 @@ class SplitSearch {
     }
   }
 
-  /// Removes points at which a knot line of this segment's own face ends as well. The knot line
-  /// continues in this face, so no corner is needed there.
+  /// Removes points at which a knot line of this segment's own face ends as well. The knot line of
+  /// the other face continues in this face, so no corner is needed there.
   void dropSharedKnots(Segment const& segment) {
     std::vector<Point> own;
     for (unsigned int const place : m_found) {
