@@ -139,7 +139,7 @@ class SHAPEKERNEL_EXPORT Body {
   bool mergeUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces);
 
   // body_copy.cpp
-  void copyFaces(Body& target, Array<unsigned int> const& indices) const;
+  void copyFaces(Body& destination, Array<unsigned int> const& indices) const;
 
   // face_sets.cpp
   /// Moves faces into cutBody, whose former contents are deleted, and removes the links between
@@ -296,7 +296,7 @@ class SHAPEKERNEL_EXPORT Body {
 
   // sewing/surface_neighbors.cpp
   unsigned int checkSurfaceAdjacency(Surface const* a, int sideA, Surface const* b, int sideB,
-                                     double& deviation, double const& tolerance) const;
+                                     double& sqrDeviation, double const& tolerance) const;
 
   // sewing/segment_splitting.cpp
   /// Splits segments that have no neighbour, at the points where segments of other faces end on

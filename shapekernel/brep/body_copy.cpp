@@ -142,8 +142,8 @@ void Body::copy(Body const& source, Array<unsigned int> const& indices) {
   copyShellTransforms(source, m_faces);
 }
 
-void Body::copyFaces(Body& target, Array<unsigned int> const& indices) const {
-  target.copy(*this, indices);
+void Body::copyFaces(Body& destination, Array<unsigned int> const& indices) const {
+  destination.copy(*this, indices);
 }
 
 }  // namespace pxg::geometry

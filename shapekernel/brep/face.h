@@ -14,6 +14,7 @@
 
 #include <iosfwd>
 
+#include "shapekernel/brep/adjacency.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 
 namespace pxg::geometry {
@@ -158,9 +159,10 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   void fixClosedCornerLoop();
 
   // sewing/segment_match.cpp
-  // The functions below test whether two curves are the same edge. They return 0 when the curves
-  // differ, 1 when the curves run in opposite directions, and 2 when they run in the same
-  // direction. With numSamples below 3 they compare only the lengths and the ends, which is fast.
+  // The functions below test whether two curves are the same edge. They return the numbers of
+  // adjacency::Result: 0 when the curves differ, 1 when the curves run in opposite directions, and
+  // 2 when they run in the same direction. With numSamples below 3 they compare only the lengths
+  // and the ends, which is fast.
   /// Compares two curves in space. maxSqrDist receives the largest squared distance between samples
   /// of one curve and the other curve; it stays unchanged when the distance was not measured.
   static int checkAdjacency(DomainCurve const* curveA, Surface const* surfaceA,

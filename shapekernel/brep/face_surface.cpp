@@ -112,7 +112,7 @@ unsigned int Face::Surface::neighborSide(unsigned int side, Surface const* neigh
   auto const coincide = [&](int a, int b) { return isWithin(own[a], own[b], nurbsPointEpsilon()); };
   if (coincide(0, 1) || coincide(2, 3) || (coincide(0, 2) && coincide(1, 3))) return NO_ID;
 
-  int const row = side::PLACES[side].constant == 1 ? 0 : coincide(0, 2) ? 2 : 1;
+  int const row = side::BOUNDS[side].constant == 1 ? 0 : coincide(0, 2) ? 2 : 1;
   Candidates const candidates = CANDIDATES[row][orientation];
   Vec3<double> const& corner = own[row == 2 ? 1 : 0];
   unsigned int const atSameBound = side::atSameBound(side, orientation);
@@ -130,7 +130,7 @@ void Face::Surface::setNeighbor(unsigned int side, Surface* neighbor, unsigned i
   m_neighbors[side] = neighbor;
   m_neighborOrientations[side] = orientation;
   if (!neighbor) return;
-  int const along = side::PLACES[side].running();
+  int const along = side::BOUNDS[side].running();
   m_changeOrientOfSamples[along] = side::isReversed(orientation);
   neighbor->m_changeOrientOfSamples[side::isCrossed(orientation) ? 1 - along : along] =
       side::isReversed(orientation);
@@ -156,7 +156,7 @@ void Face::Surface::reverseLinks(int axis) {
   for (unsigned int side = 0; side < side::COUNT; ++side) backs[side] = neighborSide(side);
   for (unsigned int side = 0; side < side::COUNT; ++side) {
     Surface* const neighbor = m_neighbors[side].get();
-    if (side::PLACES[side].constant == axis || !neighbor || neighbor == this) continue;
+    if (side::BOUNDS[side].constant == axis || !neighbor || neighbor == this) continue;
     unsigned int const orientation = m_neighborOrientations[side] ^ side::REVERSED;
     if (backs[side] < side::COUNT) neighbor->setNeighbor(backs[side], this, orientation);
     setNeighbor(side, neighbor, orientation);
@@ -210,11 +210,11 @@ void Face::Surface::NeighborIterator::advance() {
 /// never end. This is only possible where several sides of one surface are linked to the next
 /// surface. In this rare case, the walk is repeated from its start to find out.
 bool Face::Surface::NeighborIterator::hasPassedNext() const {
-  int ways = 0;
+  int numLinks = 0;
   for (unsigned int side = 0; side < side::COUNT; ++side) {
-    ways += m_current->neighbor(side) == m_next;
+    numLinks += m_current->neighbor(side) == m_next;
   }
-  if (ways < 2) return false;
+  if (numLinks < 2) return false;
   Surface const* passed = m_start;
   unsigned int side = m_startSide;
   while (passed != m_current || side != m_side) {

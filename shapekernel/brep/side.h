@@ -11,7 +11,7 @@ namespace pxg::geometry::side {
 
 /// Describes a side of the domain by the parameter that is constant along it, and whether the side
 /// is at the upper or the lower bound of that parameter.
-struct Place {
+struct Bound {
   int constant;  // 0 for u, 1 for v
   bool upper;
 
@@ -25,7 +25,7 @@ inline constexpr unsigned int LEFT = 2;
 inline constexpr unsigned int RIGHT = 3;
 inline constexpr unsigned int COUNT = 4;
 
-inline constexpr std::array<Place, COUNT> PLACES{{{1, true}, {1, false}, {0, false}, {0, true}}};
+inline constexpr std::array<Bound, COUNT> BOUNDS{{{1, true}, {1, false}, {0, false}, {0, true}}};
 
 /// The order in which the sides are searched for a link. Where several sides match, the first one
 /// is taken, so a different order would change results.

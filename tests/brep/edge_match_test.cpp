@@ -8,7 +8,7 @@ namespace {
 using Curve = Face::DomainCurve;
 using Uv = Vec2<double>;
 
-constexpr int DIFFERENT = 0, OPPOSITE = 1, SAME_DIRECTION = 2;
+using enum adjacency::Result;
 
 Curve line(Uv const& a, Uv const& b) { return Curve::createLine(a, b, 0, 1); }
 Curve polyline(Array<Uv> const& points) { return Curve::createPolyLine(points, 0, 1); }

@@ -15,9 +15,9 @@ constexpr double ROUNDING = 1e-3;
 EdgeFrame::EdgeFrame(Face::TrimLoopSegment const& segment) {
   constexpr double STEP = 1e-3;  // fraction of the curve's parameter range
   Vec2<double> const range = segment.domainRange();
-  auto const uvAt = [&](double share) {
+  auto const uvAt = [&](double fraction) {
     Vec2<double> uv;
-    segment.eval(uv, std::lerp(range.x, range.y, share));
+    segment.eval(uv, std::lerp(range.x, range.y, fraction));
     return uv;
   };
   Vec3<double> before, after;

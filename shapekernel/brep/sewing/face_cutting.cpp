@@ -98,10 +98,10 @@ void cutFace(Body& body, Body::Face& face, int k, std::vector<double> const& cut
     piece.setCADIdentifier(face.getCADIdentifier());
     piece.setIsASide(face.isASide());
     piece.setVisibility(face.isVisible());
-    Surface& part = *piece.surface();
-    part.copy(rest);
-    part.setShellEvalTransform(rest.shellEvalTransform());
-    part.trimSide(cuts[i], k == 0 ? NURBSSurface::UMin : NURBSSurface::VMin);
+    Surface& pieceSurface = *piece.surface();
+    pieceSurface.copy(rest);
+    pieceSurface.setShellEvalTransform(rest.shellEvalTransform());
+    pieceSurface.trimSide(cuts[i], k == 0 ? NURBSSurface::UMin : NURBSSurface::VMin);
     rest.trimSide(cuts[i], k == 0 ? NURBSSurface::UMax : NURBSSurface::VMax);
     pieces.push_back(&piece);
   }

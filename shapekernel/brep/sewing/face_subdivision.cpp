@@ -73,7 +73,7 @@ class StripGrowth {
     BoundingBox<Uv> const domain = segment.surface()->boundingBox2D();
     Uv start, end;
     segment.boundaryPoints2D(start, end);
-    auto const [k, upper] = side::PLACES[side];
+    auto const [k, upper] = side::BOUNDS[side];
     double const bound = upper ? domain.max[k] : domain.min[k];
     return std::abs(bound - 0.5 * (start[k] + end[k])) <=
            domainWidths(*segment.surface(), m_tolerance)[k];

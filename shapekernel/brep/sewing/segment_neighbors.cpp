@@ -70,7 +70,7 @@ class NeighborSearch {
  public:
   /// Prepares a search among the segments of the given faces. areSplit tells whether edges have
   /// already been split where other edges end on them. If not, a close segment may have to stay
-  /// free for a better neighbour; see hasToWait.
+  /// free for a better neighbour; see hasCloserPartner.
   NeighborSearch(Body& body, Body::FaceSet const& faces, double adjacencyTolerance,
                  double endPointTolerance, bool areSplit)
       : m_segments(body, faces),
@@ -84,8 +84,8 @@ class NeighborSearch {
   bool run() {
     std::vector<unsigned int> all(m_segments.size());
     std::iota(all.begin(), all.end(), 0);
-    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
-    ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance, coincident);
+    double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
+    ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance, ambiguous);
     bool changed = linkAmong(found.pairs);
     changed |= linkConnected(found.crowded);
     // Some crowded edges may still be free, because no solid decided about them. Searches once
@@ -98,9 +98,9 @@ class NeighborSearch {
  private:
   /// Two segments that are the same edge within the tolerance.
   struct Match : NumberedPair {
-    double deviation;  // largest squared distance between the two curves, without their ends
+    double sqrDeviation;  // largest squared distance between the two curves, without their ends
     double gapAtEnds;
-    int adjacency;  // 1 when the segments run in opposite directions, 2 in the same one
+    int adjacency;  // OPPOSITE or SAME_DIRECTION
     bool isSeam;    // whether both segments are on one face, which is closed there
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
@@ -112,7 +112,7 @@ class NeighborSearch {
     comparePairs(pairs);
     bool changed = linkByEnds();
     changed |= linkSeams();
-    for (double const closeness : {lengths::COINCIDENT_EDGES, lengths::SAME_EDGE}) {
+    for (double const closeness : {lengths::AMBIGUOUS_EDGES, lengths::SAME_EDGE}) {
       changed |= linkClosest(closeness * m_unit);
       linkSolids();
       linkByOrientation();
@@ -140,19 +140,19 @@ class NeighborSearch {
     };
     constexpr double ROUNDING = 1e-6 * lengths::SAME_EDGE;
     for (NumberedPair const& pair : pairs) {
-      double deviation = 0;
+      double sqrDeviation = 0;
       int const adjacency = Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
-                                                 m_adjacencyTolerance, deviation, 5);
+                                                 m_adjacencyTolerance, sqrDeviation, 5);
       bool const isOnOneFace = m_segments.faces[pair.a] == m_segments.faces[pair.b];
-      if (adjacency != 0 &&
+      if (adjacency != adjacency::DIFFERENT &&
           !(isOnOneFace && coincideInDomain(*m_segments.all[pair.a], *m_segments.all[pair.b],
-                                            lengths::COINCIDENT_EDGES * m_unit))) {
-        if (std::sqrt(deviation) <= ROUNDING * m_unit) deviation = 0;
+                                            lengths::AMBIGUOUS_EDGES * m_unit))) {
+        if (std::sqrt(sqrDeviation) <= ROUNDING * m_unit) sqrDeviation = 0;
         // Opposite edges of a narrow strip can be close to each other as well. So only edges in
         // practically the same position count as a seam.
-        bool const isSeam = isOnOneFace && std::sqrt(deviation) < lengths::SAME_EDGE * m_unit;
+        bool const isSeam = isOnOneFace && std::sqrt(sqrDeviation) < lengths::SAME_EDGE * m_unit;
         double const gap = gapAtEnds(samplesOf(pair.a), samplesOf(pair.b));
-        m_matches.push_back({pair, deviation, gap, adjacency, isSeam});
+        m_matches.push_back({pair, sqrDeviation, gap, adjacency, isSeam});
       }
       for (unsigned int const i : {pair.a, pair.b}) {
         if (--numPairsLeft[i] == 0) samples[i].reset();
@@ -161,7 +161,8 @@ class NeighborSearch {
     // Sorts by distance. At equal distances, pairs with close segment numbers come first. They
     // belong to faces that follow each other in the body, which are mostly faces of one solid.
     std::sort(m_matches.begin(), m_matches.end(), [](Match const& x, Match const& y) {
-      return std::tuple(x.deviation, x.b - x.a, x.a) < std::tuple(y.deviation, y.b - y.a, y.a);
+      return std::tuple(x.sqrDeviation, x.b - x.a, x.a) <
+             std::tuple(y.sqrDeviation, y.b - y.a, y.a);
     });
   }
 
@@ -169,7 +170,7 @@ class NeighborSearch {
     return !isLinked(*m_segments.all[pair.a]) && !isLinked(*m_segments.all[pair.b]);
   }
 
-  void link(Match const& match) const { link(match, match.adjacency == 1); }
+  void link(Match const& match) const { link(match, match.adjacency == adjacency::OPPOSITE); }
   void link(NumberedPair const& pair, bool haveSameOrientation) const {
     Segment &a = *m_segments.all[pair.a], &b = *m_segments.all[pair.b];
     a.setNeighbor(&b, haveSameOrientation);
@@ -182,19 +183,19 @@ class NeighborSearch {
   /// of a bridge without width lie on each other and would be taken for a seam.
   bool linkByEnds() const {
     double const sameEdge = lengths::SAME_EDGE * m_unit;
-    double const sameEnds = lengths::COINCIDENT_EDGES * m_unit;
+    double const maxEndGap = lengths::AMBIGUOUS_EDGES * m_unit;
     std::vector<unsigned int> numOnLine(m_segments.size()), numWithEnds(m_segments.size());
     for (Match const& match : m_matches) {
-      if (match.deviation > sameEdge * sameEdge) break;
+      if (match.sqrDeviation > sameEdge * sameEdge) break;
       for (unsigned int const i : {match.a, match.b}) {
         ++numOnLine[i];
-        numWithEnds[i] += match.gapAtEnds <= sameEnds;
+        numWithEnds[i] += match.gapAtEnds <= maxEndGap;
       }
     }
     bool changed = false;
     for (Match const& match : m_matches) {
-      if (match.deviation > sameEdge * sameEdge) break;
-      if (match.gapAtEnds > sameEnds || !areFree(match)) continue;
+      if (match.sqrDeviation > sameEdge * sameEdge) break;
+      if (match.gapAtEnds > maxEndGap || !areFree(match)) continue;
       if (numWithEnds[match.a] != 1 || numWithEnds[match.b] != 1) continue;
       if (numOnLine[match.a] == 1 && numOnLine[match.b] == 1) continue;
       link(match);
@@ -221,7 +222,7 @@ class NeighborSearch {
     std::vector<double> closest(m_segments.size());
     for (Match const& match : m_matches) {
       if (!areFree(match)) continue;
-      double const distance = std::sqrt(match.deviation);
+      double const distance = std::sqrt(match.sqrDeviation);
       for (unsigned int const i : {match.a, match.b}) {
         if (numClose[i] == 0) closest[i] = distance;
         if (distance <= 2 * closest[i] + closeness) ++numClose[i];
@@ -232,7 +233,7 @@ class NeighborSearch {
     bool changed = false;
     for (Match const& match : m_matches) {
       if (m_isAmbiguous[match.a] || m_isAmbiguous[match.b] || !areFree(match)) continue;
-      if (hasToWait(match)) continue;
+      if (hasCloserPartner(match)) continue;
       link(match);
       changed = true;
     }
@@ -242,8 +243,8 @@ class NeighborSearch {
   /// Returns whether the two segments have to stay free for now, because a third segment runs
   /// closer along one of them. The third segment has other ends, so it can only be linked after a
   /// split.
-  bool hasToWait(Match const& match) {
-    double const distance = std::sqrt(match.deviation);
+  bool hasCloserPartner(Match const& match) {
+    double const distance = std::sqrt(match.sqrDeviation);
     if (m_areSplit || distance < lengths::LOOSE_EDGE * m_unit) return false;
     if (!m_passing) m_passing.emplace(m_segments, m_adjacencyTolerance);
     return m_passing->isPassed(match.a, match.b, 0.5 * distance) ||
@@ -254,12 +255,12 @@ class NeighborSearch {
   /// line. The normals tell on which side of a face its solid is. So nothing is done when existing
   /// links show that some faces have to be flipped.
   void linkSolids() const {
-    bool const areTurned = std::ranges::any_of(m_segments.all, [](Segment const* segment) {
+    bool const areFlipped = std::ranges::any_of(m_segments.all, [](Segment const* segment) {
       return isLinked(*segment) && !segment->hasNeighborSameOrientation();
     });
-    if (areTurned) return;
+    if (areFlipped) return;
     std::vector<bool> const isOnLine = segmentsOnOneLine();
-    std::vector<unsigned int> const solidOf = connectedFaces();
+    std::vector<unsigned int> const componentOf = connectedFaces();
     std::vector<Wedge> wedges;
     std::vector<std::optional<EdgeFrame>> frames(m_segments.size());
     auto const frameOf = [&](unsigned int i) -> EdgeFrame const& {
@@ -267,11 +268,11 @@ class NeighborSearch {
     };
     double const sameEdge = lengths::SAME_EDGE * m_unit;
     for (Match const& match : m_matches) {
-      if (match.deviation > sameEdge * sameEdge) break;
+      if (match.sqrDeviation > sameEdge * sameEdge) break;
       if (!isOnLine[match.a] || !isOnLine[match.b]) continue;
-      if (match.adjacency != 1 || !areFree(match)) continue;
+      if (match.adjacency != adjacency::OPPOSITE || !areFree(match)) continue;
       wedges.push_back({match, angleInside(frameOf(match.a), frameOf(match.b)),
-                        solidOf[match.a] == solidOf[match.b]});
+                        componentOf[match.a] == componentOf[match.b]});
     }
     for (NumberedPair const& pair : chooseWedges(std::move(wedges), m_segments.size())) {
       link(pair, true);
@@ -284,16 +285,16 @@ class NeighborSearch {
   /// Ends are compared more strictly than curves, because distances between curves are less exact.
   /// The ends also reveal a narrow chamfer, whose two long sides end at different positions.
   std::vector<bool> segmentsOnOneLine() const {
-    double const sameEnds = 0.1 * lengths::SAME_EDGE * m_unit;
+    double const strictEndGap = 0.1 * lengths::SAME_EDGE * m_unit;
     double const sameEdge = lengths::SAME_EDGE * m_unit;
-    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
+    double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
     DisjointSets close(m_segments.size());
     std::vector<unsigned int> apart;
     for (Match const& match : m_matches) {
-      if (match.deviation > coincident * coincident) break;
+      if (match.sqrDeviation > ambiguous * ambiguous) break;
       if (!areFree(match)) continue;
       close.join(match.a, match.b);
-      if (match.gapAtEnds > sameEnds || match.deviation > sameEdge * sameEdge) {
+      if (match.gapAtEnds > strictEndGap || match.sqrDeviation > sameEdge * sameEdge) {
         apart.push_back(match.a);
       }
     }
@@ -334,7 +335,9 @@ class NeighborSearch {
       for (unsigned int const i : {match.a, match.b}) {
         LoopLinks const &own = loops[loopOf[i]], &others = loops[loopOf[match.other(i)]];
         if (choices[i] || own.count == 0 || others.count > 0) continue;
-        if (match.adjacency == (own.vote >= 0 ? 1 : 2)) choices[i] = &match;
+        if (match.adjacency == (own.vote >= 0 ? adjacency::OPPOSITE : adjacency::SAME_DIRECTION)) {
+          choices[i] = &match;
+        }
       }
     }
     // Links the closest matches first; m_matches is sorted by distance, so sorting the pointers is
@@ -352,36 +355,38 @@ class NeighborSearch {
   /// Continues with the matches that linkAmong has left in m_matches. Crowded segments are paired
   /// here for the first time, each only within its component.
   bool linkConnected(std::vector<unsigned int>& crowded) {
-    std::vector<unsigned int> const solidOf = connectedFaces();
-    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
+    std::vector<unsigned int> const componentOf = connectedFaces();
+    double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
     std::vector<double> closest(m_segments.size(), std::numeric_limits<double>::max());
     std::erase_if(m_matches, [&](Match const& match) {
       if (!areFree(match)) return true;
-      double const distance = std::sqrt(match.deviation);
+      double const distance = std::sqrt(match.sqrDeviation);
       double const least = std::min({closest[match.a], closest[match.b], distance});
       for (unsigned int const i : {match.a, match.b}) closest[i] = std::min(closest[i], distance);
-      return solidOf[match.a] != solidOf[match.b] ||
+      return componentOf[match.a] != componentOf[match.b] ||
              distance > 2 * least + lengths::SAME_EDGE * m_unit;
     });
 
     std::erase_if(crowded, [&](unsigned int i) { return isLinked(*m_segments.all[i]); });
-    std::ranges::stable_sort(crowded, {}, [&](unsigned int i) { return solidOf[i]; });
+    std::ranges::stable_sort(crowded, {}, [&](unsigned int i) { return componentOf[i]; });
     std::vector<NumberedPair> pairs;
     for (auto first = crowded.begin(); first != crowded.end();) {
-      auto const last = std::find_if(first, crowded.end(),
-                                     [&](unsigned int i) { return solidOf[i] != solidOf[*first]; });
+      auto const last = std::find_if(first, crowded.end(), [&](unsigned int i) {
+        return componentOf[i] != componentOf[*first];
+      });
       ClosePairs const found =
-          findSegmentPairs(m_segments, {first, last}, m_endTolerance, coincident);
+          findSegmentPairs(m_segments, {first, last}, m_endTolerance, ambiguous);
       pairs.insert(pairs.end(), found.pairs.begin(), found.pairs.end());
       first = last;
     }
     comparePairs(pairs);
-    std::erase_if(m_matches, [&](Match const& m) { return m.deviation > coincident * coincident; });
+    std::erase_if(m_matches,
+                  [&](Match const& m) { return m.sqrDeviation > ambiguous * ambiguous; });
     bool changed = linkSeams();
     // The long sides of a very narrow face lie close to each other, but each of them lies even
     // closer to the edge of the adjacent face. These edges are ambiguous in the first pass, and
     // linked in the second.
-    for (double const closeness : {coincident, 0.0}) changed |= linkClosest(closeness);
+    for (double const closeness : {ambiguous, 0.0}) changed |= linkClosest(closeness);
     return changed;
   }
 
