@@ -86,13 +86,16 @@ class NeighborSearch {
     std::iota(all.begin(), all.end(), 0);
     double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
     ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance, ambiguous);
-    bool changed = linkAmong(found.pairs);
-    changed |= linkConnected(found.crowded);
+    Matches const matches = findMatches(found.pairs);
+    bool changed = linkMatches(matches);
+    std::vector<unsigned int> const componentOf = connectedFaces();
+    std::ranges::stable_sort(found.crowded, {}, [&](unsigned int i) { return componentOf[i]; });
+    changed |= linkWithinComponents(matches, found.crowded, componentOf);
     // Some crowded edges may still be free, because no solid decided about them. Searches once
     // more, in a much smaller distance, for edges that lie exactly on each other.
     found =
         findSegmentPairs(m_segments, found.crowded, m_endTolerance, lengths::SAME_EDGE * m_unit);
-    return linkAmong(found.pairs) || changed;
+    return linkMatches(findMatches(found.pairs)) || changed;
   }
 
  private:
@@ -106,23 +109,24 @@ class NeighborSearch {
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
 
-  bool linkAmong(std::vector<NumberedPair> const& pairs) {
-    m_matches.clear();
-    if (pairs.empty()) return false;
-    comparePairs(pairs);
-    bool changed = linkByEnds();
-    changed |= linkSeams();
+  using Matches = std::vector<Match>;  // sorted by distance, the closest first
+
+  bool linkMatches(Matches const& matches) {
+    if (matches.empty()) return false;
+    bool changed = linkByEnds(matches);
+    changed |= linkSeams(matches);
     for (double const closeness : {lengths::AMBIGUOUS_EDGES, lengths::SAME_EDGE}) {
-      changed |= linkClosest(closeness * m_unit);
-      linkSolids();
-      linkByOrientation();
+      changed |= linkClosest(matches, closeness * m_unit);
+      linkSolids(matches);
+      linkByOrientation(matches);
     }
     return changed;
   }
 
-  /// Compares pairs of segments, and adds those that match to m_matches. The samples of a segment
+  /// Compares pairs of segments, and returns those that are the same edge. The samples of a segment
   /// are computed for its first pair and freed after its last pair.
-  void comparePairs(std::vector<NumberedPair> const& pairs) {
+  Matches findMatches(std::vector<NumberedPair> const& pairs) const {
+    Matches matches;
     std::vector<unsigned int> numPairsLeft(m_segments.size());
     for (NumberedPair const& pair : pairs) {
       ++numPairsLeft[pair.a];
@@ -152,17 +156,21 @@ class NeighborSearch {
         // practically the same position count as a seam.
         bool const isSeam = isOnOneFace && std::sqrt(sqrDeviation) < lengths::SAME_EDGE * m_unit;
         double const gap = gapAtEnds(samplesOf(pair.a), samplesOf(pair.b));
-        m_matches.push_back({pair, sqrDeviation, gap, adjacency, isSeam});
+        matches.push_back({pair, sqrDeviation, gap, adjacency, isSeam});
       }
       for (unsigned int const i : {pair.a, pair.b}) {
         if (--numPairsLeft[i] == 0) samples[i].reset();
       }
     }
-    // Sorts by distance. At equal distances, pairs with close segment numbers come first. They
-    // belong to faces that follow each other in the body, which are mostly faces of one solid.
-    std::sort(m_matches.begin(), m_matches.end(), [](Match const& x, Match const& y) {
-      return std::tuple(x.sqrDeviation, x.b - x.a, x.a) <
-             std::tuple(y.sqrDeviation, y.b - y.a, y.a);
+    sortByDistance(matches);
+    return matches;
+  }
+
+  /// Sorts matches by distance. At equal distances, pairs with close segment numbers come first.
+  /// They belong to faces that follow each other in the body, which are mostly faces of one solid.
+  static void sortByDistance(Matches& matches) {
+    std::ranges::sort(matches, {}, [](Match const& match) {
+      return std::tuple(match.sqrDeviation, match.b - match.a, match.a);
     });
   }
 
@@ -181,11 +189,11 @@ class NeighborSearch {
   /// Where a segment lies on a line with several others, links it to the one that also ends at the
   /// same positions, if there is exactly one. This has to come before linkSeams: the two long sides
   /// of a bridge without width lie on each other and would be taken for a seam.
-  bool linkByEnds() const {
+  bool linkByEnds(Matches const& matches) const {
     double const sameEdge = lengths::SAME_EDGE * m_unit;
     double const maxEndGap = lengths::AMBIGUOUS_EDGES * m_unit;
     std::vector<unsigned int> numOnLine(m_segments.size()), numWithEnds(m_segments.size());
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (match.sqrDeviation > sameEdge * sameEdge) break;
       for (unsigned int const i : {match.a, match.b}) {
         ++numOnLine[i];
@@ -193,7 +201,7 @@ class NeighborSearch {
       }
     }
     bool changed = false;
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (match.sqrDeviation > sameEdge * sameEdge) break;
       if (match.gapAtEnds > maxEndGap || !areFree(match)) continue;
       if (numWithEnds[match.a] != 1 || numWithEnds[match.b] != 1) continue;
@@ -205,9 +213,9 @@ class NeighborSearch {
   }
 
   /// Links the two sides of seams. They belong together, whatever other faces touch the face there.
-  bool linkSeams() const {
+  bool linkSeams(Matches const& matches) const {
     bool changed = false;
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (!match.isSeam || !areFree(match)) continue;
       link(match);
       changed = true;
@@ -217,10 +225,10 @@ class NeighborSearch {
 
   /// Links the closest matches, but skips ambiguous segments: those that have more than one match
   /// at a distance of at most twice their closest one plus `closeness`.
-  bool linkClosest(double closeness) {
+  bool linkClosest(Matches const& matches, double closeness) {
     std::vector<unsigned int> numClose(m_segments.size());
     std::vector<double> closest(m_segments.size());
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (!areFree(match)) continue;
       double const distance = std::sqrt(match.sqrDeviation);
       for (unsigned int const i : {match.a, match.b}) {
@@ -231,7 +239,7 @@ class NeighborSearch {
     m_isAmbiguous.resize(m_segments.size());
     for (unsigned int i = 0; i < m_segments.size(); ++i) m_isAmbiguous[i] = numClose[i] > 1;
     bool changed = false;
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (m_isAmbiguous[match.a] || m_isAmbiguous[match.b] || !areFree(match)) continue;
       if (hasCloserPartner(match)) continue;
       link(match);
@@ -254,12 +262,12 @@ class NeighborSearch {
   /// Links the segments of faces that have a solid between them, where several edges lie on one
   /// line. The normals tell on which side of a face its solid is. So nothing is done when existing
   /// links show that some faces have to be flipped.
-  void linkSolids() const {
+  void linkSolids(Matches const& matches) const {
     bool const areFlipped = std::ranges::any_of(m_segments.all, [](Segment const* segment) {
       return isLinked(*segment) && !segment->hasNeighborSameOrientation();
     });
     if (areFlipped) return;
-    std::vector<bool> const isOnLine = segmentsOnOneLine();
+    std::vector<bool> const isOnLine = segmentsOnOneLine(matches);
     std::vector<unsigned int> const componentOf = connectedFaces();
     std::vector<Wedge> wedges;
     std::vector<std::optional<EdgeFrame>> frames(m_segments.size());
@@ -267,7 +275,7 @@ class NeighborSearch {
       return frames[i] ? *frames[i] : frames[i].emplace(*m_segments.all[i]);
     };
     double const sameEdge = lengths::SAME_EDGE * m_unit;
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (match.sqrDeviation > sameEdge * sameEdge) break;
       if (!isOnLine[match.a] || !isOnLine[match.b]) continue;
       if (match.adjacency != adjacency::OPPOSITE || !areFree(match)) continue;
@@ -284,13 +292,13 @@ class NeighborSearch {
   ///
   /// Ends are compared more strictly than curves, because distances between curves are less exact.
   /// The ends also reveal a narrow chamfer, whose two long sides end at different positions.
-  std::vector<bool> segmentsOnOneLine() const {
+  std::vector<bool> segmentsOnOneLine(Matches const& matches) const {
     double const strictEndGap = 0.1 * lengths::SAME_EDGE * m_unit;
     double const sameEdge = lengths::SAME_EDGE * m_unit;
     double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
     DisjointSets close(m_segments.size());
     std::vector<unsigned int> apart;
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (match.sqrDeviation > ambiguous * ambiguous) break;
       if (!areFree(match)) continue;
       close.join(match.a, match.b);
@@ -313,7 +321,7 @@ class NeighborSearch {
   /// Links ambiguous segments of loops that already have links, which show how the face of the loop
   /// is oriented. Each of these segments takes its closest match that agrees with this orientation
   /// and whose own loop has no links yet.
-  void linkByOrientation() const {
+  void linkByOrientation(Matches const& matches) const {
     std::vector<LoopLinks> loops;
     std::vector<unsigned int> loopOf(m_segments.size());
     for (unsigned int i = 0; i < m_segments.size(); ++i) {
@@ -330,7 +338,7 @@ class NeighborSearch {
     // For each segment, the closest match that it may take. Only matches with an ambiguous segment
     // are considered.
     std::vector<Match const*> choices(m_segments.size());
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (!areFree(match) || !(m_isAmbiguous[match.a] || m_isAmbiguous[match.b])) continue;
       for (unsigned int const i : {match.a, match.b}) {
         LoopLinks const &own = loops[loopOf[i]], &others = loops[loopOf[match.other(i)]];
@@ -340,7 +348,7 @@ class NeighborSearch {
         }
       }
     }
-    // Links the closest matches first; m_matches is sorted by distance, so sorting the pointers is
+    // Links the closest matches first; `matches` is sorted by distance, so sorting the pointers is
     // enough. In any other order, the walls of a slit could be linked with each other before they
     // are linked with its lids.
     std::ranges::sort(choices);
@@ -352,42 +360,61 @@ class NeighborSearch {
   /// Links free segments with segments of the same connected component of faces. This decides where
   /// solids touch along a single edge, because all other edges of their faces are linked by now.
   ///
-  /// Continues with the matches that linkAmong has left in m_matches. Crowded segments are paired
-  /// here for the first time, each only within its component.
-  bool linkConnected(std::vector<unsigned int>& crowded) {
-    std::vector<unsigned int> const componentOf = connectedFaces();
+  /// `matches` are the matches found so far. Crowded segments, which have too many others around
+  /// them to be compared with all, are compared here with those of their own component. They have
+  /// to be sorted by component.
+  bool linkWithinComponents(Matches const& matches, std::vector<unsigned int> const& crowded,
+                            std::vector<unsigned int> const& componentOf) {
+    Matches within = closestWithinComponents(matches, componentOf);
+    Matches const others = findMatches(pairsWithinComponents(crowded, componentOf));
+    within.insert(within.end(), others.begin(), others.end());
     double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
-    std::vector<double> closest(m_segments.size(), std::numeric_limits<double>::max());
-    std::erase_if(m_matches, [&](Match const& match) {
-      if (!areFree(match)) return true;
-      double const distance = std::sqrt(match.sqrDeviation);
-      double const least = std::min({closest[match.a], closest[match.b], distance});
-      for (unsigned int const i : {match.a, match.b}) closest[i] = std::min(closest[i], distance);
-      return componentOf[match.a] != componentOf[match.b] ||
-             distance > 2 * least + lengths::SAME_EDGE * m_unit;
-    });
+    std::erase_if(within, [&](Match const& m) { return m.sqrDeviation > ambiguous * ambiguous; });
+    sortByDistance(within);
 
-    std::erase_if(crowded, [&](unsigned int i) { return isLinked(*m_segments.all[i]); });
-    std::ranges::stable_sort(crowded, {}, [&](unsigned int i) { return componentOf[i]; });
-    std::vector<NumberedPair> pairs;
-    for (auto first = crowded.begin(); first != crowded.end();) {
-      auto const last = std::find_if(first, crowded.end(), [&](unsigned int i) {
-        return componentOf[i] != componentOf[*first];
-      });
-      ClosePairs const found =
-          findSegmentPairs(m_segments, {first, last}, m_endTolerance, ambiguous);
-      pairs.insert(pairs.end(), found.pairs.begin(), found.pairs.end());
-      first = last;
-    }
-    comparePairs(pairs);
-    std::erase_if(m_matches,
-                  [&](Match const& m) { return m.sqrDeviation > ambiguous * ambiguous; });
-    bool changed = linkSeams();
+    bool changed = linkSeams(within);
     // The long sides of a very narrow face lie close to each other, but each of them lies even
     // closer to the edge of the adjacent face. These edges are ambiguous in the first pass, and
     // linked in the second.
-    for (double const closeness : {ambiguous, 0.0}) changed |= linkClosest(closeness);
+    for (double const closeness : {ambiguous, 0.0}) changed |= linkClosest(within, closeness);
     return changed;
+  }
+
+  /// Returns the matches between free segments of one component. Leaves out those that are much
+  /// farther apart than another match of the same segments, whatever component that one leads to.
+  Matches closestWithinComponents(Matches const& matches,
+                                  std::vector<unsigned int> const& componentOf) const {
+    Matches kept;
+    std::vector<double> closest(m_segments.size(), std::numeric_limits<double>::max());
+    for (Match const& match : matches) {
+      if (!areFree(match)) continue;
+      double const distance = std::sqrt(match.sqrDeviation);
+      for (unsigned int const i : {match.a, match.b}) closest[i] = std::min(closest[i], distance);
+      double const least = std::min(closest[match.a], closest[match.b]);
+      if (componentOf[match.a] == componentOf[match.b] &&
+          distance <= 2 * least + lengths::SAME_EDGE * m_unit) {
+        kept.push_back(match);
+      }
+    }
+    return kept;
+  }
+
+  /// Returns the pairs that may be the same edge, among segments that are sorted by component. Both
+  /// segments of a pair are in the same component.
+  std::vector<NumberedPair> pairsWithinComponents(
+      std::vector<unsigned int> const& segments,
+      std::vector<unsigned int> const& componentOf) const {
+    std::vector<NumberedPair> pairs;
+    for (auto first = segments.begin(); first != segments.end();) {
+      auto const last = std::find_if(first, segments.end(), [&](unsigned int i) {
+        return componentOf[i] != componentOf[*first];
+      });
+      ClosePairs const found = findSegmentPairs(m_segments, {first, last}, m_endTolerance,
+                                                lengths::AMBIGUOUS_EDGES * m_unit);
+      pairs.insert(pairs.end(), found.pairs.begin(), found.pairs.end());
+      first = last;
+    }
+    return pairs;
   }
 
   /// Returns for each segment a number that tells the connected component of its face. Faces that
@@ -409,7 +436,6 @@ class NeighborSearch {
   double m_endTolerance;
   bool m_areSplit;
   std::optional<PassingSegments> m_passing;  // created when a match with a larger distance needs it
-  std::vector<Match> m_matches;              // sorted by distance, the closest first
   std::vector<bool> m_isAmbiguous;           // for each segment, whether several edges lie on it
 };
 
