@@ -131,7 +131,7 @@ bool StoredBlock::unpack(Array<unsigned char>& payload) const {
     rest = rest.subspan(size);
     packed += blockPackedSize(header);
   }
-  if (runAll(unpackChunk, chunks)) return true;
+  if (runBlockJobs(unpackChunk, chunks)) return true;
   payload.clear();
   return false;
 }
@@ -164,7 +164,7 @@ Array<unsigned char> StoredBlock::pack(std::span<unsigned char const> payload, B
                       {reinterpret_cast<unsigned char*>(room.data()) + i * roomSize, roomSize},
                       form != BlockForm::ONE_STREAM});
   }
-  if (!runAll(packChunk, chunks)) return {};
+  if (!runBlockJobs(packChunk, chunks)) return {};
 
   std::size_t size = table.size();
   for (auto const& chunk : chunks) size += blockPackedSize(chunk.header);

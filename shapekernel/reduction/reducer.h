@@ -14,23 +14,16 @@
 // Join loose triangles with the HealingOperator before a reduction. While each triangle has points
 // of its own, no point can be removed, and reduce() returns true without having removed anything.
 //
-// Removed points stay in the mesh as unused points. Normals and texture coordinates that no
-// triangle uses any more stay, too. The HealingOperator deletes them, which changes the ids of the
-// others. It rounds all positions while it does so. Different points can then have equal positions,
-// so let it merge them and delete the triangles between them:
+// Removed points stay in the mesh as unused points, so that all ids stay valid. When the old
+// ids are no longer needed, delete these points, together with the values that belong to them:
 //
-//   using operators::mesh::HealingOperator;
-//   BoundingBox<Vec3<float>> const box = mesh.boundingBox(true);
-//   HealingOperator rest(mesh);
-//   rest.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL,
-//                          /*tolerance*/ 1e-5f * (box.max - box.min).length(),
-//                          /*removeUnused*/ true, /*keepReplaced*/ false, /*compact*/ true);
-//   rest.setDeleteDegeneratedTriangles(true);
-//   rest.configMergeNormals(true, 0, /*removeUnused*/ true, /*compact*/ true);
-//   rest.configMergeTexCoords(/*uvSet*/ 0, HealingOperator::MERGE_TOPOLOGICAL, 0, 0,
-//                             /*removeUnused*/ true, /*compact*/ true);
-//   rest.apply();
-//   mesh.compact();
+//   mesh.points()->forEachUsed([&](unsigned int point) {
+//     if (mesh.unusedPoint(point)) mesh.removePoint(point);
+//   });
+//   mesh.compact();  // changes the ids of the others
+//
+// Attributes with index triples of their own, such as hasExplicitTexCoordIndices(0) tells, keep all
+// their values. The HealingOperator deletes the unused normals and texture coordinates among them.
 
 #pragma once
 

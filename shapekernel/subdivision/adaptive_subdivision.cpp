@@ -38,7 +38,8 @@ bool Sqrt3Mesh::subdivide() {
         m_cursor = NO_ID;
         return false;
       }
-      // A triangle that needed no refinement is still in the list, so the cursor hasn't moved.
+      // Usually the triangle has left the list of its level, which has moved the cursor to the next
+      // one. If the triangle is still in the list, the cursor is moved here.
       if (m_cursor == t) m_cursor = triangleLinkNext(t);
     }
   }
@@ -145,8 +146,8 @@ void Sqrt3Mesh::makeSplitPointsAround(unsigned int p) {
 
 unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsigned int whole) {
   unsigned int const t = m_corners->add(corners);
-  for (Words* const words : m_triangleWords) {
-    if (words) (*words)[t] = (*words)[whole];
+  for (Words* const values : m_triangleAttributes) {
+    if (values) (*values)[t] = (*values)[whole];
   }
   for (Triples* const ids : m_attributeIds) (*ids)[t] = (*ids)[whole];
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) addEdgeToBackRefs(e);
@@ -156,7 +157,7 @@ unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsign
 void Sqrt3Mesh::splitTriangle(unsigned int t, unsigned int v, unsigned int level) {
   unsigned int const oldLevel = triangleLevel(t);
   Vec3<unsigned int> const c = (*m_corners)[t];
-  Vec3<unsigned int> const old = (*m_neighborWords)[t];
+  Vec3<unsigned int> const old = (*m_neighbors)[t];
 
   constexpr unsigned int USUAL_VALENCE = 6;
   m_edgeLists->reserve(v, USUAL_VALENCE);

@@ -52,9 +52,9 @@ void Sqrt3Mesh::removeUnusedPoints() {
 unsigned int Sqrt3Mesh::splitPoint(unsigned int t) {
   unsigned int v = triSplitVertex(t);
   if (v != NO_ID || triangleLevel(t) % 2 != 0) return v;
-  RingPlace const place = findRingPlace(t);
-  if (place.group != NO_ID) {
-    v = takeRingPoint(place);
+  RingPosition const at = findRingPosition(t);
+  if (at.group != NO_ID) {
+    v = takeRingPoint(at);
   } else {
     RegularStencil stencil;
     Vec3<float> const position = computeRegularSplitPoint(t, stencil);

@@ -1,8 +1,9 @@
 // Finds the twelve points around a triangle from which its split point is computed.
 //
-// These are the points that the mesh would have there if all triangles had the level of this one.
-// If a neighbour is finer, the stencil of the point that has split it contains them. If a neighbour
-// is coarser, they are its split point and the split points around.
+// The mesh may be finer or coarser around the triangle. Then the points are used that the mesh
+// would have there if it were refined exactly as far as the triangle. A finer neighbour has been
+// split at a point whose stencil contains the needed points. In a coarser neighbour they are split
+// points: its own and those of the triangles around it.
 
 #include <iostream>
 
@@ -86,8 +87,10 @@ bool Sqrt3Mesh::computeRegularStencil(unsigned int t, RegularStencil& s) {
   return !s.valid();
 }
 
-/// Returns the outer stencil point beyond the edge e, which belongs to a neighbour of the triangle.
-/// `corner` is the start of this edge.
+/// Returns one of the stencil points that don't belong to a direct neighbour of the triangle. e is
+/// an edge of such a neighbour. The point is the corner opposite to e in the triangle beyond e, as
+/// if that triangle had the given level. `corner` is the start of e. Returns NO_ID when the point
+/// is missing.
 unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsigned int level) {
   unsigned int const n = across(e);
   if (!edge::isEdge(n)) return NO_ID;
@@ -101,8 +104,8 @@ unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsi
   if (other == level) return p;
   if (boundaryPoint(p)) return NO_ID;
   if (stencilSize(p) == REGULAR) return regStencilPoint(p, regStencilOffset(p, corner), 4);
-  // Returns the third point in the record of the ring point p: the one that is not an end of the
-  // edge e.
+  // The triangle beyond e was split at p, a point of a ring. The record of p names the three
+  // corners of that triangle: the two ends of e and the wanted one.
   for (unsigned int i = 0; i < RING; ++i) {
     unsigned int const c = stencilPoint(p, i);
     if (c != corner && c != end(e)) return c;
@@ -125,7 +128,9 @@ void Sqrt3Mesh::computeStencilSub(unsigned int e, unsigned int n, unsigned int l
     o3 = regStencilPoint(p, offset, 6);
     return;
   }
-  // The edge joins two points of a ring. The points next to them in this ring are the missing ones.
+  // The edge e joins two neighbouring points of a ring around an extraordinary vertex. This vertex
+  // is the middle stencil point o2. The other two are the next points of the ring on both sides of
+  // e.
   o2 = stencilPoint(p, 0);
   unsigned int const group = extraStencilIndex(o2);
   if (!full || group == NO_ID) return;

@@ -96,7 +96,7 @@ unsigned int Sqrt3Mesh::numOrphanedPoints() const {
 }
 
 bool Sqrt3Mesh::consistencyCheck() const {
-  if (!m_corners || !m_neighborWords || !m_triangleLists.levels || !m_splitVertices) return false;
+  if (!m_corners || !m_neighbors || !m_triangleLists.levels || !m_splitVertices) return false;
   if (numTriangleLevels() == 0 && !m_corners->empty()) return false;
   for (unsigned int t = m_corners->nextUsed(0); t < m_corners->numSlots();
        t = m_corners->nextUsed(t + 1)) {

@@ -15,8 +15,8 @@ using Uv = Vec2<double>;
 using Point = Vec3<double>;
 
 /// Returns factors for u and v with which a triangulation in the domain gives well-shaped triangles
-/// in space. They tell how much longer in space a step along u is than the same step along v.
-/// Extreme ratios are ignored, because they come from collapsed cells.
+/// in space. They make up for the different lengths that equal steps along u and along v have in
+/// space. Extreme ratios are ignored, because they come from collapsed cells.
 Uv scaleOf(double lengthU, double lengthV, Uv const& size) {
   double const ratio = (lengthU / size.x) / (lengthV / size.y);
   if (!(0.001 < ratio && ratio < 1000)) return {1, 1};
@@ -91,8 +91,8 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
   int diagonalVote = 0;
   bool const isPlain = data.isPlainGrid;
   if (!isPlain) {
-    // Writes the flag only once: all threads read data beside it in memory, which each write would
-    // slow down.
+    // Reads the flag before it writes: most writes would change nothing, but slow down all threads
+    // that read data beside the flag in memory.
     if (m_onlyGridFaces) m_onlyGridFaces = false;
     createAccelerationTestQuads(data);
   }

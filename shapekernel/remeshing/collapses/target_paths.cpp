@@ -28,9 +28,9 @@ void mergeSort(std::span<T> items, std::vector<T>& first, Before const& before) 
   mergeSort(items.subspan(half), first, before);
   first.assign(items.begin(), items.begin() + static_cast<std::ptrdiff_t>(half));
   std::size_t i = 0, j = half;
-  for (T& place : items) {
+  for (T& item : items) {
     if (i == first.size()) return;
-    place = j < items.size() && before(items[j], first[i]) ? items[j++] : first[i++];
+    item = j < items.size() && before(items[j], first[i]) ? items[j++] : first[i++];
   }
 }
 

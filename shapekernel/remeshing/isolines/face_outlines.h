@@ -56,7 +56,7 @@ class FaceOutlines {
   bool reduce(Face& face);
   bool addCorners();
   bool divide(Side const& side);
-  void removeFilms();
+  void removeClosedPairs();
 
   RawMesh const& m_mesh;
   Topology const m_topology;
@@ -65,9 +65,9 @@ class FaceOutlines {
   BitField m_isVisited;
   std::vector<unsigned int> m_edges;  // the edges of all outlines, one outline after the other
   std::vector<Face> m_faces;
-  // Groups of chains that have become one. All removed chains are in the group of the last number,
-  // which belongs to no edge.
-  DisjointSets m_names;
+  // Groups of chains that have become one. All removed chains are joined with the last number,
+  // which isn't the id of any edge.
+  DisjointSets m_mergedChains;
 };
 
 }  // namespace pxg::geometry

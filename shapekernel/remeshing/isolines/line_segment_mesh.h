@@ -69,7 +69,8 @@ class LineSegmentMesh : public ArrayContainer {
     return findEdge(p, q) != NO_ID || findEdge(q, p) != NO_ID;
   }
 
-  /// Computes the lists of edges at all points again.
+  /// Computes the lists of edges at all points again. Returns false when the array for these lists
+  /// can't be created.
   bool buildBackRefs();
   void addEdgeToBackRefs(unsigned int e);
   void removeEdgeFromBackRefs(unsigned int e);

@@ -255,18 +255,18 @@ void InstantMeshNew::reduceFinalBoundary() {
   };
   // Collects the points between two corners. A border without corners, such as the end of a tube,
   // is not changed.
-  std::vector<unsigned int> removable, way;
+  std::vector<unsigned int> removable, path;
   mesh.points()->forEachUsed([&](unsigned int corner) {
     if (!isCorner(corner)) return;
-    way.clear();
+    path.clear();
     unsigned int p = corner;
     do {
       unsigned int const e = openEdgeAt(p);
-      if (e == NO_ID || way.size() > mesh.numPoints()) return;
+      if (e == NO_ID || path.size() > mesh.numPoints()) return;
       p = mesh.edgeEnd(e);
-      way.push_back(p);
+      path.push_back(p);
     } while (!isCorner(p));
-    if (p != corner) removable.insert(removable.end(), way.begin(), way.end() - 1);
+    if (p != corner) removable.insert(removable.end(), path.begin(), path.end() - 1);
   });
   std::ranges::sort(removable);
 
@@ -283,12 +283,12 @@ void InstantMeshNew::reduceFinalBoundary() {
   // Returns true when collapsing the edge would turn over a remaining triangle. This happens where
   // the border bends inward.
   auto const turnsOver = [&](unsigned int e) {
-    unsigned int const target = mesh.edgeEnd(e);
+    unsigned int const end = mesh.edgeEnd(e);
     return std::ranges::any_of(mesh.backRefs(mesh.edgeStart(e)), [&](unsigned int f) {
       Vec3<unsigned int> corners = mesh.triangle(f / 3);
-      if (corners.x == target || corners.y == target || corners.z == target) return false;
+      if (corners.x == end || corners.y == end || corners.z == end) return false;
       Vec3<float> const before = mesh.triangleNormal(corners, false);
-      corners[f % 3] = target;
+      corners[f % 3] = end;
       return before.dot(mesh.triangleNormal(corners, false)) < 0;
     });
   };
