@@ -280,7 +280,8 @@ class SHAPEKERNEL_EXPORT Body {
   // The three functions below link copied faces. First, the copies of all faces are recorded; then
   // the record is completed; then the links are set.
   static void setMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps& maps);
-  /// Sorts the record, and makes copied samples share points in space where their sources do.
+  /// Sorts the record of copied objects, and makes copied samples share points in space where their
+  /// sources do.
   static void completeMapEntries(FaceCopyMaps& maps);
   static void applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps const& maps);
   /// Returns copies of faces that belong to no body yet. They are linked with each other like their

@@ -126,7 +126,7 @@ class DuplicateSearch {
   /// they may have been linked to each other by mistake.
   bool areBesideEachOther(Candidate const& a, Candidate const& b) const {
     double const reach = 2 * m_tolerance;
-    auto first = b.edges.begin();  // the first one that may be close
+    auto first = b.edges.begin();  // first edge of b that may be close to the present edge of a
     return std::ranges::any_of(a.edges, [&](EdgeInfo const& edge) {
       if (!edge.face || edge.face == a.face || edge.face == b.face) return false;
       while (first != b.edges.end() &&

@@ -57,7 +57,7 @@ Vec2<double> pointAt(PlaneCurve const& c, double t) {
 bool isStraight(DomainCurve const& curve, Face::Surface const& surface) {
   if (curve.isRational() || curve.degree() != 1 || curve.numPoints() != 2) return false;
   if (surface.isRational() || surface.numPointsU() != 2 || surface.numPointsV() != 2) return false;
-  // The surface is only a parallelogram inside its domain, so the line has to lie within it.
+  // Outside its domain the surface isn't a parallelogram, so the line has to lie inside.
   constexpr double ROUNDING = 1e-9;
   BoundingBox<Vec2<double>> const &domain = surface.boundingBox2D(), &line = curve.boundingBox();
   for (int const k : {0, 1}) {
