@@ -38,7 +38,9 @@ class ThreadPool;
 class SHAPEKERNEL_EXPORT TarskIO {
  public:
   /// Flags that select the steps of a body conversion.
-  static constexpr unsigned int ORIENT_LOOPS = 0x1;  // without it, only their segments
+  // Reverses whole loops and faces, too, where needed. Without this flag, only segments are
+  // reversed.
+  static constexpr unsigned int ORIENT_LOOPS = 0x1;
   static constexpr unsigned int FIND_SURFACE_NEIGHBORS = 0x2;
   static constexpr unsigned int FIND_SEGMENT_NEIGHBORS = 0x4;
   static constexpr unsigned int DELETE_SHORT_SEGMENTS = 0x20;
@@ -46,9 +48,10 @@ class SHAPEKERNEL_EXPORT TarskIO {
   static constexpr unsigned int IGNORE_NAMED_NEIGHBORS = 0x80;
   static constexpr unsigned int ORIENT_FACES = 0x100;
   static constexpr unsigned int ORIENT_SHELLS_APART = 0x200;
-  // Mirror the knots; switches TRIM_SURFACES off.
+  // Helps with surfaces whose domain begins exactly where their loops end: [0, a] becomes [-a, 0].
+  // Surfaces aren't cut then, even with TRIM_SURFACES.
   static constexpr unsigned int MIRROR_KNOTS = 0x400;
-  // Cut surfaces to the part that their loops need.
+  // Cuts each surface to the part that its trimming loops need.
   static constexpr unsigned int TRIM_SURFACES = 0x800;
   static constexpr unsigned int REMOVE_DUPLICATES = 0x2000;
 
@@ -83,11 +86,16 @@ class SHAPEKERNEL_EXPORT TarskIO {
     double neighborTolerance = 0.05;
     double minSegmentLength = 0.001;
     bool detectSurfaceNeighbors = false;
-    // Arguments of Body::subdivideUntrimmedFaces, in this order: endPointTolerance, normalAngle,
-    // growDepth, splitAtKnots.
+    // The following four values are used only with SUBDIVIDE_FACES. Faces are then cut where a
+    // corner of a neighbour touches one of their sides.
+    //
+    // The least distance between two cuts, and between a cut and a corner of the face.
     double subdivisionArg1 = 0.5;
+    // The least angle between the normals of the two faces, in degrees. 0 allows any angle.
     double subdivisionArg2 = 0;
+    // How many faces away from such a corner other faces are cut as well. 0 means no limit.
     int subdivisionArg3 = 0;
+    // Whether faces are also cut where knot lines of their neighbours end.
     bool subdivisionArg4 = false;
   };
 
@@ -183,7 +191,8 @@ class SHAPEKERNEL_EXPORT TarskIO {
  protected:
   // The functions below are defined in intake.cpp.
 
-  // Convert one record. If the record can't be used, the target stays empty.
+  // Fill a surface, a segment or a wire from its record. If the record can't be used, the output
+  // stays empty.
   static void convertSurface(Face::Surface* surface, VRNSurface const* input);
   /// Converts a trim segment. It must already belong to a loop of a face whose surface has been
   /// set.

@@ -1,5 +1,5 @@
-// Carries out a collapse. Points that were removed earlier are associated with the triangles that
-// covered their positions; they are assigned to the triangles that remain.
+// Carries out a collapse. Points that were removed earlier belong to the triangles that cover their
+// positions. When the collapse replaces these triangles, the points are assigned to the new ones.
 
 #include "shapekernel/reduction/reducer.h"
 
@@ -25,13 +25,14 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
     return;
   }
 
-  // Finds out where the removed point, and each point removed earlier, will lie after the collapse:
-  // between which two points of the new triangles.
-  m_places.resize(m_associatedPoints.size());
-  for (std::size_t i = 0; i < m_places.size(); ++i) {
-    findEdgeToAssociatedPoint(m_associatedPoints[i], m_places[i].a, m_places[i].b);
+  // Finds the edge at which the removed point will lie after the collapse, and that of each point
+  // removed earlier. The edges are given by their end points, because some of them only exist after
+  // the collapse.
+  m_newEdges.resize(m_associatedPoints.size());
+  for (std::size_t i = 0; i < m_newEdges.size(); ++i) {
+    findEdgeToAssociatedPoint(m_associatedPoints[i], m_newEdges[i].a, m_newEdges[i].b);
   }
-  Place own;
+  EndPoints own;
   findEdgeToAssociate(edge, own.a, own.b);
   bool const isFeature = topology.features[edge] != 0;
   unsigned int const kept = m_ring->id;
@@ -40,17 +41,17 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   listChangedPoints(kept, changedPoints);
   markOutdatedPoints(isPlain, changedPoints);
 
-  // Finds the edge between each pair of points. When it doesn't exist, the point that should lie
-  // there is forgotten.
+  // Assigns each removed point to the edge between its two end points, which exists now. A point is
+  // forgotten when there is no such edge.
   RawMesh const& mesh = *m_mesh->mesh;
-  auto const edgeAt = [&](Place const& place, bool anyDirection) {
-    unsigned int const e = mesh.findEdge(place.a, place.b);
-    return e == NO_ID && anyDirection ? mesh.findEdge(place.b, place.a) : e;
+  auto const edgeAt = [&](EndPoints const& ends, bool anyDirection) {
+    unsigned int const e = mesh.findEdge(ends.a, ends.b);
+    return e == NO_ID && anyDirection ? mesh.findEdge(ends.b, ends.a) : e;
   };
   unsigned int const ownEdge = edgeAt(own, isFeature);
-  for (std::size_t i = 0; i < m_places.size(); ++i) {
+  for (std::size_t i = 0; i < m_newEdges.size(); ++i) {
     AssociatedPoints::Point& associated = m_associatedPoints[i];
-    associated.edge = edgeAt(m_places[i], associated.feature != 0);
+    associated.edge = edgeAt(m_newEdges[i], associated.feature != 0);
     if (associated.edge != NO_ID) m_mesh->associatedPoints.add(associated);
   }
   if (ownEdge != NO_ID) m_mesh->associatedPoints.add(newAssociatedPoint(ownEdge));

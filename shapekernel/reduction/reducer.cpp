@@ -61,8 +61,8 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
   featureEdges.assign(m_meshes.size(), {});
   unsigned int const numTrianglesBefore = numTriangles(m_meshes);
   if (numTrianglesBefore == 0) return false;
-  double const share = m_data->percentage() * 0.01;
-  m_triangleTarget = std::max(1u, static_cast<unsigned int>(share * numTrianglesBefore));
+  double const fraction = m_data->percentage() * 0.01;
+  m_triangleTarget = std::max(1u, static_cast<unsigned int>(fraction * numTrianglesBefore));
 
   unsigned int numPointSlots = 0;
   for (ReducedMesh& reduced : m_meshes) {
@@ -98,7 +98,7 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
     }
   }
   if (ReduceData::ProgressData* const progress = m_data->getProgessCallbackData()) {
-    unsigned int const numKept = std::max(3u, static_cast<unsigned int>(share * numPointSlots));
+    unsigned int const numKept = std::max(3u, static_cast<unsigned int>(fraction * numPointSlots));
     progress->total = numPointSlots - std::min(numKept, numPointSlots);
   }
   m_queue = std::move(queue);
@@ -168,7 +168,7 @@ void Reducer::listCandidates(ReducedMesh& reduced) {
       if (points.valid(triangles[t][c])) stays[triangles[t][c]] = true;
     }
   });
-  markSeams(stays);
+  markTextureSeams(stays);
   reduced.entries.assign(points.numSlots(), NO_ID);
   points.forEachUsed([&](unsigned int p) {
     if (stays[p] || !isCandidate(p)) return;
@@ -285,7 +285,7 @@ void Reducer::cleanUpReduction() {
   m_queue.reset();
   m_rawStars = {};
   for (ReducedMesh& reduced : m_meshes) {
-    if (!reduced.entries.empty()) unmarkSeams(reduced);
+    if (!reduced.entries.empty()) unmarkTextureSeams(reduced);
     reduced.entries = {};
     reduced.features = {};
     reduced.associatedPoints = {};

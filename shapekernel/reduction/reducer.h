@@ -146,8 +146,8 @@ class SHAPEKERNEL_EXPORT Reducer {
   void pinTextureSeams();
   /// Marks texture seams as features for the time of the reduction. Sets stays[p] for each point p
   /// that must not be removed: where a texture seam reaches a border or ends at another feature.
-  void markSeams(std::vector<bool>& stays);
-  static void unmarkSeams(ReducedMesh const& reduced);
+  void markTextureSeams(std::vector<bool>& stays);
+  static void unmarkTextureSeams(ReducedMesh const& reduced);
 
   ReduceData const* m_data;
   // cosine of the largest angle allowed between the normals of neighbouring triangles

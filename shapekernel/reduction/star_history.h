@@ -37,7 +37,7 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   float sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const;
   /// Returns the squared distance between a position and the edge from point a to point b. The
   /// position is given in the coordinates of placeOf(), the result in those of the mesh.
-  float sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const;
+  float sqrDistanceToEdge(Vec const& position, unsigned int a, unsigned int b) const;
   /// Returns the largest squared distance between the spokes, the inner edges of the triangles that
   /// would remain, and the edges that cross them. Tests the edges that leave the point now, and
   /// those that left it before the reduction.
@@ -52,10 +52,11 @@ class SHAPEKERNEL_EXPORT StarHistory : public StarGeometry {
   void prefetchHistory() const;
 
   std::vector<AssociatedPoints::Point> m_associatedPoints;
-  // True when the two members below are filled in for the current point. This is only done when a
-  // collapse needs them.
+  // True when m_oldSurface and m_specialPoints are filled in for the current point. This is only
+  // done when a collapse needs them.
   bool m_hasHistory = false;
   OldSurface m_oldSurface;
+  // the points removed earlier that lay on a border or a feature
   std::vector<AssociatedPoints::Point> m_specialPoints;
 };
 

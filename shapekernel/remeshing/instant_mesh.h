@@ -395,12 +395,17 @@ class SHAPEKERNEL_EXPORT InstantMesh {
     bool isFound = false;
   };
   using TargetPathLists = std::vector<std::vector<TargetEdgePath>>;
-  /// Returns the paths from each split point over other points to a nearby split point, grouped by
-  /// the first of these other points. Each list holds the few best paths through its point, the
-  /// best one first. Lists whose best path has the shortest first edge come first.
+  /// Finds short paths along edges of the working mesh that join two split points and pass only
+  /// through other points. The paths are grouped by their second point, because that point can be
+  /// merged into the split point at the start of the path.
   ///
-  /// `known` is a cache for repeated calls with the same maxLength. The paths of a split point are
-  /// searched again only when one of the points seen by its last search has been removed.
+  /// Each group holds only a few paths: first those whose two ends are nearest to each other, and
+  /// among similar ones the shorter paths. The groups are sorted by the length of the first edge of
+  /// their first path.
+  ///
+  /// `known` stores the paths for the next call, which must have the same maxLength. The paths of a
+  /// split point are searched again only when a point that the last search has visited no longer
+  /// exists.
   TargetPathLists collectTargetPaths(float maxLength, std::vector<KnownPaths>& known);
 
   // collapses/edge_flipping.cpp
@@ -454,8 +459,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   float m_edgeSnapTolerance = 0.001f;
   // Positions of split points for which no triangle was found.
   std::vector<Vec3<float>> m_missedSplitPoints;
-  // Lists of input points that were merged into each point of the working mesh; later in run, into
-  // each of its triangles.
+  // The input points that were merged into each point of the working mesh. After the collapses, run
+  // assigns these input points to the nearest triangles, and the lists belong to triangles instead.
   PointLists m_associatedPoints;
   std::size_t m_maxPathsPerPoint = 4;
   bool m_followBoundaries = true;

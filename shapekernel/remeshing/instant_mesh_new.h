@@ -150,7 +150,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void completeCrossingPoints();
 
   // isolines/edge_sets.cpp
-  /// Divides all edges of the graph into edge sets, replacing the old sets. Reverses edges where
+  /// Divides all edges of the graph into edge sets, replacing the old sets. An edge set is the line
+  /// from one crossing point to the next, and becomes one edge of the result. Reverses edges where
   /// needed, so that each edge of a chain starts where the one before ends.
   void createEdgeSets();
   /// Inserts the crossing points at the ends of the set's chains into `out`.

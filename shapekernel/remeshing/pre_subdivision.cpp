@@ -104,8 +104,9 @@ class Subdivision {
     if (sqrLength > m_sqrMost && std::isfinite(sqrLength)) m_edges.push({sqrLength, e});
   }
 
-  /// Returns true when a longer edge is left in a triangle at e. That edge can't be split, and
-  /// halving e beside it would never end.
+  /// Returns true when a triangle at e has an edge that is longer than e. The longest edges are
+  /// halved first, so the longer edge could not be split. Halving e would then create ever more
+  /// triangles beside it, without end.
   bool isBesideLongerOne(unsigned int e) const {
     for (unsigned int const side : {e, m_mesh.neighbor(e)}) {
       if (!edge::isEdge(side)) continue;
@@ -176,8 +177,9 @@ class Subdivision {
     return true;
   }
 
-  /// Transfers the attributes of a flipped edge to the sides that now lie where it was. The flat
-  /// triangle takes over the input triangle and the face index of the other triangle.
+  /// Repairs the attributes after the flip of an edge at a flat triangle. The two given sides now
+  /// lie where the flipped edge was, so they get its features. The flat triangle is now a part of
+  /// the other triangle, so it gets the input triangle and the face index of that one.
   void transferAttributes(unsigned int flat, unsigned int other,
                           std::array<unsigned int, 2> const& sides) {
     m_inputTriangles[flat / 3] = m_inputTriangles[other / 3];

@@ -34,8 +34,8 @@ struct SHAPEKERNEL_EXPORT Bar {
   bool isFinite() const;
   // Return the distance from the position to the surface of the bar, negative inside. As a
   // cylinder, the bar has the radius of nodeA everywhere.
-  float distanceToCone(Vec3<float> const& place) const;
-  float distanceToCylinder(Vec3<float> const& place) const;
+  float distanceToCone(Vec3<float> const& position) const;
+  float distanceToCylinder(Vec3<float> const& position) const;
 };
 
 /// A list of bars and the range of their radii. Bars with infinite or undefined coordinates are
@@ -83,10 +83,10 @@ class SHAPEKERNEL_EXPORT NearestBar {
 
   /// Finds the nearest bar. Returns an empty hit when there is none. The search is faster when
   /// guess is the index of a bar near the position. Several threads can search at the same time.
-  Hit find(Vec3<float> const& place, unsigned int guess = 0) const;
+  Hit find(Vec3<float> const& position, unsigned int guess = 0) const;
   /// Finds all bars that can be nearest to the position, whether bars are treated as cones or as
   /// cylinders.
-  void findCandidates(std::vector<unsigned int>& bars, Vec3<float> const& place) const;
+  void findCandidates(std::vector<unsigned int>& bars, Vec3<float> const& position) const;
 
  private:
   BarSet m_bars;

@@ -27,7 +27,7 @@ class SHAPEKERNEL_EXPORT WindingNumber {
 
   /// Returns the winding number at the position. It is approximate, but exact enough to be rounded
   /// to a whole number.
-  float operator()(Vec3<float> const& place) const;
+  float operator()(Vec3<float> const& position) const;
 
   /// Returns true when the triangles enclose a space, even if there are openings. Otherwise the
   /// winding number doesn't tell inside from outside.

@@ -89,9 +89,9 @@ std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil con
   return points;
 }
 
-/// Calls f with the points whose lists of dependent points contain the new point i: all points of
-/// the ring before. In a large ring these lists would need quadratic memory, so only the two
-/// nearest points are used.
+/// Calls f with each point of the ring `before` that stores point i of the next ring in its list of
+/// dependent points. Usually all points of the ring do. In a large ring these lists would need
+/// quadratic memory, so only the two points nearest to point i store it.
 template <typename F>
 void Sqrt3Mesh::forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const {
   unsigned int const count = before.size() > MAX_TABLE_VALENCE ? 2 : before.size();
@@ -189,8 +189,8 @@ void Sqrt3Mesh::mergeSharedRingPoints() {
   });
 }
 
-/// Finds the split point of a triangle of an even level in the rings of its corners. The result has
-/// no group when no corner is extraordinary.
+/// Finds the split point of a triangle in the rings around an extraordinary corner. The triangle
+/// must have an even level. If the split point is in no ring, the `group` of the result is NO_ID.
 Sqrt3Mesh::RingPosition Sqrt3Mesh::findRingPosition(unsigned int t) const {
   if (m_groups.empty()) return {};
   Vec3<unsigned int> const& corners = (*m_corners)[t];

@@ -3,7 +3,8 @@
 // To remove a point that has split a triangle, the edges that were flipped towards it are flipped
 // back. Then three triangles are left around the point, and are merged into one. The point becomes
 // the split point of this triangle again. The two points that split a boundary edge are removed
-// together. With them go those on neighbouring boundary edges that belonged to the same triangle.
+// together. If the triangle had other boundary edges, the points that split these edges are removed
+// at the same time.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
@@ -29,7 +30,8 @@ bool Sqrt3Mesh::undoLastRecord() {
 
 bool Sqrt3Mesh::unsubdivide(Vec2<unsigned int> const& inserted) {
   unsigned int const v = inserted.x;
-  // The point may already have been removed together with another pair on the boundary.
+  // If the point was split off a boundary edge, it may already have been removed together with the
+  // points of a neighbouring boundary edge.
   if (!m_positions->valid(v) || edgesFrom(v).empty()) return true;
   unsigned int const level = vertexLevel(v);
   if (level == 0) return false;
@@ -87,7 +89,8 @@ void Sqrt3Mesh::dropTriangle(unsigned int t) {
 
 void Sqrt3Mesh::restoreTriangle(Vec2<unsigned int> const& inserted) {
   unsigned int const v = inserted.x;
-  // The edge from the point to the first corner of the triangle before the split.
+  // The edge from the split point v to the corner that was the first one of the triangle before it
+  // was split.
   unsigned int const e = findEdge(v, inserted.y);
   unsigned int const prev = edge::prev(e);
   unsigned int const f = across(e), g = across(prev);

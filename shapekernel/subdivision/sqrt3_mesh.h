@@ -317,8 +317,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Refines a triangle. Returns false when the triangle doesn't have the given level any more, or
   /// when it can't be refined.
   bool subdivide(unsigned int t, unsigned int level);
-  /// Splits the boundary edge e of a triangle whose split points are known. If `check` isn't 0, the
-  /// boundary edges of the other triangles that came from the same triangle are split first.
+  /// Splits a triangle into three at its boundary edge e. The two points at which e is split must
+  /// exist already. If `check` isn't 0, first refines the neighbouring triangles that aren't finer
+  /// than this one. Returns false on failure.
   bool subdivideBoundary(unsigned int e, int check);
   void splitTriangle(unsigned int t, unsigned int v, unsigned int level);
   void splitBoundaryTriangle(unsigned int e, unsigned int s1, unsigned int s2, unsigned int level);

@@ -87,10 +87,12 @@ bool Sqrt3Mesh::computeRegularStencil(unsigned int t, RegularStencil& s) {
   return !s.valid();
 }
 
-/// Returns one of the stencil points that don't belong to a direct neighbour of the triangle. e is
-/// an edge of such a neighbour. The point is the corner opposite to e in the triangle beyond e, as
-/// if that triangle had the given level. `corner` is the start of e. Returns NO_ID when the point
-/// is missing.
+/// Returns the corner opposite to the edge e in the triangle beyond e. If that triangle is finer or
+/// coarser than the given level, returns the corner that it would have at this level. Returns NO_ID
+/// when the point is missing. `corner` is the start of e.
+///
+/// It is called with edges of the direct neighbours of a triangle, to find the stencil points that
+/// lie beyond these neighbours.
 unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsigned int level) {
   unsigned int const n = across(e);
   if (!edge::isEdge(n)) return NO_ID;
@@ -144,17 +146,18 @@ void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsig
                                   unsigned int& o1, unsigned int& o2, unsigned int& o3) {
   unsigned int const next = edge::next(n), prev = edge::prev(n);
   unsigned int const a = across(next), b = across(prev);
-  // The points lie beyond one of the two other edges of the coarser triangle. The two cases are
-  // mirror images of each other. `ahead` and `back` return the next and the previous edge in the
-  // direction of the points.
+  // The wanted points lie beyond one of the two other edges of the coarser triangle: beyond `next`
+  // if isAhead is true, otherwise beyond `prev`. The two cases are mirror images. So ahead(e) and
+  // back(e) return the next and the previous edge in the first case, and the previous and the next
+  // edge in the second.
   bool const isAhead =
       edge::isEdge(a) ? levelAt(a) + 1 < level : !edge::isEdge(b) || levelAt(b) + 1 >= level;
   unsigned int const side = isAhead ? next : prev;
   unsigned int &nearPoint = isAhead ? o3 : o1, &farPoint = isAhead ? o1 : o3;
   auto const ahead = [&](unsigned int e) { return isAhead ? edge::next(e) : edge::prev(e); };
   auto const back = [&](unsigned int e) { return isAhead ? edge::prev(e) : edge::next(e); };
-  // splitBack and splitAhead return the two points at which the boundary edge of a triangle will be
-  // split, in the direction that isAhead selects.
+  // The boundary edge of a triangle will be split at two points. If isAhead is true, splitAhead
+  // returns the first of them and splitBack the second, otherwise the other way round.
   auto const splitBack = [&](unsigned int e) {
     unsigned int const t = edge::triangle(e);
     return isAhead ? triSplit2ndVertex(t) : triSplitVertex(t);

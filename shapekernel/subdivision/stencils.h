@@ -95,7 +95,7 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
   bool valid() const { return std::ranges::find(m_points, NO_ID) == m_points.end(); }
 
   void addRef() { ++m_numRefs; }
-  /// Returns true when no triangle uses the ring any more.
+  /// Decreases the number of triangles that use the ring. Returns true when none is left.
   bool removeRef() { return --m_numRefs == 0; }
   bool isUsed() const { return m_numRefs != 0; }
 

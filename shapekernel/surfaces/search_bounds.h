@@ -31,12 +31,12 @@ class SearchBounds {
   /// Returns the searched parts of the domain: one, or two if the range extends across its end.
   std::span<Part const> parts() const { return {m_parts, std::size_t(m_numParts)}; }
 
-  /// Convert a parameter of the caller to one of the search (enter), and back (leave).
-  double enter(double t) const;
-  double leave(double t) const;
+  /// Convert a parameter of the caller to one of the search (toSearch), and back (toCaller).
+  double toSearch(double t) const;
+  double toCaller(double t) const;
 
  private:
-  void runOnOverSeam(double last);
+  void extendAcrossSeam(double last);
 
   Axis const& m_axis;
   double m_first, m_last;  ///< the bounds given by the caller

@@ -121,12 +121,12 @@ void NURBSCurve<V>::arcLengthParametrization(Array<double>& parameters, Array<in
     pieceStarts.push_back(int(parameters.size()));
     parameters.push_back(breaks[piece - 1]);
 
-    double const share = length / n;
-    double ahead = share;  // distance from the start of the chord to the next division point
+    double const pieceLength = length / n;
+    double ahead = pieceLength;  // distance from the start of the chord to the next division point
     int divided = 1;
     for (std::size_t i = 1; i < points.size() && divided < n; ++i) {
       double const chord = (points[i] - points[i - 1]).length();
-      for (; chord > ahead && divided < n; ahead += share, ++divided) {
+      for (; chord > ahead && divided < n; ahead += pieceLength, ++divided) {
         double const f = ahead / chord;
         double t = (1 - f) * samples[i - 1] + f * samples[i];
         Point point;

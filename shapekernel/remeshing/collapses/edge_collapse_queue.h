@@ -25,9 +25,9 @@ class EdgeCollapseQueue {
   /// changed.
   void forget(unsigned int triangle) { m_distortions[triangle] = UNKNOWN; }
 
-  /// Returns how badly shaped the triangles around the end of the edge would become if the start
-  /// were merged into it: the largest distortion, which is 1 for equilateral triangles. The
-  /// priority of the edge is its length times this value.
+  /// Returns the largest distortion that the triangles around the edge would have if its start were
+  /// merged into its end. The distortion is 1 for an equilateral triangle and larger for flatter
+  /// ones. The priority of the edge is its length times this value.
   float collapseWeight(unsigned int edge);
 
  private:

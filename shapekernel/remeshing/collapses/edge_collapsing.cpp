@@ -267,8 +267,8 @@ bool InstantMesh::EdgeCollapser::absorbNearest(unsigned int point) {
 }
 
 void InstantMesh::EdgeCollapser::followTargetPaths(float maxLength) {
-  /// Merges the first point of the path into the split point. Returns true when the next path in
-  /// the list should be tried.
+  /// Merges the second point of a path into the split point at its start. Returns true when the
+  /// next path in the list should be tried.
   auto const follow = [&](TargetEdgePath const& path) {
     unsigned int const e = m_mesh.findEdge(path.pointIds[0], path.pointIds[1]);
     if (e == NO_ID) return false;

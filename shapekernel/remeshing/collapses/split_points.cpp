@@ -31,8 +31,9 @@ namespace {
 /// Split points nearer to each other than this would make triangles that are much too small, so the
 /// second one is left out. Split points this near to a feature line are moved onto the line.
 constexpr double NEAR = 0.25;
-/// Longer gaps between the split points on a feature line are divided into steps. From this length
-/// on, the number of steps, which is the rounded length of the gap, is at least two.
+/// The largest gap between neighbouring split points on a feature line. Longer gaps are divided
+/// into equal steps of about one edge length. The limit is 1.5 because shorter gaps would be
+/// rounded to a single step.
 constexpr double LONGEST_GAP = 1.5;
 /// A position farther than this from all split points lies in a hole. In a complete square lattice
 /// no position is farther than 0.71 edge lengths, half a diagonal, from a lattice point.
@@ -332,9 +333,9 @@ void InstantMesh::SplitPointFinder::addEndsOfLines() {
 void InstantMesh::SplitPointFinder::addLatticePoints() {
   std::vector<Vec3<double>> found;
   for (int pass = 0; pass < 4; ++pass) {
-    // Each pass accepts lattice points that lie farther beside the triangle, up to 0.1 edge
-    // lengths. It keeps a larger distance to the points already there, from NEAR to
-    // twice that.
+    // The first pass accepts only lattice points on the triangle. Each further pass accepts points
+    // that lie farther beside it, up to 0.1 edge lengths, but demands a larger distance from the
+    // split points found before: it grows from NEAR to twice NEAR.
     double const tolerance = std::array{0.0001, 0.001, 0.01, 0.1}[pass];
     double const spacing = (1 + pass / 3.0) * NEAR * m_length;
     for (std::size_t i = 0; i < m.m_keptTriangles.size(); ++i) {

@@ -30,8 +30,8 @@ class SmallestBall {
   /// A point on the surface of the ball, and the smallest ball that has this support and all
   /// supports before it on its surface.
   struct Support {
-    // The vector from the first support to this one, without its components along the v of the
-    // supports between.
+    // The vector from the first support to this one, made perpendicular to the vectors v of all
+    // supports between the two.
     Vector v;
     double z = 0;   // twice the squared length of v
     Vector center;  // centre of that ball

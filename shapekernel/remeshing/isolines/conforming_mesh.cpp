@@ -191,8 +191,9 @@ void InstantMeshNew::ConformingMesh::divideByOutline(unsigned int t) {
                           std::size_t last) {
     for (std::size_t i = first; i < last; ++i) m_mesh.addTriangle(apex, side[i], side[i + 1]);
   };
-  // Joins the vertices of the first divided side with the opposite corner, and those of the other
-  // two sides with the vertices next to the ends of the first side.
+  // Makes three fans of triangles. The vertices inside the first divided side are joined with the
+  // opposite corner. The vertices of each other side are joined with the inner vertex of the first
+  // side that is nearest along the outline.
   Vertices const& first = sides[0];
   std::size_t const last = first.size() - 2;
   addFan(sides[2][0], first, 1, last);

@@ -11,16 +11,17 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The price of a corner, in edge lengths. Each corner of an outline adds it to the length of the
-/// outline. A path pays it at each end where it needs a new corner.
+/// The length, in edge lengths, that is added to an outline for each of its corners, and to a path
+/// for each end at which it needs a new corner. So cuts that end at existing corners are preferred.
 constexpr float PRICE_OF_CORNER = 0.5f;
-/// Outlines longer than LARGE edge lengths are cut. The cut must make the longer of the two new
-/// outlines shorter by at least LEAST_SAVING edge lengths.
+/// Outlines longer than LARGE edge lengths are cut in two by a path across the face. The longer of
+/// the two new outlines must be shorter than the old outline by at least LEAST_SAVING edge lengths.
 constexpr float LARGE = 10;
 constexpr float LEAST_SAVING = 2;
-/// The largest distance, in edge lengths, of an outline from the straight lines between its
-/// corners, and of a surface from the polygon of these corners. Beyond it, a corner or a line is
-/// added.
+/// The largest allowed distance, in edge lengths, between an outline and the straight lines that
+/// join its corners, and between a surface and the polygon through these corners. Where an outline
+/// is farther away it gets another corner; where a surface is farther away, a line is marked across
+/// it.
 constexpr float HIGH = 0.5f;
 /// The search for a cut runs in rounds. Each round starts from NUM_STARTS points of the outline,
 /// and there are up to NUM_TRIES rounds until a cut is found.
@@ -259,11 +260,13 @@ bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& out
   return numInnerPoints + face.size() + m_smallOutlines.size() == numInnerSides / 2 + 1;
 }
 
-/// Finds edges at which shortest paths from the outlines meet. Cutting the face along all these
-/// paths makes it a disc, and no path is superfluous. The shortest paths come first.
+/// Finds the edges at which a face is to be cut open. From both ends of each edge, shortest paths
+/// lead back to the outlines. Cutting the face along all these paths makes it a disc, and no path
+/// is superfluous. The edges with the shortest paths come first.
 ///
-/// To select the edges, the triangles are joined across the other edges, beginning with those on
-/// the longest paths, until all triangles form one tree.
+/// To find the edges, neighbouring triangles are joined into groups across their common edges,
+/// beginning with the edges that have the longest paths. An edge between two triangles that are in
+/// the same group already is one of the edges to cut.
 std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
                                                      std::vector<Outline> const& outlines) {
   std::vector<unsigned int> starts;
@@ -351,9 +354,10 @@ bool FaceDivision::cutAcross(Outline const& outline) {
       return true;
     });
   };
-  // Some start points give no path at all, for example between two edges of the same triangle.
-  // Where narrow parts branch, most paths cut off little. So more rounds follow as long as they
-  // take little time.
+  // Searches in rounds, each from other start points. One round may not be enough: some points give
+  // no path at all, for example between two edges of the same triangle, and where narrow parts
+  // branch, most paths cut off little. Further rounds follow until a path shortens the outline by
+  // an eighth, or until they have taken too long.
   std::size_t const count = outline.edges.size(), step = (count + NUM_STARTS - 1) / NUM_STARTS;
   std::size_t const mostVisits = m_numVisits + outline.edges.size();
   for (std::size_t first = 0; first < step; ++first) {
@@ -409,8 +413,8 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
       corners.push_back(m_mesh.point(ring[i]));
     }
   }
-  // Prefers points on an existing line as the top: their squared distance is multiplied by this
-  // factor.
+  // The squared distances of points on lines that are already marked are multiplied by this factor,
+  // so that such a point is preferred as the top.
   constexpr float PREFERENCE = 1.5f;
   float const least = HIGH * HIGH * m_length * m_length;
   unsigned int top = NO_ID;
@@ -455,7 +459,8 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
   unsigned int const top = findTop(face, ring, ring.size() < outline.edges.size());
   if (top == NO_ID) return false;
 
-  // The line leads up one side, unless there is already one, and down the other side.
+  // The new line leads from the outline up to the top and down to the outline on the other side. If
+  // the top lies on an existing line, only the second half is marked.
   auto const markPath = [&](unsigned int foot) {
     std::vector<unsigned int> path;
     appendPath(path, foot);
@@ -472,8 +477,9 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
     markPath(first);
     foot = m_positions[first].distance;
   }
-  // Prefers an end far from the first one along the outline. Behind a narrow neck, as at the foot
-  // of a pin, the first points reached can all lie close together.
+  // Chooses the end of the second half: a point far from the first end, measured along the outline.
+  // The outline point nearest to the top would not do. Behind a narrow neck, as at the foot of a
+  // pin, it can lie close to the first end.
   unsigned int last = NO_ID;
   float farthest = 0;
   search({top}, [&](unsigned int p, float) {

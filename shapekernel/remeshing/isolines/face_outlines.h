@@ -65,8 +65,8 @@ class FaceOutlines {
   BitField m_isVisited;
   std::vector<unsigned int> m_edges;  // the edges of all outlines, one outline after the other
   std::vector<Face> m_faces;
-  // Groups of chains that have become one. All removed chains are joined with the last number,
-  // which isn't the id of any edge.
+  // Groups of chains that were merged into one chain. All removed chains are in the group of the
+  // number m_isOutline.size(), which isn't the id of any edge.
   DisjointSets m_mergedChains;
 };
 

@@ -172,8 +172,8 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
 
     std::set<unsigned int>& group = groups[key];
     group.insert(key);
-    // Lines that end at a crossing point of this line, or of a line that meets it there, are no
-    // candidates, either.
+    // Collects the crossing points at the ends of this line, and those at the ends of all lines
+    // that meet it there. A line that ends at any of these points is no candidate.
     std::set<unsigned int> ends, taken;
     for (unsigned int const set : group) getCrossPointsOfEdgeSet(ends, set);
     for (unsigned int const end : ends) {
