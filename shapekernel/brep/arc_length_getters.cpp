@@ -15,21 +15,25 @@ constexpr double EPSILON = std::numeric_limits<double>::epsilon();
 double mix(double a, double b, double f) { return (1 - f) * a + f * b; }
 
 /// Returns the fraction of a range that lies before a value, or 0 when the range has no width.
-double shareOf(double value, double start, double end) {
+double fractionOf(double value, double start, double end) {
   return end != start ? (value - start) / (end - start) : 0;
 }
-double shareOf(double value, Vec2<double> const& range) { return shareOf(value, range.x, range.y); }
+double fractionOf(double value, Vec2<double> const& range) {
+  return fractionOf(value, range.x, range.y);
+}
 
-/// Returns the length of a polyline. share(k) receives the fraction of the length that lies before
-/// point k, or 0 when the polyline has no length.
-template <typename PointAt, typename ShareAt>
-double measure(std::size_t numPoints, PointAt point, ShareAt share) {
+/// Returns the length of a polyline. fraction(k) receives the fraction of the length that lies
+/// before point k, or 0 when the polyline has no length.
+template <typename PointAt, typename FractionAt>
+double measure(std::size_t numPoints, PointAt point, FractionAt fraction) {
   double length = 0;
   for (std::size_t k = 0; k < numPoints; ++k) {
     if (k > 0) length += (point(k) - point(k - 1)).length();
-    share(k) = length;
+    fraction(k) = length;
   }
-  for (std::size_t k = 0; k < numPoints; ++k) share(k) = length > EPSILON ? share(k) / length : 0;
+  for (std::size_t k = 0; k < numPoints; ++k) {
+    fraction(k) = length > EPSILON ? fraction(k) / length : 0;
+  }
   return length;
 }
 
@@ -46,11 +50,12 @@ Vec2<double> cross(Vec2<double> const& x, Vec2<double> const& y) {
 /// Returns the position of a value on two opposite edges of a cell, as fractions from 0 to 1.
 /// `first` and `second` are the values at the ends of the edges. An edge with equal values gets the
 /// position on the other edge.
-Vec2<double> placeOnEdges(double value, Vec2<double> const& first, Vec2<double> const& second) {
-  auto const place = [&](Vec2<double> const& edge) {
-    return std::clamp(shareOf(value, edge), 0.0, 1.0);
+Vec2<double> fractionsOnEdges(double value, Vec2<double> const& first, Vec2<double> const& second) {
+  auto const fractionOn = [&](Vec2<double> const& edge) {
+    return std::clamp(fractionOf(value, edge), 0.0, 1.0);
   };
-  return {place(first.x != first.y ? first : second), place(second.x != second.y ? second : first)};
+  return {fractionOn(first.x != first.y ? first : second),
+          fractionOn(second.x != second.y ? second : first)};
 }
 
 /// Reduces the samples to 1025 at most, evenly chosen. Large surfaces can have ten thousands of
@@ -118,14 +123,14 @@ void SurfaceArcLengthParamGetter::maxArcLengths(double& u, double& v) const {
 
 void SurfaceArcLengthParamGetter::arcLengthBCByParam(Vec2<double>& ab, double u, double v) const {
   if (m_baryCoords.empty()) {
-    ab = {shareOf(u, m_surface->domainRangeU()), shareOf(v, m_surface->domainRangeV())};
+    ab = {fractionOf(u, m_surface->domainRangeU()), fractionOf(v, m_surface->domainRangeV())};
     return;
   }
   u = std::clamp(u, m_samplesU.front(), m_samplesU.back());
   v = std::clamp(v, m_samplesV.front(), m_samplesV.back());
   std::size_t const i = findInterval(u, m_samplesU), j = findInterval(v, m_samplesV);
-  double const alongU = shareOf(u, m_samplesU[i], m_samplesU[i + 1]);
-  double const alongV = shareOf(v, m_samplesV[j], m_samplesV[j + 1]);
+  double const alongU = fractionOf(u, m_samplesU[i], m_samplesU[i + 1]);
+  double const alongV = fractionOf(v, m_samplesV[j], m_samplesV[j + 1]);
 
   Vec2<double> const* const low = &m_baryCoords[j * m_samplesU.size() + i];
   Vec2<double> const* const high = low + m_samplesU.size();
@@ -163,8 +168,9 @@ void SurfaceArcLengthParamGetter::paramByArcLengthBC(Vec2<double>& uv, double a,
   if ((m_baryCoords[node].y > b && j > 0) || j == numV - 1) --j;
   Vec2<double> const* const low = &m_baryCoords[j * numU + i];
   Vec2<double> const* const high = low + numU;
-  Vec2<double> const inCell = cross(placeOnEdges(a, {low[0].x, low[1].x}, {high[0].x, high[1].x}),
-                                    placeOnEdges(b, {low[0].y, high[0].y}, {low[1].y, high[1].y}));
+  Vec2<double> const inCell =
+      cross(fractionsOnEdges(a, {low[0].x, low[1].x}, {high[0].x, high[1].x}),
+            fractionsOnEdges(b, {low[0].y, high[0].y}, {low[1].y, high[1].y}));
   uv = {mix(m_samplesU[i], m_samplesU[i + 1], inCell.x),
         mix(m_samplesV[j], m_samplesV[j + 1], inCell.y)};
 }
@@ -196,23 +202,23 @@ SurfaceCurveArcLengthParamGetter::SurfaceCurveArcLengthParamGetter(
 SurfaceCurveArcLengthParamGetter::~SurfaceCurveArcLengthParamGetter() = default;
 
 double SurfaceCurveArcLengthParamGetter::arcLengthBCByParam(double t) const {
-  if (m_parameters.empty()) return shareOf(t, m_segment->domainRange());
+  if (m_parameters.empty()) return fractionOf(t, m_segment->domainRange());
   t = std::clamp(t, m_parameters.front(), m_parameters.back());
   return interpolationBisection(t, m_parameters, m_fractions);
 }
 
-double SurfaceCurveArcLengthParamGetter::paramByArcLengthBC(double share) const {
+double SurfaceCurveArcLengthParamGetter::paramByArcLengthBC(double fraction) const {
   if (m_parameters.empty()) {
     Vec2<double> const range = m_segment->domainRange();
-    return mix(range.x, range.y, share);
+    return mix(range.x, range.y, fraction);
   }
-  return interpolationBisection(std::clamp(share, 0.0, 1.0), m_fractions, m_parameters);
+  return interpolationBisection(std::clamp(fraction, 0.0, 1.0), m_fractions, m_parameters);
 }
 
 double SurfaceCurveArcLengthParamGetter::interpolationBisection(double at, Array<double> const& x,
                                                                 Array<double> const& y) const {
   std::size_t const i = findInterval(at, x);
-  return mix(y[i], y[i + 1], shareOf(at, x[i], x[i + 1]));
+  return mix(y[i], y[i + 1], fractionOf(at, x[i], x[i + 1]));
 }
 
 }  // namespace pxg::geometry

@@ -57,7 +57,7 @@ class SHAPEKERNEL_EXPORT SurfaceCurveArcLengthParamGetter {
   /// samples.
   double arcLength() const { return m_arcLength; }
   double arcLengthBCByParam(double t) const;
-  double paramByArcLengthBC(double share) const;
+  double paramByArcLengthBC(double fraction) const;
 
  protected:
   /// Interpolates y linearly between the values of x, which must be rising.

@@ -35,12 +35,12 @@ Body::~Body() { clear(true); }
 Body::Face* Body::createFace(unsigned int index) {
   SmartPtr<Face> const face = new Face;
   adopt(*face);
-  unsigned int const place = std::min(index, static_cast<unsigned int>(m_faces.size()));
+  unsigned int const position = std::min(index, static_cast<unsigned int>(m_faces.size()));
   // The entry of the map is allocated before the list changes. If there is no memory for it, list
   // and map still match.
-  decltype(m_face2IdxMap) entry{{face.get(), place}};
-  m_faces.insert(m_faces.begin() + place, face);
-  if (place + 1 < m_faces.size()) shiftIndices(place, 1);
+  decltype(m_face2IdxMap) entry{{face.get(), position}};
+  m_faces.insert(m_faces.begin() + position, face);
+  if (position + 1 < m_faces.size()) shiftIndices(position, 1);
   m_face2IdxMap.merge(entry);
   return face.get();
 }

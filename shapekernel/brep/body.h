@@ -34,12 +34,13 @@ class SHAPEKERNEL_EXPORT Body {
   using TrimLoop = geometry::Face::TrimLoop;
   using TrimLoopSegment = geometry::Face::TrimLoopSegment;
 
-  /// A surface in a surface row, and how it lies compared with the surface that the row was
-  /// requested for.
+  /// A surface in a surface row, with its orientation relative to the surface for which the row was
+  /// requested.
   struct SurfaceOrientTupel {
     Surface const* surface;
     unsigned int orientation;  // xor of the orientation codes of all sides between the two surfaces
-    // Whether the parameter that runs along the surface row has the opposite direction.
+    // Whether the parameter that runs along the row has opposite directions in this surface and in
+    // the one for which the row was requested.
     bool swapOtherParameter;
   };
 
@@ -134,11 +135,11 @@ class SHAPEKERNEL_EXPORT Body {
   // and keep their position in space.
   void appendBody(Body& other, unsigned int shellId);
   void insertBody(unsigned int position, Body& other, unsigned int shellId);
-  /// Does nothing and returns false.
+  /// Does nothing and returns false: merging isn't implemented.
   bool mergeUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces);
 
   // body_copy.cpp
-  void copyFaces(Body& target, Array<unsigned int> const& indices) const;
+  void copyFaces(Body& destination, Array<unsigned int> const& indices) const;
 
   // face_sets.cpp
   /// Moves faces into cutBody, whose former contents are deleted, and removes the links between
@@ -193,11 +194,11 @@ class SHAPEKERNEL_EXPORT Body {
   /// cleared in whole surface rows.
   void clearSamples(unsigned int samples) const;
   /// Returns the whole surface row that contains `start`, from one end to the other. acrossUSides
-  /// selects the row that crosses the sides where u is constant; otherwise it crosses those where v
-  /// is constant.
+  /// selects the row that crosses the sides where u is constant; otherwise the row crosses the
+  /// sides where v is constant.
   ///
-  /// `groups` is optional and maps surfaces to group ids. Then the row ends before the first
-  /// surface that has no group or another one than `start`.
+  /// `groups` is optional and maps surfaces to group ids. With it, the row ends before the first
+  /// surface that has no group, or another group than `start`.
   void neighboredSurfaces(std::list<SurfaceOrientTupel>& row, Surface const* start,
                           bool acrossUSides,
                           std::map<Surface const*, unsigned int> const* groups) const;
@@ -232,9 +233,9 @@ class SHAPEKERNEL_EXPORT Body {
   // body_cleanup.cpp
   /// Deletes faces that have no more than this area. Returns the indices that they had.
   Array<int> deleteEmptyFaces(double const& minArea);
-  /// Deletes trim segments that are shorter than minLength. A face that loses its outer loop is
-  /// deleted with deleteEmptyFaces; otherwise it gets the default loop. With keepLinked, segments
-  /// with a neighbour stay.
+  /// Deletes trim segments that are shorter than minLength. With deleteEmptyFaces, deletes faces
+  /// that lose their outer loop; without it, such faces get the default loop. With keepLinked,
+  /// segments that have a neighbour stay.
   bool deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked = false);
   bool clampTrimmingLoops(double maxDistance, double tolerance);
   void forceClosedTrimmingLoops(double tolerance);
@@ -245,9 +246,10 @@ class SHAPEKERNEL_EXPORT Body {
   ///
   /// `faces` names the faces to work on, and afterwards the same faces by their new indices.
   /// normalAngle, in degrees, is the least angle between the normals of two faces at which the
-  /// corner of one of them cuts the other; 0 allows any angle. growDepth limits how many faces away
-  /// from such a corner faces are cut; 0 means no limit. With splitAtKnots, faces are also cut
-  /// where knot lines of their neighbours end. Returns whether any face was cut.
+  /// corner of one of them cuts the other; 0 allows any angle. growDepth limits the cuts to faces
+  /// that can be reached from such a corner in this number of steps from face to face; 0 means no
+  /// limit. With splitAtKnots, faces are also cut where knot lines of their neighbours end. Returns
+  /// whether any face was cut.
   bool subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
                                double normalAngle, int growDepth, bool splitAtKnots,
                                ProgressReporter* reporter);
@@ -268,9 +270,9 @@ class SHAPEKERNEL_EXPORT Body {
   void unshareSurfaces();
   /// Makes a face name this body as its own, and gives it the tolerances of the body.
   void adopt(Face& face);
-  /// Has to be called after faces were removed from the list. The removed faces no longer name this
-  /// body, unless another body has taken them already. Where a removed face shares its surface with
-  /// a face that stays, the removed face gets a copy.
+  /// Detaches faces that have just been removed from the list. They no longer name this body,
+  /// unless another body has taken them already. Where a removed face shares its surface with a
+  /// face that stays, the removed face gets a copy.
   void release(std::span<SmartPtr<Face> const> faces);
 
   // body_copy.cpp
@@ -278,7 +280,8 @@ class SHAPEKERNEL_EXPORT Body {
   // The three functions below link copied faces. First, the copies of all faces are recorded; then
   // the record is completed; then the links are set.
   static void setMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps& maps);
-  /// Sorts the record, and makes copied samples share points in space where their sources do.
+  /// Sorts the record of copied objects, and makes copied samples share points in space where their
+  /// sources do.
   static void completeMapEntries(FaceCopyMaps& maps);
   static void applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps const& maps);
   /// Returns copies of faces that belong to no body yet. They are linked with each other like their
@@ -294,7 +297,7 @@ class SHAPEKERNEL_EXPORT Body {
 
   // sewing/surface_neighbors.cpp
   unsigned int checkSurfaceAdjacency(Surface const* a, int sideA, Surface const* b, int sideB,
-                                     double& deviation, double const& tolerance) const;
+                                     double& sqrDeviation, double const& tolerance) const;
 
   // sewing/segment_splitting.cpp
   /// Splits segments that have no neighbour, at the points where segments of other faces end on

@@ -25,8 +25,8 @@ class Notes {
         std::upper_bound(m_notes.begin(), m_notes.end(), Note(source, nullptr), isBefore);
     return end != m_notes.begin() && end[-1].first == source ? end[-1].second : nullptr;
   }
-  /// Calls visit(value, last) for each value of a source except its last one. sort() has to be
-  /// called before.
+  /// For each source with several values, calls visit(value, last) for all values but the last one,
+  /// which is passed as `last`. sort() has to be called before.
   template <typename Visit>
   void forEachRepeated(Visit visit) const {
     for (auto first = m_notes.begin(); first != m_notes.end();) {
@@ -142,8 +142,8 @@ void Body::copy(Body const& source, Array<unsigned int> const& indices) {
   copyShellTransforms(source, m_faces);
 }
 
-void Body::copyFaces(Body& target, Array<unsigned int> const& indices) const {
-  target.copy(*this, indices);
+void Body::copyFaces(Body& destination, Array<unsigned int> const& indices) const {
+  destination.copy(*this, indices);
 }
 
 }  // namespace pxg::geometry

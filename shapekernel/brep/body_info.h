@@ -29,8 +29,9 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   struct FaceInfo : ItemInfo {
     /// Describes how a face meets its neighbour along a trim segment. Angles are in degrees.
     struct NeighborInfo {
-      unsigned int neighborFaceIdx = NO_ID;  // NO_ID for none, or for one in another body
-      float maxAngle = 180;                  // largest angle between the normals of the two faces
+      // index of the adjacent face; NO_ID if there is none in this body
+      unsigned int neighborFaceIdx = NO_ID;
+      float maxAngle = 180;  // largest angle between the normals of the two faces
       Vec3<float> avgNeighborNormal;
       float maxNormalDeviation = 0;  // largest angle of the neighbour's normals to their mean
     };

@@ -29,7 +29,7 @@ class FaceGroups {
         m_firstLinks(m_numFaces + 1),
         m_longEdges(m_numFaces, UNKNOWN),
         m_groupOf(m_numFaces, NO_ID),
-        m_isTurned(m_numFaces) {
+        m_isFlipped(m_numFaces) {
     for (unsigned int f = 0; f < m_numFaces; ++f) {
       forEachSegment(*body.face(f), [&](Face::TrimLoopSegment const& segment) {
         Face const* const other = segment.neighbor() ? segment.neighbor()->face() : nullptr;
@@ -46,12 +46,12 @@ class FaceGroups {
   Indices unite() {
     collect();
     m_nextLinks = m_firstLinks;
-    for (unsigned int group = 0; group < m_groups.size(); ++group) takeInNeighbours(group);
-    Indices turned;
+    for (unsigned int group = 0; group < m_groups.size(); ++group) absorbLinkedGroups(group);
+    Indices flipped;
     for (unsigned int f = 0; f < m_numFaces; ++f) {
-      if (m_isTurned[f]) turned.push_back(f);
+      if (m_isFlipped[f]) flipped.push_back(f);
     }
-    return turned;
+    return flipped;
   }
 
  private:
@@ -66,7 +66,7 @@ class FaceGroups {
     if (!isOnSurface(segment)) return false;
     double const unit = unitOf(*segment.surface());
     return segment.surface()->arcLength(segment, lengths::ROUGH_SAMPLING * unit) >=
-           lengths::SHORTEST_WITNESS * unit;
+           lengths::SHORTEST_ORIENTING_EDGE * unit;
   }
   bool hasLongEdge(unsigned int f) {
     if (m_longEdges[f] == UNKNOWN) {
@@ -110,7 +110,7 @@ class FaceGroups {
 
   /// Merges all groups that can be reached from a group into it. Follows the links of the face with
   /// the lowest index first.
-  void takeInNeighbours(unsigned int group) {
+  void absorbLinkedGroups(unsigned int group) {
     std::priority_queue<unsigned int, Indices, std::greater<>> open(
         std::greater<>(), std::exchange(m_groups[group], {}));
     while (!open.empty()) {
@@ -122,10 +122,10 @@ class FaceGroups {
       Link const& link = m_links[m_nextLinks[f]++];
       unsigned int const other = m_groupOf[link.face];
       if (other <= group) continue;
-      bool const disagree = link.agree == (m_isTurned[f] != m_isTurned[link.face]);
+      bool const disagree = link.agree == (m_isFlipped[f] != m_isFlipped[link.face]);
       for (unsigned int const g : std::exchange(m_groups[other], {})) {
         m_groupOf[g] = group;
-        if (disagree) turn(g);
+        if (disagree) flip(g);
         open.push(g);
       }
     }
@@ -133,8 +133,8 @@ class FaceGroups {
 
   /// Marks a face as flipped. Flipping reverses its loops, so its links have to be followed in
   /// reverse order within each loop.
-  void turn(unsigned int f) {
-    m_isTurned[f] = true;
+  void flip(unsigned int f) {
+    m_isFlipped[f] = true;
     auto const end = m_links.begin() + m_firstLinks[f + 1];
     for (auto first = m_links.begin() + m_firstLinks[f]; first != end;) {
       auto const next =
@@ -154,16 +154,16 @@ class FaceGroups {
   std::vector<Answer> m_longEdges;
   std::vector<Indices> m_groups;
   Indices m_groupOf;
-  std::vector<bool> m_isTurned;
+  std::vector<bool> m_isFlipped;
 };
 
 }  // namespace
 
 Array<unsigned int> Body::fixOrientation(bool sameShellOnly) {
-  Indices const turned = FaceGroups(*this, sameShellOnly).unite();
-  if (!turned.empty()) unshareSurfaces();
-  for (unsigned int const f : turned) m_faces[f]->changeOrientation(true);
-  return {turned.begin(), turned.end()};
+  Indices const flipped = FaceGroups(*this, sameShellOnly).unite();
+  if (!flipped.empty()) unshareSurfaces();
+  for (unsigned int const f : flipped) m_faces[f]->changeOrientation(true);
+  return {flipped.begin(), flipped.end()};
 }
 
 }  // namespace pxg::geometry

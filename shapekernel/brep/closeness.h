@@ -42,7 +42,7 @@ inline double lengthAlong(NURBSSurface const& surface, int axis) {
 }
 
 /// The largest fraction of a domain's width that domainWidths returns for a distance in space.
-inline constexpr double MOST_OF_DOMAIN = 0.05;
+inline constexpr double MAX_DOMAIN_FRACTION = 0.05;
 
 /// Converts a distance in space into tolerances in u and in v.
 ///
@@ -55,8 +55,8 @@ inline Vec2<double> domainWidths(NURBSSurface const& surface, double distance) {
   Vec2<double> widths;
   for (int const axis : {0, 1}) {
     double const size = domain.max[axis] - domain.min[axis];
-    double const share = std::min(MOST_OF_DOMAIN, distance / lengthAlong(surface, axis));
-    widths[axis] = std::max(std::min(epsilon, share * size), surface.nurbsEpsilon());
+    double const fraction = std::min(MAX_DOMAIN_FRACTION, distance / lengthAlong(surface, axis));
+    widths[axis] = std::max(std::min(epsilon, fraction * size), surface.nurbsEpsilon());
   }
   return widths;
 }
@@ -69,7 +69,7 @@ bool holdsWithinWidths(NURBSSurface const& surface, double distance, Test const&
   double const least = surface.nurbsEpsilon();
   if (test(Vec2<double>(least, least))) return true;
   BoundingBox<Vec2<double>> const& domain = surface.boundingBox2D();
-  Vec2<double> const most = (domain.max - domain.min) * MOST_OF_DOMAIN;
+  Vec2<double> const most = (domain.max - domain.min) * MAX_DOMAIN_FRACTION;
   return test(Vec2<double>(std::max(least, most.x), std::max(least, most.y))) &&
          test(domainWidths(surface, distance));
 }

@@ -1,8 +1,8 @@
-// Construction, copying and destruction of faces, and operations that apply to all parts of a face.
+// Construction, copying and destruction of faces, and operations on a face with all its loops and
+// segments.
 //
-// Neighbouring surfaces, and neighbouring segments, hold references to each other. So before either
-// of them is released, the link between them has to be removed; otherwise neither would ever be
-// freed.
+// Neighbouring surfaces, and neighbouring segments, hold references to each other. So before a
+// surface or segment is released, its links have to be removed; otherwise it would never be freed.
 
 #include "shapekernel/brep/face.h"
 

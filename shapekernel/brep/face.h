@@ -14,6 +14,7 @@
 
 #include <iosfwd>
 
+#include "shapekernel/brep/adjacency.h"
 #include "shapekernel/surfaces/nurbs_surface.h"
 
 namespace pxg::geometry {
@@ -96,7 +97,8 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   void setNurbsG1MaxAngle(double degrees) const;
   int enableEvaluation(int features) const override;
   void disableEvaluation(int features) const override;
-  // Call the function of the same purpose for every loop of the face; see trim_loop.h.
+  // The functions below call deleteShortSegments, forceClosed and simplify for every loop of the
+  // face; see trim_loop.h.
   bool deleteShortSegments(double const& minLength, bool keepLinked = false);
   void forceClosedTrimmingLoops(double tolerance);
   void simplifyTrimmingLoops();
@@ -107,9 +109,9 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// Returns the box of loop 0 in the domain, or the box of the whole domain when there are no
   /// loops.
   BoundingBox<Vec2<double>> const& boundingBox2D() const;
-  /// Returns the box in space of the part of the surface that lies over boundingBox2D(). The box is
-  /// computed with the tolerance of the first call and then kept until the face changes; tolerances
-  /// of later calls have no effect.
+  /// Returns the box in space of the region of the surface that lies over boundingBox2D(). The box
+  /// is computed with the tolerance of the first call and then kept until the face changes;
+  /// tolerances of later calls have no effect.
   BoundingBox<Vec3<double>> const& boundingBox3D(double tolerance) const;
   /// Marks the boxes of the face, its surface, its loops and their segments as outdated. Takes bits
   /// such as BOXES_2D.
@@ -157,9 +159,10 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   void fixClosedCornerLoop();
 
   // sewing/segment_match.cpp
-  // The functions below test whether two curves are the same edge. They return 0 when the curves
-  // differ, 1 when the curves run in opposite directions, and 2 when they run in the same
-  // direction. With numSamples below 3 they compare only the lengths and the ends, which is fast.
+  // The functions below test whether two curves are the same edge. They return the numbers of
+  // adjacency::Result: 0 when the curves differ, 1 when the curves run in opposite directions, and
+  // 2 when they run in the same direction. With numSamples below 3 they compare only the lengths
+  // and the ends, which is fast.
   /// Compares two curves in space. maxSqrDist receives the largest squared distance between samples
   /// of one curve and the other curve; it stays unchanged when the distance was not measured.
   static int checkAdjacency(DomainCurve const* curveA, Surface const* surfaceA,

@@ -21,11 +21,11 @@ bool isOnBound(Box const& box, Uv const& p, int k, Uv const& widths) {
 }
 
 /// A segment's box, together with the domain of the surface that it lies on.
-struct Placed {
+struct SegmentInDomain {
   Box domain, box;
   Uv widths;
 
-  Placed(Face::TrimLoopSegment const& segment, Uv const& withWidths)
+  SegmentInDomain(Face::TrimLoopSegment const& segment, Uv const& withWidths)
       : domain(segment.surface()->boundingBox2D()),
         box(segment.boundingBox2D()),
         widths(withWidths) {}
@@ -68,20 +68,20 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
   m_hasDefaultTrimmingLoop = holdsWithinWidths(*m_surface, std::min(tolerance, 0.1), isAlongSides);
 }
 
-// A side of the domain always ends in the lowest or in the highest corner, so a segment that spans
-// the domain has to end in one of these two.
+// Each side of the domain has an end at domain.min or at domain.max. So a segment that spans the
+// domain has to end in one of these two corners.
 bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
   if (!isOnSurface(*segment)) return false;
   return holdsWithinWidths(*segment->surface(), tolerance, [&](Uv const& widths) {
-    Placed const placed(*segment, widths);
-    if (!(placed.isFlat(1) && placed.spansDomain(0)) &&
-        !(placed.isFlat(0) && placed.spansDomain(1))) {
+    SegmentInDomain const inDomain(*segment, widths);
+    if (!(inDomain.isFlat(1) && inDomain.spansDomain(0)) &&
+        !(inDomain.isFlat(0) && inDomain.spansDomain(1))) {
       return false;
     }
     Uv start, end;
     segment->boundaryPoints2D(start, end);
     for (Uv const& p : {start, end}) {
-      for (Uv const& corner : {placed.domain.min, placed.domain.max}) {
+      for (Uv const& corner : {inDomain.domain.min, inDomain.domain.max}) {
         if (isWithin(p, corner, widths)) return true;
       }
     }
@@ -92,9 +92,11 @@ bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double to
 bool Face::isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
   if (!isOnSurface(*segment)) return false;
   return holdsWithinWidths(*segment->surface(), tolerance, [&](Uv const& widths) {
-    Placed const placed(*segment, widths);
+    SegmentInDomain const inDomain(*segment, widths);
     for (int const k : {0, 1}) {
-      if (placed.isFlat(k) && isOnBound(placed.domain, segment->point(0), k, widths)) return true;
+      if (inDomain.isFlat(k) && isOnBound(inDomain.domain, segment->point(0), k, widths)) {
+        return true;
+      }
     }
     return false;
   });

@@ -7,16 +7,17 @@ namespace pxg::geometry {
 
 namespace {
 
-/// For one corner of a surface, the two corners of a neighbour that may coincide with it. cornersOf
-/// defines the indices.
+/// The two corners of a neighbour that may coincide with a given corner of a surface. cornersOf
+/// defines the indices. sameBound coincides if the surface is linked to the side that
+/// side::atSameBound returns; otherBound coincides if it is linked to the opposite side.
 struct Candidates {
   int sameBound, otherBound;
 };
 
-/// The candidates for each orientation code (columns) and each corner that is compared (rows). Row
-/// 0 compares corner 0 for the sides along u (TOP and BOTTOM). Row 1 compares corner 0 for the
-/// sides along v (LEFT and RIGHT). Row 2 compares corner 1 for LEFT and RIGHT, when corners 0 and 2
-/// coincide.
+/// The candidates for each compared corner (rows) and each orientation code (columns). Row 0
+/// compares corner 0, for links at TOP or BOTTOM. Row 1 compares corner 0, for links at LEFT or
+/// RIGHT. Row 2 compares corner 1 instead, for links at LEFT or RIGHT of a surface whose corners 0
+/// and 2 coincide.
 constexpr Candidates CANDIDATES[3][4] = {
     {{0, 1}, {2, 3}, {0, 2}, {1, 3}},
     {{0, 2}, {1, 3}, {0, 1}, {2, 3}},
@@ -111,7 +112,7 @@ unsigned int Face::Surface::neighborSide(unsigned int side, Surface const* neigh
   auto const coincide = [&](int a, int b) { return isWithin(own[a], own[b], nurbsPointEpsilon()); };
   if (coincide(0, 1) || coincide(2, 3) || (coincide(0, 2) && coincide(1, 3))) return NO_ID;
 
-  int const row = side::PLACES[side].constant == 1 ? 0 : coincide(0, 2) ? 2 : 1;
+  int const row = side::BOUNDS[side].constant == 1 ? 0 : coincide(0, 2) ? 2 : 1;
   Candidates const candidates = CANDIDATES[row][orientation];
   Vec3<double> const& corner = own[row == 2 ? 1 : 0];
   unsigned int const atSameBound = side::atSameBound(side, orientation);
@@ -129,7 +130,7 @@ void Face::Surface::setNeighbor(unsigned int side, Surface* neighbor, unsigned i
   m_neighbors[side] = neighbor;
   m_neighborOrientations[side] = orientation;
   if (!neighbor) return;
-  int const along = side::PLACES[side].running();
+  int const along = side::BOUNDS[side].running();
   m_changeOrientOfSamples[along] = side::isReversed(orientation);
   neighbor->m_changeOrientOfSamples[side::isCrossed(orientation) ? 1 - along : along] =
       side::isReversed(orientation);
@@ -155,7 +156,7 @@ void Face::Surface::reverseLinks(int axis) {
   for (unsigned int side = 0; side < side::COUNT; ++side) backs[side] = neighborSide(side);
   for (unsigned int side = 0; side < side::COUNT; ++side) {
     Surface* const neighbor = m_neighbors[side].get();
-    if (side::PLACES[side].constant == axis || !neighbor || neighbor == this) continue;
+    if (side::BOUNDS[side].constant == axis || !neighbor || neighbor == this) continue;
     unsigned int const orientation = m_neighborOrientations[side] ^ side::REVERSED;
     if (backs[side] < side::COUNT) neighbor->setNeighbor(backs[side], this, orientation);
     setNeighbor(side, neighbor, orientation);
@@ -205,15 +206,15 @@ void Face::Surface::NeighborIterator::advance() {
   if (m_next && hasPassedNext()) m_next = nullptr;
 }
 
-/// Returns whether the walk has entered the next surface through the same side before. That can
-/// only happen where several sides of one surface are linked to the next one. Only there the walk
-/// is repeated from its start to find out.
+/// Returns whether the walk has entered the next surface through the same side before, and would
+/// never end. This is only possible where several sides of one surface are linked to the next
+/// surface. In this rare case, the walk is repeated from its start to find out.
 bool Face::Surface::NeighborIterator::hasPassedNext() const {
-  int ways = 0;
+  int numLinks = 0;
   for (unsigned int side = 0; side < side::COUNT; ++side) {
-    ways += m_current->neighbor(side) == m_next;
+    numLinks += m_current->neighbor(side) == m_next;
   }
-  if (ways < 2) return false;
+  if (numLinks < 2) return false;
   Surface const* passed = m_start;
   unsigned int side = m_startSide;
   while (passed != m_current || side != m_side) {

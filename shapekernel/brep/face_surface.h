@@ -76,8 +76,8 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
 
   // face_boxes.cpp
   using NURBSSurface::computeBoundingBox3D;
-  /// Returns the box in space of the part of the surface over a box in the domain. The result is
-  /// empty when the box in the domain is narrower than the tolerance.
+  /// Returns the box in space of the region of the surface that lies over a box in the domain. The
+  /// result is empty when the box in the domain is narrower than the tolerance.
   BoundingBox<Vec3<double>> computeBoundingBox3D(double tolerance,
                                                  BoundingBox<Vec2<double>> const& box) const;
   /// Marks the boxes of the surface as outdated, and those of the faces that use it. Every edit of
@@ -119,8 +119,9 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   std::array<unsigned int, side::COUNT> m_neighborOrientations{};
 };
 
-/// Returns the four corners of the domain, evaluated in space. Bit 1 of an index means the upper
-/// bound of v, bit 2 the upper bound of u.
+/// Returns the points in space at the four corners of the domain. Corner 0 is at the lower bounds
+/// of u and v, corner 1 at the upper bound of v, corner 2 at the upper bound of u, and corner 3 at
+/// both upper bounds.
 SHAPEKERNEL_EXPORT std::array<Vec3<double>, 4> cornersOf(NURBSSurface const& surface);
 
 /// Walks along a surface row. Each step enters the next surface through one side and leaves it

@@ -24,22 +24,21 @@ double cross(Uv const& a, Uv const& b) { return a.x * b.y - a.y * b.x; }
 /// Integrates by Gauss's rule, on pieces so short that the result is exact for polynomial curves
 /// and very accurate for rational ones.
 double sweptArea(Face::DomainCurve const& curve, Uv const& origin) {
-  constexpr int NUM_PLACES = 5;
-  constexpr double PLACES[NUM_PLACES] = {-0.9061798459386640, -0.5384693101056831, 0,
-                                         0.5384693101056831, 0.9061798459386640};
-  constexpr double WEIGHTS[NUM_PLACES] = {0.2369268850561891, 0.4786286704993665,
-                                          0.5688888888888889, 0.4786286704993665,
-                                          0.2369268850561891};
+  constexpr int NUM_NODES = 5;
+  constexpr double NODES[NUM_NODES] = {-0.9061798459386640, -0.5384693101056831, 0,
+                                       0.5384693101056831, 0.9061798459386640};
+  constexpr double WEIGHTS[NUM_NODES] = {0.2369268850561891, 0.4786286704993665, 0.5688888888888889,
+                                         0.4786286704993665, 0.2369268850561891};
   int const numPieces =
-      (curve.isRational() ? 4 : 1) * ((curve.degree() + NUM_PLACES - 1) / NUM_PLACES);
+      (curve.isRational() ? 4 : 1) * ((curve.degree() + NUM_NODES - 1) / NUM_NODES);
   double sum = 0;
   for (int knot = curve.firstValidKnot(); knot < curve.lastValidKnot(); ++knot) {
     double const half = (curve.knot(knot + 1) - curve.knot(knot)) / numPieces / 2;
     for (int piece = 0; piece < numPieces; ++piece) {
       double const middle = curve.knot(knot) + (2 * piece + 1) * half;
-      for (int i = 0; i < NUM_PLACES; ++i) {
+      for (int i = 0; i < NUM_NODES; ++i) {
         Uv p, d1;
-        curve.evalD1(p, d1, middle + PLACES[i] * half);
+        curve.evalD1(p, d1, middle + NODES[i] * half);
         sum += WEIGHTS[i] * half * cross(p - origin, d1);
       }
     }
@@ -140,12 +139,12 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
 }
 
 /// A segment of the loop, with its two end points in the domain and in space.
-struct Link {
+struct SegmentEnds {
   Segment* segment;
   Uv uvs[2];
   Point points[2];
 
-  explicit Link(Segment& s) : segment(&s) {
+  explicit SegmentEnds(Segment& s) : segment(&s) {
     s.boundaryPoints(points[0], points[1], uvs[0], uvs[1]);
   }
   void reverse() {
@@ -155,8 +154,8 @@ struct Link {
   }
 };
 
-/// The four ways in which two consecutive segments can meet: the end of the first one that is used
-/// (0 for the start, 1 for the end), then that of the second one.
+/// The four pairs of ends at which two consecutive segments can meet: the end of the first segment
+/// (0 for its start, 1 for its end), then the end of the second one. Meeting names these pairs.
 constexpr int MEETINGS[4][2] = {{1, 0}, {1, 1}, {0, 0}, {0, 1}};
 enum Meeting { CHAINED, END_TO_END, START_TO_START, BACKWARDS, UNDECIDED };
 
@@ -176,17 +175,18 @@ Meeting closest(std::array<double, 4> const& distances) {
   return Meeting(least - distances.begin());
 }
 
-/// Returns by which ends two segments meet. Ends that coincide in the domain decide; if there are
+/// Returns at which ends two segments meet. Ends that coincide in the domain decide; if there are
 /// none, the ends that are closest in space do.
-Meeting howTheyMeet(Link const& a, Link const& b, double sqrEpsilon) {
+Meeting howTheyMeet(SegmentEnds const& a, SegmentEnds const& b, double sqrEpsilon) {
   std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
   Meeting const meeting = closest(inDomain);
   if (meeting != UNDECIDED && inDomain[meeting] < sqrEpsilon) return meeting;
   return closest(squaredDistances(a.points, b.points));
 }
 
-/// For a loop of two segments, returns whether the first one should be reversed.
-bool isReversedInPair(Link const& a, Link const& b, double sqrEpsilon) {
+/// For a loop of two segments, returns whether the first one should be reversed so that it ends
+/// where the second one begins.
+bool isReversedInPair(SegmentEnds const& a, SegmentEnds const& b, double sqrEpsilon) {
   std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
   if (std::min(inDomain[CHAINED], inDomain[END_TO_END]) < sqrEpsilon &&
       inDomain[CHAINED] != inDomain[END_TO_END]) {
@@ -198,13 +198,14 @@ bool isReversedInPair(Link const& a, Link const& b, double sqrEpsilon) {
 
 /// Returns whether a segment would fit better between the segments before and after it if it were
 /// reversed.
-bool isReversedBetween(Link const& before, Link const& link, Link const& after, double sqrEpsilon) {
-  std::array<double, 4> const enter = squaredDistances(before.uvs, link.uvs),
-                              leave = squaredDistances(link.uvs, after.uvs);
+bool isReversedBetween(SegmentEnds const& before, SegmentEnds const& segment,
+                       SegmentEnds const& after, double sqrEpsilon) {
+  std::array<double, 4> const enter = squaredDistances(before.uvs, segment.uvs),
+                              leave = squaredDistances(segment.uvs, after.uvs);
   if (enter[CHAINED] <= sqrEpsilon && leave[CHAINED] <= sqrEpsilon) return false;
   if (enter[END_TO_END] < sqrEpsilon && leave[START_TO_START] < sqrEpsilon) return true;
-  std::array<double, 4> const enterInSpace = squaredDistances(before.points, link.points),
-                              leaveInSpace = squaredDistances(link.points, after.points);
+  std::array<double, 4> const enterInSpace = squaredDistances(before.points, segment.points),
+                              leaveInSpace = squaredDistances(segment.points, after.points);
   return enterInSpace[CHAINED] > enterInSpace[END_TO_END] &&
          leaveInSpace[CHAINED] > leaveInSpace[START_TO_START];
 }
@@ -214,7 +215,7 @@ bool isSameCurve(Segment const& a, Segment const& b, double epsilon) {
   a.boundaryPoints2D(startA, endA);
   b.boundaryPoints2D(startB, endB);
   return doEndsMeet(startA, endA, startB, endB, epsilon) &&
-         (a.isEqual(b, epsilon) || Face::checkEquality(&a, &b, epsilon, 5) != 0);
+         (a.isEqual(b, epsilon) || Face::checkEquality(&a, &b, epsilon, 5) != adjacency::DIFFERENT);
 }
 
 }  // namespace
@@ -270,26 +271,26 @@ void Face::TrimLoop::fixSegmentOrientations() {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return;
   deleteEqualSegments();
-  Array<Link> links;
-  for (TrimLoopSegment* segment : segmentsWithCurve(*this)) links.emplace_back(*segment);
-  std::size_t const count = links.size();
+  Array<SegmentEnds> ends;
+  for (TrimLoopSegment* segment : segmentsWithCurve(*this)) ends.emplace_back(*segment);
+  std::size_t const count = ends.size();
   double const sqrEpsilon = surface->nurbsEpsilon() * surface->nurbsEpsilon();
   if (count == 2) {
     for (int const i : {0, 1}) {
-      if (isReversedInPair(links[i], links[1 - i], sqrEpsilon)) links[i].reverse();
+      if (isReversedInPair(ends[i], ends[1 - i], sqrEpsilon)) ends[i].reverse();
     }
   }
   if (count <= 2) return;
 
   for (std::size_t i = 0; i < count; ++i) {
     std::size_t const next = (i + 1) % count;
-    Meeting const meeting = howTheyMeet(links[i], links[next], sqrEpsilon);
-    if (meeting == START_TO_START || meeting == BACKWARDS) links[i].reverse();
-    if (meeting == END_TO_END || (meeting == BACKWARDS && next != 0)) links[next].reverse();
+    Meeting const meeting = howTheyMeet(ends[i], ends[next], sqrEpsilon);
+    if (meeting == START_TO_START || meeting == BACKWARDS) ends[i].reverse();
+    if (meeting == END_TO_END || (meeting == BACKWARDS && next != 0)) ends[next].reverse();
   }
   for (std::size_t i = 0; i < count; ++i) {
-    Link const &before = links[(i + count - 1) % count], &after = links[(i + 1) % count];
-    if (isReversedBetween(before, links[i], after, sqrEpsilon)) links[i].reverse();
+    SegmentEnds const &before = ends[(i + count - 1) % count], &after = ends[(i + 1) % count];
+    if (isReversedBetween(before, ends[i], after, sqrEpsilon)) ends[i].reverse();
   }
 }
 

@@ -36,7 +36,7 @@ double totalWidth(Segments segments) {
 
 /// Reparametrizes segments so that their ranges follow each other from 0 to 1. Each range gets the
 /// fraction of the total width that it had before. `total` is the sum of all widths.
-void shareUnitRange(Segments segments, double total) {
+void distributeOverUnitRange(Segments segments, double total) {
   double start = 0;
   for (auto const& segment : segments) {
     double const end = &segment == &segments.back() ? 1 : start + widthOf(*segment) / total;
@@ -88,9 +88,9 @@ Face::TrimLoopSegment* Face::TrimLoop::splitSegment(TrimLoopSegment* segment, do
   double const shortest =
       surface() ? surface()->domainEpsilon(segment->boundingBox2D(), segment->nurbsPointEpsilon())
                 : 0;
-  auto const cutAway = [&](TrimLoopSegment& part, TrimLoopSegment::TrimSide side) {
-    part.trimSide(at, side);
-    if (!part.isEmpty()) part.fixTrimming(side, shortest);
+  auto const cutAway = [&](TrimLoopSegment& piece, TrimLoopSegment::TrimSide side) {
+    piece.trimSide(at, side);
+    if (!piece.isEmpty()) piece.fixTrimming(side, shortest);
   };
   cutAway(*segment, TrimLoopSegment::TRIM_END);
   cutAway(*rest, TrimLoopSegment::TRIM_START);
@@ -125,7 +125,7 @@ void Face::TrimLoop::simplify() {
       run.push_back(segments[(i + 1) % count]);
     }
     if (run.size() > 1) {
-      shareUnitRange(run, totalWidth(run));
+      distributeOverUnitRange(run, totalWidth(run));
       DomainCurve const joined = join(run);
       if (!joined.isEmpty()) {
         run[0]->copy(joined);
@@ -140,7 +140,7 @@ void Face::TrimLoop::simplify() {
 void Face::TrimLoop::normalize() {
   double const total = totalWidth(m_segments);
   if (std::abs(1 - total) <= std::numeric_limits<double>::epsilon()) return;
-  shareUnitRange(m_segments, total);
+  distributeOverUnitRange(m_segments, total);
   invalidateBoundingBox(BOXES_2D);
 }
 

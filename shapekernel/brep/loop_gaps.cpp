@@ -73,10 +73,10 @@ struct End {
 /// their ends are at the gap.
 class GapClosing {
  public:
-  GapClosing(Surface const& surface, Segment const& gone, double minLength)
+  GapClosing(Surface const& surface, Segment const& deleted, double minLength)
       : m_surface(surface),
         m_minLength(minLength),
-        m_uvs{gone.point(0), gone.point(gone.numPoints() - 1)},
+        m_uvs{deleted.point(0), deleted.point(deleted.numPoints() - 1)},
         m_points{eval(surface, m_uvs[0]), eval(surface, m_uvs[1])} {}
 
   void join(Segment& previous, Segment& next) {
@@ -118,11 +118,11 @@ class GapClosing {
   /// Moves an end to a new domain point, but restores it if that shifts the curve next to the end
   /// too far in space. Near poles and seams, points that are close in space can be far apart in the
   /// domain.
-  void moveUnlessBent(End const& end, Uv const& target) const {
+  void moveUnlessBent(End const& end, Uv const& newUv) const {
     double const t = end.nearbyParameter();
     Uv const former = end.uv();
     Point const before = eval(m_surface, eval(*end.segment, t));
-    end.move(target);
+    end.move(newUv);
     Point const after = eval(m_surface, eval(*end.segment, t));
     if (!isWithin(before, after, m_minLength)) end.move(former);
   }
@@ -170,14 +170,14 @@ bool Face::TrimLoop::deleteShortSegments(double const& minLength, bool keepLinke
 void Face::TrimLoop::forceClosed(double tolerance) {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return;
-  Array<TrimLoopSegment*> const chain = segmentsWithCurve(*this);
+  Array<TrimLoopSegment*> const withCurve = segmentsWithCurve(*this);
   Array<SmartPtr<TrimLoopSegment>> const segments = m_segments;
   m_segments.clear();
   std::size_t position = 0;
   for (SmartPtr<TrimLoopSegment> const& segment : segments) {
     m_segments.push_back(segment);
     if (segment->isEmpty()) continue;
-    TrimLoopSegment const& next = *chain[++position % chain.size()];
+    TrimLoopSegment const& next = *withCurve[++position % withCurve.size()];
     Uv start, end, nextStart, nextEnd;
     segment->boundaryPoints2D(start, end);
     next.boundaryPoints2D(nextStart, nextEnd);

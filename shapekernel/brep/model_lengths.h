@@ -23,16 +23,16 @@ constexpr double SAME_EDGE = 1e-4;
 constexpr double LOOSE_EDGE = 1e-3;
 /// Edges that are closer than this lie on each other, so their distances can't tell which two
 /// belong together.
-constexpr double COINCIDENT_EDGES = 0.01;
+constexpr double AMBIGUOUS_EDGES = 0.01;
 /// Accuracy with which the closest point on a curve is searched when edges are compared.
 constexpr double EDGE_SEARCH = 5e-4;
 /// Sides of surfaces that are shorter than this get no neighbours.
 constexpr double SHORTEST_SIDE = 0.5;
-/// Links along shorter edges aren't used to decide whether faces agree in orientation, unless a
-/// face has no longer edge.
-constexpr double SHORTEST_WITNESS = 0.25;
+/// Links along edges that are shorter than this aren't used to decide whether faces agree in
+/// orientation, unless one of the two faces has no longer edge.
+constexpr double SHORTEST_ORIENTING_EDGE = 0.25;
 /// The angle between two faces isn't measured across edges that are shorter than this.
-constexpr double SHORTEST_HINGE = 0.01;
+constexpr double SHORTEST_MEASURED_EDGE = 0.01;
 /// Sampling tolerance for edges of which only the approximate length or box is needed.
 constexpr double ROUGH_SAMPLING = 0.1;
 /// Bounds of the sampling tolerance with which edges are compared. Only edges that are compared
@@ -52,9 +52,9 @@ constexpr double FAR_FROM_SURFACE = 100;
 
 // Meshes.
 
-/// A crossing of a trim curve with a sample line that is closer to a sample than this moves the
-/// sample instead of adding one. Applies only to meshes without a limit on their distance from the
-/// surface.
+/// If a trim curve crosses a sample line closer to an existing sample than this, that sample is
+/// moved to the crossing, and no new one is added. Applies only to meshes without a limit on their
+/// distance from the surface; see NEAR_SAMPLE_FRACTION.
 constexpr double NEAR_SAMPLE = 0.01;
 /// A surface row ends where the sides of two neighbouring surfaces are farther apart than this.
 constexpr double SIDE_GAP = 0.1;
@@ -64,18 +64,20 @@ constexpr double CELL_RASTER = 0.01, SAME_CELL_POINT = 1e-3;
 /// Shorter pieces of trim curves are neglected when samples are distributed over a curve.
 constexpr double SHORTEST_PIECE = 1e-3;
 
-// Fractions of the distance that a mesh keeps from its surface. Hosts often leave other tolerances
-// at their defaults, whatever the unit is. These fractions limit such tolerances: that of points on
-// trim curves, and that within which points are merged.
-constexpr double POINT_SHARE = 0.01, MERGE_SHARE = 5e-6;
-/// If a mesh has to keep a smaller distance than this, the unit is assumed to be larger than a
-/// millimetre.
+// Fractions of the distance between a mesh and its surface. Hosts often leave other tolerances at
+// their defaults, although these may not suit their unit. So the tolerance for points on trim
+// curves and the distance within which points are merged are limited by the two fractions below.
+constexpr double POINT_FRACTION = 0.01, MERGE_FRACTION = 5e-6;
+/// If a mesh has to stay closer to its surface than this, the coordinates are assumed to be in a
+/// unit that is larger than a millimetre.
 constexpr double FINE_MESH = 0.01;
-/// Trim curves that are closer than this fraction of the distance touch each other.
-constexpr double TOUCH_SHARE = 1e-3;
-/// A crossing that is closer to a sample than this fraction of the distance moves the sample
-/// instead of adding one.
-constexpr double NEAR_SAMPLE_SHARE = 0.1;
+/// Trim curves touch each other if they are closer than this fraction of the distance between mesh
+/// and surface.
+constexpr double TOUCH_FRACTION = 1e-3;
+/// If a trim curve crosses a sample line close to an existing sample, that sample is moved to the
+/// crossing, and no new one is added. "Close" means this fraction of the distance between mesh and
+/// surface.
+constexpr double NEAR_SAMPLE_FRACTION = 0.1;
 
 }  // namespace lengths
 

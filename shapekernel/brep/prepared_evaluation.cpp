@@ -27,9 +27,9 @@ PreparedEvaluation::PreparedEvaluation(Body const& body, int features,
     : PreparedEvaluation() {
   forEachFace(body, faces, [&](unsigned int f) {
     Body::Face const& face = *body.face(static_cast<int>(f));
-    Parts& parts = m_faces.emplace_back();
-    prepare(parts, *face.surface(), features);
-    forEachCurve(face, [&](Face::TrimLoopSegment const& s) { prepare(parts, s, features); });
+    Objects& objects = m_faces.emplace_back();
+    prepare(objects, *face.surface(), features);
+    forEachCurve(face, [&](Face::TrimLoopSegment const& s) { prepare(objects, s, features); });
   });
 }
 
@@ -69,15 +69,15 @@ PreparedEvaluation::~PreparedEvaluation() {
   std::ranges::for_each(m_faces, release);
 }
 
-void PreparedEvaluation::prepare(Parts& parts, ParametricBase const& part, int features) {
-  parts.push_back({&part, 0});
-  parts.back().features = part.enableEvaluation(features);
-  if (parts.back().features == 0) parts.pop_back();
+void PreparedEvaluation::prepare(Objects& objects, ParametricBase const& object, int features) {
+  objects.push_back({&object, 0});
+  objects.back().features = object.enableEvaluation(features);
+  if (objects.back().features == 0) objects.pop_back();
 }
 
-void PreparedEvaluation::release(Parts& parts) {
-  for (auto const& [part, features] : parts) part->disableEvaluation(features);
-  parts.clear();
+void PreparedEvaluation::release(Objects& objects) {
+  for (auto const& [object, features] : objects) object->disableEvaluation(features);
+  objects.clear();
 }
 
 }  // namespace pxg::geometry

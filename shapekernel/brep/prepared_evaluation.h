@@ -38,16 +38,16 @@ class PreparedEvaluation {
 
  private:
   struct Prepared {
-    ParametricBase const* part;
+    ParametricBase const* object;
     int features;  // features that this object has enabled
   };
-  using Parts = std::vector<Prepared>;
+  using Objects = std::vector<Prepared>;
 
   PreparedEvaluation() = default;
-  static void prepare(Parts& parts, ParametricBase const& part, int features);
-  static void release(Parts& parts);
+  static void prepare(Objects& objects, ParametricBase const& object, int features);
+  static void release(Objects& objects);
 
-  std::vector<Parts> m_faces;
+  std::vector<Objects> m_faces;
   StageRunner* m_stage = nullptr;
 };
 

@@ -40,15 +40,15 @@ void Face::fixCorruptSegmentNeighbors(double const& tolerance) {
   forEachSegment(*this, [&](TrimLoopSegment& segment) {
     TrimLoopSegment* const neighbor = segment.neighbor();
     if (!neighbor) return;
-    double deviation = 0;
-    int const match = neighbor->neighbor() == &segment && neighbor->face()
-                          ? checkAdjacency(&segment, segment.surface(), neighbor,
-                                           neighbor->surface(), tolerance, deviation, 5)
-                          : 0;
-    if (match == 0) {
+    double sqrDeviation = 0;
+    int const adjacency = neighbor->neighbor() == &segment && neighbor->face()
+                              ? checkAdjacency(&segment, segment.surface(), neighbor,
+                                               neighbor->surface(), tolerance, sqrDeviation, 5)
+                              : adjacency::DIFFERENT;
+    if (adjacency == adjacency::DIFFERENT) {
       segment.setNeighbor(nullptr);
     } else {
-      segment.setNeighborOrientation(match == 1);
+      segment.setNeighborOrientation(adjacency == adjacency::OPPOSITE);
     }
   });
 }

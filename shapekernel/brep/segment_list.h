@@ -73,7 +73,8 @@ struct BodySegments {
                                      Face::TrimLoopSegment>;
 
   std::vector<Segment*> all;
-  // For each face, the number of its first segment. At the end, the number of all segments.
+  // For each face, the number of its first segment. One more entry at the end is the number of all
+  // segments.
   std::vector<unsigned int> firstOfFace;
   std::vector<unsigned int> faces;  // for each segment, the index of its face
 

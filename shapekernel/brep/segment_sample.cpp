@@ -18,7 +18,7 @@ void Face::TrimLoopSegmentSample::setSample(double t, Vec2<double> const& uv,
   if (resetFlags) m_flags = 0;
 }
 
-// Adds the sample's present point once, however many points it was the mean of.
+// Adds the sample's present point only once, even if that point is the mean of several.
 void Face::TrimLoopSegmentSample::setPointAkku(PointAkku* akku) {
   if (m_pointAkku == akku) return;
   if (m_pointAkku->numAkkumulatedPoints() > 0) akku->addPoint(point());

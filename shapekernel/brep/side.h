@@ -11,7 +11,7 @@ namespace pxg::geometry::side {
 
 /// Describes a side of the domain by the parameter that is constant along it, and whether the side
 /// is at the upper or the lower bound of that parameter.
-struct Place {
+struct Bound {
   int constant;  // 0 for u, 1 for v
   bool upper;
 
@@ -25,10 +25,10 @@ inline constexpr unsigned int LEFT = 2;
 inline constexpr unsigned int RIGHT = 3;
 inline constexpr unsigned int COUNT = 4;
 
-inline constexpr std::array<Place, COUNT> PLACES{{{1, true}, {1, false}, {0, false}, {0, true}}};
+inline constexpr std::array<Bound, COUNT> BOUNDS{{{1, true}, {1, false}, {0, false}, {0, true}}};
 
-/// The order in which code that looks for a link goes through the sides. Where several sides would
-/// do, the first one decides, so a different order would change results.
+/// The order in which the sides are searched for a link. Where several sides match, the first one
+/// is taken, so a different order would change results.
 inline constexpr std::array<unsigned int, COUNT> SEARCH_ORDER{LEFT, RIGHT, TOP, BOTTOM};
 
 constexpr unsigned int opposite(unsigned int side) { return side ^ 1; }
@@ -42,9 +42,10 @@ inline constexpr unsigned int CROSSED = 2;   // one side runs along u, the other
 constexpr bool isReversed(unsigned int orientation) { return (orientation & REVERSED) != 0; }
 constexpr bool isCrossed(unsigned int orientation) { return (orientation & CROSSED) != 0; }
 
-/// Returns the neighbour's side that is at the same bound as this side: both upper or both lower.
-/// If that is the side that is linked to this one, the parameter that runs across the two sides
-/// changes its direction there.
+/// Returns the side of the neighbour that lies at the same bound, upper or lower, as the given
+/// side. The orientation code only tells that the given side is linked to this side or to the
+/// opposite one. If it is linked to this one, the parameter that runs across the shared edge has
+/// opposite directions in the two surfaces.
 constexpr unsigned int atSameBound(unsigned int side, unsigned int orientation) {
   return isCrossed(orientation) ? side ^ 3 : side;
 }

@@ -78,12 +78,12 @@ double largestSagitta(std::span<Vec3<double> const> samples) {
   return std::sqrt(largest);
 }
 
-PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
-                             std::span<double const> parameters, Vec3<double> const& target) {
-  PlaceOnSamples nearest;
+PointOnSamples findOnSamples(std::span<Vec3<double> const> points,
+                             std::span<double const> parameters, Vec3<double> const& query) {
+  PointOnSamples nearest;
   for (std::size_t i = 1; i < points.size(); ++i) {
     double along;
-    double const distance = sqrDistToSegment(target, points[i - 1], points[i], along);
+    double const distance = sqrDistToSegment(query, points[i - 1], points[i], along);
     if (distance >= nearest.sqrDist) continue;
     along = std::clamp(along, 0.0, 1.0);
     nearest = {(1 - along) * parameters[i - 1] + along * parameters[i], distance};

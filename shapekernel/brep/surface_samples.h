@@ -38,15 +38,15 @@ CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double toleranc
 double largestSagitta(std::span<Vec3<double> const> samples);
 
 /// The point on a polyline of samples that is closest to a query point.
-struct PlaceOnSamples {
+struct PointOnSamples {
   double parameter = 0;
   double sqrDist = std::numeric_limits<double>::max();
 };
 
 /// Finds the point on a polyline of curve samples that is closest to a query point. The curve
 /// parameter is interpolated between the samples.
-PlaceOnSamples findOnSamples(std::span<Vec3<double> const> points,
-                             std::span<double const> parameters, Vec3<double> const& target);
+PointOnSamples findOnSamples(std::span<Vec3<double> const> points,
+                             std::span<double const> parameters, Vec3<double> const& query);
 
 /// Returns how densely edges have to be sampled so that they can be compared within a tolerance.
 /// The result is finer than the tolerance, but at least 1e-6 mm. `unit` is the length of a

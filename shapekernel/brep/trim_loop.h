@@ -1,4 +1,4 @@
-// The trimming loop: a closed chain of segments in the domain of a surface. Each segment begins
+// The trimming loop: a closed sequence of segments in the domain of a surface. Each segment begins
 // where the one before it ends.
 
 #pragma once
@@ -50,9 +50,9 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   void deleteSegment(int const& i);
   void deleteSegment(TrimLoopSegment* segment);
   bool splitSegment(int const& i, double const& t) { return splitSegment(segment(i), t); }
-  /// Splits a segment at the parameter t into two segments without neighbours. Returns the part
-  /// after t. When one part is too short to keep, returns the part that remains. Returns null when
-  /// t is too close to an end, and then changes nothing.
+  /// Splits a segment at the parameter t into two pieces without neighbours, and returns the piece
+  /// after t. A piece that is too short is deleted; then the other piece is returned, or null when
+  /// both are too short. Also returns null when t is too close to an end; then nothing changes.
   TrimLoopSegment* splitSegment(TrimLoopSegment* segment, double const& t);
   /// Joins consecutive segments into one where they meet exactly and have no neighbours.
   void simplify();

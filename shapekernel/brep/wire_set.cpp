@@ -140,20 +140,20 @@ void WireSet::deleteWires(Array<unsigned int>& newIndices, Array<unsigned int> c
   for (SmartPtr<Wire> const& wire : takeOut(m_wires, newIndices, indices)) release(*wire);
 }
 
-void WireSet::cutWires(WireSet& target, Array<unsigned int>& newIndices,
+void WireSet::cutWires(WireSet& destination, Array<unsigned int>& newIndices,
                        Array<unsigned int> const& indices) {
-  if (&target != this) target.clear(false);
-  if (&target == this || indices.empty()) {
+  if (&destination != this) destination.clear(false);
+  if (&destination == this || indices.empty()) {
     newIndices = allWires(*this);
     return;
   }
   for (unsigned int const i : indices) {
-    target.m_wires.push_back(m_wires[i]);
-    m_wires[i]->m_wireSet = &target;
+    destination.m_wires.push_back(m_wires[i]);
+    m_wires[i]->m_wireSet = &destination;
   }
-  for (unsigned int const group : target.groupIds()) {
+  for (unsigned int const group : destination.groupIds()) {
     SmartPtr<WireTransform> const transform = groupTransform(group);
-    if (transform) target.setGroupTransform(group, new WireTransform(*transform));
+    if (transform) destination.setGroupTransform(group, new WireTransform(*transform));
   }
   deleteWires(newIndices, indices);
 }

@@ -23,8 +23,8 @@ class SHAPEKERNEL_EXPORT WireSet {
   WireSet(WireSet const& other);
   WireSet& operator=(WireSet const& other);
   virtual ~WireSet();
-  void copyWires(WireSet& target, Array<unsigned int> const& indices) const {
-    target.copy(*this, indices);
+  void copyWires(WireSet& destination, Array<unsigned int> const& indices) const {
+    destination.copy(*this, indices);
   }
 
   unsigned int numWires() const { return static_cast<unsigned int>(m_wires.size()); }
@@ -43,7 +43,7 @@ class SHAPEKERNEL_EXPORT WireSet {
 
   /// Moves wires into another set, whose former contents are deleted. newIndices is filled as in
   /// deleteWires.
-  void cutWires(WireSet& target, Array<unsigned int>& newIndices,
+  void cutWires(WireSet& destination, Array<unsigned int>& newIndices,
                 Array<unsigned int> const& indices);
   /// Moves all wires of `cut` back into this set. Takes the same indices as the cutWires call that
   /// removed them.

@@ -7,6 +7,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "shapekernel/brep/adjacency.h"
 #include "shapekernel/brep/body_info.h"
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
@@ -275,8 +276,7 @@ class TarskIO::BodyConversion {
     return segment->surface() && !segment->isEmpty() ? segment : nullptr;
   }
 
-  /// Returns 1 if two segments run along each other in opposite directions, 2 if they run in the
-  /// same direction, and 0 if they don't coincide.
+  /// Returns whether two segments are the same edge, and their directions, as an adjacency::Result.
   int compare(Face::TrimLoopSegment const& a, Face::TrimLoopSegment const& b) const {
     double sqrDist = 0;
     return Face::checkAdjacency(&a, a.surface(), &b, b.surface(), m_converter.m_neighborTolerance,
@@ -297,7 +297,9 @@ class TarskIO::BodyConversion {
       Face::TrimLoopSegment* const neighbor = segmentOf(made.input->neighbor);
       if (!segment || !neighbor || segment == neighbor || segment->neighbor()) continue;
       int const adjacency = compare(*segment, *neighbor);
-      if (adjacency != 0) segment->setNeighbor(neighbor, adjacency == 1);
+      if (adjacency != adjacency::DIFFERENT) {
+        segment->setNeighbor(neighbor, adjacency == adjacency::OPPOSITE);
+      }
     }
     return true;
   }
@@ -457,7 +459,7 @@ class TarskIO::BodyConversion {
     for (CutLink const& link : m_cutLinks) {
       if (!isLinked(*link.segment) && !isLinked(*link.neighbor) && isOnSurface(*link.segment) &&
           isOnSurface(*link.neighbor) && m_body.faceIdx(link.neighbor->face()) != NO_ID &&
-          compare(*link.segment, *link.neighbor) != 0) {
+          compare(*link.segment, *link.neighbor) != adjacency::DIFFERENT) {
         link.restore();
       }
     }

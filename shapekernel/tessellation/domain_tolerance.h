@@ -14,7 +14,7 @@ namespace pxg::geometry {
 
 /// Returns the distance in the domain that corresponds to the merge distance in space.
 inline double mergeDistanceInDomain(Face::Surface const& surface, TessellatorConfig const& config) {
-  double const most = lengths::MERGE_SHARE * config.maxDist();
+  double const most = lengths::MERGE_FRACTION * config.maxDist();
   return surface.domainEpsilon(surface.boundingBox2D(),
                                std::min(config.mergePointsEpsilon(), most));
 }

@@ -119,7 +119,7 @@ bool mayBend(Segment const& segment, double tolerance) {
 std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig const& config) {
   double const tolerance = face.surface()->domainEpsilon(
       face.surface()->boundingBox2D(),
-      std::min(config.pointEpsilon(), lengths::TOUCH_SHARE * config.maxDist()));
+      std::min(config.pointEpsilon(), lengths::TOUCH_FRACTION * config.maxDist()));
   std::size_t count = 0;
   bool isStraight = true;
   forEachSegment(face, [&](Segment const& segment) {

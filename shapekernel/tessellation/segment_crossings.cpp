@@ -47,9 +47,9 @@ double findCrossing(Face::TrimLoopSegment const& segment, double low, double hig
 /// one. Without a distance limit this is a small fixed length: moving a sample farther could lose a
 /// corner of the segment.
 double nearSample(TessellatorConfig const& config) {
-  double const byLength = lengths::NEAR_SAMPLE_SHARE * config.maxLength();
+  double const byLength = lengths::NEAR_SAMPLE_FRACTION * config.maxLength();
   return std::min(byLength, config.maxDist() < TessellatorConfig::UNLIMITED
-                                ? lengths::NEAR_SAMPLE_SHARE * config.maxDist()
+                                ? lengths::NEAR_SAMPLE_FRACTION * config.maxDist()
                                 : lengths::NEAR_SAMPLE);
 }
 
@@ -58,7 +58,8 @@ double nearSample(TessellatorConfig const& config) {
 /// which is too small for a body in micrometres, for example.
 double widthOfCorners(TessellatorConfig const& config) {
   bool const isLimited = config.maxDist() < TessellatorConfig::UNLIMITED;
-  return std::max(config.pointEpsilon(), isLimited ? lengths::TOUCH_SHARE * config.maxDist() : 0);
+  return std::max(config.pointEpsilon(),
+                  isLimited ? lengths::TOUCH_FRACTION * config.maxDist() : 0);
 }
 
 /// Moves a coordinate onto a sample line within the tolerance. If the next line is within the

@@ -55,7 +55,7 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   if (sound.maxDist() >= TessellatorConfig::UNLIMITED) {
     sound.setMaxNormalAngle(std::min(sound.maxNormalAngle(), 90.0));
   }
-  sound.setPointEpsilon(std::min(config.pointEpsilon(), lengths::POINT_SHARE * sound.maxDist()));
+  sound.setPointEpsilon(std::min(config.pointEpsilon(), lengths::POINT_FRACTION * sound.maxDist()));
   double const merge = config.mergePointsEpsilon();
   double const usual = TessellatorConfig().mergePointsEpsilon();
   if (!(merge > 0 && std::isfinite(merge)) || merge == usual) {

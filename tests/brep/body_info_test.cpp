@@ -85,7 +85,7 @@ TEST(BodyInfo, InsertedRecordsKeepTheirFileOrigin) {
   other.insertFaceInfos(1, other);
   ASSERT_EQ(other.numFaces(), 8);
   char const *const a = "a.stp|2020", *const b = "b.stp|2020";
-  // These are the origins of `other`, with a copy of all its records inserted after the first one.
+  // The last call has inserted a copy of all records of `other` after its first record.
   std::vector<ZYLString> const origins{b, b, "", a, a, "", a, a};
   for (unsigned int i = 0; i < 8; ++i) EXPECT_EQ(other.getFileOriginInfo(i), origins[i]) << i;
 }

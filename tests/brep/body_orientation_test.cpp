@@ -24,7 +24,7 @@ Body makeRow(int count, double size = 2) {
 TEST(BodyOrientation, TheSmallerSideGivesWay) {
   struct Case {
     int count;
-    std::vector<int> turned;
+    std::vector<int> flipped;
     Array<unsigned int> expected;
   };
   Case const cases[] = {
@@ -39,7 +39,7 @@ TEST(BodyOrientation, TheSmallerSideGivesWay) {
   };
   for (Case const& c : cases) {
     Body body = makeRow(c.count);
-    for (int const f : c.turned) body.face(f)->changeOrientation(f % 2 == 0);
+    for (int const f : c.flipped) body.face(f)->changeOrientation(f % 2 == 0);
     EXPECT_EQ(body.fixOrientation(false), c.expected) << c.count;
     EXPECT_EQ(body.fixOrientation(false), indices({})) << c.count;
   }

@@ -52,12 +52,12 @@ TEST(DuplicateFaces, AreTheWallsBetweenTouchingSolids) {
   // wall between boxes run in opposite directions.
   for (double const thickness : {20.0, 10 * TOLERANCE}) {
     Body body = makeStackedBoxes(5, {10, 20, thickness});
-    SmartPtr<NURBSSurface::EvalTransform> const turn = NURBSSurface::createEvalTransform();
+    SmartPtr<NURBSSurface::EvalTransform> const rotation = NURBSSurface::createEvalTransform();
     for (int k = 0; k < 3; ++k) {
       Vec const rows[] = {{0.36, 0.48, -0.8}, {-0.8, 0.6, 0}, {0.48, 0.64, 0.6}};
-      for (int j = 0; j < 3; ++j) turn->matrix()(k, j) = rows[k][j];
+      for (int j = 0; j < 3; ++j) rotation->matrix()(k, j) = rows[k][j];
     }
-    for (int f = 0; f < body.numFaces(); ++f) body.face(f)->surface()->setEvalTransform(turn);
+    for (int f = 0; f < body.numFaces(); ++f) body.face(f)->surface()->setEvalTransform(rotation);
     Groups const walls{{5, 10}, {11, 16}, {17, 22}, {23, 28}};
     EXPECT_EQ(findGroups(body), walls) << thickness;
     linkEdges(body);

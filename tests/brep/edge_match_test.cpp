@@ -8,7 +8,7 @@ namespace {
 using Curve = Face::DomainCurve;
 using Uv = Vec2<double>;
 
-constexpr int DIFFERENT = 0, OPPOSITE = 1, SAME_DIRECTION = 2;
+using enum adjacency::Result;
 
 Curve line(Uv const& a, Uv const& b) { return Curve::createLine(a, b, 0, 1); }
 Curve polyline(Array<Uv> const& points) { return Curve::createPolyLine(points, 0, 1); }
@@ -117,7 +117,8 @@ TEST_F(EdgeMatch, ComparesCurvesOfOneDomain) {
   Curve const edge = line({1, 1}, {9, 1});
   EXPECT_EQ(compare(edge, edge, 0.01), SAME_DIRECTION);
   EXPECT_EQ(compare(edge, line({9, 1}, {1, 1}), 0.01), OPPOSITE);
-  // DIFFERENT, because ends may only differ by half the tolerance
+  // The lines are 0.008 apart. That is within the tolerance, but ends may only differ by half of
+  // it.
   EXPECT_EQ(compare(edge, line({1, 1.008}, {9, 1.008}), 0.01), DIFFERENT);
   EXPECT_EQ(compare(circle(3), reversed(circle(3)), 0.01), OPPOSITE);
   EXPECT_EQ(compare(polyline({{1, 1}, {5, 3}, {9, 1}}), polyline({{1, 1}, {5, -1}, {9, 1}}), 0.1),

@@ -117,18 +117,18 @@ TEST(FaceList, ASharedSurfaceStaysWithTheFaceThatStays) {
 // The position is compared twice: after the face has joined, and after the transform of the shell
 // has been set again, as happens when a stored body is loaded.
 TEST(FaceList, AFaceThatJoinsAShellStaysWhereItIs) {
-  math::Mat4<double> former, own, turn, flat;
+  math::Mat4<double> former, own, rotation, flat;
   former.setTransformTZYXS({1, 2, 3}, {0.3, -0.2, 0.5}, {1, 1, 1});
   own.setTranslation({-4, 0, 2});
-  turn.setTransformTZYXS({0, 9, 0}, {0, 1, 0.1}, {2, 2, 2});
+  rotation.setTransformTZYXS({0, 9, 0}, {0, 1, 0.1}, {2, 2, 2});
   flat.setScale({1, 1, 0});
   struct Case {
     char const* name;
     bool hasFormer;
     math::Mat4<double> const* shell;
   };
-  for (Case const& c : {Case{"no transform", true, nullptr}, Case{"a transform", true, &turn},
-                        Case{"a transform, none before", false, &turn},
+  for (Case const& c : {Case{"no transform", true, nullptr}, Case{"a transform", true, &rotation},
+                        Case{"a transform, none before", false, &rotation},
                         Case{"one that can't be undone", true, &flat}}) {
     SCOPED_TRACE(c.name);
     Body body, other;

@@ -23,9 +23,10 @@ void setLift(Body& body, unsigned int shell, double z) {
 
 /// Returns the connected components of a body as bodies of their own.
 std::vector<std::unique_ptr<Body>> separate(Body const& body, bool takeOverLinks) {
-  std::vector<std::unique_ptr<Body>> parts;
-  for (Body* const part : body.separateFaceSets(takeOverLinks)) parts.emplace_back(part);
-  return parts;
+  std::vector<std::unique_ptr<Body>> components;
+  for (Body* const component : body.separateFaceSets(takeOverLinks))
+    components.emplace_back(component);
+  return components;
 }
 
 TEST(FaceSets, CutFacesComeBackToTheirPlaces) {
@@ -88,20 +89,21 @@ TEST(FaceSets, ConnectedFacesBecomeABodyOfTheirOwn) {
   setLift(body, 2, 100);
   body.reorderFaces({1, 7, 2, 8, 3, 9, 4, 10, 5, 11, 6, 12, 0});
 
-  auto const parts = separate(body, false);
-  ASSERT_EQ(parts.size(), 3u);
-  EXPECT_EQ(parts[2]->numFaces(), 1);
+  auto const components = separate(body, false);
+  ASSERT_EQ(components.size(), 3u);
+  EXPECT_EQ(components[2]->numFaces(), 1);
   for (int i : {0, 1}) {
-    Body& part = *parts[i];
-    EXPECT_EQ(part.numFaces(), 6);
-    EXPECT_TRUE(part.isClosed());
-    EXPECT_EQ(part.shellIds(), Array<unsigned int>{i + 1u});
-    EXPECT_EQ(part.faceIdx(part.face(4)), 4u);
-    EXPECT_EQ(part.face(4)->body(), &part);
-    part.invalidateBoundingBox(Face::ALL_BOXES);
-    EXPECT_EQ(part.boundingBox(0.1).max.z, i == 0 ? 30 : 180);
+    Body& component = *components[i];
+    EXPECT_EQ(component.numFaces(), 6);
+    EXPECT_TRUE(component.isClosed());
+    EXPECT_EQ(component.shellIds(), Array<unsigned int>{i + 1u});
+    EXPECT_EQ(component.faceIdx(component.face(4)), 4u);
+    EXPECT_EQ(component.face(4)->body(), &component);
+    component.invalidateBoundingBox(Face::ALL_BOXES);
+    EXPECT_EQ(component.boundingBox(0.1).max.z, i == 0 ? 30 : 180);
   }
-  EXPECT_EQ(parts[1]->face(0)->surface()->shellEvalTransform(), parts[1]->shellEvalTransform(2));
+  EXPECT_EQ(components[1]->face(0)->surface()->shellEvalTransform(),
+            components[1]->shellEvalTransform(2));
   EXPECT_EQ(body.numFaces(), 13);
 }
 
@@ -117,12 +119,12 @@ TEST(FaceSets, PartsCanTakeOverTheLinksToOtherBodies) {
 
   separate(*body, false);
   EXPECT_EQ(neighbor.neighbor(), &segment);
-  auto const parts = separate(*body, true);
+  auto const components = separate(*body, true);
   body = nullptr;
-  ASSERT_EQ(parts.size(), 1u);
+  ASSERT_EQ(components.size(), 1u);
   Segment* const copy = neighbor.neighbor();
   ASSERT_NE(copy, nullptr);
-  EXPECT_NE(parts[0]->faceIdx(copy->face()), NO_ID);
+  EXPECT_NE(components[0]->faceIdx(copy->face()), NO_ID);
   EXPECT_EQ(copy->neighbor(), &neighbor);
   EXPECT_FALSE(copy->hasNeighborSameOrientation());
   EXPECT_EQ(copy->sampleSlot(0)[0].pointAkku(), joint.pointAkku());

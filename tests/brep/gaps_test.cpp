@@ -47,17 +47,17 @@ TEST_F(Gaps, ShortSegmentsGoAndTheirNeighboursMoveTogether) {
 }
 
 TEST_F(Gaps, TheNearEndMovesWhicheverWayANeighbourRuns) {
-  for (int turned = 0; turned < 8; ++turned) {
+  for (int reversed = 0; reversed < 8; ++reversed) {
     Face::TrimLoop& loop = addLoop(face, {{0, 0}, {10, 0}, {10, 0.008}, {10, 10}, {0, 10}});
     for (int i = 0; i < 3; ++i) {
-      if (turned >> i & 1) loop.segment(i)->swapDirection();
+      if (reversed >> i & 1) loop.segment(i)->swapDirection();
     }
     EXPECT_TRUE(loop.deleteShortSegments(0.01));
     Segment const &before = *loop.segment(0), &after = *loop.segment(1);
-    expectNear(turned & 1 ? startOf(before) : endOf(before), {10, 0.002});
-    expectNear(turned & 1 ? endOf(before) : startOf(before), {0, 0});
-    expectNear(turned & 4 ? endOf(after) : startOf(after), {10, 0.006});
-    expectNear(turned & 4 ? startOf(after) : endOf(after), {10, 10});
+    expectNear(reversed & 1 ? startOf(before) : endOf(before), {10, 0.002});
+    expectNear(reversed & 1 ? endOf(before) : startOf(before), {0, 0});
+    expectNear(reversed & 4 ? endOf(after) : startOf(after), {10, 0.006});
+    expectNear(reversed & 4 ? startOf(after) : endOf(after), {10, 10});
     face.deleteTrimmingLoop(0);
   }
 }

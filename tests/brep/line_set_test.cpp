@@ -72,9 +72,9 @@ TEST(LineSets, MovedStripsOfAFaceLoseTheirUvCutsAlone) {
   AuxLineStrips source;
   source.lines = makeStrips();
   source.uvCuts[3] = makeStrips();
-  AuxLineStrips const target = std::move(source);
-  EXPECT_EQ(target.uvCuts.at(3).numSegments(), 6u);
-  EXPECT_EQ(target.lines.numSegments(), 6u);
+  AuxLineStrips const moved = std::move(source);
+  EXPECT_EQ(moved.uvCuts.at(3).numSegments(), 6u);
+  EXPECT_EQ(moved.lines.numSegments(), 6u);
   EXPECT_EQ(source.lines.numSegments(), 6u);
   EXPECT_TRUE(source.uvCuts.empty());
 }

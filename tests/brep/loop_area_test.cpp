@@ -42,8 +42,8 @@ TEST(LoopArea, AreaIsMeasuredOnTheSurface) {
   // area of 2 pi, although its projection onto any plane has no area.
   Face face;
   face.surface()->copy(makeCylinderWall(1, 10));
-  double const turn = face.surface()->boundingBox2D().max.x;
-  EXPECT_FALSE(addRectangle(face, {0, 1}, {turn, 2}).isDegenerated(1));
+  double const period = face.surface()->boundingBox2D().max.x;
+  EXPECT_FALSE(addRectangle(face, {0, 1}, {period, 2}).isDegenerated(1));
   EXPECT_TRUE(face.trimmingLoop(0)->isDegenerated(6.3));
   face.setDefaultTrimmingLoop(true);
   EXPECT_FALSE(face.trimmingLoop(0)->isDegenerated(1e9));

@@ -85,17 +85,17 @@ TEST(Normalize, ASeamThatAFaceRunsAcrossStays) {
   Body body;
   NURBSSurface wall = makeCylinderWall(5, 10);
   wall.setPeriodicU(true);
-  double const turn = wall.boundingBox2D().max.x;
-  Face& across = addCutOut(body, wall, {0.75 * turn, 2}, {1.25 * turn, 4});
-  Face& beside = addCutOut(body, wall, {0.25 * turn, 2}, {0.5 * turn, 4});
+  double const period = wall.boundingBox2D().max.x;
+  Face& across = addCutOut(body, wall, {0.75 * period, 2}, {1.25 * period, 4});
+  Face& beside = addCutOut(body, wall, {0.25 * period, 2}, {0.5 * period, 4});
   body.normalize(TRIM_TO_UNIT_SQUARE);
   EXPECT_TRUE(across.surface()->isPeriodicU());
   EXPECT_FALSE(beside.surface()->isPeriodicU());
   EXPECT_NEAR(across.boundingBox2D().max.x, 1.25, 1e-12);
   EXPECT_NEAR(across.surface()->periodU(), 1, 1e-12);
-  auto const pointOf = [&](double part, double height) {
+  auto const pointOf = [&](double fraction, double height) {
     Vec point;
-    wall.eval(point, part * turn, height);
+    wall.eval(point, fraction * period, height);
     return point;
   };
   expectCorner(across, 0, pointOf(0.75, 2));
@@ -107,8 +107,8 @@ TEST(Normalize, ASeamThatAFaceRunsAcrossStays) {
 TEST(Normalize, SeamCurvesBesideTheEndsOfAClosedSurfaceMoveOntoThem) {
   Body body;
   NURBSSurface const wall = makeCylinderWall(5, 10);
-  double const turn = wall.boundingBox2D().max.x;
-  Face& face = addCutOut(body, wall, {0.00001, 2}, {turn - 0.000005, 4});
+  double const period = wall.boundingBox2D().max.x;
+  Face& face = addCutOut(body, wall, {0.00001, 2}, {period - 0.000005, 4});
   body.normalize(TRIM_TO_UNIT_SQUARE);
   EXPECT_TRUE(face.surface()->isClosedU(1e-12));
   EXPECT_EQ(face.boundingBox2D(), Box(Uv(0, 0), Uv(1, 1)));

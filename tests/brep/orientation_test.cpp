@@ -106,15 +106,15 @@ TEST_F(Orientation, SegmentsAreChainedAndRepetitionsRemoved) {
   // Tests all combinations of reversed sides, for a triangle and for a square.
   for (std::vector<Uv> const& corners :
        {std::vector<Uv>{{1, 1}, {9, 1}, {5, 8}}, {{1, 1}, {9, 1}, {9, 9}, {1, 9}}}) {
-    for (int turned = 0; turned < 1 << corners.size(); ++turned) {
+    for (int reversed = 0; reversed < 1 << corners.size(); ++reversed) {
       Face::TrimLoop& loop = addLoop(face, corners);
       loop.createSegment();  // an empty segment, which is ignored
       for (std::size_t i = 0; i < corners.size(); ++i) {
-        if (turned >> i & 1) loop.segment(int(i))->swapDirection();
+        if (reversed >> i & 1) loop.segment(int(i))->swapDirection();
       }
       face.fixOrientation(true);
       loop.deleteSegment(loop.numSegments() - 1);
-      EXPECT_TRUE(isChained(loop)) << corners.size() << " " << turned;
+      EXPECT_TRUE(isChained(loop)) << corners.size() << " " << reversed;
       face.deleteTrimmingLoop(0);
     }
   }
@@ -131,15 +131,15 @@ TEST_F(Orientation, SegmentsAreChainedAndRepetitionsRemoved) {
 
 TEST_F(Orientation, TwoArcsOfACircleFollowEachOther) {
   setPlane(10);
-  for (int turned = 0; turned < 4; ++turned) {
+  for (int reversed = 0; reversed < 4; ++reversed) {
     Face::TrimLoop& loop = *face.createTrimmingLoop();
     for (int i = 0; i < 2; ++i) {
       loop.createSegment()->copy(
           Curve::createArc({5, 5}, {3, 0}, {0, 3}, i * PI, i * PI + PI, 0, 1));
-      if (turned >> i & 1) loop.segment(i)->swapDirection();
+      if (reversed >> i & 1) loop.segment(i)->swapDirection();
     }
     // If the two arcs disagree, the first one is reversed.
-    EXPECT_EQ(face.fixOrientation(false), turned >= 2) << turned;
+    EXPECT_EQ(face.fixOrientation(false), reversed >= 2) << reversed;
     EXPECT_TRUE(isChained(loop));
     EXPECT_TRUE(isLoopOk(loop, 0));
     face.deleteTrimmingLoop(0);

@@ -10,7 +10,7 @@ using Surface = Face::Surface;
 /// Returns the two ends of a side in space, in the direction of the rising parameter.
 std::array<Vec3<double>, 2> endsOf(Surface const& surface, unsigned int side) {
   Vec2<double> const ranges[] = {surface.domainRangeU(), surface.domainRangeV()};
-  auto const [k, isUpper] = side::PLACES[side];
+  auto const [k, isUpper] = side::BOUNDS[side];
   std::array<Vec3<double>, 2> ends;
   for (int i = 0; i < 2; ++i) {
     Vec2<double> uv;
@@ -43,11 +43,11 @@ void expectLinksWhereSidesMeet(Surface const& a, Surface const& b) {
 TEST(PatchNeighbors, SidesAreLinkedHoweverThePatchesAreTurned) {
   // The second position is 10 km from the origin. There, neighbouring floats differ by more than
   // the tolerance.
-  for (Vec3<double> const& place : {Vec3<double>(), Vec3<double>(1e7, 1e7, 1e7)}) {
-    for (int turn = 0; turn < 64; ++turn) {
+  for (Vec3<double> const& low : {Vec3<double>(), Vec3<double>(1e7, 1e7, 1e7)}) {
+    for (int directions = 0; directions < 64; ++directions) {
       Body body;
-      addFace(body, makeTile(place, turn % 8));
-      addFace(body, makeTile(place + Vec3<double>(10, 0, 0), turn / 8));
+      addFace(body, makeTile(low, directions % 8));
+      addFace(body, makeTile(low + Vec3<double>(10, 0, 0), directions / 8));
       EXPECT_TRUE(body.determineSurfaceNeighbors(0.01, {}));
       expectLinksWhereSidesMeet(*body.face(0)->surface(), *body.face(1)->surface());
       expectLinksWhereSidesMeet(*body.face(1)->surface(), *body.face(0)->surface());
@@ -130,16 +130,16 @@ TEST(PatchNeighbors, NoSideOfTouchingSolidsIsLeftOver) {
 }
 
 TEST(PatchNeighbors, ARowTellsHowEachPatchIsTurned) {
-  int const turns[] = {3, 5, 0, 6, 1, 2, 7, 4};
+  int const directions[] = {3, 5, 0, 6, 1, 2, 7, 4};
   for (int const start : {0, 2, 7}) {
     Body body;
-    for (int i = 0; i < 8; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, turns[i]));
+    for (int i = 0; i < 8; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, directions[i]));
     body.determineSurfaceNeighbors(0.01, {});
     /// Returns which parameter of tile i (0 for u, 1 for v) runs along the row (axis 0) or across
     /// it (axis 1), and whether it runs in the negative direction.
     auto const parameterAlong = [&](int i, int axis) {
-      int const k = turns[i] & 1 ? 1 - axis : axis;
-      return std::pair(k, (turns[i] >> (k + 1) & 1) != 0);
+      int const k = directions[i] & 1 ? 1 - axis : axis;
+      return std::pair(k, (directions[i] >> (k + 1) & 1) != 0);
     };
     std::list<Body::SurfaceOrientTupel> row;
     auto const [startAlong, isStartDown] = parameterAlong(start, 0);

@@ -44,13 +44,13 @@ inline NURBSSurface makeRectangle(Vec3<double> const& corner, Vec3<double> const
 }
 
 /// Creates a square of 10 by 10 that is parallel to the plane z = 0; `low` is its lowest corner.
-/// The bits of `turn` choose the directions of the parameters: bit 0 swaps u and v, bits 1 and 2
-/// reverse the parameter that runs along the first and the second edge.
-inline NURBSSurface makeTile(Vec3<double> const& low, int turn) {
+/// The bits of `directions` choose the directions of the parameters: bit 0 swaps u and v, bits 1
+/// and 2 reverse the parameter that runs along the first and the second edge.
+inline NURBSSurface makeTile(Vec3<double> const& low, int directions) {
   Vec3<double> corner = low, axes[] = {{10, 0, 0}, {0, 10, 0}};
-  if (turn & 1) std::swap(axes[0], axes[1]);
+  if (directions & 1) std::swap(axes[0], axes[1]);
   for (int const k : {0, 1}) {
-    if (!(turn >> (k + 1) & 1)) continue;
+    if (!(directions >> (k + 1) & 1)) continue;
     corner = corner + axes[k];
     axes[k] = -1.0 * axes[k];
   }

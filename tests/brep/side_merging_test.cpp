@@ -126,13 +126,14 @@ TEST(SideMerging, ASeamStaysOneSegmentOnEachSide) {
   // loop.
   Body body;
   Body::Face& face = addFace(body, makeCylinderWall(5, 10));
-  double const turn = face.surface()->domainRangeU().y;
+  double const period = face.surface()->domainRangeU().y;
   face.deleteTrimmingLoop(0);
-  addLoop(face, {{0, 0}, {turn, 0}, {turn, 4}, {turn, 7}, {turn, 10}, {0, 10}, {0, 7}, {0, 4}});
+  addLoop(face,
+          {{0, 0}, {period, 0}, {period, 4}, {period, 7}, {period, 10}, {0, 10}, {0, 7}, {0, 4}});
   linkEdges(body);
   ASSERT_NE(face.trimmingLoop(0)->segment(1)->neighbor(), nullptr);
   EXPECT_TRUE(body.mergeSegmentsOnDomainBoundaries({}));
-  EXPECT_EQ(cornersOfLoop(face), (Points{{0, 0}, {turn, 0}, {turn, 10}, {0, 10}}));
+  EXPECT_EQ(cornersOfLoop(face), (Points{{0, 0}, {period, 0}, {period, 10}, {0, 10}}));
 }
 
 }  // namespace

@@ -22,9 +22,9 @@ struct CuttingBody : Body {
   }
 };
 
-/// Returns a point on a cut. `share` is its position along the cut, from 0 to 1.
-Vec pointOnCut(Body::SurfaceArrayPropagateData const& record, int cut, double share) {
-  double const along = record.rangeLow + share * (record.rangeHigh - record.rangeLow);
+/// Returns a point on a cut. `fraction` is its position along the cut, from 0 to 1.
+Vec pointOnCut(Body::SurfaceArrayPropagateData const& record, int cut, double fraction) {
+  double const along = record.rangeLow + fraction * (record.rangeHigh - record.rangeLow);
   double const across = record.values[cut];
   Vec point;
   record.valuesAreV ? record.surface->eval(point, along, across)
@@ -33,16 +33,16 @@ Vec pointOnCut(Body::SurfaceArrayPropagateData const& record, int cut, double sh
 }
 
 TEST(SplitPropagation, CutsRunStraightThroughARowHoweverItsPatchesAreTurned) {
-  int const turns[] = {3, 5, 0, 6, 1, 2, 7, 4};
+  int const directions[] = {3, 5, 0, 6, 1, 2, 7, 4};
   double const heights[] = {2.5, 9, 4};
   for (int const source : {0, 3, 7}) {
     CuttingBody body;
-    for (int i = 0; i < 8; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, turns[i]));
+    for (int i = 0; i < 8; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, directions[i]));
     body.determineSurfaceNeighbors(0.01, {});
     // k is the parameter of the source that runs along y (0 for u, 1 for v). isDown tells whether
     // it runs in the negative direction.
-    int const k = turns[source] & 1 ? 0 : 1;
-    bool const isDown = turns[source] >> (k + 1) & 1;
+    int const k = directions[source] & 1 ? 0 : 1;
+    bool const isDown = directions[source] >> (k + 1) & 1;
     std::list<double> values;
     for (double const height : heights) values.push_back(isDown ? 10 - height : height);
     Records const records = body.propagate(source, values, k == 1);

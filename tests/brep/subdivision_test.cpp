@@ -76,11 +76,11 @@ TEST(Subdivision, RandomTilingsMeetSideBySide) {
     for (int i = 0; i < 12; ++i) {
       auto const [low, size] = tiles[i];
       int const k = size.x < size.y ? 1 : 0;
-      double const share = std::uniform_real_distribution(0.3, 0.7)(random);
+      double const fraction = std::uniform_real_distribution(0.3, 0.7)(random);
       Vec corner = low, rest = size;
-      tiles[i].second[k] = share * size[k];
-      corner[k] += share * size[k];
-      rest[k] -= share * size[k];
+      tiles[i].second[k] = fraction * size[k];
+      corner[k] += fraction * size[k];
+      rest[k] -= fraction * size[k];
       tiles.push_back({corner, rest});
     }
     Body body;
@@ -166,8 +166,8 @@ TEST(Subdivision, AClosedWallIsCutWhereOthersEndOnIt) {
   NURBSSurface const wall = makeCylinderWall(5, 10);
   addFace(body, wall);
   std::vector<Vec> corners{{5, 0, 10}};
-  for (double const share : {0.1, 0.45, 0.8}) {
-    wall.eval(corners.emplace_back(), share * wall.domainRangeU().y, 10);
+  for (double const fraction : {0.1, 0.45, 0.8}) {
+    wall.eval(corners.emplace_back(), fraction * wall.domainRangeU().y, 10);
     Vec const outwards(corners.back().x, corners.back().y, 0);
     addFace(body, makeRectangle(corners.back(), {0, 0, 5}, outwards));
   }

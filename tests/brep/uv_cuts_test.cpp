@@ -21,7 +21,8 @@ struct UvCuts : testing::Test {
     }
     return result;
   }
-  /// Adds a vertical cut at u. Its interval begins with the same number.
+  /// Adds a vertical cut at u. Its interval also begins at u, so that the tests can recognize the
+  /// cut.
   void addCut(double u, unsigned int uvSet) {
     face.createUvCutSegment(Curve::createLine({u, 0.25}, {u, 0.5}, 0, 1), u, u, uvSet);
   }

@@ -10,24 +10,24 @@ using Point = math::Vec3<double>;
 
 /// The number of closest points that are examined for a point in a crowd. The nearest of them is
 /// the point itself.
-constexpr int FEW = 9;
+constexpr int NUM_CLOSEST = 9;
 
-ClosePairs findClosePairs(std::vector<Point> const& places, double reach,
+ClosePairs findClosePairs(std::vector<Point> const& points, double reach,
                           std::vector<double> const& crowdWidths) {
-  KdTreeDSAndSearcher<Point, std::vector<Point>> tree(32, &places, true);
+  KdTreeDSAndSearcher<Point, std::vector<Point>> tree(32, &points, true);
   ClosePairs found;
   std::vector<std::uint32_t> close;
   std::vector<double> distances;  // the largest first
-  for (std::uint32_t i = 0; i < places.size(); ++i) {
+  for (std::uint32_t i = 0; i < points.size(); ++i) {
     close.clear();
     distances.clear();
-    tree.kNearest(places[i], close, distances, MANY_EDGES, reach);
-    if (close.size() == MANY_EDGES) {
+    tree.kNearest(points[i], close, distances, CROWD_SIZE, reach);
+    if (close.size() == CROWD_SIZE) {
       if (distances.front() <= crowdWidths[i]) {
         found.crowded.push_back(i);
         continue;
       }
-      close.erase(close.begin(), close.end() - FEW);
+      close.erase(close.begin(), close.end() - NUM_CLOSEST);
     }
     for (std::uint32_t const j : close) {
       if (i != j) found.pairs.push_back({std::min(i, j), std::max(i, j)});

@@ -14,9 +14,9 @@
 
 namespace pxg::geometry {
 
-/// A point with at least this many points within reach is only paired with the closest ones. The
-/// number is larger than the number of edges that lie together in any real part.
-constexpr unsigned int MANY_EDGES = 64;
+/// A point with at least this many points within reach is only paired with the closest ones. In
+/// real models, fewer edges lie together.
+constexpr unsigned int CROWD_SIZE = 64;
 
 /// Two indices, the lower one first.
 struct NumberedPair {
@@ -32,8 +32,8 @@ struct ClosePairs {
 };
 
 /// Finds all pairs of points that are no farther apart than `reach`. crowdWidths holds a distance
-/// for each point: if MANY_EDGES points or more lie within it, the point is crowded.
-ClosePairs findClosePairs(std::vector<math::Vec3<double>> const& places, double reach,
+/// for each point: if CROWD_SIZE points or more lie within it, the point is crowded.
+ClosePairs findClosePairs(std::vector<math::Vec3<double>> const& points, double reach,
                           std::vector<double> const& crowdWidths);
 
 /// Returns the point half way along a polyline, by length. Curves that lie on each other have the

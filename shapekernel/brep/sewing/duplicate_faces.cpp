@@ -21,17 +21,17 @@ namespace {
 
 /// A trim segment of a face: the face on the other side of its link (or null), and its middle point
 /// in space.
-struct LinkedEdge {
+struct EdgeInfo {
   Face const* face;
   Vec3<double> middle;
 };
 
 /// Returns the edges of a face, sorted by the linked face, then by the x coordinate of their middle
 /// points.
-std::vector<LinkedEdge> linkedEdges(Face const& face) {
-  std::vector<LinkedEdge> edges;
+std::vector<EdgeInfo> edgesOf(Face const& face) {
+  std::vector<EdgeInfo> edges;
   forEachSegment(face, [&](Face::TrimLoopSegment const& segment) {
-    LinkedEdge edge{segment.neighbor() ? segment.neighbor()->face() : nullptr, {}};
+    EdgeInfo edge{segment.neighbor() ? segment.neighbor()->face() : nullptr, {}};
     if (edge.face && isOnSurface(segment)) {
       Vec2<double> const range = segment.domainRange();
       Vec2<double> uv;
@@ -40,7 +40,7 @@ std::vector<LinkedEdge> linkedEdges(Face const& face) {
     }
     edges.push_back(edge);
   });
-  std::ranges::sort(edges, [](LinkedEdge const& a, LinkedEdge const& b) {
+  std::ranges::sort(edges, [](EdgeInfo const& a, EdgeInfo const& b) {
     return a.face != b.face ? std::less<>()(a.face, b.face) : a.middle.x < b.middle.x;
   });
   return edges;
@@ -59,8 +59,8 @@ class DuplicateSearch {
     }
     // Represents each box by one point for the search tree. Different faces often have a corner or
     // the centre of their boxes in common, but hardly ever this point.
-    for (Candidate const& c : m_faces) m_places.push_back(0.6 * c.box.min + 0.4 * c.box.max);
-    m_tree.emplace(LEAF_SIZE, &m_places, true);
+    for (Candidate const& c : m_faces) m_boxPoints.push_back(0.6 * c.box.min + 0.4 * c.box.max);
+    m_tree.emplace(LEAF_SIZE, &m_boxPoints, true);
   }
 
   /// The number of faces that are compared. The functions below number these faces from 0, by
@@ -73,7 +73,7 @@ class DuplicateSearch {
   std::vector<unsigned int> findCandidates(unsigned int i, std::vector<bool> const& isTaken) {
     std::vector<unsigned int> found;
     std::vector<double> distances;
-    m_tree->kNearest(m_places[i], found, distances, 0xFFFFFFFF, 10 * m_tolerance);
+    m_tree->kNearest(m_boxPoints[i], found, distances, 0xFFFFFFFF, 10 * m_tolerance);
     Candidate const& a = m_faces[i];
     std::erase_if(found, [&](unsigned int j) {
       Candidate const& b = m_faces[j];
@@ -103,7 +103,7 @@ class DuplicateSearch {
     BoundingBox<Vec3<double>> box;  // approximate box of the outer loop
     // The members below are computed when they are first needed.
     Array<LoopOutline> outlines;  // one for each loop
-    std::vector<LinkedEdge> edges;
+    std::vector<EdgeInfo> edges;
 
     bool isLinkedAllAround(Candidate const& other) const {
       return !edges.empty() && edges.front().face == other.face && edges.back().face == other.face;
@@ -112,7 +112,7 @@ class DuplicateSearch {
 
   void measure(Candidate& c) const {
     if (!c.outlines.empty()) return;
-    c.edges = linkedEdges(*c.face);
+    c.edges = edgesOf(*c.face);
     for (int l = 0; l < c.face->numTrimmingLoops(); ++l) {
       c.outlines.push_back(measureOutline(*c.face->trimmingLoop(l), 0.1 * m_tolerance));
     }
@@ -126,8 +126,8 @@ class DuplicateSearch {
   /// they may have been linked to each other by mistake.
   bool areBesideEachOther(Candidate const& a, Candidate const& b) const {
     double const reach = 2 * m_tolerance;
-    auto first = b.edges.begin();  // the first one that may be close
-    return std::ranges::any_of(a.edges, [&](LinkedEdge const& edge) {
+    auto first = b.edges.begin();  // first edge of b that may be close to the present edge of a
+    return std::ranges::any_of(a.edges, [&](EdgeInfo const& edge) {
       if (!edge.face || edge.face == a.face || edge.face == b.face) return false;
       while (first != b.edges.end() &&
              (std::less<>()(first->face, edge.face) ||
@@ -164,7 +164,7 @@ class DuplicateSearch {
 
   double m_tolerance;
   std::vector<Candidate> m_faces;
-  std::vector<Vec3<double>> m_places;
+  std::vector<Vec3<double>> m_boxPoints;
   std::optional<KdTreeDSAndSearcher<Vec3<double>, std::vector<Vec3<double>>>> m_tree;
 };
 

@@ -15,9 +15,9 @@ constexpr double ROUNDING = 1e-3;
 EdgeFrame::EdgeFrame(Face::TrimLoopSegment const& segment) {
   constexpr double STEP = 1e-3;  // fraction of the curve's parameter range
   Vec2<double> const range = segment.domainRange();
-  auto const uvAt = [&](double share) {
+  auto const uvAt = [&](double fraction) {
     Vec2<double> uv;
-    segment.eval(uv, std::lerp(range.x, range.y, share));
+    segment.eval(uv, std::lerp(range.x, range.y, fraction));
     return uv;
   };
   Vec3<double> before, after;
@@ -32,12 +32,12 @@ double angleInside(EdgeFrame const& a, EdgeFrame const& b) {
   return angle < ROUNDING ? angle + 2 * std::numbers::pi : angle;
 }
 
-// Wedges are accepted one by one, unless one of their segments is taken already. First come wedges
-// between faces that are connected by links, because faces of one solid belong together. Then come
-// the narrowest, because solids that only touch have the narrowest wedges.
+// Accepts the wedges one by one, except those with a segment that is taken already. First come
+// wedges between faces that are connected by links, because faces of one solid belong together.
+// Then come the narrowest, because solids that only touch have the narrowest wedges.
 //
-// Afterwards the accepted wedges around each line are added up. If they exceed a full circle,
-// solids overlap or are inside out, and the choice isn't reliable. Then only wedges between
+// Afterwards the angles of the accepted wedges around each line are added up. If they exceed a full
+// circle, solids overlap or are inside out, and the choice isn't reliable. Then only wedges between
 // connected faces are kept, unless all wedges have the same angle, as with copies of one solid.
 std::vector<NumberedPair> chooseWedges(std::vector<Wedge> wedges, std::size_t numSegments) {
   DisjointSets lines(numSegments);

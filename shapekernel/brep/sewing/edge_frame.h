@@ -21,8 +21,8 @@ struct EdgeFrame {
 /// from 0 to 2 pi. Faces that lie on each other give 2 pi, not 0: the solid lies all around them.
 double angleInside(EdgeFrame const& a, EdgeFrame const& b);
 
-/// The solid material between two faces that lies at their common edge, if two of their segments
-/// are assumed to be this edge.
+/// Two segments that may be the edge between two faces of one solid, and the angle that the solid
+/// would fill at this edge.
 struct Wedge {
   NumberedPair segments;
   double angle;

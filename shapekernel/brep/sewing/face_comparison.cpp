@@ -36,12 +36,12 @@ class SampledLoop {
 
  private:
   bool isNearSamples(Vec3<double> const& p) const {
-    PlaceOnSamples nearest;
+    PointOnSamples nearest;
     int nearestSegment = -1;
     for (int i = 0; i < m_loop.numSegments(); ++i) {
-      PlaceOnSamples const place = findOnSamples(m_samples[i].points, m_samples[i].parameters, p);
-      if (!(place.sqrDist < nearest.sqrDist)) continue;
-      nearest = place;
+      PointOnSamples const found = findOnSamples(m_samples[i].points, m_samples[i].parameters, p);
+      if (!(found.sqrDist < nearest.sqrDist)) continue;
+      nearest = found;
       nearestSegment = i;
     }
     if (nearestSegment < 0) return false;
@@ -140,14 +140,14 @@ bool coversRegion(Face::Surface const& surface, Face::Surface const& other,
   std::size_t const count = samples[0].size() * samples[1].size();
   std::size_t const mostMissed = count * 20 / 100, enoughFound = count * 80 / 100;
   std::size_t numMissed = 0, numFound = 0;
-  Vec2<double> place, uv;
+  Vec2<double> sampled, uv;
   for (double const row : samples[across]) {
     bool isStartKnown = false;
-    place[across] = row;
+    sampled[across] = row;
     for (double const t : samples[along]) {
-      place[along] = t;
+      sampled[along] = t;
       Vec3<double> p;
-      other.eval(p, place);
+      other.eval(p, sampled);
       if (pointOnSurface(uv, &surface, p, tolerance, isStartKnown)) {
         isStartKnown = true;
         if (++numFound > enoughFound) return true;

@@ -32,12 +32,12 @@ struct FacePair {
   unsigned int a, b;
 };
 
-/// Finds out which copies of two linked faces belong to the same copy of the part. `copies` and
-/// `others` are the copies of the two faces.
+/// Returns which copies of two linked faces belong together, because they were added to the body
+/// with the same copy of a solid. `copies` and `others` are the copies of the two faces.
 ///
 /// In most cases the copied faces have the same distance in the body's list as the originals, and
 /// some copies may be missing. If that gives pairs for no more than half of the copies, the first
-/// copies are paired, the second ones, and so on.
+/// copies are paired, then the second ones, and so on.
 std::vector<FacePair> pairUp(std::vector<unsigned int> const& copies,
                              std::vector<unsigned int> const& others, FacePair const& originals) {
   std::vector<FacePair> pairs;

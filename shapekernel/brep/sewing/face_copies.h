@@ -1,5 +1,5 @@
-// Finds faces that a body contains several times with exactly the same numbers, because a part was
-// added to the body twice.
+// Finds faces that a body contains several times with exactly equal surfaces and curves, because
+// the same solid was added to the body repeatedly.
 //
 // Each edge of such a face lies exactly on the edges of all its copies, so positions can't tell
 // which of them belong together. Therefore neighbours are only searched for the originals. Then the

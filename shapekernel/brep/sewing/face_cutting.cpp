@@ -15,7 +15,7 @@ namespace {
 using Uv = Vec2<double>;
 using Surface = Face::Surface;
 
-/// The part of a domain in which cuts are allowed. Along each side lies a margin in which a cut
+/// The region of a domain in which cuts are allowed. Along each side lies a margin in which a cut
 /// would leave too narrow a piece.
 struct Interior {
   BoundingBox<Uv> domain;
@@ -37,7 +37,7 @@ struct Interior {
   }
 };
 
-/// Returns coordinate k of the corners of a loop, as far as cuts are allowed there.
+/// Returns coordinate k of the corners of a loop. Leaves out corners at which no cut is allowed.
 std::vector<double> cornersInside(Face::TrimLoop const& loop, int k, Interior const& interior) {
   std::vector<double> corners;
   for (int i = 0; i < loop.numSegments(); ++i) {
@@ -48,8 +48,8 @@ std::vector<double> cornersInside(Face::TrimLoop const& loop, int k, Interior co
   return corners;
 }
 
-/// Removes cuts that are too close in space to the one before them, at either end. Of several close
-/// cuts in a row, every second one is removed.
+/// Removes cuts that, at one of their ends, are too close in space to the cut before them. In a run
+/// of close cuts, every second one is removed.
 void dropCloseCuts(Surface const& surface, int k, double distance, std::vector<double>& cuts) {
   BoundingBox<Uv> const domain = surface.boundingBox2D();
   auto const areClose = [&](double a, double b) {
@@ -98,10 +98,10 @@ void cutFace(Body& body, Body::Face& face, int k, std::vector<double> const& cut
     piece.setCADIdentifier(face.getCADIdentifier());
     piece.setIsASide(face.isASide());
     piece.setVisibility(face.isVisible());
-    Surface& part = *piece.surface();
-    part.copy(rest);
-    part.setShellEvalTransform(rest.shellEvalTransform());
-    part.trimSide(cuts[i], k == 0 ? NURBSSurface::UMin : NURBSSurface::VMin);
+    Surface& pieceSurface = *piece.surface();
+    pieceSurface.copy(rest);
+    pieceSurface.setShellEvalTransform(rest.shellEvalTransform());
+    pieceSurface.trimSide(cuts[i], k == 0 ? NURBSSurface::UMin : NURBSSurface::VMin);
     rest.trimSide(cuts[i], k == 0 ? NURBSSurface::UMax : NURBSSurface::VMax);
     pieces.push_back(&piece);
   }

@@ -34,14 +34,14 @@ class StripGrowth {
               Body::FaceSet& selection)
       : m_body(body), m_tolerance(tolerance), m_faces(faces), m_selection(selection) {}
 
-  /// Selects the face of a segment, and will cross this face towards a side in the next step.
+  /// Selects the face of a segment. The next step crosses this face towards the side `toSide`.
   void begin(Segment& segment, unsigned int toSide) {
     m_selection.insert(m_body.faceIdx(segment.face()));
     Crossing const crossing(segment.trimmingLoop(), toSide);
     if (toSide < side::COUNT && m_crossed.insert(crossing).second) m_front.push_back(crossing);
   }
-  /// Finds the side that the segment lies on, and will cross the face towards the opposite side.
-  /// Does nothing for a segment that lies on no side.
+  /// Selects the face of a segment. The next step crosses this face from the side that the segment
+  /// lies on to the opposite one. Does nothing for a segment that lies on no side.
   void begin(Segment& segment) {
     for (unsigned int const side : {side::BOTTOM, side::TOP, side::LEFT, side::RIGHT}) {
       if (isOnSide(segment, side)) return begin(segment, side::opposite(side));
@@ -73,7 +73,7 @@ class StripGrowth {
     BoundingBox<Uv> const domain = segment.surface()->boundingBox2D();
     Uv start, end;
     segment.boundaryPoints2D(start, end);
-    auto const [k, upper] = side::PLACES[side];
+    auto const [k, upper] = side::BOUNDS[side];
     double const bound = upper ? domain.max[k] : domain.min[k];
     return std::abs(bound - 0.5 * (start[k] + end[k])) <=
            domainWidths(*segment.surface(), m_tolerance)[k];

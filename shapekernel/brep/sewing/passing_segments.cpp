@@ -33,10 +33,10 @@ bool PassingSegments::isPassed(unsigned int segment, unsigned int partner, doubl
         isLinked(other)) {
       return;
     }
-    PlaceOnSamples place = findOnSamples(m_samples[i].points, m_samples[i].parameters, middle);
-    if (place.sqrDist > reach * reach) return;
+    PointOnSamples found = findOnSamples(m_samples[i].points, m_samples[i].parameters, middle);
+    if (found.sqrDist > reach * reach) return;
     Vec3<double> closest;
-    other.surface()->findParameter(place.parameter, uv, closest, middle, other, accuracy, accuracy,
+    other.surface()->findParameter(found.parameter, uv, closest, middle, other, accuracy, accuracy,
                                    true);
     isFound = isWithin(closest, middle, distance);
     if (isFound) bound = -1;

@@ -19,10 +19,7 @@ namespace {
 
 using DomainCurve = Face::DomainCurve;
 
-// Results of the tests. Face::checkAdjacency returns these numbers.
-constexpr int DIFFERENT = 0;
-constexpr int OPPOSITE = 1;
-constexpr int SAME_DIRECTION = 2;
+using enum adjacency::Result;
 
 /// A curve on a surface, to be compared in space.
 using SurfaceCurve = Face::CheckAdjacencyData;
@@ -60,7 +57,7 @@ Vec2<double> pointAt(PlaneCurve const& c, double t) {
 bool isStraight(DomainCurve const& curve, Face::Surface const& surface) {
   if (curve.isRational() || curve.degree() != 1 || curve.numPoints() != 2) return false;
   if (surface.isRational() || surface.numPointsU() != 2 || surface.numPointsV() != 2) return false;
-  // The surface is only a parallelogram inside its domain, so the line has to lie within it.
+  // Outside its domain the surface isn't a parallelogram, so the line has to lie inside.
   constexpr double ROUNDING = 1e-9;
   BoundingBox<Vec2<double>> const &domain = surface.boundingBox2D(), &line = curve.boundingBox();
   for (int const k : {0, 1}) {
@@ -96,19 +93,19 @@ void sample(Array<double>& parameters, PlaneCurve& c, double tolerance) {
   c.arcLength = c.curve->arcLength(parameters, c.samplePoints, samplingTolerance(c, tolerance));
 }
 
-Vec3<double> closestPoint(SurfaceCurve const& c, Vec3<double> const& target, double tolerance,
+Vec3<double> closestPoint(SurfaceCurve const& c, Vec3<double> const& query, double tolerance,
                           double& t) {
   bool const isSampled = c.sampleParameters.size() == c.samplePoints.size();
-  if (isSampled) t = findOnSamples(c.samplePoints, c.sampleParameters, target).parameter;
+  if (isSampled) t = findOnSamples(c.samplePoints, c.sampleParameters, query).parameter;
   Vec2<double> uv;
   Vec3<double> point;
-  c.surface->findParameter(t, uv, point, target, *c.curve, samplingTolerance(c, tolerance),
+  c.surface->findParameter(t, uv, point, query, *c.curve, samplingTolerance(c, tolerance),
                            lengths::EDGE_SEARCH * unitOf(*c.surface), isSampled);
   return point;
 }
-Vec2<double> closestPoint(PlaneCurve const& c, Vec2<double> const& target, double, double& t) {
+Vec2<double> closestPoint(PlaneCurve const& c, Vec2<double> const& query, double, double& t) {
   Vec2<double> point;
-  c.curve->findParameter(t, point, target, lengths::EDGE_SEARCH, lengths::EDGE_SEARCH, false);
+  c.curve->findParameter(t, point, query, lengths::EDGE_SEARCH, lengths::EDGE_SEARCH, false);
   return point;
 }
 
@@ -123,7 +120,7 @@ bool haveSimilarLengths(Curve const& a, Curve const& b, double epsilon) {
 /// Returns the tolerance, or a third of the length of the longer curve if the tolerance exceeds
 /// that length.
 template <typename Curve>
-double bearableTolerance(Curve const& a, Curve const& b, double tolerance) {
+double limitedTolerance(Curve const& a, Curve const& b, double tolerance) {
   double const length = std::max(a.arcLength, b.arcLength);
   return tolerance > length ? length / 3 : tolerance;
 }
@@ -154,9 +151,9 @@ bool forInnerSamples(Points const& points, int numSamples, Visit visit) {
   return true;
 }
 
-/// Returns in which direction two curves run that are the same edge. Compares their ends. The ends
-/// of a closed curve coincide; there the point after the first quarter of the curve is compared
-/// instead.
+/// Compares the directions of two curves that are the same edge, by the positions of their ends.
+/// The ends of a closed curve coincide; there the point after the first quarter of the curve is
+/// used instead. Returns DIFFERENT if the other curve doesn't pass that point.
 template <typename Curve>
 int compareDirections(Curve const& a, Curve const& b, double tolerance) {
   auto const &start = a.samplePoints.front(), &end = a.samplePoints.back();
@@ -177,34 +174,34 @@ int match(Array<double>& parameters, SurfaceCurve& a, SurfaceCurve& b, double ep
           double tolerance, double& maxSqrDist, int numSamples) {
   if (!haveSimilarLengths(a, b, epsilon * unitOf(*a.surface))) return DIFFERENT;
   if (!meetAtEnds(a, b, tolerance)) return DIFFERENT;
-  double const bearable = bearableTolerance(a, b, tolerance);
-  sampleAgain(parameters, a, b, tolerance, bearable);
-  if (numSamples < 3) return compareDirections(a, b, bearable);
+  double const limited = limitedTolerance(a, b, tolerance);
+  sampleAgain(parameters, a, b, tolerance, limited);
+  if (numSamples < 3) return compareDirections(a, b, limited);
 
-  // numNear is the number of samples that are near the other curve, minus the number of those that
-  // aren't. numRising is the number of steps in which the parameter on the other curve rises, minus
-  // the number of steps in which it falls.
-  int numNear = 0, numRising = 0;
+  // nearBalance is the number of samples that are near the other curve, minus the number of those
+  // that aren't. risingBalance is the number of steps in which the parameter on the other curve
+  // rises, minus the number of steps in which it falls.
+  int nearBalance = 0, risingBalance = 0;
   double t = 0, previous = 0;
   bool isFirst = true;
   forInnerSamples(a.samplePoints, numSamples, [&](Vec3<double> const& p) {
-    numNear += isWithin(closestPoint(b, p, bearable, t), p, bearable) ? 1 : -1;
-    if (!isFirst) numRising += t > previous ? 1 : -1;
+    nearBalance += isWithin(closestPoint(b, p, limited, t), p, limited) ? 1 : -1;
+    if (!isFirst) risingBalance += t > previous ? 1 : -1;
     isFirst = false;
     previous = t;
     return true;
   });
-  if (numNear < 0) return DIFFERENT;
+  if (nearBalance < 0) return DIFFERENT;
 
   double largest = 0;
   bool const isNear = forInnerSamples(b.samplePoints, numSamples, [&](Vec3<double> const& p) {
-    largest = std::max(largest, (closestPoint(a, p, bearable, t) - p).squaredLength());
-    return largest <= bearable * bearable;
+    largest = std::max(largest, (closestPoint(a, p, limited, t) - p).squaredLength());
+    return largest <= limited * limited;
   });
   if (!isNear) return DIFFERENT;
   maxSqrDist = largest;
-  if (numRising == 0) return compareDirections(a, b, bearable);
-  return numRising > 0 ? SAME_DIRECTION : OPPOSITE;
+  if (risingBalance == 0) return compareDirections(a, b, limited);
+  return risingBalance > 0 ? SAME_DIRECTION : OPPOSITE;
 }
 
 }  // namespace
@@ -242,18 +239,18 @@ int Face::checkEquality(DomainCurve const* curveA, DomainCurve const* curveB,
   sample(parameters, a, tolerance);
   sample(parameters, b, tolerance);
   if (!haveSimilarLengths(a, b, curveA->nurbsEpsilon())) return DIFFERENT;
-  double const bearable = bearableTolerance(a, b, tolerance);
-  if (!meetAtEnds(a, b, bearable / 2)) return DIFFERENT;
-  sampleAgain(parameters, a, b, tolerance, bearable);
+  double const limited = limitedTolerance(a, b, tolerance);
+  if (!meetAtEnds(a, b, limited / 2)) return DIFFERENT;
+  sampleAgain(parameters, a, b, tolerance, limited);
 
   auto const liesOn = [&](PlaneCurve const& c, PlaneCurve const& other) {
     return forInnerSamples(c.samplePoints, numSamples, [&](Vec2<double> const& p) {
       double t = 0;
-      return isWithin(closestPoint(other, p, bearable, t), p, bearable);
+      return isWithin(closestPoint(other, p, limited, t), p, limited);
     });
   };
   if (numSamples > 2 && !(liesOn(a, b) && liesOn(b, a))) return DIFFERENT;
-  return compareDirections(a, b, bearable);
+  return compareDirections(a, b, limited);
 }
 
 double Face::TrimLoopSegment::maxAngleToNeighbor(double const& tolerance,
@@ -270,7 +267,7 @@ double Face::TrimLoopSegment::maxAngleToNeighbor(double const& tolerance,
   double const length =
       surface->arcLength(parameters, points, normals, *this,
                          std::min(0.5 * tolerance, lengths::ROUGH_SAMPLING * unit));
-  if (!(length >= lengths::SHORTEST_HINGE * unit)) return -1;
+  if (!(length >= lengths::SHORTEST_MEASURED_EDGE * unit)) return -1;
 
   Vec2<double> const range = m_neighbor->domainRange();
   double t = 0, largest = 0;

@@ -7,9 +7,9 @@
 //
 //   - The two sides of a seam always belong together.
 //   - Normals tell which faces have a solid between them. Those faces belong together.
-//   - Where edges are only close to each other, or faces are flipped, the links that a loop already
-//     has tell the orientation of its face. Its neighbour is a face that agrees with them and has
-//     no links yet.
+//   - Where edges are only close to each other, or faces are flipped, a loop that already has some
+//     links shows how its face is oriented. Its other segments are linked to faces that agree with
+//     this orientation and have no links yet.
 //   - Segments that are still free, as where solids share a single edge, are linked to faces of the
 //     same connected component.
 
@@ -70,7 +70,7 @@ class NeighborSearch {
  public:
   /// Prepares a search among the segments of the given faces. areSplit tells whether edges have
   /// already been split where other edges end on them. If not, a close segment may have to stay
-  /// free for a better neighbour; see hasToWait.
+  /// free for a better neighbour; see hasCloserPartner.
   NeighborSearch(Body& body, Body::FaceSet const& faces, double adjacencyTolerance,
                  double endPointTolerance, bool areSplit)
       : m_segments(body, faces),
@@ -84,45 +84,49 @@ class NeighborSearch {
   bool run() {
     std::vector<unsigned int> all(m_segments.size());
     std::iota(all.begin(), all.end(), 0);
-    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
-    ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance, coincident);
-    bool changed = linkAmong(found.pairs);
-    changed |= linkConnected(found.crowded);
+    double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
+    ClosePairs found = findSegmentPairs(m_segments, all, m_endTolerance, ambiguous);
+    Matches const matches = findMatches(found.pairs);
+    bool changed = linkMatches(matches);
+    std::vector<unsigned int> const componentOf = connectedFaces();
+    std::ranges::stable_sort(found.crowded, {}, [&](unsigned int i) { return componentOf[i]; });
+    changed |= linkWithinComponents(matches, found.crowded, componentOf);
     // Some crowded edges may still be free, because no solid decided about them. Searches once
     // more, in a much smaller distance, for edges that lie exactly on each other.
     found =
         findSegmentPairs(m_segments, found.crowded, m_endTolerance, lengths::SAME_EDGE * m_unit);
-    return linkAmong(found.pairs) || changed;
+    return linkMatches(findMatches(found.pairs)) || changed;
   }
 
  private:
   /// Two segments that are the same edge within the tolerance.
   struct Match : NumberedPair {
-    double deviation;  // largest squared distance between the two curves, without their ends
+    double sqrDeviation;  // largest squared distance between the two curves, without their ends
     double gapAtEnds;
-    int adjacency;  // 1 when the segments run in opposite directions, 2 in the same one
+    int adjacency;  // OPPOSITE or SAME_DIRECTION
     bool isSeam;    // whether both segments are on one face, which is closed there
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
 
-  bool linkAmong(std::vector<NumberedPair> const& pairs) {
-    m_matches.clear();
-    if (pairs.empty()) return false;
-    comparePairs(pairs);
-    bool changed = linkByEnds();
-    changed |= linkSeams();
-    for (double const closeness : {lengths::COINCIDENT_EDGES, lengths::SAME_EDGE}) {
-      changed |= linkClosest(closeness * m_unit);
-      linkSolids();
-      linkByOrientation();
+  using Matches = std::vector<Match>;  // sorted by distance, the closest first
+
+  bool linkMatches(Matches const& matches) {
+    if (matches.empty()) return false;
+    bool changed = linkByEnds(matches);
+    changed |= linkSeams(matches);
+    for (double const closeness : {lengths::AMBIGUOUS_EDGES, lengths::SAME_EDGE}) {
+      changed |= linkClosest(matches, closeness * m_unit);
+      linkSolids(matches);
+      linkByOrientation(matches);
     }
     return changed;
   }
 
-  /// Compares pairs of segments, and adds those that match to m_matches. The samples of a segment
+  /// Compares pairs of segments, and returns those that are the same edge. The samples of a segment
   /// are computed for its first pair and freed after its last pair.
-  void comparePairs(std::vector<NumberedPair> const& pairs) {
+  Matches findMatches(std::vector<NumberedPair> const& pairs) const {
+    Matches matches;
     std::vector<unsigned int> numPairsLeft(m_segments.size());
     for (NumberedPair const& pair : pairs) {
       ++numPairsLeft[pair.a];
@@ -140,28 +144,33 @@ class NeighborSearch {
     };
     constexpr double ROUNDING = 1e-6 * lengths::SAME_EDGE;
     for (NumberedPair const& pair : pairs) {
-      double deviation = 0;
+      double sqrDeviation = 0;
       int const adjacency = Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
-                                                 m_adjacencyTolerance, deviation, 5);
+                                                 m_adjacencyTolerance, sqrDeviation, 5);
       bool const isOnOneFace = m_segments.faces[pair.a] == m_segments.faces[pair.b];
-      if (adjacency != 0 &&
+      if (adjacency != adjacency::DIFFERENT &&
           !(isOnOneFace && coincideInDomain(*m_segments.all[pair.a], *m_segments.all[pair.b],
-                                            lengths::COINCIDENT_EDGES * m_unit))) {
-        if (std::sqrt(deviation) <= ROUNDING * m_unit) deviation = 0;
-        // Two opposite edges of a narrow strip can be close as well. But the strip is at least as
-        // wide as the distance between them, so a very small distance means a seam.
-        bool const isSeam = isOnOneFace && std::sqrt(deviation) < lengths::SAME_EDGE * m_unit;
+                                            lengths::AMBIGUOUS_EDGES * m_unit))) {
+        if (std::sqrt(sqrDeviation) <= ROUNDING * m_unit) sqrDeviation = 0;
+        // Opposite edges of a narrow strip can be close to each other as well. So only edges in
+        // practically the same position count as a seam.
+        bool const isSeam = isOnOneFace && std::sqrt(sqrDeviation) < lengths::SAME_EDGE * m_unit;
         double const gap = gapAtEnds(samplesOf(pair.a), samplesOf(pair.b));
-        m_matches.push_back({pair, deviation, gap, adjacency, isSeam});
+        matches.push_back({pair, sqrDeviation, gap, adjacency, isSeam});
       }
       for (unsigned int const i : {pair.a, pair.b}) {
         if (--numPairsLeft[i] == 0) samples[i].reset();
       }
     }
-    // Sorts by distance. At equal distances, pairs with close segment numbers come first. They
-    // belong to faces that follow each other in the body, which are mostly faces of one solid.
-    std::sort(m_matches.begin(), m_matches.end(), [](Match const& x, Match const& y) {
-      return std::tuple(x.deviation, x.b - x.a, x.a) < std::tuple(y.deviation, y.b - y.a, y.a);
+    sortByDistance(matches);
+    return matches;
+  }
+
+  /// Sorts matches by distance. At equal distances, pairs with close segment numbers come first.
+  /// They belong to faces that follow each other in the body, which are mostly faces of one solid.
+  static void sortByDistance(Matches& matches) {
+    std::ranges::sort(matches, {}, [](Match const& match) {
+      return std::tuple(match.sqrDeviation, match.b - match.a, match.a);
     });
   }
 
@@ -169,7 +178,7 @@ class NeighborSearch {
     return !isLinked(*m_segments.all[pair.a]) && !isLinked(*m_segments.all[pair.b]);
   }
 
-  void link(Match const& match) const { link(match, match.adjacency == 1); }
+  void link(Match const& match) const { link(match, match.adjacency == adjacency::OPPOSITE); }
   void link(NumberedPair const& pair, bool haveSameOrientation) const {
     Segment &a = *m_segments.all[pair.a], &b = *m_segments.all[pair.b];
     a.setNeighbor(&b, haveSameOrientation);
@@ -180,21 +189,21 @@ class NeighborSearch {
   /// Where a segment lies on a line with several others, links it to the one that also ends at the
   /// same positions, if there is exactly one. This has to come before linkSeams: the two long sides
   /// of a bridge without width lie on each other and would be taken for a seam.
-  bool linkByEnds() const {
+  bool linkByEnds(Matches const& matches) const {
     double const sameEdge = lengths::SAME_EDGE * m_unit;
-    double const sameEnds = lengths::COINCIDENT_EDGES * m_unit;
+    double const maxEndGap = lengths::AMBIGUOUS_EDGES * m_unit;
     std::vector<unsigned int> numOnLine(m_segments.size()), numWithEnds(m_segments.size());
-    for (Match const& match : m_matches) {
-      if (match.deviation > sameEdge * sameEdge) break;
+    for (Match const& match : matches) {
+      if (match.sqrDeviation > sameEdge * sameEdge) break;
       for (unsigned int const i : {match.a, match.b}) {
         ++numOnLine[i];
-        numWithEnds[i] += match.gapAtEnds <= sameEnds;
+        numWithEnds[i] += match.gapAtEnds <= maxEndGap;
       }
     }
     bool changed = false;
-    for (Match const& match : m_matches) {
-      if (match.deviation > sameEdge * sameEdge) break;
-      if (match.gapAtEnds > sameEnds || !areFree(match)) continue;
+    for (Match const& match : matches) {
+      if (match.sqrDeviation > sameEdge * sameEdge) break;
+      if (match.gapAtEnds > maxEndGap || !areFree(match)) continue;
       if (numWithEnds[match.a] != 1 || numWithEnds[match.b] != 1) continue;
       if (numOnLine[match.a] == 1 && numOnLine[match.b] == 1) continue;
       link(match);
@@ -204,9 +213,9 @@ class NeighborSearch {
   }
 
   /// Links the two sides of seams. They belong together, whatever other faces touch the face there.
-  bool linkSeams() const {
+  bool linkSeams(Matches const& matches) const {
     bool changed = false;
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (!match.isSeam || !areFree(match)) continue;
       link(match);
       changed = true;
@@ -216,12 +225,12 @@ class NeighborSearch {
 
   /// Links the closest matches, but skips ambiguous segments: those that have more than one match
   /// at a distance of at most twice their closest one plus `closeness`.
-  bool linkClosest(double closeness) {
+  bool linkClosest(Matches const& matches, double closeness) {
     std::vector<unsigned int> numClose(m_segments.size());
     std::vector<double> closest(m_segments.size());
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (!areFree(match)) continue;
-      double const distance = std::sqrt(match.deviation);
+      double const distance = std::sqrt(match.sqrDeviation);
       for (unsigned int const i : {match.a, match.b}) {
         if (numClose[i] == 0) closest[i] = distance;
         if (distance <= 2 * closest[i] + closeness) ++numClose[i];
@@ -230,9 +239,9 @@ class NeighborSearch {
     m_isAmbiguous.resize(m_segments.size());
     for (unsigned int i = 0; i < m_segments.size(); ++i) m_isAmbiguous[i] = numClose[i] > 1;
     bool changed = false;
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (m_isAmbiguous[match.a] || m_isAmbiguous[match.b] || !areFree(match)) continue;
-      if (hasToWait(match)) continue;
+      if (hasCloserPartner(match)) continue;
       link(match);
       changed = true;
     }
@@ -242,8 +251,8 @@ class NeighborSearch {
   /// Returns whether the two segments have to stay free for now, because a third segment runs
   /// closer along one of them. The third segment has other ends, so it can only be linked after a
   /// split.
-  bool hasToWait(Match const& match) {
-    double const distance = std::sqrt(match.deviation);
+  bool hasCloserPartner(Match const& match) {
+    double const distance = std::sqrt(match.sqrDeviation);
     if (m_areSplit || distance < lengths::LOOSE_EDGE * m_unit) return false;
     if (!m_passing) m_passing.emplace(m_segments, m_adjacencyTolerance);
     return m_passing->isPassed(match.a, match.b, 0.5 * distance) ||
@@ -253,25 +262,25 @@ class NeighborSearch {
   /// Links the segments of faces that have a solid between them, where several edges lie on one
   /// line. The normals tell on which side of a face its solid is. So nothing is done when existing
   /// links show that some faces have to be flipped.
-  void linkSolids() const {
-    bool const areTurned = std::ranges::any_of(m_segments.all, [](Segment const* segment) {
+  void linkSolids(Matches const& matches) const {
+    bool const areFlipped = std::ranges::any_of(m_segments.all, [](Segment const* segment) {
       return isLinked(*segment) && !segment->hasNeighborSameOrientation();
     });
-    if (areTurned) return;
-    std::vector<bool> const isOnLine = segmentsOnOneLine();
-    std::vector<unsigned int> const solidOf = connectedFaces();
+    if (areFlipped) return;
+    std::vector<bool> const isOnLine = segmentsOnOneLine(matches);
+    std::vector<unsigned int> const componentOf = connectedFaces();
     std::vector<Wedge> wedges;
     std::vector<std::optional<EdgeFrame>> frames(m_segments.size());
     auto const frameOf = [&](unsigned int i) -> EdgeFrame const& {
       return frames[i] ? *frames[i] : frames[i].emplace(*m_segments.all[i]);
     };
     double const sameEdge = lengths::SAME_EDGE * m_unit;
-    for (Match const& match : m_matches) {
-      if (match.deviation > sameEdge * sameEdge) break;
+    for (Match const& match : matches) {
+      if (match.sqrDeviation > sameEdge * sameEdge) break;
       if (!isOnLine[match.a] || !isOnLine[match.b]) continue;
-      if (match.adjacency != 1 || !areFree(match)) continue;
+      if (match.adjacency != adjacency::OPPOSITE || !areFree(match)) continue;
       wedges.push_back({match, angleInside(frameOf(match.a), frameOf(match.b)),
-                        solidOf[match.a] == solidOf[match.b]});
+                        componentOf[match.a] == componentOf[match.b]});
     }
     for (NumberedPair const& pair : chooseWedges(std::move(wedges), m_segments.size())) {
       link(pair, true);
@@ -283,17 +292,17 @@ class NeighborSearch {
   ///
   /// Ends are compared more strictly than curves, because distances between curves are less exact.
   /// The ends also reveal a narrow chamfer, whose two long sides end at different positions.
-  std::vector<bool> segmentsOnOneLine() const {
-    double const sameEnds = 0.1 * lengths::SAME_EDGE * m_unit;
+  std::vector<bool> segmentsOnOneLine(Matches const& matches) const {
+    double const strictEndGap = 0.1 * lengths::SAME_EDGE * m_unit;
     double const sameEdge = lengths::SAME_EDGE * m_unit;
-    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
+    double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
     DisjointSets close(m_segments.size());
     std::vector<unsigned int> apart;
-    for (Match const& match : m_matches) {
-      if (match.deviation > coincident * coincident) break;
+    for (Match const& match : matches) {
+      if (match.sqrDeviation > ambiguous * ambiguous) break;
       if (!areFree(match)) continue;
       close.join(match.a, match.b);
-      if (match.gapAtEnds > sameEnds || match.deviation > sameEdge * sameEdge) {
+      if (match.gapAtEnds > strictEndGap || match.sqrDeviation > sameEdge * sameEdge) {
         apart.push_back(match.a);
       }
     }
@@ -312,7 +321,7 @@ class NeighborSearch {
   /// Links ambiguous segments of loops that already have links, which show how the face of the loop
   /// is oriented. Each of these segments takes its closest match that agrees with this orientation
   /// and whose own loop has no links yet.
-  void linkByOrientation() const {
+  void linkByOrientation(Matches const& matches) const {
     std::vector<LoopLinks> loops;
     std::vector<unsigned int> loopOf(m_segments.size());
     for (unsigned int i = 0; i < m_segments.size(); ++i) {
@@ -329,15 +338,17 @@ class NeighborSearch {
     // For each segment, the closest match that it may take. Only matches with an ambiguous segment
     // are considered.
     std::vector<Match const*> choices(m_segments.size());
-    for (Match const& match : m_matches) {
+    for (Match const& match : matches) {
       if (!areFree(match) || !(m_isAmbiguous[match.a] || m_isAmbiguous[match.b])) continue;
       for (unsigned int const i : {match.a, match.b}) {
         LoopLinks const &own = loops[loopOf[i]], &others = loops[loopOf[match.other(i)]];
         if (choices[i] || own.count == 0 || others.count > 0) continue;
-        if (match.adjacency == (own.vote >= 0 ? 1 : 2)) choices[i] = &match;
+        if (match.adjacency == (own.vote >= 0 ? adjacency::OPPOSITE : adjacency::SAME_DIRECTION)) {
+          choices[i] = &match;
+        }
       }
     }
-    // Links the closest matches first; m_matches is sorted by distance, so sorting the pointers is
+    // Links the closest matches first; `matches` is sorted by distance, so sorting the pointers is
     // enough. In any other order, the walls of a slit could be linked with each other before they
     // are linked with its lids.
     std::ranges::sort(choices);
@@ -349,39 +360,61 @@ class NeighborSearch {
   /// Links free segments with segments of the same connected component of faces. This decides where
   /// solids touch along a single edge, because all other edges of their faces are linked by now.
   ///
-  /// Continues with the matches that linkAmong has left in m_matches. Crowded segments are paired
-  /// here for the first time, each only within its component.
-  bool linkConnected(std::vector<unsigned int>& crowded) {
-    std::vector<unsigned int> const solidOf = connectedFaces();
-    double const coincident = lengths::COINCIDENT_EDGES * m_unit;
-    std::vector<double> closest(m_segments.size(), std::numeric_limits<double>::max());
-    std::erase_if(m_matches, [&](Match const& match) {
-      if (!areFree(match)) return true;
-      double const distance = std::sqrt(match.deviation);
-      double const least = std::min({closest[match.a], closest[match.b], distance});
-      for (unsigned int const i : {match.a, match.b}) closest[i] = std::min(closest[i], distance);
-      return solidOf[match.a] != solidOf[match.b] ||
-             distance > 2 * least + lengths::SAME_EDGE * m_unit;
-    });
+  /// `matches` are the matches found so far. Crowded segments, which have too many others around
+  /// them to be compared with all, are compared here with those of their own component. They have
+  /// to be sorted by component.
+  bool linkWithinComponents(Matches const& matches, std::vector<unsigned int> const& crowded,
+                            std::vector<unsigned int> const& componentOf) {
+    Matches within = closestWithinComponents(matches, componentOf);
+    Matches const others = findMatches(pairsWithinComponents(crowded, componentOf));
+    within.insert(within.end(), others.begin(), others.end());
+    double const ambiguous = lengths::AMBIGUOUS_EDGES * m_unit;
+    std::erase_if(within, [&](Match const& m) { return m.sqrDeviation > ambiguous * ambiguous; });
+    sortByDistance(within);
 
-    std::erase_if(crowded, [&](unsigned int i) { return isLinked(*m_segments.all[i]); });
-    std::ranges::stable_sort(crowded, {}, [&](unsigned int i) { return solidOf[i]; });
+    bool changed = linkSeams(within);
+    // The long sides of a very narrow face lie close to each other, but each of them lies even
+    // closer to the edge of the adjacent face. These edges are ambiguous in the first pass, and
+    // linked in the second.
+    for (double const closeness : {ambiguous, 0.0}) changed |= linkClosest(within, closeness);
+    return changed;
+  }
+
+  /// Returns the matches between free segments of one component. Leaves out those that are much
+  /// farther apart than another match of the same segments, whatever component that one leads to.
+  Matches closestWithinComponents(Matches const& matches,
+                                  std::vector<unsigned int> const& componentOf) const {
+    Matches kept;
+    std::vector<double> closest(m_segments.size(), std::numeric_limits<double>::max());
+    for (Match const& match : matches) {
+      if (!areFree(match)) continue;
+      double const distance = std::sqrt(match.sqrDeviation);
+      for (unsigned int const i : {match.a, match.b}) closest[i] = std::min(closest[i], distance);
+      double const least = std::min(closest[match.a], closest[match.b]);
+      if (componentOf[match.a] == componentOf[match.b] &&
+          distance <= 2 * least + lengths::SAME_EDGE * m_unit) {
+        kept.push_back(match);
+      }
+    }
+    return kept;
+  }
+
+  /// Returns the pairs that may be the same edge, among segments that are sorted by component. Both
+  /// segments of a pair are in the same component.
+  std::vector<NumberedPair> pairsWithinComponents(
+      std::vector<unsigned int> const& segments,
+      std::vector<unsigned int> const& componentOf) const {
     std::vector<NumberedPair> pairs;
-    for (auto first = crowded.begin(); first != crowded.end();) {
-      auto const last = std::find_if(first, crowded.end(),
-                                     [&](unsigned int i) { return solidOf[i] != solidOf[*first]; });
-      ClosePairs const found =
-          findSegmentPairs(m_segments, {first, last}, m_endTolerance, coincident);
+    for (auto first = segments.begin(); first != segments.end();) {
+      auto const last = std::find_if(first, segments.end(), [&](unsigned int i) {
+        return componentOf[i] != componentOf[*first];
+      });
+      ClosePairs const found = findSegmentPairs(m_segments, {first, last}, m_endTolerance,
+                                                lengths::AMBIGUOUS_EDGES * m_unit);
       pairs.insert(pairs.end(), found.pairs.begin(), found.pairs.end());
       first = last;
     }
-    comparePairs(pairs);
-    std::erase_if(m_matches, [&](Match const& m) { return m.deviation > coincident * coincident; });
-    bool changed = linkSeams();
-    // The long sides of a very narrow face lie close to each other, but each of them lies even
-    // closer to the edge of the adjacent face. The second pass links these pairs.
-    for (double const closeness : {coincident, 0.0}) changed |= linkClosest(closeness);
-    return changed;
+    return pairs;
   }
 
   /// Returns for each segment a number that tells the connected component of its face. Faces that
@@ -403,7 +436,6 @@ class NeighborSearch {
   double m_endTolerance;
   bool m_areSplit;
   std::optional<PassingSegments> m_passing;  // created when a match with a larger distance needs it
-  std::vector<Match> m_matches;              // sorted by distance, the closest first
   std::vector<bool> m_isAmbiguous;           // for each segment, whether several edges lie on it
 };
 
@@ -433,8 +465,8 @@ bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& 
   double const accuracy = std::clamp(tolerance, lengths::COARSEST_SAMPLING * unitOf(*this),
                                      lengths::ROUGH_SAMPLING * unitOf(*this));
   bool changed = false;
-  /// Returns whether the faces next to a segment already meet without it. `next` and `previous` are
-  /// the segments after it and before it in the loop.
+  /// Returns whether the corner at a segment is closed without it: the segments after it and before
+  /// it (`next` and `previous`) have neighbours that are linked with each other.
   auto const isCornerClosed = [](Segment& next, Segment& previous) {
     if (!isLinked(next) || !isLinked(previous)) return false;
     Segment const* const after = next.neighbor()->nextSegment();

@@ -17,7 +17,7 @@ namespace pxg::geometry {
 namespace {
 
 /// An unlinked segment with its two ends.
-struct Free {
+struct FreeSegment {
   unsigned int number;
   Vec3<double> start, end;
 };
@@ -27,47 +27,47 @@ struct Free {
 ClosePairs findSegmentPairs(BodySegments<Body> const& segments,
                             std::vector<unsigned int> const& among, double endTolerance,
                             double crowdWidth) {
-  std::vector<Free> free;
-  std::vector<Vec3<double>> places;
+  std::vector<FreeSegment> free;
+  std::vector<Vec3<double>> middles;
   for (unsigned int const i : among) {
     Face::TrimLoopSegment const& segment = *segments.all[i];
     if (isLinked(segment) || !isOnSurface(segment)) continue;
-    Free f{i, {}, {}};
+    FreeSegment f{i, {}, {}};
     segment.boundaryPoints(f.start, f.end);
     free.push_back(f);
-    places.push_back(0.5 * (f.start + f.end));
+    middles.push_back(0.5 * (f.start + f.end));
   }
 
   ClosePairs found;
   auto const add = [&](ClosePairs const& close) {
     for (auto const [i, j] : close.pairs) {
-      Free const &a = free[i], &b = free[j];
+      FreeSegment const &a = free[i], &b = free[j];
       if (!doEndsMeet(a.start, a.end, b.start, b.end, endTolerance)) continue;
       found.pairs.push_back({std::min(a.number, b.number), std::max(a.number, b.number)});
     }
-    std::vector<Free> crowded;
+    std::vector<FreeSegment> crowded;
     for (unsigned int const i : close.crowded) crowded.push_back(free[i]);
     free.swap(crowded);
   };
   std::vector<double> crowdWidths(free.size(), endTolerance);
-  add(findClosePairs(places, endTolerance, crowdWidths));
+  add(findClosePairs(middles, endTolerance, crowdWidths));
   if (free.empty()) return found;
 
   double const unit = unitOf(*segments.all[free.front().number]->surface());
-  places.clear();
+  middles.clear();
   crowdWidths.clear();
-  for (Free const& f : free) {
+  for (FreeSegment const& f : free) {
     CurveSamples const samples =
         sampleSegment(*segments.all[f.number], samplingTolerance(endTolerance, unit));
-    places.push_back(halfWay(samples.points));
+    middles.push_back(halfWay(samples.points));
     // The crowd width is a tenth of the segment's length at most, because edges that are farther
     // apart than that can't be the same edge.
     crowdWidths.push_back(std::min(crowdWidth, 0.1 * samples.length));
   }
   // The points half way along two curves can be farther apart than their ends, because the lengths
   // of the curves may differ. Therefore the distance is doubled.
-  add(findClosePairs(places, 2 * endTolerance, crowdWidths));
-  for (Free const& f : free) found.crowded.push_back(f.number);
+  add(findClosePairs(middles, 2 * endTolerance, crowdWidths));
+  for (FreeSegment const& f : free) found.crowded.push_back(f.number);
   std::ranges::sort(found.pairs);
   return found;
 }

@@ -29,7 +29,7 @@ Body::TrimLoopSegmentPointTree::TrimLoopSegmentPointTree(double const& epsilon)
 
 void Body::TrimLoopSegmentPointTree::clear(bool releaseMemory) {
   m_tree.reset(new Tree(LEAF_SIZE, &m_points, false));
-  m_chains.clear();
+  m_pointLists.clear();
   m_points.clear();
   m_previous.clear();
   if (!releaseMemory) return;
@@ -40,8 +40,8 @@ void Body::TrimLoopSegmentPointTree::clear(bool releaseMemory) {
 /// Returns the index of a point of the same segment that is closer than epsilon, or NO_ID. Needed
 /// where points of other segments are nearer, which hide it from a search for the nearest point.
 unsigned int Body::TrimLoopSegmentPointTree::findOnSegment(TrimLoopSegmentPoint const& p) const {
-  auto const chain = m_chains.find(p.segment);
-  unsigned int i = chain == m_chains.end() ? NO_ID : chain->second.latest;
+  auto const list = m_pointLists.find(p.segment);
+  unsigned int i = list == m_pointLists.end() ? NO_ID : list->second.latest;
   while (i != NO_ID && !((m_points[i].point - p.point).squaredLength() < m_epsilon * m_epsilon)) {
     i = m_previous[i];
   }
@@ -56,9 +56,9 @@ unsigned int Body::TrimLoopSegmentPointTree::addPoint(TrimLoopSegmentPoint const
   if (found != NO_ID) return found;
 
   unsigned int const i = numPoints();
-  Chain& chain = m_chains.try_emplace(p.segment, Chain{i, NO_ID}).first->second;
-  m_previous.push_back(chain.latest);
-  chain.latest = i;
+  PointList& list = m_pointLists.try_emplace(p.segment, PointList{i, NO_ID}).first->second;
+  m_previous.push_back(list.latest);
+  list.latest = i;
   m_points.push_back(p);
   m_tree->insert(i);
   return i;
@@ -69,7 +69,7 @@ unsigned int Body::TrimLoopSegmentPointTree::addPoint(TrimLoopSegmentPoint const
 void Body::TrimLoopSegmentPointTree::sort() {
   Array<std::tuple<unsigned int, double, unsigned int>> order;
   for (unsigned int i = 0; i < numPoints(); ++i) {
-    order.emplace_back(m_chains.find(m_points[i].segment)->second.first, m_points[i].t, i);
+    order.emplace_back(m_pointLists.find(m_points[i].segment)->second.first, m_points[i].t, i);
   }
   std::sort(order.begin(), order.end());
   Points const unsorted = m_points;
@@ -120,19 +120,19 @@ void forKnotCrossings(Segment const& segment, double epsilon, Visit visit) {
   for (int const running : {0, 1}) {
     int const constant = 1 - running;
     std::span<double const> const across = constant == 0 ? surface.knotsU() : surface.knotsV();
-    double const place = start[constant];
-    if (!(std::abs(end[constant] - place) <= std::numeric_limits<double>::epsilon()) ||
-        !(std::abs(place - across.front()) <= epsilon ||
-          std::abs(place - across.back()) <= epsilon)) {
+    double const bound = start[constant];
+    if (!(std::abs(end[constant] - bound) <= std::numeric_limits<double>::epsilon()) ||
+        !(std::abs(bound - across.front()) <= epsilon ||
+          std::abs(bound - across.back()) <= epsilon)) {
       continue;
     }
     std::span<double const> const knots = running == 0 ? surface.knotsU() : surface.knotsV();
     for (std::size_t k = 1; k + 1 < knots.size(); ++k) {
-      Vec2<double> target, found;
-      target[running] = knots[k];
-      target[constant] = place;
+      Vec2<double> onKnotLine, found;
+      onKnotLine[running] = knots[k];
+      onKnotLine[constant] = bound;
       double t = 0;
-      segment.findParameter(t, found, target, epsilon, epsilon, false);
+      segment.findParameter(t, found, onKnotLine, epsilon, epsilon, false);
       visit(t);
     }
     return;

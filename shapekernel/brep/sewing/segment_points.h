@@ -57,7 +57,7 @@ class Body::TrimLoopSegmentPointTree {
 
   /// A linked list of the points of one segment. It begins with the latest point; m_previous leads
   /// from each point to the one that was added before it.
-  struct Chain {
+  struct PointList {
     unsigned int first, latest;
   };
 
@@ -66,7 +66,7 @@ class Body::TrimLoopSegmentPointTree {
   double m_epsilon;
   Points m_points;
   Array<unsigned int> m_previous;
-  std::unordered_map<TrimLoopSegment const*, Chain> m_chains;
+  std::unordered_map<TrimLoopSegment const*, PointList> m_pointLists;
   std::unique_ptr<Tree> m_tree;
 };
 

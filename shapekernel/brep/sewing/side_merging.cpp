@@ -27,7 +27,7 @@ unsigned int sideUnder(Segment const& segment) {
   BoundingBox<Vec2<double>> const domain = segment.surface()->boundingBox2D(),
                                   box = segment.boundingBox2D();
   return *std::ranges::min_element(side::SEARCH_ORDER, {}, [&](unsigned int side) {
-    auto const [k, isUpper] = side::PLACES[side];
+    auto const [k, isUpper] = side::BOUNDS[side];
     double const bound = isUpper ? domain.max[k] : domain.min[k];
     return std::max(std::abs(box.min[k] - bound), std::abs(box.max[k] - bound));
   });
@@ -57,10 +57,10 @@ class Run {
     return sideUnder(*segment) == m_side ? segment : nullptr;
   }
   void grow(int step) {
-    int& place = step > 0 ? m_after : m_before;
-    m_joined.push_back(m_loop.segment(place));
+    int& end = step > 0 ? m_after : m_before;
+    m_joined.push_back(m_loop.segment(end));
     m_box.extend(m_joined.back()->boundingBox2D());
-    place = cyclic(place + step);
+    end = cyclic(end + step);
   }
 
   /// Returns the line that replaces the run. It begins at the end of the run where the preceding

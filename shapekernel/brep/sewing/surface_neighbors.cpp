@@ -31,7 +31,7 @@ constexpr std::array<std::array<int, 2>, side::COUNT> ENDS{{{3, 1}, {0, 2}, {1, 
 /// Returns a side of the domain as a line in the direction of the rising parameter.
 Face::DomainCurve lineAlong(Surface const& surface, unsigned int side) {
   BoundingBox<Vec2<double>> const domain = surface.boundingBox2D();
-  auto const [k, isUpper] = side::PLACES[side];
+  auto const [k, isUpper] = side::BOUNDS[side];
   Vec2<double> start = domain.min, end = domain.max;
   start[k] = end[k] = isUpper ? domain.max[k] : domain.min[k];
   return Face::DomainCurve::createLine(start, end, 0, 1);
@@ -55,14 +55,15 @@ class SampledSide {
   SampledSide& operator=(SampledSide const&) = delete;
 
   /// Returns the orientation code (side.h) of two sides that lie on each other, or NO_ID if they
-  /// don't. `deviation` receives the largest squared distance between them.
-  unsigned int compare(SampledSide& other, double tolerance, double& deviation) {
+  /// don't. `sqrDeviation` receives the largest squared distance between them.
+  unsigned int compare(SampledSide& other, double tolerance, double& sqrDeviation) {
     Array<double> parameters;
     int const adjacency =
-        Face::checkAdjacency(parameters, m_samples, other.m_samples, tolerance, deviation, 5);
-    if (adjacency == 0) return NO_ID;
-    bool const isCrossed = side::PLACES[m_side].constant != side::PLACES[other.m_side].constant;
-    return (adjacency == 1 ? side::REVERSED : 0) | (isCrossed ? side::CROSSED : 0);
+        Face::checkAdjacency(parameters, m_samples, other.m_samples, tolerance, sqrDeviation, 5);
+    if (adjacency == adjacency::DIFFERENT) return NO_ID;
+    bool const isCrossed = side::BOUNDS[m_side].constant != side::BOUNDS[other.m_side].constant;
+    return (adjacency == adjacency::OPPOSITE ? side::REVERSED : 0) |
+           (isCrossed ? side::CROSSED : 0);
   }
 
   Vec3<double> middle() const { return halfWay(m_samples.samplePoints); }
@@ -111,7 +112,8 @@ class SurfaceSearch {
   struct Side {
     std::pair<unsigned int, unsigned int> corners;  // numbers of the corners, the lower one first
     unsigned int number;
-    bool isFalling;  // whether the side runs counter-clockwise from the higher to the lower corner
+    // Whether the counter-clockwise direction leads from the higher to the lower corner number.
+    bool runsToLowerCorner;
 
     auto operator<=>(Side const&) const = default;
   };
@@ -119,7 +121,7 @@ class SurfaceSearch {
   struct Choice {
     unsigned int side = NO_ID;
     unsigned int orientation = NO_ID;
-    double deviation = std::numeric_limits<double>::max();
+    double sqrDeviation = std::numeric_limits<double>::max();
     // Whether the two sides run in opposite directions, if each runs counter-clockwise around its
     // own surface.
     bool runsOpposite = true;
@@ -169,21 +171,22 @@ class SurfaceSearch {
     auto const compare = [&](std::size_t i, std::size_t j) {
       unsigned int const a = group[i].number, b = group[j].number;
       if (&surfaceOf(a) == &surfaceOf(b) || (isLinked(a) && isLinked(b))) return;
-      double deviation = 0;
-      unsigned int const orientation = samplesOf(i).compare(samplesOf(j), m_tolerance, deviation);
+      double sqrDeviation = 0;
+      unsigned int const orientation =
+          samplesOf(i).compare(samplesOf(j), m_tolerance, sqrDeviation);
       if (orientation == NO_ID || isDuplicate(a / side::COUNT, b / side::COUNT)) return;
       double const rounding = ParametricBase::m_doubleEpsilon * unitOf(surfaceOf(a));
-      if (deviation <= rounding * rounding) deviation = 0;
-      bool const runsOpposite = group[i].isFalling != group[j].isFalling;
-      offer(a, {b, orientation, deviation, runsOpposite});
-      offer(b, {a, orientation, deviation, runsOpposite});
+      if (sqrDeviation <= rounding * rounding) sqrDeviation = 0;
+      bool const runsOpposite = group[i].runsToLowerCorner != group[j].runsToLowerCorner;
+      keepBetter(a, {b, orientation, sqrDeviation, runsOpposite});
+      keepBetter(b, {a, orientation, sqrDeviation, runsOpposite});
     };
-    if (group.size() > MANY_EDGES) {
-      std::vector<Vec3<double>> places;
-      for (std::size_t i = 0; i < group.size(); ++i) places.push_back(samplesOf(i).middle());
+    if (group.size() > CROWD_SIZE) {
+      std::vector<Vec3<double>> middles;
+      for (std::size_t i = 0; i < group.size(); ++i) middles.push_back(samplesOf(i).middle());
       std::vector<double> const crowdWidths(
-          group.size(), lengths::COINCIDENT_EDGES * unitOf(surfaceOf(group.front().number)));
-      for (auto const [i, j] : findClosePairs(places, 2 * m_tolerance, crowdWidths).pairs) {
+          group.size(), lengths::AMBIGUOUS_EDGES * unitOf(surfaceOf(group.front().number)));
+      for (auto const [i, j] : findClosePairs(middles, 2 * m_tolerance, crowdWidths).pairs) {
         compare(i, j);
       }
       return;
@@ -196,9 +199,11 @@ class SurfaceSearch {
   /// Makes a side the partner of another one if it is better than the previous partner. The smaller
   /// deviation is better. Exact surfaces all have a deviation of 0; there, sides that run in
   /// opposite directions are preferred, then the lower number.
-  void offer(unsigned int side, Choice const& choice) {
+  void keepBetter(unsigned int side, Choice const& choice) {
     Choice& best = m_choices[side];
-    auto const rank = [](Choice const& c) { return std::tie(c.deviation, c.runsOpposite, c.side); };
+    auto const rank = [](Choice const& c) {
+      return std::tie(c.sqrDeviation, c.runsOpposite, c.side);
+    };
     if (!isLinked(side) && rank(choice) < rank(best)) best = choice;
   }
 
@@ -227,7 +232,7 @@ std::vector<Surface*> withRows(std::vector<Surface*> const& surfaces) {
   auto const pass = [&](Surface* surface, unsigned int side) {
     auto const [rows, isNew] = walked.try_emplace(surface, 0);
     if (isNew) found.push_back(surface);
-    unsigned int const row = 1u << side::PLACES[side].constant;
+    unsigned int const row = 1u << side::BOUNDS[side].constant;
     return std::exchange(rows->second, rows->second | row) & row;
   };
   for (Surface* const surface : surfaces) {
@@ -284,12 +289,12 @@ bool Body::determineSurfaceNeighbors(double const& tolerance, FaceSet const& fac
 }
 
 unsigned int Body::checkSurfaceAdjacency(Surface const* a, int sideA, Surface const* b, int sideB,
-                                         double& deviation, double const& tolerance) const {
-  deviation = 0;
+                                         double& sqrDeviation, double const& tolerance) const {
+  sqrDeviation = 0;
   auto const isSide = [](int side) { return 0 <= side && side < static_cast<int>(side::COUNT); };
   if (!isSide(sideA) || !isSide(sideB) || a->isEmpty() || b->isEmpty()) return NO_ID;
   SampledSide first(*a, sideA, tolerance), second(*b, sideB, tolerance);
-  return first.compare(second, tolerance, deviation);
+  return first.compare(second, tolerance, sqrDeviation);
 }
 
 bool Body::checkAndFixConsistencyOfSurfaceNeighbors() const {

@@ -1,0 +1,13 @@
+// Names for the results of Face::checkAdjacency and Face::checkEquality, which return them as int.
+
+#pragma once
+
+namespace pxg::geometry::adjacency {
+
+enum Result : int {
+  DIFFERENT = 0,       // the curves aren't the same edge
+  OPPOSITE = 1,        // the curves are the same edge and run in opposite directions
+  SAME_DIRECTION = 2,  // the curves are the same edge and run in the same direction
+};
+
+}  // namespace pxg::geometry::adjacency
