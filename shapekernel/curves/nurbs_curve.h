@@ -149,8 +149,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void unrollKnots(Array<double>& out) const { knotVector().unroll(out); }
 
   /// Returns whether both curves have the same degree, control points, weights and knots, within
-  /// the tolerance. The multiplicities are not compared, nor are knots that `other` has beyond the
-  /// number of knots of this curve.
+  /// the tolerance. Multiplicities are not compared. If `other` has more knots than this curve, its
+  /// last ones are ignored.
   bool isEqual(NURBSCurve const& other, double tolerance) const;
   bool isNotEqual(NURBSCurve const& other, double tolerance) const {
     return !isEqual(other, tolerance);
