@@ -2,7 +2,8 @@
 // Newton steps that reduce the squared distance.
 //
 // Four rules make the search robust:
-//   - At the end of its range, a parameter stays fixed while the distance would grow inwards.
+//   - A parameter at an end of its range stays there while moving it inwards would increase the
+//     distance.
 //   - If the second derivatives don't indicate a minimum, the surface is treated as flat.
 //   - If a step increases the distance, it is shortened.
 //   - At a crease, the search continues on the other side only if the distance falls there.
