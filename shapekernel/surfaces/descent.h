@@ -80,8 +80,8 @@ class Descent {
 
   struct Position {
     double at[2];
-    /// For a parameter at a crease or an end: 1 if the search is on the side of larger parameters,
-    /// -1 if on that of smaller ones; otherwise 0.
+    /// For a parameter at a crease or at an end of its range, the side on which the search is: 1
+    /// for larger parameters, -1 for smaller ones. For all other parameters 0.
     int side[2];
   };
   struct Evaluation : Position {

@@ -474,7 +474,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void knotTangentsU(Vec& before, Vec& after, int knot, int row) const;
   void knotTangentsV(Vec& before, Vec& after, int column, int knot) const;
   // Return the inner knots at which the direction of a row of control points jumps by more than
-  // nurbsG1MaxAngle. Only the first rows are checked, as many as the other direction has knots.
+  // nurbsG1MaxAngle. If the other direction has n knots, only the first n rows are checked.
   Array<double> const& g1DiscontinuitiesU() const;
   Array<double> const& g1DiscontinuitiesV() const;
 
