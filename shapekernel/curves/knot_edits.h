@@ -86,8 +86,8 @@ Array<KnotCopies> copiesThatFit(KnotVector const& vector, std::span<int const> k
                                 std::span<int const> counts);
 
 /// Adds copies of existing knots, listed in ascending order, and computes the new control points.
-/// Each row needs room for the added points. If the knot vector isn't clamped, a copy of its first
-/// or last knot repeats the end point.
+/// Each row needs room for the added points. If the knot vector isn't clamped, a new copy of its
+/// first or last knot only duplicates the first or last control point.
 void insertKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
                  std::span<KnotCopies const> added, PointRows const& points);
 

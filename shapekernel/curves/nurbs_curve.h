@@ -149,8 +149,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void unrollKnots(Array<double>& out) const { knotVector().unroll(out); }
 
   /// Returns whether both curves have the same degree, control points, weights and knots, within
-  /// the tolerance. The multiplicities are not compared, nor are knots that `other` has beyond the
-  /// number of knots of this curve.
+  /// the tolerance. Multiplicities are not compared. If `other` has more knots than this curve, the
+  /// last knots of `other` are ignored.
   bool isEqual(NURBSCurve const& other, double tolerance) const;
   bool isNotEqual(NURBSCurve const& other, double tolerance) const {
     return !isEqual(other, tolerance);
@@ -572,7 +572,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   struct IntervalEstimate {
     /// Upper bound of the distance between the curve and its chord.
     double chordErrorBound = 0;
-    /// A quarter of the greatest length that the curve can have with its control points.
+    /// A quarter of an upper bound for the length of the curve. The number of samples of a curve in
+    /// the domain of a surface is computed from it.
     double quarterLength = 0;
     Point centre, halfSize;
   };

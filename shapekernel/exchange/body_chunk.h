@@ -72,8 +72,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
 
   // The functions below are defined in uv_payloads.cpp.
 
-  /// Arrays of floats that belong to the host application. The key of the map is a number of its
-  /// choice.
+  /// Arrays of floats that belong to the host application, which also chooses the keys of the map.
   using UvArrays = std::map<unsigned int, std::vector<std::vector<float>>>;
   void encodeBodyUvs(UvArrays const& uvs, bool multiChunk) const;
   /// Restores the arrays. Entries with keys that the block doesn't contain stay unchanged.

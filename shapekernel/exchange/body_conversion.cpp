@@ -508,7 +508,8 @@ class TarskIO::BodyConversion {
     return m_steps.reach(1);
   }
 
-  /// A link between a segment of a duplicate and one of a face that stays in the body.
+  /// A link between a segment of a duplicate face and a segment of a face that stays in the body
+  /// while the duplicate is moved out.
   struct CutLink {
     SmartPtr<Face::TrimLoopSegment> segment, neighbor;
     bool hasSameOrientation;

@@ -293,8 +293,8 @@ bool BodyChunk::decodeSamples(Body& body) const {
   if (numSlots > 0 && !surfaces.empty() && !in.has(numSlots, 2 * surfaces.size())) return false;
   ValueRuns values(in, 2 * numSlots * surfaces.size(), header.surfaceCountSize);
   auto const segments = segmentsOf(body, true);
-  // If the body has a different number of segments, their slots stay empty. But the slots take
-  // memory, so their number is checked nevertheless.
+  // If the number of segments in the body differs from the stored one, the slots of the segments
+  // stay empty. But even empty slots take memory, so their number is checked in any case.
   if (header.version >= 2 && !in.has(segments.size(), numSlots)) return false;
   SegmentRecords samples;
   if (header.version >= 2 && header.numSegments == segments.size()) samples.read(in, header);

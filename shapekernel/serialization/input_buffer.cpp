@@ -30,8 +30,8 @@ InputBuffer::InputBuffer(OutputBuffer& writer)
 
 InputBuffer::~InputBuffer() = default;
 
-/// Cuts the stored checksum off the end of the content. The container is valid only when this
-/// checksum is that of the rest, and when the file header can be read.
+/// Cuts the stored checksum off the end of the content. The container is valid only when the
+/// remaining content has this checksum, and when the file header can be read.
 void InputBuffer::checkContent() {
   if (!m_stream->good() || size() < sizeof(unsigned int)) return;
   m_stream->seekp(static_cast<std::streamoff>(size() - sizeof(unsigned int)));

@@ -1,6 +1,7 @@
 // Blocks of bytes that are compressed with LZMA. Each block has a header of 13 bytes: the
-// properties of the LZMA stream, the raw size and the packed size. Chunk payloads and encoded
-// bodies are stored as sequences of such blocks.
+// properties of the LZMA stream, the raw size and the packed size. The compressed payloads of
+// chunks consist of such blocks, and so do the bodies and wire sets that the folder exchange
+// stores.
 
 #pragma once
 

@@ -44,10 +44,12 @@ namespace retraction {
 enum List : unsigned int { TO_WRAP = 1, TO_INNER_VOID = 2, CHANGED = 1 };
 }
 
-/// Finds the wrap voxels that must stay because a voxel separates two voids. If the neighbour
-/// above this voxel is outer void, these are the wrap voxels on its four sides; likewise for each
-/// other direction. Calls visit(step) with the direction from the voxel to each of them.
-/// stateAt(step) must return the state of the neighbour in a direction.
+/// Finds the neighbours that must stay in the wrap because the central voxel separates two voids.
+/// Where the central voxel shares a face with outer void, these are the wrap voxels beside it in
+/// the directions parallel to that face.
+///
+/// Calls visit(step) with the direction of each such neighbour. stateAt(step) must return the state
+/// of the neighbour in a direction.
 template <typename StateAt, typename Visit>
 void visitHeld(bool threeD, StateAt const& stateAt, Visit const& visit) {
   auto const& steps = VoxelGridPositions::m_faceNeighMask;

@@ -1,8 +1,9 @@
 // Shrinks the wrap back onto the layers that the dilation has added, starting with the newest one.
 //
-// A voxel of the layer joins the wrap when it lies directly behind a wrap voxel that has outer void
-// on its other side and no inner void near it. This wrap voxel then becomes outer void. The
-// remaining voxels of the layer become inner void.
+// The wrap moves by one voxel wherever a wrap voxel lies between an outer void voxel and a voxel of
+// the layer, and neither the wrap voxel nor the outer void voxel shares a face with inner void. The
+// voxel of the layer joins the wrap. All other voxels of the layer become inner void. Then the old
+// wrap voxel becomes outer void, unless it shares a face with inner void now.
 
 #include "shapekernel/shrinkwrap/layer_record.h"
 #include "shapekernel/shrinkwrap/step_rules.h"

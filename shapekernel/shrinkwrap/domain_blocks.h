@@ -66,8 +66,8 @@ class DomainBlocks {
 
   bool hasStates(unsigned int block, unsigned int states) const;
   std::vector<unsigned int> withStates(unsigned int states) const;
-  /// Returns the blocks that have voxels in one of `states`, if they or a block around them also
-  /// have voxels in one of the states in `near`.
+  /// Returns the blocks that have voxels in one of `states` and lie near voxels in one of the
+  /// states in `near`. Such a near voxel may be in the same block or in a block around it.
   std::vector<unsigned int> withStates(unsigned int states, unsigned int near) const;
   /// Returns those of the given blocks whose key is in `keys`. When `keys` is empty, returns all of
   /// the blocks.

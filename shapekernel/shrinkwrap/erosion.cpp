@@ -14,9 +14,9 @@ namespace {
 
 using Bits = VoxelBits<2>;
 
-/// Returns the voxels that must stay because each voxel in `holding` separates two voids. If
-/// the neighbour above such a voxel is outer void, these are the voxels on its four sides; likewise
-/// for each other direction.
+/// Returns the neighbours of the voxels in `holding` that must stay in the wrap, because each voxel
+/// in `holding` separates two voids. Where such a voxel shares a face with outer void, these are
+/// its neighbours in the directions parallel to that face.
 Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   std::array<Bits, 3> const atVoid = [&] {
     auto const along = [&](int axis) {

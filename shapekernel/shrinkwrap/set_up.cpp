@@ -364,9 +364,9 @@ void VoxelShrinkWrap::setupProgressReporter() {
     auto const times = [&](auto count) { return static_cast<unsigned long long>(count) * blocks; };
     std::uint64_t steps = triangles >> 16;
     steps += times(1) + times(std::max(dilations + 1, 0));
-    // The estimate also includes two visits to the blocks of a larger grid, whose size along each
-    // axis is a power of two, and one visit to the cells of ever coarser versions of this grid,
-    // each with half the resolution.
+    // Adds steps for a grid that no stage uses, because the stored sum includes them. The size of
+    // this grid along each axis is a power of two. There are two steps for each of its blocks, and
+    // one for each cell of the coarser grids that result from halving it again and again.
     auto const enclosing = [](int n) {
       return std::bit_ceil(static_cast<unsigned int>(std::max(n, 2)));
     };

@@ -40,9 +40,9 @@ struct Move {
 constexpr int ALL_FACES = 63;
 
 /// Finds the voxels that change when the wrap moves inward onto a layer. A wrap voxel can move when
-/// outer void lies on one side and a voxel of the layer on the opposite side, and no inner void is
-/// near. `faces` has a bit for each of the directions in m_faceNeighMask; only directions whose bit
-/// is set are considered.
+/// outer void lies on one side and a voxel of the layer on the opposite side. Neither the wrap
+/// voxel nor the outer void voxel may share a face with inner void. `faces` has a bit for each of
+/// the directions in m_faceNeighMask; only directions whose bit is set are considered.
 inline Move moveOnto(VoxelBits<3> const& layer, StatesAround<3> const& states, bool isFlat,
                      int faces) {
   auto const awayFromInnerVoid = ~states.is(VoxelShrinkWrap::INNER_VOID).touching();

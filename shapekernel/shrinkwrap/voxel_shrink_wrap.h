@@ -46,7 +46,8 @@ struct VoxelShrinkWrapConfig {
   /// While the wrap moves into inner voids, it doesn't enter gaps narrower than this. With 0, it
   /// enters all gaps.
   float blockingGapSize = 0;
-  /// The distance by which the wrap moves into inner voids before it retracts from them again.
+  /// The wrap moves into inner voids by this distance, and then retracts from those that are
+  /// deeper. In the result, only the deeper voids are closed.
   float penetrationDepth = 2;
   /// The distance that the wrap keeps from the triangles.
   float offset = 0;
@@ -97,7 +98,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// each stage.
   void setVerboseLevel(int level) { m_verboseLevel = level; }
   int getVerboseLevel() const { return m_verboseLevel; }
-  /// Sets the level at which blocks are packed. Has no effect while a run is in progress.
+  /// Sets the compression level. From level 2 on, blocks are packed while nobody has pinned them.
+  /// Has no effect while a run is in progress.
   void setCompressionLevel(int level) override;
   /// Removes the triangles, the blocks and the results. If a run has already been started, the
   /// object can't be run again.
@@ -299,9 +301,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// initialized.
   bool initialize(BoundingBox<Vec3<float>> const& box, VoxelShrinkWrapConfig const& config,
                   bool twoD);
-  /// Creates the blocks of the domain for lengths in the unit of the meshes. Returns false when the
-  /// settings don't allow any blocks. When the domain would have too many voxels, the function
-  /// returns true without creating blocks, so that the caller can retry with larger voxels.
+  /// Converts the given lengths into numbers of voxels, and creates the blocks of the domain. The
+  /// lengths are in the unit of the meshes. Returns false when the settings don't allow any blocks.
+  /// When the domain would have too many voxels, the function returns true without creating blocks,
+  /// so that the caller can retry with larger voxels.
   bool initialize(BoundingBox<Vec3<float>> const& box, float voxelSize, float offset,
                   float holeSize, float blockingGapSize, float penetrationDepth,
                   float finalPenetrationDepth, long long maxNumVoxels, bool twoD);
@@ -452,7 +455,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // run.cpp
 
   int doShrinkWrapPass(bool releaseTriangles);
-  /// Releases memory that the previous stages no longer need.
+  /// Releases memory that finished stages have allocated and later stages don't need. Does nothing
+  /// when the compression level is less than 2.
   void realignMemory();
 
   // wrap_meshes.cpp
@@ -591,9 +595,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// the same `kept`.
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
-  // Find the wrap voxels that must stay because `voxel` separates two voids, and add them to
-  // `kept`. If the neighbour above `voxel` is outer void, these are the wrap voxels on its four
-  // sides; likewise for each other direction.
+  // Find the neighbours of `voxel` that must stay in the wrap because `voxel` separates two voids,
+  // and add them to `kept`. Where `voxel` shares a face with outer void, these are the wrap voxels
+  // beside it in the directions parallel to that face.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
@@ -627,7 +631,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// voxelLists[0] receives the wrap voxels that become outer void. The `result` of the record is 1
   /// when voxels join the wrap, otherwise 0.
   static void preparePenetration(BlockThreadData* record, std::vector<short> const* wrap);
-  /// Removes the voxels that share a face with geometry from the record's voxelLists[0].
+  /// Removes from the record's voxelLists[0] the voxels that share a face with geometry. These
+  /// voxels then stay in the wrap instead of becoming outer void.
   static void penetrationKeepWrapAtOuterVoid(BlockThreadData* record);
   /// Carries out the step prepared by preparePenetration: turns the voxels in the record's
   /// voxelLists[0] into outer void and those in voxelLists[1] into wrap, and updates `wrap`.
@@ -720,8 +725,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// The layers of the dilation, one for each step, the newest last. The contraction removes them
   /// again in reverse order.
   std::list<LayerRecord> m_compressedLayers;
-  /// The voxels that each step of the contraction has added to the wrap. The list is not stored in
-  /// containers.
+  /// The voxels that each step of the contraction has added to the wrap. `serialize` doesn't store
+  /// this list.
   std::list<std::shared_ptr<VoxelRows>> m_erosionLayers;
   /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
   /// Element BLOCKED_VOXELS stays from one stage to the next.
@@ -766,7 +771,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool m_useErosion = false;
   /// The last finished stage, plus FINAL_PASS during the second of two passes.
   int m_passState = 0;
-  /// True when a finished run has failed. Not stored in containers.
+  /// True when a finished run has failed. `serialize` doesn't store this flag.
   bool m_hasFailed = false;
 
   std::vector<Vec3<float>> m_seedPoints;

@@ -139,8 +139,8 @@ Groups groupFaces(std::uint32_t faces) {
   return result;
 }
 
-/// Stores the groups for each combination of faces around a corner. A mesh has only few different
-/// combinations, so each is computed once.
+/// Keeps the results of groupFaces. A mesh has only few different combinations of faces around a
+/// corner, so each combination is processed only once.
 class KnownGroups {
  public:
   Groups const& operator[](std::uint32_t faces) {

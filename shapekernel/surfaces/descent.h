@@ -2,7 +2,8 @@
 // Newton steps that reduce the squared distance.
 //
 // Four rules make the search robust:
-//   - At the end of its range, a parameter stays fixed while the distance would grow inwards.
+//   - A parameter at an end of its range stays there while moving it inwards would increase the
+//     distance.
 //   - If the second derivatives don't indicate a minimum, the surface is treated as flat.
 //   - If a step increases the distance, it is shortened.
 //   - At a crease, the search continues on the other side only if the distance falls there.
@@ -79,8 +80,8 @@ class Descent {
 
   struct Position {
     double at[2];
-    /// For a parameter at a crease or an end: 1 if the search is on the side of larger parameters,
-    /// -1 if on that of smaller ones; otherwise 0.
+    /// For a parameter at a crease or at an end of its range, the side on which the search is: 1
+    /// for larger parameters, -1 for smaller ones. For all other parameters 0.
     int side[2];
   };
   struct Evaluation : Position {

@@ -342,7 +342,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   bool isFixedParameterEvalEnabled() const { return numFixedParameterSlots() > 0; }
   int numFixedParameterSlots() const;
   int currentFixedParameterSlot() const;
-  /// Makes a slot the current one. Does nothing if the slot doesn't exist.
+  /// Selects the slot in which setFixedU and setFixedV store their isoline, and from which the
+  /// functions below read it. Does nothing if the slot doesn't exist.
   void setFixedParameterSlot(int slot) const;
   void setFixedU(double u, int mode) const { setFixed(0, u, mode); }
   void setFixedV(double v, int mode) const { setFixed(1, v, mode); }
@@ -473,7 +474,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void knotTangentsU(Vec& before, Vec& after, int knot, int row) const;
   void knotTangentsV(Vec& before, Vec& after, int column, int knot) const;
   // Return the inner knots at which the direction of a row of control points jumps by more than
-  // nurbsG1MaxAngle. Only the first rows are checked, as many as the other direction has knots.
+  // nurbsG1MaxAngle. If the other direction has n knots, only the first n rows are checked.
   Array<double> const& g1DiscontinuitiesU() const;
   Array<double> const& g1DiscontinuitiesV() const;
 
@@ -532,8 +533,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                             DomainCurve const& curve, double tolerance) const;
 
   // Closest points. The search starts from the given parameters, or from the best sample, where
-  // sampleTolerance sets the density of the samples. It ends within pointTolerance of the query
-  // point, or when no point around is closer. In rare cases this is only a local minimum.
+  // sampleTolerance sets the density of the samples. The search ends at a point within
+  // pointTolerance of the query point, or where no point around is closer. In rare cases the result
+  // is only a local minimum.
 
   // The functions below are defined in projection.cpp.
 
@@ -546,8 +548,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Finds the closest point on the image of a domain curve.
   void findParameter(double& t, Uv& uv, Vec& point, Vec const& queryPoint, DomainCurve const& curve,
                      double pointTolerance, double sampleTolerance, bool startGiven) const;
-  // Find the closest point on the isoline in the current slot. If isSimplePlane is true, the point
-  // may lie off the isoline.
+  // Find the closest point on the isoline that is stored in the current slot. If the surface is a
+  // rectangle, the isoline is ignored, and the result is the closest point of the whole plane.
   void findParameterFixedU(double& v, Vec& point, Vec const& queryPoint, double pointTolerance,
                            double sampleTolerance, bool startGiven) const;
   void findParameterFixedV(double& u, Vec& point, Vec const& queryPoint, double pointTolerance,
@@ -581,7 +583,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double arcLength(Array<double>& parameters, Array<Vec>& points, DomainCurve const& curve,
                    double tolerance) const;
   double arcLength(DomainCurve const& curve, double tolerance) const;
-  // Return the length of the isoline in the current slot.
+  // Return the length of the isoline that setFixedU or setFixedV has stored in the current slot.
   double arcLengthFixedU(double startV, double endV, double tolerance) const;
   double arcLengthFixedV(double startU, double endU, double tolerance) const;
 

@@ -7,7 +7,8 @@ namespace pxg::geometry {
 namespace {
 
 /// The largest number of densities for which the samples of a patch are kept. Searches with
-/// different tolerances need different densities. Further searches compute their samples each time.
+/// different tolerances need different densities. A search that needs one more density computes its
+/// samples each time.
 constexpr int MOST_DENSITIES = 32;
 
 }  // namespace

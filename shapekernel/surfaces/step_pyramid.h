@@ -35,8 +35,8 @@ class StepPyramid {
   double stepOn(int intervalU, int intervalV, double distance, double least) const {
     return bound(m_levels[0], intervalU, intervalV, distance, least);
   }
-  /// Converts the distance on each patch whose intervals lie between `first` and `last`, and
-  /// returns the shortest of the resulting steps.
+  /// Returns the shortest step in the domain that corresponds to a distance on any of the patches
+  /// whose intervals lie between `first` and `last`.
   double shortestStep(math::Vec2<int> const& first, math::Vec2<int> const& last, double distance,
                       double least) const;
   std::size_t sizeInMemory() const;

@@ -150,9 +150,9 @@ bool SemiSparseVoxelGrid::writeFields(unsigned int& crc, std::ostream& out, unsi
     std::span<StoredField const> fields;
     MemoryStream* bytes;
   };
-  // Divides the fields among jobs. Only fields with a memory chunk take time to pack, and some take
-  // much longer than others. Therefore a job gets at most four of these, and at most 1024 fields in
-  // total.
+  // Divides the fields among jobs. A job gets at most 1024 fields, of which at most four have a
+  // memory chunk. Only fields with a chunk take time to pack, and some take much longer than
+  // others.
   auto const sizeOfRange = [](std::span<StoredField const> list) {
     std::size_t size = 0;
     for (int chunks = 0; size < list.size() && size < 1024 && chunks < 4; ++size) {

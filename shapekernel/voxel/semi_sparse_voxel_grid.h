@@ -108,9 +108,9 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   bool registerVoxelBlock(VrnUuid const& classId, std::shared_ptr<VoxelBlockFactory> factory);
   bool unregisterVoxelBlock(VrnUuid const& classId, std::shared_ptr<VoxelBlockFactory> factory);
 
-  // Add and remove field layers. The result is the id of the layer. Registering returns
-  // NO_FIELD_LAYER when the layer is already registered or there are already 64 layers.
-  // Unregistering returns it when the layer is not registered with this factory.
+  // Add and remove field layers. The result is the id of the layer, or NO_FIELD_LAYER on failure.
+  // Registering fails when the layer is already registered or there are already 64 layers.
+  // Unregistering fails when the layer is not registered with this factory.
   unsigned int registerFieldLayer(VrnUuid const& layerGuid,
                                   std::shared_ptr<VoxelBlockFieldFactory> factory);
   /// Removes the layer from the grid. The layer's fields stay in their blocks.

@@ -163,7 +163,8 @@ class SHAPEKERNEL_EXPORT VoxelBlock2StatesFieldNC : public VoxelBlock2StatesFiel
  public:
   using VoxelBlock2StatesField::VoxelBlock2StatesField;
 
-  /// Reads a stored field. Returns false when its states are packed.
+  /// Reads a stored field. Returns false when the data is damaged. Packed data counts as damaged,
+  /// because fields of this class are never packed.
   bool deserialize(unsigned int& crc, std::istream& in) override;
 
  protected:

@@ -24,8 +24,8 @@ class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
   static constexpr VrnUuid m_bitFieldId{"{CA7595CE-96B9-4D49-88B7-01ECDF274D39}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
-  /// Creates the fields with one bit for each voxel. One factory can serve several grids, in which
-  /// the layer may have different ids.
+  /// Creates the fields with one bit for each voxel. Several grids can share a factory, even when
+  /// the field layer has a different id in each grid.
   class SHAPEKERNEL_EXPORT OneBitFieldFactory : public SemiSparseVoxelGrid::VoxelBlockFieldFactory {
    public:
     /// Returns null when the layer is not registered in the block's grid.

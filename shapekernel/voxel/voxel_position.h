@@ -247,7 +247,7 @@ class InBlockPositions {
   }
 
   // Return true when the voxel lies at the boundary of the block along one of the first `dims`
-  // axes. With `dist`, the boundary is a layer of `dist` voxels.
+  // axes. The boundary is one voxel thick, or `dist` voxels if this argument is given.
   static constexpr bool isOnBoundary(short address, int dims) {
     Vec3<short> p;
     voxelAddress(p, address);

@@ -169,8 +169,8 @@ void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& queryPoi
   });
 }
 
-/// Finds a parameter at which one coordinate of the curve equals that of the query point. It is
-/// used when Newton steps oscillate without reaching it.
+/// Finds a parameter at which one coordinate of the curve equals that of the query point. This
+/// function is needed when Newton steps oscillate around such a parameter without reaching it.
 ///
 /// The function looks for two neighbouring samples between which the coordinate passes the wanted
 /// value; of several such pairs, it takes the one closest to t. Then it narrows the range between
