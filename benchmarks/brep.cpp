@@ -65,7 +65,8 @@ void linkSurfaces(benchmark::State& state) {
       [](Body& body) { body.determineSurfaceNeighbors(0.1, {}); });
 }
 
-/// Adds a reversed copy of every patch, like the walls between solids that touch.
+/// Times finding duplicates in a body that contains each patch twice, the second time reversed.
+/// Walls between solids that touch look like this.
 void findDuplicates(benchmark::State& state) {
   measureGrowth(
       state,
@@ -178,7 +179,8 @@ void normalizeBody(benchmark::State& state) {
   });
 }
 
-/// Rotates every second row of patches by half a patch, so that each patch must be cut in two.
+/// Times cutting patches in two. Every second row of patches is rotated by half a patch, so that
+/// corners of neighbouring patches don't meet.
 void subdividePatches(benchmark::State& state) {
   Body shifted;
   auto const prepare = [&](Body& body) {

@@ -177,9 +177,9 @@ class ArrayContainer::Reader {
     return m_in.good();
   }
 
-  /// Restores the relations of each array. Only arrays that an index group lists index into others.
-  /// The id of a group that no longer exists is dropped: files contain such ids for arrays that had
-  /// left a connection before they were stored.
+  /// Restores the relations of each array. An array indexes into another one only if an index group
+  /// lists it. The id of an index group that doesn't exist is replaced by NO_ID: files contain such
+  /// ids for arrays that had left a connection before they were stored.
   void relateArrays() {
     Table const& groups = m_container.m_indexGroups;
     for (auto& [id, stored] : m_read) {

@@ -159,8 +159,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   unsigned int connect(RawDataArrayBase& a, RawDataArrayBase& b);
   void disconnect(RawDataArrayBase& array);
 
-  /// Returns all arrays that are connected to a connected array, including this array itself. The
-  /// span is valid until another array is connected.
+  /// Returns all arrays of the connection to which the array belongs, including the array itself.
+  /// The array must be connected. The span is valid until another array is connected.
   std::span<RawDataArrayBase* const> arraysConnectedWith(RawDataArrayBase const& array) const {
     return m_connections[array.connectionId()];
   }
@@ -175,12 +175,12 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   void removeFromConnected(unsigned int connection, unsigned int id);
   void reserveConnected(unsigned int connection, unsigned int n);
   void clearConnected(unsigned int connection);
-  /// Compacts all arrays of a connection. Also updates every array that indexes into one of them,
-  /// whatever its index group.
+  /// Compacts all arrays of a connection. Also updates the ids in every array that indexes into one
+  /// of them. The parameter `group` has no effect.
   void compactConnected(unsigned int connection, unsigned int group) const;
 
-  /// Adds `indexing` to the index group of `target`, which is created if there is none. Returns its
-  /// id.
+  /// Adds `indexing` to the list of arrays that index into `target` (the index group of `target`).
+  /// Creates the group if there is none. Returns the id of the group.
   unsigned int addToIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target);
   void removeFromIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target);
 

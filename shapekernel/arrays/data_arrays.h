@@ -73,8 +73,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   friend class ArrayContainer;
 
   RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
-  /// Copies an array from another container into this one. Copies the ids of its relations; the
-  /// caller restores the pointers to related arrays.
+  /// Copies an array from another container into this one. The ids of its connection, its index
+  /// group and its indexed array stay the same. The caller sets the pointer to the indexed array.
   RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
 
   void dprint() const;

@@ -123,8 +123,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   RawLocalArrayIterator start() { return RawLocalArrayIterator(*this); }
   RawConstLocalArrayIterator start() const { return RawConstLocalArrayIterator(*this); }
 
-  /// Returns the free id that follows the free id `id`. It is the id of the list that was deleted
-  /// before.
+  /// Returns the free id that will be reused after the free id `id`. Returns NO_ID when `id` is the
+  /// last one.
   unsigned int nextFree(unsigned int id) const { return link(&m_infos[id]); }
 
   void dprint() const;

@@ -36,7 +36,7 @@ class DisjointSets {
   }
 
  private:
-  // For each number, a higher number of the same set. The highest number of a set has itself here.
+  // For each number, a higher number of the same set. The highest number of a set refers to itself.
   std::vector<unsigned int> m_next;
 };
 

@@ -87,8 +87,8 @@ class SmartPtr {
       : SmartPtr(other.get()) {}
   ~SmartPtr() { unref(m_target); }
 
-  // Assignment counts the new target before it releases the old one. Otherwise, assigning a pointer
-  // to itself would destroy the object.
+  // Assignment adds the reference to the new object before it removes the one to the old object.
+  // Otherwise, assigning a pointer to itself would destroy the object.
   SmartPtr& operator=(SmartPtr const& other) { return *this = other.m_target; }
   SmartPtr& operator=(SmartPtr&& other) noexcept {
     if (this != &other) {

@@ -10,8 +10,8 @@
 
 namespace pxg::geometry {
 
-/// Runs the items of one stage after another and reports the progress. Items run on a thread pool,
-/// in any order, or on the calling thread, in ascending order.
+/// Runs an operation in stages and reports the progress. A stage calls a job for each of its items:
+/// on a thread pool, in any order, or on the calling thread, in ascending order.
 class StageRunner {
  public:
   /// Both pointers may be null. With `usePool`, items run on the pool. Otherwise they run on the
@@ -20,8 +20,8 @@ class StageRunner {
   StageRunner(ProgressReporter* reporter, ThreadPool* pool, bool usePool)
       : m_isReported(reporter), m_steps(reporter), m_pool(pool), m_usePool(usePool && pool) {}
 
-  /// Begins a stage with the given name and number of steps, and tells both to the reporter.
-  /// Forgets a cancel of the stage before.
+  /// Begins a stage with the given name and number of steps, and tells both to the reporter. Clears
+  /// the cancel flag of the pool, which the previous stage may have left set.
   void begin(char const* message, std::size_t numSteps) {
     m_step = 0;
     if (m_usePool) m_pool->reset();
@@ -55,9 +55,9 @@ class StageRunner {
     return !m_pool->checkCancel();
   }
 
-  /// Returns true when the pool has noticed a cancel since the current stage began. This includes a
-  /// cancel during runSilently, which has no return value that could tell it. Always returns false
-  /// when no pool is used.
+  /// Returns true when the reporter has told the pool of a cancel since the current stage began.
+  /// Needed after runSilently, which doesn't return this itself. Always returns false when no pool
+  /// is used.
   bool isCancelled() const { return m_usePool && m_pool->checkCancel(); }
 
   /// Calls job(i) for each item i, without counting steps. Runs all items, even after a cancel.

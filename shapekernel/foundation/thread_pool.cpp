@@ -1,6 +1,8 @@
+// Implements ThreadPool.
+//
 // One mutex guards the jobs, their number and the flag that ends the pool. Workers sleep on one
-// condition variable until there is a job. The waiting thread sleeps on another one until no job is
-// left.
+// condition variable until there is a job. The thread that calls wait() sleeps on another one until
+// no job is left.
 //
 // Waking a thread takes as long as running many small jobs. So schedule() wakes only one worker at
 // a time. That worker wakes the next one when it finds more jobs than its own. wait() wakes all
@@ -151,7 +153,7 @@ std::function<void()> ThreadPool::getNextJob() {
 void ThreadPool::run() {
   while (std::function<void()> job = getNextJob()) {
     keepException(job);
-    job = nullptr;  // releases what the job holds before anybody learns that it has finished
+    job = nullptr;  // frees what the job has captured before wait() can return
     std::lock_guard const lock(m_mutex);
     if (--m_pending == 0) m_allDone.notify_all();
   }
@@ -223,7 +225,7 @@ void ThreadPool::shutdown(bool waitFirst) {
   }
   m_jobAvailable.notify_all();
   for (Worker& worker : m_workers) worker.thread.join();
-  m_pending = 0;  // jobs that are left never run
+  m_pending = 0;  // jobs that have not started never run
   if (waitFirst && m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
 }
 

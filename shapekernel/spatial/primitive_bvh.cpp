@@ -161,7 +161,7 @@ void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>&, Iterator beg
   buildBelow(wholeBelow(static_cast<unsigned int>(node), begin, end), method);
 }
 
-/// Makes the range of all primitives below a node, and allocates the nodes that it needs. A tree
+/// Returns the range of all primitives below a node, and allocates the nodes that they need: a tree
 /// has one inner node fewer than leaves.
 template <typename T>
 auto IndexedPrimitiveBVH<T>::wholeBelow(unsigned int node, Iterator begin, Iterator end) -> Range {

@@ -33,9 +33,9 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   static constexpr unsigned int WIDTH = 4;
   static constexpr unsigned int INNER = 0xFFFFFFFF;
   static constexpr unsigned int NONE = 0xFFFFFFFE;
-  /// The largest number of children that can wait during a search. A tree over n primitives has at
-  /// most about 3 log2(n) + 35 levels, and half as many after merging. Each level leaves up to
-  /// three children waiting. For the largest n, which is 2^30, that makes about 190.
+  /// The room for children that a search has found but not visited yet. A tree over n primitives
+  /// has at most about 3 log2(n) + 35 levels, and half as many after merging. Each level adds up to
+  /// three children to the list. For the largest n, which is 2^30, that makes about 190.
   static constexpr std::size_t MAX_WAITING = 256;
 
   /// A child of a node. In a leaf, `index` is the primitive and `leaf` the index that the leaf had
@@ -69,7 +69,8 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   };
   static_assert(sizeof(WideNode) == 128);
 
-  /// Converts the part of the IndexedPrimitiveBVH below a node. Returns its top node as a child.
+  /// Converts the subtree of the IndexedPrimitiveBVH below a node into wide nodes. Returns the
+  /// child that a parent must store to refer to this subtree.
   Child fold(unsigned int node);
 
   std::vector<WideNode> m_nodes;

@@ -266,7 +266,7 @@ TEST(DelaunayMesh, ClearsHolesAndWhatLiesOutside) {
   EXPECT_EQ(mesh.numVertices(), 9u);
   EXPECT_EQ(mesh.numSegments(), 9u);
 
-  fill(mesh, points, square);  // only the square stops the clearing from outside
+  fill(mesh, points, square);  // without the outline, triangles are removed up to the square
   mesh.addHole(100, 100);
   mesh.delaunay(3, 1);
   EXPECT_EQ(checkedArea(mesh), 2 * 4);
