@@ -126,7 +126,7 @@ void cutAndRestoreHalf(benchmark::State& state) {
 
 void separateSets(benchmark::State& state) {
   measureGrowth(state, prepareCopies, [](Body& body) {
-    for (Body* const part : body.separateFaceSets(true)) delete part;
+    for (Body* const component : body.separateFaceSets(true)) delete component;
   });
 }
 
@@ -185,13 +185,13 @@ void subdividePatches(benchmark::State& state) {
   Body shifted;
   auto const prepare = [&](Body& body) {
     if (shifted.numFaces() == 0) {
-      double const turn = std::numbers::pi * PATCHES_AROUND_TUBE / double(body.numFaces());
+      double const angle = std::numbers::pi * PATCHES_AROUND_TUBE / double(body.numFaces());
       for (int f = 0; f < body.numFaces(); ++f) {
         if (f * PATCHES_AROUND_TUBE / body.numFaces() % 2 == 0) continue;
         SmartPtr<NURBSSurface::EvalTransform> const t = NURBSSurface::createEvalTransform();
-        t->matrix()(0, 0) = t->matrix()(1, 1) = std::cos(turn);
-        t->matrix()(1, 0) = std::sin(turn);
-        t->matrix()(0, 1) = -std::sin(turn);
+        t->matrix()(0, 0) = t->matrix()(1, 1) = std::cos(angle);
+        t->matrix()(1, 0) = std::sin(angle);
+        t->matrix()(0, 1) = -std::sin(angle);
         body.face(f)->surface()->setEvalTransform(t);
       }
       shifted = body;

@@ -191,8 +191,8 @@ class ArrayContainer::Reader {
     }
     groups.forEachUsed([&](unsigned int group) {
       for (RawDataArrayBase* const array : groups[group]) {
-        auto const target = m_read.find(array->m_indexedArrayId);
-        if (target != m_read.end()) array->m_indexedArray = target->second.array;
+        auto const referenced = m_read.find(array->m_indexedArrayId);
+        if (referenced != m_read.end()) array->m_indexedArray = referenced->second.array;
       }
     });
   }

@@ -20,7 +20,7 @@ class DisjointSets {
   }
   /// Puts the number i into a set of its own. Call it for all numbers of the old set, because they
   /// may refer to each other.
-  void part(unsigned int i) { m_next[i] = i; }
+  void isolate(unsigned int i) { m_next[i] = i; }
 
   /// Returns the highest number of the set that contains i.
   unsigned int find(unsigned int i) {

@@ -47,7 +47,7 @@ class StageRunner {
       }
       return true;
     }
-    share<Buffers>(numItems, true, [&](Buffers& buffers, std::size_t i) {
+    distribute<Buffers>(numItems, true, [&](Buffers& buffers, std::size_t i) {
       if (m_pool->checkCancel()) return;
       job(buffers, i);
       m_pool->increaseProgressBar();
@@ -67,7 +67,7 @@ class StageRunner {
   }
   template <typename Buffers, typename Job>
   void runSilentlyWith(std::size_t numItems, Job const& job) {
-    if (m_usePool) return share<Buffers>(numItems, false, job);
+    if (m_usePool) return distribute<Buffers>(numItems, false, job);
     Buffers buffers;
     for (std::size_t i = 0; i < numItems; ++i) job(buffers, i);
   }
@@ -91,37 +91,37 @@ class StageRunner {
   /// items first. From then on a thread may take up to 64 at a time, because there can be very many
   /// small ones.
   template <typename Buffers, typename Job>
-  void share(std::size_t numItems, bool isReported, Job const& job) {
+  void distribute(std::size_t numItems, bool isReported, Job const& job) {
     constexpr std::size_t SINGLE = 256;
     std::size_t const atOnce = std::clamp<std::size_t>(numItems / 2048, 1, 64);
-    auto const firstOf = [&](std::size_t turn) {
-      return turn < SINGLE ? turn : SINGLE + (turn - SINGLE) * atOnce;
+    auto const firstOf = [&](std::size_t batch) {
+      return batch < SINGLE ? batch : SINGLE + (batch - SINGLE) * atOnce;
     };
-    std::atomic<std::size_t> nextTurn = 0;
-    auto const takeTurns = [&](auto mayGoOn) {
+    std::atomic<std::size_t> nextBatch = 0;
+    auto const runBatches = [&](auto mayGoOn) {
       Buffers buffers;
       while (mayGoOn()) {
-        std::size_t const turn = nextTurn++;
-        std::size_t const end = std::min(firstOf(turn + 1), numItems);
-        for (std::size_t i = firstOf(turn); i < end; ++i) job(buffers, i);
+        std::size_t const batch = nextBatch++;
+        std::size_t const end = std::min(firstOf(batch + 1), numItems);
+        for (std::size_t i = firstOf(batch); i < end; ++i) job(buffers, i);
         if (end == numItems) return;
       }
     };
 
-    bool const isAlone = isTooEarlyForThreads();
-    if (isAlone) takeTurns([&] { return isTooEarlyForThreads(); });
-    std::size_t const numDone = std::min(firstOf(nextTurn), numItems);
+    bool const startsOnCaller = isTooEarlyForThreads();
+    if (startsOnCaller) runBatches([&] { return isTooEarlyForThreads(); });
+    std::size_t const numDone = std::min(firstOf(nextBatch), numItems);
     if (numDone == numItems) {
-      if (isAlone && isReported) m_pool->updateDataInMainThread();
+      if (startsOnCaller && isReported) m_pool->updateDataInMainThread();
       return;
     }
     std::size_t const numLeft = numItems - numDone;
-    auto const takeAll = [&] { takeTurns([] { return true; }); };
+    auto const takeAll = [&] { runBatches([] { return true; }); };
     if (isCallerForReporter(isReported)) {
       std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
       // Counts the finished items again, because the pool has reset its count when it started its
       // threads.
-      for (std::size_t i = 0; isAlone && isReported && i < numDone; ++i) {
+      for (std::size_t i = 0; startsOnCaller && isReported && i < numDone; ++i) {
         m_pool->increaseProgressBar();
       }
       scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { takeAll(); });

@@ -152,7 +152,7 @@ std::function<void()> ThreadPool::getNextJob() {
 
 void ThreadPool::run() {
   while (std::function<void()> job = getNextJob()) {
-    keepException(job);
+    runAndKeepException(job);
     job = nullptr;  // frees what the job has captured before wait() can return
     std::lock_guard const lock(m_mutex);
     if (--m_pending == 0) m_allDone.notify_all();
@@ -161,7 +161,7 @@ void ThreadPool::run() {
 
 /// Calls `work`. If it throws, stores the exception for wait(), unless an earlier one is stored.
 template <typename Work>
-void ThreadPool::keepException(Work const& work) noexcept {
+void ThreadPool::runAndKeepException(Work const& work) noexcept {
   try {
     work();
   } catch (...) {
@@ -178,7 +178,7 @@ void ThreadPool::wait() {
     lock.unlock();
     // Stores an exception of the reporter instead of passing it on at once. The jobs still use data
     // of the caller, so wait() must not return before they have finished.
-    keepException([this] { updateDataInMainThread(); });
+    runAndKeepException([this] { updateDataInMainThread(); });
     lock.lock();
   }
   if (m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
@@ -195,7 +195,7 @@ void ThreadPool::runTogether(std::size_t mostThreads, std::function<void()> cons
     m_helpersWanted = mostThreads - 1;
     wakeWorker();
   }
-  keepException(work);
+  runAndKeepException(work);
   {
     // From now on no more workers may join, so that wait() doesn't wait for workers that are still
     // waking up.
@@ -218,7 +218,7 @@ void ThreadPool::updateDataInMainThread() {
 
 void ThreadPool::shutdown(bool waitFirst) {
   if (m_stopped) return;
-  if (waitFirst) keepException([this] { wait(); });
+  if (waitFirst) runAndKeepException([this] { wait(); });
   {
     std::lock_guard const lock(m_mutex);
     m_stopped = true;

@@ -25,7 +25,7 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   /// Visits the nearest primitives in the same way as IndexedPrimitiveBVH::visitNearest. `visit`
   /// gets the same indices of leaves.
   template <typename Visit>
-  void visitNearest(math::Vec3<float> const& place, float squaredBound, Visit&& visit) const;
+  void visitNearest(math::Vec3<float> const& queryPoint, float squaredBound, Visit&& visit) const;
 
   class Surroundings;
 
@@ -49,8 +49,8 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   struct Boxes {
     std::array<Lanes, 3> min, max;
 
-    Lanes squaredDistances(math::Vec3<float> const& place) const {
-      return squaredDistances({place, place});
+    Lanes squaredDistances(math::Vec3<float> const& queryPoint) const {
+      return squaredDistances({queryPoint, queryPoint});
     }
     Lanes squaredDistances(BoundingBox<math::Vec3<float>> const& box) const {
       Lanes sum{};
@@ -87,9 +87,9 @@ class WideBVH::Surroundings {
   bool collect(WideBVH const& hierarchy, BoundingBox<math::Vec3<float>> const& box, float reach);
 
   /// Visits the collected primitives whose boxes have a squared distance of at most squaredBound
-  /// from `place`. Works like WideBVH::visitNearest, but visits them in no particular order.
+  /// from `queryPoint`. Works like WideBVH::visitNearest, but visits them in no particular order.
   template <typename Visit>
-  void visitNearest(math::Vec3<float> const& place, float squaredBound, Visit&& visit) const {
+  void visitNearest(math::Vec3<float> const& queryPoint, float squaredBound, Visit&& visit) const {
     // First lists all primitives that are near, without a branch in the loop. Then visits those
     // that are still near enough.
     std::array<Lanes, CAPACITY / WIDTH> distances;
@@ -97,7 +97,7 @@ class WideBVH::Surroundings {
     unsigned int numNear = 0;
     for (unsigned int i = 0; i < m_size; ++i) {
       Lanes& ofGroup = distances[i / WIDTH];
-      if (i % WIDTH == 0) ofGroup = m_boxes[i / WIDTH].squaredDistances(place);
+      if (i % WIDTH == 0) ofGroup = m_boxes[i / WIDTH].squaredDistances(queryPoint);
       near[numNear] = i;
       numNear += ofGroup[i % WIDTH] <= squaredBound;
     }
@@ -117,7 +117,7 @@ class WideBVH::Surroundings {
 };
 
 template <typename Visit>
-void WideBVH::visitNearest(math::Vec3<float> const& place, float squaredBound,
+void WideBVH::visitNearest(math::Vec3<float> const& queryPoint, float squaredBound,
                            Visit&& visit) const {
   struct Waiting {
     float squaredDistance;
@@ -133,7 +133,7 @@ void WideBVH::visitNearest(math::Vec3<float> const& place, float squaredBound,
       continue;
     }
     WideNode const& node = m_nodes[child.index];
-    Lanes const distances = node.squaredDistances(place);
+    Lanes const distances = node.squaredDistances(queryPoint);
     // Sorts the children so that the nearest one is last in the list, because the last one is
     // visited next.
     std::size_t const first = numWaiting;

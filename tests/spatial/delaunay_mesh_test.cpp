@@ -318,16 +318,16 @@ TEST(DelaunayMesh, WalksFromEdgeToEdge) {
   mesh.delaunay();
   DelaunayMesh::Triangle t = *mesh.triangleStart();
   while (mesh.getVertexIdx(t.origin()) != 4) t.nextEdge();
-  DelaunayMesh::Triangle turned = t;
+  DelaunayMesh::Triangle rotated = t;
   for (int i = 0; i < 4; ++i) {
-    EXPECT_EQ(turned.origin(), t.origin());
+    EXPECT_EQ(rotated.origin(), t.origin());
     DelaunayMesh::Triangle back;
-    turned.rotateOrgCCW();
-    turned.rotateOrgCW(back);
+    rotated.rotateOrgCCW();
+    rotated.rotateOrgCW(back);
     EXPECT_EQ(back.destination() == t.destination(), i == 0);
-    EXPECT_EQ(DelaunayMesh::Triangle(turned.encode()), turned);
+    EXPECT_EQ(DelaunayMesh::Triangle(rotated.encode()), rotated);
   }
-  EXPECT_EQ(turned, t);
+  EXPECT_EQ(rotated, t);
 }
 
 }  // namespace

@@ -271,7 +271,7 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
   }
   search(starts, [](unsigned int, float) { return true; });
 
-  for (unsigned int const t : face) m_groups.part(t);
+  for (unsigned int const t : face) m_groups.isolate(t);
   // Joins the triangles around each small outline, so that no path leads between them.
   for (unsigned int const first : m_smallOutlines) {
     unsigned int e = first;
