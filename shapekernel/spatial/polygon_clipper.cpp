@@ -18,7 +18,11 @@ namespace pxg::geometry {
 namespace {
 
 constexpr unsigned int VISITED = 1;
+/// Corners at most this far from a side of the box are moved onto it. Without this, rounding errors
+/// would leave pieces of almost no width beside the box.
 constexpr double SNAP_DISTANCE = 10 * std::numeric_limits<float>::epsilon();
+/// The square of 2^-23, the relative rounding error of floats. Successive corners of a piece that
+/// are no farther apart are merged.
 constexpr double EQUAL_SQUARED_DISTANCE = 0x1p-46;
 
 double roundTo(double step, double x) { return step > 0 ? step * std::round(x / step) : x; }
