@@ -116,18 +116,14 @@ class StageRunner {
       return;
     }
     std::size_t const numLeft = numItems - numDone;
-    auto const takeAll = [&] { runBatches([] { return true; }); };
-    if (isCallerForReporter(isReported)) {
-      std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
-      // Counts the finished items again, because the pool has reset its count when it started its
-      // threads.
-      for (std::size_t i = 0; startsOnCaller && isReported && i < numDone; ++i) {
-        m_pool->increaseProgressBar();
-      }
-      scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { takeAll(); });
-    } else {
-      m_pool->runTogether(numLeft, [&] { takeAll(); });
-    }
+    auto const runRest = [&] { runBatches([] { return true; }); };
+    if (!isCallerForReporter(isReported)) return m_pool->runTogether(numLeft, runRest);
+
+    std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
+    // If the calling thread has run items, numThreads() has just started the threads. Starting them
+    // sets the progress of the pool to 0, so the steps of these items must be counted again.
+    for (std::size_t i = 0; isReported && i < numDone; ++i) m_pool->increaseProgressBar();
+    scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { runRest(); });
   }
 
   /// Returns true in the first millisecond of a pool whose threads have not started yet. Small
