@@ -19,7 +19,7 @@ Body const& body() {
     unsigned int numParts = 0;
     auto const add = [&](Body part) {
       linkAll(part);
-      place(part, 1, {250.0 * (numParts % 8), 250.0 * (numParts / 8), 0});
+      scaleAndMove(part, 1, {250.0 * (numParts % 8), 250.0 * (numParts / 8), 0});
       whole.appendBody(part, numParts++);
     };
     for (int i = 0; i < 8; ++i) {

@@ -1,5 +1,5 @@
-// Makes a body of six faces, and asks which of them meet, whether they close, and how long their
-// edges are.
+// Creates a body of six faces. Prints which faces meet, whether the body is closed, and how long
+// its edges are.
 
 #include <shapekernel/shapekernel.h>
 
@@ -9,9 +9,9 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// A face over the whole rectangle between two edges. Its normal is u x v.
+/// Adds a face that covers the parallelogram spanned by the edges u and v. Its normal is u x v.
 void addFace(Body& body, Vec3<double> const& corner, Vec3<double> const& u, Vec3<double> const& v) {
-  Body::Face& face = *body.createFace(0xFFFFFFFF);  // behind the others
+  Body::Face& face = *body.createFace(0xFFFFFFFF);  // appended after the last face
   face.surface()->copy(NURBSSurface::createPlane(corner, u / u.length(), v / v.length(), 0,
                                                  u.length(), 0, v.length()));
   face.setDefaultTrimmingLoop(true);

@@ -1,5 +1,5 @@
-// Hands over a plate with a round hole as other systems describe it: a surface, and loops of curves
-// in its parameter plane that say which part of it is there.
+// Hands over a plate with a round hole in the form in which other CAD systems describe it: a
+// surface, and loops of curves in its parameter plane that bound the face.
 
 #include <shapekernel/shapekernel.h>
 
@@ -11,7 +11,8 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// Interchange records free the arrays that they are handed.
+/// Copies the values into an array that an interchange record takes over. The record frees it
+/// later.
 template <typename T>
 T* handOver(std::vector<T> const& values) {
   auto* const array = static_cast<T*>(::operator new(values.size() * sizeof(T)));
@@ -19,7 +20,8 @@ T* handOver(std::vector<T> const& values) {
   return array;
 }
 
-/// Points are u w, v w, w.
+/// Creates a trim segment from a curve in the parameter plane. Each point is given as u w, v w, w,
+/// where w is its weight.
 VRNTrimLoopSegment* segment(int degree, std::vector<double> const& points,
                             std::vector<double> const& knots) {
   auto* const curve = new VRNCurve2D{};
@@ -29,7 +31,8 @@ VRNTrimLoopSegment* segment(int degree, std::vector<double> const& points,
   curve->knots = handOver(knots);
   auto* const segment = new VRNTrimLoopSegment{};
   segment->curve = curve;
-  segment->rangeStart = knots.front();  // the whole curve; without a range there is no segment
+  // The segment covers the whole curve. Without a range it would be ignored.
+  segment->rangeStart = knots.front();
   segment->rangeEnd = knots.back();
   return segment;
 }
@@ -41,7 +44,8 @@ VRNTrimLoop* loop(std::vector<VRNTrimLoopSegment*> const& segments) {
   return loop;
 }
 
-/// The face lies to the left of its loops: around the outside they run counterclockwise.
+/// Creates a loop. The face lies to the left of its loops, so the outer loop runs counterclockwise
+/// and holes run clockwise.
 VRNTrimLoop* rectangle(double width, double height) {
   auto const line = [](double u0, double v0, double u1, double v1) {
     return segment(1, {u0, v0, 1, u1, v1, 1}, {0, 0, 1, 1});
@@ -50,7 +54,7 @@ VRNTrimLoop* rectangle(double width, double height) {
                line(0, height, 0, 0)});
 }
 
-/// Four arcs of a rational curve, clockwise.
+/// Creates a circular hole from four arcs of a rational curve, clockwise.
 VRNTrimLoop* hole(double u, double v, double radius) {
   std::vector<double> points;
   for (int i = 0; i < 9; ++i) {
@@ -61,7 +65,7 @@ VRNTrimLoop* hole(double u, double v, double radius) {
   return loop({segment(2, points, {0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4})});
 }
 
-/// Its parameters are lengths.
+/// Creates a plane whose parameters u and v are lengths.
 VRNSurface* plane(double width, double height) {
   auto* const surface = new VRNSurface{};
   surface->degreeU = surface->degreeV = 1;
@@ -69,7 +73,8 @@ VRNSurface* plane(double width, double height) {
   surface->controlPoints =
       handOver<double>({0, 0, 0, 1, width, 0, 0, 1, 0, height, 0, 1, width, height, 0, 1});
   surface->knotsU = handOver<double>({0, 0, width, width, 0, 0, height, height});
-  surface->knotsV = surface->knotsU + 4;  // in the same block, which is freed as a whole
+  // knotsV lies in the block of knotsU, which is freed as a whole.
+  surface->knotsV = surface->knotsU + 4;
   return surface;
 }
 

@@ -1,6 +1,7 @@
-// From a CAD system's free-form patches to one closed mesh. The six patches of a pebble know
-// nothing of each other: the library finds that they share twelve edges. Body and mesh are stored,
-// and the mesh is written for other programs, too.
+// Converts the free-form patches of a CAD system into one closed mesh. The six patches of a pebble
+// don't name their neighbours: the library finds the twelve edges that they share. The program
+// stores the body and the mesh in the library's own form, and writes the mesh as an OBJ file for
+// other programs.
 
 #include <shapekernel/shapekernel.h>
 
@@ -12,7 +13,8 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// Interchange records free the arrays that they are handed.
+/// Copies the values into an array that an interchange record takes over. The record frees it
+/// later.
 template <typename T>
 T* handOver(std::vector<T> const& values) {
   auto* const array = static_cast<T*>(::operator new(values.size() * sizeof(T)));
@@ -20,7 +22,7 @@ T* handOver(std::vector<T> const& values) {
   return array;
 }
 
-/// One side of a cube, drawn onto an ellipsoid: a bicubic patch.
+/// Creates a bicubic patch: one side of a cube, projected onto an ellipsoid.
 VRNFace* patch(int axis, int side) {
   std::vector<double> points;
   for (int i = 0; i < 16; ++i) {
@@ -43,7 +45,8 @@ VRNFace* patch(int axis, int side) {
   return face;
 }
 
-/// Later, setCompressedBody takes the bytes and decodeBody makes the body of them.
+/// Stores a body. To read it back, pass the bytes to BodyChunk::setCompressedBody, then call
+/// decodeBody.
 bool store(Body const& body, char const* path) {
   BodyChunk chunk;
   chunk.encodeBody(body, /*multiChunk*/ true);

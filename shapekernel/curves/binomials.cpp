@@ -9,8 +9,8 @@ BinomialFactors<T>::~BinomialFactors() {
   for (auto& row : m_rows) delete[] row.load(std::memory_order_relaxed);
 }
 
-// Computes rows 0 to 16 at the first call, because ordinary degrees need no more than these. A
-// higher row needs all rows below it.
+// Computes all missing rows up to r, because each row is computed from the one before it. The first
+// call computes at least the rows 0 to 16, which are enough for ordinary degrees.
 template <typename T>
 T const* BinomialFactors<T>::grow(int r) {
   std::lock_guard const lock(m_mutex);

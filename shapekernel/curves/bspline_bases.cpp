@@ -11,9 +11,9 @@ namespace {
 void differentiate(double* row, int degree, double const* knot) {
   double previous = 0;
   for (int i = 0; i < degree; ++i) {
-    double const share = degree * row[i] / (knot[i + 1] - knot[i + 1 - degree]);
-    row[i] = previous - share;
-    previous = share;
+    double const term = degree * row[i] / (knot[i + 1] - knot[i + 1 - degree]);
+    row[i] = previous - term;
+    previous = term;
   }
   row[degree] = previous;
 }
@@ -38,9 +38,9 @@ void computeBSplineBases(double t, int degree, double const* knot, int numDeriva
     double saved = 0;
     for (int i = 0; i < d; ++i) {
       double const left = knot[i + 1 - d], right = knot[i + 1];
-      double const share = values[i] / (right - left);
-      values[i] = saved + (right - t) * share;
-      saved = (t - left) * share;
+      double const term = values[i] / (right - left);
+      values[i] = saved + (right - t) * term;
+      saved = (t - left) * term;
     }
     values[d] = saved;
   }

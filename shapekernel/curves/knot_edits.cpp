@@ -14,22 +14,22 @@ namespace {
 /// Sets point `to` to a * point i + b * point j, in all rows.
 void blend(PointRows const& rows, std::ptrdiff_t to, double a, std::ptrdiff_t i, double b,
            std::ptrdiff_t j) {
-  for (PointRows::Numbers const& part : {rows.points, rows.weights}) {
-    for (int row = 0; row < rows.rows && part.width > 0; ++row) {
-      double* const first = part.first + row * part.rowStep;
-      double* const target = first + to * part.step;
-      double const* const p = first + i * part.step;
-      double const* const q = first + j * part.step;
-      for (int c = 0; c < part.width; ++c) target[c] = a * p[c] + b * q[c];
+  for (PointRows::Numbers const& numbers : {rows.points, rows.weights}) {
+    for (int row = 0; row < rows.rows && numbers.width > 0; ++row) {
+      double* const first = numbers.first + row * numbers.rowStep;
+      double* const result = first + to * numbers.step;
+      double const* const p = first + i * numbers.step;
+      double const* const q = first + j * numbers.step;
+      for (int c = 0; c < numbers.width; ++c) result[c] = a * p[c] + b * q[c];
     }
   }
 }
 
 void copyPoint(PointRows const& rows, std::ptrdiff_t to, std::ptrdiff_t from) {
-  for (PointRows::Numbers const& part : {rows.points, rows.weights}) {
-    for (int row = 0; row < rows.rows && part.width > 0; ++row) {
-      double* const first = part.first + row * part.rowStep;
-      std::copy_n(first + from * part.step, part.width, first + to * part.step);
+  for (PointRows::Numbers const& numbers : {rows.points, rows.weights}) {
+    for (int row = 0; row < rows.rows && numbers.width > 0; ++row) {
+      double* const first = numbers.first + row * numbers.rowStep;
+      std::copy_n(first + from * numbers.step, numbers.width, first + to * numbers.step);
     }
   }
 }
@@ -67,19 +67,18 @@ class Neighbours {
   SmallArray<double, 16> m_values;
 };
 
-/// Returns the factor of the right one of the two control points that are blended when a knot is
-/// inserted.
+/// When a copy of the knot t is inserted, each new control point is a weighted mean of two
+/// neighbouring old points. Returns the factor of the right one of the two.
 ///
-/// One more copy of a knot t with multiplicity s replaces degree - s - 1 control points by `blends`
-/// = degree - s new ones. Each new point is a weighted mean of two neighbouring old points. `i` is
-/// the number of new points to the right of the one in question.
-double shareOfRight(Neighbours const& n, double t, int blends, int i) {
+/// `blends` is the number of new points: the degree less the multiplicity that the knot had before.
+/// `i` is the number of new points to the right of the computed one.
+double factorOfRightPoint(Neighbours const& n, double t, int blends, int i) {
   return (t - n.left(i)) / (n.right(blends - 1 - i) - n.left(i));
 }
 
-/// Removes points from rows without moving all later points each time. Points before m_settled are
-/// at their final index. Behind them lies a gap of m_gap removed points, and later points are moved
-/// across it only when they are needed.
+/// Removes points from rows without moving all later points each time. The first m_numFinal points
+/// are at their final index. Behind them lies a gap of m_gap removed points, and later points are
+/// moved across it only when they are needed.
 class ShrinkingRows {
  public:
   ShrinkingRows(PointRows const& points, int count) : m_points(points), m_count(count) {}
@@ -87,15 +86,15 @@ class ShrinkingRows {
   int count() const { return m_count; }
 
   /// Moves all points before `end` to their final index.
-  void settle(int end) {
-    if (m_gap == 0) m_settled = std::max(m_settled, end);
-    for (; m_settled < end; ++m_settled) copyPoint(m_points, m_settled, m_settled + m_gap);
+  void moveToFinalIndex(int end) {
+    if (m_gap == 0) m_numFinal = std::max(m_numFinal, end);
+    for (; m_numFinal < end; ++m_numFinal) copyPoint(m_points, m_numFinal, m_numFinal + m_gap);
   }
 
-  /// Removes point i, which must be one of those that `settle` has moved.
+  /// Removes point i, which must be one of those that `moveToFinalIndex` has moved.
   void drop(int i) {
-    for (; i + 1 < m_settled; ++i) copyPoint(m_points, i, i + 1);
-    --m_settled;
+    for (; i + 1 < m_numFinal; ++i) copyPoint(m_points, i, i + 1);
+    --m_numFinal;
     --m_count;
     ++m_gap;
   }
@@ -103,27 +102,28 @@ class ShrinkingRows {
  private:
   PointRows const& m_points;
   int m_count;
-  int m_settled = 0;
+  int m_numFinal = 0;
   int m_gap = 0;
 };
 
 /// Returns whether the sum of factors[i] * point (first + i) is no longer than the tolerance, in
 /// every row.
 ///
-/// In a rational curve, the part of the sum from factor `right` on is the negative of a control
-/// point that the curve may get. Returns false if the weight of that point would be below 0.
-bool isSmall(PointRows const& rows, int first, std::span<double const> factors, int right,
-             double tolerance) {
+/// On a rational curve, the removal of a knot may create a control point with a negative weight.
+/// The function returns false in this case, too. To compute this weight, it adds up only the terms
+/// from the index `right` on, and reverses the sign.
+bool isWithinTolerance(PointRows const& rows, int first, std::span<double const> factors, int right,
+                       double tolerance) {
   PointRows::Numbers const& last = rows.weights.width > 0 ? rows.weights : rows.points;
   for (int row = 0; row < rows.rows; ++row) {
     double squared = 0;
-    for (PointRows::Numbers const& part : {rows.points, rows.weights}) {
-      for (int c = 0; c < part.width; ++c) {
-        double const* value = part.first + row * part.rowStep + first * part.step + c;
+    for (PointRows::Numbers const& numbers : {rows.points, rows.weights}) {
+      for (int c = 0; c < numbers.width; ++c) {
+        double const* value = numbers.first + row * numbers.rowStep + first * numbers.step + c;
         double sum = 0;
         for (double factor : factors) {
           sum += factor * *value;
-          value += part.step;
+          value += numbers.step;
         }
         squared += sum * sum;
       }
@@ -143,59 +143,63 @@ bool isSmall(PointRows const& rows, int first, std::span<double const> factors, 
 
 /// Removes one copy of an inner knot if the curve then moves by no more than the tolerance;
 /// otherwise returns false and changes nothing. `end` is the index after the last control point
-/// that takes part.
+/// that the copy affects.
 ///
-/// Inserting a knot replaces some control points by blends of them. This function solves these
-/// equations for the points before the insertion, from the left and from the right end. There is
-/// one equation more than unknown points, so the two solutions agree in the middle only if the knot
-/// isn't needed. The difference between them is a weighted sum of the present points, so it is
+/// The insertion of a knot replaces some control points by weighted means of neighbouring ones.
+/// This function reverses that: from the present points it computes the points before the
+/// insertion, once from the left end and once from the right end. If the knot isn't needed, both
+/// results agree in the middle. Their difference is a weighted sum of the present points, so it is
 /// checked before any point is changed.
 bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighbours, int end,
                 double tolerance, PointRows const& points, ShrinkingRows& rows) {
   int const blends = degree - multiplicity + 1;
   int const first = end - blends - 2;
   if (first < 0 || end > rows.count()) return false;
-  rows.settle(end);
+  rows.moveToFinalIndex(end);
 
-  // The element shares[i] is the factor of the right neighbour in the equation for point first + 1 + i.
-  SmallArray<double, 8> shares(blends);
+  // When the knot was inserted, each of these `blends` points was computed as a weighted mean of
+  // two neighbouring points. rightFactors[i] is the factor of the right one for point first + 1 +
+  // i.
+  SmallArray<double, 8> rightFactors(blends);
   SmallArray<double, 8> factors(std::size_t(blends) + 2);
   for (int i = 0; i < blends; ++i) {
-    shares[i] = shareOfRight(neighbours, t, blends, blends - 1 - i);
+    rightFactors[i] = factorOfRightPoint(neighbours, t, blends, blends - 1 - i);
   }
 
   int const half = blends / 2;
   bool const odd = blends % 2 != 0;
-  double factor = odd ? shares[half] - 1 : 1;
+  double factor = odd ? rightFactors[half] - 1 : 1;
   for (int i = half - 1; i >= 0; --i) {
-    factors[i + 1] = factor / shares[i];
-    factor *= (shares[i] - 1) / shares[i];
+    factors[i + 1] = factor / rightFactors[i];
+    factor *= (rightFactors[i] - 1) / rightFactors[i];
   }
   factors[0] = factor;
-  factor = odd ? -shares[half] : -1;
+  factor = odd ? -rightFactors[half] : -1;
   for (int i = blends - half; i < blends; ++i) {
-    factors[i + 1] = factor / (1 - shares[i]);
-    factor *= shares[i] / (shares[i] - 1);
+    factors[i + 1] = factor / (1 - rightFactors[i]);
+    factor *= rightFactors[i] / (rightFactors[i] - 1);
   }
   factors[blends + 1] = factor;
   if (odd) factors[half + 1] = 1;
   int const right = odd ? blends + 2 : half + 1;
-  if (!isSmall(points, first, {factors.data(), factors.size()}, right, tolerance)) return false;
+  if (!isWithinTolerance(points, first, {factors.data(), factors.size()}, right, tolerance))
+    return false;
 
-  // The factors fall from left to right. Each equation is solved for the point with the larger
-  // factor, so that rounding errors don't grow where knots lie close together. The equation between
-  // the two sides isn't needed: its point is dropped.
-  auto const isLeft = [](double share) { return share >= 0.5; };
-  int const numLeft = int(std::count_if(shares.begin(), shares.end(), isLeft));
+  // Computes the points without the knot copy: those on the left from left to right, and those on
+  // the right from right to left. The point where both sides meet is left over and is dropped. Each
+  // step divides by a factor. The sides are chosen so that this factor is at least 0.5. Otherwise
+  // rounding errors would grow where knots lie close together.
+  auto const isLeft = [](double rightFactor) { return rightFactor >= 0.5; };
+  int const numLeft = int(std::count_if(rightFactors.begin(), rightFactors.end(), isLeft));
   int const spare = std::max(numLeft - 1, std::min(0, blends - 1));
   int const firstBlend = first + 1;
   for (int i = 0; i < spare; ++i) {
     int const point = firstBlend + i;
-    blend(points, point, 1 / shares[i], point, 1 - 1 / shares[i], point - 1);
+    blend(points, point, 1 / rightFactors[i], point, 1 - 1 / rightFactors[i], point - 1);
   }
   for (int i = blends - 1; i > spare; --i) {
     int const point = firstBlend + i;
-    double const inverse = 1 / (1 - shares[i]);
+    double const inverse = 1 / (1 - rightFactors[i]);
     blend(points, point, inverse, point, 1 - inverse, point + 1);
   }
   rows.drop(firstBlend + spare);
@@ -210,8 +214,8 @@ bool removeEndCopy(KnotVector const& remaining, bool atStart, double tolerance,
   static constexpr double DIFFERENCE[] = {1, -1};
   int const first = atStart ? 0 : rows.count() - 2;
   if (remaining.firstValid() >= remaining.lastValid()) return false;
-  rows.settle(first + 2);
-  if (!isSmall(points, first, DIFFERENCE, 2, tolerance)) return false;
+  rows.moveToFinalIndex(first + 2);
+  if (!isWithinTolerance(points, first, DIFFERENCE, 2, tolerance)) return false;
   rows.drop(atStart ? 1 : first);
   return true;
 }
@@ -260,12 +264,12 @@ void insertKnots(int degree, std::span<double const> knots, std::span<int> multi
       }
       int const blends = degree - multiplicities[k];
       for (int i = moved; i <= std::max(same, std::min(index - 1, count - 1)); ++i) {
-        int const place = i + missing;
+        int const newIndex = i + missing;
         if (i <= same) {
-          copyPoint(points, place - 1, place);
+          copyPoint(points, newIndex - 1, newIndex);
         } else {
-          double const a = shareOfRight(neighbours, t, blends, index - 1 - i);
-          blend(points, place - 1, 1 - a, place - 1, a, place);
+          double const a = factorOfRightPoint(neighbours, t, blends, index - 1 - i);
+          blend(points, newIndex - 1, 1 - a, newIndex - 1, a, newIndex);
         }
       }
       ++multiplicities[k];
@@ -293,7 +297,7 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
       bool removed = true;
       if (multiplicity > degree + 1) {
         // A copy above degree + 1 has a control point that doesn't affect the shape.
-        rows.settle(index + 1);
+        rows.moveToFinalIndex(index + 1);
         rows.drop(index);
       } else if (k == 0 || k == last) {
         --multiplicity;
@@ -307,7 +311,7 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
       if (--multiplicity == 0) vanished = k;
     }
   }
-  rows.settle(rows.count());
+  rows.moveToFinalIndex(rows.count());
   return rows.count();
 }
 
@@ -325,16 +329,16 @@ void makeBezierSegment(int degree, std::span<double const> knots,
     for (int i = 0; i <= degree - copy; ++i) {
       double const below = neighbours.left(degree - copy - i), above = neighbours.right(i);
       if (below == a) continue;
-      double const share = (a - below) / (above - below);
-      blend(segment, i, 1 - share, i, share, i + 1);
+      double const factor = (a - below) / (above - below);
+      blend(segment, i, 1 - factor, i, factor, i + 1);
     }
   }
   for (int copy = 1; copy < degree; ++copy) {
     for (int i = degree; i > copy; --i) {
       double const above = neighbours.right(i - copy);
       if (above == b) continue;
-      double const share = (b - a) / (above - a);
-      blend(segment, i, 1 - share, i - 1, share, i);
+      double const factor = (b - a) / (above - a);
+      blend(segment, i, 1 - factor, i - 1, factor, i);
     }
   }
 }
@@ -346,8 +350,8 @@ void elevateSegments(int degree, int by, int segments, PointRows const& points) 
     for (int d = degree + 1; d <= degree + by; ++d) {
       copyPoint(points, start + d, start + d - 1);
       for (int i = d - 1; i > 0; --i) {
-        double const share = static_cast<double>(i) / d;
-        blend(points, start + i, 1 - share, start + i, share, start + i - 1);
+        double const factor = static_cast<double>(i) / d;
+        blend(points, start + i, 1 - factor, start + i, factor, start + i - 1);
       }
     }
   }

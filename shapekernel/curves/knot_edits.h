@@ -27,9 +27,9 @@ struct PointRows {
   struct Numbers {
     double* first = nullptr;
     int width = 0;  ///< how many adjacent numbers belong to one point
-    /// Distance in memory from a point to the next one of its row, in numbers.
+    /// Distance in memory from a point to the next one in its row, counted in doubles.
     std::ptrdiff_t step = 0;
-    std::ptrdiff_t rowStep = 0;  ///< distance in memory from a row to the next, in numbers
+    std::ptrdiff_t rowStep = 0;  ///< distance in memory from a row to the next, counted in doubles
   };
 
   Numbers points;  ///< the coordinates, multiplied by the weight

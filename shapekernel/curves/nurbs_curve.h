@@ -267,26 +267,26 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
 
   // The functions below are defined in detail/projection.h.
 
-  // Finds the point of the curve that is closest to the query point `target`, and returns it and
-  // its parameter t.
+  // Finds the point of the curve that is closest to the query point, and returns it and its
+  // parameter t.
   //
   // With startGiven, the search starts from the value that t has before the call. Otherwise it
   // starts from the closest point of a polyline that follows the curve within sampleTolerance. The
   // search never crosses the ends of a closed curve, so near them the result may be off by that
   // tolerance.
-  void findParameter(double& t, Point& point, Point const& target, double, double sampleTolerance,
-                     bool startGiven) const;
-  void bezierFindParameter(double& t, Point& point, Point const& target, double tolerance,
+  void findParameter(double& t, Point& point, Point const& queryPoint, double,
+                     double sampleTolerance, bool startGiven) const;
+  void bezierFindParameter(double& t, Point& point, Point const& queryPoint, double tolerance,
                            double sampleTolerance, bool startGiven) const {
-    findParameter(t, point, target, tolerance, sampleTolerance, startGiven);
+    findParameter(t, point, queryPoint, tolerance, sampleTolerance, startGiven);
   }
-  /// Finds a point at which one coordinate of the curve equals that of `target`. `ord` is the index
-  /// of the coordinate.
-  void findParameterOrd(double& t, Point& point, Point const& target, int ord, double ordTolerance,
-                        double sampleTolerance, bool startGiven) const;
-  void bezierFindParameterOrd(double& t, Point& point, Point const& target, int ord,
+  /// Finds a point at which one coordinate of the curve equals that of the query point. `ord` is
+  /// the index of the coordinate.
+  void findParameterOrd(double& t, Point& point, Point const& queryPoint, int ord,
+                        double ordTolerance, double sampleTolerance, bool startGiven) const;
+  void bezierFindParameterOrd(double& t, Point& point, Point const& queryPoint, int ord,
                               double ordTolerance, double sampleTolerance, bool startGiven) const {
-    findParameterOrd(t, point, target, ord, ordTolerance, sampleTolerance, startGiven);
+    findParameterOrd(t, point, queryPoint, ord, ordTolerance, sampleTolerance, startGiven);
   }
   /// Not implemented: always returns false.
   static bool intersect(double& s, double& t, NURBSCurve const& a, NURBSCurve const& b,
@@ -371,7 +371,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void trimRange(Vec2<double> const& range) { trimRange(range.x, range.y); }
   void split(NURBSCurve& first, NURBSCurve& second, double t) const;
   /// Removes very short knot intervals at the start (mode 0) or at the end (mode 1) of the curve.
-  /// The end point stays where it is.
+  /// The next interval is extended over them, so the curve keeps its end points.
   void fixTrimming(int mode, double tolerance);
   /// Reverses the direction of the curve. A domain [a, b] becomes [-b, -a].
   virtual void swapDirection();
@@ -429,9 +429,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
  protected:
   static BinomialFactors<double> m_staticBinomialFactors;
 
-  /// Brackets an edit that consists of several steps. The evaluation features are removed when the
-  /// outermost CompoundEdit is created, and rebuilt when it is destroyed. The destructor also marks
-  /// the bounding box and the G1 discontinuities as outdated.
+  /// Makes several changes count as one edit while it exists. The evaluation features are removed
+  /// when the outermost CompoundEdit is created, and rebuilt when it is destroyed. The destructor
+  /// also marks the bounding box and the G1 discontinuities as outdated.
   class CompoundEdit {
    public:
     explicit CompoundEdit(NURBSCurve& curve);
@@ -495,17 +495,17 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// adjacent.
   void knotTangentsCommon(int* intervals, double* parameters, int knot) const;
 
-  double findInitialParameter(Point const& target, double sampleTolerance, int firstInterval,
+  double findInitialParameter(Point const& queryPoint, double sampleTolerance, int firstInterval,
                               int lastInterval) const;
-  double findInitialParameterOrd(Point const& target, int ord, double sampleTolerance,
+  double findInitialParameterOrd(Point const& queryPoint, int ord, double sampleTolerance,
                                  int firstInterval, int lastInterval) const;
-  double bezierFindInitialParameter(Point const& target, double sampleTolerance, int firstInterval,
-                                    int lastInterval) const {
-    return findInitialParameter(target, sampleTolerance, firstInterval, lastInterval);
+  double bezierFindInitialParameter(Point const& queryPoint, double sampleTolerance,
+                                    int firstInterval, int lastInterval) const {
+    return findInitialParameter(queryPoint, sampleTolerance, firstInterval, lastInterval);
   }
-  double bezierFindInitialParameterOrd(Point const& target, int ord, double sampleTolerance,
+  double bezierFindInitialParameterOrd(Point const& queryPoint, int ord, double sampleTolerance,
                                        int firstInterval, int lastInterval) const {
-    return findInitialParameterOrd(target, ord, sampleTolerance, firstInterval, lastInterval);
+    return findInitialParameterOrd(queryPoint, ord, sampleTolerance, firstInterval, lastInterval);
   }
   void arcLengthParametrizationCommon(Array<double>& breaks, double t0, double t1,
                                       bool cutAtCorners) const;
@@ -567,11 +567,13 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     int numIntervals = 0;
     bool isRational = false;
   };
-  /// The data of the feature EVAL_NUM_SAMPLES_ESTIMATION for one knot interval: estimates of how
-  /// much the curve bends there and how long it is, and a box that contains it.
+  /// The data of the feature EVAL_NUM_SAMPLES_ESTIMATION for one knot interval: bounds from which
+  /// numbers of samples follow, and a box that contains the curve there.
   struct IntervalEstimate {
-    double bend = 0;
-    double speed = 0;
+    /// Upper bound of the distance between the curve and its chord.
+    double chordErrorBound = 0;
+    /// A quarter of the greatest length that the curve can have with its control points.
+    double quarterLength = 0;
     Point centre, halfSize;
   };
 
@@ -602,7 +604,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   Point unitTangent(double t, int interval) const;
   template <typename Bound, typename Sample>
   double findSample(double sampleTolerance, int first, int last, Bound bound, Sample sample) const;
-  bool findCrossing(double& t, Point& point, Point const& target, int ord, double ordTolerance,
+  bool findCrossing(double& t, Point& point, Point const& queryPoint, int ord, double ordTolerance,
                     double sampleTolerance) const;
   template <typename TryAt>
   void refine(double& t, Point& point, int maxTries, TryAt tryAt) const;
@@ -611,7 +613,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                  double tolerance) const;
   IntervalEstimate const& estimate(int interval) const;
   /// Computes the Bezier points of each knot interval of the domain, and calls visit(interval,
-  /// rows) with them.
+  /// points) for each interval. If the curve is rational, `points` holds the weighted coordinates
+  /// of each point, followed by its weight.
   template <typename Visit>
   void visitBezierPoints(Visit visit) const;
 

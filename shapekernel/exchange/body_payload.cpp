@@ -160,8 +160,8 @@ void Numbering::addSegments(Body::TrimLoop const& loop, bool areUvCuts) {
 }
 
 void Numbering::setWidths(std::size_t mostLoops, std::size_t mostSegments) {
-  // One more than the largest number of knots. The widths are chosen from this value to keep the
-  // format unchanged.
+  // Returns one more than the largest possible number of knots. The widths of integers are chosen
+  // from this value. A smaller value could give narrower integers, and so change the stored bytes.
   auto const spare = [](int degree, int numPoints) { return std::size_t(numPoints) + degree + 2; };
   RecordWidths ofSurfaces, ofSegments, ofCurves3D;
   for (Body::Surface const* s : surfaces) {
@@ -418,8 +418,8 @@ void BodyRecords::setSegment(std::size_t i, Segment& segment, Array<SmartPtr<Cur
   if (!m_segmentCadIdentifiers.empty()) segment.setCADIdentifier(m_segmentCadIdentifiers[i]);
   if (!(m_segments.flags(i) & HAS_CURVE_3D)) return;
   // If a segment doesn't name its curve in space, it gets the next one in order.
-  std::size_t const place = numCurves3D++, named = m_curve3DOfSegment[i];
-  std::size_t const record = named < m_curves3D.size() ? named : place;
+  std::size_t const nextIndex = numCurves3D++, named = m_curve3DOfSegment[i];
+  std::size_t const record = named < m_curves3D.size() ? named : nextIndex;
   SmartPtr<Curve3D>& curve = curves3D[record];
   if (!curve) {
     curve = Face::createCurve3D();

@@ -15,10 +15,10 @@
 
 namespace pxg::geometry {
 
-// Flags of a curve. Surfaces also use the first and the last.
+// Flags of a curve. CURVE_RATIONAL and BEZIER_SPLINE are also used for surfaces. CURVE_CLOSED is
+// written for other programs that read the format; this library doesn't read it.
 inline constexpr unsigned int CURVE_RATIONAL = 1;
 inline constexpr unsigned int CURVE_PERIODIC = 2;
-// Not used when reading, but other readers may need it.
 inline constexpr unsigned int CURVE_CLOSED = 4;
 inline constexpr unsigned int BEZIER_SPLINE = 0x40;
 
@@ -28,7 +28,8 @@ struct RecordWidths {
   int flags = 1;
   int count = 1;  // for the numbers of points and of knots
 
-  /// Enlarges the widths where one more curve needs it.
+  /// Makes the widths large enough for one more curve or surface. `largestCount` must be at least
+  /// as large as its number of points and its number of knots.
   void raise(int recordDegree, std::span<int const> multiplicities, std::size_t largestCount) {
     std::size_t largest = recordDegree + 1;
     for (int m : multiplicities) largest = std::max<std::size_t>(largest, m);

@@ -22,6 +22,8 @@ std::size_t headersOffset(BlockForm form) {
   return form == BlockForm::MANY_CHUNKS ? TABLE_OFFSET : 0;
 }
 
+/// A chunk that is to be compressed: its data, and where to write its header and the compressed
+/// bytes. With mayBePlain, the data is stored uncompressed if compression doesn't make it smaller.
 struct MultiChunkEncodeFuncArgs {
   std::span<unsigned char const> raw;
   unsigned char* header;
@@ -29,6 +31,7 @@ struct MultiChunkEncodeFuncArgs {
   bool mayBePlain;
 };
 
+/// A chunk that is to be decompressed: where to write its data, its header and its stored bytes.
 struct MultiChunkDecodeFuncArgs {
   std::span<unsigned char> raw;
   unsigned char const* header;
@@ -131,7 +134,7 @@ bool StoredBlock::unpack(Array<unsigned char>& payload) const {
     rest = rest.subspan(size);
     packed += blockPackedSize(header);
   }
-  if (runAll(unpackChunk, chunks)) return true;
+  if (runBlockJobs(unpackChunk, chunks)) return true;
   payload.clear();
   return false;
 }
@@ -164,7 +167,7 @@ Array<unsigned char> StoredBlock::pack(std::span<unsigned char const> payload, B
                       {reinterpret_cast<unsigned char*>(room.data()) + i * roomSize, roomSize},
                       form != BlockForm::ONE_STREAM});
   }
-  if (!runAll(packChunk, chunks)) return {};
+  if (!runBlockJobs(packChunk, chunks)) return {};
 
   std::size_t size = table.size();
   for (auto const& chunk : chunks) size += blockPackedSize(chunk.header);

@@ -34,7 +34,8 @@ class SurfaceRecords {
  public:
   void read(PayloadReader& in, std::size_t count, RecordWidths const& widths, int indexWidth);
   void set(std::size_t i, Face::Surface& surface) const;
-  /// Links the surfaces with their neighbours. The pointer is null for a surface that no face uses.
+  /// Links the surfaces with their neighbours. `surfaces` has one entry for each stored surface,
+  /// which is null if no face uses the surface.
   void link(std::span<SmartPtr<Face::Surface> const> surfaces) const;
 
  private:

@@ -38,7 +38,10 @@ class ThreadPool;
 class SHAPEKERNEL_EXPORT TarskIO {
  public:
   /// Flags that select the steps of a body conversion.
-  static constexpr unsigned int ORIENT_LOOPS = 0x1;  // without it, only their segments
+  ///
+  /// ORIENT_LOOPS also reverses whole loops and faces where needed. Without it, only segments are
+  /// reversed.
+  static constexpr unsigned int ORIENT_LOOPS = 0x1;
   static constexpr unsigned int FIND_SURFACE_NEIGHBORS = 0x2;
   static constexpr unsigned int FIND_SEGMENT_NEIGHBORS = 0x4;
   static constexpr unsigned int DELETE_SHORT_SEGMENTS = 0x20;
@@ -46,9 +49,11 @@ class SHAPEKERNEL_EXPORT TarskIO {
   static constexpr unsigned int IGNORE_NAMED_NEIGHBORS = 0x80;
   static constexpr unsigned int ORIENT_FACES = 0x100;
   static constexpr unsigned int ORIENT_SHELLS_APART = 0x200;
-  // Mirror the knots; switches TRIM_SURFACES off.
+  // Mirrors the knots of a surface if its domain begins exactly where its loops end: [0, a] becomes
+  // [-a, 0], so that the loops lie in the domain. TRIM_SURFACES has no effect then.
   static constexpr unsigned int MIRROR_KNOTS = 0x400;
-  // Cut surfaces to the part that their loops need.
+  // Cuts each surface to the bounding box of its loops as soon as the face is converted. Without
+  // this flag, surfaces are cut later, when the whole body is repaired.
   static constexpr unsigned int TRIM_SURFACES = 0x800;
   static constexpr unsigned int REMOVE_DUPLICATES = 0x2000;
 
@@ -83,11 +88,19 @@ class SHAPEKERNEL_EXPORT TarskIO {
     double neighborTolerance = 0.05;
     double minSegmentLength = 0.001;
     bool detectSurfaceNeighbors = false;
-    // Arguments of Body::subdivideUntrimmedFaces, in this order: endPointTolerance, normalAngle,
-    // growDepth, splitAtKnots.
+    // The following four values are used only with SUBDIVIDE_FACES. A face is then cut where a
+    // corner of a neighbour touches one of its sides.
+    //
+    // subdivisionArg1 is the least distance between two cuts, and between a cut and a corner of the
+    // face.
     double subdivisionArg1 = 0.5;
+    // The least angle between the normals of the face and its neighbour, in degrees. At smaller
+    // angles, the face isn't cut. 0 allows any angle.
     double subdivisionArg2 = 0;
+    // Each cut creates new corners, which may require cuts in further faces. This value limits how
+    // many faces away from the first corner such cuts are made. 0 means no limit.
     int subdivisionArg3 = 0;
+    // Whether faces are also cut where knot lines of their neighbours end.
     bool subdivisionArg4 = false;
   };
 
@@ -183,7 +196,8 @@ class SHAPEKERNEL_EXPORT TarskIO {
  protected:
   // The functions below are defined in intake.cpp.
 
-  // Convert one record. If the record can't be used, the target stays empty.
+  // Fill a surface, a segment or a wire from its record. If the record can't be used, the output
+  // stays empty.
   static void convertSurface(Face::Surface* surface, VRNSurface const* input);
   /// Converts a trim segment. It must already belong to a loop of a face whose surface has been
   /// set.

@@ -59,12 +59,12 @@ Array<std::uint32_t> readDifferences(PayloadReader& in, std::size_t count, int w
 }
 
 /// Evaluates the surface at each domain point, and calls use(i, point) with the result.
-template <typename Places, typename Use>
-void evaluate(NURBSSurface const& surface, Places const& places, Use use) {
+template <typename DomainPoints, typename Use>
+void evaluate(NURBSSurface const& surface, DomainPoints const& domainPoints, Use use) {
   int const enabled = surface.enableEvaluation(ParametricBase::EVAL_BEZIER);
-  for (std::size_t i = 0; i < places.size(); ++i) {
+  for (std::size_t i = 0; i < domainPoints.size(); ++i) {
     Vec3<double> point;
-    surface.eval(point, Vec2<double>(places[i]));
+    surface.eval(point, Vec2<double>(domainPoints[i]));
     use(i, Vec3<float>(point));
   }
   surface.disableEvaluation(enabled);
@@ -81,7 +81,7 @@ class MeshWriter {
   struct TexCoordSet {
     unsigned int number;
     Array<Vec2<float>> coords;
-    Array<std::uint32_t> places;  // new index of each texture coordinate id
+    Array<std::uint32_t> newIndices;  // new index of each texture coordinate id
   };
 
   void addSet(unsigned int number);
@@ -129,9 +129,9 @@ void MeshWriter::addSet(unsigned int number) {
   TexCoordSet& set = m_sets.emplace_back();
   set.number = number;
   set.coords.reserve(m_mesh.numTexCoords(number));
-  set.places.resize(std::size_t(m_mesh.maxTexCoordId(number)) + 1);
+  set.newIndices.resize(std::size_t(m_mesh.maxTexCoordId(number)) + 1);
   for (auto coord = m_mesh.texCoordStart(number); !coord.stop(); ++coord) {
-    set.places[coord.index()] = static_cast<std::uint32_t>(set.coords.size());
+    set.newIndices[coord.index()] = static_cast<std::uint32_t>(set.coords.size());
     set.coords.push_back(*coord);
   }
 }
@@ -142,8 +142,8 @@ void MeshWriter::writeOffsets(PayloadWriter& out, NURBSSurface const& surface,
   for (unsigned int t : m_triangles) {
     Corners const& coords = m_mesh.texCoordTriIndices(t, set.number);
     for (int c = 0; c < 3; ++c) {
-      if (coords[c] < set.places.size()) {
-        pointOf[set.places[coords[c]]] = m_mesh.edgeStart(3 * t + c);
+      if (coords[c] < set.newIndices.size()) {
+        pointOf[set.newIndices[coords[c]]] = m_mesh.edgeStart(3 * t + c);
       }
     }
   }
@@ -178,7 +178,7 @@ Array<unsigned char> MeshWriter::write(NURBSSurface const& surface) {
       // A corner without a texture coordinate gets index 0, because readers expect one for every
       // corner.
       unsigned int const coord = m_mesh.texCoordTriIndices(m_triangles[i / 3], set.number)[i % 3];
-      return coord < set.places.size() ? set.places[coord] : 0;
+      return coord < set.newIndices.size() ? set.newIndices[coord] : 0;
     });
   }
   if (m_header.maxChart != NO_ID) {

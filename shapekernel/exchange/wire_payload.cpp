@@ -25,7 +25,7 @@ struct HeaderWireSetDataBase {
 
 /// The second part of the header. It exists since version 2.
 struct HeaderWireSetWidths {
-  std::uint32_t one = 1;
+  std::uint32_t reserved = 1;  // always 1, and ignored when reading
   std::uint32_t curve3DNumSize = 1;
   std::uint32_t curve3DDegreeSize = 1;  // also the width of flags
 };

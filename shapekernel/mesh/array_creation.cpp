@@ -85,7 +85,8 @@ bool RawMesh::createBackRefs() {
   return hasBackRefs() || (createPointStates() && createStandardArray(BACK_REFS));
 }
 
-// The state and the features of a point are stored in the same word.
+// Creates the array with one word for each point, which contains both the state and the features of
+// the point.
 bool RawMesh::createPointStateFeatureArray() {
   return m_pointStates || createStandardArray(POINT_STATE);
 }

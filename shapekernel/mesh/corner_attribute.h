@@ -62,7 +62,8 @@ class CornerAttribute {
   /// Interpolates along an edge: (1 - t) times the value at its start plus t times the value at its
   /// end.
   T at(unsigned int edge, float t) const { return between(edge, edge::next(edge), t); }
-  /// Interpolates between two corners of a triangle: those where the edges `from` and `to` start.
+  /// Interpolates between two corners of a triangle: (1 - t) times the value at the start of the
+  /// edge `from`, plus t times the value at the start of the edge `to`.
   T between(unsigned int from, unsigned int to, float t) const {
     return finished(value(from) * (1 - t) + value(to) * t);
   }

@@ -189,7 +189,8 @@ void RawMesh::removeTriangles(std::vector<unsigned int> const& triangles) {
   bool const keepNeighbors = updatesTopology();
   if (keepNeighbors) {
     // Estimates the time for removing the triangles one by one. Each removal reads the lists of
-    // edges at the corners, which takes too long where many triangles meet at a point.
+    // edges at the corners, which takes too long where many triangles meet at a point. The limit
+    // grows with the size of the mesh, as does the time for finding all neighbours anew.
     unsigned long long numEdges = 0;
     for (unsigned int const t : triangles) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {

@@ -144,8 +144,10 @@ struct RawMesh::Collapse {
   bool isGone(unsigned int e) const { return std::ranges::find(gone, e) != gone.end(); }
   unsigned int word(unsigned int e) const { return n.neighbors->components()[e]; }
 
-  /// Collects the edges of the removed triangles: the triangle of the edge, and its neighbour there
-  /// if the mesh loses that one, too. The neighbours of these triangles will need new neighbours.
+  /// Collects the edges of the triangles that the collapse removes: the triangle of the collapsed
+  /// edge, and the one on the other side of it. At a texture seam, the second triangle doesn't
+  /// count when the collapse works on texture coordinates. Edges next to the removed triangles will
+  /// need new neighbours.
   void findTriangles() {
     auto const add = [&](unsigned int e) {
       for (unsigned int const f : {e, edge::next(e), edge::prev(e)}) gone.push_back(f);
@@ -163,7 +165,7 @@ struct RawMesh::Collapse {
   }
 
   /// When a triangle is removed, the edges beyond its two other sides become neighbours. Gives each
-  /// of these the features of both.
+  /// of these two edges the features of both.
   void joinFeatures(Triples& edgeFeatures) const {
     std::span<unsigned int> const features = edgeFeatures.components();
     for (std::size_t i = 0; i < gone.size(); i += 3) {
@@ -185,7 +187,7 @@ struct RawMesh::Collapse {
     }
     bool const movesAll = moved.size() == edges.size();
     for (unsigned int const e : edges) {
-      if (mesh.edgeValid(e)) openAround(e, movesAll);
+      if (mesh.edgeValid(e)) collectOpenEdges(e, movesAll);
     }
     if (movesAll) {
       n.backRefs->clear(removed);
@@ -197,10 +199,13 @@ struct RawMesh::Collapse {
   }
 
  private:
-  /// Collects edges of the triangle of e that may need new neighbours. These are the edges between
-  /// the removed end and a point that is also a neighbour of the kept end: after the collapse, they
-  /// join the same two points as the edges there.
-  void openAround(unsigned int e, bool movesAll) {
+  /// Collects those edges of the triangle of e that need new neighbours after the collapse. e
+  /// starts at the removed end.
+  ///
+  /// With movesAll, all triangles there move to the kept end. Then only edges to a neighbour of the
+  /// kept end are collected, because they will join the same two points as an edge there. Without
+  /// movesAll, all edges at the removed end are collected.
+  void collectOpenEdges(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {
       if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(f);

@@ -21,11 +21,11 @@ unsigned int neighborOf(Topology const& topology, unsigned int edge) {
 }
 
 /// Goes around the end of an edge when `step` is edge::next, or around its start when `step` is
-/// edge::prev. Returns the first edge there that has the feature, or NO_ID. Marks the edges on the
-/// way as visited.
+/// edge::prev. Returns the first edge there that has the feature, or NO_ID. Marks the edges that it
+/// passes as visited.
 template <typename Step>
-unsigned int turnToFeature(Topology const& topology, unsigned int edge, unsigned int feature,
-                           BitField& visited, Step step) {
+unsigned int findFeatureAround(Topology const& topology, unsigned int edge, unsigned int feature,
+                               BitField& visited, Step step) {
   auto const isVisited = [&](unsigned int e) { return e < visited.size() && visited[e]; };
   unsigned int current = step(edge);
   for (;;) {
@@ -70,12 +70,12 @@ void getFeatureEdgeLists(std::list<std::list<unsigned int>>& chains, RawMesh con
 
 unsigned int getNextFeatureEdge(RawMesh const& mesh, unsigned int edge, unsigned int feature,
                                 BitField& visited) {
-  return turnToFeature(mesh.topology(), edge, feature, visited, edge::next);
+  return findFeatureAround(mesh.topology(), edge, feature, visited, edge::next);
 }
 
 unsigned int getPrevFeatureEdge(RawMesh const& mesh, unsigned int edge, unsigned int feature,
                                 BitField& visited) {
-  return turnToFeature(mesh.topology(), edge, feature, visited, edge::prev);
+  return findFeatureAround(mesh.topology(), edge, feature, visited, edge::prev);
 }
 
 }  // namespace pxg::geometry::RawMeshUtils

@@ -16,7 +16,7 @@ namespace {
 constexpr unsigned int MESH_VERSION = 0;
 
 /// Returns true when a triangle names a point id beyond the end of the array of points.
-bool leadAstray(RawMesh::Triples const& triangles, unsigned int numPoints) {
+bool nameMissingPoints(RawMesh::Triples const& triangles, unsigned int numPoints) {
   unsigned int highest = 0;
   triangles.forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& corners = triangles[t];
@@ -46,7 +46,8 @@ void forEachMissingValue(Mesh& mesh, F f) {
 VrnUuid RawMesh::serialize(serialization::OutputBuffer& out, bool compress) const {
   // Doesn't store a mesh whose triangles name ids beyond the end of the points, because it could
   // not be read again.
-  if (m_triangles && leadAstray(*m_triangles, m_points ? m_points->numSlots() : 0)) return {};
+  if (m_triangles && nameMissingPoints(*m_triangles, m_points ? m_points->numSlots() : 0))
+    return {};
   if (m_id.isNull()) m_id = VrnUuid::createRandom();
   // Checks whether all index triples name existing values. Triples can be set before their values
   // are added; ids without a value are stored as NO_ID.

@@ -26,7 +26,7 @@ Vec3<unsigned int> shifted(Vec3<unsigned int> const& ids, unsigned int base, uns
 }
 
 /// Appends the values that an attribute has in the other mesh. `from` is null when the other mesh
-/// lacks the attribute; its points get zeros then.
+/// lacks the attribute; the appended points get zeros then.
 template <typename T>
 void append(CornerAttribute<T>& to, CornerAttribute<T> const* from, RawMesh const& other,
             Bases const& bases) {

@@ -93,16 +93,16 @@ class NearestIndex {
 
     Cell beyond;
     // Bit i is set when the surroundings of `place` reach into a second cell along axis i.
-    unsigned int twoCells = 0;
+    unsigned int splitAxes = 0;
     for (int i = 0; i < DIMENSION; ++i) {
       long long const low = cellOf(place[i] - m_distance), high = cellOf(place[i] + m_distance);
       beyond[i] = home[i] == low ? high : low;
-      twoCells |= static_cast<unsigned int>(low != high) << i;
+      splitAxes |= static_cast<unsigned int>(low != high) << i;
     }
     unsigned int changed = 0;
     // Searches the other cells into which the surroundings of `place` reach. Each round takes
-    // another combination of the axes in twoCells, and moves to the second cell along these axes.
-    while ((changed = (changed - twoCells) & twoCells) != 0) {
+    // another combination of the axes in splitAxes, and moves to the second cell along these axes.
+    while ((changed = (changed - splitAxes) & splitAxes) != 0) {
       Cell cell = home;
       for (int i = 0; i < DIMENSION; ++i) {
         if (changed >> i & 1) cell[i] = beyond[i];

@@ -74,8 +74,8 @@ void unlink(std::set<unsigned int> const& triangles, Triples& neighbors) {
   }
 }
 
-/// Updates the states of the corners of a triangle that was added or removed. Also updates those of
-/// the degenerated triangles `aside`, which were disconnected meanwhile.
+/// Updates the states of the corners of a triangle that was added or removed, and of the corners of
+/// the triangles `aside`: degenerated triangles that were disconnected meanwhile.
 void updateStates(Vec3<unsigned int> const& corners, std::set<unsigned int> const& aside,
                   Triples const* triangles, Triples const* neighbors, EdgeLists const* backRefs,
                   Words* states, Triples const* edgeFeatures) {

@@ -38,7 +38,7 @@ void RawMesh::flipAllNormals() {
 
 void RawMesh::changeOrientation() {
   // Exchanging corners 1 and 2 reverses the orientation of a triangle. The attribute ids at these
-  // corners are exchanged with them. Edges 0 and 2 change places as well, so their features are
+  // corners are exchanged with them. This also exchanges edges 0 and 2, so their features must be
   // exchanged, too.
   swapComponents(m_triangles, 1, 2);
   forEachAttribute([](auto& attribute) {

@@ -186,61 +186,83 @@ class PointsAround {
   std::vector<unsigned int> m_points;
 };
 
+/// Updates the corners of triangles after their points were merged, except where a triangle would
+/// come to repeat another one. Such triangles stay as they are and are tried again in the next
+/// call.
+class UpdateWithoutRepeats {
+ public:
+  explicit UpdateWithoutRepeats(Triples& triangles)
+      : m_triangles(triangles), m_updated(triangles.size()) {
+    triangles.forEachUsed([&](unsigned int t) { m_left.push_back(t); });
+  }
+
+  /// Updates triangles and sets the bits of their new corners in isFinal. Returns false when no
+  /// triangle could be updated.
+  bool operator()(std::vector<unsigned int> const& joined, BitField& isFinal) {
+    return std::erase_if(m_left, [&](unsigned int t) {
+      Vec3<unsigned int> const corners = renumberedOrSame(m_triangles[t], joined);
+      if (!m_updated.insert(corners)) return false;
+      m_triangles[t] = corners;
+      for (int c = 0; c < 3; ++c) {
+        if (corners[c] < isFinal.size()) isFinal.set(corners[c]);
+      }
+      return true;
+    });
+  }
+  bool isComplete() const { return m_left.empty(); }
+
+ private:
+  Triples& m_triangles;
+  TripleSet m_updated;               // the corners of all updated triangles
+  std::vector<unsigned int> m_left;  // triangles that are not updated yet
+};
+
 /// Finds the point into which each point is merged, stores it in `joined`, and updates the corners
 /// of the triangles. Returns false when the host stops the operation. Then only some of the
 /// triangles may be updated, but each of these completely.
 bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                   MergeSettings const& settings, std::vector<unsigned int>& joined) {
-  bool const noRepeats = settings.flags & NO_REPEATED_TRIANGLES;
   Cancel cancel(settings.cancel);
-  // With noRepeats, a triangle that would come to repeat another one is left unchanged in this
-  // pass. In the next pass, all points that no changed triangle uses are merged again, only with
-  // each other. So where triangles lie on top of each other, each pass handles one layer of them.
-  BitField isUsed(points.numSlots());
-  BitField isDone(triangles ? triangles->numSlots() : 0);
-  TripleSet done(noRepeats && triangles ? triangles->size() : 0);
-  unsigned int numDone = 0, numDoneBefore = 0;
-
+  BitField isFinal(points.numSlots());  // points that must not be merged any more
   auto const forEachPoint = [&](auto f) {
-    auto const visit = [&](unsigned int p) { return isUsed[p] || (f(p), !cancel.afterItem()); };
+    auto const visit = [&](unsigned int p) { return isFinal[p] || (f(p), !cancel.afterItem()); };
     if (!settings.candidates) return forEachWhile(points, visit);
     return std::ranges::all_of(*settings.candidates,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
   // With keepNonCoincident, a point that no triangle uses is kept only if it is at some distance
-  // from the point into which it was merged. For this, the nearest kept point of all passes counts,
-  // not only of the last one. So these points are merged once more at the end.
-  bool const looksAgain =
+  // from the nearest kept point. joinPoints finds only the nearest kept point with a lower id, so
+  // these points are merged once more at the end, into the kept points of all calls.
+  bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
-  NearestIndex<Vec3<float>> all(settings.distance);
+  NearestIndex<Vec3<float>> allKept(settings.distance);
 
-  do {
+  auto const joinPoints = [&] {
     if (cancel.now()) return false;
-    NearestIndex<Vec3<float>> index(settings.distance);
-    bool const finished = forEachPoint([&](unsigned int p) {
-      joined[p] = join(points, p, index);
-      if (looksAgain && joined[p] == p) insertUnlessThere(points, p, all);
+    NearestIndex<Vec3<float>> kept(settings.distance);
+    return forEachPoint([&](unsigned int p) {
+      joined[p] = join(points, p, kept);
+      if (mergesUnusedAgain && joined[p] == p) insertUnlessThere(points, p, allKept);
     });
-    if (!finished) return false;
-    if (!triangles) break;
-    numDoneBefore = numDone;
-    triangles->forEachUsed([&](unsigned int t) {
-      if (isDone[t]) return;
-      Vec3<unsigned int> const corners = renumberedOrSame((*triangles)[t], joined);
-      if (noRepeats) {
-        if (!done.insert(corners)) return;
-        isDone.set(t);
-        for (int c = 0; c < 3; ++c) {
-          if (corners[c] < isUsed.size()) isUsed.set(corners[c]);
-        }
-      }
-      (*triangles)[t] = corners;
-      ++numDone;
-    });
-  } while (noRepeats && numDone > numDoneBefore &&
-           (settings.candidates || numDone < triangles->size()));
-  return !looksAgain || forEachPoint([&](unsigned int p) { joined[p] = join(points, p, all); });
+  };
+  if (!joinPoints()) return false;
+
+  if (triangles && !(settings.flags & NO_REPEATED_TRIANGLES)) {
+    renumber(*triangles, joined);
+  } else if (triangles) {
+    // In each round, some triangles are left out because they would repeat another one. The next
+    // round merges the points again that no updated triangle uses, but only with each other. So
+    // where triangles lie on top of each other, each round connects one layer of them.
+    UpdateWithoutRepeats update(*triangles);
+    // With candidates, points are merged again even when no triangle is left. This can change which
+    // unused points are kept.
+    while (update(joined, isFinal) && (settings.candidates || !update.isComplete())) {
+      if (!joinPoints()) return false;
+    }
+  }
+  return !mergesUnusedAgain ||
+         forEachPoint([&](unsigned int p) { joined[p] = join(points, p, allKept); });
 }
 
 /// Merges the values of an attribute. findJoined(id) returns the id of the value into which a value

@@ -11,13 +11,17 @@ namespace pxg::geometry {
 
 namespace {
 
+/// The square of the distance up to which attribute values count as equal: 2^-23, as when points
+/// are merged.
+constexpr double SQUARED_EQUAL = 0x1p-46;
+
 /// Returns true when two corners have equal values of all attributes. Tangents are ignored, because
 /// they keep their index triples.
-bool showTheSame(RawMesh const& mesh, unsigned int edge, unsigned int other) {
+bool haveEqualValues(RawMesh const& mesh, unsigned int edge, unsigned int other) {
   bool same = true;
   mesh.forEachAttribute([&](auto const& a) {
     if (!same || a.kind() == MeshArray::TANGENTS || a.id(edge) == a.id(other)) return;
-    same = squaredDistance(a.value(edge), a.value(other)) <= 0x1p-46;
+    same = squaredDistance(a.value(edge), a.value(other)) <= SQUARED_EQUAL;
   });
   return same;
 }
@@ -44,26 +48,26 @@ void RawMesh::unmergePoints() {
     Row const row = rows[i];
     EdgeList const edges = backRefs(row.original);
     for (unsigned int k = row.first; k < edges.size(); ++k) {
-      if (!showTheSame(*this, edges[row.first], edges[k])) {
+      if (!haveEqualValues(*this, edges[row.first], edges[k])) {
         rows.push_back({m_points->duplicate(row.point), row.original, k});
         break;
       }
       if (i >= numOriginals) m_triangles->components()[edges[k]] = row.point;
     }
   }
-  // From here on, `first` is the edge that starts at the first corner of the row, or NO_ID when the
-  // row has no corner.
-  for (Row& row : rows) {
+  // For each row, the edge that starts at its first corner; NO_ID when the row has no corner.
+  std::vector<unsigned int> firstEdges;
+  for (Row const& row : rows) {
     EdgeList const edges = backRefs(row.original);
-    row.first = row.first < edges.size() ? edges[row.first] : NO_ID;
+    firstEdges.push_back(row.first < edges.size() ? edges[row.first] : NO_ID);
   }
 
   forEachAttribute([&]<typename T>(CornerAttribute<T>& attribute) {
     unsigned int const set = attribute.set();
     if (attribute.kind() == MeshArray::TANGENTS) return;
     std::vector<T> values;
-    for (Row const& row : rows) {
-      values.push_back(row.first == NO_ID ? T() : attribute.value(row.first));
+    for (unsigned int const e : firstEdges) {
+      values.push_back(e == NO_ID ? T() : attribute.value(e));
     }
     // Deleting the index triples leaves the attribute with one value for each point.
     if (attribute.kind() == MeshArray::NORMALS) {
@@ -77,6 +81,7 @@ void RawMesh::unmergePoints() {
   });
 
   buildNeighborInfo(true, false);
+  // Computes a normal where there is none, or one that is much too short.
   for (Row const& row : rows) {
     Vec3<float>& normal = (*m_normals)[row.point];
     if (!(normal.squaredLength() >= 0.1f)) normal = smoothedNormal(row.point);

@@ -60,7 +60,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   static ArrayID const ID_TRIANGLE_FEATURES;
   static ArrayID const ID_TRIANGLE_FACE_INDICES;
   static ArrayID const ID_TRIANGLEGROUP_INDICES;
-  // Each of these has one identifier for each set.
+  // Identifiers of arrays that a mesh can have once for each set. Element s belongs to set s.
   static ArrayIDs const ID_TEXCOORDS;
   static ArrayIDs const ID_TEXCOORD_INDICES;
   static ArrayIDs const ID_TEXCOORD_CHART_INDICES;
@@ -669,8 +669,9 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   static void addTriangleNeighborUpdate(unsigned int triangle, Triples const* triangles,
                                         EdgeLists* backRefs, Triples* neighbors, Words* states,
                                         Triples const* edgeFeatures);
-  // These two update the lists of edges that start at each point, and those in each
-  // texture-coordinate set that has such lists.
+  // Add an edge to the list of edges that start at the same point, or remove it from this list. The
+  // first two functions do so in the lists of the points, and of every texture-coordinate set that
+  // has such lists. The static functions change only the given lists.
   void addEdgeToBackRefs(unsigned int edge);
   void removeEdgeFromBackRefs(unsigned int edge);
   static void addEdgeToBackRefs(unsigned int edge, Triples const* triangles, EdgeLists* backRefs);

@@ -20,8 +20,14 @@ class SHAPEKERNEL_EXPORT TriangleFan {
   TriangleFan() = default;
   TriangleFan(std::vector<unsigned int> const& edges, RawMesh const& mesh);
 
-  /// 1 when the surface is convex at all edges between the triangles: they bend away from the side
-  /// of the normals. 2 when it is concave at all of them, 0 otherwise.
+  /// Tells how the surface bends at the edges between the triangles. At a convex edge the triangles
+  /// bend away from the side of their normals, at a concave edge towards it.
+  enum Type : int {
+    NEITHER = 0,  ///< the edges are flat, or some are convex and others concave
+    CONVEX = 1,   ///< no edge is concave, and at least one is convex
+    CONCAVE = 2,  ///< no edge is convex, and at least one is concave
+  };
+  /// How the surface bends at the edges between the triangles: one of the values of Type.
   int type() const { return m_type; }
   std::vector<unsigned int> const& fanEdges() const { return m_edges; }
   unsigned long long size() const { return m_edges.size(); }
@@ -33,7 +39,7 @@ class SHAPEKERNEL_EXPORT TriangleFan {
   void determineFanType(RawMesh const& mesh);
 
  private:
-  int m_type = 0;
+  int m_type = NEITHER;
   std::vector<unsigned int> m_edges;
 };
 

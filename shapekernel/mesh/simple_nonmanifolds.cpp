@@ -46,23 +46,23 @@ std::vector<unsigned int> nonmanifoldPoints(RawMesh const& mesh) {
 /// fans that can get a copy of the point.
 class ExtraFans {
  public:
-  explicit ExtraFans(RawMesh const& mesh) : m_places(mesh.points()->numSlots(), NO_ID) {}
+  explicit ExtraFans(RawMesh const& mesh) : m_indices(mesh.points()->numSlots(), NO_ID) {}
 
   /// Adds the fans of a point except the first one, which keeps the point.
   void add(unsigned int point, Fans fans) {
     if (fans.size() < 2) return;
     fans.erase(fans.begin());
-    m_places[point] = static_cast<unsigned int>(m_fans.size());
+    m_indices[point] = static_cast<unsigned int>(m_fans.size());
     m_fans.push_back(std::move(fans));
   }
   /// Returns the extra fans of a point; an empty list when none were added.
   Fans const& operator[](unsigned int point) const {
     static Fans const none;
-    return point < m_places.size() && m_places[point] != NO_ID ? m_fans[m_places[point]] : none;
+    return point < m_indices.size() && m_indices[point] != NO_ID ? m_fans[m_indices[point]] : none;
   }
 
  private:
-  std::vector<unsigned int> m_places;
+  std::vector<unsigned int> m_indices;
   std::vector<Fans> m_fans;
 };
 
@@ -71,12 +71,12 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   Topology const topology = mesh.topology();
   BitField isSplit(mesh.points()->numSlots());
   // Splits a point unless its first extra fan contains a non-manifold edge to a point whose own
-  // first extra fan is convex.
+  // first extra fan is convex. For such an edge, the rule below chooses which of its ends is split.
   auto const judge = [&](unsigned int point) {
     auto const leadsToSplit = [&](unsigned int e) {
       if (!isNonmanifoldEdge(topology, e)) return false;
       Fans const& fans = extraFans[topology.end(e)];
-      return !fans.empty() && fans.front().type() == 1;
+      return !fans.empty() && fans.front().type() == TriangleFan::CONVEX;
     };
     if (std::ranges::none_of(extraFans[point].front().fanEdges(), leadsToSplit)) {
       isSplit.set(point);
@@ -89,10 +89,10 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
       if (extraFans[a].empty() || extraFans[b].empty()) continue;
       int const typeA = extraFans[a].front().type(), typeB = extraFans[b].front().type();
       if (typeA != typeB) {
-        // Splits the end whose fan has the lower type. Mixed fans come first, then convex and then
-        // concave ones.
+        // Splits the end whose fan has the lower type: fans that are neither convex nor concave
+        // come before convex ones, and these before concave ones.
         isSplit.set(typeA < typeB ? a : b);
-      } else if (typeA == 1) {
+      } else if (typeA == TriangleFan::CONVEX) {
         isSplit.set(a);
         isSplit.set(b);
       } else {
@@ -104,7 +104,8 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   return isSplit;
 }
 
-/// The splits of one pass along edges. Each step finds the neighbours of the mesh anew.
+/// Splits points along non-manifold edges, and undoes those splits that open the surface. Each step
+/// finds the neighbours of the whole mesh anew.
 class EdgeSplits {
  public:
   EdgeSplits(RawMesh& mesh, ExtraFans const& extraFans)
@@ -127,31 +128,32 @@ class EdgeSplits {
     m_mesh.buildNeighborInfo(true, false);
   }
 
-  /// Undoes splits at points with concave fans if they have opened the surface.
-  void closeBends() {
+  /// Undoes splits at points with concave fans where the splits have opened the surface.
+  void undoOpenConcaveSplits() {
     Topology const topology = m_mesh.topology();
     std::set<unsigned int> points;
     for (unsigned int p = 0; p < m_originals.size(); ++p) {
       unsigned int const original = m_originals[p];
       if (original != p && hasState(topology, p, POINT_BOUNDARY) &&
-          m_extraFans[original].front().type() == 2) {
+          m_extraFans[original].front().type() == TriangleFan::CONCAVE) {
         points.insert(original);
       }
     }
-    takeBack(points);
+    undoSplits(points);
   }
 
   /// Undoes splits that have opened an edge. The fans at the two ends of an edge can pair its
   /// triangles differently. When both ends are split, no triangle has a neighbour at that edge any
   /// more. So one of the two splits is undone.
-  void closeTears() {
-    for (std::set<unsigned int> points = tornEnds(); !points.empty(); points = tornEnds()) {
-      takeBack(points);
+  void closeOpenedEdges() {
+    for (std::set<unsigned int> points = endsOfOpenedEdges(); !points.empty();
+         points = endsOfOpenedEdges()) {
+      undoSplits(points);
     }
   }
 
  private:
-  void takeBack(std::set<unsigned int> const& points) {
+  void undoSplits(std::set<unsigned int> const& points) {
     for (unsigned int const p : points) {
       for (TriangleFan const& fan : m_extraFans[p]) {
         for (unsigned int const e : fan.fanEdges()) m_mesh.setEdgeStart(e, p);
@@ -163,7 +165,7 @@ class EdgeSplits {
 
   /// For each edge that the splits have opened and that could be closed again, returns one end that
   /// was split.
-  std::set<unsigned int> tornEnds() const {
+  std::set<unsigned int> endsOfOpenedEdges() const {
     Topology const topology = m_mesh.topology();
     using Ends = std::pair<unsigned int, unsigned int>;
     std::set<Ends> open;
@@ -202,8 +204,8 @@ void splitAlongEdges(RawMesh& mesh) {
   if (points.checkUnsetAll()) return;
   EdgeSplits splits(mesh, extraFans);
   splits.split(points);
-  splits.closeBends();
-  splits.closeTears();
+  splits.undoOpenConcaveSplits();
+  splits.closeOpenedEdges();
 }
 
 /// Separates fans that have only a point in common. Returns the number of non-manifold points that

@@ -116,9 +116,9 @@ static_assert(RawMesh::MAX_SETS == ArraysByKind::MAX_SETS);
 /// Finds the index of a standard array in ArraysByKind by its identifier. This is a hash table that
 /// uses the first byte of the identifier as its hash: identifiers are random, so these bytes are
 /// spread evenly. When a slot is taken, the next free one is used.
-class Places {
+class IndexById {
  public:
-  constexpr Places() {
+  constexpr IndexById() {
     for (unsigned int place = 0; place < m_ids.size(); ++place) {
       unsigned int const ofSets = place - ArraysByKind::NUM_SINGLE;
       m_ids[place] =
@@ -130,7 +130,7 @@ class Places {
       m_table[at] = static_cast<unsigned char>(place + 1);
     }
   }
-  /// Returns NO_ID when the identifier is not that of a standard array.
+  /// Returns the index of the standard array with this identifier, or NO_ID when there is none.
   constexpr unsigned int find(VrnUuid const& id) const {
     for (unsigned char at = id.bytes()[0]; m_table[at]; ++at) {
       if (m_ids[m_table[at] - 1u] == id) return m_table[at] - 1u;
@@ -139,11 +139,11 @@ class Places {
   }
 
  private:
-  std::array<VrnUuid, ArraysByKind::NUM_PLACES> m_ids{};
+  std::array<VrnUuid, ArraysByKind::NUM_ARRAYS> m_ids{};
   // The index of a standard array plus one; 0 marks a free slot.
   std::array<unsigned char, 256> m_table{};
 };
-constexpr Places PLACES;
+constexpr IndexById INDEX_BY_ID;
 
 RawMesh::ArrayIDs makeIds(MeshArray kind) {
   std::string const name = standardArray(kind).name;
@@ -178,7 +178,7 @@ std::span<StandardArray const> standardArrays() { return TABLE; }
 ArrayID const& standardArrayId(MeshArray kind, unsigned int set) { return idsOfSets(kind)[set]; }
 
 void ArraysByKind::add(RawDataArrayBase& array) {
-  unsigned int const place = PLACES.find(array.id().uuid());
+  unsigned int const place = INDEX_BY_ID.find(array.id().uuid());
   if (place == NO_ID) return;
   m_arrays[place] = &array;
   m_end = std::max(m_end, place + 1);

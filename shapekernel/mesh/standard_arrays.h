@@ -76,8 +76,8 @@ inline StandardArray const& standardArray(MeshArray kind) {
 /// The identifier of the array in files.
 ArrayID const& standardArrayId(MeshArray kind, unsigned int set = 0);
 
-/// Finds the standard arrays of a mesh by their kind, without a search. Arrays that are created
-/// later are missing.
+/// Finds the standard arrays of a mesh by their kind, without a search. Finds only arrays that were
+/// passed to `add`, so it must be filled again after arrays were created or deleted.
 class ArraysByKind {
  public:
   /// Adds an array. Ignores arrays that are not standard arrays.
@@ -85,7 +85,7 @@ class ArraysByKind {
 
   /// Returns the array, or null when the mesh has none of this kind.
   RawDataArrayBase* find(MeshArray kind, unsigned int set = 0) const {
-    return kind == MeshArray::NONE ? nullptr : m_arrays[placeOf(kind, set)];
+    return kind == MeshArray::NONE ? nullptr : m_arrays[indexOf(kind, set)];
   }
   /// Sets `array` to the array of this kind. Sets it to null when there is none, or when its type
   /// is not the expected one.
@@ -98,7 +98,8 @@ class ArraysByKind {
   RawDataArrayBase* findRelative(MeshArray kind, unsigned int set) const;
 
   /// Calls f(row, set, array) for each array, in the order of the table, until f returns false.
-  /// Returns true when f never returned false.
+  /// `row` is the row of the table that describes the array. Returns true when f never returned
+  /// false.
   template <typename F>
   bool all(F f) const {
     for (unsigned int place = 0; place < m_end; ++place) {
@@ -113,16 +114,16 @@ class ArraysByKind {
 
   static constexpr unsigned int MAX_SETS = 8;
   static constexpr unsigned int NUM_SINGLE = static_cast<unsigned int>(MeshArray::TEXCOORDS);
-  static constexpr unsigned int NUM_PLACES =
+  static constexpr unsigned int NUM_ARRAYS =
       NUM_SINGLE + (static_cast<unsigned int>(MeshArray::NONE) - NUM_SINGLE) * MAX_SETS;
 
-  static constexpr unsigned int placeOf(MeshArray kind, unsigned int set) {
+  static constexpr unsigned int indexOf(MeshArray kind, unsigned int set) {
     unsigned int const row = static_cast<unsigned int>(kind);
     return row < NUM_SINGLE ? row : NUM_SINGLE + (row - NUM_SINGLE) * MAX_SETS + set;
   }
 
  private:
-  std::array<RawDataArrayBase*, NUM_PLACES> m_arrays{};
+  std::array<RawDataArrayBase*, NUM_ARRAYS> m_arrays{};
   unsigned int m_end = 0;  // one more than the index of the last array in m_arrays
 };
 

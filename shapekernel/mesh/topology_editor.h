@@ -27,7 +27,7 @@ struct RawMesh::TopologyEditor {
   Triples* neighbors;
   EdgeLists* backRefs;
   Words* states;
-  Triples const* edgeFeatures;  // null when there are none, and for texture sets
+  Triples const* edgeFeatures;  // null for texture sets, and when the mesh has no features
 
   Topology topology() const { return {triangles, backRefs, neighbors}; }
 
@@ -40,7 +40,7 @@ struct RawMesh::TopologyEditor {
   /// Disconnects edges from their neighbours and removes them from the back references. Where more
   /// than two edges joined the same points, the remaining ones may become neighbours of each other.
   void takeOut(Edges edges) const;
-  /// Gives the neighbour of each edge `from` to the edge `to`.
+  /// Links the neighbours of edges whose ids have changed to the new ids.
   void moveLinks(std::span<MovedEdge const> moves) const;
   /// Finds the neighbours of the given edges anew. Then updates the states of their end points and
   /// of morePoints, which are other points around which triangles changed.

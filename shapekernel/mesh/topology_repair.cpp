@@ -70,19 +70,19 @@ Doubles findDoubles(Triples const& triangles) {
 
 /// Returns true when an edge of another triangle joins the same points as `edge` in the same
 /// direction. Ignores triangles whose bit in isGone is set.
-bool isShared(unsigned int edge, Topology const& topology, BitField const& isGone) {
+bool hasSameEdgeElsewhere(unsigned int edge, Topology const& topology, BitField const& isGone) {
   unsigned int const from = topology.start(edge), to = topology.end(edge);
   auto const isSame = [&](unsigned int e) {
     return topology.start(e) == from && topology.end(e) == to && !isGone[edge::triangle(e)];
   };
-  // Such a triangle lies at both points of the edge. So it is enough to search the triangles at the
-  // point that has fewer of them. The search runs backwards, because removed triangles are mostly
-  // at the beginning.
+  // A triangle with such an edge lies at both points. So it is enough to search the triangles at
+  // the point that has fewer of them. The search runs backwards, because removed triangles are
+  // mostly at the beginning.
   Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
-  bool const asksFirst = leaving.size() <= beside.size();
-  Topology::EdgeList const& edges = asksFirst ? leaving : beside;
+  bool const searchesStart = leaving.size() <= beside.size();
+  Topology::EdgeList const& edges = searchesStart ? leaving : beside;
   for (unsigned int i = edges.size(); i-- > 0;) {
-    if (isSame(asksFirst ? edges[i] : edge::prev(edges[i]))) return true;
+    if (isSame(searchesStart ? edges[i] : edge::prev(edges[i]))) return true;
   }
   return false;
 }
@@ -98,7 +98,8 @@ Vec2<unsigned int> RawMesh::deleteZeroAreaTriangles(float const&) {
   // does so at the end.
   invalidateNeighborInfo();
   constexpr float EQUAL = 0x1p-23f;
-  mergePoints(EQUAL, 31, false, false, EQUAL, NO_ID, false, false, {});
+  constexpr unsigned int MERGE_ALL = 31;  // the merge flags of points and of all attributes
+  mergePoints(EQUAL, MERGE_ALL, false, false, EQUAL, NO_ID, false, false, {});
   fixInvalidTopology();
   return {0, 0};
 }
@@ -115,9 +116,11 @@ void RawMesh::fixInvalidTopology() {
       isGone.set(first);
       isGone.set(second);
       removed.push_back(second);
-      auto const isSharedEdge = [&](unsigned int e) { return isShared(e, topology(), isGone); };
+      auto const isRepeated = [&](unsigned int e) {
+        return hasSameEdgeElsewhere(e, topology(), isGone);
+      };
       Triangle const& t = (*m_triangles)[first];
-      if (isSharedEdge(3 * first) || isSharedEdge(3 * first + 1) || isSharedEdge(3 * first + 2)) {
+      if (isRepeated(3 * first) || isRepeated(3 * first + 1) || isRepeated(3 * first + 2)) {
         removed.push_back(first);
         report += "holding back " + text(t.x, t.z, t.y) + '\n';
       } else {

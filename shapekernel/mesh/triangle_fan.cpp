@@ -68,11 +68,11 @@ class FanFinder {
             std::ranges::upper_bound(spokes, other, {}, &Spoke::other)};
   }
 
-  std::size_t placeOf(unsigned int edge) const {
+  std::size_t indexOf(unsigned int edge) const {
     return std::ranges::lower_bound(m_edges, edge) - m_edges.begin();
   }
-  bool isTaken(unsigned int edge) const { return m_isTaken[placeOf(edge)]; }
-  void take(unsigned int edge) { m_isTaken.set(placeOf(edge)); }
+  bool isTaken(unsigned int edge) const { return m_isTaken[indexOf(edge)]; }
+  void take(unsigned int edge) { m_isTaken.set(indexOf(edge)); }
 
   /// Returns the edge with which the first fan begins. At a non-manifold point this is a
   /// non-manifold edge if possible, because fans end there.
@@ -89,9 +89,9 @@ class FanFinder {
   /// Returns the edge with which the next fan begins: the lowest one that an earlier fan left out
   /// where it had a choice, or else the lowest one that is in no fan yet.
   unsigned int nextStart() {
-    while (!m_passed.empty()) {
-      unsigned int const start = *m_passed.begin();
-      m_passed.erase(m_passed.begin());
+    while (!m_leftOut.empty()) {
+      unsigned int const start = *m_leftOut.begin();
+      m_leftOut.erase(m_leftOut.begin());
       if (!isTaken(start)) return start;
     }
     // Skips edges that are in a fan already. This also skips repeated edges, which back references
@@ -146,7 +146,7 @@ class FanFinder {
       }
     }
     for (Spoke const& s : beyond) {
-      if (s.start != chosen && !isTaken(s.start)) m_passed.insert(s.start);
+      if (s.start != chosen && !isTaken(s.start)) m_leftOut.insert(s.start);
     }
     return chosen;
   }
@@ -158,7 +158,7 @@ class FanFinder {
   BitField m_isTaken;         // one bit for each element of m_edges
   std::vector<Spoke> m_leaving;
   std::vector<Spoke> m_arriving;
-  std::set<unsigned int> m_passed;  // triangles that fans left out where they had a choice
+  std::set<unsigned int> m_leftOut;  // triangles that fans left out where they had a choice
   unsigned int m_numChecked = 0;
 };
 
@@ -170,7 +170,7 @@ TriangleFan::TriangleFan(std::vector<unsigned int> const& edges, RawMesh const& 
 }
 
 void TriangleFan::determineFanType(RawMesh const& mesh) {
-  m_type = 0;
+  m_type = NEITHER;
   if (m_edges.size() < 2) return;
   bool anyAway = false, anyTowards = false;
   for (std::size_t i = 0; i < m_edges.size(); ++i) {
@@ -181,7 +181,7 @@ void TriangleFan::determineFanType(RawMesh const& mesh) {
     anyAway |= angle > std::numbers::pi;
     anyTowards |= angle < std::numbers::pi;
   }
-  if (anyAway != anyTowards) m_type = anyAway ? 1 : 2;
+  if (anyAway != anyTowards) m_type = anyAway ? CONVEX : CONCAVE;
 }
 
 bool dihedralAngle(float& angle, RawMesh const& mesh, unsigned int edge1, unsigned int edge2,

@@ -1,7 +1,9 @@
-// Each triangle of a chart shows how the chart must be rotated. The triangle is cut by a plane
-// perpendicular to the given direction. After the rotation, this cut should be horizontal or
-// vertical in the texture plane. The chart is rotated by the angle that fits the largest part of
-// its surface.
+// Rotates texture charts so that a direction on the surface runs parallel to u or v.
+//
+// Each triangle of a chart shows by which angle the chart must be rotated. The triangle is cut by a
+// plane perpendicular to the given direction. After the rotation, this cut should be horizontal or
+// vertical in the texture plane. The chart is rotated by the angle that is right for the largest
+// area of triangles.
 
 #include "shapekernel/mesh/uv_chart_alignment.h"
 
@@ -238,7 +240,7 @@ class ChartAligner {
     if (!m_texCoords || isNone(chart.direction)) return false;
     std::optional<double> const angle = findAngle(chart);
     if (!angle || texCoordIdsOf(chart).empty()) return false;
-    partFromOthers(chart);
+    separateFromOthers(chart);
     TexCoordIds const ids = texCoordIdsOf(chart);
     rotate(ids, -*angle);
 
@@ -249,8 +251,8 @@ class ChartAligner {
     return true;
   }
 
-  /// Returns the angle by which the chart is rotated against its aligned position, or nothing when
-  /// no triangle shows it.
+  /// Returns the angle between the chart and its aligned position. Returns nothing when no triangle
+  /// of the chart can be used to measure it.
   std::optional<double> findAngle(Chart const& chart) const {
     double const maxFacing = std::cos(PI / 6);
     Vec3<double> const direction = directionOf(Vec3<double>(chart.direction));
@@ -308,7 +310,7 @@ class ChartAligner {
 
   /// Copies the texture coordinates that triangles outside of the chart use as well, so that only
   /// the chart is rotated.
-  void partFromOthers(Chart const& chart) {
+  void separateFromOthers(Chart const& chart) {
     if (m_numUses.empty()) {
       m_numUses.resize(m_texCoords->numSlots());
       m_mesh.triangles()->forEachUsed(

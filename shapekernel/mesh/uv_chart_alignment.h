@@ -36,8 +36,9 @@ SHAPEKERNEL_EXPORT bool computeChartPrincipleDirection(
     RawMesh& mesh, std::map<unsigned int, Vec3<float>>& directions, BitField skipCharts,
     unsigned int texCoordSet, bool global);
 
-/// Computes the principal direction of the given triangles. A direction that is given already
-/// stays. With `global`, computes that of the whole mesh, and fails when a direction is given.
+/// Computes the principal direction of the given triangles, unless `direction` contains a direction
+/// already. With `global`, computes the principal direction of the whole mesh instead, and fails
+/// when a direction is given. On failure, returns false and sets `direction` to zero.
 SHAPEKERNEL_EXPORT bool computeChartPrincipleDirection(RawMesh& mesh,
                                                        std::vector<unsigned int>& triangles,
                                                        Vec3<float>& direction,

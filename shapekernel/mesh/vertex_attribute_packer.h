@@ -71,7 +71,7 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
                           Vec3<float> const& binormal) const;
   void decodeTangentSpace(Vec3<float>& tangent, Vec3<float>& binormal, Word word) const;
 
-  // These do the same with arrays of plain numbers instead of vectors.
+  // These overloads take arrays of plain numbers instead of vectors.
   void encodeVertex(Word& word, float const* p) const { encodeVertex(word, {p[0], p[1], p[2]}); }
   void encodeNormal(Word& word, float const* n) const { encodeNormal(word, {n[0], n[1], n[2]}); }
   void encodeTexCoord2(Word& word, float const* uv) const { encodeTexCoord2(word, {uv[0], uv[1]}); }

@@ -29,12 +29,12 @@ class AssociatedPoints {
 
   AssociatedPoints() = default;
   AssociatedPoints(unsigned int numPoints, unsigned int numTriangles)
-      : m_rows(numPoints), m_first(numTriangles, NO_ID) {}
+      : m_entries(numPoints), m_first(numTriangles, NO_ID) {}
 
   /// Adds the point to the list of the triangle at its edge. A point can be in only one list.
   void add(Point const& point) {
     unsigned int& first = m_first[edge::triangle(point.edge)];
-    m_rows[point.id] = {point, first};
+    m_entries[point.id] = {point, first};
     first = point.id;
   }
   void clear(unsigned int triangle) { m_first[triangle] = NO_ID; }
@@ -44,24 +44,24 @@ class AssociatedPoints {
   void prefetch(unsigned int triangle) const { __builtin_prefetch(&m_first[triangle]); }
   void prefetchPoint(unsigned int triangle) const {
     unsigned int const id = m_first[triangle];
-    if (id != NO_ID) __builtin_prefetch(&m_rows[id]);
+    if (id != NO_ID) __builtin_prefetch(&m_entries[id]);
   }
 
   /// Calls f with each point in the list of the triangle.
   template <typename F>
   void forEach(unsigned int triangle, F f) const {
-    for (unsigned int id = m_first[triangle]; id != NO_ID; id = m_rows[id].next)
-      f(m_rows[id].point);
+    for (unsigned int id = m_first[triangle]; id != NO_ID; id = m_entries[id].next)
+      f(m_entries[id].point);
   }
 
  private:
-  struct Row {
+  struct ListEntry {
     Point point;
     unsigned int next;
   };
 
   // for each removed point: its data and the next point in its list; undefined for all other points
-  ZeroedArray<Row> m_rows;
+  ZeroedArray<ListEntry> m_entries;
   // for each triangle: the first point in its list, or NO_ID
   std::vector<unsigned int> m_first;
 };

@@ -12,9 +12,9 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 }
 
 bool BoundaryStar::isReducedStarSound() {
-  // A border point can move along the border in both directions. For a move against the direction
-  // of the border, the normals of all neighbours are compared, but no curvatures. For the other
-  // move, the normal of the last neighbour is left out.
+  // A border point can move along the border in both directions. The checks differ: for a move in
+  // the direction of the border, they leave out the normal of the last neighbour; for a move
+  // against it, they leave out the curvatures.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();

@@ -1,5 +1,5 @@
-// Carries out a collapse. Points that were removed earlier are associated with the triangles that
-// covered their positions; they are assigned to the triangles that remain.
+// Carries out a collapse. Points that were removed earlier belong to the triangles that cover their
+// positions. When the collapse replaces these triangles, the points are assigned to the new ones.
 
 #include "shapekernel/reduction/reducer.h"
 
@@ -25,13 +25,14 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
     return;
   }
 
-  // Finds out where the removed point, and each point removed earlier, will lie after the collapse:
-  // between which two points of the new triangles.
-  m_places.resize(m_associatedPoints.size());
-  for (std::size_t i = 0; i < m_places.size(); ++i) {
-    findEdgeToAssociatedPoint(m_associatedPoints[i], m_places[i].a, m_places[i].b);
+  // Finds the edge at which the removed point will lie after the collapse, and that of each point
+  // removed earlier. The edges are given by their end points, because some of them only exist after
+  // the collapse.
+  m_newEdges.resize(m_associatedPoints.size());
+  for (std::size_t i = 0; i < m_newEdges.size(); ++i) {
+    findEdgeToAssociatedPoint(m_associatedPoints[i], m_newEdges[i].a, m_newEdges[i].b);
   }
-  Place own;
+  EndPoints own;
   findEdgeToAssociate(edge, own.a, own.b);
   bool const isFeature = topology.features[edge] != 0;
   unsigned int const kept = m_ring->id;
@@ -40,17 +41,18 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   listChangedPoints(kept, changedPoints);
   markOutdatedPoints(isPlain, changedPoints);
 
-  // Finds the edge between each pair of points. When it doesn't exist, the point that should lie
-  // there is forgotten.
+  // The edges at which the removed points will lie are known by their end points. Now that the
+  // collapse is done, each point is stored at its edge. A point is forgotten when the mesh has no
+  // such edge.
   RawMesh const& mesh = *m_mesh->mesh;
-  auto const edgeAt = [&](Place const& place, bool anyDirection) {
-    unsigned int const e = mesh.findEdge(place.a, place.b);
-    return e == NO_ID && anyDirection ? mesh.findEdge(place.b, place.a) : e;
+  auto const edgeAt = [&](EndPoints const& ends, bool anyDirection) {
+    unsigned int const e = mesh.findEdge(ends.a, ends.b);
+    return e == NO_ID && anyDirection ? mesh.findEdge(ends.b, ends.a) : e;
   };
   unsigned int const ownEdge = edgeAt(own, isFeature);
-  for (std::size_t i = 0; i < m_places.size(); ++i) {
+  for (std::size_t i = 0; i < m_newEdges.size(); ++i) {
     AssociatedPoints::Point& associated = m_associatedPoints[i];
-    associated.edge = edgeAt(m_places[i], associated.feature != 0);
+    associated.edge = edgeAt(m_newEdges[i], associated.feature != 0);
     if (associated.edge != NO_ID) m_mesh->associatedPoints.add(associated);
   }
   if (ownEdge != NO_ID) m_mesh->associatedPoints.add(newAssociatedPoint(ownEdge));
@@ -89,8 +91,8 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
   if (!isPlain || hasManyTriangles()) {
     for (unsigned int const p : changedPoints) {
       forget(p);
-      // A neighbour's own collapses depend on the state of the points that it could move into, so
-      // all neighbours are evaluated again, too.
+      // Which collapses are allowed for a point also depends on the state of its neighbours. So all
+      // neighbours of the changed points are evaluated again, too.
       for (unsigned int const e : topology.edgesFrom(p)) {
         for (unsigned int const other : {topology.end(e), topology.start(edge::prev(e))}) {
           if (m_mesh->isPoint(other)) m_mesh->isOutdated[other] = true;
@@ -100,10 +102,10 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
     return;
   }
 
-  // All triangles around the old neighbours of the removed point have changed, so the removal of
-  // these neighbours must be evaluated again. Any other point must be evaluated again only in two
-  // cases: when the triangle beyond one of its edges has changed, or when it is now a neighbour of
-  // both the remaining point and another one of the old neighbours.
+  // The triangles around each old neighbour of the removed point have changed, so all old
+  // neighbours must be evaluated again. Two other kinds of points must be evaluated again, too:
+  // common neighbours of the remaining point and an old neighbour, and the far corners of triangles
+  // that share an edge with a new triangle.
   unsigned int const kept = changedPoints[0];
   std::span<Neighbor const> const ring(m_neighbors.data(), m_ringSize);
   for (Neighbor const& n : ring) forget(n.id);

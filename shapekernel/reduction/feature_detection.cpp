@@ -115,8 +115,8 @@ void Reducer::unmarkSmoothTriangles() {
   forEachEdge(*m_current->mesh, [&](unsigned int diagonal) {
     unsigned int const opposite = topology.neighbor(diagonal);
     if (!edge::isEdge(opposite)) return;
-    // The edge is the diagonal of a quadrilateral that consists of the triangles on both of its
-    // sides.
+    // Looks at the quadrilateral that consists of the two triangles at this edge. The edge is its
+    // diagonal.
     float least = std::numeric_limits<float>::max(), most = -least;
     for (unsigned int const e :
          {edge::next(diagonal), edge::prev(diagonal), edge::next(opposite), edge::prev(opposite)}) {

@@ -15,9 +15,10 @@ using Triples = RawMesh::Triples;
 /// two triangles share an edge. Ignores degenerated triangles.
 bool hasNonmanifoldEdges(RawMesh const& mesh) {
   if (!mesh.hasTriangles()) return false;
-  // With a tolerance of 0, no two points count as one.
-  Places const places(*mesh.triangles(), *mesh.points(), clusterElements(*mesh.points(), 0));
-  CoincidentEdges const edges(places.ofCorners);
+  // With a tolerance of 0, points have different positions even when their coordinates are equal.
+  CornerPositions const positions(*mesh.triangles(), *mesh.points(),
+                                  clusterElements(*mesh.points(), 0));
+  CoincidentEdges const edges(positions.ofCorners);
   for (unsigned int run = 0; run < edges.numRuns(); ++run) {
     if (edges.run(run).size() > 1) return true;
   }
@@ -37,26 +38,26 @@ void joinAllPatches(PatchMerge& merge) {
 /// texture plane. In the texture plane, only corners at the same point of the mesh are joined.
 /// Returns the positions of all corners.
 template <typename V, typename F>
-Places joinAlongBorders(DataArray<V>& elements, Triples& indices, Triples& neighbors,
-                        std::vector<unsigned int> const& representatives, Triples const& triangles,
-                        F isCut) {
+CornerPositions joinAlongBorders(DataArray<V>& elements, Triples& indices, Triples& neighbors,
+                                 std::vector<unsigned int> const& representatives,
+                                 Triples const& triangles, F isCut) {
   constexpr bool IS_IN_SPACE = V::DIMENSION == 3;
   shrinkEndlessTriangles(elements, indices, representatives);
-  Places places(indices, elements, representatives);
-  if constexpr (!IS_IN_SPACE) places.partByPoints(triangles);
-  CoincidentEdges edges(places.ofCorners);
-  if constexpr (IS_IN_SPACE) pairAroundSolids(elements, places, edges, neighbors);
+  CornerPositions positions(indices, elements, representatives);
+  if constexpr (!IS_IN_SPACE) positions.splitByPoints(triangles);
+  CoincidentEdges edges(positions.ofCorners);
+  if constexpr (IS_IN_SPACE) pairAroundSolids(elements, positions, edges, neighbors);
 
-  PatchMerge merge(std::move(edges), places.ofCorners, neighbors.components());
+  PatchMerge merge(std::move(edges), positions.ofCorners, neighbors.components());
   joinAllPatches(merge);
-  shareInPatches(elements, indices, places, merge);
-  linkNeighbors(neighbors, indices, places, merge);
+  shareInPatches(elements, indices, positions, merge);
+  linkNeighbors(neighbors, indices, positions, merge);
 
   std::vector<unsigned int> edgesInLayers;
   if constexpr (IS_IN_SPACE) edgesInLayers = merge.edgesInLayers();
   splitFans(elements, indices, neighbors, edgesInLayers, isCut);
-  if constexpr (IS_IN_SPACE) partLayers(elements, indices, neighbors, edgesInLayers);
-  return places;
+  if constexpr (IS_IN_SPACE) separateLayers(elements, indices, neighbors, edgesInLayers);
+  return positions;
 }
 
 }  // namespace
@@ -146,10 +147,10 @@ std::vector<unsigned int> HealingOperator::mergePoints() {
     substituteRepresentatives(triangles, points, representatives);
   } else {
     auto const isCut = [](unsigned int) { return false; };
-    Places const places =
+    CornerPositions const positions =
         joinAlongBorders(points, triangles, neighbors, representatives, triangles, isCut);
     triangles.forEachUsed([&](unsigned int t) {
-      if (places.hasCollapsed(t)) collapsed.push_back(t);
+      if (positions.hasCollapsed(t)) collapsed.push_back(t);
     });
   }
   m_mesh.buildNeighborInfo(true, true);

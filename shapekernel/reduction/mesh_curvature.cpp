@@ -81,14 +81,14 @@ struct Frame {
 /// the normal along that edge.
 class Fit {
  public:
-  void add(Vec2<double> const& edge, Vec2<double> const& turn) {
+  void add(Vec2<double> const& edge, Vec2<double> const& change) {
     m_edges[0] += edge.x * edge.x;
     m_edges[1] += edge.x * edge.y;
     m_edges[2] += edge.y * edge.y;
-    m_turns[0] += edge.x * turn.x;
-    m_turns[1] += edge.x * turn.y;
-    m_turns[2] += edge.y * turn.x;
-    m_turns[3] += edge.y * turn.y;
+    m_changes[0] += edge.x * change.x;
+    m_changes[1] += edge.x * change.y;
+    m_changes[2] += edge.y * change.x;
+    m_changes[3] += edge.y * change.y;
   }
 
   /// Returns the symmetric part of the map as its elements xx, xy and yy. All are zero where the
@@ -96,19 +96,19 @@ class Fit {
   Vec solve() const {
     double const size = m_edges[0] + m_edges[2];
     double const determinant = m_edges[0] * m_edges[2] - m_edges[1] * m_edges[1];
-    auto const isNoise = [&](double turn) { return std::abs(turn) <= NOISE * std::sqrt(size); };
-    if (determinant <= NOISE * size * size || std::ranges::all_of(m_turns, isNoise)) return {};
-    double const xx = m_edges[2] * m_turns[0] - m_edges[1] * m_turns[2];
-    double const xy = m_edges[2] * m_turns[1] - m_edges[1] * m_turns[3];
-    double const yx = m_edges[0] * m_turns[2] - m_edges[1] * m_turns[0];
-    double const yy = m_edges[0] * m_turns[3] - m_edges[1] * m_turns[1];
+    auto const isNoise = [&](double x) { return std::abs(x) <= NOISE * std::sqrt(size); };
+    if (determinant <= NOISE * size * size || std::ranges::all_of(m_changes, isNoise)) return {};
+    double const xx = m_edges[2] * m_changes[0] - m_edges[1] * m_changes[2];
+    double const xy = m_edges[2] * m_changes[1] - m_edges[1] * m_changes[3];
+    double const yx = m_edges[0] * m_changes[2] - m_edges[1] * m_changes[0];
+    double const yy = m_edges[0] * m_changes[3] - m_edges[1] * m_changes[1];
     return Vec(xx, (xy + yx) / 2, yy) / determinant;
   }
 
  private:
   double m_edges[3] = {};  // sums of the products of edge components: xx, xy, yy
   // sums of edge components times components of the normal's change: xx, xy, yx, yy
-  double m_turns[4] = {};
+  double m_changes[4] = {};
 };
 
 /// Returns the eigenvector for an eigenvalue of the map with the elements xx, xy and yy, as a

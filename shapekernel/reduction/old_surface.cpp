@@ -6,10 +6,10 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Tests an edge that crosses the plane through a spoke, a line from the target to another point.
-/// Returns true when the edge passes over the spoke itself. Takes the crossing point and the end of
-/// the spoke, both relative to the target. When the directions to these two differ too much, the
-/// edge lies on the other side of a crease.
+/// Returns true when an edge passes over a spoke, a line from the target to another point. crossing
+/// is the position at which the edge crosses a plane through the spoke, and spoke is the end of the
+/// spoke, both relative to the target. When the directions to these two positions differ too much,
+/// the edge lies on the other side of a crease.
 bool isOverSpoke(math::Vec3<double> const& crossing, math::Vec3<double> const& spoke,
                  double leastCosine) {
   double const along = crossing.dot(spoke), sqrLength = spoke.squaredLength();

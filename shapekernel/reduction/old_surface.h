@@ -1,6 +1,6 @@
-// Stores the surface around a point as it was before the reduction, and the edges that earlier
-// collapses have left. The triangles that remain after the next collapse, the reduced star, must
-// lie close to all of it.
+// Stores the surface around a point as it was before the reduction, and the edges that the point
+// has now. The triangles that remain after the next collapse, the reduced star, must lie close to
+// all of this.
 
 #pragma once
 
@@ -10,7 +10,8 @@
 
 namespace pxg::geometry {
 
-/// All positions are relative to the point.
+/// Holds removed points and old edges around one point of the mesh. All positions are relative to
+/// that point.
 class OldSurface {
  public:
   using Vec = math::Vec3<double>;
@@ -20,8 +21,8 @@ class OldSurface {
     m_ends.clear();
   }
   /// Adds a point that was removed here earlier and lay on no border or feature.
-  void addPoint(Vec const& place) { m_points.add(place); }
-  /// Adds an edge that starts at the point, given its other end.
+  void addPoint(Vec const& position) { m_points.add(position); }
+  /// Adds an edge that starts at the point in the middle, given the position of its other end.
   void addEdge(Vec const& end) { m_ends.add(end); }
   bool hasPoints() const { return m_points.size() != 0; }
 
@@ -41,11 +42,15 @@ class OldSurface {
                             bool isOnCrease, F isEnough);
 
  private:
-  /// Returns the indices of the edges that cross a plane, given its normal and its distance from
-  /// the origin times the length of the normal. The result is valid until the next call.
+  /// Returns the indices of those edges that cross a plane. Takes the normal of the plane, and as
+  /// height the dot product of this normal with any point of the plane. The result is valid until
+  /// the next call.
   std::span<unsigned int const> edgesAcross(Vec const& plane, double height);
-  /// Returns the largest squared distance between a spoke (the line from target to target + spoke)
-  /// and the edges that cross it.
+  /// Returns the largest squared distance between a spoke and the edges that pass over it. The
+  /// spoke runs from target to target + spoke, and plane is the normal of a plane that contains it.
+  ///
+  /// An edge only counts when it crosses this plane near the spoke. Seen from the target, the
+  /// cosine of the angle between the spoke and the crossing point must be at least leastCosine.
   double sqrDistanceToSpoke(Vec const& target, Vec const& spoke, Vec const& plane,
                             double leastCosine);
 
@@ -75,6 +80,7 @@ double OldSurface::sqrDistanceOfPoints(ReducedStar const& star, F isEnough) {
 template <typename F>
 double OldSurface::sqrDistanceOfEdges(ReducedStar const& star, unsigned int firstSpoke,
                                       unsigned int endSpoke, bool isOnCrease, F isEnough) {
+  // See sqrDistanceToSpoke(). A larger cosine ignores more edges.
   double const leastCosine = isOnCrease ? 0.9 : 0.7;
   double most = 0;
   for (unsigned int i = firstSpoke; i < endSpoke && !isEnough(most); ++i) {

@@ -30,7 +30,8 @@ class SHAPEKERNEL_EXPORT RawStar {
     unsigned int m_position = 0;
   };
 
-  /// Stores what the mesh knows of the point. The mesh must have its neighbourhood information.
+  /// Stores the present neighbours, state and features of the point. The mesh must have its
+  /// neighbourhood information.
   void set(RawMesh const& mesh, unsigned int const& point);
 
   unsigned int pointState() const { return m_flags & ~POINT_FEATURE_BITS; }

@@ -16,8 +16,8 @@ namespace pxg::geometry {
 /// change. All bytes are 0 when nothing is known.
 class CollapseCosts {
  public:
-  // the collapse costs at least this much
-  float least = 0;
+  // lower bound of the costs of the collapse
+  float lowerBound = 0;
   // index of the inner edge at which the new triangles bent too sharply; 0 when there was none
   unsigned int fold = 0;
 
@@ -25,8 +25,8 @@ class CollapseCosts {
   float sqrDistance() const { return -m_negativeSqrDistance; }
   void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
   /// Forgets the costs, because the triangles around the point have changed. Keeps the index of the
-  /// sharpest edge: new triangles that bent too sharply there usually still do.
-  void forgetAllButFold() { least = m_negativeSqrDistance = 0; }
+  /// fold: new triangles that bent too sharply there usually still do.
+  void forgetAllButFold() { lowerBound = m_negativeSqrDistance = 0; }
 
  private:
   // minus the squared distance; -0 is a known distance of 0, +0 means unknown
@@ -34,7 +34,7 @@ class CollapseCosts {
 };
 
 /// The feature bit that marks edges and points on texture seams during a reduction.
-constexpr unsigned int SEAM = 0x80000000;
+constexpr unsigned int TEXTURE_SEAM = 0x80000000;
 
 /// The data that a reduction keeps for one of its meshes.
 struct ReducedMesh {
@@ -60,15 +60,15 @@ struct ReducedMesh {
   bool hasEdgeFeatures = false;
   /// For each point, true when a texture seam ends there: attributes are equal on both sides of the
   /// seam at this point.
-  std::vector<bool> isSeamEnd;
+  std::vector<bool> isTextureSeamEnd;
   /// True when some triangles refer to points that don't exist.
   bool hasStrayCorners = false;
   bool isPoint(unsigned int id) const { return !hasStrayCorners || mesh->validPointId(id); }
 
   /// The queue entry of each point; NO_ID for points that must not be removed.
   std::vector<unsigned int> entries;
-  /// The features that each point had before the reducer looked for features, and the marks of
-  /// texture seams.
+  /// For each point, the features that it had before the reduction. Points on a texture seam also
+  /// have the bit TEXTURE_SEAM, except for those at which the seam ends.
   std::vector<unsigned int> features;
   AssociatedPoints associatedPoints;
   ZeroedArray<CollapseCosts> costs;  // what is known about the collapse of each edge

@@ -18,9 +18,9 @@ unsigned int besideOuter(Ring const& ring, unsigned int i) {
   return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
 }
 
-/// Computes the squared distances of two positions to the triangles nearest to them, in one of two
-/// reduced stars each. firstStar and secondStar are 0 or 1 and select the star. Positions are
-/// relative to the point where the triangles of their star meet. The result is -1 when the
+/// Computes the squared distances of two positions, each to the triangle in whose direction it lies
+/// in a reduced star. firstStar and secondStar select the star for each position: 0 or 1. Positions
+/// are relative to the point where the triangles of their star meet. The result is -1 when the
 /// projection of a position onto the plane of its triangle lies outside of the triangle, or when
 /// the triangle has almost no area.
 template <typename Planes>
@@ -54,7 +54,7 @@ void Ring::resize(unsigned int numNeighbors) {
   // Values are written in pairs, so the last pair can reach beyond the end.
   std::size_t const room = 2 * std::size_t(size) + 2;
   if (lengths.size() >= room) return;
-  for (VectorArray* a : {&places, &normals, &outerNormals}) a->reserve(room);
+  for (VectorArray* a : {&positions, &normals, &outerNormals}) a->reserve(room);
   for (std::vector<double>* a : {&lengths, &linkLengths, &areas, &hasOuter}) a->resize(room);
 }
 
@@ -74,7 +74,7 @@ void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned 
     if (numTriangles > 0) {
       sum = sum + measureOuterFolds(ring, target, spokes, shape);
       shape.sqrDistance = sqrHeights(
-          -ring.places.pair(target), spokes, ring.size,
+          -ring.positions.pair(target), spokes, ring.size,
           [&](unsigned int k) { return spokes[k].plane; }, 0, 1);
     }
     // The arc cosine is concave for cosines above 0. So the angle computed from the average cosine
@@ -90,11 +90,11 @@ void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned 
 math::NumberPair ReducedStars::measureTriangles(Ring const& ring, unsigned int target,
                                                 SpokePair* spokes, Shape& shape) {
   NumberPair const infinite = std::numeric_limits<double>::infinity();
-  VecPair const center = ring.places.pair(target);
+  VecPair const center = ring.positions.pair(target);
   VecPair lastVector, lastNormal;
   NumberPair lastLength, sumOfCosines;
   for (unsigned int i = 0; i + 1 < ring.size; ++i) {
-    VecPair const vector = ring.places.pair(target + i + 1) - center;
+    VecPair const vector = ring.positions.pair(target + i + 1) - center;
     NumberPair const length = sqrt(vector.squaredLength());
     spokes[i].vector = vector;
     if (i > 0) {
@@ -146,8 +146,8 @@ math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int 
 }
 
 double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i) {
-  math::Vec3<double> const center = ring.places[target];
-  auto const spoke = [&](unsigned int j) { return ring.places[target + j + 1] - center; };
+  math::Vec3<double> const center = ring.positions[target];
+  auto const spoke = [&](unsigned int j) { return ring.positions[target + j + 1] - center; };
   math::Vec3<double> const a = spoke(i - 1).cross(spoke(i)), b = spoke(i).cross(spoke(i + 1));
   return (a / a.length()).dot(b / b.length());
 }
@@ -181,30 +181,30 @@ unsigned int ReducedStar::skipBoxes(Vec const& fromCenter, unsigned int wedge) c
   return wedge;
 }
 
-double ReducedStar::sqrDistance(Vec const& place) const {
+double ReducedStar::sqrDistance(Vec const& position) const {
   Vec const target = center();
   if (m_ring->size == 2) {
-    return math::squaredDistancePointSegment(place, target, m_ring->places[m_target + 1]);
+    return math::squaredDistancePointSegment(position, target, m_ring->positions[m_target + 1]);
   }
-  unsigned int const i = wedgeAt(place);
-  Vec const a = spoke(i), b = spoke(i + 1), cross = its(m_spokes[i].cross);
+  unsigned int const i = wedgeAt(position);
+  Vec const a = spoke(i), b = spoke(i + 1), cross = valueOf(m_spokes[i].cross);
   if (cross.squaredLength() > std::numeric_limits<double>::epsilon()) {
     double u, v, sqrDistance;
-    projectOntoTriangle(place - target, a, b, cross, u, v, sqrDistance);
+    projectOntoTriangle(position - target, a, b, cross, u, v, sqrDistance);
     if (u >= 0 && v >= 0 && 1 - u - v >= 0) return sqrDistance;
   }
   Vec weights;
-  return sqrDistToTriangle(place, m_ring->places[m_target + i + 1],
-                           m_ring->places[m_target + i + 2], target, a, b, cross, weights);
+  return sqrDistToTriangle(position, m_ring->positions[m_target + i + 1],
+                           m_ring->positions[m_target + i + 2], target, a, b, cross, weights);
 }
 
-math::NumberPair ReducedStar::sqrDistances(VecPair const& places) const {
-  auto const first = [&] { return sqrDistance({places.x[0], places.y[0], places.z[0]}); };
-  auto const second = [&] { return sqrDistance({places.x[1], places.y[1], places.z[1]}); };
+math::NumberPair ReducedStar::sqrDistances(VecPair const& positions) const {
+  auto const first = [&] { return sqrDistance({positions.x[0], positions.y[0], positions.z[0]}); };
+  auto const second = [&] { return sqrDistance({positions.x[1], positions.y[1], positions.z[1]}); };
   if (m_ring->size < 3 || m_boxes) return {first(), second()};
 
   NumberPair const found = sqrHeights(
-      places - VecPair(center()), m_spokes, m_ring->size,
+      positions - VecPair(center()), m_spokes, m_ring->size,
       [&](unsigned int i) { return VecPair(plane(i)); }, m_which, m_which);
   return {found[0] >= 0 ? found[0] : first(), found[1] >= 0 ? found[1] : second()};
 }

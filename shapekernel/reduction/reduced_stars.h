@@ -20,21 +20,21 @@ struct Ring {
   void resize(unsigned int numNeighbors);
 
   unsigned int size = 0;
-  VectorArray places;
+  VectorArray positions;
   std::vector<double> lengths;      // distances from the point to the neighbours
   std::vector<double> linkLengths;  // distances from each neighbour to the next one
-  // unit normals of the triangles between the point, a neighbour and the next one; 0 without area
+  // unit normals of the triangles around the point, each between a neighbour and the next one; zero
+  // for triangles without area
   VectorArray normals;
-  std::vector<double> areas;  // twice the areas of these triangles
-  // unit normals of the triangles beyond the ring, one for each edge of it
+  std::vector<double> areas;  // twice the areas of the triangles around the point
+  // unit normals of the outer triangles: those beyond the edges from each neighbour to the next
   VectorArray outerNormals;
-  std::vector<double> hasOuter;  // 1 where there is such an outer triangle, otherwise 0
-  // number of outer triangles
+  std::vector<double> hasOuter;  // 1 where there is an outer triangle, otherwise 0
   unsigned int numOuter = 0;
 };
 
-/// Bounds the normals of the planes at SIZE consecutive inner edges of a reduced star, by
-/// component. One test with this box can tell that a position lies beyond all of these planes.
+/// A box that contains the normals of SIZE consecutive planes: those through the spokes of a
+/// reduced star. One test with this box can tell that a position lies beyond all of these planes.
 struct PlaneBox {
   static constexpr unsigned int SIZE = 16;
 
@@ -63,22 +63,22 @@ class ReducedStar {
   };
 
   ReducedStar() = default;
-  /// Every SpokePair holds values for two stars. This star uses the first values when which is 0,
-  /// and the second ones when it is 1.
+  /// Takes the index of the target in the ring, and spokes that hold values for two stars each.
+  /// When which is 0, this star uses the first values, and when it is 1, the second ones.
   ReducedStar(Ring const& ring, unsigned int target, SpokePair const* spokes, unsigned int which)
       : m_ring(&ring), m_target(target), m_spokes(spokes), m_which(which) {}
 
-  Vec center() const { return m_ring->places[m_target]; }
-  Vec spoke(unsigned int i) const { return its(m_spokes[i].vector); }
-  Vec plane(unsigned int i) const { return its(m_spokes[i].plane); }
+  Vec center() const { return m_ring->positions[m_target]; }
+  Vec spoke(unsigned int i) const { return valueOf(m_spokes[i].vector); }
+  Vec plane(unsigned int i) const { return valueOf(m_spokes[i].plane); }
 
   /// Speeds up wedgeAt() for a star with many triangles: groups of spokes are then skipped with a
   /// single test. boxes is filled, and must exist as long as this star is used.
   void boundPlanes(std::vector<PlaneBox>& boxes);
   /// Returns the index of the triangle in whose direction the position lies, as seen from the
-  /// target. The planes at the spokes divide the directions.
-  unsigned int wedgeAt(Vec const& place) const {
-    Vec const fromCenter = place - center();
+  /// target. The plane through each spoke separates the directions of the triangles beside it.
+  unsigned int wedgeAt(Vec const& position) const {
+    Vec const fromCenter = position - center();
     unsigned int wedge = 0;
     for (; wedge + 3 < m_ring->size; ++wedge) {
       if (m_boxes && wedge % PlaneBox::SIZE == 0) wedge = skipBoxes(fromCenter, wedge);
@@ -87,8 +87,8 @@ class ReducedStar {
     return wedge;
   }
   /// Return the squared distance from each position to the triangle that wedgeAt() finds for it.
-  double sqrDistance(Vec const& place) const;
-  math::NumberPair sqrDistances(VecPair const& places) const;
+  double sqrDistance(Vec const& position) const;
+  math::NumberPair sqrDistances(VecPair const& positions) const;
   /// Returns the index of the spoke at which the surface bends most: where the normals of the two
   /// triangles differ most.
   unsigned int sharpestFold() const;
@@ -97,11 +97,11 @@ class ReducedStar {
   double averageAngle() const;
 
  private:
-  /// Advances a triangle index for wedgeAt() in steps of PlaneBox::SIZE, as long as the position
-  /// lies beyond all planes of the next box. Returns the new index.
+  /// Skips triangles for wedgeAt(), PlaneBox::SIZE at a time, as long as the position lies beyond
+  /// the planes of all their spokes. Returns the index of the triangle at which the search goes on.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
   /// Returns the value for this star from a pair of values for two stars.
-  Vec its(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
+  Vec valueOf(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
 
   Ring const* m_ring = nullptr;
   unsigned int m_target = 0;
@@ -128,21 +128,23 @@ class ReducedStars {
     return {ring, target, m_spokes.data() + i / 2 * ring.size, i % 2};
   }
   /// Returns the largest distortion of a new triangle, or infinity when one of them is flat.
-  double distortion(unsigned int target) const { return its(&Shape::distortion, target); }
+  double distortion(unsigned int target) const { return valueOf(&Shape::distortion, target); }
   /// Returns the smallest cosine between the normals of neighbouring triangles. It is below -2 when
   /// two triangles lie on each other.
-  double innerCosine(unsigned int target) const { return its(&Shape::innerCosine, target); }
+  double innerCosine(unsigned int target) const { return valueOf(&Shape::innerCosine, target); }
   /// Returns the smallest cosine between the normal of a new triangle and that of a neighbouring
   /// triangle which isn't changed by the collapse.
-  double outerCosine(unsigned int target) const { return its(&Shape::outerCosine, target); }
+  double outerCosine(unsigned int target) const { return valueOf(&Shape::outerCosine, target); }
   /// Returns the squared distance from the removed point to the new triangles.
   double sqrDistance(Ring const& ring, unsigned int target) const {
-    double const found = its(&Shape::sqrDistance, target);
+    double const found = valueOf(&Shape::sqrDistance, target);
     return found >= 0 ? found : of(ring, target).sqrDistance({});
   }
   /// Returns a lower bound of ReducedStar::averageAngle(), which is faster to compute than the
   /// average itself.
-  double leastAverageAngle(unsigned int target) const { return its(&Shape::averageAngle, target); }
+  double leastAverageAngle(unsigned int target) const {
+    return valueOf(&Shape::averageAngle, target);
+  }
 
  private:
   using NumberPair = math::NumberPair;
@@ -152,19 +154,21 @@ class ReducedStars {
   /// Results of measure() for two targets.
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
-    // below 0 when the nearest point isn't inside a triangle and the distance is computed elsewhere
+    // below 0 when the point's projection lies outside of the new triangle in its direction;
+    // ReducedStars::sqrDistance() then computes the distance
     NumberPair sqrDistance = -1;
   };
 
-  // Compute the triangles for two targets at once and write the results into spokes and shape. Both
-  // return the sum of the cosines between the normals of neighbouring triangles.
+  // Measure the new triangles, and the angles between them and the outer triangles, for two targets
+  // at once. Write the results into spokes and shape. Both functions return the sum of the cosines
+  // between the normals of neighbouring triangles.
   static NumberPair measureTriangles(Ring const& ring, unsigned int target, SpokePair* spokes,
                                      Shape& shape);
   static NumberPair measureOuterFolds(Ring const& ring, unsigned int target, SpokePair* spokes,
                                       Shape& shape);
 
   /// Returns one result for this target, given the member of Shape that holds it.
-  double its(NumberPair Shape::*member, unsigned int target) const {
+  double valueOf(NumberPair Shape::*member, unsigned int target) const {
     unsigned int const i = target - m_firstTarget;
     return (m_shapes[i / 2].*member)[i % 2];
   }

@@ -61,8 +61,8 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
   featureEdges.assign(m_meshes.size(), {});
   unsigned int const numTrianglesBefore = numTriangles(m_meshes);
   if (numTrianglesBefore == 0) return false;
-  double const share = m_data->percentage() * 0.01;
-  m_triangleTarget = std::max(1u, static_cast<unsigned int>(share * numTrianglesBefore));
+  double const fraction = m_data->percentage() * 0.01;
+  m_triangleTarget = std::max(1u, static_cast<unsigned int>(fraction * numTrianglesBefore));
 
   unsigned int numPointSlots = 0;
   for (ReducedMesh& reduced : m_meshes) {
@@ -85,7 +85,8 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
       RemovalInfo info = noRemoval();
       unsigned int& entry = reduced.entries[p];
       if (entry != NO_ID && mustWait(p)) {
-        // The point keeps its queue entry: it is evaluated later.
+        // The point has too many triangles to be evaluated now. It keeps its entry number, under
+        // which it can be put into the queue later.
       } else if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
         queue->push(entry, info);
         // A removal beyond the distance limit is queued all the same, and reduce() skips it. The
@@ -98,7 +99,7 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
     }
   }
   if (ReduceData::ProgressData* const progress = m_data->getProgessCallbackData()) {
-    unsigned int const numKept = std::max(3u, static_cast<unsigned int>(share * numPointSlots));
+    unsigned int const numKept = std::max(3u, static_cast<unsigned int>(fraction * numPointSlots));
     progress->total = numPointSlots - std::min(numKept, numPointSlots);
   }
   m_queue = std::move(queue);
@@ -109,7 +110,8 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
   m_current = &reduced;
   RawMesh& mesh = *reduced.mesh;
   // Rebuilds the neighbourhood when the lists of edges at the points or the point states are
-  // missing. Without force, a mesh with valid neighbours would not get them.
+  // missing. The first argument forces this: otherwise a mesh with valid neighbours would not get
+  // these lists.
   mesh.buildNeighborInfo(!mesh.hasBackRefs() || !mesh.hasPointStates(), false);
   mesh.doUpdateNeighborInfo(true);
   mesh.createPointFeatures();
@@ -168,7 +170,7 @@ void Reducer::listCandidates(ReducedMesh& reduced) {
       if (points.valid(triangles[t][c])) stays[triangles[t][c]] = true;
     }
   });
-  markSeams(stays);
+  markTextureSeams(stays);
   reduced.entries.assign(points.numSlots(), NO_ID);
   points.forEachUsed([&](unsigned int p) {
     if (stays[p] || !isCandidate(p)) return;
@@ -285,7 +287,7 @@ void Reducer::cleanUpReduction() {
   m_queue.reset();
   m_rawStars = {};
   for (ReducedMesh& reduced : m_meshes) {
-    if (!reduced.entries.empty()) unmarkSeams(reduced);
+    if (!reduced.entries.empty()) unmarkTextureSeams(reduced);
     reduced.entries = {};
     reduced.features = {};
     reduced.associatedPoints = {};

@@ -14,23 +14,16 @@
 // Join loose triangles with the HealingOperator before a reduction. While each triangle has points
 // of its own, no point can be removed, and reduce() returns true without having removed anything.
 //
-// Removed points stay in the mesh as unused points. Normals and texture coordinates that no
-// triangle uses any more stay, too. The HealingOperator deletes them, which changes the ids of the
-// others. It rounds all positions while it does so. Different points can then have equal positions,
-// so let it merge them and delete the triangles between them:
+// Removed points stay in the mesh as unused points, so that all ids stay valid. When the old
+// ids are no longer needed, delete these points, together with the values that belong to them:
 //
-//   using operators::mesh::HealingOperator;
-//   BoundingBox<Vec3<float>> const box = mesh.boundingBox(true);
-//   HealingOperator rest(mesh);
-//   rest.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL,
-//                          /*tolerance*/ 1e-5f * (box.max - box.min).length(),
-//                          /*removeUnused*/ true, /*keepReplaced*/ false, /*compact*/ true);
-//   rest.setDeleteDegeneratedTriangles(true);
-//   rest.configMergeNormals(true, 0, /*removeUnused*/ true, /*compact*/ true);
-//   rest.configMergeTexCoords(/*uvSet*/ 0, HealingOperator::MERGE_TOPOLOGICAL, 0, 0,
-//                             /*removeUnused*/ true, /*compact*/ true);
-//   rest.apply();
-//   mesh.compact();
+//   mesh.points()->forEachUsed([&](unsigned int point) {
+//     if (mesh.unusedPoint(point)) mesh.removePoint(point);
+//   });
+//   mesh.compact();  // changes the ids of the others
+//
+// Attributes with index triples of their own, such as hasExplicitTexCoordIndices(0) tells, keep all
+// their values. The HealingOperator deletes the unused normals and texture coordinates among them.
 
 #pragma once
 
@@ -98,10 +91,11 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// Marks the edges at which the surface bends by more than the feature angle. Sets the
   /// feature bit with the value 1 for these edges and their end points.
   void detectFeatures();
-  /// Removes the marks around border points whose mean curvature hardly differs from that of their
-  /// neighbours.
+  /// Finds border points at which all edges are features and whose mean curvature is nearly that of
+  /// their neighbours. Removes the feature marks from their edges.
   void checkFeaturePoints();
-  /// Removes the marks of triangles at whose corners the mean curvature is nearly the same.
+  /// Finds pairs of neighbouring triangles whose four outer edges are all features, and whose four
+  /// corners have nearly the same mean curvature. Removes the feature marks from their edges.
   void checkFeatureEdges();
   // Return the curvature at the point, or 0 when the current mesh has no curvature.
   float gaussianCurvature(unsigned int const& point) const;
@@ -153,8 +147,8 @@ class SHAPEKERNEL_EXPORT Reducer {
   void pinTextureSeams();
   /// Marks texture seams as features for the time of the reduction. Sets stays[p] for each point p
   /// that must not be removed: where a texture seam reaches a border or ends at another feature.
-  void markSeams(std::vector<bool>& stays);
-  static void unmarkSeams(ReducedMesh const& reduced);
+  void markTextureSeams(std::vector<bool>& stays);
+  static void unmarkTextureSeams(ReducedMesh const& reduced);
 
   ReduceData const* m_data;
   // cosine of the largest angle allowed between the normals of neighbouring triangles

@@ -37,7 +37,7 @@ bool RegularStar::findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
     // several such neighbours, the line nearest to the removed point is used.
     a = NO_ID;
     float nearest = std::numeric_limits<float>::max();
-    auto const offer = [&](Neighbor const& neighbor, unsigned int e) {
+    auto const keepIfNearer = [&](Neighbor const& neighbor, unsigned int e) {
       if (!(topology.features[e] & feature)) return;
       float const distance = sqrDistanceToEdge(Vec(), neighbor.id, b);
       if (!(distance < nearest)) return;
@@ -45,9 +45,9 @@ bool RegularStar::findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
       a = neighbor.id;
     };
     Neighbor const& last = m_ring[m_ringSize - 1];
-    for (unsigned int i = 1; i < m_ringSize; ++i) offer(m_ring[i], m_ring[i].edge);
-    offer(m_ring[1], edge::next(edge));
-    offer(last, edge::prev(topology.neighbor(edge)));
+    for (unsigned int i = 1; i < m_ringSize; ++i) keepIfNearer(m_ring[i], m_ring[i].edge);
+    keepIfNearer(m_ring[1], edge::next(edge));
+    keepIfNearer(last, edge::prev(topology.neighbor(edge)));
     if (a != NO_ID) return true;
   }
   a = m_ring[m_reducedStar.wedgeAt(Vec()) + 2].id;

@@ -25,7 +25,7 @@ float ratio(float value, float before) {
 
 /// Returns a lower bound of the costs, slightly lowered to allow for rounding. Returns 0 when the
 /// costs are not a number.
-float leastOf(RemovalInfo const& info) { return std::max(0.f, info.computeCosts() * 0.9999f); }
+float lowerBoundOf(RemovalInfo const& info) { return std::max(0.f, info.computeCosts() * 0.9999f); }
 
 }  // namespace
 
@@ -39,14 +39,14 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
     m_distortionBefore = computeMaxDistortion();
     m_dihedralAngleBefore = computeAverageDihedralAngle();
   }
-  m_arePermitted = areAllCollapsesPermitted();
+  m_areAllPermitted = areAllCollapsesPermitted();
   m_refusedEdges.clear();
   RemovalInfo best = info;
   if (!findCheapestCollapse(best)) return;
   // A collapse hardly ever makes the surface non-manifold, so only the cheapest one is checked at
   // first. When it fails, all edges are checked and the search starts again.
   if (!isEdgeCollapseValid(best.collapseEdge)) {
-    m_arePermitted = false;
+    m_areAllPermitted = false;
     for (unsigned int i = 0; i < m_ringSize; ++i) {
       unsigned int const edge = m_neighbors[i].edge;
       if (!isEdgeCollapseValid(edge)) m_refusedEdges.push_back(edge);
@@ -60,38 +60,40 @@ void Star::evaluate(unsigned int const& point, RemovalInfo& info) {
 bool Star::findCheapestCollapse(RemovalInfo& info) {
   // A lower bound of the costs of each collapse. It is infinite for collapses that are impossible
   // or already measured.
-  m_leastCosts.resize(m_ringSize);
+  m_lowerBounds.resize(m_ringSize);
   float least = INFINITE;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
-    float known = knownCosts(i).least;
-    if (!m_arePermitted && !isTarget(m_neighbors[i].edge)) known = INFINITE;
+    float known = knownCosts(i).lowerBound;
+    if (!m_areAllPermitted && !isTarget(m_neighbors[i].edge)) known = INFINITE;
     if (hasManyTriangles() && isFoldedAgain(i)) known = INFINITE;
-    m_leastCosts[i] = known;
+    m_lowerBounds[i] = known;
     least = std::min(least, known);
   }
 
   m_cheapestTarget = 0;
+  // Collapses are measured in groups, which is faster than one by one. A group has at most about
+  // 4096 new triangles, which limits the memory for their measurements.
   unsigned int const mostAtOnce = !m_isBoundary ? std::max(4096 / m_ringSize, 2u) : 1;
   auto const tryUpTo = [&](float costs) {
     auto const isInQuestion = [&](unsigned int i) {
-      return m_leastCosts[i] <= costs && m_leastCosts[i] < INFINITE;
+      return m_lowerBounds[i] <= costs && m_lowerBounds[i] < INFINITE;
     };
     for (unsigned int i = 0; i < m_ringSize;) {
       if (info.collapseEdge != NO_ID && i > MOST_MEASURED / m_ringSize) return;
       unsigned int const first = i;
       while (i < m_ringSize && i - first < mostAtOnce && isInQuestion(i)) {
-        m_leastCosts[i++] = INFINITE;
+        m_lowerBounds[i++] = INFINITE;
       }
       if (i == first) {
         ++i;
       } else {
-        listOffers(first, i - first);
-        takeCheapestOffer(info);
+        listCandidates(first, i - first);
+        takeCheapestCandidate(info);
       }
     }
   };
-  // First measures the collapses with the lowest bound. The costs found there rule out most of the
-  // others, which then needn't be measured.
+  // First measures the collapses that have the lowest of all lower bounds. The costs found there
+  // rule out most other collapses, which then needn't be measured.
   tryUpTo(least);
   tryUpTo(info.computeCosts());
   return info.collapseEdge != NO_ID;
@@ -116,13 +118,13 @@ bool Star::isFoldedAgain(unsigned int target) {
   return false;
 }
 
-void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
-  m_offers.clear();
+void Star::listCandidates(unsigned int firstTarget, unsigned int numTargets) {
+  m_candidates.clear();
   m_reducedStars.measure(m_shape, firstTarget, numTargets);
   for (unsigned int i = firstTarget; i < firstTarget + numTargets; ++i) {
     setTarget(i);
     CollapseCosts& known = knownCosts(i);
-    known.least = INFINITE;
+    known.lowerBound = INFINITE;
     if (!isWithinLimits() || !isReducedStarSound()) {
       if (hasManyTriangles()) known.fold = m_reducedStar.sharpestFold();
       continue;
@@ -133,9 +135,9 @@ void Star::listOffers(unsigned int firstTarget, unsigned int numTargets) {
 
     RemovalInfo costs = costsAt(sqrDistance);
     costs.dihedralCosts = leastDihedralCosts();
-    known.least = leastOf(costs);
+    known.lowerBound = lowerBoundOf(costs);
     costs.dihedralCosts = dihedralCosts(static_cast<float>(m_reducedStars.leastAverageAngle(i)));
-    m_offers.push_back({i, sqrDistance, leastOf(costs), false, hasHistory, costs});
+    m_candidates.push_back({i, sqrDistance, lowerBoundOf(costs), false, hasHistory, costs});
   }
 }
 
@@ -174,17 +176,18 @@ float Star::leastDihedralCosts() const {
   return data.getDihedralWeight() * (1 - std::min(data.getMaxDihedralAngle() / PI, 1.f));
 }
 
-void Star::takeCheapestOffer(RemovalInfo& info) {
+void Star::takeCheapestCandidate(RemovalInfo& info) {
   float const best = info.computeCosts();
-  while (!m_offers.empty()) {
-    Offer& next = *std::ranges::min_element(m_offers, {}, &Offer::least);
+  while (!m_candidates.empty()) {
+    Candidate& next = *std::ranges::min_element(m_candidates, {}, &Candidate::lowerBound);
     // Among collapses with equal costs, the one whose target comes first among the neighbours is
     // used.
     bool const isBetter =
-        next.least < best || (next.least == best && next.target < m_cheapestTarget);
+        next.lowerBound < best || (next.lowerBound == best && next.target < m_cheapestTarget);
     if (!isBetter) return;
     if (next.hasAngle && next.hasHistory) {
-      // The costs of this offer are exact, and the lower bounds of all others are at least as high.
+      // The costs of this candidate are exact, and the lower bounds of all others are at least as
+      // high.
       unsigned int const edge = m_neighbors[next.target].edge;
       next.costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
       next.costs.mesh = info.mesh;
@@ -196,27 +199,27 @@ void Star::takeCheapestOffer(RemovalInfo& info) {
     setTarget(next.target);
     bool const isPossible = next.hasAngle ? measureHistory(next, best) : measureAngle(next);
     float const costs = isPossible ? next.costs.computeCosts() : INFINITE;
-    next.least = costs < INFINITE ? costs : INFINITE;
+    next.lowerBound = costs < INFINITE ? costs : INFINITE;
   }
 }
 
-bool Star::measureAngle(Offer& offer) {
-  offer.hasAngle = true;
+bool Star::measureAngle(Candidate& candidate) {
+  candidate.hasAngle = true;
   if (!checkDihedralAngles()) return false;
-  offer.costs.dihedralCosts = dihedralCosts(m_averageDihedralAngle);
+  candidate.costs.dihedralCosts = dihedralCosts(m_averageDihedralAngle);
   return true;
 }
 
-bool Star::measureHistory(Offer& offer, float best) {
-  offer.hasHistory = true;
+bool Star::measureHistory(Candidate& candidate, float best) {
+  candidate.hasHistory = true;
   ReduceData const& data = *m_reducer->m_data;
   float const weight = data.areWeightCostsAllowed() ? data.getDistanceWeight() : 1;
-  offer.costs.distanceCosts = weight;
-  float const perDistance = offer.costs.computeCosts();
+  candidate.costs.distanceCosts = weight;
+  float const perDistance = candidate.costs.computeCosts();
   // The costs grow with the distance. From the distance tooFar on, they are higher than the best
   // costs so far, so the search for the exact distance can stop there.
   float tooFar = perDistance > 0 ? best / perDistance * 1.0001f : INFINITE;
-  if (offer.target < m_cheapestTarget) {
+  if (candidate.target < m_cheapestTarget) {
     tooFar = std::max(tooFar, std::numeric_limits<float>::denorm_min());
   }
   // With a weight below 1, the weighted distance can be below the limit though the distance itself
@@ -224,12 +227,12 @@ bool Star::measureHistory(Offer& offer, float best) {
   if (weight < 1) tooFar = std::min(tooFar, data.getMaxSqrDistance());
 
   if (hasManyTriangles()) m_reducedStar.boundPlanes(m_planeBoxes);
-  float const sqrDistance = std::max(offer.sqrDistance, sqrDistanceOfHistory(tooFar));
-  offer.costs.distanceCosts = weight * sqrDistance;
-  CollapseCosts& known = knownCosts(offer.target);
-  RemovalInfo costs = offer.costs;
+  float const sqrDistance = std::max(candidate.sqrDistance, sqrDistanceOfHistory(tooFar));
+  candidate.costs.distanceCosts = weight * sqrDistance;
+  CollapseCosts& known = knownCosts(candidate.target);
+  RemovalInfo costs = candidate.costs;
   costs.dihedralCosts = leastDihedralCosts();
-  known.least = leastOf(costs);
+  known.lowerBound = lowerBoundOf(costs);
   if (!(sqrDistance < tooFar)) return false;
   known.setSqrDistance(sqrDistance);
   return true;
@@ -251,7 +254,7 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
   Topology const& topology = m_mesh->topology;
   if (!isEdgeCollapsePermitted(edge)) return false;
   if (edge::isEdge(topology.neighbor(edge))) {
-    return !m_isBoundary ? !meetsRing(edge) : !haveCommonNeighbor(topology, edge);
+    return !m_isBoundary ? !hasOtherCommonNeighbors(edge) : !haveCommonNeighbor(topology, edge);
   }
   // The collapse closes a hole when the hole has only three edges: from the end of this edge, a
   // border edge leads directly to the border point before the removed one.
@@ -264,14 +267,14 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
   return !haveCommonNeighbor(topology, edge, closesHole ? before : NO_ID);
 }
 
-bool Star::meetsRing(unsigned int edge) const {
+bool Star::hasOtherCommonNeighbors(unsigned int edge) const {
   Topology const& topology = m_mesh->topology;
   unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
   // All neighbours of the point, except for the end of the edge and the two points beside it. Those
   // two are always neighbours of the end as well.
-  unsigned int place = 0;
-  while (m_neighbors[place].edge != edge) ++place;
-  std::span<Neighbor const> const others(&m_neighbors[place + 1], m_ringSize - 2);
+  unsigned int index = 0;
+  while (m_neighbors[index].edge != edge) ++index;
+  std::span<Neighbor const> const others(&m_neighbors[index + 1], m_ringSize - 2);
   auto const isAmongThem = [&](unsigned int id) {
     return std::ranges::find(others, id, &Neighbor::id) != others.end();
   };
@@ -300,7 +303,7 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   if (!isInner) return data.isBoundaryEdgeCollapseAllowed();
   if (has(topology.start(edge::prev(opposite)), POINT_NONMANIFOLD)) return false;
   bool const isFeature = topology.features[edge] != 0;
-  if (has(point, SEAM) && !keepsSeams(edge)) return false;
+  if (has(point, TEXTURE_SEAM) && !keepsSeams(edge)) return false;
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
     return false;
   }
@@ -309,13 +312,13 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   auto const leaves = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };
-  return !leaves(POINT_BOUNDARY) && (isFeature || !leaves(POINT_FEATURE_BITS & ~SEAM));
+  return !leaves(POINT_BOUNDARY) && (isFeature || !leaves(POINT_FEATURE_BITS & ~TEXTURE_SEAM));
 }
 
 bool Star::keepsSeams(unsigned int edge) const {
   Topology const& topology = m_mesh->topology;
-  auto const isSeam = [&](unsigned int e) { return (topology.features[e] & SEAM) != 0; };
-  if (!m_mesh->isSeamEnd[topology.start(edge)]) return isSeam(edge);
+  auto const isSeam = [&](unsigned int e) { return (topology.features[e] & TEXTURE_SEAM) != 0; };
+  if (!m_mesh->isTextureSeamEnd[topology.start(edge)]) return isSeam(edge);
   auto const joinsSeams = [&](unsigned int e) {
     return isSeam(edge::next(e)) && isSeam(edge::prev(e));
   };

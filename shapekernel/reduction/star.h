@@ -25,8 +25,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
 
   // edge_collapse_execution.cpp
   /// Removes the point by the collapse that evaluate() has found. Afterwards changedPoints holds
-  /// the points whose removal may cost something else now. The point that remains of the edge comes
-  /// first, and some points are listed more than once.
+  /// the points whose removal costs may have changed. The end point of the edge that remains comes
+  /// first. Some points are listed more than once.
   void executeEdgeCollapse(unsigned int const& point, unsigned int const& edge, float const& value,
                            Array<unsigned int>& changedPoints);
 
@@ -51,9 +51,9 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// Returns true when the settings, borders and features allow the collapse. Doesn't check whether
   /// the surface would stay manifold.
   virtual bool isEdgeCollapsePermitted(unsigned int edge) const;
-  /// Returns true when the collapse preserves texture seams. A point on a texture seam must move
-  /// along it. The end point of a texture seam must move to the end of another texture seam that
-  /// starts at the same point.
+  /// Returns true when the collapse preserves texture seams. A point within a texture seam must
+  /// move along it. Where a texture seam from P ends at a point A, A may only move to a neighbour B
+  /// whose edge to P is a texture seam, too.
   bool keepsSeams(unsigned int edge) const;
   /// Returns a record of the removed point, which now lies at the given edge. Later collapses must
   /// keep the surface close to it.
@@ -66,17 +66,18 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   float m_dihedralAngleBefore = 0;
 
  private:
-  /// The two points between which a removed point will lie after a collapse.
-  struct Place {
+  /// The edge at which a removed point will lie after a collapse, given by the ids of its end
+  /// points.
+  struct EndPoints {
     unsigned int a = NO_ID, b = NO_ID;
   };
 
   /// A possible collapse: the point moves into one of its neighbours. The costs are measured step
   /// by step, fast steps first, and only as long as this can still be the cheapest collapse.
-  struct Offer {
+  struct Candidate {
     unsigned int target;
     float sqrDistance;
-    float least;  // lower bound of the costs
+    float lowerBound;  // lower bound of the costs
     // true when the costs contain the measured angle between triangles, false when they contain a
     // lower bound
     bool hasAngle;
@@ -96,9 +97,9 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// did last time, or at one beside it. Around a point with many triangles most collapses fail for
   /// this reason, and this test is much faster than measuring all new triangles.
   bool isFoldedAgain(unsigned int target);
-  /// Fills m_offers with the acceptable collapses into numTargets consecutive neighbours, from
+  /// Fills m_candidates with the acceptable collapses into numTargets consecutive neighbours, from
   /// firstTarget on.
-  void listOffers(unsigned int firstTarget, unsigned int numTargets);
+  void listCandidates(unsigned int firstTarget, unsigned int numTargets);
   /// Returns true when the collapse into the current target respects the limits for edge length,
   /// normals and curvature.
   bool isWithinLimits() const;
@@ -108,16 +109,16 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   float dihedralCosts(float angle) const;
   /// Returns a lower bound of dihedralCosts() that holds for every collapse.
   float leastDihedralCosts() const;
-  /// Measures the collapses in m_offers until the cheapest is known. Writes it into info when it is
-  /// cheaper than the removal that info already holds.
-  void takeCheapestOffer(RemovalInfo& info);
+  /// Measures the collapses in m_candidates until the cheapest is known. Writes it into info when
+  /// it is cheaper than the removal that info already holds.
+  void takeCheapestCandidate(RemovalInfo& info);
   // Measure one kind of costs exactly. Return false when the collapse turns out to be impossible or
   // too expensive.
-  bool measureAngle(Offer& offer);
-  bool measureHistory(Offer& offer, float best);
+  bool measureAngle(Candidate& candidate);
+  bool measureHistory(Candidate& candidate, float best);
   /// Returns true when the two end points of the edge have more than two neighbours in common. The
   /// collapse would then make the surface non-manifold.
-  bool meetsRing(unsigned int edge) const;
+  bool hasOtherCommonNeighbors(unsigned int edge) const;
 
   /// Returns what earlier evaluations have stored about moving the point into this neighbour.
   CollapseCosts& knownCosts(unsigned int target) {
@@ -128,24 +129,24 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   }
 
   // edge_collapse_execution.cpp
-  /// Lists the points whose removal may cost something else after a collapse: the point that
-  /// remains comes first, then its neighbours, and the farthest corners of the triangles beyond
-  /// these.
+  /// Lists the points whose removal costs may have changed after a collapse: the point that remains
+  /// comes first, then its neighbours, and the farthest corners of the triangles beyond these.
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
   /// Returns true when the collapse involves no features and no borders.
   bool isPlainCollapse() const;
-  /// Marks those of the changed points, and of their neighbours, whose removal may cost something
-  /// else now.
+  /// Marks the points whose removal costs may have changed: some or all of changedPoints, and some
+  /// of their neighbours.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
-  bool m_arePermitted = false;  // true when the point may move into any neighbour
-  std::vector<float> m_leastCosts;
+  bool m_areAllPermitted = false;  // true when the point may move into any neighbour
+  std::vector<float> m_lowerBounds;
   // edges whose collapse would make the surface non-manifold
   std::vector<unsigned int> m_refusedEdges;
-  std::vector<Offer> m_offers;
+  std::vector<Candidate> m_candidates;
   unsigned int m_cheapestTarget = 0;
   CollapseCosts m_unknownCosts;
-  std::vector<Place> m_places;  // where each point removed earlier lies after the collapse
+  // for each point removed earlier, the edge at which it lies after the collapse
+  std::vector<EndPoints> m_newEdges;
 };
 
 /// Evaluates points inside of the surface, which can move into any of their neighbours.
@@ -180,7 +181,8 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
                            unsigned int& b) const override;
   AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const override;
 
-  // Used for the border edge that ends at the point. The other edges start at the point.
+  // Do the same as the functions without "Special", for the border edge that ends at the point. All
+  // other edges start at the point.
   bool collapseStarEdgeSpecial(unsigned int const& edge);
   bool isEdgeCollapseValidSpecial(unsigned int const& edge);
 

@@ -67,13 +67,14 @@ void StarGeometry::getAttributes() {
 
 bool StarGeometry::measureRing() {
   Vec const origin(m_mesh->points[m_point]);
-  VectorArray& places = m_shape.places;
-  auto const placeAt = [&](unsigned int i) { return Vec(m_mesh->points[m_neighbors[i].id]); };
+  VectorArray& positions = m_shape.positions;
+  auto const positionAt = [&](unsigned int i) { return Vec(m_mesh->points[m_neighbors[i].id]); };
   NumberPair longest = 0;
   for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    VecPair const place = VectorArray::pairOf(placeAt(i), placeAt(i + 1)) - VecPair(origin);
-    NumberPair const length = sqrt(place.squaredLength());
-    places.setPair(i, place);
+    VecPair const position =
+        VectorArray::pairOf(positionAt(i), positionAt(i + 1)) - VecPair(origin);
+    NumberPair const length = sqrt(position.squaredLength());
+    positions.setPair(i, position);
     length.store(&m_shape.lengths[i]);
     longest = max(longest, length);
   }
@@ -82,7 +83,7 @@ bool StarGeometry::measureRing() {
   m_origin = origin;
   m_scale = unit > 0 ? 1 / unit : 1;
   for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    places.setPair(i, places.pair(i) * m_scale);
+    positions.setPair(i, positions.pair(i) * m_scale);
     (NumberPair(&m_shape.lengths[i]) * m_scale).store(&m_shape.lengths[i]);
   }
   return true;
@@ -110,16 +111,16 @@ bool StarGeometry::findApexes(unsigned int numTriangles) {
 bool StarGeometry::measureTriangles() {
   auto const apexAt = [&](unsigned int i) { return Vec(m_mesh->points[m_apexes[i]]); };
   auto const hasApex = [&](unsigned int i) { return m_apexes[i] != m_neighbors[i].id ? 1. : 0.; };
-  VecPair const first = m_shape.places.pair(0);
-  VecPair place = first;
+  VecPair const first = m_shape.positions.pair(0);
+  VecPair position = first;
   NumberPair numKnown = 0;
   for (unsigned int i = 0; i < m_ringSize; i += 2) {
-    VecPair const next = i + 2 < m_ringSize ? m_shape.places.pair(i + 2) : first;
-    VecPair const beside = i + 1 < m_ringSize ? VectorArray::between(place, next) : next;
-    VecPair const link = beside - place, inner = place.cross(beside);
+    VecPair const next = i + 2 < m_ringSize ? m_shape.positions.pair(i + 2) : first;
+    VecPair const beside = i + 1 < m_ringSize ? VectorArray::between(position, next) : next;
+    VecPair const link = beside - position, inner = position.cross(beside);
     NumberPair const area = sqrt(inner.squaredLength());
     VecPair const side =
-        (VectorArray::pairOf(apexAt(i), apexAt(i + 1)) - VecPair(m_origin)) * m_scale - place;
+        (VectorArray::pairOf(apexAt(i), apexAt(i + 1)) - VecPair(m_origin)) * m_scale - position;
     NumberPair const linkLength = sqrt(link.squaredLength());
     VecPair const cross = side.cross(link);
     NumberPair const size = sqrt(cross.squaredLength());
@@ -133,7 +134,7 @@ bool StarGeometry::measureTriangles() {
     VecPair const outerNormal = cross * ifLess(0, isKnown, 1 / size, 0);
     NumberPair const length(&m_shape.lengths[i]);
     for (unsigned int const j : {i, m_ringSize + i}) {
-      m_shape.places.setPair(j, place);
+      m_shape.positions.setPair(j, position);
       length.store(&m_shape.lengths[j]);
       m_shape.normals.setPair(j, normal);
       area.store(&m_shape.areas[j]);
@@ -141,7 +142,7 @@ bool StarGeometry::measureTriangles() {
       m_shape.outerNormals.setPair(j, outerNormal);
       hasOuter.store(&m_shape.hasOuter[j]);
     }
-    place = next;
+    position = next;
   }
   // Returns false when a triangle beyond the neighbours has no usable normal, because the angles
   // between it and the new triangles would be unknown. With an odd number of triangles, the first
@@ -153,9 +154,9 @@ bool StarGeometry::measureTriangles() {
 void StarGeometry::setTargetOf(unsigned int edge) {
   // Most calls ask for the current target again, so that one is tested first.
   if (m_target < m_ringSize && m_neighbors[m_target].edge == edge) return setTarget(m_target);
-  unsigned int place = 0;
-  while (m_neighbors[place].edge != edge) ++place;
-  setTarget(place);
+  unsigned int index = 0;
+  while (m_neighbors[index].edge != edge) ++index;
+  setTarget(index);
 }
 
 bool StarGeometry::normalsFit(unsigned int numPoints) const {

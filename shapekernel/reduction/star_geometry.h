@@ -17,8 +17,8 @@ namespace pxg::geometry {
 
 class Reducer;
 
-/// Call the operations in this order: gatherRing() for a point, setTarget() for one of its
-/// neighbours, then those that measure the collapse into that neighbour.
+/// Measures the collapse of a point into one of its neighbours. Call the operations in this order:
+/// gatherRing() for the point, setTarget() for the neighbour, then those that measure the collapse.
 class SHAPEKERNEL_EXPORT StarGeometry {
  public:
   void setReducer(Reducer const* reducer) { m_reducer = reducer; }
@@ -33,10 +33,12 @@ class SHAPEKERNEL_EXPORT StarGeometry {
     // from the neighbour to the point
     unsigned int edge;
   };
-  /// The values that the mesh stores for a neighbour at its corner in the triangle of its edge.
-  /// Only filled in when the reduction needs them.
+  /// The normals and the curvature that the mesh has at a neighbour. Normals belong to corners of
+  /// triangles; these are taken from the triangle of the neighbour's edge. Only filled in when the
+  /// reduction needs them.
   struct Attributes {
-    // normals that the mesh stores for the neighbour and for the point
+    // normals at two corners of the triangle from which they are taken: at the neighbour, and at
+    // the point
     Vec3<float> normal, pointNormal;
     float meanCurvature = 0;
   };
@@ -44,13 +46,14 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   explicit StarGeometry(bool isBoundary) : m_isBoundary(isBoundary) {}
   ~StarGeometry() = default;
 
-  /// Finds the neighbours of the point and measures the triangles around it. Returns false when
-  /// these triangles aren't a single fan, or when a triangle beyond them has no area.
+  /// Finds the neighbours of the point and measures the triangles around it. Returns false when the
+  /// point can't be removed: when its triangles aren't a single fan, when a coordinate is not
+  /// finite, or when a triangle beyond the neighbours has no area.
   bool gatherRing(unsigned int point);
   /// Reads the normals and mean curvatures of the neighbours from the mesh.
   void getAttributes();
-  /// Finds the triangles beyond those around the point, and their farthest corners. Returns false
-  /// when such a corner doesn't exist in the mesh.
+  /// Finds the triangles on the other side of the edges between neighbours, and in each the corner
+  /// opposite to that edge. Returns false when such a corner doesn't exist in the mesh.
   bool findApexes(unsigned int numTriangles);
   /// Computes the positions of the neighbours and their distances from the point. Returns false
   /// when a coordinate is not finite.
@@ -60,11 +63,11 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   bool measureTriangles();
   /// Chooses the neighbour into which the point would move, given its index, and measures the
   /// triangles that would remain.
-  void setTarget(unsigned int place) {
-    m_target = place;
-    m_ring = &m_neighbors[place];
-    if (!m_reducedStars.covers(place)) m_reducedStars.measure(m_shape, place, 1);
-    m_reducedStar = m_reducedStars.of(m_shape, place);
+  void setTarget(unsigned int index) {
+    m_target = index;
+    m_ring = &m_neighbors[index];
+    if (!m_reducedStars.covers(index)) m_reducedStars.measure(m_shape, index, 1);
+    m_reducedStar = m_reducedStars.of(m_shape, index);
   }
   /// Chooses the neighbour into which the point would move, given the edge to it. The edge must be
   /// one of those in m_neighbors.
@@ -119,8 +122,8 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   // stored normals and curvatures of each entry of m_neighbors
   std::vector<Attributes> m_attributes;
   Ring m_shape;  // positions and triangles of each entry of m_neighbors
-  // For each pair of consecutive neighbours, the third corner of the triangle beyond their edge.
-  // Where there is no such triangle, the first neighbour itself.
+  // For each neighbour, the farthest corner of the triangle beyond the edge from this neighbour to
+  // the next one. Where there is no such triangle, the neighbour itself.
   std::vector<unsigned int> m_apexes;
   unsigned int m_ringSize = 0;
 

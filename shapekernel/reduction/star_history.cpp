@@ -10,9 +10,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The triangles that remain after a collapse count as folded when the cosine between the normals
-/// of two neighbours is below this. An edge can then cross their common edge without crossing the
-/// plane through it, so that the usual test would miss it.
+/// When the cosine between the normals of two new triangles is below this, an old edge can pass
+/// over their common edge without crossing the plane through that edge. The usual test only finds
+/// old edges that cross the plane. So sqrDistanceAcrossSpoke() is used as well.
 constexpr double FOLDED = 0.5;
 
 }  // namespace
@@ -26,8 +26,8 @@ void StarHistory::getAssociatedPoints() {
   }
 }
 
-float StarHistory::sqrDistanceToEdge(Vec const& place, unsigned int a, unsigned int b) const {
-  return inUnitsOfMesh(math::squaredDistancePointSegment(place, placeOf(m_mesh->points[a]),
+float StarHistory::sqrDistanceToEdge(Vec const& position, unsigned int a, unsigned int b) const {
+  return inUnitsOfMesh(math::squaredDistancePointSegment(position, placeOf(m_mesh->points[a]),
                                                          placeOf(m_mesh->points[b])));
 }
 
@@ -56,25 +56,26 @@ void StarHistory::getHistory() {
   for (unsigned int const id : ids) {
     if (m_mesh->isPoint(id)) m_oldSurface.addEdge(placeOf(m_mesh->points[id]));
   }
-  // Earlier collapses have left long edges from the point to neighbours that it didn't have
-  // originally. The surface lies along these edges, too.
+  // Adds the edges to neighbours that the point didn't have originally. They come from earlier
+  // collapses, and are edges of the present surface.
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     bool const isKnown =
         !hasManyTriangles() && std::ranges::find(ids, m_neighbors[i].id) != ids.end();
-    if (!isKnown) m_oldSurface.addEdge(m_shape.places[i]);
+    if (!isKnown) m_oldSurface.addEdge(m_shape.positions[i]);
   }
 }
 
 float StarHistory::sqrDistanceOfSpokes(float tooFar) {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (hasManyTriangles()) {
-    // The inner edges of the new triangles are tested against the old surface. With many triangles,
-    // an old edge hardly crosses more than the nearest ones, so only those are tested.
+    // Tests the inner edges of the new triangles against the old surface. When there are many, only
+    // the two nearest to the removed point are tested, because an old edge hardly ever crosses
+    // others.
     unsigned int const wedge = m_reducedStar.wedgeAt(Vec());
     begin = std::max(wedge, 1u);
     end = std::min(wedge + 2, end);
   }
-  bool const isOnCrease = (m_mesh->topology.features[m_ring->edge] & ~SEAM) != 0;
+  bool const isOnCrease = (m_mesh->topology.features[m_ring->edge] & ~TEXTURE_SEAM) != 0;
   double most = m_oldSurface.sqrDistanceOfEdges(
       m_reducedStar, begin, end, isOnCrease,
       [&](double found) { return found > 0 && inUnitsOfMesh(found) >= tooFar; });
@@ -92,7 +93,7 @@ double StarHistory::sqrDistanceAcrossSpoke(unsigned int i) const {
   Vec const target = m_reducedStar.center(), spoke = m_reducedStar.spoke(i);
   double most = 0;
   for (unsigned int k = begin; k < end; ++k) {
-    Vec const neighbor = m_shape.places[m_target + k];
+    Vec const neighbor = m_shape.positions[m_target + k];
     most = std::max(
         most, math::squaredDistanceSegmentSegment(Vec(), neighbor, neighbor.squaredLength(), target,
                                                   spoke, spoke.squaredLength())[0]);
@@ -130,11 +131,11 @@ float StarHistory::sqrDistanceOfHistory(float tooFar) {
 }
 
 float StarHistory::sqrMaxDistanceAssociatedPoint(AssociatedPoints::Point const& point) const {
-  Vec const place = placeOf(point.position);
-  if (!point.isSpecial()) return inUnitsOfMesh(m_reducedStar.sqrDistance(place));
+  Vec const position = placeOf(point.position);
+  if (!point.isSpecial()) return inUnitsOfMesh(m_reducedStar.sqrDistance(position));
   unsigned int a, b;
   findEdgeToAssociatedPoint(point, a, b);
-  return sqrDistanceToEdge(place, a, b);
+  return sqrDistanceToEdge(position, a, b);
 }
 
 void StarHistory::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point, unsigned int& a,
@@ -152,8 +153,8 @@ void StarHistory::findEdgeToAssociatedPoint(AssociatedPoints::Point const& point
   auto const kept = [&](unsigned int id) { return id == m_point ? target : id; };
   a = kept(m_mesh->topology.start(point.edge));
   b = kept(m_mesh->topology.end(point.edge));
-  // Both ends of the edge at which this point lies become one point. So the point is assigned to
-  // the edge that takes the place of the collapsed one.
+  // The point lay at the edge that collapses. So it is assigned to the edge that replaces the
+  // collapsed one.
   if (a == b) findEdgeToAssociate(m_ring->edge, a, b);
 }
 

@@ -5,10 +5,11 @@
 // region of the texture. So texture seams are marked as features during a reduction, which also
 // limits how far they move.
 //
-// Some texture seams end inside of the surface, for example at the pole of a sphere. The point
-// there may only move to the end of the next texture seam that starts at the same point. When a
-// texture seam ends at a border or at another feature, its end point is kept, because no neighbour
-// has fitting attributes for all triangles of the point.
+// Some texture seams end inside of the surface. For example, each edge from the pole P of a sphere
+// to a neighbour A can be a texture seam that ends at A. Then A may only move to a neighbour B
+// whose edge to P is a texture seam, too. When a texture seam ends at a border or at another
+// feature, its end point is kept, because no neighbour has fitting attributes for all triangles of
+// the point.
 
 #include "shapekernel/mesh/corner_attribute.h"
 #include "shapekernel/reduction/reducer.h"
@@ -67,12 +68,12 @@ void Reducer::pinTextureSeams() {
   }
 }
 
-void Reducer::markSeams(std::vector<bool>& stays) {
+void Reducer::markTextureSeams(std::vector<bool>& stays) {
   RawMesh& mesh = *m_current->mesh;
   Topology const& topology = m_current->topology;
   std::span<unsigned int> const features =
       mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)->components();
-  std::vector<bool>& isEnd = m_current->isSeamEnd;
+  std::vector<bool>& isEnd = m_current->isTextureSeamEnd;
   isEnd.assign(mesh.points()->numSlots(), false);
   mesh.forEachAttribute([&](auto const& attribute) {
     if (attribute.kind() == MeshArray::TANGENTS || !attribute.isIndexed()) return;
@@ -86,36 +87,36 @@ void Reducer::markSeams(std::vector<bool>& stays) {
         if (onlyAtCreases && features[e] == 0) continue;
         bool const isOpen = !(attribute.value(e) == attribute.value(edge::next(opposite)));
         if (!isOpen && attribute.value(edge::next(e)) == attribute.value(opposite)) continue;
-        features[e] |= SEAM;
-        mesh.addPointFeature(p, SEAM);
+        features[e] |= TEXTURE_SEAM;
+        mesh.addPointFeature(p, TEXTURE_SEAM);
         if (!isOpen) isEnd[p] = true;
       }
     });
   });
   mesh.points()->forEachUsed([&](unsigned int p) {
-    if (!(topology.states[p] & SEAM)) return;
+    if (!(topology.states[p] & TEXTURE_SEAM)) return;
     m_current->hasEdgeFeatures = true;
     auto const hasFeature = [&](unsigned int e) { return features[e] != 0; };
     if (topology.states[p] & POINT_BOUNDARY) {
       stays[p] = true;
     } else if (!isEnd[p]) {
-      m_current->features[p] |= SEAM;
+      m_current->features[p] |= TEXTURE_SEAM;
     } else if (std::ranges::count_if(topology.edgesFrom(p), hasFeature) > 1) {
       stays[p] = true;
     }
   });
 }
 
-void Reducer::unmarkSeams(ReducedMesh const& reduced) {
+void Reducer::unmarkTextureSeams(ReducedMesh const& reduced) {
   RawMesh& mesh = *reduced.mesh;
   if (auto* const features = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)) {
-    // Free slots are skipped: the array uses their memory for its own links.
+    // Skips free slots: each of them holds the id of the next free slot.
     features->forEachUsed([&](unsigned int t) {
-      for (int c = 0; c < 3; ++c) (*features)[t][c] &= ~SEAM;
+      for (int c = 0; c < 3; ++c) (*features)[t][c] &= ~TEXTURE_SEAM;
     });
   }
   if (!mesh.hasPointFeatures()) return;
-  mesh.points()->forEachUsed([&](unsigned int p) { mesh.removePointFeature(p, SEAM); });
+  mesh.points()->forEachUsed([&](unsigned int p) { mesh.removePointFeature(p, TEXTURE_SEAM); });
 }
 
 }  // namespace pxg::geometry

@@ -27,10 +27,10 @@ struct EdgeQuad {
       : e(edge),
         o(mesh.neighbor(edge)),
         outer{edge::next(o), edge::prev(o), edge::next(e), edge::prev(e)},
-        a(mesh.place(mesh.start(e))),
-        b(mesh.place(mesh.end(e))),
-        c(mesh.place(mesh.start(outer[3]))),
-        d(mesh.place(mesh.start(outer[1]))) {}
+        a(mesh.position(mesh.start(e))),
+        b(mesh.position(mesh.end(e))),
+        c(mesh.position(mesh.start(outer[3]))),
+        d(mesh.position(mesh.start(outer[1]))) {}
 
   /// Returns the ids that the four sides, in the order of `outer`, have after a flip of the
   /// diagonal.
@@ -61,13 +61,13 @@ struct EdgeQuad {
 /// Flips the edge. A flip changes the ids of the four sides, so their features are moved to the new
 /// ids. Returns false when the edge can't be flipped.
 inline bool flip(RawMesh& mesh, EdgeQuad const& quad) {
-  std::array<unsigned int, 4> words{};
+  std::array<unsigned int, 4> features{};
   bool const hasFeatures = mesh.hasEdgeFeatures();
-  for (int i = 0; hasFeatures && i < 4; ++i) words[i] = mesh.edgeFeature(quad.outer[i]);
+  for (int i = 0; hasFeatures && i < 4; ++i) features[i] = mesh.edgeFeature(quad.outer[i]);
   if (!mesh.flipEdge(quad.e, false)) return false;
-  std::array const places = quad.outerAfterFlip();
+  std::array const newIds = quad.outerAfterFlip();
   for (int i = 0; hasFeatures && i < 4; ++i) {
-    if (mesh.edgeFeature(places[i]) != words[i]) mesh.setEdgeFeature(places[i], words[i]);
+    if (mesh.edgeFeature(newIds[i]) != features[i]) mesh.setEdgeFeature(newIds[i], features[i]);
   }
   return true;
 }

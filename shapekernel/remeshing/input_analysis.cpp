@@ -1,5 +1,5 @@
 // Reads the input mesh into the finest level of the hierarchy: for each point its position, its
-// normal, its share of the surface area, and its neighbours.
+// normal, its neighbours, and the area of the surface that belongs to it.
 
 #include <cmath>
 
@@ -137,7 +137,7 @@ bool InstantMesh::init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy) {
   Topology const topology = mesh->topology();
   mesh->triangles()->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& corners = mesh->triangle(t);
-    if (!hasCorners(*mesh, corners) || isFilm(topology, t)) return;
+    if (!hasCorners(*mesh, corners) || isClosedPair(topology, t)) return;
     m_keptTriangles.push_back(t);
     for (int c = 0; c < 3; ++c) {
       unsigned int const p = corners[c];

@@ -20,8 +20,8 @@
 //
 // In each input triangle only one isoline of each direction is found. So the edges of the input
 // should be no longer than 0.6 times the target edge length; up to 1.5 times, most shapes still
-// come out without holes. Optimization type 2 (triangles) gives no isolines, and so no result.
-// Remembered feature points are used in keepFeaturePointsMode 1 only; then borders run straight
+// come out without holes. The optimization type TRIANGLES gives no isolines, and so no result.
+// Remembered feature points are used in the mode ONLY_REMEMBERED only; then borders run straight
 // between corners.
 //
 // A closed input gives a closed result. Details much smaller than the target edge length can
@@ -150,7 +150,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void completeCrossingPoints();
 
   // isolines/edge_sets.cpp
-  /// Divides all edges of the graph into edge sets, replacing the old sets. Reverses edges where
+  /// Divides all edges of the graph into edge sets, replacing the old sets. An edge set is the line
+  /// from one crossing point to the next, and becomes one edge of the result. Reverses edges where
   /// needed, so that each edge of a chain starts where the one before ends.
   void createEdgeSets();
   /// Inserts the crossing points at the ends of the set's chains into `out`.
@@ -173,9 +174,10 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// removed sets. The keys of the other sets that changed are inserted into `touched`.
   std::pair<unsigned long long, unsigned long long> collapseEdgeSet(
       unsigned int key, std::set<unsigned int>& touched);
-  // Each of these collapses all edge sets of one sort: border sets with an end at which no line
-  // arrives, sets with an end in a weak crossing point, short sets from the inside to the border,
-  // short sets on the border, and short sets in the inside.
+  // Each of these functions collapses all edge sets of one sort: border sets with an end at which
+  // no line from the inside arrives, sets with an end in a weak crossing point (see
+  // isWeakCrossing), short sets from the inside to the border, short sets on the border, and short
+  // sets in the inside.
   void collapseBoundaryEdgeSetsWithSingleConnection();
   void collapseEdgeSetsWithWeakCrossingPoints();
   void collapseShortEdgeSetsTowardsBoundary();
@@ -221,8 +223,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// meet or bend sharply.
   static constexpr unsigned int ON_CREASE = 1;
   static constexpr unsigned int CREASE_END = 2;
-  /// The point feature that marks corners of the border in the result, and feature points kept
-  /// there.
+  /// The point feature of points in the result that must stay when its border is reduced: sharp
+  /// bends of the border and remembered feature points on it.
   static constexpr unsigned int RESULT_CORNER = 1;
 
   // instant_mesh_new.cpp
@@ -237,7 +239,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   static std::shared_ptr<LineSegmentMesh> emptyGraph();
   void buildGraph(std::vector<IsolineSegment> const& pieces, LineSegmentMeshBVH& bvh);
   void markCorners();
-  void markMixedPoints();
+  void markBorderCrossings();
   unsigned int vertexAt(unsigned int point) const {
     return point < m_vertexOfPoint.size() ? m_vertexOfPoint[point] : NO_ID;
   }
@@ -246,9 +248,10 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   }
   /// Returns the graph point at a vertex of the isoline mesh. Adds it if it is missing.
   unsigned int makePointAt(unsigned int vertex);
-  unsigned int addGraphPoint(Vec3<float> const& place, unsigned int vertex);
-  /// Returns the half-edge of the isoline mesh from one vertex to the other, or, if there is none,
-  /// the half-edge back. Returns 0xFFFFFFFF when the vertices aren't joined.
+  unsigned int addGraphPoint(Vec3<float> const& position, unsigned int vertex);
+  /// Returns the half-edge of the isoline mesh from one vertex to the other. If there is none,
+  /// returns the half-edge in the opposite direction, or 0xFFFFFFFF when the vertices aren't
+  /// joined.
   unsigned int meshEdgeBetween(unsigned int from, unsigned int to) const;
   unsigned int meshEdgeUnder(unsigned int e) const;
   unsigned int addEdgeOnMesh(unsigned int fromVertex, unsigned int toVertex);
@@ -302,8 +305,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   std::vector<unsigned int> allEdgeSets() const;
   unsigned int removeFromEdgeSet(unsigned int e, bool passFeaturesOn);
   float deviationFromRightAngle(unsigned int p) const;
-  /// Returns 0 for a point beside creases, a larger value for a point on a crease, and the largest
-  /// for a point where creases end or meet.
+  /// Returns 0 for a point that lies on no crease, a larger value for a point on a crease, and the
+  /// largest for a point where creases end, meet or bend sharply.
   unsigned int creaseRank(unsigned int p) const;
 
   // isolines/mesh_faces.cpp

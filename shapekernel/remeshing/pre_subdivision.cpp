@@ -70,7 +70,7 @@ class Subdivision {
     mesh.triangles()->forEachUsed([&](unsigned int t) {
       numPoints += numPointsOn(mesh, t, length);
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-        if (mesh.neighbor(e) > e) offer(e);
+        if (mesh.neighbor(e) > e) enqueue(e);
       }
     });
     if (numPoints > MOST_POINTS) m_edges = {};
@@ -83,7 +83,7 @@ class Subdivision {
       m_edges.pop();
       // Skips edges that have been flipped or split since they were put into the queue.
       if (sqrLengthOf(e) != sqrLength || isBesideLongerOne(e)) continue;
-      if (!isTurnedToCorner(e) && !isSettledInStrip(e)) halve(e);
+      if (!flipFlatTriangle(e) && !resolveStripDiagonal(e)) halve(e);
     }
     return m_numSplits;
   }
@@ -98,14 +98,15 @@ class Subdivision {
 
   float sqrLengthOf(unsigned int e) const { return m_mesh.edgeVector(e).squaredLength(); }
 
-  void offer(unsigned int e) {
+  void enqueue(unsigned int e) {
     if (m_mesh.nonmanifoldNeighbor(m_mesh.neighbor(e), true)) return;
     float const sqrLength = sqrLengthOf(e);
     if (sqrLength > m_sqrMost && std::isfinite(sqrLength)) m_edges.push({sqrLength, e});
   }
 
-  /// Returns true when a longer edge is left in a triangle at e. That edge can't be split, and
-  /// halving e beside it would never end.
+  /// Returns true when a triangle at e has an edge that is longer than e. The longest edges are
+  /// halved first, so the longer edge could not be split. Halving e would then create ever more
+  /// triangles beside it, without end.
   bool isBesideLongerOne(unsigned int e) const {
     for (unsigned int const side : {e, m_mesh.neighbor(e)}) {
       if (!edge::isEdge(side)) continue;
@@ -117,7 +118,7 @@ class Subdivision {
   }
 
   bool halve(unsigned int e) {
-    if (isFilm(m_mesh.topology(), e / 3)) return false;
+    if (isClosedPair(m_mesh.topology(), e / 3)) return false;
     Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
     Vec3<float> const middle = 0.5f * (a + b);
     // Far from the origin, rounding can put the middle almost at one end. Such edges are not split.
@@ -134,19 +135,20 @@ class Subdivision {
     if (pieces.w != NO_ID) m_inputTriangles[pieces.w] = m_inputTriangles[pieces.z];
     for (unsigned int const corner : m_mesh.backRefs(p)) {
       unsigned int const first = corner / 3 * 3;
-      for (unsigned int h = first; h < first + 3; ++h) offer(h);
+      for (unsigned int h = first; h < first + 3; ++h) enqueue(h);
     }
     return true;
   }
 
-  void offerAfterFlip(EdgeQuad const& quad) {
-    offer(quad.e);
-    for (unsigned int const h : quad.outerAfterFlip()) offer(h);
+  void enqueueAfterFlip(EdgeQuad const& quad) {
+    enqueue(quad.e);
+    for (unsigned int const h : quad.outerAfterFlip()) enqueue(h);
   }
 
-  /// Flips e if it is the longest edge of a flat triangle. The flat triangle then becomes a part of
-  /// the triangle on the other side. Returns false when e was not flipped.
-  bool isTurnedToCorner(unsigned int e) {
+  /// Flips e if it is the longest edge of a flat triangle, one whose third corner lies on that
+  /// edge. The flip divides the triangle on the other side of e at this corner. Returns false when
+  /// e was not flipped.
+  bool flipFlatTriangle(unsigned int e) {
     unsigned int const o = m_mesh.neighbor(e);
     if (!edge::isEdge(o)) return false;
     EdgeQuad const quad(WorkingMesh(m_mesh), e);
@@ -166,36 +168,39 @@ class Subdivision {
     if (isFlat != isOtherFlat) {
       std::array const outer = quad.outerAfterFlip();
       if (isFlat) {
-        takeOver(e, o, {outer[2], outer[3]});
+        transferAttributes(e, o, {outer[2], outer[3]});
       } else {
-        takeOver(o, e, {outer[0], outer[1]});
+        transferAttributes(o, e, {outer[0], outer[1]});
       }
     }
-    offerAfterFlip(quad);
+    enqueueAfterFlip(quad);
     return true;
   }
 
-  /// Transfers the attributes of a flipped edge to the sides that now lie where it was. The flat
-  /// triangle takes over the input triangle and the face index of the other triangle.
-  void takeOver(unsigned int flat, unsigned int other, std::array<unsigned int, 2> const& sides) {
+  /// Repairs the attributes after the flip of an edge at a flat triangle. The two given sides now
+  /// lie where the flipped edge was, so they get its features. The flat triangle is now a part of
+  /// the other triangle, so it gets the input triangle and the face index of that one.
+  void transferAttributes(unsigned int flat, unsigned int other,
+                          std::array<unsigned int, 2> const& sides) {
     m_inputTriangles[flat / 3] = m_inputTriangles[other / 3];
     if (m_mesh.hasTriangleFaceIdxArray()) {
       m_mesh.setTriangleFaceIdx(flat / 3, m_mesh.getTriangleFaceIdx(other / 3));
     }
     if (!m_mesh.hasEdgeFeatures()) return;
-    unsigned int const word = m_mesh.edgeFeature(flat) | m_mesh.edgeFeature(other);
+    unsigned int const features = m_mesh.edgeFeature(flat) | m_mesh.edgeFeature(other);
     m_mesh.setEdgeFeature(flat, 0);
     m_mesh.setEdgeFeature(other, 0);
     for (unsigned int const side : sides) {
-      m_mesh.addEdgeFeature(side, word);
-      if (edge::isEdge(m_mesh.neighbor(side))) m_mesh.addEdgeFeature(m_mesh.neighbor(side), word);
+      m_mesh.addEdgeFeature(side, features);
+      if (edge::isEdge(m_mesh.neighbor(side)))
+        m_mesh.addEdgeFeature(m_mesh.neighbor(side), features);
     }
   }
 
-  /// Handles a long diagonal inside a narrow strip that belongs to one input triangle: flips it, or
-  /// halves a side of the strip and puts the diagonal back into the queue. Returns false when e is
-  /// no such diagonal or nothing could be done.
-  bool isSettledInStrip(unsigned int e) {
+  /// Shortens the diagonal e of a narrow quad. Only a quad inside a single input triangle is
+  /// changed. Flips e if that makes it shorter; otherwise halves the longest side of the quad and
+  /// puts e back into the queue. Returns false when nothing was changed.
+  bool resolveStripDiagonal(unsigned int e) {
     unsigned int const o = m_mesh.neighbor(e);
     if (!edge::isEdge(o) || m_inputTriangles[e / 3] != m_inputTriangles[o / 3]) return false;
     EdgeQuad const quad(WorkingMesh(m_mesh), e);
@@ -209,7 +214,7 @@ class Subdivision {
     // gains that are only rounding.
     constexpr double SHORTER = 0.98;
     if ((quad.d - quad.c).squaredLength() < SHORTER * sqrLength && flip(m_mesh, quad)) {
-      offerAfterFlip(quad);
+      enqueueAfterFlip(quad);
       return true;
     }
     unsigned int const side =

@@ -20,12 +20,12 @@ struct WorkingFrame {
   }
 
   template <typename T>
-  math::Vec3<T> toFrame(math::Vec3<T> const& place) const {
-    return math::Vec3<T>((math::Vec3<double>(place) - origin) * scale);
+  math::Vec3<T> toFrame(math::Vec3<T> const& position) const {
+    return math::Vec3<T>((math::Vec3<double>(position) - origin) * scale);
   }
   template <typename T>
-  math::Vec3<T> fromFrame(math::Vec3<T> const& place) const {
-    return math::Vec3<T>(math::Vec3<double>(place) / scale + origin);
+  math::Vec3<T> fromFrame(math::Vec3<T> const& position) const {
+    return math::Vec3<T>(math::Vec3<double>(position) / scale + origin);
   }
 };
 

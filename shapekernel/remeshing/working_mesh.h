@@ -22,7 +22,7 @@ inline bool isWhole(Vec3<unsigned int> const& vertices) {
 /// Returns true when the triangle and a single other triangle are neighbours at all three edges, so
 /// that they form a closed surface without volume. Splitting such a pair would put four triangles
 /// at one edge.
-inline bool isFilm(Topology const& mesh, unsigned int t) {
+inline bool isClosedPair(Topology const& mesh, unsigned int t) {
   unsigned int const* const n = mesh.neighbors + 3 * t;
   return edge::isEdge(n[0]) && edge::isEdge(n[1]) && edge::isEdge(n[2]) && n[0] / 3 == n[1] / 3 &&
          n[0] / 3 == n[2] / 3;
@@ -39,12 +39,12 @@ struct WorkingMesh : Topology {
   bool isBoundary(unsigned int p) const { return states[p] & POINT_BOUNDARY; }
   bool isFeature(unsigned int e) const { return features && features[e] & FEATURE; }
 
-  Vec3<double> place(unsigned int p) const { return Vec3<double>(points[p]); }
-  Vec3<double> vector(unsigned int e) const { return place(end(e)) - place(start(e)); }
+  Vec3<double> position(unsigned int p) const { return Vec3<double>(points[p]); }
+  Vec3<double> vector(unsigned int e) const { return position(end(e)) - position(start(e)); }
   /// Returns the normal of the triangle (a, b, c). Its length is twice the area of the triangle.
   Vec3<double> normal(unsigned int a, unsigned int b, unsigned int c) const {
-    Vec3<double> const origin = place(a);
-    return (place(b) - origin).cross(place(c) - origin);
+    Vec3<double> const origin = position(a);
+    return (position(b) - origin).cross(position(c) - origin);
   }
   /// Returns the normal of the triangle that the edge belongs to. Its length is twice the area.
   Vec3<double> normal(unsigned int e) const {

@@ -24,8 +24,8 @@ bool BlockRegions::join(short a, short b) {
   Vec3<short> from, to;
   InBlockPositions::voxelAddress(from, a);
   InBlockPositions::voxelAddress(to, b);
-  float const way = Vec3<float>(to - from).length() + m_rounding;
-  if (!NearestTriangle::areTogether(way, distance(a), distance(b))) return false;
+  float const step = Vec3<float>(to - from).length() + m_rounding;
+  if (!NearestTriangle::areTogether(step, distance(a), distance(b))) return false;
   m_regions.join(a, b);
   return true;
 }
@@ -42,12 +42,12 @@ short BlockRegions::joinNeighbors(short voxel) {
     short const neighbor = neighbors[i];
     if (neighbor == NONE || !isAdded(neighbor)) continue;
     if (join(voxel, neighbor)) isAlone = false;
-    // The surface nearest to the neighbour is as far away as this voxel. So no other surface lies
-    // between the two.
-    float const way = Vec3<float>(InBlockPositions::m_neighMask[i]).length();
+    // When no surface is nearer to the neighbour than this voxel, no surface lies between the two
+    // voxels.
+    float const step = Vec3<float>(InBlockPositions::m_neighMask[i]).length();
     bool const isOnSameSide =
         std::signbit(m_distances[neighbor]) == std::signbit(m_distances[voxel]);
-    if (isOnSameSide && distance(neighbor) > way - 2 * ON_SURFACE) beside = neighbor;
+    if (isOnSameSide && distance(neighbor) > step - 2 * ON_SURFACE) beside = neighbor;
   }
   return isAlone && distance(voxel) < ON_SURFACE ? beside : NONE;
 }

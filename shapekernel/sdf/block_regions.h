@@ -42,8 +42,8 @@ class BlockRegions {
 
   std::vector<float> m_distances;  ///< NaN for voxels that haven't been added
   DisjointSets m_regions;
-  /// One voxel for each run of voxels that were added one after the other and are in the same
-  /// region: the one farthest from any surface.
+  /// Voxels that were added one after the other and are in the same region form a run. This list
+  /// holds one voxel of each run: the one farthest from any surface.
   std::vector<short> m_runs;
   short m_last = NONE;
   float m_rounding = 0;

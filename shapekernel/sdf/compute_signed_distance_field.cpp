@@ -158,19 +158,19 @@ void ComputeSignedDistanceField::storeBlock(long long key, float* values) {
   SignedDistanceField& output = *m_signedDistanceField;
   bool const packs = output.compressionMethodOfField(output.getFloatFieldLayerId()) != 0 &&
                      output.getCompressionLevel() >= 2;
-  VoxelBlock* target = nullptr;
+  VoxelBlock* block = nullptr;
   {
     std::scoped_lock const lock(m_mutex);
     if (values) {
-      target = output.voxelBlockPtr(key, VoxelBlock::m_voxelBlockClassId);
+      block = output.voxelBlockPtr(key, VoxelBlock::m_voxelBlockClassId);
     } else if (output.hasVoxelBlock(key)) {
-      target = &output.voxelBlock(key);
+      block = &output.voxelBlock(key);
     }
   }
   if (values) {
-    output.makeFinalSignedDistance(*target, values, packs, packs);
-  } else if (target && packs) {
-    while (target->removeBlockUsage() % 255 != 0) {
+    output.makeFinalSignedDistance(*block, values, packs, packs);
+  } else if (block && packs) {
+    while (block->removeBlockUsage() % 255 != 0) {
     }
   }
 }

@@ -91,8 +91,8 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// Computes all distances inside the box of voxels and stores them in the field.
   virtual void computeDistanceFields(BoundingBox<Vec3<int>> const& domain) = 0;
 
-  /// Extends the geometry by one voxel across voxel faces, and records whether the new voxels
-  /// belonged to the outer or to the inner void. The parameter has no effect.
+  /// Marks all voxels as geometry that share a face with a voxel of the geometry. Records whether
+  /// they belonged to the outer or to the inner void. The parameter has no effect.
   void doDilationStepForVoidRegions(bool first);
   /// Marks all voxels that get a distance as geometry.
   void growBand();

@@ -3,20 +3,20 @@
 // It is a template. Its parameter Measure is a class that computes distances to a shape and has
 // these members:
 //
-//   static constexpr bool MEASURES_ALL   true when voxels of the outer void get a distance, too
-//   Neighborhood                         remembers results from one position to the next; its
-//   member
-//                                        nearest is the id of the triangle or bar found last
-//   bool begin(neighborhood, center)     called first for a block; false when no voxel in the block
-//                                        is near enough to the shape
+//   MEASURES_ALL   a constant: true when voxels of the outer void get a distance, too
+//   Neighborhood   remembers results from one position to the next. Its member nearest is the id
+//                  of the triangle or bar found last.
+//   bool begin(neighborhood, center)
+//                  is called first for a block. Returns false when no voxel in the block is near
+//                  enough to the shape.
 //   void prepare(neighborhood, box, guesses)
-//                                        called before a few positions inside the box are measured;
-//                                        guesses are the ids found for positions around the box
-//   float operator()(place, state, neighborhood, voxel)
-//                                        returns the distance, or NaN when nothing is near enough;
-//                                        voxel is the address of the voxel in the block
-//   void finish(values, placeOf, neighborhood)
-//                                        called last, when all distances of the block are known
+//                  is called before a few positions inside the box are measured. guesses are the
+//                  ids found for positions around the box.
+//   float operator()(position, state, neighborhood, voxel)
+//                  returns the distance, or NaN when nothing is near enough. voxel is the address
+//                  of the voxel in the block.
+//   void finish(values, positionOf, neighborhood)
+//                  is called last, when all distances of the block are known
 
 #pragma once
 
@@ -35,14 +35,14 @@ void ComputeSignedDistanceField::computeBlock(BlockThreadData& record,
                                               Measure const& measure) {
   Vec3<int> const offset = voxelBlockOffset(record.key);
   VoxelBlock4StatesField& statesField = stateField(*record.block);
-  auto const placeOf = [&](Vec3<int> const& voxel) {
-    Vec3<float> place;
+  auto const positionOf = [&](Vec3<int> const& voxel) {
+    Vec3<float> position;
     if (m_sampleAtVoxelCenter) {
-      getVoxelCenter(place, voxel);
+      getVoxelCenter(position, voxel);
     } else {
-      getVoxelMinCorner(place, voxel);
+      getVoxelMinCorner(position, voxel);
     }
-    return place;
+    return position;
   };
   /// Measures all voxels of the block. Returns true when at least one has a distance.
   auto const measureAll = [&](float* values) {
@@ -74,13 +74,14 @@ void ComputeSignedDistanceField::computeBlock(BlockThreadData& record,
         if (!isPrepared) {
           std::array<unsigned int, 3> const guesses = {neighborhood.nearest, nearest[column],
                                                        nearest[column < 16 ? column : column - 16]};
-          measure.prepare(neighborhood,
-                          {placeOf(offset + corner), placeOf(offset + corner + Vec3<int>(1, 1, 1))},
-                          guesses);
+          measure.prepare(
+              neighborhood,
+              {positionOf(offset + corner), positionOf(offset + corner + Vec3<int>(1, 1, 1))},
+              guesses);
           isPrepared = true;
         }
         short const voxel = VoxelBlock::voxelAddress(Vec3<short>(p));
-        float const distance = measure(placeOf(offset + p), state, neighborhood, voxel);
+        float const distance = measure(positionOf(offset + p), state, neighborhood, voxel);
         values[voxel] = distance;
         hasDistances |= distance == distance;
       }
@@ -91,7 +92,7 @@ void ComputeSignedDistanceField::computeBlock(BlockThreadData& record,
         [&](short voxel) {
           Vec3<int> p = offset;
           VoxelGridPositions::addBlockVoxel(p, voxel);
-          return placeOf(p);
+          return positionOf(p);
         },
         neighborhood);
     return hasDistances;

@@ -24,24 +24,24 @@ struct DistanceToBars {
   }
   void prepare(Neighborhood&, BoundingBox<Vec3<float>> const&,
                std::span<unsigned int const>) const {}
-  float operator()(Vec3<float> const& place, VoxelShrinkWrap::State, Neighborhood& neighborhood,
+  float operator()(Vec3<float> const& position, VoxelShrinkWrap::State, Neighborhood& neighborhood,
                    short) const {
-    auto const hit = nearest.find(place, neighborhood.nearest);
+    auto const hit = nearest.find(position, neighborhood.nearest);
     neighborhood.nearest = hit.bar;
     return hit.distance;
   }
-  template <typename PlaceOf>
-  void finish(float*, PlaceOf const&, Neighborhood&) const {}
+  template <typename PositionOf>
+  void finish(float*, PositionOf const&, Neighborhood&) const {}
 };
 
 /// Computes the distance to the nearest of the given bars. distanceTo is the function that measures
 /// a single bar. Returns false when there is no bar.
-bool nearestOf(float& distance, std::vector<unsigned int> const& bars, Vec3<float> const& place,
+bool nearestOf(float& distance, std::vector<unsigned int> const& bars, Vec3<float> const& position,
                BarSet const& barSet, float (Bar::*distanceTo)(Vec3<float> const&) const) {
   constexpr float UNLIMITED = std::numeric_limits<float>::max();
   distance = UNLIMITED;
   for (unsigned int const bar : bars) {
-    float const toBar = (barSet.bars[bar].*distanceTo)(place);
+    float const toBar = (barSet.bars[bar].*distanceTo)(position);
     if (toBar < distance) distance = toBar;
   }
   return distance < UNLIMITED;
@@ -51,20 +51,21 @@ bool nearestOf(float& distance, std::vector<unsigned int> const& bars, Vec3<floa
 
 using EdgeGraph = ComputeSignedDistanceFieldOfSolidEdgeGraph;
 
-void EdgeGraph::getClosestBars(std::vector<unsigned int>& bars, Vec3<float> const& place,
+void EdgeGraph::getClosestBars(std::vector<unsigned int>& bars, Vec3<float> const& position,
                                ComputeSDFThreadData const* data) {
-  data->nearest.findCandidates(bars, place);
+  data->nearest.findCandidates(bars, position);
 }
 
 bool EdgeGraph::getClosestPointCones(float& distance, std::vector<unsigned int> const& bars,
-                                     Vec3<float> const& place, ComputeSDFThreadData const* data) {
-  return nearestOf(distance, bars, place, data->nearest.barSet(), &Bar::distanceToCone);
+                                     Vec3<float> const& position,
+                                     ComputeSDFThreadData const* data) {
+  return nearestOf(distance, bars, position, data->nearest.barSet(), &Bar::distanceToCone);
 }
 
 bool EdgeGraph::getClosestPointCylinders(float& distance, std::vector<unsigned int> const& bars,
-                                         Vec3<float> const& place,
+                                         Vec3<float> const& position,
                                          ComputeSDFThreadData const* data) {
-  return nearestOf(distance, bars, place, data->nearest.barSet(), &Bar::distanceToCylinder);
+  return nearestOf(distance, bars, position, data->nearest.barSet(), &Bar::distanceToCylinder);
 }
 
 void EdgeGraph::computeDistanceFieldBlock(BlockThreadData* block,

@@ -31,13 +31,14 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfSolidEdgeGraph
   // closest points return false when there is no bar.
 
   /// Finds the bars that can be nearest to the position.
-  static void getClosestBars(std::vector<unsigned int>& bars, Vec3<float> const& place,
+  static void getClosestBars(std::vector<unsigned int>& bars, Vec3<float> const& position,
                              ComputeSDFThreadData const* data);
   static bool getClosestPointCones(float& distance, std::vector<unsigned int> const& bars,
-                                   Vec3<float> const& place, ComputeSDFThreadData const* data);
+                                   Vec3<float> const& position, ComputeSDFThreadData const* data);
   /// Treats each bar as a cylinder with the radius of its first end.
   static bool getClosestPointCylinders(float& distance, std::vector<unsigned int> const& bars,
-                                       Vec3<float> const& place, ComputeSDFThreadData const* data);
+                                       Vec3<float> const& position,
+                                       ComputeSDFThreadData const* data);
 
  protected:
   struct InputEdge {

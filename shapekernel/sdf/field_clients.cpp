@@ -23,16 +23,16 @@ namespace {
 
 /// The block that a thread has used last, with everything that decides whether it is still
 /// uncompressed.
-struct PlainBlock {
+struct LastUsedBlock {
   unsigned long long pinState = 0;
   unsigned long long client = 0;
   long long key = -1;
   bool packs = false;
 
-  bool operator==(PlainBlock const&) const = default;
+  bool operator==(LastUsedBlock const&) const = default;
 };
 
-thread_local PlainBlock lastPlainBlock;
+thread_local LastUsedBlock lastUsedBlock;
 
 }  // namespace
 
@@ -144,14 +144,14 @@ template SignedDistanceField::FloatField& SignedDistanceField::plainField(
 SignedDistanceField::HalfFloatField& SignedDistanceField::use(
     long long key, VoxelBlock const& block, BlocksToCompressKey const& client) const {
   bool const packs = m_compressionLevel >= 2;
-  PlainBlock const asked{m_pinState, client.value, key, packs};
-  if (asked != lastPlainBlock) {
+  LastUsedBlock const asked{m_pinState, client.value, key, packs};
+  if (asked != lastUsedBlock) {
     if (packs && !hasPinned(key, client)) {
       block.addBlockUsage();
       if (!notePin(key, client)) block.removeBlockUsage();
     }
     if (block.addBlockUsageIfNeeded(m_floatFieldLayerId)) notePin(key, client);
-    lastPlainBlock = asked;
+    lastUsedBlock = asked;
   }
   return plainField<HalfFloatField>(key, block, m_floatFieldLayerId, client);
 }

@@ -47,28 +47,28 @@ struct DistanceToMesh {
                std::span<unsigned int const> guesses) const {
     nearest.prepare(neighborhood, box, guesses);
   }
-  float operator()(Vec3<float> const& place, VoxelShrinkWrap::State state,
+  float operator()(Vec3<float> const& position, VoxelShrinkWrap::State state,
                    Neighborhood& neighborhood, short voxel) const {
-    auto const hit = nearest.find(place, squaredLimit, neighborhood);
+    auto const hit = nearest.find(position, squaredLimit, neighborhood);
     if (!hit) return std::numeric_limits<float>::quiet_NaN();
     if (!signFromRegions || state == VoxelShrinkWrap::GEOMETRY) {
-      if (!nearest.isAmongSolids(place, hit)) {
-        return nearest.signedDistance(place, hit, neighborhood) - offset;
+      if (!nearest.canShareSolidTest(position, hit)) {
+        return nearest.signedDistance(position, hit, neighborhood) - offset;
       }
-      float const way = hit.toSurface.length();
-      float const distance = nearest.isBehind(place, hit) ? -way : way;
+      float const length = hit.toSurface.length();
+      float const distance = nearest.isBehind(position, hit) ? -length : length;
       neighborhood.regions.add(voxel, distance / voxelSize);
       return distance;
     }
     return (state == VoxelShrinkWrap::INNER_VOID ? -hit.distance() : hit.distance()) - offset;
   }
-  template <typename PlaceOf>
-  void finish(float* values, PlaceOf const& placeOf, Neighborhood& neighborhood) const {
+  template <typename PositionOf>
+  void finish(float* values, PositionOf const& positionOf, Neighborhood& neighborhood) const {
     std::vector<short> const representatives = neighborhood.regions.representatives();
     std::vector<bool> isInSolid(representatives.size());
     for (std::size_t i = 0; i < representatives.size(); ++i) {
       auto const voxel = static_cast<short>(i);
-      if (representatives[i] == voxel) isInSolid[i] = nearest.isInSolid(placeOf(voxel));
+      if (representatives[i] == voxel) isInSolid[i] = nearest.isInSolid(positionOf(voxel));
     }
     for (std::size_t i = 0; i < representatives.size(); ++i) {
       if (representatives[i] == BlockRegions::NONE) continue;
@@ -78,8 +78,8 @@ struct DistanceToMesh {
       } else if (distance < 0) {
         // The normals say inside, but the position is in no solid. This happens where walls lie on
         // each other, or where a cavity is larger than its solid. So the full test decides.
-        Vec3<float> const place = placeOf(static_cast<short>(i));
-        distance = nearest.signedDistance(place, nearest.find(place, squaredLimit));
+        Vec3<float> const position = positionOf(static_cast<short>(i));
+        distance = nearest.signedDistance(position, nearest.find(position, squaredLimit));
       }
       distance -= offset;
     }
@@ -100,29 +100,29 @@ Mesh::TriangleData Mesh::ComputeSDFThreadData::triangleData(unsigned int triangl
   return data;
 }
 
-void Mesh::getClosestTriangles(std::vector<unsigned int>& triangles, Vec3<float> const& place,
+void Mesh::getClosestTriangles(std::vector<unsigned int>& triangles, Vec3<float> const& position,
                                ComputeSDFThreadData const* data) {
-  data->nearest.findCandidates(triangles, place, data->squaredLimit());
+  data->nearest.findCandidates(triangles, position, data->squaredLimit());
 }
 
 bool Mesh::getClosestPoint(float& distance, std::vector<unsigned int> const& triangles,
-                           Vec3<float> const& place, ComputeSDFThreadData const* data) {
-  auto const hit = data->nearest.nearestOf(triangles, place, data->squaredLimit());
+                           Vec3<float> const& position, ComputeSDFThreadData const* data) {
+  auto const hit = data->nearest.nearestOf(triangles, position, data->squaredLimit());
   distance = hit ? hit.distance() : data->limit;
   return bool(hit);
 }
 
 bool Mesh::getClosestPointDirection(float& distance, std::vector<unsigned int> const& triangles,
-                                    Vec3<float> const& place, ComputeSDFThreadData const* data) {
-  auto const hit = data->nearest.nearestOf(triangles, place, data->squaredLimit());
-  distance = hit ? data->nearest.signedDistance(place, hit) : data->limit;
+                                    Vec3<float> const& position, ComputeSDFThreadData const* data) {
+  auto const hit = data->nearest.nearestOf(triangles, position, data->squaredLimit());
+  distance = hit ? data->nearest.signedDistance(position, hit) : data->limit;
   return bool(hit);
 }
 
 int Mesh::distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& planeDistance,
-                         Vec3<float> const& place, TriangleData const& triangle) {
+                         Vec3<float> const& position, TriangleData const& triangle) {
   NearestTriangle::Hit hit;
-  bool const isNear = NearestTriangle::measure(hit, place, triangle, squaredDistance);
+  bool const isNear = NearestTriangle::measure(hit, position, triangle, squaredDistance);
   planeDistance = hit.planeDistance;
   if (!isNear) return -1;
   squaredDistance = hit.squaredDistance;
@@ -181,8 +181,9 @@ void Mesh::createMesh() {
       m_mesh->addTriangle(ids[0], ids[1], ids[2]);
       last = triangles[i];
       for (std::size_t k = 0; k < 3; ++k) {
-        // A corner can have been joined with a point at a slightly different position. Then an
-        // equal corner must be searched for again, as a later point may be nearer.
+        // Forgets the id when the corner was joined with a point at a slightly different position.
+        // The next equal corner is then searched for again, because a point added since may be
+        // nearer.
         lastIds[k] = m_mesh->points()->data()[ids[k]] == last[k] ? ids[k] : NO_ID;
       }
     }

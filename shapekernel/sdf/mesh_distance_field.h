@@ -38,38 +38,39 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
   // the distance is then the limit. The functions with a date in their names do the same as those
   // without.
 
-  /// Finds the triangles that can be nearest. When several are equally near, the one that counts
-  /// comes before the others.
-  static void getClosestTriangles(std::vector<unsigned int>& triangles, Vec3<float> const& place,
+  /// Finds the triangles that can be nearest. When several are equally near, the one that run()
+  /// would use comes before the others.
+  static void getClosestTriangles(std::vector<unsigned int>& triangles, Vec3<float> const& position,
                                   ComputeSDFThreadData const* data);
   static bool getClosestPoint(float& distance, std::vector<unsigned int> const& triangles,
-                              Vec3<float> const& place, ComputeSDFThreadData const* data);
+                              Vec3<float> const& position, ComputeSDFThreadData const* data);
   /// Finds the distance to the nearest of the triangles, negative inside the mesh.
   static bool getClosestPointDirection(float& distance, std::vector<unsigned int> const& triangles,
-                                       Vec3<float> const& place, ComputeSDFThreadData const* data);
+                                       Vec3<float> const& position,
+                                       ComputeSDFThreadData const* data);
   static bool getClosestPointDirectionFIX_SSVG_SDF_COMP_2025_06_25(
-      float& distance, std::vector<unsigned int> const& triangles, Vec3<float> const& place,
+      float& distance, std::vector<unsigned int> const& triangles, Vec3<float> const& position,
       ComputeSDFThreadData const* data) {
-    return getClosestPointDirection(distance, triangles, place, data);
+    return getClosestPointDirection(distance, triangles, position, data);
   }
 
   /// Measures the distance to a triangle when it is below squaredDistance. In that case, replaces
   /// squaredDistance and returns the code of the nearest corner, edge or interior. When
   /// squaredDistance hasn't become smaller, ignore the result and the other outputs.
   static int distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& planeDistance,
-                            Vec3<float> const& place, TriangleData const& triangle);
+                            Vec3<float> const& position, TriangleData const& triangle);
   static int distToTriangleFIX_SSVG_SDF_COMP_2025_06_25(Vec3<float>& toClosest,
                                                         float& squaredDistance,
                                                         float& planeDistance,
-                                                        Vec3<float> const& place,
+                                                        Vec3<float> const& position,
                                                         TriangleData const& triangle) {
-    return distToTriangle(toClosest, squaredDistance, planeDistance, place, triangle);
+    return distToTriangle(toClosest, squaredDistance, planeDistance, position, triangle);
   }
-  static void distToTriangle(float& squaredDistance, Vec3<float> const& place,
+  static void distToTriangle(float& squaredDistance, Vec3<float> const& position,
                              TriangleData const& triangle) {
     Vec3<float> toClosest;
     float planeDistance;
-    distToTriangle(toClosest, squaredDistance, planeDistance, place, triangle);
+    distToTriangle(toClosest, squaredDistance, planeDistance, position, triangle);
   }
 
  protected:

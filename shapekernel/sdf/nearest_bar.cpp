@@ -13,11 +13,11 @@ namespace {
 struct OnAxis {
   float t, distance;
 
-  OnAxis(Bar const& bar, Vec3<float> const& place) {
-    Vec3<float> const fromStart = place - bar.nodeA;
+  OnAxis(Bar const& bar, Vec3<float> const& position) {
+    Vec3<float> const fromStart = position - bar.nodeA;
     t = bar.sqrLength > 0 ? fromStart.dot(bar.axis) / bar.sqrLength : 0;
     Vec3<float> const toNearest = t <= 0   ? fromStart
-                                  : t >= 1 ? place - bar.nodeB
+                                  : t >= 1 ? position - bar.nodeB
                                            : fromStart - bar.axis * t;
     distance = toNearest.length();
   }
@@ -46,15 +46,15 @@ bool Bar::isFinite() const {
   return (sum + radiusA + radiusB) * 0 == 0;
 }
 
-float Bar::distanceToCone(Vec3<float> const& place) const {
-  auto const [t, distance] = OnAxis(*this, place);
+float Bar::distanceToCone(Vec3<float> const& position) const {
+  auto const [t, distance] = OnAxis(*this, position);
   if (t <= 0) return distance - radiusA;
   if (t >= 1) return distance - radiusB;
   return (distance - ((1 - t) * radiusA + t * radiusB)) * cosSlope;
 }
 
-float Bar::distanceToCylinder(Vec3<float> const& place) const {
-  return OnAxis(*this, place).distance - radiusA;
+float Bar::distanceToCylinder(Vec3<float> const& position) const {
+  return OnAxis(*this, position).distance - radiusA;
 }
 
 void BarSet::add(Bar const& bar) {
@@ -102,17 +102,18 @@ NearestBar::NearestBar(BarSet bars, float tolerance)
   }
 }
 
-NearestBar::Hit NearestBar::find(Vec3<float> const& place, unsigned int guess) const {
+NearestBar::Hit NearestBar::find(Vec3<float> const& position, unsigned int guess) const {
   Hit nearest;
   auto const measure = [&](unsigned int i) {
     Bar const& bar = m_bars.bars[i];
-    float const distance = m_areCones ? bar.distanceToCone(place) : bar.distanceToCylinder(place);
+    float const distance =
+        m_areCones ? bar.distanceToCone(position) : bar.distanceToCylinder(position);
     if (distance < nearest.distance) nearest = {i, distance};
   };
   if (guess < m_bars.bars.size()) measure(guess);
   for (BarBVH const& hierarchy : m_hierarchies) {
     auto const squaredBound = [&] { return hierarchy.squaredReach(nearest.distance, m_areCones); };
-    hierarchy.visitNearest(place, squaredBound(),
+    hierarchy.visitNearest(position, squaredBound(),
                            [&](unsigned int bar, unsigned int, float& bound) {
                              measure(bar);
                              bound = squaredBound();
@@ -121,16 +122,17 @@ NearestBar::Hit NearestBar::find(Vec3<float> const& place, unsigned int guess) c
   return nearest;
 }
 
-void NearestBar::findCandidates(std::vector<unsigned int>& bars, Vec3<float> const& place) const {
+void NearestBar::findCandidates(std::vector<unsigned int>& bars,
+                                Vec3<float> const& position) const {
   bars.clear();
-  Hit const hit = find(place);
+  Hit const hit = find(position);
   if (hit.bar >= m_bars.bars.size()) return;
   Bar const& bar = m_bars.bars[hit.bar];
   for (BarBVH const& hierarchy : m_hierarchies) {
     float const squaredReach =
-        std::max(hierarchy.squaredReach(bar.distanceToCone(place), true),
-                 hierarchy.squaredReach(bar.distanceToCylinder(place), false));
-    hierarchy.visitNearest(place, squaredReach,
+        std::max(hierarchy.squaredReach(bar.distanceToCone(position), true),
+                 hierarchy.squaredReach(bar.distanceToCylinder(position), false));
+    hierarchy.visitNearest(position, squaredReach,
                            [&](unsigned int near, unsigned int, float&) { bars.push_back(near); });
   }
 }

@@ -1,9 +1,9 @@
 // Finds the distance from a position to a solid made of round bars.
 //
-// A bar is a line segment with a radius at each end. Bars with different radii are cones. The
-// steeper the side of a cone, the farther its axis can be from a position at a given distance from
-// the side, so the search must reach farther. So bars are grouped by steepness, and a single steep
-// bar only slows down the search in its own group.
+// A bar is a line segment with a radius at each end. Bars with different radii are cones. A
+// position close to the side of a steep cone can be far away from its axis, so a search for steep
+// cones must reach farther. To keep this from slowing down the search for all other bars, bars are
+// grouped by steepness, and each group is searched on its own.
 
 #pragma once
 
@@ -34,8 +34,8 @@ struct SHAPEKERNEL_EXPORT Bar {
   bool isFinite() const;
   // Return the distance from the position to the surface of the bar, negative inside. As a
   // cylinder, the bar has the radius of nodeA everywhere.
-  float distanceToCone(Vec3<float> const& place) const;
-  float distanceToCylinder(Vec3<float> const& place) const;
+  float distanceToCone(Vec3<float> const& position) const;
+  float distanceToCylinder(Vec3<float> const& position) const;
 };
 
 /// A list of bars and the range of their radii. Bars with infinite or undefined coordinates are
@@ -55,8 +55,8 @@ class BarBVH : public IndexedPrimitiveBVH<Vec3<float>> {
   /// Builds the hierarchy from all bars that were added. For the method, see IndexedPrimitiveBVH.
   void build(int method);
 
-  /// Returns a squared distance for a search: a bar that is at most this far from a position has
-  /// its box within the result.
+  /// Returns how far a search must reach to find all bars whose surface is at most the given
+  /// distance away. The result is a squared distance to the boxes of the bars.
   float squaredReach(float distance, bool areCones) const;
 
  private:
@@ -83,10 +83,10 @@ class SHAPEKERNEL_EXPORT NearestBar {
 
   /// Finds the nearest bar. Returns an empty hit when there is none. The search is faster when
   /// guess is the index of a bar near the position. Several threads can search at the same time.
-  Hit find(Vec3<float> const& place, unsigned int guess = 0) const;
+  Hit find(Vec3<float> const& position, unsigned int guess = 0) const;
   /// Finds all bars that can be nearest to the position, whether bars are treated as cones or as
   /// cylinders.
-  void findCandidates(std::vector<unsigned int>& bars, Vec3<float> const& place) const;
+  void findCandidates(std::vector<unsigned int>& bars, Vec3<float> const& position) const;
 
  private:
   BarSet m_bars;

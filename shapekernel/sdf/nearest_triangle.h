@@ -7,8 +7,8 @@
 // as around an edge or a corner, the one in the last leaf of the hierarchy is used.
 //
 // The normals at the nearest point tell whether the position is inside. Where triangles lie side by
-// side without being connected, or lie on each other, normals can't tell. Then SolidParts tests the
-// whole surface.
+// side without being connected, or lie on each other, normals can't tell. Then SolidComponents
+// tests the whole surface.
 
 #pragma once
 
@@ -23,7 +23,7 @@
 #include "shapekernel/foundation/small_array.h"
 #include "shapekernel/foundation/thread_pool.h"
 #include "shapekernel/mesh/raw_mesh.h"
-#include "shapekernel/sdf/solid_parts.h"
+#include "shapekernel/sdf/solid_components.h"
 #include "shapekernel/spatial/wide_bvh.h"
 
 namespace pxg::geometry {
@@ -68,9 +68,9 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
     WideBVH::Surroundings m_surroundings;
     bool m_isComplete = false;
     // The last position that was tested for being inside, and the result for it.
-    Vec3<float> m_place;
+    Vec3<float> m_position;
     unsigned int m_triangle = NO_ID;
-    // negative as long as nothing was tested
+    // distance from m_position to the surface; negative as long as no position was tested
     float m_distance = -std::numeric_limits<float>::max();
     bool m_isInside = false;
   };
@@ -82,41 +82,43 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
 
   // Find the nearest triangle within the limit, a squared distance. Return an empty hit when there
   // is none. Several threads can search at the same time.
-  Hit find(Vec3<float> const& place, float squaredLimit) const;
-  Hit find(Vec3<float> const& place, float squaredLimit, Neighborhood& neighborhood) const;
+  Hit find(Vec3<float> const& position, float squaredLimit) const;
+  Hit find(Vec3<float> const& position, float squaredLimit, Neighborhood& neighborhood) const;
 
   // Do the same as find(), in two steps.
 
   /// Finds all triangles that can be the nearest. When several are equally near, the one that
-  /// counts comes before the others.
-  void findCandidates(std::vector<unsigned int>& triangles, Vec3<float> const& place,
+  /// find() would return comes before the others.
+  void findCandidates(std::vector<unsigned int>& triangles, Vec3<float> const& position,
                       float squaredLimit) const;
-  Hit nearestOf(std::span<unsigned int const> triangles, Vec3<float> const& place,
+  Hit nearestOf(std::span<unsigned int const> triangles, Vec3<float> const& position,
                 float squaredLimit) const;
 
   // Return the distance for a hit that find() has returned, negative when the position is inside.
-  float signedDistance(Vec3<float> const& place, Hit const& hit) const;
-  float signedDistance(Vec3<float> const& place, Hit const& hit, Neighborhood& neighborhood) const;
+  float signedDistance(Vec3<float> const& position, Hit const& hit) const;
+  float signedDistance(Vec3<float> const& position, Hit const& hit,
+                       Neighborhood& neighborhood) const;
 
   // With several solids in a mesh, it takes long to find out whether a position is inside of one.
   // The functions below let a caller with many positions do this only once for each group of
   // positions with no surface between them.
 
-  /// Returns true when no surface lies between two positions. way is the distance between the
-  /// positions; distanceA and distanceB are their distances to the nearest surface.
-  static bool areTogether(float way, float distanceA, float distanceB) {
+  /// Returns true when no surface lies between two positions A and B. distance is the distance from
+  /// A to B; distanceA and distanceB are their distances to the nearest surface.
+  static bool areTogether(float distance, float distanceA, float distanceB) {
     constexpr float FOR_ROUNDING = 0.99f;
-    return way < FOR_ROUNDING * (distanceA + distanceB);
+    return distance < FOR_ROUNDING * (distanceA + distanceB);
   }
-  /// Returns true when all positions that no surface separates from this one are inside the same
-  /// solids. Returns false when the mesh is a single surface, because testing the normals is faster
-  /// then.
-  bool isAmongSolids(Vec3<float> const& place, Hit const& hit) const;
-  bool isInSolid(Vec3<float> const& place) const { return solids().isInAny(place); }
+  /// Returns true when isInSolid() has the same result for this position and for all others that no
+  /// surface separates from it, so that testing one of them is enough. Returns false near openings
+  /// of a solid. Also returns false when the mesh is a single surface, because signedDistance() is
+  /// faster then.
+  bool canShareSolidTest(Vec3<float> const& position, Hit const& hit) const;
+  bool isInSolid(Vec3<float> const& position) const { return solids().isInAny(position); }
   /// Returns true when the position is behind the surface according to the normals at the nearest
   /// point. Returns false also when the normals can't tell.
-  bool isBehind(Vec3<float> const& place, Hit const& hit) const {
-    return isBehindPart(place, hit).value_or(false);
+  bool isBehind(Vec3<float> const& position, Hit const& hit) const {
+    return isBehindByNormals(position, hit).value_or(false);
   }
 
   /// The data needed to measure the distance to a triangle, in one cache line.
@@ -132,7 +134,7 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   /// Measures the distance to a triangle and fills in the hit, except for the id of the triangle.
   /// Returns false when the triangle is farther away than the bound, a squared distance; the hit is
   /// then incomplete.
-  static bool measure(Hit& hit, Vec3<float> const& place, Triangle const& triangle, float bound);
+  static bool measure(Hit& hit, Vec3<float> const& position, Triangle const& triangle, float bound);
 
  private:
   /// A triangle that can be the nearest, and the number of its leaf in the hierarchy.
@@ -142,19 +144,19 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   };
   using NearTriangles = SmallArray<Near, 16>;
 
-  /// Finds the triangles that can be the nearest, sorted by leaf with the last one first. Source is
-  /// the hierarchy or the surroundings collected by prepare().
+  /// Finds all triangles that can be the nearest, and sorts them by the number of their leaf, the
+  /// highest first. Source is the hierarchy, or the surroundings collected by prepare().
   template <typename Source>
-  NearTriangles findNear(Source const& source, Vec3<float> const& place, float squaredLimit,
+  NearTriangles findNear(Source const& source, Vec3<float> const& position, float squaredLimit,
                          unsigned int guess) const;
   static Hit nearestOf(NearTriangles const& near, float squaredLimit);
   /// Computes the normal, area and edge lengths of a triangle.
   static Triangle prepared(std::array<Vec3<float>, 3> const& corners);
   /// Measures the distance to one edge of the triangle.
-  static void measureSide(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
+  static void measureSide(Hit& hit, Vec3<float> const& position, Triangle const& triangle,
                           std::size_t side);
   /// Does the same as measure() for a triangle so thin that rounding errors matter.
-  static bool measureThin(Hit& hit, Vec3<float> const& place, Triangle const& triangle,
+  static bool measureThin(Hit& hit, Vec3<float> const& position, Triangle const& triangle,
                           float bound);
   /// Returns the average normal of the triangles around a point, weighted by their angles at the
   /// point. Returns zero when the normals cancel each other out.
@@ -165,24 +167,28 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   /// Returns the id of the mesh point at the corner that was hit.
   unsigned int pointOf(Hit const& hit) const;
   /// Returns true when the position is inside the mesh.
-  bool isInside(Vec3<float> const& place, Hit const& hit, Neighborhood const* neighborhood) const;
+  bool isInside(Vec3<float> const& position, Hit const& hit,
+                Neighborhood const* neighborhood) const;
   /// Returns the result for the last position of the neighbourhood when no surface separates it
   /// from this one. Otherwise returns nothing.
-  static std::optional<bool> knownSide(Vec3<float> const& place, Hit const& hit,
+  static std::optional<bool> knownSide(Vec3<float> const& position, Hit const& hit,
                                        Neighborhood const* neighborhood);
   /// Returns true when the position is behind the surface according to the normals of the nearest
   /// triangle and its neighbours. Returns nothing when these are unknown or contradict each other.
-  std::optional<bool> isBehindPart(Vec3<float> const& place, Hit const& hit) const;
+  std::optional<bool> isBehindByNormals(Vec3<float> const& position, Hit const& hit) const;
+  /// Returns true when the position is behind the plane of the nearest triangle. At a corner, the
+  /// average normal of its triangles counts instead, unless it is zero.
+  bool isBehindPlane(Hit const& hit) const;
   /// Returns true when another surface, which isn't connected to the nearest triangle, passes
   /// through the nearest point. The normals can't be trusted there.
-  bool isTouched(Vec3<float> const& place, Hit const& hit, bool isBehind) const;
+  bool isTouchedByOtherSurface(Vec3<float> const& position, Hit const& hit, bool isBehind) const;
   /// Returns the squared distance up to which another surface counts as touching the nearest point.
-  float touchingBound(Vec3<float> const& place) const;
+  float touchingBound(Vec3<float> const& position) const;
   /// Returns true when all triangles are connected, no edge lacks a neighbour, and no two
   /// neighbours are folded onto each other.
   bool isOneSurface() const;
   /// Returns the solids of the mesh. The first call creates them.
-  SolidParts const& solids() const;
+  SolidComponents const& solids() const;
 
   std::shared_ptr<RawMesh const> m_mesh;
   WideBVH m_hierarchy;
@@ -192,10 +198,11 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   /// The normal at each point; zero where triangles aren't connected.
   std::vector<Vec3<float>> m_normalsOfPoints;
 
-  /// Created when a position is first tested against them, because most meshes don't need them.
+  /// The solids of the mesh. They are created when a position is first tested against them, because
+  /// most meshes don't need them.
   struct Solids {
     std::once_flag areMade;
-    std::optional<SolidParts> parts;
+    std::optional<SolidComponents> components;
   };
   std::shared_ptr<Solids> m_solids = std::make_shared<Solids>();
 };

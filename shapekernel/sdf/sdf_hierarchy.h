@@ -19,9 +19,9 @@ class SHAPEKERNEL_EXPORT SDFVoxelGridHierarchy : public VoxelGridHierarchy {
   /// Takes the distance field. Throws std::bad_cast when the grid is not a SignedDistanceField.
   explicit SDFVoxelGridHierarchy(std::shared_ptr<SemiSparseVoxelGrid> field);
 
-  /// Builds the levels and marks the used leaves. Does nothing when the hierarchy is already built.
-  /// Blocks that still have a temporary layer are converted to the final one before; with
-  /// releaseUsage, these blocks are then unpinned.
+  /// Builds the levels, and marks the voxels that have a distance as used leaves. Does nothing when
+  /// the hierarchy is already built. Blocks that still have a temporary layer are converted to the
+  /// final one before; with releaseUsage, these blocks are then unpinned.
   void buildHierarchy(bool releaseUsage) override;
   /// Removes all levels, so that the hierarchy can be built again. The marks in the field remain.
   void clear() override { VoxelGridHierarchy::clear(); }

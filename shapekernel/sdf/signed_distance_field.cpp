@@ -68,12 +68,13 @@ void SignedDistanceField::getVoxelCenter(Vec3<float>& center, Vec3<int> const& v
 }
 
 void SignedDistanceField::getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const {
-  Vec3<float> const place = (position - m_gridOffset) / m_voxelSize;
+  Vec3<float> const inVoxels = (position - m_gridOffset) / m_voxelSize;
   for (int i = 0; i < 3; ++i) {
     // A limit far outside of any grid, but small enough for the bits that a block key has for each
     // axis.
     float const limit = 1 << 25;
-    voxel[i] = std::isnan(place[i]) ? -1 : static_cast<int>(std::clamp(place[i], -limit, limit));
+    voxel[i] =
+        std::isnan(inVoxels[i]) ? -1 : static_cast<int>(std::clamp(inVoxels[i], -limit, limit));
   }
 }
 

@@ -42,7 +42,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   class LayerFactory : public VoxelBlockFieldFactory {
    public:
     explicit LayerFactory(SignedDistanceField const& owner) : m_signedDistanceField(&owner) {}
-    /// Returns null when the owner doesn't have the layer.
+    /// Creates the field in the given block, or empties it when it exists. Returns null when the
+    /// distance field has no such layer.
     VoxelBlockField* createVoxelBlockField(VoxelBlock& block) const override;
 
    private:

@@ -80,7 +80,7 @@ class DistancesAround {
 
   /// Copies the distances of the block itself, or those of a neighbouring block that are near
   /// enough. step is the direction to the neighbour; it is zero for the block itself.
-  void addPart(Vec3<int> const& step, Values const* source) {
+  void addBlock(Vec3<int> const& step, Values const* source) {
     Vec3<int> begin, end, p;
     for (int i = 0; i < 3; ++i) {
       begin[i] = step[i] < 0 ? 32 - RADIUS : 0;
@@ -102,7 +102,7 @@ class DistancesAround {
   /// Writes the smoothed distances of the block.
   void smooth(float* smoothed, Weights const& weights) const {
     Lanes sumOfWeights{};
-    // first and last step to a neighbour along y and z; along x it depends on the voxel
+    // range of steps to the neighbours along y and z; along x, the range depends on the voxel
     Vec3<int> begin, end;
     for (int z = 0; z < 32; ++z) {
       for (int y = 0; y < 32; ++y, smoothed += 32) {
@@ -153,18 +153,18 @@ class DistancesAround {
 
   Lanes sumAround(float const* own, Vec3<int> const& begin, Vec3<int> const& end,
                   Weights const& weights) const {
-    std::array<Lanes, RADIUS + 1> ownShares;
+    std::array<Lanes, RADIUS + 1> ownTerms;
     for (std::size_t steps = 0; steps <= RADIUS; ++steps) {
-      for (std::size_t x = 0; x < 32; ++x) ownShares[steps][x] = weights[steps] * own[x];
+      for (std::size_t x = 0; x < 32; ++x) ownTerms[steps][x] = weights[steps] * own[x];
     }
     Lanes sum{};
     forEachNeighbor(begin, end, [&](int dx, int dy, int dz, int firstLane, int lastLane) {
       std::size_t const steps = stepsBetween(dx, dy, dz);
-      float const share = 1 - weights[steps];
-      float const* const ownShare = ownShares[steps].data();
+      float const fraction = 1 - weights[steps];
+      float const* const ownTerm = ownTerms[steps].data();
       float const* const neighbor = own + (dz * WIDTH + dy) * WIDTH + dx;
       auto const add = [&](int from, int to) {
-        for (int x = from; x < to; ++x) sum[std::size_t(x)] += share * neighbor[x] + ownShare[x];
+        for (int x = from; x < to; ++x) sum[std::size_t(x)] += fraction * neighbor[x] + ownTerm[x];
       };
       if (firstLane == 0 && lastLane == 32) {
         add(0, 32);
@@ -211,16 +211,16 @@ void ComputeSignedDistanceField::smoothBlock(BlockThreadData* record, SmoothSDFT
   blocks.visitAround(block, [&](unsigned int n, Vec3<int> const& step) {
     // This pin stays until the values are freed.
     if (sources[n].values) sources[n].block->addBlockUsage();
-    distances.addPart(step, sources[n].values);
+    distances.addBlock(step, sources[n].values);
   });
   std::vector<float> values(VoxelBlock::numVoxels());
   distances.smooth(values.data(), weightsOf(data->pass, data->numPasses));
-  VoxelBlock* target = nullptr;
+  VoxelBlock* output = nullptr;
   {
     std::scoped_lock const lock(static_cast<ComputeSignedDistanceField*>(record->owner)->m_mutex);
-    target = data->destination->voxelBlockPtr(record->key, VoxelBlock::m_voxelBlockClassId);
+    output = data->destination->voxelBlockPtr(record->key, VoxelBlock::m_voxelBlockClassId);
   }
-  data->destination->makeFinalSignedDistance(*target, values.data(), false, false);
+  data->destination->makeFinalSignedDistance(*output, values.data(), false, false);
   blocks.visitAround(block, [&](unsigned int n, Vec3<int> const&) {
     if (--sources[n].numReaders == 0 && sources[n].values) sources[n].values->freeFloatData();
   });

@@ -1,9 +1,11 @@
 // Makes all triangles of a surface face the same way.
 //
 // Two neighbouring triangles face the same way when they use their common edge in opposite
-// directions. Starting from any triangle, this tells for each triangle of the surface whether it
-// faces like the first one. The front is the side that the larger area faces. When both areas are
-// similar and the surface is closed, the front is the outside.
+// directions. The search starts from any triangle of a surface, and finds out for each other
+// triangle whether it faces like the first one.
+//
+// The front is the side that the larger area faces. When both areas are similar and the surface is
+// closed, the front is the outside.
 
 #include "shapekernel/sdf/triangle_facing.h"
 
@@ -28,11 +30,11 @@ class Surfaces {
         m_facings(mesh.triangles()->numSlots(), UNKNOWN) {}
 
   /// Returns the triangles that must be reversed.
-  std::vector<unsigned int> trianglesToTurn() {
+  std::vector<unsigned int> trianglesToReverse() {
     std::vector<unsigned int> result;
     m_mesh.triangles()->forEachUsed([&](unsigned int t) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-        if (m_facings[t] == UNKNOWN && edgeAgainst(e) != NO_ID) addTurned(t, result);
+        if (m_facings[t] == UNKNOWN && edgeOfOppositeNeighbor(e) != NO_ID) addReversed(t, result);
       }
     });
     return result;
@@ -41,7 +43,7 @@ class Surfaces {
  private:
   /// Returns the same edge in a neighbouring triangle that faces the other way. Returns NO_ID when
   /// there is none, or when more than two triangles share the edge.
-  unsigned int edgeAgainst(unsigned int e) const {
+  unsigned int edgeOfOppositeNeighbor(unsigned int e) const {
     if (m_topology.neighbor(e) != NEIGHBOR_NONMANIFOLD) return NO_ID;
     unsigned int from = m_topology.start(e), to = m_topology.end(e);
     // Searches from the end of the edge that has fewer triangles, which is faster.
@@ -69,7 +71,7 @@ class Surfaces {
 
   /// Adds those triangles of a surface to the list that must be reversed. The surface is the one
   /// that contains the first triangle.
-  void addTurned(unsigned int first, std::vector<unsigned int>& turned) {
+  void addReversed(unsigned int first, std::vector<unsigned int>& reversed) {
     std::vector<unsigned int> surface = {first};
     m_facings[first] = LIKE_FIRST;
     bool isClosed = true, hasSides = true;
@@ -78,7 +80,7 @@ class Surfaces {
       for (unsigned int e = 3 * surface[i]; e < 3 * surface[i] + 3; ++e) {
         unsigned int const neighbor = m_topology.neighbor(e);
         bool const isAlike = edge::isEdge(neighbor);
-        unsigned int const other = isAlike ? neighbor : edgeAgainst(e);
+        unsigned int const other = isAlike ? neighbor : edgeOfOppositeNeighbor(e);
         if (other == NO_ID) {
           isClosed = false;
           continue;
@@ -94,7 +96,7 @@ class Surfaces {
     }
     if (!hasSides) return;
     Facing const wrong = wrongFacing(surface, isClosed);
-    std::copy_if(surface.begin(), surface.end(), std::back_inserter(turned),
+    std::copy_if(surface.begin(), surface.end(), std::back_inserter(reversed),
                  [&](unsigned int t) { return m_facings[t] == wrong; });
   }
 
@@ -125,7 +127,7 @@ class Surfaces {
 }  // namespace
 
 void faceAlike(RawMesh& mesh) {
-  std::vector<unsigned int> const triangles = Surfaces(mesh).trianglesToTurn();
+  std::vector<unsigned int> const triangles = Surfaces(mesh).trianglesToReverse();
   if (triangles.empty()) return;
   for (unsigned int const t : triangles) {
     Vec3<unsigned int> const ids = mesh.triangle(t);

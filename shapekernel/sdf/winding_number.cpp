@@ -14,13 +14,13 @@ using Corners = std::array<Vec3<float>, 3>;
 Vec3<float> centerOf(Corners const& corners) { return (corners[0] + corners[1] + corners[2]) / 3; }
 
 /// Returns the normal of the triangle. Its length is the area of the triangle.
-Vec3<float> areaOf(Corners const& corners) {
+Vec3<float> areaNormalOf(Corners const& corners) {
   return (corners[1] - corners[0]).cross(corners[2] - corners[0]) * 0.5f;
 }
 
-Vec3<float> directionTo(Vec3<float> const& corner, Vec3<float> const& place) {
-  Vec3<float> const way = corner - place;
-  return way / std::max(way.length(), std::numeric_limits<float>::min());
+Vec3<float> directionTo(Vec3<float> const& corner, Vec3<float> const& position) {
+  Vec3<float> const toCorner = corner - position;
+  return toCorner / std::max(toCorner.length(), std::numeric_limits<float>::min());
 }
 
 /// Adds up solid angles, and stores half of the sum. For each single triangle, half its solid angle
@@ -31,9 +31,9 @@ class SumOfAngles {
   void add(float solidAngle) { m_angle += solidAngle / 2; }
 
   /// Adds the solid angle of a triangle. It is positive when the back of the triangle is seen.
-  void add(Corners const& corners, Vec3<float> const& place) {
-    Vec3<float> const a = directionTo(corners[0], place), b = directionTo(corners[1], place),
-                      c = directionTo(corners[2], place);
+  void add(Corners const& corners, Vec3<float> const& position) {
+    Vec3<float> const a = directionTo(corners[0], position), b = directionTo(corners[1], position),
+                      c = directionTo(corners[2], position);
     float const x = 1 + a.dot(b) + b.dot(c) + c.dot(a), y = a.dot(b.cross(c));
     float const productX = m_x * x - m_y * y, productY = m_x * y + m_y * x;
     float const size = std::abs(productX) + std::abs(productY);
@@ -45,7 +45,7 @@ class SumOfAngles {
   }
 
   /// Returns the sum as a fraction of all directions.
-  float inTurns() const {
+  float asFraction() const {
     constexpr float TURN = 2 * std::numbers::pi_v<float>;
     return (m_angle + std::atan2(m_y, m_x)) / TURN + static_cast<float>(m_numTurns);
   }
@@ -82,7 +82,7 @@ float WindingNumber::build(std::size_t node, std::span<Item> items) {
   if (items.size() <= SMALL) {
     float size = 0;
     for (Item const& item : items) {
-      Vec3<float> const area = areaOf(cornersOf(item.triangle));
+      Vec3<float> const area = areaNormalOf(cornersOf(item.triangle));
       whole.area += area;
       whole.center += item.center * area.length();
       size += area.length();
@@ -115,19 +115,19 @@ float WindingNumber::build(std::size_t node, std::span<Item> items) {
   return size;
 }
 
-float WindingNumber::operator()(Vec3<float> const& place) const {
-  // A group is treated as one when it is farther away than this many times its radius.
+float WindingNumber::operator()(Vec3<float> const& position) const {
+  // A group is treated as a whole when it is farther away than this many times its radius.
   constexpr float FAR = 2;
   SumOfAngles sum;
   auto const addNode = [&](auto const& addNode, std::size_t node,
                            std::span<unsigned int const> triangles) -> void {
     Node const& whole = m_nodes[node];
-    Vec3<float> const way = whole.center - place;
-    float const distance = way.length();
+    Vec3<float> const toCenter = whole.center - position;
+    float const distance = toCenter.length();
     if (distance > FAR * whole.radius) {
-      sum.add(whole.area.dot(way / distance) / distance / distance);
+      sum.add(whole.area.dot(toCenter / distance) / distance / distance);
     } else if (triangles.size() <= SMALL) {
-      for (unsigned int const t : triangles) sum.add(cornersOf(t), place);
+      for (unsigned int const t : triangles) sum.add(cornersOf(t), position);
     } else {
       std::size_t const half = triangles.size() / 2;
       addNode(addNode, 2 * node + 1, triangles.first(half));
@@ -135,7 +135,7 @@ float WindingNumber::operator()(Vec3<float> const& place) const {
     }
   };
   addNode(addNode, 0, m_triangles);
-  return sum.inTurns();
+  return sum.asFraction();
 }
 
 /// Finds out whether the triangles enclose a space, from winding numbers just before and just
@@ -151,7 +151,7 @@ void WindingNumber::findInside() {
     double sum = 0, sumOfSizes = 0, weight = 0;
     for (std::size_t i = 0; i < m_triangles.size(); i += m_triangles.size() / numSamples + 1) {
       Corners const corners = cornersOf(m_triangles[i]);
-      Vec3<float> const center = centerOf(corners), area = areaOf(corners);
+      Vec3<float> const center = centerOf(corners), area = areaNormalOf(corners);
       float const size = area.length();
       if (!(size > 0)) continue;
       float const largest = std::max({std::abs(center.x), std::abs(center.y), std::abs(center.z)});
@@ -166,7 +166,8 @@ void WindingNumber::findInside() {
     m_isClosed = std::abs(sum) > 0.95 * weight;
     if (sumOfSizes >= 0.5 * weight) return;
   }
-  // Both walls of the solid lie on each other.
+  // The winding numbers are still about 0 on both sides: the walls of the solid lie on each other.
+  // It counts as closed.
   m_numberInside = 1;
   m_isClosed = true;
 }

@@ -27,7 +27,7 @@ class SHAPEKERNEL_EXPORT WindingNumber {
 
   /// Returns the winding number at the position. It is approximate, but exact enough to be rounded
   /// to a whole number.
-  float operator()(Vec3<float> const& place) const;
+  float operator()(Vec3<float> const& position) const;
 
   /// Returns true when the triangles enclose a space, even if there are openings. Otherwise the
   /// winding number doesn't tell inside from outside.
@@ -54,8 +54,8 @@ class SHAPEKERNEL_EXPORT WindingNumber {
   static constexpr std::size_t SMALL = 8;  // groups up to this size are not divided any more
 
   std::array<Vec3<float>, 3> cornersOf(unsigned int triangle) const;
-  /// Computes a node and all nodes below it, and sorts the triangles by group. Returns the total
-  /// area of the triangles.
+  /// Computes a node and all nodes below it. Sorts the items, so that the triangles of each node
+  /// follow each other. Returns the total area of the triangles.
   float build(std::size_t node, std::span<Item> items);
   /// Finds out whether the triangles enclose a space, and sets m_numberInside and m_isClosed.
   void findInside();

@@ -60,9 +60,9 @@ struct Layout {
     }
   }
 
-  /// Returns how many bytes the chunk takes in the block. A chunk that LZMA has packed has the
-  /// properties of its stream in front. In a block of method LZMA, a chunk that is stored
-  /// uncompressed is followed by the same number of zero bytes instead.
+  /// Returns how many bytes the data of the chunk takes in the block. In a block of method LZMA, a
+  /// packed chunk begins with the properties of its LZMA stream. A chunk that is stored
+  /// uncompressed ends with the same number of zero bytes instead.
   std::size_t storedSize(Chunk const& chunk) const {
     return chunk.packed + (method == LZMA ? LZMA_PROPERTIES_SIZE : 0);
   }
@@ -105,8 +105,8 @@ std::size_t packLz4(int method, void* state, std::span<unsigned char const> raw,
   return static_cast<std::size_t>(std::max(packed, 0));
 }
 
-/// Writes the data of one chunk to `to` and returns its sizes. Data that would save less than the
-/// header takes is stored uncompressed.
+/// Compresses one chunk into `to` and returns its sizes. Stores the chunk uncompressed when
+/// compression would save fewer bytes than the headers take.
 Chunk pack(Layout const& layout, void* lz4State, std::span<unsigned char const> raw,
            unsigned char* to) {
   std::size_t packed = 0;

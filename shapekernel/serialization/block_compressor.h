@@ -19,6 +19,9 @@ enum Method : int { STORED = 0, LZ4 = 1, LZ4_HIGH = 2, LZMA = 3 };
 /// compress and uncompress owns this memory.
 using Allocator = void* (*)(void* context, unsigned long long size);
 
+/// A chunk size with which only inputs of more than 2 GB are cut into several chunks.
+inline constexpr unsigned long long IN_ONE_CHUNK = 0x80000000;
+
 /// Compresses `size` bytes into one block and returns it, in memory from a single call of the
 /// allocator. Data that doesn't get smaller is stored uncompressed. Returns null when an argument
 /// is invalid, when there is no memory, or when the input needs more than 32 chunks or a chunk of 4

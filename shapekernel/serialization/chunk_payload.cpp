@@ -39,9 +39,10 @@ bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload
   std::size_t const count = payload.size() / BLOCK_SIZE + 1;
   if (payload.size() % BLOCK_SIZE == 0 || count > UINT32_MAX) return false;
 
-  // Reserves for each block its header and as many bytes as its raw data has. The list begins with
-  // the last block of the payload. That one is usually shorter and so the most likely to fail to
-  // get smaller, in which case the other blocks need not be packed.
+  // Reserves room for the header and the raw data of each block. `blocks` starts with the last
+  // block of the payload, so that this block is packed first. It is usually the shortest block, and
+  // therefore the one that most likely doesn't get smaller. In that case, the payload is stored
+  // uncompressed, and the other blocks needn't be packed.
   out.resize(COUNT_SIZE + payload.size() + BLOCK_HEADER_SIZE * count);
   std::vector<MultiChunkEncodeFuncArgs> blocks;
   blocks.reserve(count);
@@ -50,7 +51,7 @@ bool compressChunkPayload(ByteArray& out, std::span<unsigned char const> payload
     blocks.push_back({payload.subspan(first, std::min(BLOCK_SIZE, payload.size() - first)),
                       out.data() + COUNT_SIZE + first + BLOCK_HEADER_SIZE * i});
   }
-  if (!runAll(encodeChunkBlock, blocks)) return false;
+  if (!runBlockJobs(encodeChunkBlock, blocks)) return false;
 
   storeUnaligned(out.data(), static_cast<std::uint32_t>(count));
   unsigned char* end = out.data() + COUNT_SIZE;
@@ -93,7 +94,7 @@ bool uncompressChunkPayload(ByteArray& out, std::span<unsigned char const> block
     blocks.push_back({to.first(blockRawSize(header)), header});
     to = to.subspan(blockRawSize(header));
   }
-  if (runAll(decodeChunkBlock, blocks)) return true;
+  if (runBlockJobs(decodeChunkBlock, blocks)) return true;
   out = {};
   return false;
 } catch (std::bad_alloc const&) {

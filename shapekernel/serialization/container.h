@@ -114,8 +114,9 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
   /// later.
   bool isValid() const { return m_valid; }
 
-  /// Returns the identifier of a chunk of this type, or a null identifier when there is none. When
-  /// several headers of this type have already been read, the smallest identifier is returned.
+  /// Returns the identifier of the first chunk of this type, or a null identifier when there is
+  /// none. When earlier calls have already read the headers of several chunks of this type, returns
+  /// the smallest of their identifiers instead.
   VrnUuid firstChunkOfType(VrnUuid const& type) const;
   /// Returns the identifiers of the chunks that this chunk depends on. The result is empty when the
   /// chunk doesn't exist.
@@ -145,7 +146,7 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
   // its chunk.
   mutable std::map<VrnUuid, ChunkHeader> m_chunks;
   // The offset of the first chunk header that has not been read into m_chunks yet.
-  mutable unsigned long long m_unread = 0;
+  mutable unsigned long long m_firstUnreadHeader = 0;
   mutable bool m_valid = false;
   /// The uncompressed payload of the open chunk; empty when the chunk is stored uncompressed.
   std::unique_ptr<MemoryStream> m_payload;

@@ -30,7 +30,8 @@ InputBuffer::InputBuffer(OutputBuffer& writer)
 
 InputBuffer::~InputBuffer() = default;
 
-/// Removes the checksum from the end of the content and compares it with the actual one.
+/// Cuts the stored checksum off the end of the content. The container is valid only when this
+/// checksum is that of the rest, and when the file header can be read.
 void InputBuffer::checkContent() {
   if (!m_stream->good() || size() < sizeof(unsigned int)) return;
   m_stream->seekp(static_cast<std::streamoff>(size() - sizeof(unsigned int)));
@@ -51,7 +52,7 @@ bool InputBuffer::readFileHeader() {
   unsigned int const checksum = crc;
   unsigned int stored = ~checksum;
   readWithCrc(crc, *m_stream, stored);
-  m_unread = m_stream->buffer().readPosition();
+  m_firstUnreadHeader = m_stream->buffer().readPosition();
   return m_stream->good() && version <= m_formatVersion && stored == checksum;
 }
 
@@ -63,15 +64,15 @@ void InputBuffer::moveTo(unsigned long long position) const {
 /// Reads the next chunk header that has not been read yet. Returns null when there are no more
 /// chunks, when the header is damaged, and while a chunk is open.
 ChunkHeader const* InputBuffer::readNextHeader() const {
-  if (!m_valid || isChunkOpen() || m_unread == size()) return nullptr;
+  if (!m_valid || isChunkOpen() || m_firstUnreadHeader == size()) return nullptr;
   auto const position = m_stream->buffer().readPosition();
-  moveTo(m_unread);
+  moveTo(m_firstUnreadHeader);
   ChunkHeader header;
   m_valid = header.read(*m_stream) && m_stream->buffer().readPosition() <= header.dataStart &&
             header.dataStart <= header.dataEnd && header.dataEnd <= size();
   moveTo(position);
   if (!m_valid) return nullptr;
-  m_unread = header.dataEnd;
+  m_firstUnreadHeader = header.dataEnd;
   return &(m_chunks[header.id] = header);
 }
 

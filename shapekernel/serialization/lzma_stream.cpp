@@ -12,8 +12,8 @@ namespace {
 
 static_assert(LZMA_PROPERTIES_SIZE == LZMA_PROPS_SIZE);
 
-/// An allocator for the LZMA library. It serves the few large allocations of one encoder or decoder
-/// from memory that the thread keeps for the next one.
+/// An allocator for the LZMA library. It keeps its memory, so that the next encoder or decoder of
+/// the same thread needn't allocate any.
 ///
 /// The LZMA library passes its ISzAlloc pointer to both callbacks. The arena derives from ISzAlloc,
 /// so the callbacks can cast this pointer to the arena.
@@ -27,7 +27,7 @@ class LzmaThreadArena : public ISzAlloc {
 
   /// Makes all memory of the arena available again and returns the arena. Memory that was allocated
   /// from the arena before must no longer be in use.
-  LzmaThreadArena& rewound() {
+  LzmaThreadArena& rewind() {
     if (!m_base) m_base = static_cast<unsigned char*>(std::malloc(SIZE));
     m_used = 0;
     return *this;
@@ -71,12 +71,16 @@ std::optional<std::size_t> lzmaEncode(std::span<unsigned char> packed,
   if (packed.empty()) return {};
   CLzmaEncProps settings;
   LzmaEncProps_Init(&settings);
+  // Chooses speed over size: a small dictionary, the fast search for matches (algo), and a search
+  // that stops at the shortest match length that LZMA allows (fb). The predictions depend on the
+  // position of a byte modulo 16 (lp and pb), which suits lists of numbers. Other settings would
+  // change the stored bytes.
   settings.dictSize = 4096;
   settings.lp = 4;
   settings.pb = 4;
   settings.algo = 0;
   settings.fb = 5;
-  ISzAlloc& memory = threadArena.rewound();
+  ISzAlloc& memory = threadArena.rewind();
   std::size_t packedSize = packed.size();
   std::size_t propertiesSize = properties.size();
   int const status = LzmaEncode(packed.data(), &packedSize, raw.data(), raw.size(), &settings,
@@ -91,9 +95,8 @@ bool lzmaDecode(std::span<unsigned char> raw,
   std::size_t rawSize = raw.size();
   std::size_t packedSize = packed.size();
   ELzmaStatus end;
-  int const status =
-      LzmaDecode(raw.data(), &rawSize, packed.data(), &packedSize, properties.data(),
-                 LZMA_PROPERTIES_SIZE, LZMA_FINISH_END, &end, &threadArena.rewound());
+  int const status = LzmaDecode(raw.data(), &rawSize, packed.data(), &packedSize, properties.data(),
+                                LZMA_PROPERTIES_SIZE, LZMA_FINISH_END, &end, &threadArena.rewind());
   return status == SZ_OK && rawSize == raw.size();
 }
 

@@ -15,8 +15,8 @@
 
 namespace pxg::geometry {
 
-/// Converts sets of voxels in a block and its rim from and to lists of addresses. It doesn't read
-/// the states of the voxels, so the blocks may be packed.
+/// Converts between lists of addresses and sets of voxels in a block and a rim of RIM voxels around
+/// it. This doesn't read the states of the voxels, so the blocks may be packed.
 template <int RIM>
 class BlockVoxels {
  public:
@@ -25,7 +25,7 @@ class BlockVoxels {
 
   VoxelBits<RIM> bitsOf(BlockRows const& rows) const {
     VoxelBits<RIM> bits(m_blocks.isFlat());
-    bits.addPart({}, [&rows](std::size_t row) { return rows[row]; });
+    bits.addRowsOfNeighbor({}, [&rows](std::size_t row) { return rows[row]; });
     return bits;
   }
   VoxelBits<RIM> bitsOf(std::vector<short> const& voxels) const { return bitsOf(rowsOf(voxels)); }
@@ -50,7 +50,7 @@ class BlockVoxels {
     bool isAny = false;
     m_blocks.visitAround(m_block, [&](unsigned int block, Vec3<int> const& step) {
       if (block == m_block && !withOwn) return;
-      std::vector<short> const found = addressesOf(voxels.part(step));
+      std::vector<short> const found = addressesOf(voxels.rowsOfNeighbor(step));
       if (found.empty()) return;
       append(lists[m_blocks.key(block)], found);
       isAny = true;

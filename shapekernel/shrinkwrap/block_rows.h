@@ -149,8 +149,8 @@ class VoxelBits {
 
   /// Returns the voxels that share a face with a voxel of the set.
   VoxelBits touching() const {
-    // In a flat grid, the neighbours along z are replaced by those along y, which are already
-    // included.
+    // A flat grid has no neighbours along z. The formula then uses the neighbours along y twice,
+    // which doesn't change the result.
     std::size_t const layer = m_isFlat ? 1 : WIDTH;
     return madeWithin(m_isFlat, layer, [&](std::size_t i) {
       return m_rows[i] << 1 | m_rows[i] >> 1 | m_rows[i - 1] | m_rows[i + 1] | m_rows[i - layer] |
@@ -167,7 +167,7 @@ class VoxelBits {
   }
   /// Returns the voxels whose neighbour in the given direction is in the set. Each component of the
   /// direction is -1, 0 or 1.
-  VoxelBits behind(Vec3<int> const& direction) const {
+  VoxelBits withNeighborAt(Vec3<int> const& direction) const {
     int const offset = direction.z * WIDTH + direction.y;
     auto const row = [&](std::size_t i) { return m_rows[i + static_cast<std::size_t>(offset)]; };
     auto const margin = static_cast<std::size_t>(std::abs(offset));
@@ -181,10 +181,10 @@ class VoxelBits {
   }
 
   /// Returns the voxels of the set that are in the block, without the rim.
-  BlockRows block() const { return part({}); }
+  BlockRows block() const { return rowsOfNeighbor({}); }
   /// Returns the voxels of the set that are in the neighbouring block in direction `step`. With a
   /// step of 0, returns those in the block itself.
-  BlockRows part(Vec3<int> const& step) const {
+  BlockRows rowsOfNeighbor(Vec3<int> const& step) const {
     BlockRows rows{};
     forEachRow(step, [&](std::size_t row, std::size_t inBlock) {
       std::uint64_t const bits = m_rows[row];
@@ -206,7 +206,7 @@ class VoxelBits {
   /// a step of 0, adds voxels of the block itself. `rowOfBlock(i)` must return the row 32 z + y of
   /// that block.
   template <typename Row>
-  void addPart(Vec3<int> const& step, Row const& rowOfBlock) {
+  void addRowsOfNeighbor(Vec3<int> const& step, Row const& rowOfBlock) {
     if (step.x == 0) {
       addRows(step, [&](std::size_t i) { return std::uint64_t(rowOfBlock(i)) << RIM; });
     } else if (step.x < 0) {
@@ -302,7 +302,7 @@ class VoxelRows {
     VoxelBits<RIM> bits(blocks.isFlat());
     blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {
       BlockRows const* const rows = of(neighbor);
-      if (rows) bits.addPart(step, [rows](std::size_t row) { return (*rows)[row]; });
+      if (rows) bits.addRowsOfNeighbor(step, [rows](std::size_t row) { return (*rows)[row]; });
     });
     return bits;
   }
@@ -321,7 +321,7 @@ class StatesAround {
       : m_low(blocks.isFlat()), m_high(blocks.isFlat()), m_inside(blocks.isFlat()) {
     blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {
       addBlock(*blocks[neighbor].statesField(), step);
-      m_inside.addPart(step, [](std::size_t) { return ~std::uint32_t(0); });
+      m_inside.addRowsOfNeighbor(step, [](std::size_t) { return ~std::uint32_t(0); });
     });
   }
 
@@ -344,8 +344,8 @@ class StatesAround {
     if (field.isHomogeneous()) {
       unsigned char const state = field.state(0);
       auto const all = [](std::size_t) { return ~std::uint32_t(0); };
-      if (state & 1) m_low.addPart(step, all);
-      if (state & 2) m_high.addPart(step, all);
+      if (state & 1) m_low.addRowsOfNeighbor(step, all);
+      if (state & 2) m_high.addRowsOfNeighbor(step, all);
       return;
     }
     unsigned char const* const states = field.stateData();
@@ -354,8 +354,8 @@ class StatesAround {
       std::memcpy(&value, states + 8 * row, 8);
       return value;
     };
-    m_low.addPart(step, [&](std::size_t row) { return evenBits(word(row)); });
-    m_high.addPart(step, [&](std::size_t row) { return evenBits(word(row) >> 1); });
+    m_low.addRowsOfNeighbor(step, [&](std::size_t row) { return evenBits(word(row)); });
+    m_high.addRowsOfNeighbor(step, [&](std::size_t row) { return evenBits(word(row) >> 1); });
   }
 
   VoxelBits<RIM> m_low, m_high, m_inside;

@@ -13,9 +13,41 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Finds the neighbours that must stay in the wrap because a voxel separates two voids: the wrap
-/// voxels beside the faces that this voxel has towards the outer void. Calls visit(step) with the
-/// direction of each of them. stateAt(step) must return the state of the neighbour in a direction.
+// The roles of the lists in the voxelLists of a record. Each group belongs to the jobs of one step.
+// Applications use the same numbers when they access the lists between two jobs.
+
+namespace dilation {
+enum List : unsigned int { GROWN = 0 };
+}
+namespace outer_wrap {
+enum List : unsigned int { ENCLOSED = 1 };
+}
+namespace contraction {
+enum List : unsigned int { TO_WRAP = 0, TO_INNER_VOID = 1 };
+}
+namespace corner_filling {
+enum List : unsigned int { BLOCKED = 0 };
+}
+namespace thinning {
+enum List : unsigned int { HELD_FROM_WITHIN = 0, REMOVED = 1, KEPT = 2 };
+}
+namespace erosion {
+enum List : unsigned int { REMOVABLE = 0 };
+}
+namespace gap_blocking {
+enum List : unsigned int { IN_GAPS = 0 };
+}
+namespace penetration {
+enum List : unsigned int { TO_OUTER_VOID = 0, TO_WRAP = 1, NUM_JOINED = 1 };
+}
+namespace retraction {
+enum List : unsigned int { TO_WRAP = 1, TO_INNER_VOID = 2, CHANGED = 1 };
+}
+
+/// Finds the wrap voxels that must stay because a voxel separates two voids. If the neighbour
+/// above this voxel is outer void, these are the wrap voxels on its four sides; likewise for each
+/// other direction. Calls visit(step) with the direction from the voxel to each of them.
+/// stateAt(step) must return the state of the neighbour in a direction.
 template <typename StateAt, typename Visit>
 void visitHeld(bool threeD, StateAt const& stateAt, Visit const& visit) {
   auto const& steps = VoxelGridPositions::m_faceNeighMask;
@@ -61,7 +93,7 @@ void VoxelShrinkWrap::prepareCollectDilatedGeoVoxels(BlockThreadData* record,
   BlockJob<2> const job(*record->owner, record->key);
   auto const reached = step_rules::reachedByGeometry(job.states(), job.bitsOf(*front));
   front->clear();
-  putList(*record, 0, addressesOf(reached.block()));
+  putList(*record, dilation::GROWN, addressesOf(reached.block()));
   record->globalWorkingSets[0].clear();
   job.addBeyond(record->globalWorkingSets[0], reached);
 }
@@ -82,15 +114,17 @@ void VoxelShrinkWrap::propagateBlockVoxelStates(VoxelLists& beyond, long long ke
   countJob();
   DomainBlocks const block(*this, key, 0);
   BlockChange const change(voxelBlock(key));
-  VoxelComponents const pieces(block, 15u & ~(keep | 1u << state), VoxelComponents::THROUGH_FACES);
-  std::vector<char> isReached(pieces.size());
+  constexpr unsigned int ALL_STATES = 15;
+  VoxelComponents const components(block, ALL_STATES & ~(keep | 1u << state),
+                                   VoxelComponents::THROUGH_FACES);
+  std::vector<char> isReached(components.size());
   for (short const seed : seeds) {
     Vec3<int> voxel = voxelBlockOffset(key);
     addBlockVoxel(voxel, seed);
-    std::size_t const piece = pieces.componentOf(voxel);
-    if (piece != VoxelComponents::NONE) isReached[piece] = true;
+    std::size_t const component = components.componentOf(voxel);
+    if (component != VoxelComponents::NONE) isReached[component] = true;
   }
-  BlockRows const reached = pieces.voxelsOf(0, isReached);
+  BlockRows const reached = components.voxelsOf(0, isReached);
   change.set(addressesOf(reached), static_cast<State>(state));
   BlockVoxels<2> const voxels(*this, key);
   voxels.addBeyond(beyond, voxels.bitsOf(reached).touching());
@@ -105,7 +139,7 @@ void VoxelShrinkWrap::prepareKeepOuterWrap(BlockThreadData* record, std::vector<
   if (!record || !wrap) return;
   BlockJob<1> const job(*record->owner, record->key);
   std::vector<short> kept = takeVoxels(*wrap, job.states().is(OUTER_VOID).touching().block());
-  putList(*record, 1, std::exchange(*wrap, std::move(kept)));
+  putList(*record, outer_wrap::ENCLOSED, std::exchange(*wrap, std::move(kept)));
 }
 
 void VoxelShrinkWrap::prepareCompressedLayerToWrap(BlockThreadData* record,
@@ -117,8 +151,8 @@ void VoxelShrinkWrap::prepareCompressedLayerToWrap(BlockThreadData* record,
   auto const move = step_rules::moveOnto(job.bitsOf(*layer), job.states(), !owner.isRealVolume(),
                                          step_rules::ALL_FACES);
   std::vector<short> left = *layer;
-  putList(*record, 0, takeVoxels(left, move.joining.block()));
-  putList(*record, 1, std::move(left));
+  putList(*record, contraction::TO_WRAP, takeVoxels(left, move.joining.block()));
+  putList(*record, contraction::TO_INNER_VOID, std::move(left));
   if (!owner.m_useErosion) job.addTo(record->globalWorkingSets[0], move.givingWay);
 }
 
@@ -140,8 +174,9 @@ bool VoxelShrinkWrap::prepareCompressedLayerToWrapNeighborCheckGrid(long long co
                                                                     int mask,
                                                                     VoxelLists& givingWay) const {
   if (mask == 0) return false;
-  // The lists of neighbours start with the one at lower z, and end with the one at higher z. A flat
-  // grid has neither, so its first face has index 1 in m_faceNeighMask.
+  // In three dimensions, the order of `neighbors` is that of m_faceNeighMask, which starts with the
+  // neighbour at lower z. A flat grid has no such neighbour, so neighbour i has index i + 1 in
+  // m_faceNeighMask.
   auto const first = static_cast<std::size_t>(std::countr_zero(static_cast<unsigned int>(mask)));
   int const shift = isRealVolume() ? 0 : 1;
   Vec3<int> const voxel =
@@ -166,9 +201,9 @@ void VoxelShrinkWrap::prepareBlockingVoxelsForNonConvexRetraction(BlockThreadDat
                                                                   std::vector<short> const* layer) {
   if (!record || !layer) return;
   BlockJob<1> const job(*record->owner, record->key);
-  std::vector<short> blocking = takeList(*record, 0), joined = *layer;
+  std::vector<short> blocking = takeList(*record, corner_filling::BLOCKED), joined = *layer;
   append(blocking, takeVoxels(joined, step_rules::wrapAtInnerVoid(job.states()).block()));
-  putList(*record, 0, std::move(blocking));
+  putList(*record, corner_filling::BLOCKED, std::move(blocking));
 }
 
 void VoxelShrinkWrap::prepareRemoveWrapVoxelAtVoid(BlockThreadData* record,
@@ -176,8 +211,9 @@ void VoxelShrinkWrap::prepareRemoveWrapVoxelAtVoid(BlockThreadData* record,
   if (!record || !wrap) return;
   if (atOuterVoid) record->owner->countJob();
   BlockJob<1> const job(*record->owner, record->key);
-  putList(*record, 1, takeVoxels(*wrap, step_rules::removable(job.states(), atOuterVoid).block()));
-  putList(*record, 2, std::exchange(*wrap, {}));
+  putList(*record, thinning::REMOVED,
+          takeVoxels(*wrap, step_rules::removable(job.states(), atOuterVoid).block()));
+  putList(*record, thinning::KEPT, std::exchange(*wrap, {}));
 }
 
 void VoxelShrinkWrap::lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record,
@@ -185,32 +221,37 @@ void VoxelShrinkWrap::lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record
   if (!record || !wrap) return;
   record->owner->countJob();
   BlockJob<1> const job(*record->owner, record->key);
-  putList(*record, 0, takeVoxels(*wrap, step_rules::heldFromWithin(job.states()).block()));
-  putList(*record, 1, std::exchange(*wrap, {}));
+  putList(*record, thinning::HELD_FROM_WITHIN,
+          takeVoxels(*wrap, step_rules::heldFromWithin(job.states()).block()));
+  putList(*record, thinning::REMOVED, std::exchange(*wrap, {}));
 }
 
 void VoxelShrinkWrap::lockWrapVoxelsToOuterVoid(BlockThreadData* record) {
   if (!record) return;
   record->owner->countJob();
   BlockJob<1> const job(*record->owner, record->key);
-  std::vector<short> wrap = takeList(*record, 0);
-  putList(*record, 2, takeVoxels(wrap, step_rules::heldFromOutside(job.states()).block()));
-  putList(*record, 0, takeVoxels(wrap, job.states().is(INNER_VOID).touching().block()));
-  putList(*record, 1, std::move(wrap));
+  std::vector<short> wrap = takeList(*record, thinning::HELD_FROM_WITHIN);
+  putList(*record, thinning::KEPT,
+          takeVoxels(wrap, step_rules::heldFromOutside(job.states()).block()));
+  putList(*record, thinning::HELD_FROM_WITHIN,
+          takeVoxels(wrap, job.states().is(INNER_VOID).touching().block()));
+  putList(*record, thinning::REMOVED, std::move(wrap));
 }
 
 void VoxelShrinkWrap::setWrapVoxelsToVoid(BlockThreadData* record) {
   if (!record) return;
   record->owner->countJob();
-  BlockChange(*record->block).set(takeList(*record, 1), OUTER_VOID);
+  BlockChange(*record->block).set(takeList(*record, thinning::REMOVED), OUTER_VOID);
 }
 
 void VoxelShrinkWrap::setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap,
                                          bool keepList0) {
   if (!record || !wrap) return;
   record->owner->countJob();
-  *wrap = takeList(*record, 2);
-  if (!keepList0) BlockChange(*record->block).set(takeList(*record, 0), INNER_VOID);
+  *wrap = takeList(*record, thinning::KEPT);
+  if (!keepList0) {
+    BlockChange(*record->block).set(takeList(*record, thinning::HELD_FROM_WITHIN), INNER_VOID);
+  }
 }
 
 void VoxelShrinkWrap::prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
@@ -222,7 +263,7 @@ void VoxelShrinkWrap::prepareErodeLayer(BlockThreadData* record, std::vector<sho
   if (layer) tested = common(tested, rowsOf(*layer));
   bool const isFlat = !owner.isRealVolume();
   auto const exposed = step_rules::exposedWrap(job.states(), isFlat, &tested);
-  putList(*record, 0, takeVoxels(*wrap, exposed.removable));
+  putList(*record, erosion::REMOVABLE, takeVoxels(*wrap, exposed.removable));
   if (layer) takeVoxels(*layer, exposed.removable);
 
   KeptVoxels held;
@@ -302,7 +343,7 @@ void VoxelShrinkWrap::prepareBlockGaps(BlockThreadData* record, std::vector<shor
   for (long long const key : pinned) owner.removeBlockUsage(key, 0);
   record->result = !wrap->empty();
   record->globalWorkingSets[0] = std::move(beyond);
-  putList(*record, 0, std::move(found));
+  putList(*record, gap_blocking::IN_GAPS, std::move(found));
 }
 
 int VoxelShrinkWrap::collectGapVoxels(VoxelShrinkWrap const* wrap,
@@ -347,30 +388,30 @@ void VoxelShrinkWrap::preparePenetration(BlockThreadData* record, std::vector<sh
     left = addressesOf(
         common(step_rules::leftBehind(job.states(), !owner.isRealVolume()), listed.block()));
   }
-  putList(*record, 0, std::move(left));
-  putList(*record, 1, addressesOf(joining.block()));
+  putList(*record, penetration::TO_OUTER_VOID, std::move(left));
+  putList(*record, penetration::TO_WRAP, addressesOf(joining.block()));
   record->globalWorkingSets[0].clear();
   bool const goesBeyond = job.addBeyond(record->globalWorkingSets[0], joining);
-  record->result = goesBeyond || !record->voxelLists[1].empty();
+  record->result = goesBeyond || !record->voxelLists[penetration::TO_WRAP].empty();
 }
 
 void VoxelShrinkWrap::penetrationKeepWrapAtOuterVoid(BlockThreadData* record) {
   if (!record) return;
   record->owner->countJob();
   BlockJob<1> const job(*record->owner, record->key);
-  std::vector<short> left = takeList(*record, 0);
+  std::vector<short> left = takeList(*record, penetration::TO_OUTER_VOID);
   takeVoxels(left, job.states().is(GEOMETRY).touching().block());
-  putList(*record, 0, std::move(left));
+  putList(*record, penetration::TO_OUTER_VOID, std::move(left));
 }
 
 void VoxelShrinkWrap::applyPenetration(BlockThreadData* record, std::vector<short>* wrap) {
   if (!record || !wrap) return;
   record->owner->countJob();
   BlockChange const change(*record->block);
-  takeVoxels(*wrap, rowsOf(change.set(takeList(*record, 0), OUTER_VOID)));
-  std::vector<short> const joined = change.set(takeList(*record, 1), WRAP);
+  takeVoxels(*wrap, rowsOf(change.set(takeList(*record, penetration::TO_OUTER_VOID), OUTER_VOID)));
+  std::vector<short> const joined = change.set(takeList(*record, penetration::TO_WRAP), WRAP);
   append(*wrap, joined);
-  putList(*record, 1, {static_cast<short>(joined.size())});
+  putList(*record, penetration::NUM_JOINED, {static_cast<short>(joined.size())});
 }
 
 void VoxelShrinkWrap::prepareRectractPenetration(BlockThreadData* record,
@@ -386,8 +427,8 @@ void VoxelShrinkWrap::prepareRectractPenetration(BlockThreadData* record,
       step_rules::leaving(job.states(),
                           job.bitsOf(hasLocked ? locked->second : std::vector<short>()));
   VoxelBits<2> const joining = step_rules::joiningOutside(job.states(), left);
-  putList(*record, 1, addressesOf(joining.block()));
-  putList(*record, 2, addressesOf(left.block()));
+  putList(*record, retraction::TO_WRAP, addressesOf(joining.block()));
+  putList(*record, retraction::TO_INNER_VOID, addressesOf(left.block()));
   record->globalWorkingSets[1].clear();
   job.addBeyond(record->globalWorkingSets[1], joining);
 }
@@ -396,12 +437,12 @@ void VoxelShrinkWrap::retractPenetrationApply(BlockThreadData* record, std::vect
   if (!record || !wrap) return;
   record->owner->countJob();
   BlockChange const change(*record->block);
-  std::vector<short> changed = change.set(takeList(*record, 2), INNER_VOID);
+  std::vector<short> changed = change.set(takeList(*record, retraction::TO_INNER_VOID), INNER_VOID);
   takeVoxels(*wrap, rowsOf(changed));
-  std::vector<short> const joined = change.set(takeList(*record, 1), WRAP);
+  std::vector<short> const joined = change.set(takeList(*record, retraction::TO_WRAP), WRAP);
   append(*wrap, joined);
   append(changed, joined);
-  putList(*record, 1, std::move(changed));
+  putList(*record, retraction::CHANGED, std::move(changed));
 }
 
 }  // namespace pxg::geometry

@@ -38,7 +38,8 @@ bool VoxelShrinkWrap::addCompressedLayerToWrap() {
   m_compressedLayers.pop_back();
 
   if (m_useErosion) {
-    // With erosion, wrap voxels become outer void only by erosion, which uses these layers later.
+    // With erosion, no wrap voxels become outer void here. erodeLayers removes them later, and for
+    // this it needs the voxels that have joined the wrap.
     m_erosionLayers.push_back(std::make_shared<VoxelRows>(std::move(joining)));
   } else {
     std::vector<unsigned int> const changing = givingWay.blocks();
@@ -51,10 +52,11 @@ bool VoxelShrinkWrap::addCompressedLayerToWrap() {
   VoxelRows const& joined = m_useErosion ? *m_erosionLayers.back() : joining;
   if (m_retractNonConvexRegions) {
     std::vector<unsigned int> const list = joined.blocks();
-    collectVoxels<1>(
-        blocks, list, m_globalWorkingSets[2], [&](StatesAround<1> const& states, std::size_t i) {
-          return common(step_rules::wrapAtInnerVoid(states).block(), *joined.of(list[i]));
-        });
+    collectVoxels<1>(blocks, list, m_globalWorkingSets[BLOCKED_VOXELS],
+                     [&](StatesAround<1> const& states, std::size_t i) {
+                       return common(step_rules::wrapAtInnerVoid(states).block(),
+                                     *joined.of(list[i]));
+                     });
   }
   reportProgress(2 * blocks.size());
   return true;

@@ -17,7 +17,7 @@ namespace pxg::geometry {
 unsigned long long VoxelShrinkWrap::retractNonConvexWrap() {
   Timer const timer;
   DomainBlocks const blocks(*this);
-  VoxelLists const& blocking = m_globalWorkingSets[2];
+  VoxelLists const& blocking = m_globalWorkingSets[BLOCKED_VOXELS];
   std::vector<unsigned int> const visited =
       blocks.withKeys(m_retractedBlockKeys, blocks.withStates(1 << OUTER_VOID, 1 << WRAP));
   std::vector<unsigned int> changed;

@@ -14,13 +14,15 @@ namespace {
 
 using Bits = VoxelBits<2>;
 
-/// Returns the voxels that must stay because of the voxels in `holding`: those beside the faces
-/// that a voxel in `holding` has towards the outer void.
+/// Returns the voxels that must stay because each voxel in `holding` separates two voids. If
+/// the neighbour above such a voxel is outer void, these are the voxels on its four sides; likewise
+/// for each other direction.
 Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   std::array<Bits, 3> const atVoid = [&] {
     auto const along = [&](int axis) {
       Vec3<int> const step = Vec3<int>::axis(axis + 1);
-      return isFlat && axis == 2 ? Bits(isFlat) : outerVoid.behind(step) | outerVoid.behind(-step);
+      return isFlat && axis == 2 ? Bits(isFlat)
+                                 : outerVoid.withNeighborAt(step) | outerVoid.withNeighborAt(-step);
     };
     return std::array{along(0), along(1), along(2)};
   }();
@@ -29,7 +31,7 @@ Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
     auto const next = static_cast<std::size_t>(axis + 1) % 3;
     Bits const exposedBeside = holding & (atVoid[next] | atVoid[(next + 1) % 3]);
     Vec3<int> const step = Vec3<int>::axis(axis + 1);
-    held |= exposedBeside.behind(step) | exposedBeside.behind(-step);
+    held |= exposedBeside.withNeighborAt(step) | exposedBeside.withNeighborAt(-step);
   }
   return held;
 }

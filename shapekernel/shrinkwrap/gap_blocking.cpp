@@ -56,7 +56,7 @@ void VoxelShrinkWrap::blockGaps() {
         BlockRows narrow{};
         for (Vec3<int> const& step : m_faceNeighMask) {
           if (blocks.isFlat() && step.z != 0) continue;
-          forEachVoxel((inner & wrap.behind(-step)).block(), [&](Vec3<int> const& voxel) {
+          forEachVoxel((inner & wrap.withNeighborAt(-step)).block(), [&](Vec3<int> const& voxel) {
             if (step_rules::isNarrow(offset + voxel - step, step, gapSize, blocks.isFlat(),
                                      isGeometry)) {
               addVoxel(narrow, voxel);
@@ -67,7 +67,7 @@ void VoxelShrinkWrap::blockGaps() {
         blocked.set(visited[i], narrow);
       });
   for (unsigned int const block : blocked.blocks()) {
-    append(m_globalWorkingSets[2][blocks.key(block)], addressesOf(*blocked.of(block)));
+    append(m_globalWorkingSets[BLOCKED_VOXELS][blocks.key(block)], addressesOf(*blocked.of(block)));
   }
   reportProgress(2 * blocks.size());
 }

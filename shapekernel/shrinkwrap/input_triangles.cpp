@@ -43,10 +43,12 @@ BoundingBox<Vec3<float>> boxOf(std::vector<Triangle> const& triangles) {
   return box;
 }
 
-/// Returns a box in which all valid corners lie, estimated from a sample of the triangles. With a
-/// corner outside this box, the voxels would have to be so large that the middle half of all
-/// corners falls into a single one, even with the largest possible number of voxels along an axis.
-BoundingBox<Vec3<float>> placeOfMost(std::vector<Triangle> const& triangles) {
+/// Returns a box in which all valid corners lie, estimated from a sample of the triangles.
+///
+/// The box extends beyond the middle half of the sampled corners by 2^21 times the width of this
+/// half. A corner farther away would make the voxels so large that the whole half falls into one
+/// voxel, because a grid has at most 2^21 voxels along an axis.
+BoundingBox<Vec3<float>> plausibleBox(std::vector<Triangle> const& triangles) {
   constexpr std::size_t NUM_SAMPLES = 1000;
   constexpr float MAX_VOXELS_OF_AXIS = 0x1p21f;
   std::array<std::vector<float>, 3> samples;
@@ -77,12 +79,12 @@ BoundingBox<Vec3<float>> placeOfMost(std::vector<Triangle> const& triangles) {
 /// the triangles.
 std::optional<std::vector<Triangle>> withoutStrays(std::vector<Triangle> const& triangles,
                                                    BoundingBox<Vec3<float>> const& box) {
-  BoundingBox<Vec3<float>> const place = placeOfMost(triangles);
-  if (box.isEmpty() || (place.contains(box.min) && place.contains(box.max))) return {};
+  BoundingBox<Vec3<float>> const plausible = plausibleBox(triangles);
+  if (box.isEmpty() || (plausible.contains(box.min) && plausible.contains(box.max))) return {};
   std::vector<Triangle> rest;
   std::copy_if(triangles.begin(), triangles.end(), std::back_inserter(rest), [&](auto const& t) {
     return std::all_of(t.begin(), t.end(),
-                       [&](auto const& c) { return !isFinite(c) || place.contains(c); });
+                       [&](auto const& c) { return !isFinite(c) || plausible.contains(c); });
   });
   if (10 * (triangles.size() - rest.size()) > triangles.size()) return {};
   return rest;
@@ -188,7 +190,7 @@ void VoxelShrinkWrap::addSTLTriangles(std::vector<Triangle> const& triangles, bo
   std::vector<unsigned char> pack;
   unsigned long long const rawSize = triangles.size() * sizeof(Triangle);
   compression::compress(compressionMethod, &pack, resizeVector<unsigned char>, triangles.data(),
-                        rawSize, nullptr, nullptr, 0x80000000);
+                        rawSize, nullptr, nullptr, compression::IN_ONE_CHUNK);
   float const percent = static_cast<float>(pack.size()) / static_cast<float>(rawSize) * 100;
   tell(1, "compressed STL tris: %1 bytes -> %2 bytes (%3%)", rawSize, pack.size(), percent);
   (primary ? m_primaryTrianglePacks : m_secondaryTrianglePacks).push_back(std::move(pack));
@@ -228,6 +230,7 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
         for (Vec3<int> const& voxel : voxels) marks.mark(voxel);
       }
     });
+    // Reports a step for each 65,536 triangles, as setupProgressReporter expects.
     reportProgress(triangles.size() >> 16);
   };
   for (auto const& pack : m_primaryTrianglePacks) markPack(pack);

@@ -64,7 +64,7 @@ void LayerRecord::pack(VoxelLists const& layer, int method, bool packsChunks,
   m_table.clear();
   if (!table.empty()) {
     compression::compress(compression::LZMA, &m_table, resizeBytes, table.data(), table.size(),
-                          nullptr, nullptr, 0x80000000);
+                          nullptr, nullptr, compression::IN_ONE_CHUNK);
   }
   if (!packsChunks) return;
   std::vector<std::vector<short>*> chunks;
@@ -91,21 +91,21 @@ bool LayerRecord::unpack(VoxelLists& layer, bool hasPackedChunks, ThreadPoolBase
   }
   if (std::count(isSound.begin(), isSound.end(), false) > 0) return false;
 
-  std::size_t chunk = 0, place = 0;
+  std::size_t chunk = 0, offset = 0;
   for (std::size_t i = 0; i < table.size(); i += TABLE_ENTRY) {
     auto const key = loadUnaligned<long long>(&table[i]);
     std::size_t const count = loadUnaligned<unsigned short>(&table[i + 8]);
     if (count == 0) continue;
-    if (chunk == chunks.size() || count > chunks[chunk].size() - place) return false;
-    std::span<short const> const addresses = std::span(chunks[chunk]).subspan(place, count);
+    if (chunk == chunks.size() || count > chunks[chunk].size() - offset) return false;
+    std::span<short const> const addresses = std::span(chunks[chunk]).subspan(offset, count);
     if (std::any_of(addresses.begin(), addresses.end(), [](short a) { return a < 0; })) {
       return false;
     }
     layer[key].assign(addresses.begin(), addresses.end());
-    place += count;
-    if (place == chunks[chunk].size()) {
+    offset += count;
+    if (offset == chunks[chunk].size()) {
       ++chunk;
-      place = 0;
+      offset = 0;
     }
   }
   return chunk == chunks.size();

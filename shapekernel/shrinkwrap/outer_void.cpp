@@ -2,8 +2,8 @@
 // void.
 //
 // After the dilation, its last layer becomes the wrap. This layer has a component around each
-// separate part of the grown geometry, and one in each void that the geometry encloses. A flood
-// fill finds the outer void. Components that don't touch it lie inside and are removed.
+// component of the grown geometry, and one in each void that the geometry encloses. A flood fill
+// finds the outer void. Components that don't touch the outer void lie inside and are removed.
 
 #include <algorithm>
 
@@ -41,18 +41,18 @@ int VoxelShrinkWrap::removeInnerVoxelSets() {
 unsigned long long VoxelShrinkWrap::numOuterVoxelSets() {
   makeCleanVoid();
   DomainBlocks const blocks(*this);
-  VoxelComponents const pieces(blocks, 1 << WRAP, VoxelComponents::THROUGH_CORNERS);
+  VoxelComponents const components(blocks, 1 << WRAP, VoxelComponents::THROUGH_CORNERS);
   VoxelLists outer;
   collectVoxels<1>(blocks, blocks.withStates(1 << WRAP), outer,
                    [](StatesAround<1> const& states, std::size_t) {
                      return (states.is(WRAP) & states.is(OUTER_VOID).touching()).block();
                    });
-  std::vector<char> isOuter(pieces.size());
+  std::vector<char> isOuter(components.size());
   for (auto const& [key, voxels] : outer) {
     for (short const address : voxels) {
       Vec3<int> voxel = voxelBlockOffset(key);
       addBlockVoxel(voxel, address);
-      isOuter[pieces.componentOf(voxel)] = true;
+      isOuter[components.componentOf(voxel)] = true;
     }
   }
   return static_cast<unsigned long long>(std::count(isOuter.begin(), isOuter.end(), true));

@@ -21,11 +21,11 @@ namespace {
 
 /// Returns the voxel that contains a point, given in units of a voxel. Returns (-1, -1, -1), which
 /// is outside every domain, when the coordinates are too large or not numbers.
-Vec3<int> voxelAt(Vec3<float> const& place) {
+Vec3<int> voxelAt(Vec3<float> const& point) {
   Vec3<int> voxel;
   for (int i = 0; i < 3; ++i) {
-    if (!(std::abs(place[i]) < 2147483648.f)) return {-1, -1, -1};
-    voxel[i] = static_cast<int>(place[i]);
+    if (!(std::abs(point[i]) < 2147483648.f)) return {-1, -1, -1};
+    voxel[i] = static_cast<int>(point[i]);
   }
   return voxel;
 }
@@ -218,7 +218,7 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     double const floodTime = timer.current();
     keepOuterWrap();
     tell(1, "finished making clean voids ([%1 %2] s)", floodTime, timer.current() - floodTime);
-    m_globalWorkingSets[2].clear();
+    m_globalWorkingSets[BLOCKED_VOXELS].clear();
     setAlgorithmState(VOID_CLEANED);
   }
   if (getShrinkWrapPassState() < CONTRACTED) {
@@ -236,7 +236,7 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
     setAlgorithmState(CORNERS_FILLED);
   }
   if (getShrinkWrapPassState() < OUTER_WRAP_KEPT) {
-    m_globalWorkingSets[2].clear();
+    m_globalWorkingSets[BLOCKED_VOXELS].clear();
     keepOuterWrap();
     setAlgorithmState(OUTER_WRAP_KEPT);
   }
@@ -298,11 +298,11 @@ int VoxelShrinkWrap::contract() {
 bool VoxelShrinkWrap::fillCorners() {
   tell(1, "Start retraction of non-convex wrap at interior void");
   Timer const timer;
-  sortAndUnify(m_globalWorkingSets[2]);
+  sortAndUnify(m_globalWorkingSets[BLOCKED_VOXELS]);
   m_retractedBlockKeys.clear();
-  // Each round moves the wrap by one voxel. The number of rounds is not known in advance. The
-  // progress assumes that there are as many as the input is long in voxels, which is rarely
-  // exceeded.
+  // Each round moves the wrap by one voxel. The number of rounds is not known in advance. For the
+  // progress, one round for each voxel along the longest side of the input is assumed. More rounds
+  // are rarely needed.
   auto const usualRounds = static_cast<unsigned long long>(std::max(m_numFirstPassSteps, 1));
   auto const numSteps = static_cast<unsigned long long>(numVoxelBlocks());
   unsigned long long numReported = 0;
@@ -346,8 +346,8 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
     if (changed && m_threadPool->checkCancel()) return false;
   }
   tellMemory(1, "finished retraction (%1 s)", timer.current());
-  setStates(m_globalWorkingSets[2], INNER_VOID);
-  m_globalWorkingSets[2].clear();
+  setStates(m_globalWorkingSets[BLOCKED_VOXELS], INNER_VOID);
+  m_globalWorkingSets[BLOCKED_VOXELS].clear();
   m_lockedWrapVoxels.clear();
   stepsLeft = configured;
   setAlgorithmState(RETRACTED);
@@ -358,13 +358,13 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
 /// false when the run was cancelled. When the steps will be retracted later, the function first
 /// locks the initial wrap, and keeps the wrap out of narrow gaps.
 bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) {
-  bool const isTakenBack = &stepsLeft == &m_penetrationDepthWithRetraction;
+  bool const isRetractedLater = &stepsLeft == &m_penetrationDepthWithRetraction;
   Timer const timer;
   m_retractedBlockKeys.clear();
   while (stepsLeft > 0) {
     Timer const stepTimer;
-    if (isTakenBack && m_blockingGapSizeForPenetrationWithRetraction > 0) blockGaps();
-    if (isTakenBack && stepsLeft == numSteps) {
+    if (isRetractedLater && m_blockingGapSizeForPenetrationWithRetraction > 0) blockGaps();
+    if (isRetractedLater && stepsLeft == numSteps) {
       tell(1, "lock wrap voxels at step %1", 0);
       lockWrapVoxelsForRetractPenetration();
     }

@@ -19,12 +19,13 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The largest number of steps, and thus of voxels, that a length is converted to. A grid can't
-/// have this many voxels along an axis, so lengths that are too large are still recognized as such.
+/// The highest number of voxels that stepsOf returns for a length by default. It is higher than the
+/// number of voxels that a grid can have along an axis. A length that is cut to this limit is
+/// therefore still recognized as too large.
 constexpr int MAX_STEPS = (1 << 21) - 1;
-/// The limit for the extent of the input, in voxels. It is higher than MAX_STEPS, because the
-/// extent tells by which factor the voxels must be enlarged.
-constexpr int MAX_EXTENT = 1 << 26;
+/// The highest number of voxels that is counted for a side of the input. It is much higher than
+/// MAX_STEPS, because sizeRatio uses it to find out how much larger the voxels have to be.
+constexpr int MAX_INPUT_EXTENT = 1 << 26;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
 /// Returns the number of voxels that a length covers, rounded up. Returns 0 for negative lengths
@@ -39,7 +40,7 @@ int inWholeBlocks(int voxels) { return (voxels + 31) / 32 * 32; }
 /// Returns the ratio of the number of voxels in the domain to the allowed number. Also takes into
 /// account the limit for the voxels along a single axis. The domain is small enough when the result
 /// is at most 1.
-double excess(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
+double sizeRatio(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
   double numVoxels = 1, longest = 0;
   for (int i = 0; i < 3; ++i) {
     double const length = domain.max[i] - domain.min[i] + 1.0;
@@ -58,7 +59,8 @@ float finestVoxelSize(BoundingBox<Vec3<float>> const& box, float offset) {
   for (int i = 0; i < 3; ++i) {
     farthest = std::max({farthest, std::abs(box.min[i]), std::abs(box.max[i])});
   }
-  // Adds a margin for the voxels around the input.
+  // The grid extends beyond the input by the offset and some further voxels. The factor adds room
+  // for at least eight of the smallest voxels.
   farthest = (farthest + std::max(0.f, offset)) * 1.000001f;
   return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
 }
@@ -168,7 +170,9 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
                       config.finalPenetrationDepth * scale, maxNumVoxels, twoD);
   };
   if (!setUp()) return false;
-  for (double ratio; (ratio = excess(m_voxelDomain, maxNumVoxels)) > 1;) {
+  for (double ratio; (ratio = sizeRatio(m_voxelDomain, maxNumVoxels)) > 1;) {
+    // The number of voxels falls with the third power of their size. The exponent is a little more
+    // than 1/3, and the factor at least 1.01, so that a few rounds suffice.
     voxelSize *= std::max(std::pow(static_cast<float>(ratio), 0.334f), 1.01f);
     log::printMsg(std::cout, ZYLString("reset voxelsize of %1 to %2 (limit of %3 voxels exceeded)")
                                  .arg(static_cast<double>(requested))
@@ -199,7 +203,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   m_gridOrigin = box.min;
   Vec3<int> extent;
   for (int i = 0; i < 3; ++i) {
-    extent[i] = std::max(stepsOf(box.max[i] - box.min[i], voxelSize, MAX_EXTENT), 1);
+    extent[i] = std::max(stepsOf(box.max[i] - box.min[i], voxelSize, MAX_INPUT_EXTENT), 1);
   }
   m_numFirstPassSteps = std::max({extent.x, extent.y, extent.z});
   if (twoD && extent.z > 1) return false;
@@ -207,9 +211,10 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   int const holeSteps = stepsOf(holeSize, voxelSize);
   int margin = 0;
   if (m_seedPoints.empty()) {
-    // More steps than the longest side of the input has voxels can't close further openings. The
-    // offset, however, always needs all of its steps.
+    // Limits the steps for the hole size to the longest side of the input in voxels, because more
+    // steps don't close any further openings. The steps for the offset are not limited.
     m_numDilations = std::max(std::min(holeSteps, m_numFirstPassSteps), offsetSteps);
+    // Leaves some outer void around the grown geometry.
     margin = m_numDilations + 8;
   } else {
     m_numFirstPassSteps += m_numFirstPassSteps % 2;
@@ -225,7 +230,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
 
   SemiSparseVoxelGrid::initialize(twoD);
   m_voxelDomain = {{}, extent - Vec3<int>(1, 1, 1)};
-  if (excess(m_voxelDomain, maxNumVoxels) > 1) return true;
+  if (sizeRatio(m_voxelDomain, maxNumVoxels) > 1) return true;
   if (!makeBlocks()) return false;
   if (m_verboseLevel >= 1) printGrid();
   return true;
@@ -343,8 +348,10 @@ void VoxelShrinkWrap::printMemoryUsage(char const* label) {
                                .arg(peak));
 }
 
-/// Estimates the number of blocks that all stages together will process. The estimate is added to
-/// that of an earlier run of this object, because the progress continues from there.
+/// Estimates the number of blocks that all stages together will process. Each call of `times`
+/// stands for a stage and tells how often that stage visits every block. The estimate is added to
+/// that of an earlier run of this object, because the progress continues from there. Containers
+/// store the sum, so another formula would change the stored bytes.
 void VoxelShrinkWrap::setupProgressReporter() {
   Vec3<int> const numBlocks = voxelBlockSize();
   auto const blocks = static_cast<unsigned long long>(numVoxelBlocks());
@@ -357,6 +364,9 @@ void VoxelShrinkWrap::setupProgressReporter() {
     auto const times = [&](auto count) { return static_cast<unsigned long long>(count) * blocks; };
     std::uint64_t steps = triangles >> 16;
     steps += times(1) + times(std::max(dilations + 1, 0));
+    // The estimate also includes two visits to the blocks of a larger grid, whose size along each
+    // axis is a power of two, and one visit to the cells of ever coarser versions of this grid,
+    // each with half the resolution.
     auto const enclosing = [](int n) {
       return std::bit_ceil(static_cast<unsigned int>(std::max(n, 2)));
     };

@@ -30,12 +30,13 @@ VoxelBits<RIM> reachedByWrap(StatesAround<RIM> const& states, VoxelBits<RIM> con
   return reached;
 }
 
-/// A move of the wrap onto a layer: the voxels of the layer that join the wrap, and the wrap voxels
-/// that become void in exchange.
+/// A move of the wrap inward onto a layer that the dilation has added before: the voxels of the
+/// layer that join the wrap, and the wrap voxels that become void in exchange.
 struct Move {
   VoxelBits<3> joining, givingWay;
 };
 
+/// One bit for each direction in VoxelGridPositions::m_faceNeighMask.
 constexpr int ALL_FACES = 63;
 
 /// Finds the voxels that change when the wrap moves inward onto a layer. A wrap voxel can move when
@@ -52,9 +53,9 @@ inline Move moveOnto(VoxelBits<3> const& layer, StatesAround<3> const& states, b
   for (std::size_t face = 0; face < VoxelGridPositions::m_faceNeighMask.size(); ++face) {
     Vec3<int> const& outward = VoxelGridPositions::m_faceNeighMask[face];
     if ((isFlat && outward.z != 0) || !(faces >> face & 1)) continue;
-    auto const exposed = movable & open.behind(outward);
-    move.joining |= exposed.behind(outward);
-    move.givingWay |= exposed & layer.behind(-outward);
+    auto const exposed = movable & open.withNeighborAt(outward);
+    move.joining |= exposed.withNeighborAt(outward);
+    move.givingWay |= exposed & layer.withNeighborAt(-outward);
   }
   move.joining &= layer;
   return move;
@@ -77,8 +78,8 @@ inline VoxelBits<1> removable(StatesAround<1> const& states, bool atOuterVoid) {
   return states.is(VoxelShrinkWrap::WRAP) & (atOuterVoid ? outer : inner).widened() & ~held;
 }
 
-// The voxels that must stay in the wrap because they share a face with geometry or with one of the
-// voids: inner void for heldFromWithin, outer void for heldFromOutside.
+// Return the voxels that share a face with geometry or with one of the voids: inner void for
+// heldFromWithin, outer void for heldFromOutside. Wrap voxels among them must stay in the wrap.
 
 inline VoxelBits<1> heldFromWithin(StatesAround<1> const& states) {
   return (states.is(VoxelShrinkWrap::INNER_VOID) | states.is(VoxelShrinkWrap::GEOMETRY)).touching();
@@ -122,16 +123,16 @@ VoxelBits<RIM> voidInCorners(StatesAround<RIM> const& states, bool isFlat) {
   VoxelBits<RIM> inCorner(isFlat);
   for (Vec3<int> const& corner : VoxelGridPositions::m_neighMask) {
     if (!corner.x || !corner.y || (corner.z == 0) != isFlat) continue;
-    auto filled =
-        inner.behind(corner) & wrap.behind({corner.x, 0, 0}) & wrap.behind({0, corner.y, 0});
-    if (corner.z) filled &= wrap.behind({0, 0, corner.z});
+    auto filled = inner.withNeighborAt(corner) & wrap.withNeighborAt({corner.x, 0, 0}) &
+                  wrap.withNeighborAt({0, corner.y, 0});
+    if (corner.z) filled &= wrap.withNeighborAt({0, 0, corner.z});
     inCorner |= filled;
   }
   return inCorner & states.is(VoxelShrinkWrap::OUTER_VOID);
 }
 
-/// The range of free positions along a line. The step is at position 0, which always belongs to the
-/// range.
+/// A range of positions on a line, relative to a start position. The start is position 0 and always
+/// belongs to the range.
 struct Span {
   int first = 0, last = 0;
   int size() const { return last - first + 1; }
@@ -147,12 +148,12 @@ struct Span {
 template <typename IsGeometry>
 bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool isFlat,
               IsGeometry const& isGeometry) {
-  auto const isFree = [&](Vec3<int> const& place) {
-    return !isGeometry(place) && !isGeometry(place + step);
+  auto const isFree = [&](Vec3<int> const& position) {
+    return !isGeometry(position) && !isGeometry(position + step);
   };
-  /// Returns the range of free positions on the line through the step in this direction. The range
-  /// ends after `gapSize` - 1 positions on each side, because no square that contains the step
-  /// reaches farther.
+  /// Returns the range of free positions on the line through `from` in this direction. The range
+  /// ends after `gapSize` - 1 positions on each side: a square with a side of `gapSize` that
+  /// contains the step can't reach farther.
   auto const freeSpan = [&](Vec3<int> const& direction) {
     Span span;
     while (span.last + 1 < gapSize && isFree(from + direction * (span.last + 1))) ++span.last;
@@ -168,18 +169,18 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   Span const aside = freeSpan(second);
   if (aside.size() < gapSize) return true;
 
-  // For each position of a row, the side length of the largest free square that has its last corner
-  // there.
+  // For each position of a row, the side length of the largest free square whose corner with the
+  // highest coordinates is at this position.
   std::vector<int> sides(static_cast<std::size_t>(along.size()) + 1);
   for (int j = aside.first; j <= aside.last; ++j) {
-    int before = 0;  // value of the previous row, one position earlier
+    int before = 0;  // side length at the previous position in the previous row
     for (int i = along.first; i <= along.last; ++i) {
-      auto const place = static_cast<std::size_t>(i - along.first + 1);
-      int const above = sides[place];
-      sides[place] = isFree(from + first * i + second * j)
-                         ? std::min({above, before, sides[place - 1]}) + 1
+      auto const index = static_cast<std::size_t>(i - along.first + 1);
+      int const above = sides[index];
+      sides[index] = isFree(from + first * i + second * j)
+                         ? std::min({above, before, sides[index - 1]}) + 1
                          : 0;
-      if (sides[place] >= gapSize) return false;
+      if (sides[index] >= gapSize) return false;
       before = above;
     }
   }

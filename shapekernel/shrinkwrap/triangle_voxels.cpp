@@ -16,7 +16,8 @@ namespace pxg::geometry {
 namespace {
 
 /// The distance by which each voxel is enlarged on all sides for the test, in units of a voxel:
-/// 1.25 * 2^-20.
+/// 1.25 * 2^-20. Because of this, a triangle on the boundary between two voxels touches both in
+/// spite of rounding errors. A larger distance would add voxels that the triangle misses.
 constexpr double REACH = 1.1920928955078125e-6;
 
 class SeparatingAxes {
@@ -63,7 +64,7 @@ bool touches(SeparatingAxes const& axes, VoxelBox const& box) {
   return axes.overlaps((min + max) / 2, (max - min) / 2 + Vec3<double>(REACH, REACH, REACH));
 }
 
-/// Appends the touched voxels in a box. The triangle must touch the box itself.
+/// Appends the voxels in a box that the triangle touches. The triangle must touch the box.
 void descend(SeparatingAxes const& axes, VoxelBox const& box, std::vector<Vec3<int>>& voxels) {
   Vec3<int> const size = box.max - box.min;
   int const longest = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;

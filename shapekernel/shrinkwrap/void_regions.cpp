@@ -4,9 +4,11 @@ namespace pxg::geometry {
 
 namespace {
 
+// All voxels of a layer, and its voxels with the lowest and with the highest x.
 constexpr std::uint32_t LAYER = 0x1FFFFFF;
 constexpr std::uint32_t FIRST_COLUMN = 0x108421;
 constexpr std::uint32_t LAST_COLUMN = FIRST_COLUMN << 4;
+/// The voxels that share a face with the central voxel.
 constexpr VoxelCube FACES = {0, 1 << 12, 1 << 7 | 1 << 11 | 1 << 13 | 1 << 17, 1 << 12, 0};
 
 VoxelCube common(VoxelCube a, VoxelCube const& b) {

@@ -60,7 +60,7 @@ VoxelComponents::VoxelComponents(DomainBlocks const& blocks, Connection connecti
       m_throughCorners(connection == THROUGH_CORNERS),
       m_isFull(blocks.size()),
       m_runs(blocks.size()),
-      m_firstPieces(blocks.size()) {
+      m_firstLocalComponents(blocks.size()) {
   BlockRows full;
   full.fill(~std::uint32_t(0));
   m_fullBlock = runsOf(full);
@@ -81,7 +81,7 @@ VoxelComponents::VoxelComponents(DomainBlocks const& blocks, unsigned int states
   blocks.forEach(mixed, [&](std::size_t i) {
     m_runs[mixed[i]] = runsOf(rowsOfStates(*blocks[mixed[i]].statesField(), states));
   });
-  joinPieces();
+  joinLocalComponents();
 }
 
 VoxelComponents::VoxelComponents(DomainBlocks const& blocks, VoxelRows const& voxels,
@@ -89,25 +89,26 @@ VoxelComponents::VoxelComponents(DomainBlocks const& blocks, VoxelRows const& vo
     : VoxelComponents(blocks, connection) {
   std::vector<unsigned int> const list = voxels.blocks();
   blocks.forEach(list, [&](std::size_t i) { m_runs[list[i]] = runsOf(*voxels.of(list[i])); });
-  joinPieces();
+  joinLocalComponents();
 }
 
-void VoxelComponents::joinPieces() {
-  std::size_t numPieces = 0;
+void VoxelComponents::joinLocalComponents() {
+  std::size_t numLocalComponents = 0;
   for (unsigned int block = 0; block < m_blocks.size(); ++block) {
-    m_firstPieces[block] = numPieces;
-    numPieces += runs(block).numPieces;
+    m_firstLocalComponents[block] = numLocalComponents;
+    numLocalComponents += runs(block).numLocalComponents;
   }
-  m_components.resize(numPieces);
-  for (std::size_t i = 0; i < numPieces; ++i) m_components[i] = i;
+  m_components.resize(numLocalComponents);
+  for (std::size_t i = 0; i < numLocalComponents; ++i) m_components[i] = i;
   for (unsigned int block = 0; block < m_blocks.size(); ++block) {
-    if (runs(block).numPieces == 0) continue;
+    if (runs(block).numLocalComponents == 0) continue;
     m_blocks.visitAround(block, [&](unsigned int neighbor, Vec3<int> const& step) {
       int const axes = std::abs(step.x) + std::abs(step.y) + std::abs(step.z);
       if (neighbor > block && (axes == 1 || m_throughCorners)) joinWith(block, neighbor, step);
     });
   }
-  m_size = numberTrees(numPieces, [&](std::size_t i) -> std::size_t& { return m_components[i]; });
+  m_size = numberTrees(numLocalComponents,
+                       [&](std::size_t i) -> std::size_t& { return m_components[i]; });
 }
 
 VoxelComponents::BlockRuns VoxelComponents::runsOf(BlockRows const& voxels) const {
@@ -130,13 +131,15 @@ VoxelComponents::BlockRuns VoxelComponents::runsOf(BlockRows const& voxels) cons
   }
   result.rowStarts.push_back(static_cast<unsigned short>(runs.size()));
 
-  auto const parent = [&](std::size_t i) -> unsigned short& { return runs[i].piece; };
+  auto const parent = [&](std::size_t i) -> unsigned short& { return runs[i].localComponent; };
   auto const joinRows = [&](int y, int z, int otherY, int otherZ) {
     if (otherY < 0 || otherY > 31 || otherZ < 0) return;
-    auto const place = [&](Run const& run) { return static_cast<std::size_t>(&run - runs.data()); };
+    auto const indexOf = [&](Run const& run) {
+      return static_cast<std::size_t>(&run - runs.data());
+    };
     visitMeeting(std::as_const(result).row(y, z), std::as_const(result).row(otherY, otherZ), 0,
                  m_throughCorners,
-                 [&](Run const& a, Run const& b) { join(place(a), place(b), parent); });
+                 [&](Run const& a, Run const& b) { join(indexOf(a), indexOf(b), parent); });
   };
   for (int z = 0; z < (m_blocks.isFlat() ? 1 : 32); ++z) {
     for (int y = 0; y < 32; ++y) {
@@ -147,16 +150,17 @@ VoxelComponents::BlockRuns VoxelComponents::runsOf(BlockRows const& voxels) cons
       joinRows(y, z, y + 1, z - 1);
     }
   }
-  result.numPieces = numberTrees(runs.size(), parent);
+  result.numLocalComponents = numberTrees(runs.size(), parent);
   return result;
 }
 
-/// Unites the pieces of a block with the pieces of a neighbouring block that they touch. `step` is
-/// the direction from the block to its neighbour.
+/// Unites the components of a block with the components of a neighbouring block that they touch.
+/// `step` is the direction from the block to its neighbour.
 void VoxelComponents::joinWith(unsigned int block, unsigned int neighbor, Vec3<int> const& step) {
   auto const parent = [&](std::size_t i) -> std::size_t& { return m_components[i]; };
-  std::size_t const first = m_firstPieces[block], firstOfNeighbor = m_firstPieces[neighbor];
-  if (runs(neighbor).numPieces == 0) return;
+  std::size_t const first = m_firstLocalComponents[block],
+                    firstOfNeighbor = m_firstLocalComponents[neighbor];
+  if (runs(neighbor).numLocalComponents == 0) return;
   if (m_isFull[block] && m_isFull[neighbor]) {
     join(first, firstOfNeighbor, parent);
     return;
@@ -176,7 +180,7 @@ void VoxelComponents::joinWith(unsigned int block, unsigned int neighbor, Vec3<i
           if (otherY < 0 || otherY > 31 || otherZ < 0 || otherZ > 31) continue;
           visitMeeting(row, runs(neighbor).row(otherY, otherZ), 32 * step.x,
                        step.x != 0 || m_throughCorners, [&](Run const& a, Run const& b) {
-                         join(first + a.piece, firstOfNeighbor + b.piece, parent);
+                         join(first + a.localComponent, firstOfNeighbor + b.localComponent, parent);
                        });
         }
       }
@@ -186,7 +190,7 @@ void VoxelComponents::joinWith(unsigned int block, unsigned int neighbor, Vec3<i
 
 std::size_t VoxelComponents::componentOf(Vec3<int> const& voxel) const {
   unsigned int const block = m_blocks.find(Vec3<int>(voxel.x >> 5, voxel.y >> 5, voxel.z >> 5));
-  if (runs(block).numPieces == 0) return NONE;
+  if (runs(block).numLocalComponents == 0) return NONE;
   for (Run const& run : runs(block).row(voxel.y & 31, voxel.z & 31)) {
     if (run.first <= (voxel.x & 31) && (voxel.x & 31) <= run.last) return component(block, run);
   }

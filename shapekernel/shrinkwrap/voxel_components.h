@@ -1,9 +1,9 @@
 // Finds the connected components of voxels across all blocks.
 //
-// First, each block splits its rows into runs of successive voxels, and unites the runs that touch
-// each other to pieces. Then the pieces are united with those of the neighbouring blocks. A block
-// whose voxels all belong to the set is a single piece right away, so large voids take hardly any
-// time.
+// First, the components within each block are found: the rows of the block are split into runs of
+// successive voxels, and runs that touch each other are united. Then these local components are
+// united with those of the neighbouring blocks. A block whose voxels all belong to the set is a
+// single local component right away, so large voids take hardly any time.
 
 #pragma once
 
@@ -34,7 +34,7 @@ class VoxelComponents {
   /// Returns the index of the component that fills the whole block, or NONE when there is no such
   /// component.
   std::size_t componentOfWhole(unsigned int block) const {
-    return m_isFull[block] ? m_components[m_firstPieces[block]] : NONE;
+    return m_isFull[block] ? m_components[m_firstLocalComponents[block]] : NONE;
   }
   /// Returns the voxels of the block that belong to one of the marked components.
   BlockRows voxelsOf(unsigned int block, std::vector<char> const& isMarked) const;
@@ -43,7 +43,7 @@ class VoxelComponents {
   template <typename Visit>
   void visitRuns(unsigned int block, Visit const& visit) const {
     BlockRuns const& ofBlock = runs(block);
-    if (ofBlock.numPieces == 0) return;
+    if (ofBlock.numLocalComponents == 0) return;
     for (int row = 0; row < 1024; ++row) {
       for (Run const& run : ofBlock.row(row % 32, row / 32)) {
         visit(component(block, run), Vec3<int>(run.first, row % 32, row / 32),
@@ -56,13 +56,13 @@ class VoxelComponents {
   /// Successive voxels of a row, from x = `first` to x = `last`.
   struct Run {
     unsigned char first, last;
-    unsigned short piece;  // index of the piece within the block
+    unsigned short localComponent;  // index of the local component within the block
   };
   struct BlockRuns {
     std::vector<Run> runs;
     // The index of each row's first run in `runs`, followed by the total number of runs.
     std::vector<unsigned short> rowStarts;
-    std::size_t numPieces = 0;
+    std::size_t numLocalComponents = 0;
 
     std::span<Run const> row(int y, int z) const {
       auto const i = static_cast<std::size_t>(32 * z + y);
@@ -71,13 +71,13 @@ class VoxelComponents {
   };
 
   VoxelComponents(DomainBlocks const& blocks, Connection connection);
-  void joinPieces();
+  void joinLocalComponents();
   BlockRuns runsOf(BlockRows const& voxels) const;
   BlockRuns const& runs(unsigned int block) const {
     return m_isFull[block] ? m_fullBlock : m_runs[block];
   }
   std::size_t component(unsigned int block, Run const& run) const {
-    return m_components[m_firstPieces[block] + run.piece];
+    return m_components[m_firstLocalComponents[block] + run.localComponent];
   }
   void joinWith(unsigned int block, unsigned int neighbor, Vec3<int> const& step);
 
@@ -86,9 +86,10 @@ class VoxelComponents {
   BlockRuns m_fullBlock;
   std::vector<char> m_isFull;
   std::vector<BlockRuns> m_runs;
-  /// The index of each block's first piece in the list of all pieces.
-  std::vector<std::size_t> m_firstPieces;
-  std::vector<std::size_t> m_components;  // index of the component of each piece
+  /// The index of each block's first local component in m_components.
+  std::vector<std::size_t> m_firstLocalComponents;
+  /// The index of the component that each local component belongs to.
+  std::vector<std::size_t> m_components;
   std::size_t m_size = 0;
 };
 

@@ -29,14 +29,14 @@ VoxelRows newWrap(DomainBlocks const& blocks, VoxelLists const& layer) {
   return voxels;
 }
 
-std::unordered_map<long long, VoxelSet> piecesOf(DomainBlocks const& blocks,
-                                                 VoxelRows const& voxels) {
-  VoxelComponents const pieces(blocks, voxels, VoxelComponents::THROUGH_CORNERS);
-  std::vector<VoxelSet> found(pieces.size());
+std::unordered_map<long long, VoxelSet> componentsOf(DomainBlocks const& blocks,
+                                                     VoxelRows const& voxels) {
+  VoxelComponents const components(blocks, voxels, VoxelComponents::THROUGH_CORNERS);
+  std::vector<VoxelSet> found(components.size());
   for (unsigned int const block : voxels.blocks()) {
     Vec3<int> const offset = blocks.position(block) * 32;
-    pieces.visitRuns(block, [&](std::size_t piece, Vec3<int> first, int length) {
-      for (first += offset; length > 0; --length, ++first.x) found[piece].push_back(first);
+    components.visitRuns(block, [&](std::size_t component, Vec3<int> first, int length) {
+      for (first += offset; length > 0; --length, ++first.x) found[component].push_back(first);
     });
   }
   std::unordered_map<long long, VoxelSet> sets;
@@ -66,7 +66,7 @@ void VoxelShrinkWrap::getVoxelSets(VoxelSets& sets) {
   DomainBlocks const blocks(*this);
   VoxelRows const wrap = newWrap(blocks, m_dilationFront);
   for (auto& [key, voxels] : m_dilationFront) voxels.clear();
-  sets = piecesOf(blocks, wrap);
+  sets = componentsOf(blocks, wrap);
 }
 
 void VoxelShrinkWrap::getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
@@ -74,7 +74,7 @@ void VoxelShrinkWrap::getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* s
   if (!record || !sets || !front) return;
   record->owner->countJob();
   DomainBlocks const block(*record->owner, record->key, 0);
-  *sets = piecesOf(block, newWrap(block, {{record->key, std::exchange(*front, {})}}));
+  *sets = componentsOf(block, newWrap(block, {{record->key, std::exchange(*front, {})}}));
 }
 
 void VoxelShrinkWrap::mergeVoxelSets(SmartAllocVector<long long> const& border, VoxelSets& sets,
@@ -134,7 +134,8 @@ void VoxelShrinkWrap::compressUSVoxelPosList(VoxelSet& set, int method) {
   std::sort(addresses.begin(), addresses.end());
   std::adjacent_difference(addresses.begin(), addresses.end(), addresses.begin());
   compression::compress(method, &set, resizeSet, addresses.data(),
-                        addresses.size() * sizeof(long long), nullptr, nullptr, 0x80000000);
+                        addresses.size() * sizeof(long long), nullptr, nullptr,
+                        compression::IN_ONE_CHUNK);
 }
 
 void VoxelShrinkWrap::uncompressUSVoxelPosList(VoxelSet& set) {

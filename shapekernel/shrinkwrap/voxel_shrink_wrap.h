@@ -1,7 +1,7 @@
 // Computes a closed hull (the "wrap") around any set of triangles.
 //
-// The triangles may have holes, loose parts and inner structure. The algorithm works on a voxel
-// grid:
+// The triangles may have holes, loose components and inner structure. The algorithm works on a
+// voxel grid:
 //   1. The voxels that a triangle touches are marked as geometry.
 //   2. The geometry grows, layer by layer, until openings of the given hole size are closed.
 //   3. A flood fill from outside separates the outer void from the voids inside.
@@ -404,7 +404,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // contraction.cpp
 
   bool hasCompressedLayers() const { return !m_compressedLayers.empty(); }
-  /// Moves the wrap inward onto the last stored layer. Returns false when the layer can't be read.
+  /// Moves the wrap inward onto the last stored layer of the dilation. Returns false when the layer
+  /// can't be read.
   bool addCompressedLayerToWrap();
 
   // thinning.cpp
@@ -467,8 +468,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  // Write and read parts of the payload. `arePacked` tells whether compressBlockVoxelList has
-  // packed the lists. Reading fails when a voxel lies outside the owner's domain.
+  // Write and read single elements of the payload. `arePacked` tells whether the lists have been
+  // packed by compressBlockVoxelList. Reading lists of voxels fails when a voxel lies outside the
+  // domain of `owner`.
   static bool serialize(unsigned int& crc, std::ostream& out, LayerRecord const& record);
   static bool deserialize(unsigned int& crc, std::istream& in, LayerRecord& record);
   static bool serialize(unsigned int& crc, std::ostream& out, VoxelLists const& lists,
@@ -590,7 +592,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
   // Find the wrap voxels that must stay because `voxel` separates two voids, and add them to
-  // `kept`: the neighbours of `voxel` that lie beside its faces towards the outer void.
+  // `kept`. If the neighbour above `voxel` is outer void, these are the wrap voxels on its four
+  // sides; likewise for each other direction.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
@@ -644,12 +647,13 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Turns the last layer of the dilation into wrap and finds its connected components. Voxels that
   /// belonged to the wrap before are in no component. Empties the lists of the layer.
   void getVoxelSets(VoxelSets& sets);
-  /// Turns the part of the last layer in a single block into wrap, and finds its connected
-  /// components. `front` has the voxels of this part, and is emptied.
+  /// Does the same as getVoxelSets for a single block. `front` must contain the voxels of the last
+  /// dilation layer in this block. The function empties it.
   static void getVoxelSetsPerBlock(BlockThreadData* record, VoxelSets* sets,
                                    std::vector<short>* front);
-  /// Unites components that touch each other at the voxels in `border`. `references` must be sorted
-  /// by address. Afterwards, it refers to the united components.
+  /// Unites the components that touch each other at the voxels in `border`. `references` tells
+  /// which component each voxel belongs to. It must be sorted by address, and gets the ids of the
+  /// united components.
   void mergeVoxelSets(SmartAllocVector<long long> const& border, VoxelSets& sets,
                       SmartAllocVector<VoxelBackRefItem>& references) const;
   void setStateOfVoxelSet(VoxelSet const& set, unsigned char state);
@@ -663,9 +667,11 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Returns how many separate regions of void meet around a voxel. The search covers the voxels up
   // to two steps away, or one step when `ringSize` is less than 2.
   //
-  // The result is 0 when the voxel doesn't share a face with outer void, or when it shares one with
-  // a voxel whose state has its bit set in `stopStates`. Inner void counts as void when
-  // `innerVoidIsVoid` is true. Otherwise, it is added to `stopStates`, unless these are 0.
+  // Returns 0 when the voxel shares no face with outer void, or when it shares a face with a voxel
+  // in one of the states in `stopStates`, which has a bit for each state.
+  //
+  // When `innerVoidIsVoid` is true, inner void counts as void. Otherwise, inner void is added to
+  // `stopStates`, unless `stopStates` is 0.
   int numVoidRegionsInNRing(Vec3<int> const& voxel, unsigned char stopStates, bool innerVoidIsVoid,
                             int ringSize) const;
   /// Returns how many separate regions of void meet around a voxel of a block. The other overload
@@ -704,6 +710,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   enum Result : int { DONE = 0, CANCELLED = 1, FAILED = -1, NO_VOXEL_SETS = -2, UNREADABLE = -3 };
 
   VoxelLists m_wrapVoxels;
+  /// Voxels that a run turns into geometry at its end. The library itself adds none; derived
+  /// classes can do so.
   VoxelLists m_keepAsGeometryVoxels;
   /// The wrap of the first of two passes. During the second pass, it is treated as geometry.
   VoxelLists m_temporaryGeometryVoxels;
@@ -716,8 +724,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// containers.
   std::list<std::shared_ptr<VoxelRows>> m_erosionLayers;
   /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
-  /// Element 2 keeps voxels from one stage to the next.
+  /// Element BLOCKED_VOXELS stays from one stage to the next.
   std::array<VoxelLists, 3> m_globalWorkingSets;
+  /// The index in m_globalWorkingSets of the voxels that the wrap must not enter. For the corner
+  /// filling, these are the voxels that joined the wrap during the contraction and share a face
+  /// with inner void. For the penetration, they are the entrances of narrow gaps.
+  static constexpr std::size_t BLOCKED_VOXELS = 2;
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
 
   /// The position of the minimum corner of the first voxel.
@@ -745,7 +757,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::uint64_t m_numProgressSteps = 0;
   std::uint64_t m_memoryBaseline = 0;
   int m_verboseLevel = 0;
-  /// When true, all triangles of a mesh are primary, whatever their features.
+  /// When true, all triangles of a mesh are primary, whatever their features. The second member
+  /// keeps the configured value while the first of two passes sets the flag.
   bool m_ignoreTriangleFeatures = false, m_savedIgnoreTriangleFeatures = false;
   bool m_doubleFirstPassVoxelSize = true;
   bool m_releaseInputTriangles = true;

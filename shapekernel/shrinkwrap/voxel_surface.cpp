@@ -64,10 +64,10 @@ class CornerNumbers {
   void forEach(Visit const& visit) const {
     for (std::size_t i = 0; i < m_blocks.size(); ++i) {
       if (!m_blocks[i]) continue;
-      auto const place = static_cast<int>(i);
-      Vec3<int> const offset =
-          Vec3<int>(place % m_size.x, place / m_size.x % m_size.y, place / m_size.x / m_size.y) *
-          32;
+      auto const blockIndex = static_cast<int>(i);
+      Vec3<int> const offset = Vec3<int>(blockIndex % m_size.x, blockIndex / m_size.x % m_size.y,
+                                         blockIndex / m_size.x / m_size.y) *
+                               32;
       forEachVoxel(m_blocks[i]->corners, [&](Vec3<int> const& p) { visit(offset + p); });
     }
   }
@@ -184,8 +184,8 @@ void addVoxelSurface(RawMesh& mesh, std::vector<FacesOfVoxel> const& voxels, Vec
 
   KnownGroups groups;
   auto corner = atCorner.begin();
-  corners.forEach([&](Vec3<int> const& place) {
-    Vec3<float> const position = Vec3<float>(place) * voxelSize + origin;
+  corners.forEach([&](Vec3<int> const& cornerPosition) {
+    Vec3<float> const position = Vec3<float>(cornerPosition) * voxelSize + origin;
     for (unsigned char i = 0; i < groups[corner->faces].count; ++i) {
       unsigned int const point = mesh.addPoint(position);
       if (i == 0) corner->firstPoint = point;

@@ -13,7 +13,7 @@ namespace pxg::geometry {
 
 namespace {
 
-constexpr unsigned long long IN_ONE_PIECE = 0x80000000;
+/// The compression level from which on the voxel lists of records are packed.
 constexpr int PACKING_LEVEL = 3;
 
 /// Resizes a vector of 16-bit numbers so that it holds `size` bytes. When `size` is odd, the last
@@ -41,7 +41,7 @@ std::vector<short> packed(std::vector<short> const& list, int method) {
   if (method < 0 || method > compression::LZMA) method = compression::STORED;
   std::vector<short> result;
   compression::compress(method, &result, resizeShorts, list.data(), 2 * list.size(), nullptr,
-                        nullptr, IN_ONE_PIECE);
+                        nullptr, compression::IN_ONE_CHUNK);
   return result;
 }
 

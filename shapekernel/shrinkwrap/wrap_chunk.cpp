@@ -23,7 +23,10 @@ namespace {
 
 using Packs = std::vector<std::vector<unsigned char>>;
 
-constexpr int MAX_STEPS = 1 << 22;
+/// Stored numbers of steps must be smaller than this. The highest valid number is that of a
+/// retraction: it takes up to twice as many steps as the penetration before it, which set_up.cpp
+/// limits to 2^21 - 1 steps.
+constexpr int MAX_STORED_STEPS = 1 << 22;
 
 void writeSize(unsigned int& crc, std::ostream& out, std::size_t size) {
   writeWithCrc(crc, out, static_cast<unsigned long long>(size));
@@ -355,14 +358,18 @@ bool VoxelShrinkWrap::hasSoundDomain() const {
 
 bool VoxelShrinkWrap::hasSoundSettings() const {
   int const stage = getShrinkWrapPassState();
-  if (m_passState != FINISHED && (m_passState < 0 || m_passState > (FINAL_PASS | 15))) return false;
+  constexpr int LAST_STAGE = FINAL_PASS | FINAL_VOID_CLEANED;
+  if (m_passState != FINISHED && (m_passState < 0 || m_passState > LAST_STAGE)) return false;
   if (m_passState != FINISHED && stage > FINAL_VOID_CLEANED) return false;
   if (m_voxelDomain.isEmpty()) return true;
   Vec3<int> const extent = size();
   int const longest = std::max({extent.x, extent.y, extent.z});
-  // Allows -1 dilations, because distance fields don't grow the geometry at all.
+  // Allows -1 dilations: the computation of signed distance fields stores this number, because it
+  // doesn't grow the geometry.
   auto const isDilation = [&](int steps) { return -1 <= steps && steps < longest; };
-  auto const areSteps = [](auto... steps) { return ((0 <= steps && steps < MAX_STEPS) && ...); };
+  auto const areSteps = [](auto... steps) {
+    return ((0 <= steps && steps < MAX_STORED_STEPS) && ...);
+  };
   return m_actualVoxelSize > 0 && std::isfinite(m_actualVoxelSize) && isFinite(m_gridOrigin) &&
          isDilation(m_numDilations) && isDilation(m_configuredNumDilations) &&
          m_compressedLayers.size() <= static_cast<std::size_t>(m_numDilations + 1) &&

@@ -13,7 +13,8 @@ namespace pxg::geometry {
 
 namespace {
 
-constexpr int ALL_FACES = 15;
+/// A mask with a bit for each state of a voxel.
+constexpr int ALL_STATES = 15;
 
 BoundingBox<Vec3<float>> const WHOLE({0, 0, 0}, {1, 1, 1});
 
@@ -30,7 +31,7 @@ void VoxelShrinkWrap::getWrapMesh(RawMesh& mesh, BoundingBox<Vec3<float>> const&
                                   bool allFaces) const {
   auto const voxels =
       m_wrapVoxels.empty() ? globalAddresses(voxelsOfState(WRAP)) : globalAddresses(m_wrapVoxels);
-  getVoxelSetMesh(mesh, voxels, allFaces ? ALL_FACES : 1 << OUTER_VOID, split, clip);
+  getVoxelSetMesh(mesh, voxels, allFaces ? ALL_STATES : 1 << OUTER_VOID, split, clip);
 }
 
 void VoxelShrinkWrap::getFilledGeometry(RawMesh& mesh, bool split, bool allFaces) const {
@@ -39,7 +40,7 @@ void VoxelShrinkWrap::getFilledGeometry(RawMesh& mesh, bool split, bool allFaces
 
 void VoxelShrinkWrap::getFilledGeometry(RawMesh& mesh, BoundingBox<Vec3<float>> const& clip,
                                         bool split, bool allFaces) const {
-  getVoxelSetMesh(mesh, globalAddresses(m_wrapVoxels), allFaces ? ALL_FACES : 1 << INNER_VOID,
+  getVoxelSetMesh(mesh, globalAddresses(m_wrapVoxels), allFaces ? ALL_STATES : 1 << INNER_VOID,
                   split, clip);
 }
 
@@ -53,7 +54,7 @@ void VoxelShrinkWrap::getVoxelMesh(RawMesh& mesh, unsigned char state,
                                    bool allFaces) const {
   if (state > WRAP) return;
   getVoxelSetMesh(mesh, globalAddresses(voxelsOfState(static_cast<State>(state))),
-                  allFaces ? ALL_FACES : ALL_FACES & ~(1 << state), split, clip);
+                  allFaces ? ALL_STATES : ALL_STATES & ~(1 << state), split, clip);
 }
 
 SmartAllocVector<long long> VoxelShrinkWrap::globalAddresses(VoxelLists const& lists) const {
@@ -74,9 +75,9 @@ void VoxelShrinkWrap::getVoxelSetMesh(RawMesh& mesh, SmartAllocVector<long long>
                                       BoundingBox<Vec3<float>> const& clip) const {
   BoundingBox<Vec3<int>> range;
   for (int i = 0; i < 3; ++i) {
-    auto const along = [&](float place) {
-      return (1 - place) * static_cast<float>(m_voxelDomain.min[i]) +
-             place * static_cast<float>(m_voxelDomain.max[i]);
+    auto const along = [&](float fraction) {
+      return (1 - fraction) * static_cast<float>(m_voxelDomain.min[i]) +
+             fraction * static_cast<float>(m_voxelDomain.max[i]);
     };
     range.min[i] = toInt(std::floor(along(clip.min[i])));
     range.max[i] = toInt(std::ceil(along(clip.max[i])));
@@ -125,9 +126,9 @@ unsigned char VoxelShrinkWrap::getVoxelState(Vec3<float> const& position) const 
 }
 
 bool VoxelShrinkWrap::getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const {
-  Vec3<float> const place = (position - m_gridOrigin) / m_actualVoxelSize;
+  Vec3<float> const inVoxels = (position - m_gridOrigin) / m_actualVoxelSize;
   for (int i = 0; i < 3; ++i) {
-    voxel[i] = std::isnan(place[i]) ? -1 : toInt(place[i]);
+    voxel[i] = std::isnan(inVoxels[i]) ? -1 : toInt(inVoxels[i]);
   }
   return contains(voxel);
 }

@@ -3,9 +3,10 @@
 // Splitting a triangle of an even level L raises it to L + 1. If the triangle beyond an old edge
 // also has level L + 1, the edge between them is flipped and both reach L + 2. Neighbouring
 // triangles never differ by more than one level, so coarser neighbours are refined first. A
-// triangle of an odd level waits for a flip, so it is refined by refining the coarser triangle
-// beyond its outer edge. At the boundary there is no such triangle. There the boundary edge itself
-// is split into three in every second step.
+// triangle of an odd level still has an old edge that must be flipped. It is refined by refining
+// the coarser triangle beyond this edge, because then the edge can be flipped. At the boundary
+// there is no such triangle. There the boundary edge itself is split into three in every second
+// step.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
@@ -38,7 +39,8 @@ bool Sqrt3Mesh::subdivide() {
         m_cursor = NO_ID;
         return false;
       }
-      // A triangle that needed no refinement is still in the list, so the cursor hasn't moved.
+      // Usually the triangle has left the list of its level, which has moved the cursor to the next
+      // one. If the triangle is still in the list, the cursor is moved here.
       if (m_cursor == t) m_cursor = triangleLinkNext(t);
     }
   }
@@ -84,8 +86,8 @@ bool Sqrt3Mesh::splitInThree(unsigned int t, unsigned int level) {
   return true;
 }
 
-/// Refines a triangle of an odd level, by refining the triangle that prevents the flip of its outer
-/// edge.
+/// Refines a triangle of an odd level by refining the coarser triangle next to it, so that the edge
+/// between the two can be flipped. At the boundary, splits the boundary edge instead.
 bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
   for (unsigned int k = 0; k < 3; ++k) {
     unsigned int const e = 3 * t + k;
@@ -95,8 +97,8 @@ bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
       continue;
     }
     if (vertexLevel(apex(e)) == level) return subdivideBoundary(e, 1);
-    // The edge is one of the three pieces of a boundary edge. The triangle waits for a flip at one
-    // of its other sides.
+    // The edge e is one of the three pieces of a split boundary edge. So the edge to be flipped is
+    // one of the two other sides.
     for (unsigned int const side : {across(edge::next(e)), across(edge::prev(e))}) {
       if (edge::isEdge(side) && levelAt(side) < level) {
         return subdivide(edge::triangle(side), levelAt(side));
@@ -145,8 +147,8 @@ void Sqrt3Mesh::makeSplitPointsAround(unsigned int p) {
 
 unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsigned int whole) {
   unsigned int const t = m_corners->add(corners);
-  for (Words* const words : m_triangleWords) {
-    if (words) (*words)[t] = (*words)[whole];
+  for (Words* const values : m_triangleAttributes) {
+    if (values) (*values)[t] = (*values)[whole];
   }
   for (Triples* const ids : m_attributeIds) (*ids)[t] = (*ids)[whole];
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) addEdgeToBackRefs(e);
@@ -156,7 +158,7 @@ unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsign
 void Sqrt3Mesh::splitTriangle(unsigned int t, unsigned int v, unsigned int level) {
   unsigned int const oldLevel = triangleLevel(t);
   Vec3<unsigned int> const c = (*m_corners)[t];
-  Vec3<unsigned int> const old = (*m_neighborWords)[t];
+  Vec3<unsigned int> const old = (*m_neighbors)[t];
 
   constexpr unsigned int USUAL_VALENCE = 6;
   m_edgeLists->reserve(v, USUAL_VALENCE);

@@ -89,9 +89,10 @@ std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil con
   return points;
 }
 
-/// Calls f with the points whose lists of dependent points contain the new point i: all points of
-/// the ring before. In a large ring these lists would need quadratic memory, so only the two
-/// nearest points are used.
+/// Calls f with the points of the ring `before` that have point i of the next ring in their lists
+/// of dependent points. Usually all points of the ring have it, because point i is computed from
+/// all of them. In a large ring such lists would need quadratic memory, so only the two points
+/// nearest to point i have it.
 template <typename F>
 void Sqrt3Mesh::forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const {
   unsigned int const count = before.size() > MAX_TABLE_VALENCE ? 2 : before.size();
@@ -161,14 +162,14 @@ void Sqrt3Mesh::createFirstRings() {
 
 /// Finds the split point of an original triangle in the rings of its corners. Returns one position
 /// for each extraordinary corner.
-Sqrt3Mesh::SharedPlaces Sqrt3Mesh::findSharedPlaces(Vec3<unsigned int> const& corners) const {
-  SharedPlaces places;
+Sqrt3Mesh::SharedPositions Sqrt3Mesh::findSharedPositions(Vec3<unsigned int> const& corners) const {
+  SharedPositions positions;
   for (unsigned int k = 0; k < 3; ++k) {
     unsigned int const group = extraStencilIndex(corners[k]);
     if (group == NO_ID) continue;
-    places.push_back({group, m_groups[group][0].offset(corners[(k + 1) % 3])});
+    positions.push_back({group, m_groups[group][0].offset(corners[(k + 1) % 3])});
   }
-  return places;
+  return positions;
 }
 
 /// If a triangle has several extraordinary corners, replaces the split points that their rings
@@ -176,22 +177,22 @@ Sqrt3Mesh::SharedPlaces Sqrt3Mesh::findSharedPlaces(Vec3<unsigned int> const& co
 void Sqrt3Mesh::mergeSharedRingPoints() {
   if (m_groups.empty()) return;
   m_corners->forEachUsed([&](unsigned int t) {
-    SharedPlaces const places = findSharedPlaces((*m_corners)[t]);
-    if (places.size() < 2) return;
+    SharedPositions const positions = findSharedPositions((*m_corners)[t]);
+    if (positions.size() < 2) return;
     Vec3<float> sum;
-    for (auto const& [group, position] : places) {
-      unsigned int const p = std::as_const(m_groups)[group][1][position];
+    for (auto const& [group, index] : positions) {
+      unsigned int const p = std::as_const(m_groups)[group][1][index];
       sum += (*m_positions)[p];
       removePoint(p);
     }
-    unsigned int const shared = addPoint(sum / static_cast<float>(places.size()));
-    for (auto const& [group, position] : places) m_groups[group][1][position] = shared;
+    unsigned int const shared = addPoint(sum / static_cast<float>(positions.size()));
+    for (auto const& [group, index] : positions) m_groups[group][1][index] = shared;
   });
 }
 
-/// Finds the split point of a triangle of an even level in the rings of its corners. The result has
-/// no group when no corner is extraordinary.
-Sqrt3Mesh::RingPlace Sqrt3Mesh::findRingPlace(unsigned int t) const {
+/// Finds the split point of a triangle in the rings around an extraordinary corner. The triangle
+/// must have an even level. If the split point is in no ring, the `group` of the result is NO_ID.
+Sqrt3Mesh::RingPosition Sqrt3Mesh::findRingPosition(unsigned int t) const {
   if (m_groups.empty()) return {};
   Vec3<unsigned int> const& corners = (*m_corners)[t];
   for (unsigned int k = 0; k < 3; ++k) {
@@ -202,26 +203,25 @@ Sqrt3Mesh::RingPlace Sqrt3Mesh::findRingPlace(unsigned int t) const {
     if (group == NO_ID) continue;
     unsigned int const before = triangleLevel(t) / 2;
     if (before >= m_groups[group].size()) return {};
-    unsigned int const position = m_groups[group][before].offset(corners[(k + 1) % 3]);
-    if (position == NO_ID) return {};
-    return {corners[k], group, before + 1, position};
+    unsigned int const index = m_groups[group][before].offset(corners[(k + 1) % 3]);
+    if (index == NO_ID) return {};
+    return {corners[k], group, before + 1, index};
   }
   return {};
 }
 
-unsigned int Sqrt3Mesh::takeRingPoint(RingPlace const& place) {
-  std::vector<ExtraStencil>& rings = m_groups[place.group];
-  if (rings.size() == place.ring) {
+unsigned int Sqrt3Mesh::takeRingPoint(RingPosition const& at) {
+  std::vector<ExtraStencil>& rings = m_groups[at.group];
+  if (rings.size() == at.ring) {
     rings.emplace_back();
-    createExtraStencil(place.vertex, place.group, place.ring);
+    createExtraStencil(at.vertex, at.group, at.ring);
   }
-  rings[place.ring].addRef();
-  unsigned int const p = std::as_const(rings)[place.ring][place.position];
+  rings[at.ring].addRef();
+  unsigned int const p = std::as_const(rings)[at.ring][at.index];
   if (stencilSize(p) != NO_STENCIL) return p;
 
-  ExtraStencil const& before = rings[place.ring - 1];
-  unsigned int const record[] = {place.vertex, before(place.position, 0),
-                                 before(place.position, 1)};
+  ExtraStencil const& before = rings[at.ring - 1];
+  unsigned int const record[] = {at.vertex, before(at.index, 0), before(at.index, 1)};
   setStencilSize(p, RING);
   for (unsigned int i = 0; i < RING; ++i) {
     stencilPoint(p, i) = record[i];
@@ -235,10 +235,10 @@ unsigned int Sqrt3Mesh::takeRingPoint(RingPlace const& place) {
 void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
   removePointFromStencilBackRefs(point);
   setStencilSize(point, NO_STENCIL);
-  RingPlace const place = findRingPlace(t);
-  if (place.group == NO_ID || place.ring >= m_groups[place.group].size()) return;
-  std::vector<ExtraStencil>& rings = m_groups[place.group];
-  rings[place.ring].removeRef();
+  RingPosition const at = findRingPosition(t);
+  if (at.group == NO_ID || at.ring >= m_groups[at.group].size()) return;
+  std::vector<ExtraStencil>& rings = m_groups[at.group];
+  rings[at.ring].removeRef();
   while (rings.size() > 2 && !rings.back().isUsed()) {
     ExtraStencil const& ring = rings.back();
     for (unsigned int i = ring.size(); i-- > 0;) {
@@ -258,13 +258,13 @@ unsigned int Sqrt3Mesh::recomputeIrregularSplitPoints() {
   for (unsigned int g = 0; g < m_groups.size(); ++g) {
     ExtraStencil const& neighbors = m_groups[g][0];
     for (unsigned int i = 0; i < neighbors.size(); ++i) {
-      SharedPlaces const places =
-          findSharedPlaces({m_groupVertices[g], neighbors(i, 0), neighbors(i, 1)});
-      if (places.size() < 2) continue;
+      SharedPositions const positions =
+          findSharedPositions({m_groupVertices[g], neighbors(i, 0), neighbors(i, 1)});
+      if (positions.size() < 2) continue;
       Vec3<float> sum;
-      for (auto const& [group, position] : places) sum += points[group][position];
-      sum /= static_cast<float>(places.size());
-      for (auto const& [group, position] : places) points[group][position] = sum;
+      for (auto const& [group, index] : positions) sum += points[group][index];
+      sum /= static_cast<float>(positions.size());
+      for (auto const& [group, index] : positions) points[group][index] = sum;
     }
   }
 

@@ -3,7 +3,8 @@
 // To remove a point that has split a triangle, the edges that were flipped towards it are flipped
 // back. Then three triangles are left around the point, and are merged into one. The point becomes
 // the split point of this triangle again. The two points that split a boundary edge are removed
-// together. With them go those on neighbouring boundary edges that belonged to the same triangle.
+// together. If the triangle had other boundary edges, the points that split these edges are removed
+// at the same time.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
@@ -29,7 +30,8 @@ bool Sqrt3Mesh::undoLastRecord() {
 
 bool Sqrt3Mesh::unsubdivide(Vec2<unsigned int> const& inserted) {
   unsigned int const v = inserted.x;
-  // The point may already have been removed together with another pair on the boundary.
+  // If the point has split a boundary edge, it may already have been removed together with the
+  // points of a neighbouring boundary edge.
   if (!m_positions->valid(v) || edgesFrom(v).empty()) return true;
   unsigned int const level = vertexLevel(v);
   if (level == 0) return false;
@@ -87,7 +89,8 @@ void Sqrt3Mesh::dropTriangle(unsigned int t) {
 
 void Sqrt3Mesh::restoreTriangle(Vec2<unsigned int> const& inserted) {
   unsigned int const v = inserted.x;
-  // The edge from the point to the first corner of the triangle before the split.
+  // Finds the edge from the split point v to the first corner that the triangle had before the
+  // split.
   unsigned int const e = findEdge(v, inserted.y);
   unsigned int const prev = edge::prev(e);
   unsigned int const f = across(e), g = across(prev);
@@ -113,15 +116,16 @@ bool Sqrt3Mesh::unsubdivideBoundary(Vec2<unsigned int> const& inserted) {
   unsigned int const s = inserted.x, level = vertexLevel(s);
   if (level <= 2) return false;
 
-  // Finds the boundary edge between the two points of the pair.
+  // The boundary edge was split at two points, s and another one. Finds the edge e between them.
   unsigned int e = boundaryEdgeAt(s, true);
   if (e == NO_ID || vertexLevel(end(e)) != level) e = boundaryEdgeAt(s, false);
   if (e == NO_ID || vertexLevel(start(e)) != level || vertexLevel(end(e)) != level) return false;
   unsigned int const q0 = start(e), q1 = end(e), middleLevel = levelAt(e);
   if (middleLevel % 2 != 0) return false;
 
-  // The middle edge joins the points q0 and q1. If the boundary edges before and after it belonged
-  // to the same triangle, their pairs of points (r0, r1 and r2, r3) must be removed, too.
+  // The edge e, from q0 to q1, is the middle one of the three pieces of a split boundary edge. If
+  // the triangle had other boundary edges, the points that split these edges (r0 and r1, r2 and r3)
+  // must be removed, too.
   unsigned int r0 = NO_ID, r1 = NO_ID, r2 = NO_ID, r3 = NO_ID;
   unsigned int const before = boundaryEdgeAt(q0, false), behind = boundaryEdgeAt(q1, true);
   if (levelAt(before) == middleLevel && isBoundary(edge::prev(before))) {

@@ -52,9 +52,9 @@ void Sqrt3Mesh::removeUnusedPoints() {
 unsigned int Sqrt3Mesh::splitPoint(unsigned int t) {
   unsigned int v = triSplitVertex(t);
   if (v != NO_ID || triangleLevel(t) % 2 != 0) return v;
-  RingPlace const place = findRingPlace(t);
-  if (place.group != NO_ID) {
-    v = takeRingPoint(place);
+  RingPosition const at = findRingPosition(t);
+  if (at.group != NO_ID) {
+    v = takeRingPoint(at);
   } else {
     RegularStencil stencil;
     Vec3<float> const position = computeRegularSplitPoint(t, stencil);
@@ -104,8 +104,8 @@ unsigned int Sqrt3Mesh::pointAlongBoundary(unsigned int e, bool ahead) const {
     if (f == NO_ID || f == e) return p;
     unsigned int const t = edge::triangle(f);
     if (generation(f) < own && triangleLevel(t) % 2 != 0) {
-      // The edge f is coarser than e. If its split points are known already, the nearest of them is
-      // used.
+      // The edge f is coarser than e and will be split at two points. If these exist already,
+      // returns the one nearer to e.
       unsigned int const split = ahead ? triSplitVertex(t) : triSplit2ndVertex(t);
       if (split != NO_ID) return split;
     }

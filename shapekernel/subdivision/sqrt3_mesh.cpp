@@ -121,8 +121,8 @@ RawDataArrayBase* Sqrt3Mesh::findOwnArray(OwnArray const& row) {
   return existsRawMultiDataArray(row.id) ? &getMultiArray(row.id) : nullptr;
 }
 
-/// Returns an own array, or null if it is missing or has another format than the table demands. A
-/// file could contain any array under its identifier.
+/// Returns one of the arrays that belong to the refinement, or null if it is missing or has another
+/// format than ownArrays() demands. A file could contain any array under this identifier.
 RawDataArrayBase* Sqrt3Mesh::acceptOwnArray(OwnArray const& row) {
   RawDataArrayBase* const array = findOwnArray(row);
   if (!array || !existsRawDataArray(row.follows)) return nullptr;
@@ -146,11 +146,11 @@ void Sqrt3Mesh::updateInternalArrayPointers() {
   RawMesh::updateInternalArrayPointers();
   m_positions = findArray<Vec3<float>>(ID_POINTS);
   m_corners = findArray<Vec3<unsigned int>>(ID_TRIANGLES);
-  m_neighborWords = findArray<Vec3<unsigned int>>(ID_EDGE_NEIGHBORS);
+  m_neighbors = findArray<Vec3<unsigned int>>(ID_EDGE_NEIGHBORS);
   m_edgeLists = findMultiArray<unsigned int>(ID_BACK_REFS);
-  m_triangleWords = {findArray<unsigned int>(ID_TRIANGLE_FEATURES),
-                     findArray<unsigned int>(ID_TRIANGLE_FACE_INDICES),
-                     findArray<unsigned int>(ID_TRIANGLEGROUP_INDICES)};
+  m_triangleAttributes = {findArray<unsigned int>(ID_TRIANGLE_FEATURES),
+                          findArray<unsigned int>(ID_TRIANGLE_FACE_INDICES),
+                          findArray<unsigned int>(ID_TRIANGLEGROUP_INDICES)};
   m_attributeIds.clear();
   forEachAttribute([this](auto& attribute) {
     if (attribute.isIndexed()) m_attributeIds.push_back(&attribute.indices());

@@ -282,9 +282,10 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Fills the stencil with the points around a triangle. Returns true when some of them are
   /// missing.
   bool computeRegularStencil(unsigned int t, RegularStencil& s);
-  // Both functions find the stencil points beyond the edge e, whose opposite half-edge is n.
-  // computeStencilSub is for a triangle there that is finer than `level`, computeStencilRec for a
-  // coarser one. They set only o2 unless `full` is true.
+  // Both functions find the three stencil points o1, o2 and o3 that lie beyond the edge e of a
+  // triangle. `level` is the level of the triangle, and n the opposite half-edge of e.
+  // computeStencilSub is for a neighbour that is finer than the triangle, computeStencilRec for a
+  // coarser one. If `full` is false, only o2, the middle one, is set.
   void computeStencilSub(unsigned int e, unsigned int n, unsigned int level, bool full,
                          unsigned int& o1, unsigned int& o2, unsigned int& o3);
   void computeStencilRec(unsigned int e, unsigned int n, bool full, unsigned int level,
@@ -313,10 +314,12 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void removePointFromStencilBackRefs(unsigned int v);
 
   // adaptive_subdivision.cpp
-  /// Refines a triangle of the given level. Returns false when its level has changed.
+  /// Refines a triangle. Returns false when the triangle doesn't have the given level any more, or
+  /// when it can't be refined.
   bool subdivide(unsigned int t, unsigned int level);
-  /// Splits the boundary edge e of a triangle whose split points are known. If `check` isn't 0, the
-  /// boundary edges of the other triangles that came from the same triangle are split first.
+  /// Splits a triangle into three at its boundary edge e. The two points at which e is split must
+  /// exist already. If `check` isn't 0, first refines the neighbouring triangles that aren't finer
+  /// than this one. Returns false on failure.
   bool subdivideBoundary(unsigned int e, int check);
   void splitTriangle(unsigned int t, unsigned int v, unsigned int level);
   void splitBoundaryTriangle(unsigned int e, unsigned int s1, unsigned int s2, unsigned int level);
@@ -355,17 +358,17 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   static constexpr unsigned int NUM_SLOTS = KIND_SLOT + 1;
 
   /// The position of a split point in the rings around an extraordinary vertex.
-  struct RingPlace {
+  struct RingPosition {
     unsigned int vertex = NO_ID;  // the extraordinary vertex
     unsigned int group = NO_ID;
     unsigned int ring = 0;
-    unsigned int position = 0;
+    unsigned int index = 0;
   };
-  struct GroupPlace {
+  struct GroupPosition {
     unsigned int group;
-    unsigned int position;
+    unsigned int index;
   };
-  using SharedPlaces = SmallArray<GroupPlace, 3>;
+  using SharedPositions = SmallArray<GroupPosition, 3>;
 
   // sqrt3_mesh.cpp
   struct OwnArray;
@@ -391,9 +394,10 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     }
   }
   void putSplitVertex(unsigned int t, unsigned int which, unsigned int v) {
-    unsigned int& word = (*m_splitVertices)[t][which];
-    if (v == NO_ID && m_splitVertexBackRefs->valid(word)) (*m_splitVertexBackRefs)[word] = NO_ID;
-    word = v;
+    unsigned int& splitVertex = (*m_splitVertices)[t][which];
+    if (v == NO_ID && m_splitVertexBackRefs->valid(splitVertex))
+      (*m_splitVertexBackRefs)[splitVertex] = NO_ID;
+    splitVertex = v;
     if (v != NO_ID) (*m_splitVertexBackRefs)[v] = t;
   }
   void clearSplitVertices(unsigned int t) {
@@ -407,15 +411,16 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   unsigned int end(unsigned int e) const { return start(edge::next(e)); }
   /// Returns the corner opposite to the edge.
   unsigned int apex(unsigned int e) const { return start(edge::prev(e)); }
-  unsigned int across(unsigned int e) const { return m_neighborWords->components()[e]; }
+  unsigned int across(unsigned int e) const { return m_neighbors->components()[e]; }
   unsigned int levelAt(unsigned int e) const { return triangleLevel(edge::triangle(e)); }
   bool isBoundary(unsigned int e) const { return across(e) == NEIGHBOR_BOUNDARY; }
   EdgeList edgesFrom(unsigned int p) const { return std::as_const(*m_edgeLists)[p]; }
-  /// Stores `word` as the neighbour of e. If it is an edge, also stores e as its neighbour.
-  void link(unsigned int e, unsigned int word) {
-    std::span<unsigned int> const words = m_neighborWords->components();
-    words[e] = word;
-    if (edge::isEdge(word)) words[word] = e;
+  /// Stores the neighbour of e. If the neighbour is an edge, also stores e as the neighbour of that
+  /// edge.
+  void link(unsigned int e, unsigned int neighbor) {
+    std::span<unsigned int> const neighbors = m_neighbors->components();
+    neighbors[e] = neighbor;
+    if (edge::isEdge(neighbor)) neighbors[neighbor] = e;
   }
   /// Changes the start point of a half-edge.
   void moveEdge(unsigned int e, unsigned int point) {
@@ -440,12 +445,12 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void createFirstRings();
   void mergeSharedRingPoints();
   std::vector<Vec3<float>> computeRing(unsigned int v, ExtraStencil const& before) const;
-  RingPlace findRingPlace(unsigned int t) const;
-  unsigned int takeRingPoint(RingPlace const& place);
+  RingPosition findRingPosition(unsigned int t) const;
+  unsigned int takeRingPoint(RingPosition const& at);
   void leaveRing(unsigned int t, unsigned int point);
   template <typename F>
   void forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const;
-  SharedPlaces findSharedPlaces(Vec3<unsigned int> const& corners) const;
+  SharedPositions findSharedPositions(Vec3<unsigned int> const& corners) const;
 
   // stencil_gathering.cpp
   void leaveStencilList(unsigned int p, unsigned int v);
@@ -464,9 +469,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
 
   DataArray<Vec3<float>>* m_positions = nullptr;
   Triples* m_corners = nullptr;
-  Triples* m_neighborWords = nullptr;
+  Triples* m_neighbors = nullptr;
   EdgeLists* m_edgeLists = nullptr;
-  std::array<Words*, 3> m_triangleWords = {};  // features, faces and groups; null if missing
+  std::array<Words*, 3> m_triangleAttributes = {};  // features, faces and groups; null if missing
   std::vector<Triples*> m_attributeIds;  // index arrays of normals and other corner attributes
 
   LevelLists m_triangleLists;

@@ -1,8 +1,9 @@
 // Finds the twelve points around a triangle from which its split point is computed.
 //
-// These are the points that the mesh would have there if all triangles had the level of this one.
-// If a neighbour is finer, the stencil of the point that has split it contains them. If a neighbour
-// is coarser, they are its split point and the split points around.
+// The mesh may be finer or coarser around the triangle. Then the points are used that the mesh
+// would have there if it were refined exactly as far as the triangle. A finer neighbour has been
+// split at a point whose stencil contains the needed points. In a coarser neighbour they are split
+// points: its own and those of the triangles around it.
 
 #include <iostream>
 
@@ -86,8 +87,12 @@ bool Sqrt3Mesh::computeRegularStencil(unsigned int t, RegularStencil& s) {
   return !s.valid();
 }
 
-/// Returns the outer stencil point beyond the edge e, which belongs to a neighbour of the triangle.
-/// `corner` is the start of this edge.
+/// Returns the corner opposite to the edge e in the triangle beyond e. If that triangle is finer or
+/// coarser than the given level, returns the corner that it would have at this level. Returns NO_ID
+/// when the point is missing. `corner` is the start of e.
+///
+/// It is called with edges of the direct neighbours of a triangle, to find the stencil points that
+/// lie beyond these neighbours.
 unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsigned int level) {
   unsigned int const n = across(e);
   if (!edge::isEdge(n)) return NO_ID;
@@ -101,8 +106,8 @@ unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsi
   if (other == level) return p;
   if (boundaryPoint(p)) return NO_ID;
   if (stencilSize(p) == REGULAR) return regStencilPoint(p, regStencilOffset(p, corner), 4);
-  // Returns the third point in the record of the ring point p: the one that is not an end of the
-  // edge e.
+  // The triangle beyond e was split at p, a point of a ring. The record of p names the three
+  // corners of that triangle: the two ends of e and the wanted one.
   for (unsigned int i = 0; i < RING; ++i) {
     unsigned int const c = stencilPoint(p, i);
     if (c != corner && c != end(e)) return c;
@@ -125,7 +130,9 @@ void Sqrt3Mesh::computeStencilSub(unsigned int e, unsigned int n, unsigned int l
     o3 = regStencilPoint(p, offset, 6);
     return;
   }
-  // The edge joins two points of a ring. The points next to them in this ring are the missing ones.
+  // The edge e joins two neighbouring points of a ring around an extraordinary vertex. This vertex
+  // is the middle stencil point o2. The other two are the next points of the ring on both sides of
+  // e.
   o2 = stencilPoint(p, 0);
   unsigned int const group = extraStencilIndex(o2);
   if (!full || group == NO_ID) return;
@@ -139,17 +146,17 @@ void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsig
                                   unsigned int& o1, unsigned int& o2, unsigned int& o3) {
   unsigned int const next = edge::next(n), prev = edge::prev(n);
   unsigned int const a = across(next), b = across(prev);
-  // The points lie beyond one of the two other edges of the coarser triangle. The two cases are
-  // mirror images of each other. `ahead` and `back` return the next and the previous edge in the
-  // direction of the points.
+  // The wanted points lie beyond one of the two other edges of the coarser triangle: beyond `next`
+  // if isAhead is true, otherwise beyond `prev`. The two cases are mirror images. So the functions
+  // ahead and back, which return the next and the previous edge, are exchanged in the second case.
   bool const isAhead =
       edge::isEdge(a) ? levelAt(a) + 1 < level : !edge::isEdge(b) || levelAt(b) + 1 >= level;
   unsigned int const side = isAhead ? next : prev;
   unsigned int &nearPoint = isAhead ? o3 : o1, &farPoint = isAhead ? o1 : o3;
   auto const ahead = [&](unsigned int e) { return isAhead ? edge::next(e) : edge::prev(e); };
   auto const back = [&](unsigned int e) { return isAhead ? edge::prev(e) : edge::next(e); };
-  // splitBack and splitAhead return the two points at which the boundary edge of a triangle will be
-  // split, in the direction that isAhead selects.
+  // The boundary edge of a triangle will be split at two points. If isAhead is true, splitAhead
+  // returns the first of them and splitBack the second, otherwise the other way round.
   auto const splitBack = [&](unsigned int e) {
     unsigned int const t = edge::triangle(e);
     return isAhead ? triSplit2ndVertex(t) : triSplitVertex(t);

@@ -60,10 +60,10 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
   /// Sets the number of points. New ids are 0xFFFFFFFF.
   void init(unsigned int n) {
     m_points.resize(n, NO_ID);
-    m_places.clear();
+    m_sortedIndices.clear();
   }
   unsigned int& operator[](unsigned int i) override {
-    m_places.clear();
+    m_sortedIndices.clear();
     return m_points[i];
   }
   unsigned int const& operator[](unsigned int i) const override { return m_points[i]; }
@@ -77,32 +77,32 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
   unsigned int size() const { return static_cast<unsigned int>(m_points.size()); }
   /// Returns the first index of a point, or 0xFFFFFFFF if it isn't in the ring.
   unsigned int offset(unsigned int point) const {
-    if (!m_places.empty()) {
-      auto const found = std::ranges::lower_bound(m_places, std::pair(point, 0u));
-      return found == m_places.end() || found->first != point ? NO_ID : found->second;
+    if (!m_sortedIndices.empty()) {
+      auto const found = std::ranges::lower_bound(m_sortedIndices, std::pair(point, 0u));
+      return found == m_sortedIndices.end() || found->first != point ? NO_ID : found->second;
     }
     auto const found = std::ranges::find(m_points, point);
     return found == m_points.end() ? NO_ID : static_cast<unsigned int>(found - m_points.begin());
   }
-  /// Sorts the ids of a large ring so that offset() is fast. Writing to a point of the ring ends
-  /// this.
+  /// Prepares a large ring for fast calls of offset(), by storing a sorted copy of its ids. Any
+  /// write access to a point of the ring deletes this copy.
   void sortPlaces() {
     if (size() <= 64) return;
-    m_places.clear();
-    for (unsigned int i = 0; i < size(); ++i) m_places.emplace_back(m_points[i], i);
-    std::ranges::sort(m_places);
+    m_sortedIndices.clear();
+    for (unsigned int i = 0; i < size(); ++i) m_sortedIndices.emplace_back(m_points[i], i);
+    std::ranges::sort(m_sortedIndices);
   }
   bool valid() const { return std::ranges::find(m_points, NO_ID) == m_points.end(); }
 
   void addRef() { ++m_numRefs; }
-  /// Returns true when no triangle uses the ring any more.
+  /// Decreases the number of triangles that use the ring. Returns true when none is left.
   bool removeRef() { return --m_numRefs == 0; }
   bool isUsed() const { return m_numRefs != 0; }
 
  private:
   std::vector<unsigned int> m_points;
   // Ids of the points with their indices, sorted.
-  std::vector<std::pair<unsigned int, unsigned int>> m_places;
+  std::vector<std::pair<unsigned int, unsigned int>> m_sortedIndices;
   unsigned int m_numRefs = 0;
 };
 

@@ -9,7 +9,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Sines below this value count as zero, as does the length of a sum of unit vectors.
+/// A triangle is skipped as flat when the sine of its first angle is below this value. A sum of
+/// unit normals that is shorter than this value gives a zero normal.
 constexpr float EPSILON = 0x1p-23f;
 
 }  // namespace
@@ -96,7 +97,7 @@ unsigned int Sqrt3Mesh::numOrphanedPoints() const {
 }
 
 bool Sqrt3Mesh::consistencyCheck() const {
-  if (!m_corners || !m_neighborWords || !m_triangleLists.levels || !m_splitVertices) return false;
+  if (!m_corners || !m_neighbors || !m_triangleLists.levels || !m_splitVertices) return false;
   if (numTriangleLevels() == 0 && !m_corners->empty()) return false;
   for (unsigned int t = m_corners->nextUsed(0); t < m_corners->numSlots();
        t = m_corners->nextUsed(t + 1)) {
@@ -110,8 +111,8 @@ bool Sqrt3Mesh::consistencyCheck() const {
       lowest = std::min(lowest, levelAt(e));
       highest = std::max(highest, levelAt(e));
     }
-    // When no triangle around the point has an even level, `lowest` is still NO_ID and the unsigned
-    // difference is 1.
+    // If no triangle around the point has an even level, `lowest` is still NO_ID. The unsigned
+    // difference is then 1, so the test passes.
     if (highest - lowest > 2) {
       std::cerr << "check failed: level difference around vertex fan is too high" << std::endl;
       return false;

@@ -41,8 +41,9 @@ double Axis::wrappedByPeriod(double t) const {
   double const first = knots.front(), last = knots.back();
   if (t < first) t += std::ceil((first - t) / period) * period;
   if (t > last) t -= std::ceil((t - last) / period) * period;
-  // A part of a periodic surface is shorter than the period, so t may lie outside it even after
-  // wrapping. Then t is moved to the side of the end that is nearer.
+  // The domain may be shorter than the period if the surface was cut out of a periodic one. Then t
+  // may still lie outside the domain. In this case t is moved next to the end of the domain that is
+  // nearer.
   if (t < first && t + period - last < first - t) t += period;
   // A very large parameter has too few digits left to tell its position within the period. It
   // becomes the start of the domain.

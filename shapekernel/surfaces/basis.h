@@ -77,9 +77,9 @@ inline void computeBernsteinFactors(D degree, double s, double rate, double* row
     for (int k = d + 1; k <= degree; ++k) {
       double previous = 0;
       for (int i = 0; i < k; ++i) {
-        double const share = k * rate * row[i];
-        row[i] = previous - share;
-        previous = share;
+        double const term = k * rate * row[i];
+        row[i] = previous - term;
+        previous = term;
       }
       row[k] = previous;
     }
@@ -98,9 +98,9 @@ inline DerivativeSums<Order> sumRows(D degree, WeightedPoint const* points, std:
                                      double const* factors) {
   auto const sum = [&](int orderU, int orderV) {
     WeightedPoint const* const row = points + orderU * distance;
-    double const* const share = factors + orderV * (degree + 1);
-    WeightedPoint result = share[0] * row[0];
-    for (int j = 1; j <= degree; ++j) result += share[j] * row[j];
+    double const* const rowFactors = factors + orderV * (degree + 1);
+    WeightedPoint result = rowFactors[0] * row[0];
+    for (int j = 1; j <= degree; ++j) result += rowFactors[j] * row[j];
     return result;
   };
   if constexpr (Order == 0) return {sum(0, 0)};
@@ -115,8 +115,8 @@ template <int Order>
 inline Derivatives<Order> divideByWeight(DerivativeSums<Order> const& sums, bool isRational) {
   DerivativeSums<Order> d = sums;
   if (isRational) {
-    double const share = 1 / sums[0].weight();
-    for (std::size_t i = 1; i < d.size(); ++i) d[i] = share * d[i];
+    double const inverse = 1 / sums[0].weight();
+    for (std::size_t i = 1; i < d.size(); ++i) d[i] = inverse * d[i];
     std::array<double, std::tuple_size_v<DerivativeSums<Order>>> w;
     for (std::size_t i = 1; i < d.size(); ++i) w[i] = d[i].weight();
     d[0] = d[0] / sums[0].weight();

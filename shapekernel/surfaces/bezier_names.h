@@ -174,43 +174,47 @@ class BezierNames {
     surface().insertSurfaceParamsV(parameters, isoValues, curve, tolerance);
   }
 
-  void bezierFindParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
+  void bezierFindParameter(Uv& uv, Vec& point, Vec const& queryPoint, double pointTolerance,
                            double sampleTolerance, bool startGiven, double uMin, double uMax,
                            double vMin, double vMax, bool seedFromUV) const {
-    surface().findParameter(uv, point, target, pointTolerance, sampleTolerance, startGiven, uMin,
-                            uMax, vMin, vMax, seedFromUV);
+    surface().findParameter(uv, point, queryPoint, pointTolerance, sampleTolerance, startGiven,
+                            uMin, uMax, vMin, vMax, seedFromUV);
   }
-  void bezierFindParameter(double& t, Uv& uv, Vec& point, Vec const& target,
+  void bezierFindParameter(double& t, Uv& uv, Vec& point, Vec const& queryPoint,
                            DomainCurve const& curve, double pointTolerance, double sampleTolerance,
                            bool startGiven) const {
-    surface().findParameter(t, uv, point, target, curve, pointTolerance, sampleTolerance,
+    surface().findParameter(t, uv, point, queryPoint, curve, pointTolerance, sampleTolerance,
                             startGiven);
   }
-  void bezierFindParameterFixedU(double& v, Vec& point, Vec const& target, double pointTolerance,
-                                 double sampleTolerance, bool startGiven) const {
-    surface().findParameterFixedU(v, point, target, pointTolerance, sampleTolerance, startGiven);
+  void bezierFindParameterFixedU(double& v, Vec& point, Vec const& queryPoint,
+                                 double pointTolerance, double sampleTolerance,
+                                 bool startGiven) const {
+    surface().findParameterFixedU(v, point, queryPoint, pointTolerance, sampleTolerance,
+                                  startGiven);
   }
-  void bezierFindParameterFixedV(double& u, Vec& point, Vec const& target, double pointTolerance,
-                                 double sampleTolerance, bool startGiven) const {
-    surface().findParameterFixedV(u, point, target, pointTolerance, sampleTolerance, startGiven);
+  void bezierFindParameterFixedV(double& u, Vec& point, Vec const& queryPoint,
+                                 double pointTolerance, double sampleTolerance,
+                                 bool startGiven) const {
+    surface().findParameterFixedV(u, point, queryPoint, pointTolerance, sampleTolerance,
+                                  startGiven);
   }
-  void bezierFindInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin,
+  void bezierFindInitialParameter(Uv& uv, Vec const& queryPoint, double tolerance, double uMin,
                                   double uMax, double vMin, double vMax) const {
-    surface().findInitialParameter(uv, target, tolerance, uMin, uMax, vMin, vMax);
+    surface().findInitialParameter(uv, queryPoint, tolerance, uMin, uMax, vMin, vMax);
   }
-  void bezierFindInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance, double uMin,
-                                        double uMax, double vMin, double vMax) const {
-    surface().findInitialParameterFromUV(uv, target, tolerance, uMin, uMax, vMin, vMax);
+  void bezierFindInitialParameterFromUV(Uv& uv, Vec const& queryPoint, double tolerance,
+                                        double uMin, double uMax, double vMin, double vMax) const {
+    surface().findInitialParameterFromUV(uv, queryPoint, tolerance, uMin, uMax, vMin, vMax);
   }
-  double bezierFindInitialParameter(Vec const& target, DomainCurve const& curve, double tolerance,
-                                    int firstKnot, int lastKnot) const {
-    return surface().findInitialParameter(target, curve, tolerance, firstKnot, lastKnot);
+  double bezierFindInitialParameter(Vec const& queryPoint, DomainCurve const& curve,
+                                    double tolerance, int firstKnot, int lastKnot) const {
+    return surface().findInitialParameter(queryPoint, curve, tolerance, firstKnot, lastKnot);
   }
-  double bezierFindInitialParameterFixedU(Vec const& target, double tolerance) const {
-    return surface().findInitialParameterFixedU(target, tolerance);
+  double bezierFindInitialParameterFixedU(Vec const& queryPoint, double tolerance) const {
+    return surface().findInitialParameterFixedU(queryPoint, tolerance);
   }
-  double bezierFindInitialParameterFixedV(Vec const& target, double tolerance) const {
-    return surface().findInitialParameterFixedV(target, tolerance);
+  double bezierFindInitialParameterFixedV(Vec const& queryPoint, double tolerance) const {
+    return surface().findInitialParameterFixedV(queryPoint, tolerance);
   }
 
   double bezierArcLength(Array<double>& parameters, Array<Vec>& points, Array<Vec>& normals,

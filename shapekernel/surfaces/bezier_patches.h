@@ -27,9 +27,11 @@ inline WeightedPoint const& weightedPoint(BezierPatches const& patches, std::siz
   return patches.points[k];
 }
 
-/// Does the same as Axis::computeFactors, but for Bezier segments, each of which has its own degree
-/// + 1 points. A parameter on a knot belongs to the interval before the knot, not to the one after
-/// it.
+/// Computes the factors by which the Bezier points of one direction are multiplied at the parameter
+/// t, and returns the index of the first of these points. `rows` receives degree + 1 factors for
+/// the value, then a row for each derivative.
+///
+/// A parameter on a knot belongs to the interval before the knot, not to the one after it.
 template <int Order, typename D>
 int computeBezierFactors(Axis const& axis, double t, D knownDegree, double* rows) {
   int const i = findIntervalBefore(t, axis.knots);

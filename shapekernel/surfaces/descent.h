@@ -1,5 +1,5 @@
-// Finds the closest point of a surface to a query point (`target`), starting from parameters near
-// it. It uses Newton steps that reduce the squared distance.
+// Finds the closest point of a surface to a query point, starting from parameters near it. It uses
+// Newton steps that reduce the squared distance.
 //
 // Four rules make the search robust:
 //   - At the end of its range, a parameter stays fixed while the distance would grow inwards.
@@ -37,22 +37,22 @@ class Descent {
  public:
   using Vec = math::Vec3<double>;
 
-  Descent(Vec const& target, SearchRange const& u, SearchRange const& v, Evaluate evaluate)
-      : m_target(target), m_ranges{u, v}, m_evaluate(evaluate) {}
+  Descent(Vec const& queryPoint, SearchRange const& u, SearchRange const& v, Evaluate evaluate)
+      : m_queryPoint(queryPoint), m_ranges{u, v}, m_evaluate(evaluate) {}
 
   /// Improves the parameters `uv` and returns the surface point there. Stops when the point lies
   /// within `distance` of the query point, or when the line between the two is perpendicular to the
   /// surface, with `epsilon` as the tolerance for the cosine.
   Vec run(math::Vec2<double>& uv, double distance, double epsilon) {
     double const none[2] = {};
-    Place here = look(moved({{uv.x, uv.y}, {}}, none)), best = here;
-    while (here.distance > distance * distance && m_numLooks <= MOST_STEPS) {
+    Evaluation here = evaluateAt(moved({{uv.x, uv.y}, {}}, none)), best = here;
+    while (here.distance > distance * distance && m_numEvaluations <= MOST_EVALUATIONS) {
       bool isFree[2], isDone = true;
-      for (int axis : {0, 1}) isFree[axis] = !isHeld(here, axis);
+      for (int axis : {0, 1}) isFree[axis] = !staysAtEnd(here, axis);
       for (int axis : {0, 1}) {
         double const slope = here.slope(axis);
-        isDone &=
-            !isFree[axis] || slope * slope <= epsilon * epsilon * here.speed(axis) * here.distance;
+        isDone &= !isFree[axis] ||
+                  slope * slope <= epsilon * epsilon * here.sqrSpeed(axis) * here.distance;
       }
       if (isDone || !step(here, isFree[0], isFree[1])) break;
       if (here.distance <= best.distance) best = here;
@@ -62,7 +62,10 @@ class Descent {
   }
 
  private:
-  static constexpr int MOST_STEPS = 17;
+  static constexpr int MOST_EVALUATIONS = 17;
+  /// A step that has increased the distance is shortened to this fraction, unless the slopes at its
+  /// ends indicate a better one.
+  static constexpr double USUAL_FRACTION = 0.25;
 
   /// Second derivatives of half the squared distance to the query point, or approximations of them.
   struct Bends {
@@ -80,7 +83,7 @@ class Descent {
     /// -1 if on that of smaller ones; otherwise 0.
     int side[2];
   };
-  struct Place : Position {
+  struct Evaluation : Position {
     Derivatives<2> d;
     Vec offset;       ///< vector from the query point to the surface point
     double distance;  ///< squared distance to the query point
@@ -88,19 +91,22 @@ class Descent {
     Vec const& tangent(int axis) const { return d[1 + axis]; }
     // First and second derivative of half the squared distance along one axis.
     double slope(int axis) const { return offset.dot(tangent(axis)); }
-    double bend(int axis) const { return speed(axis) + offset.dot(d[4 + axis]); }
+    double bend(int axis) const { return sqrSpeed(axis) + offset.dot(d[4 + axis]); }
     Bends bends() const {
       return {{bend(0), bend(1)}, tangent(0).dot(tangent(1)) + offset.dot(d[3])};
     }
-    /// The second derivatives that a flat surface with the same tangents would have.
-    Bends bendsOfTangents() const { return {{speed(0), speed(1)}, tangent(0).dot(tangent(1))}; }
+    /// Returns the second derivatives that half the squared distance would have if the surface were
+    /// flat, with the same tangents.
+    Bends bendsOfTangents() const {
+      return {{sqrSpeed(0), sqrSpeed(1)}, tangent(0).dot(tangent(1))};
+    }
 
-    double speed(int axis) const { return tangent(axis).squaredLength(); }
+    double sqrSpeed(int axis) const { return tangent(axis).squaredLength(); }
     bool leadsOut(int axis) const { return this->side[axis] * slope(axis) > 0; }
   };
 
-  Place look(Position const& position) {
-    ++m_numLooks;
+  Evaluation evaluateAt(Position const& position) {
+    ++m_numEvaluations;
     double t[2];
     for (int axis : {0, 1}) {
       // At a crease, the parameter is moved by a rounding error to the side being searched, so that
@@ -108,18 +114,19 @@ class Descent {
       SearchRange const& range = m_ranges[axis];
       t[axis] = position.at[axis];
       if (range.first < t[axis] && t[axis] < range.last) {
-        t[axis] += position.side[axis] * hair(axis);
+        t[axis] += position.side[axis] * roundingError(axis);
       }
     }
-    Place place{position, m_evaluate(t[0], t[1]), {}, {}};
-    place.offset = place.d[0] - m_target;
-    place.distance = place.offset.squaredLength();
-    return place;
+    Evaluation evaluation{position, m_evaluate(t[0], t[1]), {}, {}};
+    evaluation.offset = evaluation.d[0] - m_queryPoint;
+    evaluation.distance = evaluation.offset.squaredLength();
+    return evaluation;
   }
 
-  /// Returns whether a parameter must stay at the end of its smooth piece. If the distance falls on
-  /// the other side of the crease, moves `here` to that side and returns false.
-  bool isHeld(Place& here, int axis) {
+  /// Returns whether a parameter must stay where it is, at a crease or at an end of its range. If
+  /// the distance falls on the other side of the crease, moves `here` to that side and returns
+  /// false.
+  bool staysAtEnd(Evaluation& here, int axis) {
     SearchRange const& range = m_ranges[axis];
     if (!(range.first < range.last)) return true;
     if (!here.leadsOut(axis)) return false;
@@ -127,14 +134,14 @@ class Descent {
     next.side[axis] = -here.side[axis];
     bool const isAtFirst = here.at[axis] == range.first;
     if (isAtFirst || here.at[axis] == range.last) {
-      if (!range.isWhole || m_wentRound[axis]) return true;
-      m_wentRound[axis] = true;
+      if (!range.isWhole || m_crossedSeam[axis]) return true;
+      m_crossedSeam[axis] = true;
       next.at[axis] = isAtFirst ? range.last : range.first;
     }
-    Place const there = look(next);
+    Evaluation const there = evaluateAt(next);
     // The surface is connected here if the gap is small. The limit also depends on the length of
     // the surface, because small models have smaller gaps.
-    double const length = std::sqrt(here.speed(axis)) * (range.last - range.first);
+    double const length = std::sqrt(here.sqrSpeed(axis)) * (range.last - range.first);
     double const gap = std::min(ParametricBase::m_doublePointEpsilon, 1e-5 * length);
     bool const isConnected = std::sqrt(there.distance) <= std::sqrt(here.distance) + gap;
     if (!isConnected || there.leadsOut(axis)) return true;
@@ -143,7 +150,7 @@ class Descent {
   }
 
   /// Makes one step that reduces the distance. Returns false if there is none.
-  bool step(Place& here, bool isFreeU, bool isFreeV) {
+  bool step(Evaluation& here, bool isFreeU, bool isFreeV) {
     double move[2] = {};
     double const u = here.slope(0), v = here.slope(1);
     bool const isBoth = isFreeU && isFreeV;
@@ -153,35 +160,37 @@ class Descent {
     if (isBoth && bends.haveMinimum()) {
       move[0] = (bends.mixed * v - bends.along[1] * u) / bends.determinant();
       move[1] = (bends.mixed * u - bends.along[0] * v) / bends.determinant();
-      // If one parameter would leave the smooth piece, only the other one is changed.
+      // If one parameter would cross a crease or an end of its range, only the other one is
+      // changed.
       if (here.side[0] * move[0] < 0) return step(here, false, true);
       if (here.side[1] * move[1] < 0) return step(here, true, false);
       keepInRange(here, bends, move);
     } else {
       auto const alone = [&](int axis) {
-        double const bend = isBoth || !(here.bend(axis) > 0) ? here.speed(axis) : here.bend(axis);
+        double const bend =
+            isBoth || !(here.bend(axis) > 0) ? here.sqrSpeed(axis) : here.bend(axis);
         return bend > 0 ? -here.slope(axis) / bend : 0;
       };
       if (isFreeU) move[0] = alone(0);
       if (isFreeV) move[1] = alone(1);
     }
 
-    for (bool isCut = false; m_numLooks <= MOST_STEPS; isCut = true) {
+    for (bool isCut = false; m_numEvaluations <= MOST_EVALUATIONS; isCut = true) {
       Position const next = moved(here, move);
       constexpr double EPSILON = std::numeric_limits<double>::epsilon();
       if (!(std::abs(next.at[0] - here.at[0]) > EPSILON) &&
           !(std::abs(next.at[1] - here.at[1]) > EPSILON)) {
         return false;
       }
-      Place const there = look(next);
+      Evaluation const there = evaluateAt(next);
       if (there.distance <= here.distance * (1 + 4 * EPSILON)) {
         here = there;
         return true;
       }
       if (isCut || !cutAtCrease(here, move)) {
-        double const share = isBoth ? 0.25 : shareUpToCrease(here, there, move);
-        move[0] *= share;
-        move[1] *= share;
+        double const fraction = isBoth ? USUAL_FRACTION : fractionUpToCrease(here, there, move);
+        move[0] *= fraction;
+        move[1] *= fraction;
       }
     }
     return false;
@@ -190,7 +199,7 @@ class Descent {
   /// If a step leaves the ranges, replaces it by the best step within them: one parameter ends at
   /// its bound, and the other is adjusted to that. Without the adjustment, the step would lead far
   /// away from the closest point where the tangents are nearly parallel.
-  void keepInRange(Place const& here, Bends const& bends, double* move) const {
+  void keepInRange(Evaluation const& here, Bends const& bends, double* move) const {
     double const newton[2] = {move[0], move[1]};
     double least = std::numeric_limits<double>::max();
     for (int axis : {0, 1}) {
@@ -215,13 +224,16 @@ class Descent {
     return std::min(std::max(m_ranges[axis].first, t), m_ranges[axis].last);
   }
 
-  /// Returns the fraction to which a step is shortened after it has increased the distance. If the
-  /// distance falls from both ends of the step towards its middle, there may be a crease between
-  /// them. Then the fraction leads to the point where both slopes would meet.
-  static double shareUpToCrease(Place const& here, Place const& there, double const* move) {
+  /// Returns the fraction to which a step is shortened after it has increased the distance.
+  ///
+  /// If the distance falls from both ends of the step towards its middle, there may be a crease
+  /// between them. Then the tangents to the distance function at both ends are extended, and the
+  /// step ends where they intersect.
+  static double fractionUpToCrease(Evaluation const& here, Evaluation const& there,
+                                   double const* move) {
     double const atHere = here.slope(0) * move[0] + here.slope(1) * move[1];
     double const atThere = there.slope(0) * move[0] + there.slope(1) * move[1];
-    if (!(atThere > 0)) return 0.25;
+    if (!(atThere > 0)) return USUAL_FRACTION;
     double const rise = (there.distance - here.distance) / 2;
     return std::clamp((atThere - rise) / (atThere - atHere), 0.01, 0.99);
   }
@@ -247,7 +259,7 @@ class Descent {
   /// Shortens a step so that it ends at the first crease that it crosses. Returns false if it
   /// crosses none.
   bool cutAtCrease(Position const& from, double* move) const {
-    double share = 1;
+    double fraction = 1;
     for (int axis : {0, 1}) {
       SearchRange const& range = m_ranges[axis];
       double const start = from.at[axis], length = move[axis];
@@ -255,14 +267,14 @@ class Descent {
       if (length == 0) continue;
       for (int k = int(findInterval(start, range.knots.knots)) + (length > 0); 0 < k && k < last;
            k += direction) {
-        double const part = (range.knots.knots[k] - start) / length;
-        if (part >= share) break;
-        if (part > 0 && isCrease(range, k)) share = part;
+        double const atKnot = (range.knots.knots[k] - start) / length;
+        if (atKnot >= fraction) break;
+        if (atKnot > 0 && isCrease(range, k)) fraction = atKnot;
       }
     }
-    move[0] *= share;
-    move[1] *= share;
-    return share < 1;
+    move[0] *= fraction;
+    move[1] *= fraction;
+    return fraction < 1;
   }
 
   static bool isCrease(SearchRange const& range, int knot) {
@@ -272,21 +284,21 @@ class Descent {
   int findCrease(int axis, double t) const {
     SearchRange const& range = m_ranges[axis];
     if (range.knots.knots.size() < 3) return 0;
-    int const k = int(findInterval(t + hair(axis), range.knots.knots));
-    return t - range.knots.knots[k] <= hair(axis) && isCrease(range, k) ? k : 0;
+    int const k = int(findInterval(t + roundingError(axis), range.knots.knots));
+    return t - range.knots.knots[k] <= roundingError(axis) && isCrease(range, k) ? k : 0;
   }
   /// Returns a length in the domain that is as small as a rounding error.
-  double hair(int axis) const {
+  double roundingError(int axis) const {
     SearchRange const& range = m_ranges[axis];
     return 4 * std::numeric_limits<double>::epsilon() *
            std::max(std::abs(range.first), std::abs(range.last));
   }
 
-  Vec m_target;
+  Vec m_queryPoint;
   SearchRange m_ranges[2];
   Evaluate m_evaluate;
-  int m_numLooks = 0;
-  bool m_wentRound[2] = {};
+  int m_numEvaluations = 0;
+  bool m_crossedSeam[2] = {};
 };
 
 }  // namespace pxg::geometry

@@ -19,9 +19,9 @@ inline DerivativeSums<Order> sumPoints(Net const& net, DegreeU degreeU, DegreeV 
   auto rows = makeRows<WeightedPoint, Order>(degreeV);
   for (int j = 0; j <= degreeV; ++j, start += net.step(1)) {
     for (int n = 0; n <= Order; ++n) {
-      double const* const share = factorsU + n * (degreeU + 1);
-      WeightedPoint sum = share[0] * weightedPoint(net, start);
-      for (int i = 1; i <= degreeU; ++i) sum += share[i] * weightedPoint(net, start + i);
+      double const* const rowFactors = factorsU + n * (degreeU + 1);
+      WeightedPoint sum = rowFactors[0] * weightedPoint(net, start);
+      for (int i = 1; i <= degreeU; ++i) sum += rowFactors[i] * weightedPoint(net, start + i);
       rows[n * (degreeV + 1) + j] = sum;
     }
   }
@@ -69,7 +69,7 @@ template <int Order>
 
 }  // namespace
 
-void NURBSSurface::finish(std::span<Vec> values) const {
+void NURBSSurface::applyTransforms(std::span<Vec> values) const {
   // In a direction of degree 1 the second derivative is defined as 0, although on a rational
   // surface its exact value may differ.
   if (values.size() > 4 && degreeU() == 1) values[4] = {};
@@ -82,27 +82,27 @@ void NURBSSurface::finish(std::span<Vec> values) const {
 }
 
 template <int Order>
-Derivatives<Order> NURBSSurface::unmovedDerivativesAt(double u, double v) const {
+Derivatives<Order> NURBSSurface::untransformedDerivativesAt(double u, double v) const {
   return evaluate<Order>(m_net, caches().patches, caches().unrolledKnots, u, v);
 }
-template Derivatives<0> NURBSSurface::unmovedDerivativesAt<0>(double, double) const;
-template Derivatives<1> NURBSSurface::unmovedDerivativesAt<1>(double, double) const;
+template Derivatives<0> NURBSSurface::untransformedDerivativesAt<0>(double, double) const;
+template Derivatives<1> NURBSSurface::untransformedDerivativesAt<1>(double, double) const;
 
 void NURBSSurface::eval(Vec& point, double u, double v) const {
-  point = unmovedDerivativesAt<0>(u, v)[0];
-  finish({&point, 1});
+  point = untransformedDerivativesAt<0>(u, v)[0];
+  applyTransforms({&point, 1});
 }
 
 void NURBSSurface::evalD1(Vec& point, Vec& du, Vec& dv, double u, double v) const {
-  auto d = unmovedDerivativesAt<1>(u, v);
-  finish(d);
+  auto d = untransformedDerivativesAt<1>(u, v);
+  applyTransforms(d);
   point = d[0], du = d[1], dv = d[2];
 }
 
 void NURBSSurface::evalD2(Vec& point, Vec& du, Vec& dv, Vec& duv, Vec& duu, Vec& dvv, double u,
                           double v) const {
-  auto d = unmovedDerivativesAt<2>(u, v);
-  finish(d);
+  auto d = untransformedDerivativesAt<2>(u, v);
+  applyTransforms(d);
   point = d[0], du = d[1], dv = d[2], duv = d[3], duu = d[4], dvv = d[5];
 }
 

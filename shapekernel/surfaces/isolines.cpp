@@ -74,7 +74,7 @@ void evalSegments(int degree, Axis const& along, WeightedPoint const* curve, boo
   double start = 0, end = 0;
   WeightedPoint const* segment = curve;
   for (std::size_t i = 0; i < parameters.size();) {
-    Four places{};
+    Four fractions{};
     std::size_t count = 0;
     for (; count < MOST && i + count < parameters.size(); ++count) {
       double const t = along.wrapped(parameters[i + count]);
@@ -84,9 +84,9 @@ void evalSegments(int degree, Axis const& along, WeightedPoint const* curve, boo
         start = along.knots[interval], end = along.knots[interval + 1];
         segment = curve + interval * (degree + 1);
       }
-      places[count] = (t - start) / (end - start);
+      fractions[count] = (t - start) / (end - start);
     }
-    computeBernsteinPolynomials(degree, places, factors.data());
+    computeBernsteinPolynomials(degree, fractions, factors.data());
     for (std::size_t k = 0; k < count; ++k, ++i) {
       WeightedPoint sum = factors[0][k] * segment[0];
       for (int j = 1; j <= degree; ++j) sum += factors[j][k] * segment[j];
@@ -114,7 +114,7 @@ void NURBSSurface::evalIsoline(PreparedParameters const& parameters, std::size_t
         divideByWeight<0>(sumRows<0>(parameters.length - 1, curve + parameters.starts[first + i], 0,
                                      &parameters.factors[(first + i) * parameters.length]),
                           isRational())[0];
-    finish({&points[i], 1});
+    applyTransforms({&points[i], 1});
   }
 }
 
@@ -186,7 +186,7 @@ void NURBSSurface::evalIsoline(int fixedAxis, double value, std::span<double con
     }
   }
   if (!m_evalTransform && !m_shellEvalTransform) return;
-  for (Vec& point : points) finish({&point, 1});
+  for (Vec& point : points) applyTransforms({&point, 1});
 }
 
 template <int Order>
@@ -209,7 +209,7 @@ Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
     if constexpr (Order >= 1) std::swap(d[1], d[2]);
     if constexpr (Order >= 2) std::swap(d[4], d[5]);
   }
-  finish(d);
+  applyTransforms(d);
   return d;
 }
 

@@ -58,12 +58,13 @@ void makeRoom(ControlNet& net, bool isRational) {
   if (isRational) net.weights.resize(net.points.size());
 }
 
-/// Copies `count` points along an axis to another net, from the index `first` to the index `place`.
-/// Both nets must have the same number of points in the other direction.
-void copyPoints(ControlNet const& from, int first, int count, ControlNet& to, int place, int axis) {
+/// Copies `count` points along an axis to another net, from the index `first` to the index
+/// `firstTo`. Both nets must have the same number of points in the other direction.
+void copyPoints(ControlNet const& from, int first, int count, ControlNet& to, int firstTo,
+                int axis) {
   for (int row = 0; row < from.axes[1 - axis].numPoints; ++row) {
     std::size_t i = first * from.step(axis) + row * from.step(1 - axis);
-    std::size_t j = place * to.step(axis) + row * to.step(1 - axis);
+    std::size_t j = firstTo * to.step(axis) + row * to.step(1 - axis);
     for (int k = 0; k < count; ++k, i += from.step(axis), j += to.step(axis)) {
       to.points[j] = from.points[i];
       if (to.isRational()) to.weights[j] = from.weight(i);

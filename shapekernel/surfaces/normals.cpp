@@ -23,11 +23,11 @@ double tangentEpsilon(NURBSSurface const& surface) {
 }  // namespace
 
 template <int Order>
-struct NURBSSurface::Local {
+struct NURBSSurface::TangentData {
   Derivatives<Order> d;
   // Tangents up to this length count as zero.
   double epsilon = std::numeric_limits<double>::epsilon();
-  bool isMoved = false;  // true if the derivatives belong to a point nearby
+  bool isFromNearby = false;  // true if the derivatives belong to a point nearby
 
   Vec const& point() const { return d[0]; }
   Vec tangentU() const { return d[1].normalized(epsilon); }
@@ -51,7 +51,7 @@ struct NURBSSurface::Local {
   void getIsolineCurvatures(double& alongU, double& alongV, double minSpeed) const {
     auto const curvature = [&](Vec const& d1, Vec const& d2) {
       double const speed = d1.length();
-      bool const isKnown = speed > minSpeed && !isMoved;
+      bool const isKnown = speed > minSpeed && !isFromNearby;
       return isKnown ? d1.cross(d2).length() / (speed * speed * speed) : -1;
     };
     alongU = curvature(d[1], d[4]);
@@ -60,24 +60,24 @@ struct NURBSSurface::Local {
 };
 
 template <int Order>
-auto NURBSSurface::localAt(double u, double v) const -> Local<Order> {
-  Local<Order> local{derivativesAt<Order>(u, v)};
-  if (!hasDegeneratedSides()) return local;
+auto NURBSSurface::tangentDataAt(double u, double v) const -> TangentData<Order> {
+  TangentData<Order> data{derivativesAt<Order>(u, v)};
+  if (!hasDegeneratedSides()) return data;
   double at[2] = {u, v};
   int const sides = degeneratedSidesOfParams(at[0], at[1], m_nurbsEpsilon);
-  if (sides == 0) return local;
+  if (sides == 0) return data;
 
-  Vec const point = local.point();
-  local.epsilon = tangentEpsilon(*this);
-  local.isMoved = true;
+  Vec const point = data.point();
+  data.epsilon = tangentEpsilon(*this);
+  data.isFromNearby = true;
   bool const isOnSideOfV = sides & (DEGENERATED_V_MIN | DEGENERATED_V_MAX);
   double distance[2] = {m_nurbsEpsilon, m_nurbsEpsilon};
   for (int evaluations = 1;; ++evaluations) {
-    local.d = derivativesAt<Order>(at[0], at[1]);
+    data.d = derivativesAt<Order>(at[0], at[1]);
     int axis;
-    if (!isOnSideOfV && local.tangentV() == Vec()) {
+    if (!isOnSideOfV && data.tangentV() == Vec()) {
       axis = 0;
-    } else if (local.tangentU() == Vec()) {
+    } else if (data.tangentU() == Vec()) {
       axis = 1;
     } else {
       break;
@@ -87,40 +87,40 @@ auto NURBSSurface::localAt(double u, double v) const -> Local<Order> {
     at[axis] = (first + last) * 0.5 > at[axis] ? first + distance[axis] : last - distance[axis];
     distance[axis] *= 4;
   }
-  local.d[0] = point;
-  return local;
+  data.d[0] = point;
+  return data;
 }
 
 template <int Order>
-auto NURBSSurface::localAlong(double t) const -> Local<Order> {
-  Local<Order> const local{derivativesAlong<Order>(t), tangentEpsilon(*this)};
-  bool const isRegular = !(local.tangentU() == Vec()) && !(local.tangentV() == Vec());
-  if (isRegular || !isFixedParameterEvalEnabled()) return local;
+auto NURBSSurface::tangentDataAlong(double t) const -> TangentData<Order> {
+  TangentData<Order> const data{derivativesAlong<Order>(t), tangentEpsilon(*this)};
+  bool const isRegular = !(data.tangentU() == Vec()) && !(data.tangentV() == Vec());
+  if (isRegular || !isFixedParameterEvalEnabled()) return data;
   Isoline const& isoline = caches().isolines[caches().currentIsoline];
-  if (isoline.numDerivatives < 0) return local;
-  return isoline.fixedAxis == 0 ? localAt<Order>(isoline.value, t)
-                                : localAt<Order>(t, isoline.value);
+  if (isoline.numDerivatives < 0) return data;
+  return isoline.fixedAxis == 0 ? tangentDataAt<Order>(isoline.value, t)
+                                : tangentDataAt<Order>(t, isoline.value);
 }
 
 void NURBSSurface::evalNormal(Vec& point, Vec& normal, double u, double v) const {
-  auto const local = localAt<1>(u, v);
-  point = local.point(), normal = local.normal();
+  auto const data = tangentDataAt<1>(u, v);
+  point = data.point(), normal = data.normal();
 }
 
 void NURBSSurface::evalNormal(Vec& normal, double u, double v) const {
-  normal = localAt<1>(u, v).normal();
+  normal = tangentDataAt<1>(u, v).normal();
 }
 
 void NURBSSurface::evalNormalFixedU(Vec& point, Vec& normal, double v) const {
-  auto const local = localAlong<1>(v);
-  point = local.point(), normal = local.normal();
+  auto const data = tangentDataAlong<1>(v);
+  point = data.point(), normal = data.normal();
 }
 
 void NURBSSurface::evalTangentSpace(Vec& point, Vec& normal, Vec& tangentU, Vec& tangentV, double u,
                                     double v) const {
-  auto const local = localAt<1>(u, v);
-  point = local.point(), normal = local.normal();
-  tangentU = local.tangentU(), tangentV = local.tangentV();
+  auto const data = tangentDataAt<1>(u, v);
+  point = data.point(), normal = data.normal();
+  tangentU = data.tangentU(), tangentV = data.tangentV();
 }
 
 void NURBSSurface::evalTangentSpace(Vec& normal, Vec& tangentU, Vec& tangentV, double u,
@@ -131,45 +131,45 @@ void NURBSSurface::evalTangentSpace(Vec& normal, Vec& tangentU, Vec& tangentV, d
 
 void NURBSSurface::evalFundamentalForms(Vec& point, Vec& normal, double& E, double& F, double& G,
                                         double& L, double& M, double& N, double u, double v) const {
-  auto const local = localAt<2>(u, v);
-  point = local.point(), normal = local.normal();
-  local.getForms(E, F, G, L, M, N);
+  auto const data = tangentDataAt<2>(u, v);
+  point = data.point(), normal = data.normal();
+  data.getForms(E, F, G, L, M, N);
 }
 
 void NURBSSurface::evalFundamentalFormsFixedU(Vec& point, Vec& normal, double& E, double& F,
                                               double& G, double& L, double& M, double& N,
                                               double v) const {
-  auto const local = localAlong<2>(v);
-  point = local.point(), normal = local.normal();
-  local.getForms(E, F, G, L, M, N);
+  auto const data = tangentDataAlong<2>(v);
+  point = data.point(), normal = data.normal();
+  data.getForms(E, F, G, L, M, N);
 }
 
 void NURBSSurface::evalIsolineCurvatures(Vec& point, Vec& normal, double& alongU, double& alongV,
                                          double u, double v) const {
-  auto const local = localAt<2>(u, v);
-  point = local.point(), normal = local.normal();
-  local.getIsolineCurvatures(alongU, alongV, tangentEpsilon(*this));
+  auto const data = tangentDataAt<2>(u, v);
+  point = data.point(), normal = data.normal();
+  data.getIsolineCurvatures(alongU, alongV, tangentEpsilon(*this));
 }
 
 void NURBSSurface::evalIsolineCurvaturesFixedU(Vec& point, Vec& normal, double& alongU,
                                                double& alongV, double v) const {
-  auto const local = localAlong<2>(v);
-  point = local.point(), normal = local.normal();
-  local.getIsolineCurvatures(alongU, alongV, tangentEpsilon(*this));
+  auto const data = tangentDataAlong<2>(v);
+  point = data.point(), normal = data.normal();
+  data.getIsolineCurvatures(alongU, alongV, tangentEpsilon(*this));
 }
 
 void NURBSSurface::evalMeanAndGaussianCurvature(Vec& point, Vec& normal, double& mean,
                                                 double& gaussian, double u, double v) const {
-  auto const local = localAt<2>(u, v);
-  point = local.point(), normal = local.normal();
-  local.getCurvatures(mean, gaussian);
+  auto const data = tangentDataAt<2>(u, v);
+  point = data.point(), normal = data.normal();
+  data.getCurvatures(mean, gaussian);
 }
 
 void NURBSSurface::evalMeanAndGaussianCurvatureFixedU(Vec& point, Vec& normal, double& mean,
                                                       double& gaussian, double v) const {
-  auto const local = localAlong<2>(v);
-  point = local.point(), normal = local.normal();
-  local.getCurvatures(mean, gaussian);
+  auto const data = tangentDataAlong<2>(v);
+  point = data.point(), normal = data.normal();
+  data.getCurvatures(mean, gaussian);
 }
 
 // Variants of the functions above, with fewer results or other arguments.

@@ -149,9 +149,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setPeriodicU(bool on, double period);
   void setPeriodicV(bool on, double period);
 
-  /// Brackets an edit that consists of several steps. The evaluation features are removed when the
-  /// outermost CompoundEdit is created. When it is destroyed, the features are rebuilt, and all
-  /// properties that were computed for the old shape are discarded.
+  /// Makes several changes count as one edit while it exists. The evaluation features are removed
+  /// when the outermost CompoundEdit is created. When it is destroyed, the features are rebuilt,
+  /// and all properties that were computed for the old shape are discarded.
   class SHAPEKERNEL_EXPORT CompoundEdit {
    public:
     explicit CompoundEdit(NURBSSurface& surface);
@@ -533,34 +533,34 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // Closest points. The search starts from the given parameters, or from the best sample, where
   // sampleTolerance sets the density of the samples. It ends within pointTolerance of the query
-  // point `target`, or when no point around is closer. In rare cases this is only a local minimum.
+  // point, or when no point around is closer. In rare cases this is only a local minimum.
 
   // The functions below are defined in projection.cpp.
 
   /// Finds the closest point of the surface within bounds of u and v. On a periodic surface, the
   /// bounds may extend beyond the domain. With seedFromUV, the samples around `uv` are checked
   /// first.
-  void findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
+  void findParameter(Uv& uv, Vec& point, Vec const& queryPoint, double pointTolerance,
                      double sampleTolerance, bool startGiven, double uMin, double uMax, double vMin,
                      double vMax, bool seedFromUV) const;
   /// Finds the closest point on the image of a domain curve.
-  void findParameter(double& t, Uv& uv, Vec& point, Vec const& target, DomainCurve const& curve,
+  void findParameter(double& t, Uv& uv, Vec& point, Vec const& queryPoint, DomainCurve const& curve,
                      double pointTolerance, double sampleTolerance, bool startGiven) const;
   // Find the closest point on the isoline in the current slot. If isSimplePlane is true, the point
   // may lie off the isoline.
-  void findParameterFixedU(double& v, Vec& point, Vec const& target, double pointTolerance,
+  void findParameterFixedU(double& v, Vec& point, Vec const& queryPoint, double pointTolerance,
                            double sampleTolerance, bool startGiven) const;
-  void findParameterFixedV(double& u, Vec& point, Vec const& target, double pointTolerance,
+  void findParameterFixedV(double& u, Vec& point, Vec const& queryPoint, double pointTolerance,
                            double sampleTolerance, bool startGiven) const;
   // Find only the start of the search: the parameters of the best sample.
-  void findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin, double uMax,
-                            double vMin, double vMax) const;
-  void findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance, double uMin,
+  void findInitialParameter(Uv& uv, Vec const& queryPoint, double tolerance, double uMin,
+                            double uMax, double vMin, double vMax) const;
+  void findInitialParameterFromUV(Uv& uv, Vec const& queryPoint, double tolerance, double uMin,
                                   double uMax, double vMin, double vMax) const;
-  double findInitialParameter(Vec const& target, DomainCurve const& curve, double tolerance,
+  double findInitialParameter(Vec const& queryPoint, DomainCurve const& curve, double tolerance,
                               int firstKnot, int lastKnot) const;
-  double findInitialParameterFixedU(Vec const& target, double tolerance) const;
-  double findInitialParameterFixedV(Vec const& target, double tolerance) const;
+  double findInitialParameterFixedU(Vec const& queryPoint, double tolerance) const;
+  double findInitialParameterFixedV(Vec const& queryPoint, double tolerance) const;
 
   // The functions below are defined in measures.cpp.
 
@@ -666,8 +666,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
              Uv const& uv) const;
   void splitU(NURBSSurface& first, NURBSSurface& second, double u) const;
   void splitV(NURBSSurface& first, NURBSSurface& second, double v) const;
-  /// Removes very narrow strips along one side, which is given as a TrimSide. The boundary of the
-  /// surface stays where it is.
+  /// Removes very narrow knot intervals along one side, which is given as a TrimSide. The next
+  /// interval is extended over them, so the boundary of the surface stays where it is.
   void fixTrimming(int side);
 
   // The functions below are defined in joining.cpp.
@@ -771,11 +771,11 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // Compute the closest point directly from the corners if the surface is a rectangle. Return false
   // for all other surfaces. The point may lie outside the domain, but not outside of `within`.
-  bool findParameterForPlane(Uv& uv, Vec& point, Vec const& target) const {
+  bool findParameterForPlane(Uv& uv, Vec& point, Vec const& queryPoint) const {
     constexpr double MOST = std::numeric_limits<double>::max();
-    return findParameterForPlane(uv, point, target, {{-MOST, -MOST}, {MOST, MOST}});
+    return findParameterForPlane(uv, point, queryPoint, {{-MOST, -MOST}, {MOST, MOST}});
   }
-  bool findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
+  bool findParameterForPlane(Uv& uv, Vec& point, Vec const& queryPoint,
                              BoundingBox<Uv> const& within) const;
 
  private:
@@ -822,25 +822,26 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   }
   /// Returns the point and its derivatives at (u, v) before any transform is applied.
   template <int Order>
-  Derivatives<Order> unmovedDerivativesAt(double u, double v) const;
+  Derivatives<Order> untransformedDerivativesAt(double u, double v) const;
   /// Returns the point and its derivatives at the parameter t of the isoline in the current slot.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
   /// The derivatives that determine the tangent plane at a point. If the surface collapses there,
   /// they belong to a point nearby.
   template <int Order>
-  struct Local;
+  struct TangentData;
   template <int Order>
-  Local<Order> localAt(double u, double v) const;
+  TangentData<Order> tangentDataAt(double u, double v) const;
   template <int Order>
-  Local<Order> localAlong(double t) const;
+  TangentData<Order> tangentDataAlong(double t) const;
   /// Applies the transforms to an evaluated point and its derivatives. In a direction of degree 1,
   /// sets the second derivative to 0.
-  void finish(std::span<Vec> values) const;
+  void applyTransforms(std::span<Vec> values) const;
   /// Applies the transforms to a box in space, and returns a box that contains the result.
-  BoundingBox<Vec> moved(BoundingBox<Vec> const& box) const;
+  BoundingBox<Vec> transformedBox(BoundingBox<Vec> const& box) const;
   void setFixed(int axis, double t, int mode) const;
-  /// Computes the control points of an isoline and of its derivatives across.
+  /// Computes the control points of an isoline, and those of the derivatives with respect to the
+  /// fixed parameter.
   void makeIsoline(Isoline& isoline, int fixedAxis, double value, int numDerivatives) const;
   void evalIsoline(int fixedAxis, double value, std::span<double const> parameters,
                    std::span<Vec> points) const;
@@ -866,17 +867,17 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Returns the index of the first and of the last knot interval that a box of the domain touches.
   Vec2<int> intervalsWithin(int axis, BoundingBox<Uv> const& box) const;
 
-  void findInitialParameter(Uv& uv, Vec const& target, double tolerance,
+  void findInitialParameter(Uv& uv, Vec const& queryPoint, double tolerance,
                             BoundingBox<Uv> const& within, bool isNear) const;
   class StartSearch;
   /// Finds the start of a search for a closest point within the bounds u and v. The result is the
-  /// best sample, or with isInCells the best point of the cells around the samples. `uv` uses the
-  /// parameters of SearchBounds.
-  void findStart(Uv& uv, Vec const& target, double tolerance, SearchBounds const& u,
-                 SearchBounds const& v, bool isNear, bool isInCells) const;
-  void findOnIsoline(int axis, double& t, Vec& point, Vec const& target, double pointTolerance,
+  /// best sample, or with comparesCells the best point of the cells around the samples. `uv` holds
+  /// parameters of the search, not of the caller (see SearchBounds).
+  void findStart(Uv& uv, Vec const& queryPoint, double tolerance, SearchBounds const& u,
+                 SearchBounds const& v, bool isNear, bool comparesCells) const;
+  void findOnIsoline(int axis, double& t, Vec& point, Vec const& queryPoint, double pointTolerance,
                      double sampleTolerance, bool startGiven) const;
-  double findStartOnIsoline(int axis, Vec const& target, double tolerance) const;
+  double findStartOnIsoline(int axis, Vec const& queryPoint, double tolerance) const;
 
   double measure(Array<double>& parameters, Array<Vec>& points, Array<Vec>* normals,
                  DomainCurve const& curve, Vec2<double> const& range, double tolerance) const;

@@ -27,8 +27,8 @@ class PatchSamples {
     /// Vectors from the middle of each cell to its sides, along u and v.
     Array<std::array<Vec, 2>> halves;
     double reach = 0;  ///< greatest distance from the middle of a cell to one of its corners
-    /// True if some cells are so skewed that a point of one cell may be much closer to the middle
-    /// of another cell.
+    /// True if some cells are so skewed that the cell with the nearest middle may not be the
+    /// nearest cell.
     bool areLeaning = false;
 
     Cells() = default;

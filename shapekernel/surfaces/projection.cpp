@@ -15,18 +15,18 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Returns the parameter of the point closest to the query point `target` on a polyline. The
-/// polyline follows a curve from the knot `first` to the knot `last`. countOf(interval) returns the
-/// number of its chords on a knot interval, pointAt(t) returns a vertex.
+/// Returns the parameter of the point closest to the query point on a polyline. The polyline
+/// follows a curve from the knot `first` to the knot `last`. countOf(interval) returns the number
+/// of its chords on a knot interval, pointAt(t) returns a vertex.
 template <typename CountOf, typename PointAt>
-double findOnPolyline(Vec3<double> const& target, std::span<double const> knots, int first,
+double findOnPolyline(Vec3<double> const& queryPoint, std::span<double const> knots, int first,
                       int last, CountOf countOf, PointAt pointAt) {
   double nearest = std::numeric_limits<double>::max(), found = knots[first], previous = found;
   Vec3<double> a = pointAt(previous);
   sampleIntervals(knots, knots[first], knots[last], countOf, [&](double t) {
     Vec3<double> const b = pointAt(t);
     double along;
-    double const distance = sqrDistToSegment(target, a, b, along);
+    double const distance = sqrDistToSegment(queryPoint, a, b, along);
     if (distance < nearest) {
       nearest = distance;
       found = previous + std::clamp(along, 0.0, 1.0) * (t - previous);
@@ -42,37 +42,37 @@ SearchRange const NO_SECOND_PARAMETER{};
 
 }  // namespace
 
-void NURBSSurface::findParameter(Uv& uv, Vec& point, Vec const& target, double pointTolerance,
+void NURBSSurface::findParameter(Uv& uv, Vec& point, Vec const& queryPoint, double pointTolerance,
                                  double sampleTolerance, bool startGiven, double uMin, double uMax,
                                  double vMin, double vMax, bool seedFromUV) const {
   point = Vec();
   if (isEmpty()) return;
   BoundingBox<Uv> const within({uMin, vMin}, {uMax, vMax});
-  if (findParameterForPlane(uv, point, target, within)) return;
+  if (findParameterForPlane(uv, point, queryPoint, within)) return;
   SearchBounds const u(m_net.axes[0], uMin, uMax), v(m_net.axes[1], vMin, vMax);
-  uv = {u.enter(uv.x), v.enter(uv.y)};
-  if (!startGiven) findStart(uv, target, sampleTolerance, u, v, seedFromUV, true);
-  Descent descent(target, u.range(), v.range(),
+  uv = {u.toSearch(uv.x), v.toSearch(uv.y)};
+  if (!startGiven) findStart(uv, queryPoint, sampleTolerance, u, v, seedFromUV, true);
+  Descent descent(queryPoint, u.range(), v.range(),
                   [&](double s, double t) { return derivativesAt<2>(s, t); });
   point = descent.run(uv, pointTolerance, m_nurbsEpsilon);
-  uv = {u.leave(uv.x), v.leave(uv.y)};
+  uv = {u.toCaller(uv.x), v.toCaller(uv.y)};
 }
 
-void NURBSSurface::findInitialParameter(Uv& uv, Vec const& target, double tolerance,
+void NURBSSurface::findInitialParameter(Uv& uv, Vec const& queryPoint, double tolerance,
                                         BoundingBox<Uv> const& within, bool isNear) const {
   if (isEmpty()) return;
   SearchBounds const u(m_net.axes[0], within.min.x, within.max.x);
   SearchBounds const v(m_net.axes[1], within.min.y, within.max.y);
-  uv = {u.enter(uv.x), v.enter(uv.y)};
-  findStart(uv, target, tolerance, u, v, isNear, false);
-  uv = {u.leave(uv.x), v.leave(uv.y)};
+  uv = {u.toSearch(uv.x), v.toSearch(uv.y)};
+  findStart(uv, queryPoint, tolerance, u, v, isNear, false);
+  uv = {u.toCaller(uv.x), v.toCaller(uv.y)};
 }
 
-bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
+bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& queryPoint,
                                          BoundingBox<Uv> const& within) const {
   if (!isSimplePlane()) return false;
   Vec corners[4] = {this->point(0, 0), this->point(1, 0), this->point(0, 1), this->point(1, 1)};
-  for (Vec& corner : corners) finish({&corner, 1});
+  for (Vec& corner : corners) applyTransforms({&corner, 1});
   Vec const& origin = corners[0];
   Vec const sides[2] = {corners[1] - origin, corners[2] - origin};
   auto const isOther = [&](double weight) {
@@ -88,21 +88,21 @@ bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& target,
   point = origin;
   for (int axis : {0, 1}) {
     Axis const& along = m_net.axes[axis];
-    double const share = (target - origin).dot(sides[axis]) / sides[axis].squaredLength();
+    double const fraction = (queryPoint - origin).dot(sides[axis]) / sides[axis].squaredLength();
     uv[axis] = std::max(within.min[axis],
-                        std::min(along.knots.front() + share * along.range(), within.max[axis]));
+                        std::min(along.knots.front() + fraction * along.range(), within.max[axis]));
     point += (uv[axis] - along.knots.front()) / along.range() * sides[axis];
   }
   return true;
 }
 
-void NURBSSurface::findParameter(double& t, Uv& uv, Vec& point, Vec const& target,
+void NURBSSurface::findParameter(double& t, Uv& uv, Vec& point, Vec const& queryPoint,
                                  DomainCurve const& curve, double pointTolerance,
                                  double sampleTolerance, bool startGiven) const {
   point = Vec();
   if (isEmpty() || curve.isEmpty()) return;
   int const first = curve.firstValidKnot(), last = curve.lastValidKnot();
-  if (!startGiven) t = findInitialParameter(target, curve, sampleTolerance, first, last);
+  if (!startGiven) t = findInitialParameter(queryPoint, curve, sampleTolerance, first, last);
   auto const evaluate = [&](double at, double) -> Derivatives<2> {
     Uv c, c1, c2;
     curve.evalD2(c, c1, c2, at);
@@ -117,13 +117,14 @@ void NURBSSurface::findParameter(double& t, Uv& uv, Vec& point, Vec const& targe
                           {curve.degree(), curve.knots(), curve.knotMultiplicities()},
                           true};
   Uv along(t, 0);
-  Descent(target, range, NO_SECOND_PARAMETER, evaluate).run(along, pointTolerance, m_nurbsEpsilon);
+  Descent(queryPoint, range, NO_SECOND_PARAMETER, evaluate)
+      .run(along, pointTolerance, m_nurbsEpsilon);
   t = along.x;
   curve.eval(uv, t);
   eval(point, uv);
 }
 
-double NURBSSurface::findInitialParameter(Vec const& target, DomainCurve const& curve,
+double NURBSSurface::findInitialParameter(Vec const& queryPoint, DomainCurve const& curve,
                                           double tolerance, int firstKnot, int lastKnot) const {
   if (isEmpty() || curve.isEmpty()) return 0;
   double const epsilon = domainEpsilon(curve, tolerance);
@@ -137,32 +138,32 @@ double NURBSSurface::findInitialParameter(Vec const& target, DomainCurve const& 
     eval(point, uv);
     return point;
   };
-  return findOnPolyline(target, curve.knots(), firstKnot, lastKnot, countOf, pointAt);
+  return findOnPolyline(queryPoint, curve.knots(), firstKnot, lastKnot, countOf, pointAt);
 }
 
-void NURBSSurface::findOnIsoline(int axis, double& t, Vec& point, Vec const& target,
+void NURBSSurface::findOnIsoline(int axis, double& t, Vec& point, Vec const& queryPoint,
                                  double pointTolerance, double sampleTolerance,
                                  bool startGiven) const {
   point = Vec();
   if (isEmpty()) return;
   Uv uv;
-  if (findParameterForPlane(uv, point, target)) {
+  if (findParameterForPlane(uv, point, queryPoint)) {
     t = uv[axis];
     return;
   }
-  if (!startGiven) t = findStartOnIsoline(axis, target, sampleTolerance);
+  if (!startGiven) t = findStartOnIsoline(axis, queryPoint, sampleTolerance);
   auto const evaluate = [&](double at, double) -> Derivatives<2> {
     Derivatives<2> const d = derivativesAlong<2>(at);
     return {d[0], d[1 + axis], {}, {}, d[4 + axis], {}};
   };
   uv = {m_net.axes[axis].wrapped(t), 0};
   SearchBounds const bounds(m_net.axes[axis]);
-  Descent descent(target, bounds.range(), NO_SECOND_PARAMETER, evaluate);
+  Descent descent(queryPoint, bounds.range(), NO_SECOND_PARAMETER, evaluate);
   point = descent.run(uv, pointTolerance, m_nurbsEpsilon);
   t = uv.x;
 }
 
-double NURBSSurface::findStartOnIsoline(int axis, Vec const& target, double tolerance) const {
+double NURBSSurface::findStartOnIsoline(int axis, Vec const& queryPoint, double tolerance) const {
   if (isEmpty()) return 0;
   auto const countOf = [&](int i) { return numSamplesForInterval(axis, i, tolerance); };
   auto const pointAt = [&](double t) {
@@ -170,41 +171,41 @@ double NURBSSurface::findStartOnIsoline(int axis, Vec const& target, double tole
     evalFixedU(point, t);
     return point;
   };
-  return findOnPolyline(target, m_net.axes[axis].knots, 0, m_net.axes[axis].numIntervals(), countOf,
-                        pointAt);
+  return findOnPolyline(queryPoint, m_net.axes[axis].knots, 0, m_net.axes[axis].numIntervals(),
+                        countOf, pointAt);
 }
 
 // Variants of the functions above for u and v, or with other arguments.
 
-void NURBSSurface::findParameterFixedU(double& v, Vec& point, Vec const& target,
+void NURBSSurface::findParameterFixedU(double& v, Vec& point, Vec const& queryPoint,
                                        double pointTolerance, double sampleTolerance,
                                        bool startGiven) const {
-  findOnIsoline(1, v, point, target, pointTolerance, sampleTolerance, startGiven);
+  findOnIsoline(1, v, point, queryPoint, pointTolerance, sampleTolerance, startGiven);
 }
 
-void NURBSSurface::findParameterFixedV(double& u, Vec& point, Vec const& target,
+void NURBSSurface::findParameterFixedV(double& u, Vec& point, Vec const& queryPoint,
                                        double pointTolerance, double sampleTolerance,
                                        bool startGiven) const {
-  findOnIsoline(0, u, point, target, pointTolerance, sampleTolerance, startGiven);
+  findOnIsoline(0, u, point, queryPoint, pointTolerance, sampleTolerance, startGiven);
 }
 
-void NURBSSurface::findInitialParameter(Uv& uv, Vec const& target, double tolerance, double uMin,
-                                        double uMax, double vMin, double vMax) const {
-  findInitialParameter(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, false);
+void NURBSSurface::findInitialParameter(Uv& uv, Vec const& queryPoint, double tolerance,
+                                        double uMin, double uMax, double vMin, double vMax) const {
+  findInitialParameter(uv, queryPoint, tolerance, {{uMin, vMin}, {uMax, vMax}}, false);
 }
 
-void NURBSSurface::findInitialParameterFromUV(Uv& uv, Vec const& target, double tolerance,
+void NURBSSurface::findInitialParameterFromUV(Uv& uv, Vec const& queryPoint, double tolerance,
                                               double uMin, double uMax, double vMin,
                                               double vMax) const {
-  findInitialParameter(uv, target, tolerance, {{uMin, vMin}, {uMax, vMax}}, true);
+  findInitialParameter(uv, queryPoint, tolerance, {{uMin, vMin}, {uMax, vMax}}, true);
 }
 
-double NURBSSurface::findInitialParameterFixedU(Vec const& target, double tolerance) const {
-  return findStartOnIsoline(1, target, tolerance);
+double NURBSSurface::findInitialParameterFixedU(Vec const& queryPoint, double tolerance) const {
+  return findStartOnIsoline(1, queryPoint, tolerance);
 }
 
-double NURBSSurface::findInitialParameterFixedV(Vec const& target, double tolerance) const {
-  return findStartOnIsoline(0, target, tolerance);
+double NURBSSurface::findInitialParameterFixedV(Vec const& queryPoint, double tolerance) const {
+  return findStartOnIsoline(0, queryPoint, tolerance);
 }
 
 }  // namespace pxg::geometry

@@ -11,7 +11,7 @@ using Vec = math::Vec3<double>;
 
 struct Estimate {
   math::Vec2<double> bend;
-  StepPyramid::Speeds speeds;
+  StepPyramid::Lengths lengths;
 };
 
 Estimate estimate(Vec const* points, int degreeU, int degreeV) {
@@ -30,12 +30,13 @@ Estimate estimate(Vec const* points, int degreeU, int degreeV) {
       if (j + 2 <= degreeV) raise(bendV, at(i, j + 2) - 2.0 * nextV + p);
     }
   }
-  // The largest distance between a curve and its chord is an eighth of the second derivative.
+  // If a curve has parameters from 0 to 1, its distance from its chord is at most an eighth of its
+  // largest second derivative.
   double const mixed = double(degreeU) * degreeV * std::sqrt(twist);
-  double const speedU = degreeU * std::sqrt(slopeU), speedV = degreeV * std::sqrt(slopeV);
+  double const lengthU = degreeU * std::sqrt(slopeU), lengthV = degreeV * std::sqrt(slopeV);
   return {{(double(degreeU) * (degreeU - 1) * std::sqrt(bendU) + mixed) * 0.125,
            (double(degreeV) * (degreeV - 1) * std::sqrt(bendV) + mixed) * 0.125},
-          {{speedU, speedV}, std::max(speedU, speedV)}};
+          {{lengthU, lengthV}, std::max(lengthU, lengthV)}};
 }
 
 }  // namespace
@@ -49,8 +50,8 @@ SampleEstimates::SampleEstimates(ControlNet const& net, BezierPatches const& bez
   std::size_t const numPatches = std::size_t(u.numIntervals()) * v.numIntervals();
   boxes.reserve(numPatches);
   bends.reserve(numPatches);
-  SmallArray<StepPyramid::Speeds, 16> speeds;
-  speeds.reserve(numPatches);
+  SmallArray<StepPyramid::Lengths, 16> lengths;
+  lengths.reserve(numPatches);
   SmallArray<Vec, 16> points((u.degree + 1) * (v.degree + 1));
   for (int j = 0; j < v.numIntervals(); ++j) {
     for (int i = 0; i < u.numIntervals(); ++i) {
@@ -72,12 +73,12 @@ SampleEstimates::SampleEstimates(ControlNet const& net, BezierPatches const& bez
       rowBoxes[j].extend(boxes.back());
       Estimate const patch = estimate(points.data(), u.degree, v.degree);
       bends.push_back(patch.bend);
-      speeds.push_back(patch.speeds);
+      lengths.push_back(patch.lengths);
       intervals[0][i] = std::max(intervals[0][i], patch.bend.x);
       intervals[1][j] = std::max(intervals[1][j], patch.bend.y);
     }
   }
-  steps = StepPyramid(u, v, {speeds.data(), speeds.size()});
+  steps = StepPyramid(u, v, {lengths.data(), lengths.size()});
   for (int axis : {0, 1}) {
     for (double bend : intervals[axis]) {
       strongest[axis] = std::max(strongest[axis], bend);

@@ -26,10 +26,11 @@ struct SampleEstimates {
   using Values = SmallArray<T, 1>;
 
   Values<math::Vec2<double>> bends;  ///< the bends of each patch along u and v; u changes fastest
-  /// For each knot interval of u and v, the largest bend of its patches.
+  /// For each knot interval of u and v, the largest bend (see above) of the patches in it.
   Values<double> intervals[2];
   double strongest[2] = {};  ///< the largest bend along u and along v
-  /// Sum of the square roots of `intervals`, from which the total number of samples follows.
+  /// Sum of the square roots of `intervals`, for u and for v. The estimate of the total number of
+  /// samples in a direction is computed from it.
   double sumOfRoots[2] = {};
   StepPyramid steps;
   Values<Box> boxes;  ///< for each patch, a box that contains it, before any transform

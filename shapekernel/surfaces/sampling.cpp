@@ -19,8 +19,9 @@ namespace {
 /// The largest number of samples in a grid over a whole surface, however small the tolerance is.
 constexpr double MOST_GRID_POINTS = 1 << 21;
 
-/// Returns the number of samples for a bend and a tolerance, limited to the range from `least` to
-/// `most`. Returns `least` if the number isn't finite, for example if the tolerance is 0.
+/// Returns the number of steps for which the chords stay within the tolerance, limited to the range
+/// from `least` to `most`. `bend` is explained at the head of this file. Returns `least` if the
+/// number isn't finite, for example if the tolerance is 0.
 double countSamples(double bend, double tolerance, int least, double most) {
   double const count = std::trunc(std::sqrt(bend / tolerance) + 0.5);
   return std::isfinite(count) ? std::clamp<double>(count, least, most) : least;
@@ -160,7 +161,8 @@ double NURBSSurface::toleranceForGrid(double tolerance) const {
   SampleEstimates const& known = estimates();
   double mostPoints = 1;
   for (int axis : {0, 1}) {
-    // For smaller tolerances the numbers of samples have reached their maximum and no longer grow.
+    // An interval never gets more than mostSamples samples. A tolerance below `least` would not
+    // lead to more samples, so it is raised to `least`.
     double const numIntervals = double(known.intervals[axis].size());
     double const mostSamples = MOST_SAMPLES / numIntervals;
     double const least = known.strongest[axis] / (mostSamples * mostSamples);
@@ -186,8 +188,8 @@ double NURBSSurface::toleranceForGrid(double tolerance) const {
 Vec2<int> NURBSSurface::intervalsWithin(int axis, BoundingBox<Uv> const& box) const {
   std::span<double const> const knots = m_net.axes[axis].knots;
   int const first = findInterval(box.min[axis], knots), last = findInterval(box.max[axis], knots);
-  // On a periodic surface, a box may extend across the end of the domain. It then counts up to this
-  // end.
+  // On a periodic surface, a box may extend across the end of the domain. Then only its part before
+  // this end is used.
   return {first, last < first ? m_net.axes[axis].numIntervals() - 1 : last};
 }
 
@@ -220,13 +222,14 @@ Vec2<int> NURBSSurface::textureSize(BoundingBox<Uv> const& box, double texelSize
     Vec2<int> const across = within[1 - axis];
     double sum = 0;
     for (int i = within[axis].x; i <= within[axis].y; ++i) {
-      double const part = std::min(box.max[axis], knots[i + 1]) - std::max(knots[i], box.min[axis]);
-      double const share = part / texelSize / (knots[i + 1] - knots[i]);
+      double const overlap =
+          std::min(box.max[axis], knots[i + 1]) - std::max(knots[i], box.min[axis]);
+      double const factor = overlap / texelSize / (knots[i + 1] - knots[i]);
       double largest = 0;
       for (int j = across.x; j <= across.y; ++j) {
         std::size_t const patch = axis == 0 ? i + std::size_t(j) * m_net.axes[0].numIntervals()
                                             : j + std::size_t(i) * m_net.axes[0].numIntervals();
-        largest = std::max(largest, std::ceil(share * estimates().steps.patch(patch).along[axis]));
+        largest = std::max(largest, std::ceil(factor * estimates().steps.patch(patch).along[axis]));
       }
       sum += largest;
     }
@@ -273,7 +276,7 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
     for (int i = 0; i < numKnotIntervalsU(); ++i) {
       std::size_t const count = numSamplesForIntervalU(i, tolerance);
       BoundingBox<Vec> const patch =
-          moved(estimates().boxes[i + std::size_t(j) * numKnotIntervalsU()]);
+          transformedBox(estimates().boxes[i + std::size_t(j) * numKnotIntervalsU()]);
       if (!box.contains(patch.min) || !box.contains(patch.max)) {
         open.emplace_back(column, count + 1);
       }
@@ -311,12 +314,12 @@ void NURBSSurface::insertSurfaceParams(Array<double>& parameters, Array<double> 
   auto const findCrossing = [&](std::size_t k, double value) {
     Uv const &a = points[k - 1], &b = points[k];
     double const s = (value - a[axis]) / (b[axis] - a[axis]);
-    Uv target = a + s * (b - a), reached;
-    target[axis] = value;
+    Uv wanted = a + s * (b - a), reached;
+    wanted[axis] = value;
     double t = (1 - s) * samples[k - 1] + s * samples[k];
-    curve.findParameterOrd(t, reached, target, axis, m_nurbsEpsilon, epsilon, true);
+    curve.findParameterOrd(t, reached, wanted, axis, m_nurbsEpsilon, epsilon, true);
     if (std::abs(value - reached[axis]) > m_nurbsEpsilon) {
-      curve.findParameterOrd(t, reached, target, axis, m_nurbsEpsilon, epsilon, false);
+      curve.findParameterOrd(t, reached, wanted, axis, m_nurbsEpsilon, epsilon, false);
     }
     reached[axis] = value;
     Vec crossing, before, after;

@@ -19,14 +19,15 @@ SearchBounds::SearchBounds(Axis const& axis, double first, double last)
   double const start = axis.knots.front(), end = axis.knots.back(), period = axis.period;
   bool const isInside = start <= first && last <= end;
   // Bounds that are at least a period apart cover the whole domain.
-  bool const isPart = period > 0 && !isInside && last - first < period;
-  bool const isRound = std::abs(period - axis.range()) <= 1e-12 * period;
-  if (isPart) {
+  bool const isMoved = period > 0 && !isInside && last - first < period;
+  bool const coversPeriod = std::abs(period - axis.range()) <= 1e-12 * period;
+  if (isMoved) {
     // If the surface is only a part of a periodic one, its ends don't meet. Then the bounds are
     // moved to the period in which they lie closest to the domain.
-    double const turns = (first - start) / period;
-    m_shift = period * (isRound ? std::floor(turns)
-                                : std::round(turns + (last - first - axis.range()) / 2 / period));
+    double const periods = (first - start) / period;
+    m_shift =
+        period * (coversPeriod ? std::floor(periods)
+                               : std::round(periods + (last - first - axis.range()) / 2 / period));
     first -= m_shift;
     last -= m_shift;
   } else if (period > 0 && last - first >= period) {
@@ -38,10 +39,10 @@ SearchBounds::SearchBounds(Axis const& axis, double first, double last)
   double const to = std::max(std::min(end, last), from);
   m_parts[0] = {from, to, 0};
   m_range = {from, to, axis.vector(), from == start && to == end};
-  if (isPart && isRound && last > end) runOnOverSeam(last);
+  if (isMoved && coversPeriod && last > end) extendAcrossSeam(last);
 }
 
-void SearchBounds::runOnOverSeam(double last) {
+void SearchBounds::extendAcrossSeam(double last) {
   double const period = m_axis.period;
   m_knots = m_axis.knots;
   m_multiplicities = m_axis.multiplicities;
@@ -57,12 +58,12 @@ void SearchBounds::runOnOverSeam(double last) {
              false};
 }
 
-double SearchBounds::enter(double t) const {
+double SearchBounds::toSearch(double t) const {
   t = m_axis.wrapped(t);
   return t < m_range.first && t + m_axis.period <= m_range.last ? t + m_axis.period : t;
 }
 
-double SearchBounds::leave(double t) const {
+double SearchBounds::toCaller(double t) const {
   double const period = m_axis.period;
   if (!(period > 0)) return t;
   t += m_shift;
@@ -71,9 +72,9 @@ double SearchBounds::leave(double t) const {
     if (t > m_last) t -= period * std::ceil((t - m_last) / period);
   }
   // Rounding errors may have moved the parameter just outside the bounds.
-  double const hair = 1e-12 * period;
-  if (std::abs(t - m_first) <= hair) t = std::max(t, m_first);
-  if (std::abs(t - m_last) <= hair) t = std::min(t, m_last);
+  double const rounding = 1e-12 * period;
+  if (std::abs(t - m_first) <= rounding) t = std::max(t, m_first);
+  if (std::abs(t - m_last) <= rounding) t = std::min(t, m_last);
   return t;
 }
 

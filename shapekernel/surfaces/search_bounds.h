@@ -14,8 +14,9 @@ namespace pxg::geometry {
 /// the search uses parameters of its own, and this class converts between them and the caller's.
 class SearchBounds {
  public:
-  /// A part of the domain that is searched. `shift` is added to its parameters to get those of the
-  /// search.
+  /// A part of the domain that is searched. If the searched range extends across the end of the
+  /// domain, it has two parts. The second one lies at the start of the domain, and its `shift` is
+  /// one period: added to parameters of this part, it makes them continue the first part.
   struct Part {
     double first;
     double last;
@@ -31,12 +32,13 @@ class SearchBounds {
   /// Returns the searched parts of the domain: one, or two if the range extends across its end.
   std::span<Part const> parts() const { return {m_parts, std::size_t(m_numParts)}; }
 
-  /// Convert a parameter of the caller to one of the search (enter), and back (leave).
-  double enter(double t) const;
-  double leave(double t) const;
+  /// On a periodic surface, move a parameter by whole periods: toSearch moves it into the range of
+  /// the search, toCaller back into the bounds that the caller gave.
+  double toSearch(double t) const;
+  double toCaller(double t) const;
 
  private:
-  void runOnOverSeam(double last);
+  void extendAcrossSeam(double last);
 
   Axis const& m_axis;
   double m_first, m_last;  ///< the bounds given by the caller

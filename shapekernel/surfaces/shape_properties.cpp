@@ -67,8 +67,8 @@ int NURBSSurface::degeneratedSides() const {
   return known().degeneratedSides;
 }
 
-// A side counts as collapsed if its control points coincide both just before and just after one of
-// its knots.
+// A side counts as collapsed if it has no tangent at one of its knots, neither just before nor just
+// after the knot.
 void NURBSSurface::checkAndSetDegeneratedSides() const {
   known().degeneratedSides = 0;
   if (isEmpty()) return;

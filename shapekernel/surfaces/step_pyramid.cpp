@@ -6,15 +6,15 @@
 
 namespace pxg::geometry {
 
-StepPyramid::StepPyramid(Axis const& u, Axis const& v, std::span<Speeds const> patches)
-    : m_speeds(patches.data(), patches.data() + patches.size()) {
+StepPyramid::StepPyramid(Axis const& u, Axis const& v, std::span<Lengths const> patches)
+    : m_lengths(patches.data(), patches.data() + patches.size()) {
   Level level = {{0, u.numIntervals()}, {u.numIntervals(), v.numIntervals()}, 0};
   for (int axis : {0, 1}) {
     Axis const& along = axis == 0 ? u : v;
     m_ranges[axis] = along.range();
     for (int i = 0; i < along.numIntervals(); ++i) {
       double const length = along.knots[i + 1] - along.knots[i];
-      m_lengths.push_back({length, length});
+      m_intervalLengths.push_back({length, length});
     }
   }
   m_levels.push_back(level);
@@ -22,28 +22,28 @@ StepPyramid::StepPyramid(Axis const& u, Axis const& v, std::span<Speeds const> p
   while (level.numIntervals[0] > 1 || level.numIntervals[1] > 1) {
     Level const below = level;
     for (int axis : {0, 1}) {
-      level.lengths[axis] = int(m_lengths.size());
+      level.intervalLengths[axis] = int(m_intervalLengths.size());
       level.numIntervals[axis] = (below.numIntervals[axis] + 1) / 2;
-      m_lengths.resize(m_lengths.size() + level.numIntervals[axis],
-                       {std::numeric_limits<double>::max(), 0});
+      m_intervalLengths.resize(m_intervalLengths.size() + level.numIntervals[axis],
+                               {std::numeric_limits<double>::max(), 0});
       for (int i = 0; i < below.numIntervals[axis]; ++i) {
-        Lengths const& lengths = m_lengths[below.lengths[axis] + i];
-        Lengths& joined = m_lengths[level.lengths[axis] + i / 2];
-        joined.shortest = std::min(joined.shortest, lengths.shortest);
-        joined.longest = std::max(joined.longest, lengths.longest);
+        IntervalLengths const& interval = m_intervalLengths[below.intervalLengths[axis] + i];
+        IntervalLengths& joined = m_intervalLengths[level.intervalLengths[axis] + i / 2];
+        joined.shortest = std::min(joined.shortest, interval.shortest);
+        joined.longest = std::max(joined.longest, interval.longest);
       }
     }
-    level.speeds = m_speeds.size();
-    m_speeds.resize(level.speeds + std::size_t(level.numIntervals[0]) * level.numIntervals[1],
-                    {{0, 0}, std::numeric_limits<double>::max()});
+    level.lengths = m_lengths.size();
+    m_lengths.resize(level.lengths + std::size_t(level.numIntervals[0]) * level.numIntervals[1],
+                     {{0, 0}, std::numeric_limits<double>::max()});
     for (int j = 0; j < below.numIntervals[1]; ++j) {
       for (int i = 0; i < below.numIntervals[0]; ++i) {
-        Speeds const& speeds = m_speeds[place(below, i, j)];
-        Speeds& joined = m_speeds[place(level, i / 2, j / 2)];
+        Lengths const& lengths = m_lengths[indexOf(below, i, j)];
+        Lengths& joined = m_lengths[indexOf(level, i / 2, j / 2)];
         for (int axis : {0, 1}) {
-          joined.along[axis] = std::max(joined.along[axis], speeds.along[axis]);
+          joined.along[axis] = std::max(joined.along[axis], lengths.along[axis]);
         }
-        joined.slowest = std::min(joined.slowest, speeds.slowest);
+        joined.shortest = std::min(joined.shortest, lengths.shortest);
       }
     }
     m_levels.push_back(level);
@@ -54,16 +54,17 @@ StepPyramid::StepPyramid(Axis const& u, Axis const& v, std::span<Speeds const> p
 // patch, with the operands in the same order. So rounding errors can't make the step of a patch
 // smaller than the bound of its block.
 double StepPyramid::bound(Level const& level, int i, int j, double distance, double least) const {
-  Speeds const& speeds = m_speeds[place(level, i, j)];
-  Lengths const lengths[2] = {m_lengths[level.lengths[0] + i], m_lengths[level.lengths[1] + j]};
+  Lengths const& lengths = m_lengths[indexOf(level, i, j)];
+  IntervalLengths const intervals[2] = {m_intervalLengths[level.intervalLengths[0] + i],
+                                        m_intervalLengths[level.intervalLengths[1] + j]};
   double count = 0;
   for (int axis : {0, 1}) {
-    double const share = lengths[axis].longest / m_ranges[axis];
-    count = std::max(count, std::ceil(share / distance * speeds.along[axis]));
+    double const fraction = intervals[axis].longest / m_ranges[axis];
+    count = std::max(count, std::ceil(fraction / distance * lengths.along[axis]));
   }
-  double share = count > 0 ? 0.5 / count : least;
-  if (speeds.slowest == 0) share = std::min(share, least);
-  return std::max(lengths[0].shortest, lengths[1].shortest) * share;
+  double fraction = count > 0 ? 0.5 / count : least;
+  if (lengths.shortest == 0) fraction = std::min(fraction, least);
+  return std::max(intervals[0].shortest, intervals[1].shortest) * fraction;
 }
 
 struct StepPyramid::Search {
@@ -112,7 +113,8 @@ double StepPyramid::shortestStep(math::Vec2<int> const& first, math::Vec2<int> c
 }
 
 std::size_t StepPyramid::sizeInMemory() const {
-  return m_levels.allocatedBytes() + m_speeds.allocatedBytes() + m_lengths.allocatedBytes();
+  return m_levels.allocatedBytes() + m_lengths.allocatedBytes() +
+         m_intervalLengths.allocatedBytes();
 }
 
 }  // namespace pxg::geometry

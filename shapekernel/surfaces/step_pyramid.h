@@ -11,59 +11,60 @@ namespace pxg::geometry {
 /// Converts distances on a surface to distances in its domain.
 ///
 /// The data is a pyramid. Level 0 has one entry for each patch, and each block of a higher level
-/// combines two by two blocks of the level below. The longest interval and the highest speed of a
+/// combines two by two blocks of the level below. The longest interval and the largest length of a
 /// block give a lower bound for its steps. So the search for the shortest step can skip nearly all
 /// patches.
 class StepPyramid {
  public:
   /// Bounds for the lengths of a patch in space, or of all patches of a block.
-  struct Speeds {
+  struct Lengths {
     /// The largest length along u and along v.
     double along[2];
-    /// The smallest of the patches' lengths, where each patch counts with the longer of its two
-    /// directions.
-    double slowest;
+    /// The length of the shortest patch, where the length of a patch is the larger one of its
+    /// lengths along u and along v.
+    double shortest;
   };
 
   StepPyramid() = default;
   /// Builds the pyramid. `patches` is listed row by row; u changes fastest.
-  StepPyramid(Axis const& u, Axis const& v, std::span<Speeds const> patches);
+  StepPyramid(Axis const& u, Axis const& v, std::span<Lengths const> patches);
 
-  Speeds const& patch(std::size_t i) const { return m_speeds[i]; }
+  Lengths const& patch(std::size_t i) const { return m_lengths[i]; }
   /// Returns the step in the domain that corresponds to a distance on one patch. If the patch has
   /// collapsed to a point, returns the fraction `least` of its interval.
   double stepOn(int intervalU, int intervalV, double distance, double least) const {
     return bound(m_levels[0], intervalU, intervalV, distance, least);
   }
-  /// Returns the shortest such step on the patches whose intervals lie between `first` and `last`.
+  /// Converts the distance on each patch whose intervals lie between `first` and `last`, and
+  /// returns the shortest of the resulting steps.
   double shortestStep(math::Vec2<int> const& first, math::Vec2<int> const& last, double distance,
                       double least) const;
   std::size_t sizeInMemory() const;
 
  private:
-  struct Lengths {
+  struct IntervalLengths {
     double shortest;
     double longest;
   };
-  /// One level of the pyramid. `lengths` and `speeds` are the indices at which its values begin in
-  /// m_lengths and m_speeds.
+  /// One level of the pyramid. `intervalLengths` and `lengths` are the indices at which its values
+  /// begin in m_intervalLengths and m_lengths.
   struct Level {
-    int lengths[2];  ///< for the knot intervals of u and v
+    int intervalLengths[2];  ///< for the knot intervals of u and v
     int numIntervals[2];
-    std::size_t speeds;  ///< for the blocks
+    std::size_t lengths;  ///< for the blocks
   };
   struct Search;
 
-  static std::size_t place(Level const& level, int i, int j) {
-    return level.speeds + i + std::size_t(j) * level.numIntervals[0];
+  static std::size_t indexOf(Level const& level, int i, int j) {
+    return level.lengths + i + std::size_t(j) * level.numIntervals[0];
   }
   double bound(Level const& level, int i, int j, double distance, double least) const;
 
   // Room for the values of a single patch without allocation, because nearly all surfaces have only
   // one.
   SmallArray<Level, 1> m_levels;
-  SmallArray<Speeds, 1> m_speeds;
-  SmallArray<Lengths, 2> m_lengths;
+  SmallArray<Lengths, 1> m_lengths;
+  SmallArray<IntervalLengths, 2> m_intervalLengths;
   double m_ranges[2] = {};
 };
 

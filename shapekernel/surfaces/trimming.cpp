@@ -48,21 +48,21 @@ void NURBSSurface::trimRange(int axis, double start, double end) {
     return;
   }
   Axis& along = m_net.axes[axis];
-  double const first = along.knots.front(), turn = along.range();
-  bool const isWholeTurn = m_periodic[axis] && std::abs(along.period - turn) <= m_nurbsEpsilon &&
-                           doMeet(m_net, m_net, axis, m_nurbsPointEpsilon, m_nurbsEpsilon);
-  if (isWholeTurn && end - start >= turn - m_nurbsEpsilon) return;
+  double const first = along.knots.front(), period = along.range();
+  bool const coversPeriod = m_periodic[axis] && std::abs(along.period - period) <= m_nurbsEpsilon &&
+                            doMeet(m_net, m_net, axis, m_nurbsPointEpsilon, m_nurbsEpsilon);
+  if (coversPeriod && end - start >= period - m_nurbsEpsilon) return;
   CompoundEdit const edit(*this);
-  if (isWholeTurn) {
-    double const shift = std::floor((start - first + m_nurbsEpsilon) / turn) * turn;
+  if (coversPeriod) {
+    double const shift = std::floor((start - first + m_nurbsEpsilon) / period) * period;
     start -= shift;
     end -= shift;
-    if (end > first + turn + m_nurbsEpsilon) {
+    if (end > first + period + m_nurbsEpsilon) {
       NURBSSurface rest;
       rest.copyWithoutStuff(*this);
-      rest.trim(axis, end - turn, false);
+      rest.trim(axis, end - period, false);
       trim(axis, start, true);
-      for (double& knot : along.knots) knot -= turn;
+      for (double& knot : along.knots) knot -= period;
       along.knots.back() = first;
       append(m_net, std::move(rest.m_net), axis);
       setPeriodic(axis, false, 0);

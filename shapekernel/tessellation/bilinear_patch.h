@@ -45,9 +45,9 @@ inline double bilinearTwist(Face::Surface const& surface) {
   return patch ? patch->mixed.length() : std::numeric_limits<double>::infinity();
 }
 
-/// Calls visit(start, end) with the control points of each line along u, or along v if alongV.
-/// Stops at the first line that isn't straight with evenly spaced parameters, and returns false
-/// then.
+/// Calls visit(start, end) for each line of control points that runs along u, or along v if alongV.
+/// Returns true if all these lines are straight and have evenly spaced parameters. Stops at the
+/// first line that isn't, and returns false.
 template <typename Visit>
 bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const& visit) {
   if ((alongV ? surface.numPointsV() : surface.numPointsU()) != 2) return false;
@@ -67,13 +67,13 @@ bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const&
 inline bool isExtruded(Face::Surface const& surface) {
   constexpr double ROUNDING = 8 * std::numeric_limits<double>::epsilon();
   for (bool const alongV : {true, false}) {
-    std::optional<Vec3<double>> way;
+    std::optional<Vec3<double>> direction;
     bool areAlike = true;
     bool const areStraight =
         forEachStraightLine(surface, alongV, [&](auto const& a, auto const& b) {
-          if (!way) way = b - a;
+          if (!direction) direction = b - a;
           double const most = ROUNDING * ROUNDING * (a.squaredLength() + b.squaredLength());
-          areAlike = areAlike && (b - a - *way).squaredLength() <= most;
+          areAlike = areAlike && (b - a - *direction).squaredLength() <= most;
         });
     if (areStraight && areAlike) return true;
   }

@@ -38,7 +38,7 @@
 
 namespace pxg::geometry {
 
-class SeamPoints;
+class SharedPoints;
 class StageRunner;
 class ThreadPool;
 struct DenseSegmentSamples;
@@ -77,7 +77,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// meshes than faces, nothing runs.
   ///
   /// faceConfigs holds settings for single faces, by the index of the face. The run adds entries
-  /// for the faces that continue these.
+  /// for all faces that are connected with these faces through surface rows.
   ///
   /// With nurbsUVs, the surface parameters become texture coordinates. With multithreaded, each run
   /// creates a thread pool with one thread for each core.
@@ -94,7 +94,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   BodyTessellator(FaceMeshes const& faceMeshes, TessellatorConfig const& config, Body const& body,
                   FaceConfigMap& faceConfigs, bool multithreaded, int numThreads, bool nurbsUVs,
                   ProgressReporter* reporter);
-  /// The copy uses the same mesh objects.
+  /// Makes a tessellator for the same mesh objects: they aren't copied.
   BodyTessellator(BodyTessellator const& other);
   BodyTessellator& operator=(BodyTessellator const&) = delete;
   ~BodyTessellator();
@@ -103,8 +103,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// when the run was cancelled early, when the body has no faces, or when there are more or fewer
   /// meshes than faces.
   ///
-  /// The pool never runs jobs. A run on the calling thread without a reporter asks it whether the
-  /// user has cancelled; it may be null.
+  /// `pool` may be null. It never runs jobs: a run on the calling thread without a reporter only
+  /// asks it whether the user has cancelled.
   ///
   /// Some triangle ids of the mesh can be free. RawMesh::compact removes these gaps, but it changes
   /// ids, so that getGlobalEdgeIndicesOfSegment no longer fits the mesh.
@@ -128,15 +128,15 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // surface_sampling.cpp, row_sampling.cpp
   //
-  // Bits of `mode`: which samples of the surfaces are to be made.
+  // The bits of `mode` choose which samples of the surfaces are made.
   static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // the sample lines
   static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // arc-length samples, if missing
   /// Samples every surface of the body. Returns false after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
 
   // row_sampling.cpp
-  /// Samples a surface and all others in the surface row through it: along v if alongV, else along
-  /// u.
+  /// Samples a surface and all others in the surface row through it. With alongV, the samples are
+  /// values of v on this surface, otherwise values of u.
   void getAdaptiveParamsOfSurface(Surface const* surface, TessellatorConfig const& config,
                                   bool alongV, unsigned int mode) const;
 
@@ -144,13 +144,12 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void getLengthParametrizationOfSimplePlane(SurfaceArrayTessData& data, double lengthLimit) const;
   /// Projects the fine parameters of one surface of a row, `best`, onto all other surfaces of the
   /// row.
-  void propagateFineSampling(std::list<SurfaceArrayTessData>& chain,
-                             SurfaceArrayTessData const& best, double mergeEpsilon,
-                             double minTolerance) const;
+  void propagateFineSampling(std::list<SurfaceArrayTessData>& row, SurfaceArrayTessData const& best,
+                             double mergeEpsilon, double minTolerance) const;
 
   // segment_sampling.cpp
-  /// Samples a trim segment. If the configuration of its neighbour is given, the neighbour is
-  /// sampled together with it. A segment that already has samples is left as it is.
+  /// Samples a trim segment. If neighborConfig isn't null, the neighbour is sampled together with
+  /// the segment. A segment that already has samples is left as it is.
   void tessellateSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                          TessellatorConfig const* neighborConfig) const;
 
@@ -180,7 +179,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                         Array<double>& arcLengthSamples,
                                         DenseSegmentSamples const& dense,
                                         std::vector<Vec2<unsigned int>> const& spans);
-  /// Samples a segment densely, then keeps the samples that are needed: the two functions above.
+  /// Selects the arc-length samples of a segment: calls createDenseSegmentSamples, then
+  /// reduceDenseSegmentSamples.
   static void computeSegmentArcLengthSamples(SegmentArcLengthSettings const& settings,
                                              LineSet& pointLines, LineSet* uvLines,
                                              Array<double>& arcLengthSamples,
@@ -203,7 +203,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void triangulateFace(FaceTessData& data) const;
 
   // uv_cut_edges.cpp
-  /// Returns the edge feature that marks the cuts of a UV set, or 0 for sets above 3.
+  /// Returns the edge feature that marks the cuts of a UV set. Only the sets 0 to 3 have one; the
+  /// result for others is 0.
   static IRawMesh::FeatureFlag uvSetCutFeature(unsigned int uvSet);
   /// Marks the mesh edges along the UV cuts of a face with edgeFeature and the feature of their UV
   /// set. Unless pointFeature is 0, the ends of these edges get the same features and pointFeature.
@@ -213,7 +214,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // boundary_lines.cpp
   /// Fills lineSet with one strip for each trim segment of a face. Mesh edges along segments
-  /// without a neighbour get edge feature 8.
+  /// without a neighbour get the edge feature OPEN_BORDER (face_mesh_marks.h), which is 8.
   static void createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh, Body::Face const* face,
                                       TessellatorConfig const& config);
   /// Fills lineSet with one strip for each chain of mesh edges that have the feature. The strips
@@ -237,32 +238,38 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool checkForRefineSurface(Surface const* surface, double maxDist) const;
 
   // surface_rows.cpp
-  void computeSurfaceTessData(std::list<SurfaceArrayTessData>& chain,
+  void computeSurfaceTessData(std::list<SurfaceArrayTessData>& row,
                               TessellatorConfig const& config) const;
 
   // line_selection.cpp
-  void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
+  void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row,
                                   TessellatorConfig const& config, bool splitAtBreaks) const;
-  void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain) const;
-  // Shifts selected samples back, so that the last chord isn't much shorter than the others.
+  void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row) const;
+  // Moves selected samples back by some fine samples, so that the last chord isn't much shorter
+  // than the others.
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     Array<SurfaceTessData> const& fines) const;
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
-                    std::list<SurfaceArrayTessData>& groups) const;
+                    std::list<SurfaceArrayTessData>& row) const;
 
   // chord_tests.cpp
   /// Returns the farthest fine sample, from `start` + 1 to `end`, that a chord from `start` can
-  /// reach while it stays close enough to all lines in `rows`.
+  /// reach while it stays close enough to all lines in `rows`. Tests only every stride-th fine
+  /// sample below the chord.
   int adaptIsolineArc(TessellatorConfig const& config, int start, int end,
                       Array<SurfaceTessData> const& rows, int stride) const;
-  /// True when the chord between two fine samples is close enough to all fine samples between them.
+  /// True when the chord between the fine samples `first` and `last` is close enough to the fine
+  /// samples between them. Tests only every step-th of these.
   bool testArc(TessellatorConfig const& config, int first, int last, SurfaceTessData const& fine,
                double maxSqrDist, int step) const;
   bool testRemainingArc(TessellatorConfig const& config, int first, int from, int last,
                         SurfaceTessData const& fine, double maxSqrDist, int step) const;
 
   // segment_refinement.cpp
-  /// `params` is only a buffer: its values on entry are ignored.
+  /// Adds the first samples of a segment: its ends if it runs along the border of the domain,
+  /// otherwise as many as its shape needs. With insertIsoValues, also adds one wherever the segment
+  /// crosses a sample line of its surface. Always returns true. `params` is a buffer whose memory
+  /// is reused.
   bool getCoarseSegmentParametrization(Array<double>& params, TrimLoopSegment const* segment,
                                        bool insertIsoValues, double isoTolerance,
                                        TessellatorConfig const& config,
@@ -320,9 +327,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // lifting.cpp
   void liftTriangles(FaceTessData& data, Array<Vec3<unsigned int>> const& triangles) const;
 
-  // seam_matching.cpp
-  /// Returns the largest distance by which a shared point lies beside the surface of one of its
-  /// faces.
+  // shared_point_matching.cpp
+  /// Returns the largest distance between a shared point and the surface of a face that has this
+  /// point on its boundary.
   double maxErrorOfSharedPoints() const;
 
   // seam_reduction.cpp
@@ -335,16 +342,16 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // body_tessellator.cpp
   /// Empties the face meshes and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
-  /// True when the face meshes have been prepared and are still empty. Returns true only once after
-  /// each preparation, because the run that asks will fill them.
+  /// True when the face meshes have been prepared and are still empty. Each preparation is reported
+  /// only once: the caller fills the meshes, so a second run must prepare them again.
   bool hasFreshFaceMeshes() const;
 
   // tessellation_run.cpp
   bool sampleSegments(SegmentPairs const& pairs, StageRunner& stage) const;
 
   // surface_rows.cpp
-  /// Returns the surfaces that continue the given one side by side, from one end of the row to
-  /// the other. With alongV they share lines of constant v, otherwise those of constant u.
+  /// Returns the surface row through a surface, from one end to the other. With alongV, the
+  /// surfaces share lines of constant v, otherwise lines of constant u.
   SmallArray<RowMember, 1> rowThrough(Surface const* surface, bool alongV) const;
   void getFineSampling(SurfaceArrayTessData& data, TessellatorConfig const& config) const;
 
@@ -359,22 +366,24 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // row_sampling.cpp
   using Row = std::list<SurfaceArrayTessData>;
-  /// Calls job(spare, request) for each row, on all threads. `spare` holds records of earlier rows,
-  /// so that the job can reuse their memory. Returns false after a cancel.
+  /// Calls job(spare, row) for each of the given rows, on all threads. `spare` holds records that
+  /// the job may reuse, because their memory is already allocated. Returns false after a cancel.
   bool forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                std::function<void(Row&, RowRequest const&)> const& job) const;
   /// Samples rows, and calls visit(data) for each of their surfaces. Returns false after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
-  // The next three operations return the records of the row, one for each surface.
+  // The next three operations return the records of a surface row, one for each surface. To save
+  // allocations, they reuse the records in `spare` before they create new ones.
   Row takeRow(Row& spare, RowRequest const& request) const;
   Row sampleRow(Row& spare, RowRequest const& request, unsigned int mode) const;
-  /// Divides the intervals between the sample lines of the surface that was asked for: interval i
-  /// into parts[i] equal ones. All other surfaces of the row get the same lines.
+  /// Divides each interval i between the sample lines of the requested surface into parts[i] equal
+  /// ones. All other surfaces of the row get the same lines.
   Row divideRow(Row& spare, RowRequest const& request,
                 std::vector<unsigned char> const& parts) const;
-  /// Computes fine parameters for all surfaces of a row, and evaluates the lines of each surface
-  /// there. Returns the surface whose parameters the others have taken over.
+  /// Computes fine parameters for each surface of a row. The surface with the most passes its
+  /// parameters on to all others, and is returned. Then evaluates the lines of each surface at
+  /// these parameters.
   SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config) const;
   /// Projects the parameters of one surface onto all others of the row, and moves their first and
   /// last parameters exactly onto the ends of the domain.
@@ -397,9 +406,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment) const {
     return partnerOf(segment, NO_ID, NO_ID);
   }
-  /// Returns the neighbour with which a segment shares its samples, or null. The two faces are
-  /// guesses of where the segment and its neighbour lie: right ones save a search, wrong ones or
-  /// NO_ID do no harm.
+  /// Returns the neighbour with which a segment shares its samples, or null. likelyFace and
+  /// likelyNeighborFace are guesses of the faces that the segment and its neighbour belong to. A
+  /// right guess saves a search; a wrong one, or NO_ID, does no harm.
   TrimLoopSegment const* partnerOf(TrimLoopSegment const* segment, unsigned int likelyFace,
                                    unsigned int likelyNeighborFace) const;
   /// Returns the index of the face that a segment belongs to, or NO_ID when that face isn't in the
@@ -416,10 +425,11 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Removes inner samples that are too close to the sample before: the mesh of one of the two
   /// faces would merge them. The partner of a removed sample is removed from the other segment.
   void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
-  /// Returns false when one of the two segments keeps fewer than two samples.
+  /// Samples two segments so that each sample of one has a partner on the other. Returns false when
+  /// a segment keeps fewer than two samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
 
-  // narrow_places.cpp
+  // narrow_regions.cpp
   /// A segment, its partner (the neighbour that shares its samples, or null), and the
   /// configurations of their faces.
   struct SampledEdge {
@@ -427,7 +437,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
     TessellatorConfig const *config, *partnerConfig;
   };
   /// Samples edges more densely where their chords cross or touch other chords of the same face.
-  void partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const;
+  void refineNarrowRegions(std::vector<SampledEdge> edges, StageRunner& stage) const;
   /// Adds a sample in the middle of each given chord, on the segment and on its partner. A chord is
   /// given by the index of its first sample on the segment.
   void halveChords(SampledEdge const& edge, std::vector<std::size_t> const& chords) const;
@@ -443,11 +453,11 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// meshed with quads alone, without triangulating any cell.
   bool isPlainGrid(Body::Face const& face) const;
 
-  // seam_matching.cpp
+  // shared_point_matching.cpp
   /// Returns, for each face, the shared point that each point of its mesh stands for. Most mesh
   /// points have NO_ID.
   std::vector<std::vector<unsigned int>> matchFaceBoundariesToSegmentEdges(
-      SeamPoints const& seams, StageRunner& stage) const;
+      SharedPoints const& sharedPoints, StageRunner& stage) const;
 
   // global_mesh.cpp
   struct GlobalMeshLinks;  // global_mesh.h
@@ -455,22 +465,22 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Joins all face meshes into globalMesh, which must be empty.
   GlobalMeshLinks createGlobalMesh(RawMesh& globalMesh, StageRunner& stage) const;
 
-  // seam_folds.cpp
+  // crowded_edges.cpp
   /// Removes or changes triangles beside shared edges until no mesh edge has more than two
   /// triangles.
-  void thinOutSeams(GlobalMeshLinks const& links, StageRunner& stage) const;
+  void repairCrowdedEdges(GlobalMeshLinks const& links, StageRunner& stage) const;
   bool removeFolds(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
-  bool turnEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
+  bool flipEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
 
   // seam_reduction.cpp
   /// Builds the global mesh, removes the points of shared edges that it doesn't need, and removes
   /// the same points from the face meshes. Returns false after a cancel.
   bool reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const;
-  void pinSeamEnds(GlobalPointInfo const& pointInfos) const;
+  void pinSharedEdgeEnds(GlobalPointInfo const& pointInfos) const;
   bool reduceSeams(Array<RemovalData>& removals, unsigned int numBoundaryPoints) const;
   void reduceFaceMeshes(Array<RemovalData> const& removals, GlobalPointInfo const& pointInfos,
                         StageRunner& stage) const;
-  void listSegmentEdges(SeamPoints& seams, StageRunner& stage) const;
+  void listSegmentEdges(SharedPoints& sharedPoints, StageRunner& stage) const;
   void addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const;
 
   /// A flag that several jobs may write at the same time.
@@ -492,16 +502,18 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // Lists with one element for each face.
   mutable std::vector<TessellatorConfig> m_faceConfigs;
-  mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;  // covered by sample lines
+  // For each face, the box in the domain that its sample lines cover.
+  mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;
   mutable std::vector<unsigned char> m_arePlainGrids;
-  /// The number of the group that a surface belongs to. Faces of one group have equal
-  /// configurations. Surface rows end at the border of a group.
+  /// The id of the group that a surface belongs to. The faces of a group have equal configurations.
+  /// Surface rows end at the border of a group.
   std::map<Surface const*, unsigned int> m_surfaceGroups;
 
   mutable bool m_areMeshesPrepared = false;
 
   // Results of the run.
-  /// True when every face was a plain grid. Then shared edges have no points that could be removed.
+  /// True when every face was a plain grid (see isPlainGrid). Then shared edges have no points that
+  /// could be removed.
   mutable SharedFlag m_onlyGridFaces;
   mutable std::map<TrimLoopSegment const*, Array<double>> m_uvCutIntersections;
   mutable std::shared_ptr<RawMesh> m_globalMesh;

@@ -1,4 +1,5 @@
-// Makes lines along the boundary of a face mesh and along its UV cuts, for display.
+// Makes lines for display: along the boundary of a face mesh, and along the UV cuts of the face, at
+// which its texture coordinates are cut apart.
 
 #include <algorithm>
 #include <list>
@@ -19,20 +20,20 @@ void BodyTessellator::createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh,
   mesh->createEdgeFeatures();
 
   // Finds the mesh point at the position of each sample.
-  NearestIndex<Vec3<float>> places(static_cast<float>(config.mergePointsEpsilon()));
+  NearestIndex<Vec3<float>> samplePoints(static_cast<float>(config.mergePointsEpsilon()));
   std::vector<unsigned int> meshPoints;
   forEachSegment(*face, [&](TrimLoopSegment const& segment) {
     for (Face::TrimLoopSegmentSample const& sample : segment.sampleSlot(0)) {
-      Vec3<float> const place(sample.point());
-      if (places.nearest(place) != NO_ID) continue;
-      places.insert(place, static_cast<unsigned int>(meshPoints.size()));
+      Vec3<float> const point(sample.point());
+      if (samplePoints.nearest(point) != NO_ID) continue;
+      samplePoints.insert(point, static_cast<unsigned int>(meshPoints.size()));
       meshPoints.push_back(NO_ID);
     }
   });
   mesh->points()->forEachUsed([&](unsigned int p) {
     if (mesh->unusedPoint(p)) return;
-    unsigned int const place = places.nearest(mesh->point(p));
-    if (place != NO_ID) meshPoints[place] = p;
+    unsigned int const sample = samplePoints.nearest(mesh->point(p));
+    if (sample != NO_ID) meshPoints[sample] = p;
   });
 
   forEachSegment(*face, [&](TrimLoopSegment const& segment) {
@@ -40,8 +41,8 @@ void BodyTessellator::createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh,
     unsigned int last = NO_ID;
     bool isFirst = true;
     for (Face::TrimLoopSegmentSample const& sample : segment.sampleSlot(0)) {
-      Vec3<float> const place(sample.point());
-      unsigned int const id = places.nearest(place);
+      Vec3<float> const position(sample.point());
+      unsigned int const id = samplePoints.nearest(position);
       unsigned int const point = id == NO_ID ? NO_ID : meshPoints[id];
       bool isOnMesh = true;
       if (!isFirst && last != NO_ID && point != NO_ID) {
@@ -51,7 +52,7 @@ void BodyTessellator::createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh,
         isOnMesh = e != NO_ID;
         if (isOnMesh && !segment.neighbor()) mesh->addEdgeFeature(e, OPEN_BORDER);
       }
-      if (isOnMesh) lineSet.addIndex(lineSet.addPoint(place));
+      if (isOnMesh) lineSet.addIndex(lineSet.addPoint(position));
       last = point;
       isFirst = false;
     }

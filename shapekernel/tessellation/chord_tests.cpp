@@ -42,7 +42,7 @@ class Chord {
   }
   /// True when the normal at a fine sample is within the angle limit of the first normal of the
   /// chord.
-  bool turnsLittle(int k) const {
+  bool isWithinAngle(int k) const {
     return m_line.normals.empty() || !m_line.validNormals[k] ||
            !(m_normal.dot(m_line.normals[k]) < m_minCos);
   }
@@ -50,9 +50,9 @@ class Chord {
  private:
   /// Returns the squared rounding error of float coordinates at a position. Meshes store floats, so
   /// no point can be closer than that.
-  static double sqrRounding(Vec3<double> const& place) {
+  static double sqrRounding(Vec3<double> const& point) {
     constexpr double BIT = std::numeric_limits<float>::epsilon();
-    return BIT * BIT * place.squaredLength();
+    return BIT * BIT * point.squaredLength();
   }
 
   Line const& m_line;
@@ -78,8 +78,8 @@ class CurvatureChange {
   bool isEven(int k) const {
     double const curvature = m_line.curvatures[k];
     if (curvature < 0) return true;
-    double const share = double(k - m_first) / (m_last - m_first);
-    double const expected = (1 - share) * m_start + share * m_end;
+    double const fraction = double(k - m_first) / (m_last - m_first);
+    double const expected = (1 - fraction) * m_start + fraction * m_end;
     return !(expected > m_least &&
              (curvature > (1 + m_spread) * expected || curvature < (1 - m_spread) * expected));
   }
@@ -87,7 +87,11 @@ class CurvatureChange {
  private:
   Line const& m_line;
   int m_first, m_last;
-  double m_least, m_start, m_end, m_spread;
+  double m_least, m_start, m_end;
+  // The largest relative difference allowed between a curvature and the interpolated one. It is
+  // smaller for larger curvatures. Curvatures depend on the unit of the body, and so does this
+  // limit (see needDifferentSteps in line_selection.cpp).
+  double m_spread;
 };
 
 }  // namespace
@@ -115,7 +119,7 @@ bool BodyTessellator::testArc(TessellatorConfig const& config, int first, int la
     return true;
   };
   return (!limitsDistance || holdsAlong([&](int k) { return chord.isClose(k); })) &&
-         (fine.normals.empty() || holdsAlong([&](int k) { return chord.turnsLittle(k); })) &&
+         (fine.normals.empty() || holdsAlong([&](int k) { return chord.isWithinAngle(k); })) &&
          (!curvature || holdsAlong([&](int k) { return curvature->isEven(k); }));
 }
 
@@ -124,7 +128,7 @@ bool BodyTessellator::testRemainingArc(TessellatorConfig const& config, int firs
                                        int step) const {
   Chord const chord(config, fine, first, last, maxSqrDist);
   for (int k = from; k < last; k += step) {
-    if (!chord.isClose(k) || !chord.turnsLittle(k)) return false;
+    if (!chord.isClose(k) || !chord.isWithinAngle(k)) return false;
   }
   return true;
 }

@@ -26,8 +26,8 @@ inline double domainTolerance(Face::Surface const& surface, TessellatorConfig co
   return std::min(MOST * std::min({1.0, size.x, size.y}), mergeDistanceInDomain(surface, config));
 }
 
-/// True when two positions become the same point of a mesh. Meshes have float coordinates, so the
-/// distance is at least their rounding error.
+/// True when two positions become the same point of a mesh: they are within mergeDistance of each
+/// other, or closer than the rounding error of the float coordinates that meshes have.
 inline bool isOnePoint(Vec3<double> const& a, Vec3<double> const& b, double mergeDistance) {
   constexpr double LAST_BITS = 2 * std::numeric_limits<float>::epsilon();
   double const sqrDistance =
@@ -42,9 +42,11 @@ inline Vec2<double> snapped(Vec2<double> const& uv, double step) {
   return {snapped(uv.x, step), snapped(uv.y, step)};
 }
 
-/// Returns the parameters at which to evaluate a surface for a point on the raster. Near an end of
-/// the domain that is the exact end, which mostly lies between two steps of the raster. Only there
-/// does a collapsed side give one single point.
+/// Returns the parameters at which to evaluate a surface for a point on the raster.
+///
+/// The ends of the domain mostly lie between two steps of the raster, so a point close to an end is
+/// moved exactly onto it. This matters at a side that is collapsed to one point in space:
+/// parameters beside the end would give several points.
 inline Vec2<double> withExactEnds(Face::Surface const& surface, Vec2<double> uv, double tolerance) {
   Vec2<double> const ends[] = {surface.domainRangeU(), surface.domainRangeV()};
   for (int axis : {0, 1}) {

@@ -65,12 +65,12 @@ Uv insideOf(std::vector<DelaunayMesh::Triangle> const& region) {
 void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle triangle) {
   double const sqrLimit = data.maxDist * data.maxDist;
   auto const noteIfFar = [&](Uv const& uv, Vec3<double> const& onTriangle) {
-    Vec3<double> place, normal;
-    data.surface->eval(place, uv);
-    if (!((place - onTriangle).squaredLength() > sqrLimit)) return false;
+    Vec3<double> onSurface, normal;
+    data.surface->eval(onSurface, uv);
+    if (!((onSurface - onTriangle).squaredLength() > sqrLimit)) return false;
     // Only the distance along the normal counts, not a shift within the surface.
     data.surface->evalNormal(normal, uv);
-    double const distance = std::abs((place - onTriangle).dot(normal));
+    double const distance = std::abs((onSurface - onTriangle).dot(normal));
     if (!(distance > data.maxDist)) return false;
     data.misses.push_back(uv);
     data.largestMiss = std::max(data.largestMiss, distance);
@@ -237,7 +237,7 @@ bool BodyTessellator::checkForFoldedTriangles(FaceTessData& data,
         std::minmax({(b - a).squaredLength(), (c - b).squaredLength(), (a - c).squaredLength()});
     if (shortest <= tolerance * tolerance) continue;
     Vec3<float> const normal = (b - a).cross(c - a);
-    // Thin triangles have no reliable normal.
+    // Skips thin triangles, because they have no reliable normal.
     if (!(normal.length() > tolerance * std::sqrt(longest))) continue;
     Uv const center =
         (data.domainPoints[t.x] + data.domainPoints[t.y] + data.domainPoints[t.z]) / 3.0;

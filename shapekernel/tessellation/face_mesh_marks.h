@@ -6,10 +6,9 @@ namespace pxg::geometry {
 constexpr unsigned int TRIM_CORNER = 1;
 /// Point feature of a face mesh: the seam reduction must keep the point, because it lies on a
 /// sample line or on a UV cut.
-constexpr unsigned int KEPT_ON_SEAMS = 2;
+constexpr unsigned int KEPT_IN_SEAM_REDUCTION = 2;
 
-/// Edge feature of a face mesh: the edge runs along a UV cut. The ends of such edges have it as a
-/// point feature.
+/// Feature of a face mesh for edges that run along a UV cut, and for the ends of these edges.
 constexpr unsigned int UV_CUT = 4;
 /// Edge feature of a face mesh: the edge runs along a trim segment without a neighbour.
 constexpr unsigned int OPEN_BORDER = 8;

@@ -50,8 +50,8 @@ std::optional<std::array<Uv, 2>> clipLine(Uv a, Uv b, BoundingBox<Uv> const& box
            (p.x < box.min.x ? LEFT : 0u) | (p.x > box.max.x ? RIGHT : 0u);
   };
   unsigned int codeA = codeOf(a), codeB = codeOf(b);
-  // Each of the two ends moves at most once to each of the 4 sides of the box. A coordinate that is
-  // not a number would go on forever.
+  // Each of the two ends moves at most once to each of the 4 sides of the box. So more than 8 moves
+  // mean that a coordinate is NaN, and the loop has to be stopped.
   for (int moves = 0; codeA | codeB; ++moves) {
     if ((codeA & codeB) || moves == 8) return std::nullopt;
     bool const movesA = codeA != 0;
@@ -123,9 +123,9 @@ unsigned int BodyTessellator::FaceTessData::domainPointAt(Uv const& uv) {
     return gridPoint(i, j);
   }
   if (near != NO_ID) return near;
-  Uv const place = snapped(uv, domainEpsilon);
-  unsigned int const id = addDomainPoint(place);
-  m_pointIndex.insert(place, id);
+  Uv const rounded = snapped(uv, domainEpsilon);
+  unsigned int const id = addDomainPoint(rounded);
+  m_pointIndex.insert(rounded, id);
   return id;
 }
 
@@ -155,8 +155,8 @@ bool BodyTessellator::FaceTessData::isInside(Uv const& p) const {
   std::uint32_t polygon = 0;
   for (PolygonEdge const& edge : m_bands.at(bandOf(p.y))) {
     if (edge.polygon != polygon) {
-      // The edges are sorted by loop, and this one begins a new loop. So it is known now whether
-      // the point is inside the loop before.
+      // The edges are sorted by loop, and this edge is the first of another loop. So all edges of
+      // the previous loop have been counted, and isInOther is final for that loop.
       if (isInOther) return false;
       polygon = edge.polygon;
     }
@@ -192,13 +192,13 @@ unsigned int BodyTessellator::FaceTessData::clipPointOf(unsigned int domainPoint
   return index;
 }
 
-void BodyTessellator::FaceTessData::fillLists(EdgeLists& lists, std::size_t numPlaces) const {
-  lists.first.assign(numPlaces + 1, 0);
-  for (Entry const& entry : m_entries) ++lists.first[entry.place];
+void BodyTessellator::FaceTessData::fillLists(EdgeLists& lists, std::size_t numLists) const {
+  lists.first.assign(numLists + 1, 0);
+  for (Entry const& entry : m_entries) ++lists.first[entry.list];
   std::partial_sum(lists.first.begin(), lists.first.end(), lists.first.begin());
   lists.edges.resize(m_entries.size());
   for (std::size_t i = m_entries.size(); i-- > 0;) {
-    lists.edges[--lists.first[m_entries[i].place]] = m_entries[i].edge;
+    lists.edges[--lists.first[m_entries[i].list]] = m_entries[i].edge;
   }
 }
 
@@ -239,8 +239,8 @@ void BodyTessellator::FaceTessData::makeBands() {
       sumOfHeights += std::abs(polygon[i].y - polygon[i - 1].y);
     }
   }
-  // Chooses the number of bands so that each edge is in about four of them. The loops can have no
-  // height, if they lie on a line.
+  // Chooses the number of bands so that each edge is in about four of them. Loops that lie on a
+  // horizontal line have no height and get a single band.
   double const height = box.max.y - box.min.y;
   double const numBands =
       height > 0 ? std::clamp(4 * numEdges * height / sumOfHeights, 1.0, numEdges + 1) : 1;
@@ -316,9 +316,9 @@ void BodyTessellator::addSegmentSampleToPolygon(FaceTessData& data,
                                                 int const& polygonIndex, bool loopPolygon) const {
   Vec2<double> uv = snapped(sample.point2D(), data.domainEpsilon);
   if (!std::isfinite(uv.x) || !std::isfinite(uv.y)) return;
-  // Moves corners that are a single raster step beside a sample line onto it. Otherwise the corner
-  // would be merged with the point where its edge crosses the line, and the polygon would end
-  // before it reaches the border of the cell.
+  // Moves a corner that is a single raster step away from a sample line onto this line. Otherwise
+  // the corner and the point where its edge crosses the line would become one domain point. The
+  // polygon would then end before it reaches the border of the cell.
   double const lineU = data.linesU[nearestLine(data.linesU, uv.x)];
   double const lineV = data.linesV[nearestLine(data.linesV, uv.y)];
   if (std::abs(lineU - uv.x) < 1.5 * data.domainEpsilon) uv.x = lineU;
@@ -341,7 +341,7 @@ void BodyTessellator::createAccelerationTestQuads(FaceTessData& data) const {
     std::uint8_t* const states = data.cellStates.data() + row * data.numColumns();
     for (std::size_t column = 0; column < data.numColumns(); ++column) {
       if (!data.edgesOf({column, row}).empty()) continue;
-      // Two neighbouring cells that no polygon meets are both inside or both outside.
+      // No polygon runs between this cell and the one before, so both are inside or both outside.
       if (column > 0 && states[column - 1] != FaceTessData::CROSSED) {
         states[column] = states[column - 1];
         continue;

@@ -1,7 +1,8 @@
 // The working data of one face while it is triangulated in the domain of its surface.
 //
 // The sample lines of the surface divide the domain into cells. Cells inside the trim loops become
-// quads. Cells that a loop or a UV cut runs through are triangulated one by one.
+// quads. Cells that a trim loop or a UV cut runs through are triangulated one by one. (A UV cut is
+// a curve at which the texture coordinates of the face are cut apart.)
 //
 // All corners of quads and triangles are domain points: points (u, v) with an id, no two of them
 // closer than the tolerance of the domain.
@@ -30,7 +31,8 @@ class BodyTessellator::FaceTessData {
   struct Cell {
     std::size_t column, row;
   };
-  /// The states of a cell. CROSSED means that an edge of a loop or UV cut meets the cell.
+  /// The states of a cell: outside the trimmed face, met by an edge of a trim loop or UV cut, or
+  /// inside the face.
   enum : std::uint8_t { OUTSIDE, CROSSED, INSIDE };
 
   /// Creates an object without a face. Call begin before anything else.
@@ -43,7 +45,7 @@ class BodyTessellator::FaceTessData {
   FaceTessData& operator=(FaceTessData const&) = delete;
 
   /// Starts with a new face, and reuses the memory of the face before. The configuration supplies
-  /// the tolerances. All three arguments are borrowed.
+  /// the tolerances. All three arguments must stay valid until the next call.
   void begin(Body::Face const* face, BodyTessellator const* tessellator,
              TessellatorConfig const& config);
 
@@ -101,8 +103,8 @@ class BodyTessellator::FaceTessData {
   Array<unsigned int> clipPointIndices;
   Array<Uv> clipPoints;
   DelaunayMesh delaunay;
-  // The largest distance allowed between the triangles of the current cell and the surface, the
-  // domain points where they are farther away, and the largest distance found there.
+  // For the current cell: the largest distance allowed between its triangles and the surface, the
+  // domain points at which the distance is larger, and the largest distance found there.
   double maxDist = 0;
   Array<Uv> misses;
   double largestMiss = 0;
@@ -118,11 +120,11 @@ class BodyTessellator::FaceTessData {
   /// The points and triangles of the face in space, before they are added to its mesh.
   struct Lifted {
     struct Point {
-      Vec3<float> place, normal;
+      Vec3<float> position, normal;
       Vec2<float> uv;
       unsigned int features;
     };
-    NearestIndex<Vec3<float>> places;
+    NearestIndex<Vec3<float>> pointIndex;
     std::vector<Point> points;
     std::vector<unsigned int> pointOf;  // id of each domain point's point, or NO_ID
     std::vector<Vec3<unsigned int>> triangles;
@@ -147,18 +149,19 @@ class BodyTessellator::FaceTessData {
     std::vector<std::uint32_t> first;
     std::vector<PolygonEdge> edges;
 
-    std::span<PolygonEdge const> at(std::size_t place) const {
-      return std::span(edges).subspan(first[place], first[place + 1] - first[place]);
+    std::span<PolygonEdge const> at(std::size_t list) const {
+      return std::span(edges).subspan(first[list], first[list + 1] - first[list]);
     }
   };
   struct Entry {
-    std::size_t place;
+    std::size_t list;
     PolygonEdge edge;
   };
-  /// Sorts m_entries into their lists. The entries of one list keep their order.
-  void fillLists(EdgeLists& lists, std::size_t numPlaces) const;
+  /// Copies the edges of m_entries into the lists that they belong to. The edges of a list keep
+  /// their order.
+  void fillLists(EdgeLists& lists, std::size_t numLists) const;
 
-  // For each line, the index of the first line that coincides with it.
+  // For each sample line, the index of the first one that coincides with it.
   std::vector<std::uint32_t> m_lineU, m_lineV;
   std::vector<unsigned int> m_gridPoints;  // NO_ID until gridPoint creates the point
   NearestIndex<Uv> m_pointIndex;           // holds the domain points that are not on the grid

@@ -15,8 +15,8 @@ using Uv = Vec2<double>;
 using Point = Vec3<double>;
 
 /// Returns factors for u and v with which a triangulation in the domain gives well-shaped triangles
-/// in space. They tell how much longer in space a step along u is than the same step along v.
-/// Extreme ratios are ignored, because they come from collapsed cells.
+/// in space. They make up for the different lengths that equal steps along u and along v have in
+/// space. Extreme ratios are ignored, because they come from collapsed cells.
 Uv scaleOf(double lengthU, double lengthV, Uv const& size) {
   double const ratio = (lengthU / size.x) / (lengthV / size.y);
   if (!(0.001 < ratio && ratio < 1000)) return {1, 1};
@@ -32,8 +32,8 @@ Uv scaleOfPlane(NURBSSurface const& surface) {
   return scaleOf((alongU - corner).length(), (alongV - corner).length(), domain.max - domain.min);
 }
 
-/// Returns the factors for the current cell, measured in the tangent plane at its centre. Returns 1
-/// and 1 if the cell is too bent for that.
+/// Returns the factors for u and v (see scaleOf) that suit the current cell. They are measured in
+/// the tangent plane at the centre of the cell. Returns 1 and 1 if the cell is too bent for that.
 Uv scaleOfCell(BodyTessellator::FaceTessData& data, double maxDist) {
   Uv const low = data.clipPoints[0], high = data.clipPoints[2];
   Point center, normal;
@@ -91,8 +91,8 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
   int diagonalVote = 0;
   bool const isPlain = data.isPlainGrid;
   if (!isPlain) {
-    // Writes the flag only once: all threads read data beside it in memory, which each write would
-    // slow down.
+    // Reads the flag before it writes: most writes would change nothing, but slow down all threads
+    // that read data beside the flag in memory.
     if (m_onlyGridFaces) m_onlyGridFaces = false;
     createAccelerationTestQuads(data);
   }

@@ -84,15 +84,15 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
       GluTriangulator::PolyLine& line = lines.emplace_back(&cell.points);
       for (ClipPoint const& corner : piece) {
         unsigned int const domainPoint = data.domainPointAt(corner.point);
-        // A polygon corner was moved onto the side of the cell. The neighbouring cell doesn't have
-        // this point on its side, so there would be a crack.
+        // Gives up if a polygon corner was moved onto the side of the cell. The neighbouring cell
+        // doesn't have this point on its side, so there would be a crack.
         if (corner.tag && corner.tag != domainPoint + 1) return false;
         Point p = data.point(domainPoint);
         for (int axis : {0, 1, 2}) p[axis] = snapped(p[axis], raster);
         unsigned int id = cell.nearest(p, samePoint);
         if (id == NO_ID) id = cell.add(p, domainPoint);
-        // Two corners have become one, because the raster is too coarse for this cell. The
-        // neighbouring cell has both, so there would be a crack.
+        // Gives up if two corners have become one, because the raster is too coarse for this cell.
+        // The neighbouring cell has both, so there would be a crack.
         if (cell.domainPoints[id] != domainPoint) return false;
         if (line.size() == 0 || line.indices().back() != id) line.pushBack(id);
       }

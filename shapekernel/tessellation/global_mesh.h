@@ -15,27 +15,27 @@ namespace pxg::geometry {
 
 /// The shared points: one for each position where trim segments have samples. They become the first
 /// points of the global mesh.
-class SeamPoints {
+class SharedPoints {
  public:
-  SeamPoints(Body const& body, float mergeDistance, StageRunner& stage);
+  SharedPoints(Body const& body, float mergeDistance, StageRunner& stage);
 
-  std::span<Vec3<float> const> places() const { return m_places; }
+  std::span<Vec3<float> const> points() const { return m_points; }
   BodySegments<Body const> const& segments() const { return m_segments; }
   BodySegments<Body const> takeSegments() { return std::move(m_segments); }
   /// The index of the shared point of each sample of a segment.
-  std::span<unsigned int const> placesOf(std::size_t segment) const {
+  std::span<unsigned int const> pointsOf(std::size_t segment) const {
     std::size_t const first = m_firstSamples[segment];
     return std::span(m_samples).subspan(first, m_firstSamples[segment + 1] - first);
   }
   /// The indices of the shared points of all samples of a face.
-  std::span<unsigned int const> placesOfFace(int face) const {
+  std::span<unsigned int const> pointsOfFace(int face) const {
     std::size_t const first = m_firstSamples[m_segments.firstOfFace[face]];
     return std::span(m_samples).subspan(first,
                                         m_firstSamples[m_segments.firstOfFace[face + 1]] - first);
   }
   /// Returns the index of the nearest shared point within the distance, or NO_ID if there is none.
   /// Several threads may call this at the same time.
-  unsigned int nearest(Vec3<float> const& place, float distance) const;
+  unsigned int nearest(Vec3<float> const& query, float distance) const;
 
   /// Calls visit(segment, points) for each trim segment of a face. `points` holds the index of the
   /// shared point of each sample.
@@ -43,19 +43,19 @@ class SeamPoints {
   void forEachSegmentOfFace(int face, Visit visit) const {
     std::size_t s = m_segments.firstOfFace[face];
     for (Face::TrimLoopSegment const* const segment : m_segments.ofFace(face)) {
-      visit(segment, placesOf(s++));
+      visit(segment, pointsOf(s++));
     }
   }
 
  private:
-  static constexpr unsigned int PLACES_IN_A_RUN = 32;
+  static constexpr unsigned int POINTS_IN_A_RUN = 32;
 
   BodySegments<Body const> m_segments;
   // Index in m_samples of each segment's first sample, then the total.
   std::vector<std::size_t> m_firstSamples;
   UnsetArray<unsigned int> m_samples;  // index of the shared point of each sample
-  std::vector<Vec3<float>> m_places;
-  /// A box hierarchy over runs of PLACES_IN_A_RUN successive points. Successive points mostly lie
+  std::vector<Vec3<float>> m_points;
+  /// A box hierarchy over runs of POINTS_IN_A_RUN successive points. Successive points mostly lie
   /// close to each other, and few queries are made, so that finer boxes wouldn't pay.
   IndexedPrimitiveBVH<Vec3<float>> m_runs;
 };
@@ -64,7 +64,7 @@ class SeamPoints {
 class IdsByFace {
  public:
   IdsByFace() = default;
-  /// countOf(face) returns how many ids a face needs.
+  /// Creates countOf(face) ids for each face.
   template <typename CountOf>
   IdsByFace(std::size_t numFaces, CountOf countOf) : m_first(numFaces + 1) {
     for (std::size_t f = 0; f < numFaces; ++f) m_first[f + 1] = m_first[f] + countOf(f);
@@ -106,7 +106,7 @@ struct BodyTessellator::GlobalPointInfo {
 
 /// Tells which points and triangles of the face meshes became which ones of the global mesh.
 struct BodyTessellator::GlobalMeshLinks {
-  SeamPoints seams;
+  SharedPoints sharedPoints;
   IdsByFace points, triangles;  // ids in the global mesh of the points and triangles of each face
   int numBoundaryPoints = 0;    // the sum over all face meshes
 };

@@ -46,7 +46,8 @@ class SplitCell {
 
   /// Returns how far a point of the surface is above or below the two triangles. A point beside the
   /// cell is measured against the planes of the triangles, because the next cell continues them
-  /// approximately. So lines that bend only within the surface cause no distance.
+  /// approximately. So a side of the cell may bend sideways, towards the next cell, without adding
+  /// to the distance.
   double distTo(Vec3<double> const& p) const {
     if (m_isFolded) return std::sqrt(std::min(sqrDistTo(0, p), sqrDistTo(1, p)));
     Vec3<double> const offset = p - m_triangles[0][0];
@@ -65,12 +66,14 @@ class SplitCell {
   Vec3<double> m_normal;
   double m_twist;
   Triangles m_triangles;  // the first corner of both is on the diagonal
-  // True when the cell is bent like a roof along its diagonal: then the lower plane counts.
+  // True when the cell is bent like a roof, with its diagonal as the ridge. Points are then
+  // measured against the lower one of the two planes.
   bool m_isRidge;
-  // For each triangle, a vector whose dot product with an offset from the triangle is the height
-  // over it.
+  // For each triangle, a vector for measuring heights: its dot product with the offset of a point
+  // from the triangle is the height of the point over the triangle.
   std::array<Vec3<double>, 2> m_heights;
-  bool m_isFolded = false;  // or a triangle has no area, so that m_heights is useless
+  // True if the triangles fold over each other or one has no area. m_heights is unusable then.
+  bool m_isFolded = false;
 };
 
 /// Points of the surface on a line along one side of a cell, or inside the cell parallel to a side.
@@ -79,13 +82,14 @@ struct Line {
   std::size_t stride;
   int numSteps;  // a multiple of 4
 
-  /// Returns the vector from the chord between two points to a third one between them. The foot
-  /// lies on the chord, never beyond its ends.
+  /// Returns the vector from the chord between two points to a third point between them. It starts
+  /// at the point of the chord that is nearest to the third point.
   Vec3<double> offset(int from, int k, int to) const {
     Vec3<double> const& start = points[from * stride];
-    Vec3<double> const chord = points[to * stride] - start, way = points[k * stride] - start;
+    Vec3<double> const chord = points[to * stride] - start, toPoint = points[k * stride] - start;
     double const sqrLength = chord.squaredLength();
-    return sqrLength > 0 ? way - chord * std::clamp(way.dot(chord) / sqrLength, 0.0, 1.0) : way;
+    return sqrLength > 0 ? toPoint - chord * std::clamp(toPoint.dot(chord) / sqrLength, 0.0, 1.0)
+                         : toPoint;
   }
   /// Returns the largest distance of a point from the chord between the ends of the line.
   double distToChord() const {
@@ -96,8 +100,8 @@ struct Line {
     return std::sqrt(sqrDist);
   }
   /// Returns how far the middle of the line is from its chord. A wavy line crosses its chord, so
-  /// the middle could lie on it. Therefore the two halves are measured as well, and the result is
-  /// at least what they would give if both were bent to the same side.
+  /// the middle could lie on the chord although the line is bent. Therefore the two halves are
+  /// measured as well: the result is at least twice the sum of their bends.
   template <typename Measure>
   double bend(Measure const& lengthOf) const {
     int const middle = numSteps / 2;
@@ -118,49 +122,51 @@ struct CellPoints {
   Vec3<double> const& at(int i, int j) const { return first[i + j * stride]; }
 };
 
-/// Returns how many knot intervals lie between two parameters, counting fractions.
+/// Returns how many knot intervals lie between two parameters, counting fractions of intervals.
 double numIntervals(std::span<double const> knots, double start, double end) {
-  auto const placeOf = [&](double t) {
+  auto const positionOf = [&](double t) {
     auto const next = std::upper_bound(knots.begin() + 1, knots.end() - 1, t);
     double const knot = *std::prev(next);
     return static_cast<double>(next - knots.begin()) + (t - knot) / (*next - knot);
   };
-  return placeOf(end) - placeOf(start);
+  return positionOf(end) - positionOf(start);
 }
 
 /// Appends the parameters at which the interval between two sample lines is measured, without its
 /// end. There are more of them when the interval spans several knot intervals, because the surface
 /// is then less similar to a parabola. Knots are among them, because the surface can have corners
 /// there.
-void appendPlaces(std::vector<double>& places, double start, double end,
-                  std::span<double const> knots) {
+void appendParameters(std::vector<double>& params, double start, double end,
+                      std::span<double const> knots) {
   double const count = numIntervals(knots, start, end);
   int numSteps = count > 1.01 ? 16 : count > 0.25 ? 8 : 4;
-  // A bump of the surface is four knot intervals wide.
+  // Takes at least two steps for each knot interval, so that no bump lies between the measured
+  // points: a bump of a cubic surface is four knot intervals wide.
   while (numSteps < 2 * count && numSteps < 256) numSteps *= 2;
   double const step = (end - start) / numSteps;
-  std::size_t const first = places.size();
-  for (int k = 0; k < numSteps; ++k) places.push_back(start + k * step);
+  std::size_t const first = params.size();
+  for (int k = 0; k < numSteps; ++k) params.push_back(start + k * step);
   for (auto knot = std::ranges::upper_bound(knots, start); knot != knots.end() && *knot < end;
        ++knot) {
     auto const nearest = std::lround((*knot - start) / step);
-    if (0 < nearest && nearest < numSteps) places[first + nearest] = *knot;
+    if (0 < nearest && nearest < numSteps) params[first + nearest] = *knot;
   }
 }
 
-/// True when the chords between sample lines are within the limit of one line on the surface.
+/// True when the curve of an extruded surface is close enough to its chords between sample lines.
+/// Measures only one line on the surface, because all of them have the same shape.
 bool areChordsClose(Face::Surface const& surface, bool alongV, double limit) {
   Array<double> const& lines = alongV ? surface.sampleSlotV(0) : surface.sampleSlotU(0);
-  std::vector<double> places;
+  std::vector<double> params;
   std::vector<std::size_t> first = {0};
   for (std::size_t i = 0; i + 1 < lines.size(); ++i) {
-    appendPlaces(places, lines[i], lines[i + 1], alongV ? surface.knotsV() : surface.knotsU());
-    first.push_back(places.size());
+    appendParameters(params, lines[i], lines[i + 1], alongV ? surface.knotsV() : surface.knotsU());
+    first.push_back(params.size());
   }
-  places.push_back(lines.back());
-  std::vector<Vec3<double>> points(places.size());
-  alongV ? surface.evalPointsFixedU(points, surface.sampleSlotU(0).front(), places)
-         : surface.evalPointsFixedV(points, places, surface.sampleSlotV(0).front());
+  params.push_back(lines.back());
+  std::vector<Vec3<double>> points(params.size());
+  alongV ? surface.evalPointsFixedU(points, surface.sampleSlotU(0).front(), params)
+         : surface.evalPointsFixedV(points, params, surface.sampleSlotV(0).front());
   for (std::size_t i = 0; i + 1 < first.size(); ++i) {
     Line const line = {&points[first[i]], 1, static_cast<int>(first[i + 1] - first[i])};
     if (line.distToChord() > limit) return false;
@@ -177,9 +183,10 @@ bool isTiny(CellPoints const& cell, double tolerance) {
          isWithin(b, d, tolerance);
 }
 
-/// Measures a cell. Returns nothing if its triangles are within the limit of the surface. `place`
-/// holds the indices of the cell, `numCells` the number of cells, both along u and along v.
-std::optional<MissingCell> measure(CellPoints const& points, Vec2<std::size_t> const& place,
+/// Measures how far the triangles of a cell are from the surface. Returns nothing if they are
+/// within the limit. `index` holds the indices of the cell, `numCells` the number of cells, both
+/// along u and along v.
+std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> const& index,
                                    Vec2<std::size_t> const& numCells, double limit,
                                    std::optional<bool> isRising) {
   int const endU = points.numStepsU, endV = points.numStepsV;
@@ -189,17 +196,18 @@ std::optional<MissingCell> measure(CellPoints const& points, Vec2<std::size_t> c
   for (int j = 0; j <= endV; ++j) {
     for (int i = 0; i <= endU; ++i) distance = std::max(distance, cell.distTo(points.at(i, j)));
   }
-  // On the outline of the surface no other cell continues the triangles. So the distance of the
-  // outline from its chords counts in full.
+  // At the border of the domain no other cell continues the triangles. So the full distance between
+  // the border and its chords counts there, even where the border only bends sideways.
   auto const measureOutline = [&](Line const& side, double& bend) {
     distance = std::max(distance, side.distToChord());
     bend = std::max(bend, side.bend([](Vec3<double> const& offset) { return offset.length(); }));
   };
-  if (place.y == 0) measureOutline(points.alongU(0), bendU);
-  if (place.y + 1 == numCells.y) measureOutline(points.alongU(endV), bendU);
-  if (place.x == 0) measureOutline(points.alongV(0), bendV);
-  if (place.x + 1 == numCells.x) measureOutline(points.alongV(endU), bendV);
-  // Meshes have float coordinates, so no distance below their rounding error can be reached.
+  if (index.y == 0) measureOutline(points.alongU(0), bendU);
+  if (index.y + 1 == numCells.y) measureOutline(points.alongU(endV), bendU);
+  if (index.x == 0) measureOutline(points.alongV(0), bendV);
+  if (index.x + 1 == numCells.x) measureOutline(points.alongV(endU), bendV);
+  // Meshes have float coordinates, so their rounding error can't be avoided: cells that miss the
+  // surface by less aren't reported.
   if (!(distance > std::max(limit, FLOAT_EPSILON * points.at(0, 0).length()))) return std::nullopt;
 
   auto const heightOf = [&](Vec3<double> const& offset) {
@@ -207,64 +215,65 @@ std::optional<MissingCell> measure(CellPoints const& points, Vec2<std::size_t> c
   };
   for (int const j : {0, endV}) bendU = std::max(bendU, points.alongU(j).bend(heightOf));
   for (int const i : {0, endU}) bendV = std::max(bendV, points.alongV(i).bend(heightOf));
-  // The rest of the distance comes from the inside of the cell. It counts as twist, because lines
-  // in either direction reduce it.
+  // The bends of the sides don't explain the rest of the distance: it comes from the inside of the
+  // cell. It counts as twist, because it shrinks whether lines are added along u or along v.
   double const twist = std::max(cell.twist(), distance - bendU - bendV);
-  return MissingCell{static_cast<unsigned int>(place.x), static_cast<unsigned int>(place.y),
+  return DistantCell{static_cast<unsigned int>(index.x), static_cast<unsigned int>(index.y),
                      static_cast<float>(bendU / limit), static_cast<float>(bendV / limit),
                      static_cast<float>(twist / limit)};
 }
 
 }  // namespace
 
-void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
+void findDistantCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
                       double tolerance, double limit, std::optional<bool> isRising,
-                      std::function<bool(MissingCell const&)> const& visit) {
+                      std::function<bool(DistantCell const&)> const& visit) {
   Array<double> const &u = surface.sampleSlotU(0), &v = surface.sampleSlotV(0);
   double const area = (u.back() - u.front()) * (v.back() - v.front());
   if (0.25 * bilinearTwist(surface) * area < 0.99 * limit) return;
-  // On an extruded surface only the chords along its curve can be too far away.
+  // On an extruded surface, only the chords along its curve can be too far away. If these are close
+  // enough, no cell has to be measured.
   if (isExtruded(surface) && areChordsClose(surface, surface.numPointsU() == 2, limit)) return;
 
   Vec2<std::size_t> const numCells(u.size() - 1, v.size() - 1);
-  std::vector<double> placesU, placesV;
+  std::vector<double> paramsU, paramsV;
   std::vector<std::size_t> first = {0};  // index of the first parameter of each column
   for (std::size_t i = 0; i < numCells.x; ++i) {
-    appendPlaces(placesU, u[i], u[i + 1], surface.knotsU());
-    first.push_back(placesU.size());
+    appendParameters(paramsU, u[i], u[i + 1], surface.knotsU());
+    first.push_back(paramsU.size());
   }
-  placesU.push_back(u.back());
-  std::size_t const stride = placesU.size();
+  paramsU.push_back(u.back());
+  std::size_t const stride = paramsU.size();
   std::vector<Vec3<double>> points(stride);  // the points of one row of cells
-  surface.evalPointsFixedV(points, placesU, v[firstRow]);
+  surface.evalPointsFixedV(points, paramsU, v[firstRow]);
   for (std::size_t j = firstRow; j < endRow; ++j) {
-    placesV.clear();
-    appendPlaces(placesV, v[j], v[j + 1], surface.knotsV());
-    int const numStepsV = static_cast<int>(placesV.size());
-    placesV.push_back(v[j + 1]);
-    points.resize(placesV.size() * stride);
-    for (std::size_t k = 1; k < placesV.size(); ++k) {
-      surface.evalPointsFixedV(std::span(points).subspan(k * stride, stride), placesU, placesV[k]);
+    paramsV.clear();
+    appendParameters(paramsV, v[j], v[j + 1], surface.knotsV());
+    int const numStepsV = static_cast<int>(paramsV.size());
+    paramsV.push_back(v[j + 1]);
+    points.resize(paramsV.size() * stride);
+    for (std::size_t k = 1; k < paramsV.size(); ++k) {
+      surface.evalPointsFixedV(std::span(points).subspan(k * stride, stride), paramsU, paramsV[k]);
     }
     for (std::size_t i = 0; i < numCells.x; ++i) {
       int const numStepsU = static_cast<int>(first[i + 1] - first[i]);
       CellPoints const cell = {&points[first[i]], stride, numStepsU, numStepsV};
       if (isTiny(cell, tolerance)) continue;
-      auto const missing = measure(cell, {i, j}, numCells, limit, isRising);
-      if (missing && !visit(*missing)) return;
+      auto const distant = measure(cell, {i, j}, numCells, limit, isRising);
+      if (distant && !visit(*distant)) return;
     }
     std::copy(points.end() - static_cast<std::ptrdiff_t>(stride), points.end(), points.begin());
   }
 }
 
-GridParts partsFor(std::vector<MissingCell> cells, std::size_t numColumns, std::size_t numRows) {
-  // Starts with the worst cells: the lines that they need also help other cells.
-  auto const distance = [](MissingCell const& c) { return c.bendU + c.bendV + c.twist; };
+GridParts partsFor(std::vector<DistantCell> cells, std::size_t numColumns, std::size_t numRows) {
+  // Starts with the worst cells: the lines that are added for them also divide other cells.
+  auto const distance = [](DistantCell const& c) { return c.bendU + c.bendV + c.twist; };
   std::ranges::stable_sort(cells, std::ranges::greater(), distance);
   constexpr int MOST_PARTS = 8;
   GridParts parts{std::vector<unsigned char>(numColumns, 1),
                   std::vector<unsigned char>(numRows, 1)};
-  for (MissingCell const& cell : cells) {
+  for (DistantCell const& cell : cells) {
     unsigned char &u = parts.alongU[cell.column], &v = parts.alongV[cell.row];
     auto const rest = [&](int partsU, int partsV) {
       return cell.bendU / (partsU * partsU) + cell.bendV / (partsV * partsV) +

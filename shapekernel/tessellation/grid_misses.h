@@ -16,31 +16,34 @@ inline bool hasLines(Face::Surface const& surface) {
   return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
 }
 
-/// A cell whose triangles are too far from the surface, with the reasons: how far the surface bends
-/// away from the sides along u (bendU) and along v (bendV), and how far the corners are from a
-/// common plane (twist). All three are divided by the distance limit.
-struct MissingCell {
+/// A cell whose triangles are too far from the surface, with the reasons.
+///
+/// bendU and bendV tell how far the surface bends away from the sides along u and along v. `twist`
+/// tells how far the corners are from a common plane. All three are divided by the distance limit.
+struct DistantCell {
   unsigned int column, row;  // indices of the cell along u and v
   float bendU, bendV, twist;
 };
 
-/// Calls visit for each cell in the rows from firstRow to before endRow whose triangles are farther
-/// from the surface than `limit`. Stops when visit returns false. Rows are counted along v.
+/// Calls visit for each cell whose triangles are farther from the surface than `limit`. Looks only
+/// at the rows of cells from firstRow to before endRow, counted along v. Stops when visit returns
+/// false.
 ///
 /// Each cell is compared with many points of the surface. Cells with all sides shorter than
-/// `tolerance` are skipped. isRising chooses the diagonal that splits the cells; without a value,
-/// each cell takes the better one.
-void findMissingCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
+/// `tolerance` are skipped. isRising chooses the diagonal that splits each cell: true for the one
+/// from the lower left to the upper right corner, false for the other one. Without a value, each
+/// cell takes the better one.
+void findDistantCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
                       double tolerance, double limit, std::optional<bool> isRising,
-                      std::function<bool(MissingCell const&)> const& visit);
+                      std::function<bool(DistantCell const&)> const& visit);
 
-/// The number of equal parts into which each interval between neighbouring sample lines is divided.
+/// How many equal parts to divide each interval between neighbouring sample lines into.
 struct GridParts {
   std::vector<unsigned char> alongU, alongV;
 };
 
-/// Returns the smallest numbers of parts that should bring all cells within the limit. This is an
-/// estimate from the measured bends: the new grid has to be measured again.
-GridParts partsFor(std::vector<MissingCell> cells, std::size_t numColumns, std::size_t numRows);
+/// Returns the smallest numbers of parts that are expected to bring all cells within the limit.
+/// They are estimated from the measured bends, so the new grid has to be measured again.
+GridParts partsFor(std::vector<DistantCell> cells, std::size_t numColumns, std::size_t numRows);
 
 }  // namespace pxg::geometry

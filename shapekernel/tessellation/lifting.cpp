@@ -34,21 +34,21 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
                           (isClosedV && std::abs(rangeV.y - uv.y) <= SEAM_WIDTH));
   };
   // A trimmed face on a closed surface can meet itself at any parameter, not only at the ends of
-  // the domain. Two points at the same position then differ by nearly a whole turn in the domain,
-  // and keep separate texture coordinates, too.
-  auto const areRoundApart = [&](Vec2<double> const& a, Vec2<double> const& b) {
-    constexpr double NEARLY_ROUND = 0.99;
+  // the domain. The same position in space then has two domain points that are nearly a whole
+  // period apart. They keep separate texture coordinates, too.
+  auto const areAPeriodApart = [&](Vec2<double> const& a, Vec2<double> const& b) {
+    constexpr double NEARLY_A_PERIOD = 0.99;
     return m_nurbsUVs &&
-           ((isClosedU && std::abs(a.x - b.x) > NEARLY_ROUND * (rangeU.y - rangeU.x)) ||
-            (isClosedV && std::abs(a.y - b.y) > NEARLY_ROUND * (rangeV.y - rangeV.x)));
+           ((isClosedU && std::abs(a.x - b.x) > NEARLY_A_PERIOD * (rangeU.y - rangeU.x)) ||
+            (isClosedV && std::abs(a.y - b.y) > NEARLY_A_PERIOD * (rangeV.y - rangeV.x)));
   };
 
   auto const distance = static_cast<float>(data.config->mergePointsEpsilon());
-  NearestIndex<Vec3<float>>& places = data.lifted.places;
+  NearestIndex<Vec3<float>>& pointIndex = data.lifted.pointIndex;
   std::vector<FaceTessData::Lifted::Point>& points = data.lifted.points;
   std::vector<unsigned int>&pointOf = data.lifted.pointOf, &seamPoints = data.lifted.seamPoints;
   std::vector<Vec3<unsigned int>>& corners = data.lifted.triangles;
-  places.reset(distance, data.domainPoints.size());
+  pointIndex.reset(distance, data.domainPoints.size());
   points.clear();
   pointOf.assign(data.domainPoints.size(), NO_ID);
   corners.clear();
@@ -59,30 +59,31 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     Vec3<double> point, normal;
     surface.evalNormal(point, normal, withExactEnds(surface, uv, data.domainEpsilon));
     if (source.sample) point = source.sample->point();
-    Vec3<float> const place(point);
-    if (!std::isfinite(place.x) || !std::isfinite(place.y) || !std::isfinite(place.z)) return NO_ID;
+    Vec3<float> const position(point);
+    if (!std::isfinite(position.x) || !std::isfinite(position.y) || !std::isfinite(position.z))
+      return NO_ID;
     bool onSeam = isOnSeam(uv);
     if (!onSeam) {
-      unsigned int const there = places.nearest(place);
+      unsigned int const there = pointIndex.nearest(position);
       if (there != NO_ID) {
-        onSeam = areRoundApart(uv, Vec2<double>(points[there].uv));
+        onSeam = areAPeriodApart(uv, Vec2<double>(points[there].uv));
         if (!onSeam) return there;
       }
     }
     bool const isOnGrid =
         source.isOnGrid || (source.sample && source.sample->isSegOnDomainBoundary());
     unsigned int const features =
-        (source.isEndSample ? TRIM_CORNER : 0) | (isOnGrid ? KEPT_ON_SEAMS : 0);
+        (source.isEndSample ? TRIM_CORNER : 0) | (isOnGrid ? KEPT_IN_SEAM_REDUCTION : 0);
     auto const id = static_cast<unsigned int>(points.size());
-    points.push_back({place, Vec3<float>(normal), Vec2<float>(uv), features});
+    points.push_back({position, Vec3<float>(normal), Vec2<float>(uv), features});
     if (!onSeam) {
-      places.insert(place, id);
+      pointIndex.insert(position, id);
       return id;
     }
     seamPoints.push_back(id);
     if (features) {
-      places.forEachAround(place, [&](Vec3<float> const& other, unsigned int otherId) {
-        if (squaredDistance(other, place) < double(distance) * distance) {
+      pointIndex.forEachAround(position, [&](Vec3<float> const& other, unsigned int otherId) {
+        if (squaredDistance(other, position) < double(distance) * distance) {
           points[otherId].features |= features;
         }
         return true;
@@ -105,7 +106,7 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
   std::span<Vec3<float>> const positions =
       mesh.appendPoints(static_cast<unsigned int>(points.size()));
   for (unsigned int p = 0; p < points.size(); ++p) {
-    positions[p] = points[p].place;
+    positions[p] = points[p].position;
     mesh.setNormal(p, points[p].normal);
     mesh.addPointFeature(p, points[p].features);
     if (m_nurbsUVs) mesh.setTexCoord(p, points[p].uv, texUnit);
@@ -117,7 +118,7 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
   // they were created.
   std::set<unsigned int> doubles(seamPoints.begin(), seamPoints.end());
   for (unsigned int const p : seamPoints) {
-    places.forEachAround(mesh.point(p), [&](Vec3<float> const&, unsigned int other) {
+    pointIndex.forEachAround(mesh.point(p), [&](Vec3<float> const&, unsigned int other) {
       doubles.insert(other);
       return true;
     });

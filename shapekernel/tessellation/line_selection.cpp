@@ -1,6 +1,6 @@
 // Selects samples from the fine parameters of a surface row: as few as possible, so that the chords
 // between them stay close to all lines of the row. Chords must not be too long, and the normal must
-// not turn too far along them.
+// not change too much along them.
 
 #include <algorithm>
 #include <cmath>
@@ -35,7 +35,7 @@ bool allLines(Row const& row, Test test) {
 }
 
 /// The mean, smallest and largest curvature of a line between two fine samples. The mean is
-/// negative if there are no curvatures.
+/// negative if the curvature is undefined at all of them.
 struct CurvatureRange {
   double mean = -1, least = std::numeric_limits<double>::max(), most = -1;
 
@@ -55,8 +55,8 @@ struct CurvatureRange {
   }
 };
 
-/// Returns the indices of the fine samples at which a line crosses a knot of its surface. These are
-/// the candidates for breaks. The first element is 0, the last is `count`.
+/// Returns the indices of the fine samples at which a surface of the row has a knot. Only there can
+/// the row be divided (see findBreaks). The first element is 0, the last is `count`.
 Indices knotCrossings(Row const& row, int count) {
   struct Pointer {
     std::span<double const> knots;
@@ -82,9 +82,13 @@ Indices knotCrossings(Row const& row, int count) {
   return crossings;
 }
 
-/// True when two mean curvatures are so different that samples need different distances on the two
-/// sides. Curvatures below `least` are ignored.
-bool differ(double a, double b, double least) {
+/// True when the mean curvatures on the two sides of a knot are so different that samples need
+/// different distances there. Curvatures below `least` are ignored.
+///
+/// A curvature c may differ by the fraction 1 / sqrt(c), so lines that bend little may differ more.
+/// Curvatures depend on the unit: in metres they are 1000 times larger than in millimetres, and
+/// smaller differences count.
+bool needDifferentSteps(double a, double b, double least) {
   auto const isOutside = [&](double c, double other) {
     double const spread = std::sqrt(1 / std::max(c, least));
     return c > least && (other < (1 - spread) * c || other > (1 + spread) * c);
@@ -102,7 +106,7 @@ Indices findBreaks(Row const& row, int count, double leastCurvature) {
     bool const isEven = allLines(row, [&](Line const& line) {
       CurvatureRange const before(line, candidates[i - 1], candidates[i]);
       CurvatureRange const after(line, candidates[i], candidates[i + 1]);
-      return !differ(before.mean, after.mean, leastCurvature);
+      return !needDifferentSteps(before.mean, after.mean, leastCurvature);
     });
     if (!isEven) breaks.push_back(candidates[i]);
   }
@@ -113,26 +117,31 @@ Indices findBreaks(Row const& row, int count, double leastCurvature) {
 /// Returns the smallest number of steps that keeps a line from collapsing onto itself. That could
 /// happen to a line that is so small that all of it lies within maxDist of its chord.
 ///
-/// A line that turns by half a turn or more gets one step for each quarter of a turn. Lines with a
-/// bulge above 4 times maxDist need no such care: the distance limit divides them anyway.
+/// A line that bends by 180 degrees or more gets one step for each 90 degrees. Lines with a larger
+/// bulge than MOST_BULGE times maxDist need no such care: the distance limit divides them anyway.
 double stepsAround(Line const& line, int first, int last, double maxDist) {
-  constexpr int NUM_PLACES = 16;
+  constexpr int NUM_INTERVALS = 16;
+  // A circle can collapse only if its diameter is at most 2 times maxDist, because half circles are
+  // then close enough to their chords. The limit is higher to be on the safe side.
+  constexpr double MOST_BULGE = 4;
+  // Both numbers are in units of 90 degrees. The angle is only estimated, so a line that bends by
+  // nearly 180 degrees counts as a half circle, and a small excess gives no further step.
+  constexpr double HALF_CIRCLE = 1.8, IGNORED_EXCESS = 0.1;
   Vec3<double> const chord = line.points[last] - line.points[first];
   double const sqrLength = chord.squaredLength();
   double sqrBulge = 0;
-  for (int i = 1; i < NUM_PLACES; ++i) {
-    Vec3<double> offset = line.points[first + (last - first) * i / NUM_PLACES] - line.points[first];
+  for (int i = 1; i < NUM_INTERVALS; ++i) {
+    Vec3<double> offset =
+        line.points[first + (last - first) * i / NUM_INTERVALS] - line.points[first];
     if (sqrLength > 0) offset -= chord * (offset.dot(chord) / sqrLength);
     sqrBulge = std::max(sqrBulge, offset.squaredLength());
   }
   double const bulge = std::sqrt(sqrBulge);
-  if (bulge > 4 * maxDist) return 1;
+  if (bulge > MOST_BULGE * maxDist) return 1;
   // The height of a circular arc is tan(angle / 4) / 2 times its chord.
   double const quarters =
       4 * std::atan2(2 * bulge, std::sqrt(sqrLength)) / (0.5 * std::numbers::pi);
-  // Treats lines that turn by at least 1.8 quarter turns like half a turn. An excess of up to 0.1
-  // quarter turns gives no further step.
-  return quarters > 1.8 ? std::ceil(quarters - 0.1) : 1;
+  return quarters > HALF_CIRCLE ? std::ceil(quarters - IGNORED_EXCESS) : 1;
 }
 
 /// Stores the parameters of the selected fine samples in every surface of the row, in ascending
@@ -148,8 +157,9 @@ void select(Row& row, std::span<int const> indices) {
 
 }  // namespace
 
-/// Selects the samples of a surface row, from one break to the next. Takes steps of equal length,
-/// and shortens them where a chord would be too far from a line.
+/// Selects the samples of a surface row. Takes steps of equal length, and shortens them where a
+/// chord would be too far from a line. Where the row has breaks (see findBreaks), each section
+/// between two breaks is divided by itself.
 class BodyTessellator::SampleSelection {
  public:
   SampleSelection(BodyTessellator const& tessellator, Row& row, TessellatorConfig const& config)
@@ -157,7 +167,8 @@ class BodyTessellator::SampleSelection {
         m_row(row),
         m_config(config),
         m_stride(std::max(1, config.adaptiveResolution())) {
-    // These slightly looser limits are for chords that are not worth a shorter step.
+    // A chord that exceeds only the exact limits, but not these slightly looser ones, can be
+    // accepted as it is (see accept).
     m_relaxed.setMaxDist(1.1 * config.maxDist());
     m_relaxed.setMaxNormalAngle(config.maxNormalAngle() + 1);
     forEachLine(row, [&](Line const& line) { m_lines.emplace_back(line); });
@@ -170,7 +181,7 @@ class BodyTessellator::SampleSelection {
                       : Indices{0, count};
     for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
       int const first = breaks[b], end = breaks[b + 1] - 1;
-      double const longest = longestWay(first, end);
+      double const longest = longestBetween(first, end);
       if (longest > 0) {
         ArcShape const shape = splitAtBreaks ? shapeOf(first, end) : ArcShape{false, false};
         walk(first, end, numSteps(first, end, shape), shape.isFlat);
@@ -188,22 +199,26 @@ class BodyTessellator::SampleSelection {
     explicit WalkedLine(Line const& l) : line(l), walked(l.distances.size() + 1) {
       std::partial_sum(l.distances.begin(), l.distances.end(), walked.begin() + 1);
     }
-    double way(int from, int to) const { return walked[to] - walked[from]; }
+    double lengthBetween(int from, int to) const { return walked[to] - walked[from]; }
   };
 
   /// The shape of an arc between two fine samples.
   struct ArcShape {
-    bool isFlat = true;     // one chord is close enough, and the normal turns little
+    bool isFlat = true;     // one chord is close enough, and the normal changes little
     bool isUniform = true;  // the curvature changes little
   };
 
-  double longestWay(int from, int to) const {
+  double longestBetween(int from, int to) const {
     double longest = 0;
-    for (WalkedLine const& line : m_lines) longest = std::max(longest, line.way(from, to));
+    for (WalkedLine const& line : m_lines)
+      longest = std::max(longest, line.lengthBetween(from, to));
     return longest;
   }
 
   ArcShape shapeOf(int first, int last) const {
+    // Limits for the curvature of a uniform arc, in multiples of its mean. With wider limits, arcs
+    // that need short steps only in some regions would get them everywhere.
+    constexpr double MOST_OF_MEAN = 1.1, LEAST_OF_MEAN = 0.1;
     double const maxAngle = limitsNormals(m_config)
                                 ? m_config.maxNormalAngle() * std::numbers::pi / 180
                                 : std::numeric_limits<double>::infinity();
@@ -212,10 +227,11 @@ class BodyTessellator::SampleSelection {
       Line const& line = walked.line;
       CurvatureRange const c(line, first, last);
       if (c.mean < 0) continue;
-      if (c.most > 1.1 * c.mean || c.least < 0.1 * c.mean) shape.isUniform = false;
-      // Estimates the height of the arc over its chord as if it were a circle. From half a turn on,
-      // the chord is no measure of the size, so the curvature is used instead.
-      double const angle = c.mean * walked.way(first, last);
+      if (c.most > MOST_OF_MEAN * c.mean || c.least < LEAST_OF_MEAN * c.mean)
+        shape.isUniform = false;
+      // Estimates the height of the arc over its chord as if it were part of a circle. The chord of
+      // more than half a circle gets shorter again, so the height then follows from the curvature.
+      double const angle = c.mean * walked.lengthBetween(first, last);
       double const chord = (line.points[last] - line.points[first]).length();
       double const sagitta = angle < std::numbers::pi
                                  ? 0.5 * std::tan(angle / 4) * chord
@@ -229,11 +245,13 @@ class BodyTessellator::SampleSelection {
   double numSteps(int first, int end, ArcShape const& shape) const {
     // The factor 1.001 keeps an arc of exactly the largest length from being divided because of
     // rounding.
-    double steps = std::ceil(longestWay(first, end) / (1.001 * m_config.maxLength()));
+    double steps = std::ceil(longestBetween(first, end) / (1.001 * m_config.maxLength()));
     if (shape.isUniform && !shape.isFlat) {
       int arcs = 0;
-      // Tests only every tenth fine sample, because this just estimates the number of steps.
-      for (int i = first; i < end; i = reachFrom(i, end, 10)) ++arcs;
+      // Tests only every tenth fine sample. This saves time and is exact enough here: the number of
+      // steps is an estimate, and walk() tests each chord again.
+      constexpr int STRIDE = 10;
+      for (int i = first; i < end; i = reachFrom(i, end, STRIDE)) ++arcs;
       steps = std::max<double>(steps, arcs);
     }
     for (WalkedLine const& walked : m_lines) {
@@ -246,7 +264,7 @@ class BodyTessellator::SampleSelection {
   /// last shortened step (countedFrom), not from the step before, so that rounding errors don't add
   /// up.
   void walk(int first, int end, double steps, bool isFlat) {
-    double const step = longestWay(first, end) / steps;
+    double const step = longestBetween(first, end) / steps;
     int last = first, countedFrom = first;
     double factor = 1;
     while (last < end) {
@@ -258,7 +276,7 @@ class BodyTessellator::SampleSelection {
       int const accepted = isFlat ? wished : accept(last, wished);
       if (accepted != wished) {
         countedFrom = accepted;
-        steps = std::ceil(longestWay(accepted, end) / step);
+        steps = std::ceil(longestBetween(accepted, end) / step);
         factor = 1;
       } else if (steps > factor) {
         ++factor;
@@ -273,15 +291,15 @@ class BodyTessellator::SampleSelection {
   double evenStep(int from, int end, double wished) const {
     double largest = 0;
     for (WalkedLine const& line : m_lines) {
-      double const length = line.way(from, end);
+      double const length = line.lengthBetween(from, end);
       double const count = std::max(1.0, std::floor(length / wished + 0.5));
       largest = std::max(largest, std::min(length / count, wished));
     }
     return largest;
   }
 
-  /// Returns the farthest fine sample that is within a length of the sample countedFrom on every
-  /// line.
+  /// Returns the farthest fine sample to which the length from the sample countedFrom is at most
+  /// `length` on every line.
   int stepFrom(int last, int end, int countedFrom, double length) const {
     // The small excess makes sure that the last step reaches the end in spite of rounding.
     double const reach = length * (1 + 1e-9);
@@ -306,8 +324,9 @@ class BodyTessellator::SampleSelection {
     return reach;
   }
 
-  /// True when a chord stays within the slightly looser limits.
-  bool hardlyMisses(int first, int last) const {
+  /// True when a chord stays within the limits of m_relaxed, which are slightly looser than those
+  /// of the configuration.
+  bool isNearlyWithinLimits(int first, int last) const {
     return allLines(m_row, [&](Line const& line) {
       return m_tessellator.testRemainingArc(m_relaxed, first, first + 1, last, line,
                                             m_relaxed.maxDist() * m_relaxed.maxDist(), m_stride);
@@ -323,9 +342,9 @@ class BodyTessellator::SampleSelection {
   int accept(int last, int wished) const {
     int const reached = reachFrom(last, wished, m_stride);
     if (reached >= wished) return wished;
-    bool const isNearly = reached + 1 > last + 9 * (wished - last) / 10;
-    if (isNearly && hardlyMisses(last, wished)) return wished;
-    return hardlyMisses(last, reached + 1) ? reached + 1 : reached;
+    bool const isNearly = reached + 1 > last + 9 * (wished - last) / 10;  // 90 percent of the step
+    if (isNearly && isNearlyWithinLimits(last, wished)) return wished;
+    return isNearlyWithinLimits(last, reached + 1) ? reached + 1 : reached;
   }
 
   BodyTessellator const& m_tessellator;
@@ -337,17 +356,17 @@ class BodyTessellator::SampleSelection {
   Indices m_indices = {0};
 };
 
-void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& chain,
+void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row,
                                                  TessellatorConfig const& config,
                                                  bool splitAtBreaks) const {
-  SampleSelection(*this, chain, config).run(splitAtBreaks);
+  SampleSelection(*this, row, config).run(splitAtBreaks);
 }
 
 void BodyTessellator::getArcLengthSamplesFromFineSampling(
-    std::list<SurfaceArrayTessData>& chain) const {
+    std::list<SurfaceArrayTessData>& row) const {
   double const maxLength = m_config.maxLengthOfArcLengthSamples();
-  if (std::ranges::all_of(chain, [](auto const& e) { return e.surface->isSimplePlane(); })) {
-    for (Element& element : chain) getLengthParametrizationOfSimplePlane(element, maxLength);
+  if (std::ranges::all_of(row, [](auto const& e) { return e.surface->isSimplePlane(); })) {
+    for (Element& element : row) getLengthParametrizationOfSimplePlane(element, maxLength);
     return;
   }
   // Walks along all lines at once, and selects a sample as soon as one of the lines has reached the
@@ -357,8 +376,8 @@ void BodyTessellator::getArcLengthSamplesFromFineSampling(
     double length = 0;  // length since the last selected sample
   };
   SmallArray<Walk, 16> walks;
-  forEachLine(chain, [&](Line const& line) { walks.push_back({line.distances.data()}); });
-  int const end = static_cast<int>(chain.front().params.size()) - 1;
+  forEachLine(row, [&](Line const& line) { walks.push_back({line.distances.data()}); });
+  int const end = static_cast<int>(row.front().params.size()) - 1;
   Indices indices = {0};
   for (int i = 0; i < end; ++i) {
     bool const isFull = std::ranges::any_of(
@@ -370,7 +389,7 @@ void BodyTessellator::getArcLengthSamplesFromFineSampling(
     for (Walk& walk : walks) walk.length += walk.distances[i];
   }
   indices.push_back(end);
-  select(chain, indices);
+  select(row, indices);
 }
 
 namespace {
@@ -382,6 +401,10 @@ class Relaxation {
  public:
   Relaxation(Array<int>& indices, std::vector<Line const*> lines)
       : m_indices(indices), m_lines(std::move(lines)), m_count(static_cast<int>(indices.size())) {}
+
+  // A chord counts as much shorter than another one if it has less than this fraction of the
+  // other's length.
+  static constexpr double MUCH_SHORTER = 0.9;
 
   template <typename TestArc>
   void run(TestArc const& testArc) {
@@ -396,14 +419,14 @@ class Relaxation {
     double last = longest;
     for (bool isChanged = true; isChanged;) {
       isChanged = false;
-      before *= 0.9;
+      before *= MUCH_SHORTER;
       if (!(before > last)) return;
       int anchor = 0;
       do {
         anchor = shiftBehind(anchor, isChanged, testArc);
         before = chordLength(*m_reference, m_count - 3);
         last = chordLength(*m_reference, m_count - 2);
-      } while (anchor < m_count - 2 && 0.9 * before > last);
+      } while (anchor < m_count - 2 && MUCH_SHORTER * before > last);
     }
   }
 
@@ -414,9 +437,9 @@ class Relaxation {
     return length;
   }
 
-  /// Shifts the samples behind `anchor` back by one fine sample each. Returns the new anchor: the
-  /// first sample from the back that can't be shifted, or the one after the old anchor if all
-  /// could.
+  /// Shifts the samples after `anchor` back by one fine sample each, beginning with the last one.
+  /// Stops at a sample that can't be shifted and returns it as the new anchor. If all could be
+  /// shifted, returns the sample after the old anchor.
   template <typename TestArc>
   int shiftBehind(int anchor, bool& isChanged, TestArc const& testArc) {
     for (int k = m_count - 2; k > anchor; --k) {
@@ -447,9 +470,9 @@ void BodyTessellator::relaxSamples(TessellatorConfig const& config, Array<int>& 
 }
 
 void BodyTessellator::relaxSamples(TessellatorConfig const& config, Array<int>& indices,
-                                   std::list<SurfaceArrayTessData>& groups) const {
+                                   std::list<SurfaceArrayTessData>& row) const {
   std::vector<Line const*> lines;
-  forEachLine(groups, [&](Line const& line) { lines.push_back(&line); });
+  forEachLine(row, [&](Line const& line) { lines.push_back(&line); });
   relaxSamples(config, indices, std::move(lines));
 }
 

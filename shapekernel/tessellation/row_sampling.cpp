@@ -43,8 +43,8 @@ bool areStraightWithin(Row const& row, double length) {
   });
 }
 
-/// Divides each interval between neighbouring parameters into parts[i] equal ones, and returns all
-/// parameters.
+/// Divides each interval i between neighbouring parameters into parts[i] equal ones, and returns
+/// all parameters.
 template <typename Counts>
 Array<double> divide(Array<double> const& params, Counts const& parts) {
   Array<double> divided = {params.front()};
@@ -57,8 +57,9 @@ Array<double> divide(Array<double> const& params, Counts const& parts) {
   return divided;
 }
 
-/// Returns, for each fine step of a surface row, into how many parts it must be divided so that the
-/// parts are much shorter than `length` on every line. Parameters may run unevenly along the lines.
+/// Returns, for each fine step of a surface row, into how many parts it must be divided. The parts
+/// have to be much shorter than `length` on every line, although parameters may run unevenly along
+/// the lines.
 std::vector<int> partsToMeasure(Row const& row, double length) {
   constexpr double STEPS_FOR_A_LENGTH = 16, MOST = MOST_FINE_PARAMETERS;
   std::vector<double> needed(row.front().params.size() - 1);
@@ -71,10 +72,10 @@ std::vector<int> partsToMeasure(Row const& row, double length) {
     }
   }
   double const total = std::accumulate(needed.begin(), needed.end(), 0.0);
-  double const share = std::min(1.0, (MOST - needed.size()) / total);
+  double const fraction = std::min(1.0, (MOST - needed.size()) / total);
   std::vector<int> parts;
   parts.reserve(needed.size());
-  for (double const count : needed) parts.push_back(wholeSteps(std::round(share * count)));
+  for (double const count : needed) parts.push_back(wholeSteps(std::round(fraction * count)));
   return parts;
 }
 
@@ -84,8 +85,8 @@ std::vector<int> partsToMeasure(Row const& row, double length) {
 /// New parameters are spaced evenly within each step, on each surface by itself. So they match only
 /// approximately between neighbouring surfaces.
 bool divideFineSteps(Row& row, double length) {
-  // A second round is needed where a line runs much faster in one part of a step than in another:
-  // that shows only after the step has been divided.
+  // Parameters can run so unevenly within a step that some of its equal parts are still too long.
+  // This shows only after the step has been divided, hence the second round.
   constexpr int ROUNDS = 2;
   for (int round = 0; round < ROUNDS; ++round) {
     std::vector<int> const parts = partsToMeasure(row, length);
@@ -103,24 +104,26 @@ bool divideFineSteps(Row& row, double length) {
 
 bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                               std::function<void(Row&, RowRequest const&)> const& job) const {
-  // If links between surfaces contradict each other, a surface can be in two rows. The second of
-  // these rows is handled afterwards, so that two threads never write to the same surface.
-  std::vector<bool> isTaken(2 * m_body->numFaces());
-  std::vector<RowRequest const*> free, late;
-  free.reserve(rows.size());
+  // If links between surfaces contradict each other, a surface can be in two rows of the same
+  // direction. The second of these rows is handled after all others, so that two threads never
+  // write to the same surface.
+  std::vector<bool> isInRow(2 * m_body->numFaces());  // for each surface, along u and along v
+  std::vector<RowRequest const*> parallel, late;
+  parallel.reserve(rows.size());
   for (RowRequest const& row : rows) {
-    bool isFree = true;
+    bool isLate = false;
     for (RowMember const& member : row.members) {
       bool const alongV = row.alongV != side::isCrossed(member.orientation);
-      auto isOwnTaken = isTaken[2 * std::size_t(member.face) + alongV];
-      isFree = isFree && !isOwnTaken;
-      isOwnTaken = true;
+      std::size_t const i = 2 * std::size_t(member.face) + alongV;
+      isLate = isLate || isInRow[i];
+      isInRow[i] = true;
     }
-    (isFree ? free : late).push_back(&row);
+    (isLate ? late : parallel).push_back(&row);
   }
-  // The records that one row has filled are reused for the next one.
-  auto const run = [&](Row& spare, std::size_t i) { job(spare, *free[i]); };
-  if (!stage.runWith<Row>(free.size(), run)) return false;
+  // `spare` belongs to one thread. It holds the records of the last surface row that this thread
+  // has sampled, so that the next row can reuse their memory.
+  auto const run = [&](Row& spare, std::size_t i) { job(spare, *parallel[i]); };
+  if (!stage.runWith<Row>(parallel.size(), run)) return false;
   Row spare;
   for (RowRequest const* const row : late) job(spare, *row);
   return true;
@@ -192,7 +195,7 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   config.setMaxDist(std::ldexp(config.maxDist(), -request.numHalvings));
   auto const store = [&](auto const& samplesOf) {
     for (SurfaceArrayTessData& data : row) {
-      // Projected parameters may end slightly outside the domain.
+      // Projected parameters may end slightly outside the domain. Limits them to it.
       Vec2<double> const domain = domainOf(data);
       data.selectedParams.front() = std::max(data.selectedParams.front(), domain.x);
       data.selectedParams.back() = std::min(data.selectedParams.back(), domain.y);

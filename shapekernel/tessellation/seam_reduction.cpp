@@ -44,12 +44,12 @@ bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const
   }
   m_globalMesh = std::make_shared<RawMesh>(0);
   GlobalMeshLinks links = createGlobalMesh(*m_globalMesh, stage);
-  thinOutSeams(links, stage);
+  repairCrowdedEdges(links, stage);
 
   bool isDone = true;
   if (m_config.applySeamReduction() && !m_onlyGridFaces && m_globalMesh->numTriangles() > 0) {
     GlobalPointInfo const pointInfos(links.points, m_globalMesh->maxPointId() + 1, stage);
-    pinSeamEnds(pointInfos);
+    pinSharedEdgeEnds(pointInfos);
     if (m_reporter) {
       m_reporter->setMessage("Prepare seam reduction");
       m_reporter->setAllowUserCancel(false);
@@ -64,17 +64,17 @@ bool BodyTessellator::reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const
   m_globalMesh->points()->forEachUsed(
       [&](unsigned int p) { m_globalMesh->setPointPinned(p, false); });
   if (!isDone) return false;
-  listSegmentEdges(links.seams, stage);
+  listSegmentEdges(links.sharedPoints, stage);
   if (m_nurbsUVs) addTexCoordsToGlobalMesh(links);
   return true;
 }
 
-void BodyTessellator::pinSeamEnds(GlobalPointInfo const& pointInfos) const {
+void BodyTessellator::pinSharedEdgeEnds(GlobalPointInfo const& pointInfos) const {
   clearBorderFeatures(*m_globalMesh);
   m_globalMesh->points()->forEachUsed([&](unsigned int p) {
     std::size_t const numFacePoints = pointInfos.facePoints(p).size();
-    bool const isSeamEnd = m_globalMesh->boundaryPoint(p) ? numFacePoints == 2 : numFacePoints > 2;
-    if (isSeamEnd) m_globalMesh->setPointPinned(p, true);
+    bool const isEdgeEnd = m_globalMesh->boundaryPoint(p) ? numFacePoints == 2 : numFacePoints > 2;
+    if (isEdgeEnd) m_globalMesh->setPointPinned(p, true);
   });
 }
 
@@ -145,16 +145,16 @@ void BodyTessellator::reduceFaceMeshes(Array<RemovalData> const& removals,
   });
 }
 
-void BodyTessellator::listSegmentEdges(SeamPoints& seams, StageRunner& stage) const {
+void BodyTessellator::listSegmentEdges(SharedPoints& sharedPoints, StageRunner& stage) const {
   RawMesh const& mesh = *m_globalMesh;
   Topology const topology = mesh.topology();
-  std::vector<std::vector<unsigned int>> edges(seams.segments().size());
+  std::vector<std::vector<unsigned int>> edges(sharedPoints.segments().size());
   stage.runSilently(static_cast<std::size_t>(m_body->numFaces()), [&](std::size_t f) {
     std::vector<unsigned int> left;
-    std::vector<unsigned int> const& first = seams.segments().firstOfFace;
+    std::vector<unsigned int> const& first = sharedPoints.segments().firstOfFace;
     for (unsigned int s = first[f]; s < first[f + 1]; ++s) {
       left.clear();
-      std::ranges::copy_if(seams.placesOf(s), std::back_inserter(left),
+      std::ranges::copy_if(sharedPoints.pointsOf(s), std::back_inserter(left),
                            [&](unsigned int p) { return !mesh.unusedPoint(p); });
       // The boundary of the face may run in the direction of the segment or against it, so both
       // directions are tried.
@@ -171,8 +171,8 @@ void BodyTessellator::listSegmentEdges(SeamPoints& seams, StageRunner& stage) co
       }
     }
   });
-  m_segmentEdges =
-      std::make_shared<SegmentEdges const>(SegmentEdges{seams.takeSegments(), std::move(edges)});
+  m_segmentEdges = std::make_shared<SegmentEdges const>(
+      SegmentEdges{sharedPoints.takeSegments(), std::move(edges)});
 }
 
 void BodyTessellator::addTexCoordsToGlobalMesh(GlobalMeshLinks const& links) const {

@@ -53,8 +53,9 @@ double nearSample(TessellatorConfig const& config) {
                                 : lengths::NEAR_SAMPLE);
 }
 
-/// Returns how far apart the ends of two segments may be that meet in a corner. Hosts leave the
-/// point tolerance at its default in any unit, so this is at least a small fraction of maxDist.
+/// Returns how far apart the ends of two segments may be that meet in a corner. This is the point
+/// tolerance, but at least a small fraction of maxDist: many hosts keep the default tolerance,
+/// which is too small for a body in micrometres, for example.
 double widthOfCorners(TessellatorConfig const& config) {
   bool const isLimited = config.maxDist() < TessellatorConfig::UNLIMITED;
   return std::max(config.pointEpsilon(), isLimited ? lengths::TOUCH_SHARE * config.maxDist() : 0);
@@ -92,8 +93,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     sample.setOnIsoline(true);
     sample.setMandatory(true);
   };
-  // Most segments have no crossings between their samples. Skips the samples up to the first real
-  // crossing.
+  // Most segments cross no sample line between their samples. Skips all samples before the first
+  // such crossing.
   auto first = samples.begin();
   for (; std::next(first) != samples.end(); ++first) {
     double const from = first->point2D()[d], to = std::next(first)->point2D()[d];
@@ -124,10 +125,10 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         continue;
       }
 
-      double const share = (line - from) / (to - from);
-      Vec2<double> guess = a.point2D() + (b.point2D() - a.point2D()) * share;
+      double const fraction = (line - from) / (to - from);
+      Vec2<double> guess = a.point2D() + (b.point2D() - a.point2D()) * fraction;
       guess[d] = line;
-      double t = (1 - share) * a.t() + share * b.t();
+      double t = (1 - fraction) * a.t() + fraction * b.t();
       Vec2<double> uv;
       segment->findParameterOrd(t, uv, guess, d, eps, eps, true);
       if (!(a.t() < t && t < b.t() && std::abs(line - uv[d]) <= eps)) {
@@ -152,7 +153,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         double const coordinate = sample.point2D()[d];
         if ((sample.point() - point).squaredLength() >= sqrNear) return false;
         if (isFixed) return std::abs(line - coordinate) <= eps;
-        // A sample that already lies on another line must stay there.
+        // A sample that already lies on another line must stay there: it can't be moved onto this
+        // one.
         return !std::ranges::binary_search(isoValues, coordinate);
       };
       bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);

@@ -24,14 +24,14 @@ struct Image {
   Face::Surface const& surface = *segment.surface();
   bool isStraight = isLine(segment);
 
-  Vec2<double> placeAt(double t) const {
+  Vec2<double> uvAt(double t) const {
     if (isStraight) return pointOnLine(segment, t);
     Vec2<double> uv;
     segment.eval(uv, t);
     return uv;
   }
   Sample sampleAt(double t) const {
-    Vec2<double> const uv = placeAt(t);
+    Vec2<double> const uv = uvAt(t);
     Vec3<double> point;
     surface.eval(point, uv);
     return {t, uv, point};
@@ -39,7 +39,7 @@ struct Image {
   /// Evaluates the point at t, and with withNormals also the surface normal. Otherwise `normal`
   /// isn't changed.
   void pointAndNormal(Vec3<double>& point, Vec3<double>& normal, double t, bool withNormals) const {
-    Vec2<double> const uv = placeAt(t);
+    Vec2<double> const uv = uvAt(t);
     withNormals ? surface.evalNormal(point, normal, uv) : surface.eval(point, uv);
   }
 };
@@ -78,9 +78,9 @@ class ChordTest {
 
   /// Measures the image of a straight segment. On a bilinear patch it is a parabola.
   Arc straightArc(Sample const& a, Sample const& b) const {
-    Vec2<double> const way = b.point2D() - a.point2D();
+    Vec2<double> const direction = b.point2D() - a.point2D();
     double const chord = (b.point() - a.point()).length();
-    double const height = 0.25 * m_patch->mixed.length() * std::abs(way.x * way.y);
+    double const height = 0.25 * m_patch->mixed.length() * std::abs(direction.x * direction.y);
     return {chord, height, chord + 4 * height};
   }
 
@@ -104,8 +104,8 @@ class ChordTest {
     Vec2<double> const toMiddle = blossom(s, t, pointAt) / weights.y - start;
     Vec2<double> const toEnd = blossom(t, t, pointAt) / weights.z - start;
 
-    // Maps the piece to the plane that touches the patch at its start. There its height over the
-    // chord follows from the triangle of its control points.
+    // Computes the control points of the piece in the tangent plane of the patch at the start of
+    // the piece. They form a triangle, from which the height of the piece over its chord follows.
     Vec2<double> const offset = start - m_patch->corner;
     Vec3<double> const alongU = m_patch->alongU + m_patch->mixed * offset.y;
     Vec3<double> const alongV = m_patch->alongV + m_patch->mixed * offset.x;
@@ -113,9 +113,9 @@ class ChordTest {
     Vec3<double> const end = alongU * toEnd.x + alongV * toEnd.y;
     double const chord = end.length();
     if (!(chord > 0)) return std::nullopt;
-    double const share = weights.y / (std::sqrt(weights.x * weights.z) + weights.y);
-    double const height = share * middle.cross(end).length() / chord;
-    // An upper bound of the distance between the patch and this plane.
+    double const fraction = weights.y / (std::sqrt(weights.x * weights.z) + weights.y);
+    double const height = fraction * middle.cross(end).length() / chord;
+    // An upper bound of the distance between the patch and its tangent plane.
     double const twist = m_patch->mixed.length() *
                          std::max(std::abs(toMiddle.x), std::abs(toEnd.x)) *
                          std::max(std::abs(toMiddle.y), std::abs(toEnd.y));
@@ -208,7 +208,7 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
     return withNormals || !chord.isEnough(a, b, config);
   };
   if (std::ranges::adjacent_find(samples, needsMore) == samples.end()) return;
-  std::list<SurfaceArrayTessData> chain;
+  std::list<SurfaceArrayTessData> row;
   SegmentSamples refined;
   refined.reserve(samples.size());
   refined.push_back(std::move(samples.front()));
@@ -230,8 +230,8 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
       appendFineParameters(params, breaks, {mostSteps, density, angleLimit}, false);
       params.push_back(end);
     }
-    if (chain.empty()) chain.emplace_back().tessData.resize(1);
-    SurfaceTessData& line = chain.front().tessData.front();
+    if (row.empty()) row.emplace_back().tessData.resize(1);
+    SurfaceTessData& line = row.front().tessData.front();
     std::size_t const count = params.size();
     line.points.resize(count);
     line.distances.resize(count - 1);
@@ -247,9 +247,9 @@ void BodyTessellator::getAdaptiveSegmentParametrization(Array<double>& params,
       line.normals[i] = normal;
       if (normal.squaredLength() > 0.5) line.validNormals.set(i);
     }
-    chain.front().params = params;
-    getSamplesFromFineSampling(chain, config, false);
-    Array<double> const& selected = chain.front().selectedParams;
+    row.front().params = params;
+    getSamplesFromFineSampling(row, config, false);
+    Array<double> const& selected = row.front().selectedParams;
     for (std::size_t i = 1; i + 1 < selected.size(); ++i) {
       Sample sample = image.sampleAt(selected[i]);
       if (isFinite(sample.point())) refined.push_back(std::move(sample));

@@ -49,11 +49,11 @@ Vec3<double> pointAt(Segment const& segment, double t) {
 }
 
 /// The ends of a segment in space, and estimates of its length.
-struct Course {
+struct SegmentEnds {
   Segment const& segment;
   Vec3<double> start, end;
 
-  explicit Course(Segment const& ofSegment) : segment(ofSegment) {
+  explicit SegmentEnds(Segment const& ofSegment) : segment(ofSegment) {
     segment.boundaryPoints(start, end);
   }
 
@@ -104,7 +104,8 @@ bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, d
     if (lines.size() < 2) continue;
     double const least = lines.front(), most = lines.back();
     double from = ends[0][axis], to = ends[1][axis];
-    // Ends that lie slightly outside the grid will be moved onto the outermost line.
+    // Moves ends that lie slightly outside the grid onto its outermost line, as the search for
+    // crossings does later (insertSurfaceIsoValues).
     if (std::min(from, to) < least || std::max(from, to) > most) {
       double const width = domainWidths(surface, config.pointEpsilon())[axis];
       for (double* const end : {&from, &to}) {
@@ -137,39 +138,40 @@ class Projection {
   }
 
   Sample operator()(Sample const& sample) {
-    Vec3<double> const target = sample.point();
+    Vec3<double> const query = sample.point();
     // Guesses the parameter from the sample before: parameters of the two segments mostly advance
     // in the same proportion. If the point found from there is too far away, searches the whole
     // segment.
     m_t += m_rate * (sample.t() - m_tOfNeighbor);
     m_tOfNeighbor = sample.t();
-    Sample near = find(target, true);
-    if ((near.point() - target).squaredLength() <= m_farthest * m_farthest) return near;
-    Sample found = find(target, false);
+    Sample near = find(query, true);
+    if ((near.point() - query).squaredLength() <= m_farthest * m_farthest) return near;
+    Sample found = find(query, false);
     bool const isCloser =
-        (found.point() - target).squaredLength() < (near.point() - target).squaredLength();
+        (found.point() - query).squaredLength() < (near.point() - query).squaredLength();
     return std::move(isCloser ? found : near);
   }
 
  private:
-  Sample find(Vec3<double> const& target, bool startGiven) {
+  Sample find(Vec3<double> const& query, bool startGiven) {
     Vec2<double> uv;
     Vec3<double> foot;
     double t = m_t;
-    // This tolerance also decides how far apart the points are at which the search may start: about
-    // its square root. A hundredth of the distance makes them close enough.
-    m_segment.surface()->findParameter(t, uv, foot, target, m_segment, m_accuracy,
-                                       0.01 * m_farthest, startGiven);
+    // If startGiven is false, the search begins at the nearest of several points on the segment.
+    // The argument 0.01 * m_farthest limits how far the chords between these points may be from the
+    // segment. Because of the factor 0.01, there are about ten times as many points.
+    m_segment.surface()->findParameter(t, uv, foot, query, m_segment, m_accuracy, 0.01 * m_farthest,
+                                       startGiven);
     m_t = t;
     return {t, uv, foot};
   }
 
   static double farthestOn(Segment const& segment, TessellatorConfig const& config) {
-    constexpr double SHARE = 0.05;
-    Course const course{segment};
-    double length = course.leastLength();
-    if (SHARE * length < config.maxDist()) length = course.length();
-    return std::max(config.pointEpsilon(), std::min(config.maxDist(), SHARE * length));
+    constexpr double FRACTION = 0.05;
+    SegmentEnds const ends{segment};
+    double length = ends.leastLength();
+    if (FRACTION * length < config.maxDist()) length = ends.length();
+    return std::max(config.pointEpsilon(), std::min(config.maxDist(), FRACTION * length));
   }
 
   Segment const& m_segment;
@@ -197,11 +199,11 @@ class NearestSample {
     m_bvh.build(points, 0);
   }
 
-  unsigned int operator()(Vec3<double> const& place) const {
+  unsigned int operator()(Vec3<double> const& query) const {
     unsigned int nearest = 0;
     double least = std::numeric_limits<double>::infinity();
-    m_bvh.visitNearest(place, least, [&](unsigned int i, unsigned int, double& bound) {
-      double const sqrDist = (m_samples[i].point() - place).squaredLength();
+    m_bvh.visitNearest(query, least, [&](unsigned int i, unsigned int, double& bound) {
+      double const sqrDist = (m_samples[i].point() - query).squaredLength();
       if (sqrDist > least || (sqrDist == least && i > nearest)) return;
       nearest = i;
       bound = least = sqrDist;
@@ -244,9 +246,10 @@ bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
   return true;
 }
 
-/// True when each inner sample is so close to its partner that projecting it would only merge the
-/// two. Then no projection is needed. With onLines, the partners must also lie on sample lines of
-/// their surface: only such samples surely keep their position in a merge.
+/// True when each inner sample is so close to its partner that a projected sample would only be
+/// merged with the partner. Then no projection is needed. With onLines, each partner must also lie
+/// on a sample line of its surface. Any other partner could be replaced by the projected sample
+/// when the two are merged.
 bool coincide(Samples const& samples, Samples const& others, bool reverse, double mergeDistance,
               bool onLines) {
   std::size_t const count = samples.size();
@@ -289,11 +292,12 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
        {faceIdx(segment, likelyFace), faceIdx(neighbor, likelyNeighborFace)}) {
     if (face >= m_faceConfigs.size() || !usesNeighbors(m_faceConfigs[face])) return nullptr;
   }
-  Course const a{*segment}, b{*neighbor};
+  SegmentEnds const a{*segment}, b{*neighbor};
   bool const isOpposite = segment->hasNeighborSameOrientation();
   auto const meet = [&](double length) {
-    // The ends may be apart by a tenth of the length. For short segments it may be up to four
-    // tenths, if that is within maxDist, because the mesh doesn't show such a gap.
+    // An end of one segment may be a tenth of the length away from the matching end of the other.
+    // For short segments it may be up to four tenths, if that is within maxDist, because the mesh
+    // doesn't show such a gap.
     double const tolerance = std::max(0.1 * length, std::min(0.4 * length, m_config.maxDist()));
     return isWithin(a.start, isOpposite ? b.end : b.start, tolerance) &&
            isWithin(a.end, isOpposite ? b.start : b.end, tolerance);
@@ -398,10 +402,12 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
 
 bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment const& other) const {
   bool const isOpposite = one.segment->hasNeighborSameOrientation();
-  // All samples of `one` are projected onto `other`, but only the own samples of `other` are
-  // projected back.
+  // The number of samples of `one` at the last call of `exchange`. If it has changed, `one` has new
+  // samples.
   std::size_t numSent = 0;
-  // If the samples already coincide, it is enough to mark them.
+  // Projects all samples of `one` onto `other`. If the samples of both already coincide, no
+  // projection is needed: the samples of `other` are only marked as mandatory and as coming from
+  // the neighbour.
   auto const exchange = [&] {
     SegmentSamples& others = other.samples();
     bool const areNew = std::exchange(numSent, one.samples().size()) != one.samples().size();
@@ -415,6 +421,7 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
     insertSamplesFromNeighborSegment(other.segment, one.segment, other.isOnBoundary, true,
                                      other.tolerance, other.config);
   };
+  // Projects the samples of `other` back onto `one`, except those that came from `one`.
   auto const takeBack = [&] {
     insertSamplesFromNeighborSegment(one.segment, other.segment, one.isOnBoundary, false,
                                      one.tolerance, one.config);
@@ -481,8 +488,8 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
   samples.clear();
   if (!std::is_sorted(all.begin(), all.end())) std::stable_sort(all.begin(), all.end());
 
-  // Merges samples at the same position into one. Prefers a sample on a sample line of the surface,
-  // then one that is mandatory.
+  // Merges samples at the same position into one. Keeps a sample on a sample line of the surface if
+  // there is one, otherwise one that is marked as mandatory.
   double const merge = config.mergePointsEpsilon();
   auto const isSamePlace = [&](Sample const& a, Sample const& b) {
     // The two ends of a closed segment are at the same position, but stay separate.

@@ -57,7 +57,7 @@ EndPair meetingEnds(Ends const& a, Ends const& b) {
 /// Two ends of segments that meet in a corner of a loop. Segment i has the ends 2 i (start) and 2 i
 /// + 1. When the ends get a common point, the point of `kept` is used.
 struct Joint {
-  unsigned int kept = NO_ID, left = NO_ID;
+  unsigned int kept = NO_ID, merged = NO_ID;
 };
 
 /// True when the second segment begins at the point of the domain where the first one ends.
@@ -121,8 +121,8 @@ bool hasSharedEnd(Segment const& segment) {
   return !samples.empty() && (isShared(samples.front()) || isShared(samples.back()));
 }
 
-/// The ends of all segments, grouped into sets that share one point. Several threads may join ends
-/// at the same time, as long as they work on different sets.
+/// The ends of all segments, grouped into sets. The ends of a set get one common point in space.
+/// Several threads may join ends at the same time, as long as they work on different sets.
 class SharedEnds {
  public:
   explicit SharedEnds(std::vector<Segment const*> const& segments)
@@ -150,14 +150,14 @@ class SharedEnds {
   /// Joins the sets of two ends. The point of the first set remains, and becomes the mean of all
   /// points that were joined.
   void join(Joint const& joint) {
-    unsigned int const kept = find(joint.kept), left = find(joint.left);
-    if (kept == left) return;
-    Face::PointAkku const& akku = *akkuOf(m_sets[left].holder);
+    unsigned int const kept = find(joint.kept), merged = find(joint.merged);
+    if (kept == merged) return;
+    Face::PointAkku const& akku = *akkuOf(m_sets[merged].holder);
     Face::PointAkku& all = *akkuOf(m_sets[kept].holder);
     if (&akku != &all && akku.numAkkumulatedPoints() > 0) {
-      all.addPoint(akku.point(), m_sets[left].size);
+      all.addPoint(akku.point(), m_sets[merged].size);
     }
-    unite(kept, left);
+    unite(kept, merged);
   }
 
   /// Returns the end that represents the set of an end.
@@ -166,8 +166,8 @@ class SharedEnds {
     return end;
   }
 
-  /// Gives the sample at an end the common point of its set. Call it when all sets of the corner
-  /// have been joined.
+  /// Makes the sample at an end of a segment use the common point of all ends that it was joined
+  /// with. Call it when all ends that meet in the corner have been joined.
   void showPoint(unsigned int end) const {
     if (m_segments[end / 2]->sampleSlot(0).empty()) return;
     unsigned int set = end;
@@ -185,12 +185,12 @@ class SharedEnds {
 
   /// Unites two sets. The point of the first set remains. The smaller set is attached to the larger
   /// one, which keeps the paths to the representatives short.
-  void unite(unsigned int kept, unsigned int left) {
+  void unite(unsigned int kept, unsigned int merged) {
     unsigned int const holder = m_sets[kept].holder;
-    if (m_sets[kept].size < m_sets[left].size) std::swap(kept, left);
-    m_sets[left].next = kept;
+    if (m_sets[kept].size < m_sets[merged].size) std::swap(kept, merged);
+    m_sets[merged].next = kept;
     m_sets[kept].holder = holder;
-    m_sets[kept].size += m_sets[left].size;
+    m_sets[kept].size += m_sets[merged].size;
   }
 
   Sample& sampleAt(unsigned int end) const {
@@ -216,9 +216,9 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
     Sample& a = samples[i];
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
-      // These are the two sides of a seam. They keep separate points, except in two cases: the seam
-      // has a tiny gap, or the surface between the two domain points lies between the two points in
-      // space as well.
+      // Samples a and b lie on the two sides of a seam. They keep separate points, except in two
+      // cases: there is a tiny gap between them, or the surface halfway between their domain points
+      // is close to the straight line from a to b.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
@@ -237,8 +237,9 @@ void BodyTessellator::akkumulateSharedPoints() const {
 }
 
 void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRunner& stage) const {
-  // Samples of an earlier run can share points across pairs that have changed since. Several
-  // threads could then add to the same point, so everything runs on this thread.
+  // Checks whether samples of an earlier run still share points. The pairs of segments may have
+  // changed since then, so several threads could add to the same point. In that case everything
+  // runs on this thread.
   if (stage.pool()) {
     std::atomic<bool> areShared = false;
     stage.runSilently(pairs.size(), [&](std::size_t i) {
@@ -255,9 +256,10 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
     ends.connect(std::span(both).first(both[1] == NO_ID ? 1 : 2));
   };
 
-  // Finds the joint between each segment and the next one of its loop. If the two don't meet
-  // exactly in the domain, their ends in space are compared. These must be final by then, so that
-  // is done in a second stage.
+  // For each segment, the joint between it and the next segment of the loop. The first pass over
+  // the faces finds the joints of segments that meet exactly in the domain. The second pass handles
+  // the others, whose ends are only close to each other in space. It comes later because the first
+  // pass still changes the positions of ends.
   std::vector<Joint> joints(pairs.size());
   auto const forEachLoop = [&](std::size_t f, auto const& visit) {
     unsigned int first = pairs.segments.firstOfFace[f];
@@ -285,7 +287,7 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
   DisjointSets corners(2 * pairs.size());
   for (unsigned int end = 0; end < 2 * pairs.size(); ++end) corners.join(end, ends.find(end));
   for (Joint const& joint : joints) {
-    if (joint.kept != NO_ID) corners.join(joint.kept, joint.left);
+    if (joint.kept != NO_ID) corners.join(joint.kept, joint.merged);
   }
   std::vector<unsigned int> firstJoint(2 * pairs.size(), NO_ID), nextJoint(pairs.size(), NO_ID);
   for (unsigned int i = static_cast<unsigned int>(pairs.size()); i-- > 0;) {
@@ -296,8 +298,9 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
   for (unsigned int end = 0; end < 2 * pairs.size(); ++end) {
     nextEnd[end] = std::exchange(firstEnd[corners.find(end)], end);
   }
-  // Joins the ends of a corner and hands out their common point in a single job. A reporter can
-  // throw between two stages, and would then leave samples that still have their old points.
+  // Joins the ends that meet in a corner and passes their common point to the samples, both in the
+  // same job. If these were two stages, a reporter that throws between them would leave samples
+  // with their old points.
   stage.runSilently(firstEnd.size(), [&](std::size_t corner) {
     for (unsigned int i = firstJoint[corner]; i != NO_ID; i = nextJoint[i]) ends.join(joints[i]);
     for (unsigned int i = firstEnd[corner]; i != NO_ID; i = nextEnd[i]) ends.showPoint(i);

@@ -25,7 +25,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An interval in which the normal turns by n times the angle limit gets at least 16 n fine steps.
+/// If the normal changes by n times the angle limit in an interval, the interval gets at least 16 n
+/// fine steps.
 constexpr int STEPS_FOR_AN_ANGLE = 16;
 
 /// A surface together with the direction in which it is sampled. `t` is the parameter along this
@@ -65,7 +66,7 @@ struct Sampled {
 
 /// True when the normals at the knots of a line differ so much that the surface has to be searched
 /// for breaks.
-bool turnsFar(Sampled const& s, double across, double angleLimit) {
+bool mayExceedAngle(Sampled const& s, double across, double angleLimit) {
   Array<Vec3<double>> normals;
   Vec3<double> mean;
   for (double const t : s.knots()) {
@@ -75,8 +76,8 @@ bool turnsFar(Sampled const& s, double across, double angleLimit) {
     mean += normal;
   }
   mean /= static_cast<double>(normals.size());
-  // `normal` and `mean` can enclose no angle when the normals point in all directions. The
-  // comparison is then false, and the line counts as turning far.
+  // When the normals point in all directions, their mean can be 0 and has no angle with `normal`.
+  // The angle is then not a number, the comparison is false, and the function returns true.
   return std::ranges::any_of(normals, [&](Vec3<double> const& normal) {
     return !(0.5 * math::angleBetween(normal, mean) <= angleLimit);
   });
@@ -91,13 +92,13 @@ Array<double> chordParameters(Sampled const& s, double tolerance) {
   };
   double total = 0;
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) total += countOf(i);
-  double const share = std::min(1.0, static_cast<double>(MOST_FINE_PARAMETERS) / total);
+  double const fraction = std::min(1.0, static_cast<double>(MOST_FINE_PARAMETERS) / total);
 
   Array<double> params;
-  params.reserve(static_cast<std::size_t>(share * total) + knots.size());
+  params.reserve(static_cast<std::size_t>(fraction * total) + knots.size());
   params.push_back(knots.front());
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
-    int const count = std::max(1, static_cast<int>(countOf(i) * share));
+    int const count = std::max(1, static_cast<int>(countOf(i) * fraction));
     for (int k = 1; k < count; ++k) {
       params.push_back(knots[i] + k * (knots[i + 1] - knots[i]) / count);
     }
@@ -106,7 +107,7 @@ Array<double> chordParameters(Sampled const& s, double tolerance) {
   return params;
 }
 
-/// Returns breaks with the whole surface as a single interval. Its length is that of the longest
+/// Returns breaks that make the whole surface a single interval. Its length is that of the longest
 /// line.
 FineBreaks withoutBreaks(Sampled const& s, std::span<double const> lines,
                          std::span<double const> params) {
@@ -189,9 +190,10 @@ class BreakSearch {
 
 /// Appends fine parameters, one knot interval after another.
 ///
-/// The density that suits the tolerance gives far more steps than the chords need where a surface
-/// bends little. There only every n-th step is taken. `length` is the length of the surface,
-/// `shortest` the length of the shortest chord that a length limit can lead to.
+/// `density` is the number of fine steps for each unit of length, `length` the length of the
+/// longest line of the surface. Where the surface bends little, chords are long and need fewer
+/// steps, so only every n-th parameter is appended there. `shortest` is the length limit for
+/// chords: because of this limit alone, no chord has to be shorter.
 void appendNeededParameters(Array<double>& params, Sampled const& s, double length, double density,
                             double tolerance, double shortest) {
   std::span<double const> const knots = s.knots();
@@ -225,14 +227,14 @@ class SideLine {
                             ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION);
   }
 
-  /// Moves t to the parameter whose point is nearest to `target`. With startGiven, the search
+  /// Moves t to the parameter whose point is nearest to `query`. With startGiven, the search
   /// starts at t. Returns the squared distance between the two points.
-  double project(double& t, Vec3<double> const& target, double tolerance, double sampleTolerance,
+  double project(double& t, Vec3<double> const& query, double tolerance, double sampleTolerance,
                  bool startGiven) const {
     Vec2<double> uv;
     Vec3<double> foot;
-    m_surface.findParameter(t, uv, foot, target, m_line, tolerance, sampleTolerance, startGiven);
-    return (foot - target).squaredLength();
+    m_surface.findParameter(t, uv, foot, query, m_line, tolerance, sampleTolerance, startGiven);
+    return (foot - query).squaredLength();
   }
 
  private:
@@ -240,9 +242,9 @@ class SideLine {
   NURBSSurface::DomainCurve m_line;
 };
 
-/// Returns the parameters of lines that represent a surface: those at the knots of the other
-/// direction. Lines in the middle between knots are added if withMiddles, or if there are only two
-/// knots.
+/// Returns the lines on which a surface is measured, given by their parameter across the sampling
+/// direction. These are the lines at the knots. Lines in the middle between knots are added if
+/// withMiddles, or if there are only two knots.
 Array<double> linesAt(Sampled const& s, bool withMiddles) {
   std::span<double const> const knots = s.knotsAcross();
   // All lines of an extruded surface have the same shape, so one is enough. It lies in the middle,
@@ -272,24 +274,24 @@ double largestSqrDeviation(std::span<Vec3<double> const> points) {
 
 /// Selects the most important lines of a surface: the first, the last, the longest, and the most
 /// bent if withDeviation. Returns them in ascending order.
-Array<double> representativeRows(Sampled const& s, std::span<double const> params,
-                                 Array<double> const& rows, bool withDeviation) {
-  if (rows.size() <= 3) return rows;
+Array<double> representativeLines(Sampled const& s, std::span<double const> params,
+                                  Array<double> const& lines, bool withDeviation) {
+  if (lines.size() <= 3) return lines;
   std::size_t longest = 0, mostBent = 0;
   double length = 0, sqrDeviation = 0;
   Array<Vec3<double>> points;
-  for (std::size_t r = 0; r < rows.size(); ++r) {
-    s.evalLine(points, params, rows[r]);
+  for (std::size_t r = 0; r < lines.size(); ++r) {
+    s.evalLine(points, params, lines[r]);
     double ofLine = 0;
     for (std::size_t i = 1; i < points.size(); ++i) ofLine += (points[i] - points[i - 1]).length();
     if (ofLine > length) length = ofLine, longest = r;
     double const deviation = withDeviation ? largestSqrDeviation(points) : 0;
     if (deviation > sqrDeviation) sqrDeviation = deviation, mostBent = r;
   }
-  std::set<std::size_t> kept = {0, rows.size() - 1, longest, mostBent};
-  if (kept.size() == 2) kept.insert((rows.size() - 1) / 2);
+  std::set<std::size_t> kept = {0, lines.size() - 1, longest, mostBent};
+  if (kept.size() == 2) kept.insert((lines.size() - 1) / 2);
   Array<double> result;
-  for (std::size_t const r : kept) result.push_back(rows[r]);
+  for (std::size_t const r : kept) result.push_back(lines[r]);
   return result;
 }
 
@@ -316,10 +318,12 @@ void sampleBends(BodyTessellator::SurfaceTessData& line, Sampled const& s,
   }
 }
 
-/// Finds the parameters that belong to given points on the side of a surface, without a search.
-/// This works if the side has the same parameters as that of the neighbour, apart from scale and
-/// direction, as most shared sides do. Returns false if the points found are too far from the given
-/// ones.
+/// Finds the parameters of given points on the side of a surface, without a search.
+///
+/// `given` holds the parameters of these points on another surface of the row. Most shared sides
+/// have the same parameters on both surfaces, apart from scale and direction. So `given` is scaled
+/// to the range of this surface, in both directions. Returns false if neither result gives points
+/// close to the given ones.
 bool findLikeParameters(Array<double>& params, Sampled const& s, double across,
                         std::span<double const> given, std::span<Vec3<double> const> points,
                         double sqrTolerance) {
@@ -376,19 +380,19 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
     counts.push_back(count);
     total += count;
   }
-  double const share = std::min(1.0, density.most / total);
+  double const fraction = std::min(1.0, density.most / total);
   if (breaks.chords.empty()) {
     double const most = std::min(density.most, total);
     params.reserve(params.size() + static_cast<std::size_t>(most) + numIntervals + 1);
   }
   for (std::size_t i = 0; i < numIntervals; ++i) {
-    int const count = wholeSteps(counts[i] * share);
+    int const count = wholeSteps(counts[i] * fraction);
     double const step = (breaks.params[i + 1] - breaks.params[i]) / count;
     int stride = 1;
     if (!breaks.chords.empty()) {
       double const numChords = std::max({breaks.chords[i], breaks.lengths[i] / density.shortest,
                                          breaks.angles[i] / density.angleLimit});
-      stride = wholeSteps(count / (STEPS_FOR_A_TURN * numChords));
+      stride = wholeSteps(count / (STEPS_FOR_A_BENT_CHORD * numChords));
     }
     double t = breaks.params[i];
     for (int k = 1; k < count; ++k) {
@@ -471,7 +475,7 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   if (config.maxNormalAngle() < 179.9) {
     double const limit = config.maxNormalAngle() * std::numbers::pi / 180;
     bool const isBent = std::ranges::any_of(
-        s.knotsAcross(), [&](double const line) { return turnsFar(s, line, limit); });
+        s.knotsAcross(), [&](double const line) { return mayExceedAngle(s, line, limit); });
     if (isBent) angleLimit = limit;
   }
   Array<double> const chords = chordParameters(s, config.maxDist());
@@ -492,22 +496,23 @@ void BodyTessellator::getFineSampling(SurfaceArrayTessData& data,
   }
 }
 
-void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& chain,
+void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& row,
                                             SurfaceArrayTessData const& best, double mergeEpsilon,
                                             double minTolerance) const {
   double const tolerance = std::max(10 * mergeEpsilon, minTolerance);
   double const sampleTolerance = std::min(m_config.maxDist(), tolerance);
-  for (SurfaceArrayTessData& element : chain) {
+  for (SurfaceArrayTessData& element : row) {
     std::span<double const> const across = Sampled(element).knotsAcross();
     element.boundaryMin = across.front();
     element.boundaryMax = across.back();
   }
 
-  // The parameter of the side on which an element touches the one before it in the row, and of the
-  // side on which it touches the one after it.
+  // The surfaces of the row touch each other at sides on which the parameter `across` is constant.
+  // Returns the value of `across` at the side that a surface shares with the one before.
   auto const front = [](SurfaceArrayTessData const& e) {
     return e.reversed ? e.boundaryMax : e.boundaryMin;
   };
+  // Returns the value of `across` at the side that a surface shares with the next one.
   auto const back = [](SurfaceArrayTessData const& e) {
     return e.reversed ? e.boundaryMin : e.boundaryMax;
   };
@@ -516,9 +521,10 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& cha
     Sampled(element).evalLine(points, element.params, across);
     return points;
   };
-  // Gives an element the parameters of some points that lie on its side at `across`.
-  auto const take = [&](SurfaceArrayTessData& element, double across,
-                        Array<Vec3<double>> const& points) {
+  // Sets the parameters of a surface to those at which its side comes closest to the given points.
+  // The side is the line on which the other parameter has the value `across`.
+  auto const fitParameters = [&](SurfaceArrayTessData& element, double across,
+                                 Array<Vec3<double>> const& points) {
     Sampled const s(element);
     double const near = tolerance * tolerance, exact = 0.01 * mergeEpsilon * mergeEpsilon;
     element.matched = findLikeParameters(element.params, s, across, best.params, points, exact);
@@ -548,23 +554,23 @@ void BodyTessellator::propagateFineSampling(std::list<SurfaceArrayTessData>& cha
     }
   };
 
-  auto const source = std::ranges::find_if(chain, [&](auto const& e) { return &e == &best; });
+  auto const source = std::ranges::find_if(row, [&](auto const& e) { return &e == &best; });
   Array<Vec3<double>> points = pointsOn(best, front(best));
-  for (auto e = source; e != chain.begin();) {
+  for (auto e = source; e != row.begin();) {
     --e;
-    take(*e, back(*e), points);
+    fitParameters(*e, back(*e), points);
     points = pointsOn(*e, front(*e));
   }
   points = pointsOn(best, back(best));
-  for (auto e = std::next(source); e != chain.end(); ++e) {
-    take(*e, front(*e), points);
+  for (auto e = std::next(source); e != row.end(); ++e) {
+    fitParameters(*e, front(*e), points);
     points = pointsOn(*e, back(*e));
   }
 }
 
 void findLongLines(BodyTessellator::SurfaceArrayTessData& data) {
   Sampled const s(data);
-  data.rows = representativeRows(s, data.params, linesAt(s, /*withMiddles*/ true), true);
+  data.rows = representativeLines(s, data.params, linesAt(s, /*withMiddles*/ true), true);
 }
 
 void evaluateLines(BodyTessellator::SurfaceArrayTessData& data) {
@@ -580,13 +586,13 @@ void evaluateLines(BodyTessellator::SurfaceArrayTessData& data) {
   }
 }
 
-void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& chain,
+void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& row,
                                              TessellatorConfig const& config) const {
   bool const withNormals = limitsNormals(config);
-  for (SurfaceArrayTessData& data : chain) {
+  for (SurfaceArrayTessData& data : row) {
     Sampled const s(data);
-    // A mean curvature needs only a few values. All of them are needed if changes of the curvature
-    // matter.
+    // Computes the curvature at only some of the fine parameters, which is enough for a mean value.
+    // If changes of the curvature matter, computes it at all of them.
     constexpr std::size_t CURVATURES_FOR_A_SPAN = 12;
     bool const looksForChanges =
         m_config.minConsideredCurvature() > std::numeric_limits<double>::epsilon();
@@ -594,7 +600,7 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ch
     if (s.isStraight()) step = data.params.size();  // curvature 0 everywhere: one value is enough
     if (looksForChanges) step = 1;
 
-    data.rows = representativeRows(s, data.params, data.rows, !withNormals);
+    data.rows = representativeLines(s, data.params, data.rows, !withNormals);
     evaluateLines(data);
     for (std::size_t r = 0; r < data.rows.size(); ++r) {
       sampleBends(data.tessData[r], s, data.params, data.rows[r], step, withNormals);

@@ -3,8 +3,8 @@
 //
 // A row has a sampling direction. Along v, the surfaces share their lines of constant v and lie
 // next to each other at their u sides; along u, it is the other way round. On some surfaces of a
-// row, u and v are exchanged compared with the first one. Therefore each record has its own alongV,
-// which is true when values of v are sought on this surface.
+// row, u and v are exchanged compared with the surface that the row was requested for. Therefore
+// each record has its own alongV, which is true when values of v are sought on this surface.
 
 #pragma once
 
@@ -23,8 +23,8 @@ struct BodyTessellator::SurfaceTessData {
   Array<Vec3<double>> normals;  // empty if the angle between normals is not limited
   BitField validNormals;
   Array<double> distances;  // distance from each point to the next
-  /// The curvature along the line, at every curvatureStep-th point. Negative where the surface has
-  /// none.
+  /// The curvature along the line, at every curvatureStep-th point. Negative where the curvature is
+  /// undefined.
   Array<double> curvatures;
   int curvatureStep = 1;
 };
@@ -32,17 +32,18 @@ struct BodyTessellator::SurfaceTessData {
 /// One surface of a row, with its fine samples.
 struct BodyTessellator::SurfaceArrayTessData {
   Surface const* surface = nullptr;
-  unsigned int orientation = 0;  // side codes compared with the first surface of the row
-  bool reversed = false;         // the parameter across the row decreases along the row
+  unsigned int orientation = 0;  // orientation code (side.h) compared with the requested surface
+  bool reversed = false;         // true if the parameter across the row falls along the row
   bool alongV = false;
-  Array<double> params;  // fine parameters; descending if the surface runs the other way
+  // Fine parameters. Descending if this surface runs in the opposite direction.
+  Array<double> params;
   double boundaryMin = 0, boundaryMax = 0;  // range of the parameter across the row
   /// Whether the last point projected onto this surface was close to it. If so, the search for the
-  /// next one starts there.
+  /// next point starts there.
   bool matched = false;
   Array<SurfaceTessData> tessData;  // fine samples, one record for each line
-  Array<double> rows;               // value of the other parameter on each line
-  Array<double> selectedParams;     // chosen from params, ascending
+  Array<double> rows;  // for each line, the value of the parameter that is constant along it
+  Array<double> selectedParams;  // chosen from params, ascending
 };
 
 /// A surface of a row, and the index of its face.
@@ -59,13 +60,15 @@ struct RowRequest {
   SmallArray<RowMember, 1> members;
 };
 
-/// The number of fine steps for each chord that will be selected. So the end of a chord can be
-/// chosen with an accuracy of 1/48 of its length. A whole curve has at least this many steps, too.
+/// The number of fine steps for each chord that will be selected. With 48, the end of a chord can
+/// be chosen with an accuracy of 1/48 of its length. A whole curve has at least this many steps,
+/// too.
 inline constexpr int STEPS_FOR_A_CHORD = 48;
 
-/// The number of fine steps for each chord when the angle between normals is limited. More are
-/// needed, because the normal may turn mostly within a small part of the chord.
-inline constexpr int STEPS_FOR_A_TURN = 256;
+/// The number of fine steps for each chord when the angle between normals is limited. More steps
+/// are needed then, because most of the change of the normal may lie within a small part of the
+/// chord.
+inline constexpr int STEPS_FOR_A_BENT_CHORD = 256;
 
 /// The largest number of fine parameters for a surface. Without it, a very small tolerance set by a
 /// host would use up all memory.
@@ -78,7 +81,8 @@ struct FineBreaks {
   using Values = SmallArray<double, 4>;  // mostly there is one interval
 
   Values params, lengths, angles;
-  Values chords;  // for each interval, how many chords maxDist needs; empty: keep all fine steps
+  // For each interval, how many chords maxDist needs. If empty, all fine steps are kept.
+  Values chords;
 
   void add(double param, double length, double angle) {
     params.push_back(param);
@@ -87,12 +91,13 @@ struct FineBreaks {
   }
 };
 
-/// Limits for the number of fine steps in the intervals.
+/// Decides how many fine steps appendFineParameters makes in each interval of a curve.
 struct FineDensity {
   double most;        // largest number of steps in total
   double perLength;   // number of steps for each unit of length
   double angleLimit;  // in radians; used only for intervals whose angle is above 0
-  // Length of the shortest chord that maxLength can lead to.
+  // The length limit for chords: because of this limit alone, no chord has to be shorter. It is
+  // used only if FineBreaks::chords isn't empty.
   double shortest = std::numeric_limits<double>::infinity();
 };
 
@@ -110,8 +115,8 @@ void findLongLines(BodyTessellator::SurfaceArrayTessData& data);
 /// them.
 void evaluateLines(BodyTessellator::SurfaceArrayTessData& data);
 
-/// Rounds a number of steps down, to at least 1. Infinite lengths can give NaN, which becomes 1,
-/// too.
+/// Rounds a number of steps down, to at least 1. Also returns 1 for NaN, which infinite lengths can
+/// lead to.
 inline int wholeSteps(double count) { return count > 1 ? static_cast<int>(count) : 1; }
 
 /// Returns how many fine steps a configuration needs for each unit of length.

@@ -32,21 +32,21 @@ Vec2<int> numGridSteps(double lengthU, double lengthV, double sampleDistance) {
   double stepsU = std::floor(lengthU / sampleDistance + 0.5) + 1;
   double stepsV = std::floor(lengthV / sampleDistance + 0.5) + 1;
   if (!(stepsU * stepsV <= MOST_SAMPLES)) {
-    double const share = std::sqrt(MOST_SAMPLES / stepsU / stepsV);
-    stepsU = std::clamp(stepsU * share, 1.0, MOST_SAMPLES);
-    stepsV = std::clamp(stepsV * share, 1.0, MOST_SAMPLES / stepsU);
+    double const factor = std::sqrt(MOST_SAMPLES / stepsU / stepsV);
+    stepsU = std::clamp(stepsU * factor, 1.0, MOST_SAMPLES);
+    stepsV = std::clamp(stepsV * factor, 1.0, MOST_SAMPLES / stepsU);
   }
   return {static_cast<int>(stepsU), std::max(1, static_cast<int>(stepsV))};
 }
 
-/// Finds the point nearest to `place` on all primitives of a hierarchy. measure(primitive, nearest)
+/// Finds the point nearest to `query` on all primitives of a hierarchy. measure(primitive, nearest)
 /// sets the nearest point of one primitive and returns its squared distance. Returns false if there
 /// is no primitive.
 template <typename Measure>
-bool findNearest(IndexedPrimitiveBVH<Vec3<float>> const& hierarchy, Vec3<float> const& place,
+bool findNearest(IndexedPrimitiveBVH<Vec3<float>> const& hierarchy, Vec3<float> const& query,
                  Vec3<float>& nearest, Measure measure) {
   float least = std::numeric_limits<float>::infinity();
-  hierarchy.visitNearest(place, least, [&](unsigned int primitive, unsigned int, float& bound) {
+  hierarchy.visitNearest(query, least, [&](unsigned int primitive, unsigned int, float& bound) {
     Vec3<float> candidate;
     float const sqrDist = measure(primitive, candidate);
     if (!(sqrDist < least)) return;
@@ -172,14 +172,14 @@ void CheckFaceTessellation::checkFaceInterior(double sampleDistance) {
       if (!isInside(uv)) continue;
       SamplePoint sample;
       surface.eval(sample.facePoint, uv);
-      Vec3<float> const place(sample.facePoint);
+      Vec3<float> const query(sample.facePoint);
       Vec3<float> nearest;
       bool const isFound =
-          findNearest(m_triangles, place, nearest, [&](unsigned int t, Vec3<float>& candidate) {
+          findNearest(m_triangles, query, nearest, [&](unsigned int t, Vec3<float>& candidate) {
             Vec3<float> a, b, c, weights;
             m_mesh.trianglePoints(t, a, b, c);
             Vec3<float> const e1 = a - c, e2 = b - c;
-            float const sqrDist = sqrDistToTriangle(place, a, b, c, e1, e2, e1.cross(e2), weights);
+            float const sqrDist = sqrDistToTriangle(query, a, b, c, e1, e2, e1.cross(e2), weights);
             candidate = a * weights.x + b * weights.y + c * weights.z;
             return sqrDist;
           });
@@ -209,10 +209,10 @@ void CheckFaceTessellation::checkFaceBoundary(double sampleDistance) {
       segment.eval(uv, lengths.paramByArcLengthBC(double(k) / steps));
       SamplePoint sample;
       surface.eval(sample.facePoint, uv);
-      Vec3<float> const place(sample.facePoint);
+      Vec3<float> const query(sample.facePoint);
       Vec3<float> nearest;
       bool const isFound =
-          findNearest(m_boundaryEdges, place, nearest, [&](unsigned int e, Vec3<float>& candidate) {
+          findNearest(m_boundaryEdges, query, nearest, [&](unsigned int e, Vec3<float>& candidate) {
             // Computes in doubles. In floats, edges shorter than 0.3 mm would count as points if
             // the body is in metres.
             Point const a(m_mesh.edgeStartPoint(e)), b(m_mesh.edgeEndPoint(e));
@@ -230,7 +230,7 @@ void CheckFaceTessellation::checkFaceBoundary(double sampleDistance) {
   });
 }
 
-Vec3<double> CheckFaceTessellation::nearestOnTrimming(Point const& place) const {
+Vec3<double> CheckFaceTessellation::nearestOnTrimming(Point const& query) const {
   Point nearest;
   double least = std::numeric_limits<double>::infinity();
   forEachSegment(m_face, [&](Face::TrimLoopSegment const& segment) {
@@ -238,8 +238,8 @@ Vec3<double> CheckFaceTessellation::nearestOnTrimming(Point const& place) const 
     double t;
     Uv uv;
     Point foot;
-    m_face.surface()->findParameter(t, uv, foot, place, segment, m_tolerance, m_tolerance, false);
-    double const sqrDist = (foot - place).squaredLength();
+    m_face.surface()->findParameter(t, uv, foot, query, segment, m_tolerance, m_tolerance, false);
+    double const sqrDist = (foot - query).squaredLength();
     if (sqrDist < least) least = sqrDist, nearest = foot;
   });
   return nearest;

@@ -17,7 +17,8 @@
 
 namespace pxg::geometry {
 
-/// Measures the mesh of one face. Mesh, face and configuration are borrowed.
+/// Measures the mesh of one face. The mesh, the face and the configuration must outlive this
+/// object.
 class SHAPEKERNEL_EXPORT CheckFaceTessellation {
  public:
   /// Bits of checkFlags: what is measured.
@@ -30,8 +31,9 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
     double distance = -1;
     Vec3<double> facePoint;
     Vec3<double> meshPoint;
-    /// What was measured. From the face to the mesh: 9 inside the face, 10 on its boundary. From
-    /// the mesh to the face: 4 or 5 to the surface, 6 to the trim loops.
+    /// Tells between what the distance was measured. From the face to the mesh: 9 for points inside
+    /// the face, 10 for points on its boundary. From the mesh to the face: 4 or 5 (see
+    /// MARK_SURFACE) for the distance to the surface, 6 for that to the trim loops.
     unsigned int type = 0;
     unsigned int faceIndex = NO_ID;
   };
@@ -74,7 +76,7 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   bool isInside(Uv const& uv) const;
   void checkFaceInterior(double sampleDistance);
   void checkFaceBoundary(double sampleDistance);
-  Vec3<double> nearestOnTrimming(Vec3<double> const& place) const;
+  Vec3<double> nearestOnTrimming(Vec3<double> const& query) const;
 
   RawMesh& m_mesh;
   Body::Face const& m_face;
@@ -88,7 +90,8 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   Result m_result;
 };
 
-/// Measures the meshes of all faces of a body. All arguments are borrowed.
+/// Measures the meshes of all faces of a body. All arguments of the constructor must outlive this
+/// object.
 class SHAPEKERNEL_EXPORT CheckBodyTessellation {
  public:
   /// `meshes` holds one mesh for each face, in the order of the body; faces with a null mesh are

@@ -40,8 +40,9 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   /// faces. All other values mean the same.
   int quality() const { return m_quality; }
   void setQuality(int quality) { m_quality = quality; }
-  /// The density of the fine samples, of which a few are selected, in samples for each maxDist of
-  /// length. Higher values place the selected samples more exactly and take longer.
+  /// How many fine samples are computed on a length of maxDist. Only a few of them are selected for
+  /// the mesh. With a higher value, the selected samples lie more exactly where they are needed,
+  /// but the sampling takes longer.
   int adaptiveResolution() const { return m_adaptiveResolution; }
   void setAdaptiveResolution(int resolution) { m_adaptiveResolution = resolution; }
   /// Samples are also placed where the curvature changes strongly; curvatures below this value are
@@ -68,8 +69,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   }
 
   // The seam reduction removes points along shared edges that the global mesh doesn't need. The
-  // edges that it makes are no longer than factor 1 times maxDist, and no longer than factor 2
-  // times maxLength.
+  // edges that it makes are no longer than seamReductionFactor1 times maxDist, and no longer than
+  // seamReductionFactor2 times maxLength.
 
   bool applySeamReduction() const { return m_applySeamReduction; }
   void setApplySeamReduction(bool apply) { m_applySeamReduction = apply; }
@@ -78,9 +79,10 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   double seamReductionFactor2() const { return m_seamReductionFactor2; }
   void setSeamReductionFactor2(double factor) { m_seamReductionFactor2 = factor; }
 
-  // The following settings are kept for hosts; no step of the tessellation reads them. Set them for
-  // all faces or for none: operator== compares them, and a face whose settings differ from those of
-  // its neighbours is sampled separately, which gives more triangles.
+  // No step of the tessellation reads the following settings. They exist for host applications that
+  // set or store them. Set them for all faces or for none: operator== compares them, and a face
+  // whose settings differ from those of its neighbours is sampled separately, which gives more
+  // triangles.
 
   double maxTangentDist() const { return m_maxTangentDist; }
   void setMaxTangentDist(double distance) { m_maxTangentDist = orUnlimited(distance); }
@@ -100,7 +102,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   void setMaxFlatnessRatio(double ratio) { m_maxFlatnessRatio = ratio; }
   double flatnessPeakRange() const { return m_flatnessPeakRange; }
   void setFlatnessPeakRange(double range) { m_flatnessPeakRange = range; }
-  /// Unlike the settings above, this one is neither compared nor copied.
+  /// No step of the tessellation reads this switch either. Unlike the settings above, it is neither
+  /// compared nor copied with the configuration.
   bool relaxSurfaceSamples() const { return m_relaxSurfaceSamples.isOn; }
   void setRelaxSurfaceSamples(bool relax) { m_relaxSurfaceSamples.isOn = relax; }
 
@@ -152,11 +155,13 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
 /// Returns a copy of a configuration in which every limit is usable. Hosts and files may set any
 /// value, so the tessellation samples only with such copies:
 ///
-/// - Lengths and distances that are not above 0 become unlimited, angles outside 0 to 180 become
-/// 180, and the resolution is at least 1. - Without a distance limit, the normal angle is at most
-/// 90 degrees. - The point tolerance is at most a hundredth of the distance limit. - A merge
-/// distance that is unusable, or has its default value, becomes the default for millimetres. It is
-/// smaller when maxDist is so small that the unit must be larger than a millimetre.
+///   - Lengths and distances that are not above 0 become unlimited, angles outside 0 to 180
+///     become 180, and the resolution is at least 1.
+///   - Without a distance limit, the normal angle is at most 90 degrees.
+///   - The point tolerance is at most a hundredth of the distance limit.
+///   - A merge distance that is unusable, or has its default value, becomes the default for
+///     millimetres. If maxDist is below 0.01, the body is probably in a larger unit, such as
+///     metres. The merge distance is then reduced in proportion to maxDist.
 TessellatorConfig soundLimits(TessellatorConfig const& config);
 
 }  // namespace pxg::geometry

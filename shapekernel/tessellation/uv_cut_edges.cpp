@@ -1,5 +1,8 @@
-// Finds the edges of a face mesh that run along the UV cuts of the face. Compares texture
-// coordinates of the mesh, which are surface parameters, with the cuts in the domain.
+// Finds the edges of a face mesh that run along the UV cuts of the face. A UV cut is a curve in the
+// domain at which the texture coordinates are cut apart.
+//
+// The mesh has the surface parameters of its points as texture coordinates. These are compared with
+// the cuts.
 
 #include <algorithm>
 #include <cmath>
@@ -55,16 +58,15 @@ class CutLines {
     m_bvh.build(boxes, 0);
   }
 
-  bool passNear(Uv const& place, double distance) const {
+  bool passNear(Uv const& uv, double distance) const {
     bool isNear = false;
-    m_bvh.visitNearest(
-        place, distance * distance, [&](unsigned int i, unsigned int, double& bound) {
-          double const sqrDist =
-              math::squaredDistancePointSegment(place, m_lines[i].first, m_lines[i].second);
-          if (!(sqrDist < distance * distance)) return;
-          isNear = true;
-          bound = -1;
-        });
+    m_bvh.visitNearest(uv, distance * distance, [&](unsigned int i, unsigned int, double& bound) {
+      double const sqrDist =
+          math::squaredDistancePointSegment(uv, m_lines[i].first, m_lines[i].second);
+      if (!(sqrDist < distance * distance)) return;
+      isNear = true;
+      bound = -1;
+    });
     return isNear;
   }
 

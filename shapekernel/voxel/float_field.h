@@ -70,7 +70,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     return *this;
   }
 
-  /// When the field has no data yet, allocates it, with no voxel having a value.
+  /// Allocates the data and sets all values to NaN when there is no data yet. Otherwise, changes
+  /// nothing.
   void initialize() {
     if (!this->hasChunk()) reset();
   }
@@ -79,7 +80,7 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   /// Allocates memory for the values without initializing it.
   void allocateFloatData() const;
   /// Allocates memory for the values and sets all of them to `value`, which is taken as a
-  /// difference from the offset. The value range doesn't change.
+  /// difference from the offset. The range that getValueRange returns doesn't change.
   void allocateFloatData(Stored value) const;
   void freeFloatData() const;
 
@@ -101,12 +102,15 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   }
   static constexpr Stored getNaNValue() { return float_field::notANumber<Stored>(); }
 
-  /// Replaces all values and takes their mean as the offset. Afterwards the array holds the values
-  /// as getValue returns them, with the rounding of the stored type. When the field has held other
-  /// values, call reset first, because the value range isn't converted to the new offset.
+  /// Stores values[i] for each voxel i, and takes the mean of all values as the offset. Then
+  /// replaces `values` by what getValue returns, which is rounded to the stored type.
+  ///
+  /// When the field already has values, call reset first. Otherwise, getValueRange can return a
+  /// wrong range.
   void setFloatData(Value* values);
 
-  // The range of the values that have been stored since the last call of reset.
+  // Get and set the smallest and the largest value that have been stored since the last call of
+  // reset.
   void getValueRange(Value& min, Value& max) const {
     min = static_cast<Value>(m_rangeMin) + m_offset;
     max = static_cast<Value>(m_rangeMax) + m_offset;
@@ -161,8 +165,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     if constexpr (!HAS_OFFSET) return value;
     auto const stored = static_cast<Stored>(value - m_offset);
     if constexpr (IS_HALF) {
-      // Rounding to 16 bits can change the sign of the value. In that case, the next number toward
-      // the value's own sign is stored.
+      // Rounding to 16 bits can change the sign of the value. To keep the sign, the next higher
+      // number is then stored for a positive value, and the next lower one for a negative value.
       if ((m_offset + stored) * value < 0) return nextToward(stored, value);
     }
     return stored;

@@ -21,8 +21,8 @@ using serialization::MemoryStream;
 
 namespace {
 
-/// The data of a section. A section consists of several streams, so that several threads can
-/// produce them. The streams are written one after the other.
+/// The data of a section. It is divided among several streams, so that several threads can produce
+/// it. The streams are written one after the other.
 using Section = std::deque<MemoryStream>;
 
 template <typename T>
@@ -33,15 +33,15 @@ void write(std::ostream& out, T const& value) {
 void writeSection(unsigned int& crc, std::ostream& out, Section const& section) {
   unsigned long long size = 0;
   unsigned int checksum = 0;
-  for (MemoryStream const& piece : section) {
-    auto const& bytes = piece.buffer().bytes();
+  for (MemoryStream const& stream : section) {
+    auto const& bytes = stream.buffer().bytes();
     size += bytes.size();
     checksum = crc32(checksum, reinterpret_cast<char const*>(bytes.data()), bytes.size());
   }
   writeWithCrc(crc, out, size);
   writeWithCrc(crc, out, checksum);
-  for (MemoryStream const& piece : section) {
-    auto const& bytes = piece.buffer().bytes();
+  for (MemoryStream const& stream : section) {
+    auto const& bytes = stream.buffer().bytes();
     out.write(reinterpret_cast<char const*>(bytes.data()),
               static_cast<std::streamsize>(bytes.size()));
   }
@@ -146,39 +146,39 @@ bool SemiSparseVoxelGrid::writeFields(unsigned int& crc, std::ostream& out, unsi
   auto const isPacked = [](StoredField const& stored) { return stored.field->isCompressed(); };
   auto const others = std::stable_partition(fields.begin(), fields.end(), isPacked);
 
-  struct Piece {
+  struct FieldRange {
     std::span<StoredField const> fields;
     MemoryStream* bytes;
   };
   // Divides the fields among jobs. Only fields with a memory chunk take time to pack, and some take
   // much longer than others. Therefore a job gets at most four of these, and at most 1024 fields in
   // total.
-  auto const sizeOfPiece = [](std::span<StoredField const> list) {
+  auto const sizeOfRange = [](std::span<StoredField const> list) {
     std::size_t size = 0;
     for (int chunks = 0; size < list.size() && size < 1024 && chunks < 4; ++size) {
       chunks += list[size].field->fieldData() != nullptr;
     }
     return size;
   };
-  std::vector<Piece> pieces;
+  std::vector<FieldRange> ranges;
   Section section;
   auto const addList = [&](std::span<StoredField const> list) {
     write(section.emplace_back(), static_cast<unsigned long long>(list.size()));
     while (!list.empty()) {
-      auto const part = list.first(sizeOfPiece(list));
-      pieces.push_back({part, &section.emplace_back()});
-      list = list.subspan(part.size());
+      auto const range = list.first(sizeOfRange(list));
+      ranges.push_back({range, &section.emplace_back()});
+      list = list.subspan(range.size());
     }
   };
   write(section.emplace_back(), version);
   addList({fields.begin(), others});
   addList({others, fields.end()});
   std::atomic<bool> isWritten = true;
-  runAll(*m_threadPool, pieces.size(), 1, [&](std::size_t i) {
+  runAll(*m_threadPool, ranges.size(), 1, [&](std::size_t i) {
     unsigned int unused = 0;
-    for (auto const& [key, field] : pieces[i].fields) {
-      write(*pieces[i].bytes, key);
-      if (!field->serializePacked(unused, *pieces[i].bytes)) isWritten = false;
+    for (auto const& [key, field] : ranges[i].fields) {
+      write(*ranges[i].bytes, key);
+      if (!field->serializePacked(unused, *ranges[i].bytes)) isWritten = false;
     }
   });
 
@@ -199,9 +199,9 @@ bool SemiSparseVoxelGrid::deserialize(serialization::InputBuffer& in, VrnUuid id
   return true;
 }
 
-/// Reads the blocks and fields. The content of a section is used only after its checksum has been
-/// verified. Each count is compared with the number of bytes left before memory is allocated for
-/// it.
+/// Reads the blocks and fields. Uses the content of a section only when its checksum is right.
+/// Allocates memory for a list only when the stored number of elements fits into the bytes that are
+/// left.
 bool SemiSparseVoxelGrid::deserialize(unsigned int& crc, std::istream& in) {
   if (readValue(crc, in, ~m_serializeVersion) != m_serializeVersion) return false;
   auto const dimension = readValue<unsigned int>(crc, in);
@@ -236,7 +236,8 @@ bool SemiSparseVoxelGrid::deserialize(unsigned int& crc, std::istream& in) {
       if (factory && !readFields(section, *factory)) return false;
     }
   } catch (...) {
-    // Some fields may still be packed, but their blocks would treat them as unpacked.
+    // Removes all blocks, because some fields may not have been unpacked yet. A pinned block would
+    // treat them as unpacked.
     SemiSparseVoxelGrid::clear();
     throw;
   }
@@ -264,6 +265,9 @@ bool SemiSparseVoxelGrid::readBlocks(std::istream& section, VoxelBlockFactory co
 bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFactory const& factory) {
   struct PackedField {
     VoxelBlockField* field;
+    /// True when damaged data makes reading fail. False for fields that were packed in memory when
+    /// the grid was stored: damage in these is tolerated, because it isn't noticed in unpinned
+    /// blocks either.
     bool mustBeSound;
   };
   std::vector<PackedField> packed;

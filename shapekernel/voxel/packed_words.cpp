@@ -59,13 +59,12 @@ typename PackedWordsField<Word>::Bytes PackedWordsField<Word>::pack(int method) 
     bytes.resize(size);
     return bytes.data();
   };
-  constexpr unsigned long long IN_ONE_PIECE = 0x80000000;
   auto& packed = ThreadPoolBase::threadLocalStorage(PACKED);
   unsigned long long const stateSize = compression::sizeofLZ4StateMemory(method);
   void const* const block = compression::compress(
       method, &packed, resize, differences, SIZE_OF_WORDS,
       &ThreadPoolBase::threadLocalStorage(SCRATCH),
-      stateSize ? workArea(COMPRESSOR_STATE, stateSize) : nullptr, IN_ONE_PIECE);
+      stateSize ? workArea(COMPRESSOR_STATE, stateSize) : nullptr, compression::IN_ONE_CHUNK);
   return block ? Bytes(packed) : Bytes();
 }
 
@@ -83,8 +82,8 @@ void PackedWordsField<Word>::compressWords(int method, unsigned long long sizeLi
 template <typename Word>
 unsigned char* PackedWordsField<Word>::uncompressedWords() const {
   unsigned char* const words = newChunk(SIZE_OF_WORDS);
-  auto const hand = [](void* chunk, unsigned long long) { return chunk; };
-  if (!compression::uncompress(words, hand, fieldData())) {
+  auto const itself = [](void* chunk, unsigned long long) { return chunk; };
+  if (!compression::uncompress(words, itself, fieldData())) {
     m_alignedMalloc.returnChunk(SIZE_OF_WORDS, words);
     return nullptr;
   }

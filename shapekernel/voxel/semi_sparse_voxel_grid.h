@@ -96,8 +96,8 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   std::shared_ptr<ThreadPoolBase> threadPool() const { return m_threadPool; }
   ProgressReporter* progressReporter() const { return m_progressReporter; }
 
-  /// Sets the level at which blocks are packed from now on. Existing blocks are not packed or
-  /// unpacked.
+  /// Sets the compression level, which tells whether blocks are packed while nobody has pinned
+  /// them; see the head of this file. The call itself neither packs nor unpacks any blocks.
   virtual void setCompressionLevel(int level) {
     m_compressionLevel = static_cast<unsigned char>(level);
   }

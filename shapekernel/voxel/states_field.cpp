@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::uint64_t EVEN_BITS = 0x5555555555555555;
 
-/// Returns how many even bits of select(word) are set, summed over all words.
+/// Returns how many bits with an even index are set in select(word), summed over all words.
 template <std::size_t N, typename Select>
 unsigned short countEvenBits(std::array<std::uint64_t, N> const& words, Select select) {
   constexpr std::size_t RUN = 32;

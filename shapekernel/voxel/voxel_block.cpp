@@ -10,7 +10,9 @@ namespace pxg::geometry {
 
 namespace {
 
-constexpr unsigned char FOR_GOOD = std::numeric_limits<unsigned char>::max();
+/// The highest number of users that the counter can hold. A block that reaches it stays pinned
+/// forever, because further users can't be counted.
+constexpr unsigned char PINNED_FOREVER = std::numeric_limits<unsigned char>::max();
 
 }  // namespace
 
@@ -21,12 +23,12 @@ VoxelBlock::~VoxelBlock() {
 void VoxelBlock::addBlockUsage() const {
   std::scoped_lock const lock(m_usageMutex);
   if (m_usage == 0) uncompressFields();
-  if (m_usage != FOR_GOOD) ++m_usage;
+  if (m_usage != PINNED_FOREVER) ++m_usage;
 }
 
 unsigned char VoxelBlock::removeBlockUsage() const {
   std::scoped_lock const lock(m_usageMutex);
-  if (m_usage == 0 || m_usage == FOR_GOOD) return m_usage;
+  if (m_usage == 0 || m_usage == PINNED_FOREVER) return m_usage;
   if (--m_usage == 0) compressFields();
   return m_usage;
 }
@@ -41,7 +43,7 @@ bool VoxelBlock::addBlockUsageIfNeeded(unsigned int layer) const {
   VoxelBlockField const* const field = fieldPtr(layer);
   if (!field || (m_usage > 0 && !field->isCompressed())) return false;
   uncompressFields();
-  if (m_usage != FOR_GOOD) ++m_usage;
+  if (m_usage != PINNED_FOREVER) ++m_usage;
   return true;
 }
 

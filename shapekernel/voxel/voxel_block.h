@@ -99,8 +99,8 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   /// Pins the block, unless it is already pinned and the layer's field is unpacked. Returns true
   /// when the block was pinned by this call, so that the caller has to release it.
   bool addBlockUsageIfNeeded(unsigned int layer) const;
-  /// Marks the layer's field as read-only, or removes the mark. The field stays unpacked when the
-  /// block is pinned.
+  /// Marks the layer's field as read-only, or removes the mark. Marking can pack the field. If the
+  /// block is pinned, the function therefore unpacks the field again.
   void markFieldReadOnly(unsigned int layer, bool readOnly) const;
 
   /// Returns the field of the layer, or null when there is none.
@@ -143,12 +143,12 @@ class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
   /// Selects the field of four states. It must be one of the fields in m_fields.
   void setStatesField(VoxelBlock4StatesField* field) { m_statesField = field; }
 
-  template <typename... Place>
-  unsigned char state(Place const&... place) const {
-    return m_statesField->state(place...);
+  template <typename... Position>
+  unsigned char state(Position const&... position) const {
+    return m_statesField->state(position...);
   }
-  /// Calls VoxelBlock4StatesField::setState with the same arguments: the position of one voxel, or
-  /// nothing for all voxels; the new state; and the states to keep.
+  /// Calls VoxelBlock4StatesField::setState with the same arguments: the position of a voxel, which
+  /// is left out to change all voxels; the new state; and the states to keep.
   template <typename... Arguments>
   auto setState(Arguments const&... arguments) {
     return m_statesField->setState(arguments...);

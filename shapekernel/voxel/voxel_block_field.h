@@ -73,7 +73,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockField {
   bool hasChunk() const { return m_data > TAG_MASK; }
   /// Allocates a memory chunk. Throws std::bad_alloc when there is no memory.
   static unsigned char* newChunk(unsigned long long size);
-  /// Frees the current memory chunk and replaces it by `chunk`, which may be null.
+  /// Frees the current memory chunk and replaces it by `chunk`, which may be null. Sets the state
+  /// of the field to `state`.
   void replaceChunk(unsigned char* chunk, unsigned char state) const;
 
   mutable unsigned long long m_data = 0;

@@ -20,7 +20,7 @@ class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
  public:
   static constexpr VrnUuid CHUNK_TYPE_VOXELGRID_HIERARCHY{"{9F8B0CF1-1004-400D-AD28-C3C7F9E26A86}"};
   /// The field layer with one bit for each voxel. In the coarser grids, the bit is set for refined
-  /// voxels.
+  /// voxels. In the base grid, derived classes define its meaning.
   static constexpr VrnUuid m_bitFieldId{"{CA7595CE-96B9-4D49-88B7-01ECDF274D39}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
@@ -49,8 +49,8 @@ class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
   /// Returns the region of the base grid that a voxel of the given level covers. The region is
   /// empty when `level` is greater than numLevels().
   BoundingBox<Vec3<int>> embracedRegion(unsigned int level, Vec3<int> const& pos) const;
-  /// Returns the extent of the covered region, measured from its first to its last voxel. It is 0
-  /// along each axis when the region is a single voxel.
+  /// Returns the size of the region that embracedRegion returns, as the difference between its last
+  /// and its first voxel. A region of a single voxel therefore has size 0 along each axis.
   Vec3<int> embracedVolume(unsigned int level, Vec3<int> const& pos) const;
   /// Returns true when the voxel isn't refined. All voxels of the base grid are leaves. Returns
   /// false for positions in blocks that the level doesn't have.

@@ -44,15 +44,17 @@ constexpr std::array<short, N> inBlockSteps(std::array<Vec3<short>, N> const& of
   return differences;
 }
 
-/// Fills `list` with the packed positions of the neighbours, with -1 for each that isn't valid.
-/// When the list is shorter than the table of offsets, only the middle of the table is used: the
-/// offsets within the x-y plane.
-template <typename Address, std::size_t N, typename Place, typename Offset, std::size_t M,
+/// Lists the neighbours of a voxel or block at `position`. Each entry is pack(neighbour), or -1
+/// when isValid(neighbour) is false.
+///
+/// For a flat grid, the list is shorter than the table of offsets. It then contains only the
+/// neighbours in the x-y plane, whose offsets are in the middle of the table.
+template <typename Address, std::size_t N, typename Position, typename Offset, std::size_t M,
           typename Pack, typename IsValid>
-constexpr void listNeighbors(std::array<Address, N>& list, Place const& place,
+constexpr void listNeighbors(std::array<Address, N>& list, Position const& position,
                              std::array<Offset, M> const& offsets, Pack pack, IsValid isValid) {
   for (std::size_t i = 0; i < N; ++i) {
-    Place const neighbor = static_cast<Place>(place + offsets[(M - N) / 2 + i]);
+    Position const neighbor = static_cast<Position>(position + offsets[(M - N) / 2 + i]);
     list[i] = isValid(neighbor) ? pack(neighbor) : Address(-1);
   }
 }

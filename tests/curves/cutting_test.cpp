@@ -12,8 +12,8 @@ TYPED_TEST(CurveCutting, BothPartsOfASplitKeepShapeAndParameters) {
   using Curve = TypeParam;
   for (Curve const& curve : sampleCurves<Curve>()) {
     Vec2<double> const domain = curve.domainRange();
-    for (double share : {0.01, 0.25, 1 / 3.0, 0.5, 0.9}) {
-      double const t = domain.x + share * (domain.y - domain.x);
+    for (double fraction : {0.01, 0.25, 1 / 3.0, 0.5, 0.9}) {
+      double const t = domain.x + fraction * (domain.y - domain.x);
       Curve first = curve, second;
       first.split(first, second, t);
       expectSameShape(curve, first, -1e9, t);
@@ -108,10 +108,10 @@ TEST(CurveTrimming, ARangeOfACircleMayCrossItsSeam) {
       ASSERT_FALSE(piece.isEmpty()) << a << " " << length;
       Vec2<double> const domain = piece.domainRange();
       ASSERT_NEAR(domain.y - domain.x, length, 1e-9) << a;
-      for (double share : {0.0, 0.3, 0.99999, 1.0}) {
-        piece.eval(p, domain.x + share * length);
-        circle.eval(q, a + share * length);
-        ASSERT_LT((p - q).length(), 1e-6) << a << " " << length << " " << share;
+      for (double fraction : {0.0, 0.3, 0.99999, 1.0}) {
+        piece.eval(p, domain.x + fraction * length);
+        circle.eval(q, a + fraction * length);
+        ASSERT_LT((p - q).length(), 1e-6) << a << " " << length << " " << fraction;
       }
       // A part of the circle isn't closed any more. Cutting it again makes it shorter without
       // moving it.

@@ -14,9 +14,9 @@ TYPED_TEST(CurveEditing, EveryEditKeepsTheShape) {
   using Curve = TypeParam;
   // Returns the parameter at a fraction of the domain. Only points inside the domain are compared,
   // because the shape outside it isn't kept.
-  auto const inside = [](Curve const& c, double share) {
+  auto const inside = [](Curve const& c, double fraction) {
     Vec2<double> const domain = c.domainRange();
-    return domain.x + share * (domain.y - domain.x);
+    return domain.x + fraction * (domain.y - domain.x);
   };
   std::pair<char const*, std::function<void(Curve&)>> const edits[] = {
       {"one knot", [&](Curve& c) { c.insertKnot(inside(c, 0.4), 1); }},

@@ -34,12 +34,12 @@ TEST(Conics, ArcsLieOnTheirEllipseAtEverySize) {
           // A short arc is replaced by a straight line, so it is less accurate.
           ASSERT_NEAR(std::hypot(u, v), 1, arc.points == 2 ? 1e-3 : rounding);
           ASSERT_NEAR(p.dot(x.cross(y)) / radius, 0, rounding);
-          double turned = (std::atan2(v, u) - a0) / (arc.sweep * DEGREES);
-          double const turn = 360 / std::abs(arc.sweep);
-          turned -= turn * std::floor((turned + 1e-6) / turn);
-          if (i == 50 && std::abs(arc.sweep) == 360) turned += 1;
-          ASSERT_GE(turned, previous - 1e-6);
-          previous = turned;
+          double swept = (std::atan2(v, u) - a0) / (arc.sweep * DEGREES);
+          double const fullCircle = 360 / std::abs(arc.sweep);
+          swept -= fullCircle * std::floor((swept + 1e-6) / fullCircle);
+          if (i == 50 && std::abs(arc.sweep) == 360) swept += 1;
+          ASSERT_GE(swept, previous - 1e-6);
+          previous = swept;
         }
         ASSERT_NEAR(previous, 1, 1e-6);
       }

@@ -13,9 +13,9 @@ double distanceToCurve(Curve2D const& curve, Vec2<double> const& point) {
   for (int i = 1; i <= steps; ++i) {
     curve.eval(b, double(i) / steps);
     Vec2<double> const along = b - a;
-    double const share =
+    double const fraction =
         std::clamp((point - a).dot(along) / std::max(along.squaredLength(), 1e-300), 0.0, 1.0);
-    nearest = std::min(nearest, (a + share * along - point).length());
+    nearest = std::min(nearest, (a + fraction * along - point).length());
     a = b;
   }
   return nearest;

@@ -18,17 +18,18 @@ TYPED_TEST(CurveProjection, FindsTheNearestPointOfAll) {
     for (int features : {0, TypeParam::EVAL_BEZIER}) {
       curve.enableEvaluation(features);
       for (int i = 0; i < 40; ++i) {
-        Point target;
-        for (int c = 0; c < Point::DIMENSION; ++c) target[c] = 2 + 3 * std::sin(7.0 * i + 2 * c);
+        Point queryPoint;
+        for (int c = 0; c < Point::DIMENSION; ++c)
+          queryPoint[c] = 2 + 3 * std::sin(7.0 * i + 2 * c);
         double nearest = std::numeric_limits<double>::max();
         Point p;
         for (int k = 0; k <= 4000; ++k) {
           curve.eval(p, domain.x + (domain.y - domain.x) * k / 4000);
-          nearest = std::min(nearest, (p - target).length());
+          nearest = std::min(nearest, (p - queryPoint).length());
         }
         double t;
-        curve.findParameter(t, p, target, 0, 1e-3, false);
-        ASSERT_LE((p - target).length(), nearest + 1e-4) << i;
+        curve.findParameter(t, p, queryPoint, 0, 1e-3, false);
+        ASSERT_LE((p - queryPoint).length(), nearest + 1e-4) << i;
         ASSERT_TRUE(domain.x <= t && t <= domain.y);
         Point q;
         curve.eval(q, t);
@@ -43,11 +44,11 @@ TYPED_TEST(CurveProjection, FindsACoordinate) {
   for (TypeParam const& curve : sampleCurves<TypeParam>()) {
     Vec2<double> const domain = curve.domainRange();
     for (int i = 1; i < 20; ++i) {
-      typename TypeParam::Point target, p;
-      curve.eval(target, domain.x + (domain.y - domain.x) * i / 20);
+      typename TypeParam::Point queryPoint, p;
+      curve.eval(queryPoint, domain.x + (domain.y - domain.x) * i / 20);
       double t;
-      curve.findParameterOrd(t, p, target, 0, 1e-9, 1e-3, false);
-      ASSERT_NEAR(p.x, target.x, 1e-6) << i;
+      curve.findParameterOrd(t, p, queryPoint, 0, 1e-9, 1e-3, false);
+      ASSERT_NEAR(p.x, queryPoint.x, 1e-6) << i;
     }
   }
 }
@@ -64,14 +65,14 @@ TEST(ClosestPoint, HasAnyCoordinateThatTheCurveReaches) {
                                  Curve2D::createCircle({0, 0}, {1, 0}, {0, 1}, 0, 1),
                                  Curve2D(3, corners, {}, {0, 0.3, 0.7, 1}, {4, 1, 1, 4})}) {
       double const reached = number();
-      Vec2<double> target, p;
-      curve.eval(target, reached);
+      Vec2<double> queryPoint, p;
+      curve.eval(queryPoint, reached);
       for (bool isStartGiven : {false, true}) {
         double t = std::min(reached + 0.03, 1.0);
-        curve.findParameterOrd(t, p, target, i % 2, 1e-7, 1e-3, isStartGiven);
-        EXPECT_NEAR(p[i % 2], target[i % 2], 1e-7);
-        curve.eval(target, t);
-        EXPECT_NEAR(p[i % 2], target[i % 2], 1e-12);
+        curve.findParameterOrd(t, p, queryPoint, i % 2, 1e-7, 1e-3, isStartGiven);
+        EXPECT_NEAR(p[i % 2], queryPoint[i % 2], 1e-7);
+        curve.eval(queryPoint, t);
+        EXPECT_NEAR(p[i % 2], queryPoint[i % 2], 1e-12);
       }
     }
   }
@@ -114,19 +115,19 @@ TEST(ClosestPoint, IsSoughtFromTheNearerEndWhenTheStartLiesOutside) {
 }
 
 TEST(ClosestPoint, IsFoundOnHalfCirclesWithAControlPointAtInfinity) {
-  for (double const turn : {0.0, 0.4}) {
-    Vec2<double> const x(std::cos(turn), std::sin(turn)), y(-x.y, x.x);
+  for (double const angle : {0.0, 0.4}) {
+    Vec2<double> const x(std::cos(angle), std::sin(angle)), y(-x.y, x.x);
     Curve2D curve;
     curve.setCurve(2, {{x.x, x.y, 1}, {y.x, y.y, 0}, {-x.x, -x.y, 1}}, {0, 1}, {3, 3});
     for (int i = 0; i < 100; ++i) {
-      Vec2<double> const target(2 * std::sin(7.0 * i), 2 * std::cos(5.0 * i));
-      double const above = target.dot(y),
-                   distance = above > 0 ? std::abs(target.length() - 1)
-                                        : std::hypot(std::abs(target.dot(x)) - 1, above);
+      Vec2<double> const queryPoint(2 * std::sin(7.0 * i), 2 * std::cos(5.0 * i));
+      double const above = queryPoint.dot(y),
+                   distance = above > 0 ? std::abs(queryPoint.length() - 1)
+                                        : std::hypot(std::abs(queryPoint.dot(x)) - 1, above);
       double t;
       Vec2<double> p;
-      curve.findParameter(t, p, target, 0, 1e-3, false);
-      ASSERT_NEAR((p - target).length(), distance, 1e-6) << turn << " " << i;
+      curve.findParameter(t, p, queryPoint, 0, 1e-3, false);
+      ASSERT_NEAR((p - queryPoint).length(), distance, 1e-6) << angle << " " << i;
     }
   }
 }

@@ -130,10 +130,10 @@ TEST(BodyConversion, TouchingSolidsStayClosedInAnyUnit) {
         for (VRNFace* const face : makeBoxFaces(millimetre * Vec3<double>(10, 20, 30))) {
           // Moves the corners of each face a little, so that neighbouring edges don't coincide
           // exactly.
-          auto const turn = static_cast<double>(7 * faces.size());
+          auto const phase = static_cast<double>(7 * faces.size());
           for (int i = 0; i < 4; ++i) {
             double* const point = face->surface->controlPoints + 4 * i;
-            for (int k = 0; k < 3; ++k) point[k] += gap * millimetre * std::sin(turn + k);
+            for (int k = 0; k < 3; ++k) point[k] += gap * millimetre * std::sin(phase + k);
             point[2] += 30 * floor * millimetre;
           }
           faces.push_back(face);
@@ -224,8 +224,8 @@ TEST(BodyConversion, CopiesOfAPartInOnePlaceAreEachClosed) {
   }
 }
 
-/// The wall of a cylinder of radius 10 and height 20. A whole turn takes 4 in u. The face covers
-/// the range of u between its ends.
+/// Creates a face on the wall of a cylinder of radius 10 and height 20. Once around the cylinder, u
+/// rises from 0 to 4. The face covers the range of u from `start` to `end`.
 VRNFace* makeSleeve(double start, double end) {
   auto* const surface = new VRNSurface{};
   surface->degreeU = 2;
@@ -320,7 +320,7 @@ TEST(BodyConversion, WhatCantBeUsedIsLeftOutFaceByFace) {
       nullptr,
       spoil([](VRNFace& f) { f.surface->controlPoints[3] = 0; }),
       spoil([](VRNFace& f) { f.surface->controlPoints[0] = 1e300; }),
-      // The other points have the weight 1.
+      // One weight is negative, while all others are 1.
       spoil([](VRNFace& f) { f.surface->controlPoints[3] = -1; }),
       spoil([](VRNFace& f) { f.surface->degreeU = 0; }),
       moreKnotsThanPoints,

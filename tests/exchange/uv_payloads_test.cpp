@@ -41,14 +41,14 @@ TEST(BodyUvs, ReplaceTheEntriesThatTheBlockHolds) {
 /// and the ids have gaps.
 RawMesh makeMesh(Body::Face const& face) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
-  Vec2<float> const places[] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}};
+  Vec2<float> const domainPoints[] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}};
   for (unsigned int set : {1, 3}) mesh.createTexCoordIndices(set);
-  for (Vec2<float> const& place : places) {
+  for (Vec2<float> const& uv : domainPoints) {
     Vec3<double> point;
-    face.surface()->eval(point, place.x, place.y);
-    mesh.addPoint(Vec3<float>(point) + Vec3<float>(0, 0, place == places[2] ? 0.5f : 0));
-    mesh.addTexCoord(place, 3);
-    mesh.addTexCoord(place * 0.1f, 1);
+    face.surface()->eval(point, uv.x, uv.y);
+    mesh.addPoint(Vec3<float>(point) + Vec3<float>(0, 0, uv == domainPoints[2] ? 0.5f : 0));
+    mesh.addTexCoord(uv, 3);
+    mesh.addTexCoord(uv * 0.1f, 1);
   }
   mesh.addTriangle(0, 1, 3);
   mesh.removeTriangle(mesh.addTriangle(0, 1, 2));

@@ -10,7 +10,7 @@
 using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
-TEST(AttributeConversion, PromotedAttributesTakeThePointsOfTheTriangles) {
+TEST(AttributeConversion, PromotedAttributesGetThePointIdsOfTheTriangles) {
   RawMesh mesh = meshOf(4, {{0, 1, 2}, {2, 1, 3}});
   mesh.createNormals();
   mesh.createColors(2);
@@ -52,7 +52,7 @@ TEST(AttributeConversion, GeneratedSetsAreZero) {
   EXPECT_EQ(mesh.color(2, 0), Vec4<float>());
 }
 
-TEST(AttributeConversion, NormalsStayAtRightAnglesToATransformedSurface) {
+TEST(AttributeConversion, NormalsStayPerpendicularToATransformedSurface) {
   using Matrix = pxg::math::Mat4<float>;
   Matrix sheared = Matrix().setEulerXYZ(0.3f, 0.5f, 0.7f) * Matrix().setScale({2, 0.5f, 3});
   sheared.setTranslationalPart({1, 2, 3});

@@ -10,7 +10,7 @@
 using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
-TEST(CornerAttribute, EachAttributeIsReadAndGrownAlike) {
+TEST(CornerAttribute, AllAttributesAreReadAndExtendedInTheSameWay) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}});
   mesh.createNormals();
   mesh.setNormal(0, {2, 0, 0});

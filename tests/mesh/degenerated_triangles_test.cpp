@@ -62,7 +62,7 @@ struct IntegrateDegenerated {
 
 }  // namespace
 
-TEST(DegeneratedTriangles, StandBetweenOrdinaryNeighbours) {
+TEST(DegeneratedTriangles, AreLinkedBetweenOrdinaryNeighbours) {
   IntegrateDegenerated const integrate;
   // Two ordinary triangles meet at the edge from 0 to 1. Two degenerated triangles lie between
   // them.
@@ -76,7 +76,7 @@ TEST(DegeneratedTriangles, StandBetweenOrdinaryNeighbours) {
   EXPECT_EQ(words, (std::vector<unsigned int>{8, B, B, 11, B, B, 9, D, 0, 6, D, 3, D, D, D}));
 }
 
-TEST(DegeneratedTriangles, PartNoNeighboursInAnyMesh) {
+TEST(DegeneratedTriangles, SeparateNoNeighboursInRandomMeshes) {
   std::minstd_rand random(1);
   for (int run = 0; run < 300; ++run) {
     unsigned int const numPoints = 3 + random() % 4;
@@ -99,7 +99,7 @@ TEST(DegeneratedTriangles, PartNoNeighboursInAnyMesh) {
   }
 }
 
-TEST(DegeneratedTriangles, StandBetweenNeighboursAlsoWhereLinksAreKept) {
+TEST(DegeneratedTriangles, AreLinkedBetweenNeighboursWhenLinksAreKept) {
   IntegrateDegenerated const integrate;
   RawMesh mesh = meshOf(4, {{0, 1, 0}, {1, 0, 1}, {0, 1, 3}, {0, 0, 1}});
   mesh.buildNeighborInfo(true, false);
@@ -108,7 +108,7 @@ TEST(DegeneratedTriangles, StandBetweenNeighboursAlsoWhereLinksAreKept) {
   expectThreaded(mesh);
 }
 
-TEST(DegeneratedTriangles, AndRepeatedOnesCanBeRemoved) {
+TEST(DegeneratedTriangles, AndRepeatedTrianglesCanBeRemoved) {
   auto const trianglesLeft = [](RawMesh const& mesh) {
     std::vector<unsigned int> ids;
     mesh.triangles()->forEachUsed([&](unsigned int t) { ids.push_back(t); });

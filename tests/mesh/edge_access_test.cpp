@@ -59,7 +59,7 @@ TEST(EdgeAccess, EdgesAreFoundByTheirPointsInOneDirection) {
   EXPECT_TRUE(edgesBetween(mesh, 4, 3).empty());
 }
 
-TEST(EdgeAccess, AttributesGoByPointUntilTheyHaveIndicesOfTheirOwn) {
+TEST(EdgeAccess, AttributesUsePointIdsUntilTheyHaveIndexTriples) {
   RawMesh mesh = square();
   mesh.createNormals();
   mesh.createTexCoords(1);

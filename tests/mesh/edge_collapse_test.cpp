@@ -17,7 +17,7 @@ std::vector<Triangle> const AROUND_AN_EDGE = {{0, 1, 2}, {1, 0, 3}, {0, 2, 4},
 
 }  // namespace
 
-TEST(EdgeCollapse, TheNearerEndSurvivesBetweenTheTwo) {
+TEST(EdgeCollapse, KeepsTheNearerEndAndMovesIt) {
   for (float const t : {0.0f, 0.25f, 0.5f, 1.0f}) {
     RawMesh mesh = meshOf(6, AROUND_AN_EDGE);
     mesh.buildNeighborInfo(false, false);
@@ -38,7 +38,7 @@ TEST(EdgeCollapse, TheNearerEndSurvivesBetweenTheTwo) {
   }
 }
 
-TEST(EdgeCollapse, IsValidWhereTheSurfaceStaysAsItIs) {
+TEST(EdgeCollapse, IsValidWhereTheSurfaceStaysManifold) {
   std::vector<Triangle> hole = AROUND_AN_EDGE;
   hole.erase(hole.begin() + 1);
   struct Case {
@@ -72,7 +72,7 @@ TEST(EdgeCollapse, IsValidWhereTheSurfaceStaysAsItIs) {
   }
 }
 
-TEST(EdgeCollapse, AttributesFollowUpToACreaseWhereTheyDiffer) {
+TEST(EdgeCollapse, CornersGetTheValueOfTheKeptPointUpToACrease) {
   // Collapses point 0 into point 1. Each triangle has normals of its own. The edge from 0 to 4 is a
   // crease, and the triangles below it have the normal (0, below, 0).
   auto const normalsAround = [](std::vector<Triangle> const& triangles, float below) {

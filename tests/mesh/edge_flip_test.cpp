@@ -41,7 +41,7 @@ TEST(EdgeFlip, JoinsTheOppositeCorners) {
   expectTrueTopology(mesh);
 }
 
-TEST(EdgeFlip, IsRefusedWhereItCannotBe) {
+TEST(EdgeFlip, IsRefusedWhereTheSurfaceOrItsTextureWouldBreak) {
   struct Case {
     char const* what;
     std::vector<Triangle> triangles;

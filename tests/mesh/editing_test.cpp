@@ -87,7 +87,7 @@ void removeTriangle(RawMesh& mesh, Random& random) {
 
 }  // namespace
 
-TEST(Editing, KeepsTheNeighborhoodOfASurfaceTrue) {
+TEST(Editing, KeepsTheNeighboursOfASurfaceCorrect) {
   for (unsigned int run = 0; run < 40; ++run) {
     Random random(run + 1);
     RawMesh mesh = richTorus(3 + run % 3, 3 + run % 4);
@@ -102,7 +102,7 @@ TEST(Editing, KeepsTheNeighborhoodOfASurfaceTrue) {
   }
 }
 
-TEST(Editing, KeepsTheNeighborhoodOfAnySoupTrue) {
+TEST(Editing, KeepsTheNeighboursOfRandomTrianglesCorrect) {
   for (unsigned int run = 0; run < 200; ++run) {
     Random random(run + 1);
     unsigned int const numPoints = 6 + run % 9;
@@ -123,7 +123,7 @@ TEST(Editing, KeepsTheNeighborhoodOfAnySoupTrue) {
   }
 }
 
-TEST(Editing, OfAMeshWhoseNeighborhoodIsOutOfDateTouchesNoTriangleThatIsGone) {
+TEST(Editing, WithNeighboursThatAreOutOfDateChangesNoRemovedTriangle) {
   // Free slots store the list of free slots, so an edit that writes to them would destroy it.
   for (unsigned int run = 0; run < 200; ++run) {
     Random random(run + 1);
@@ -141,7 +141,7 @@ TEST(Editing, OfAMeshWhoseNeighborhoodIsOutOfDateTouchesNoTriangleThatIsGone) {
   }
 }
 
-TEST(Editing, ThatLeavesATextureSetBehindCountsItAsOutOfDate) {
+TEST(Editing, MarksTextureSetsThatItDoesNotUpdateAsOutOfDate) {
   RawMesh const mesh = [] {
     RawMesh mesh = torus(3, 4);
     mesh.doUpdateNeighborInfo(true);
@@ -164,7 +164,7 @@ TEST(Editing, ThatLeavesATextureSetBehindCountsItAsOutOfDate) {
   }));
 }
 
-TEST(Editing, LeavesNeighboursThatNameEachOtherAndStatesThatFit) {
+TEST(Editing, KeepsNeighboursMutualAndStatesCorrect) {
   // This must also hold for degenerated triangles, which name the same point at two corners.
   for (unsigned int run = 0; run < 300; ++run) {
     Random random(run + 1);

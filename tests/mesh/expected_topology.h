@@ -98,7 +98,8 @@ inline void expectTrueTopology(RawMesh const& mesh) {
   expectTrue(mesh.topology(), ExpectedTopology(*mesh.triangles(), *mesh.points()));
 }
 
-/// Expects the same of a texture-coordinate set with index triples.
+/// Expects that the neighbours, back references and states of a texture-coordinate set are correct
+/// for its index triples.
 inline void expectTrueTexCoordTopology(RawMesh const& mesh, unsigned int set) {
   auto const* const triples = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_TEXCOORD_INDICES[set]);
   auto const* const texCoords = mesh.findArray<Vec2<float>>(RawMesh::ID_TEXCOORDS[set]);

@@ -54,7 +54,7 @@ TEST(FanIterator, EndsAroundAnyPoint) {
   }
 }
 
-TEST(FanIterator, TellsWhatEndedItAndStaysThere) {
+TEST(FanIterator, ReturnsTheNeighborConstantAtWhichItEnded) {
   RawMesh const mesh = meshOf(5, {{0, 1, 2}, {0, 2, 3}, {0, 2, 4}}, RawMesh::CREATE_NEIGHBORS);
   auto const i = mesh.fanStart(0);
   EXPECT_EQ(**i, 0u);

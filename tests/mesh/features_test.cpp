@@ -24,7 +24,7 @@ TEST(Features, OfAPointShareAWordWithItsState) {
   EXPECT_TRUE(mesh.unusedPoint(3));
 }
 
-TEST(Features, OfAnEdgeReachItsPointsAsFarAsTheMaskSays) {
+TEST(Features, OfAnEdgeAreGivenToItsPointsWhenTheMaskContainsThem) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}, {0, 1, NO_ID}}, RawMesh::CREATE_NEIGHBORS);
   mesh.createEdgeFeatures();
   mesh.addEdgeFeature(0, 0x100);
@@ -53,7 +53,7 @@ TEST(Features, OfAnEdgeReachItsPointsAsFarAsTheMaskSays) {
   EXPECT_EQ(mesh.edgeFeature(0), 0x100u);
 }
 
-TEST(Features, OfATriangleAreKeptFromTheFirstOneOn) {
+TEST(Features, OfTrianglesAreStoredOnceTheFirstOneIsAdded) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}, {0, 2, 1}});
   mesh.addTriangleFeature(1, 5);
   mesh.removeTriangleFeature(1, 4);

@@ -104,7 +104,8 @@ RawMesh fullMesh() {
   return RawMesh(mesh);
 }
 
-/// Reads everything to which the ids of a mesh refer, and edits the mesh.
+/// Reads everything to which the ids of a mesh refer, and edits the mesh. Wrong ids that were
+/// accepted would cause an invalid access to memory here.
 void use(RawMesh& mesh) {
   lookOf(mesh);
   for (int i = 0; i < 2; ++i) {
@@ -121,7 +122,7 @@ void use(RawMesh& mesh) {
 
 }  // namespace
 
-TEST(StoredMesh, ComesBackAsItWas) {
+TEST(StoredMesh, IsReadBackUnchanged) {
   RawMesh const mesh = fullMesh();
   for (bool const compress : {false, true}) {
     OutputBuffer out;
@@ -140,7 +141,7 @@ TEST(StoredMesh, ComesBackAsItWas) {
   }
 }
 
-TEST(StoredMesh, IsBehindItsArraysInTheseBytes) {
+TEST(StoredMesh, HasTheseBytesForItsMembers) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}, {0, 2, 1}, {0, 1, 2}, {0, 2, 1}});
   mesh.createChartIdxArray(0);
   mesh.createTexCoords(1);
@@ -162,7 +163,7 @@ TEST(StoredMesh, IsBehindItsArraysInTheseBytes) {
   EXPECT_TRUE(store(mesh).members == out.str());
 }
 
-TEST(StoredMesh, GivesACopyAnIdentityThatItKeeps) {
+TEST(StoredMesh, GetsAnIdentifierOfItsOwnWhenItIsACopy) {
   RawMesh const mesh = meshOf(3, {{0, 1, 2}}), copy = mesh;
   OutputBuffer out;
   VrnUuid const id = mesh.serialize(out, false), copyId = copy.serialize(out, false);
@@ -176,7 +177,7 @@ TEST(StoredMesh, GivesACopyAnIdentityThatItKeeps) {
   EXPECT_FALSE(back.hasPoints());
 }
 
-TEST(StoredMesh, CanBeReadBackWhateverItIsWorth) {
+TEST(StoredMesh, CanBeReadBackWhenAttributeValuesAreMissing) {
   // The triangle refers to three normals, but only one exists.
   RawMesh mesh = meshOf(3, {{2, 1, 0}}), back;
   mesh.createNormalIndices();
@@ -192,7 +193,7 @@ TEST(StoredMesh, CanBeReadBackWhateverItIsWorth) {
   EXPECT_TRUE(mesh.serialize(out, false).isNull());
 }
 
-TEST(StoredMesh, CountsTopologyThatContradictsItsTrianglesAsOutOfDate) {
+TEST(StoredMesh, MarksNeighboursThatContradictItsTrianglesAsOutOfDate) {
   auto const back = [](RawMesh const& mesh) {
     RawMesh result;
     EXPECT_TRUE(restore(result, store(mesh)));
@@ -263,7 +264,7 @@ TEST(StoredMesh, OfOlderVersionsGetsAttributesThatGrowWithItsPoints) {
   EXPECT_EQ(back.numColors(0), 5u);
 }
 
-TEST(StoredMesh, OfOlderVersionsGetsListsInOrder) {
+TEST(StoredMesh, OfOlderVersionsGetsSortedLists) {
   RawMesh mesh = torus(3, 4, 7), back;
   mesh.buildNeighborInfo(true, false);
   auto& lists = *mesh.findMultiArray<unsigned int>(RawMesh::ID_BACK_REFS);
@@ -285,7 +286,7 @@ TEST(StoredMesh, OfOlderVersionsGetsListsInOrder) {
   EXPECT_EQ(fans.size(), 1u);
 }
 
-TEST(StoredMesh, IsRefusedWhenItsIdsNameNothing) {
+TEST(StoredMesh, IsRefusedWhenItsIdsNameNoElement) {
   RawMesh const sound = fullMesh();
   auto const isRefused = [&](auto damage) {
     RawMesh mesh = sound, back(7);
@@ -319,7 +320,7 @@ TEST(StoredMesh, IsRefusedWhenItsIdsNameNothing) {
   }));
 }
 
-TEST(StoredMesh, IsRefusedWhenAnAttributeIsNotWhole) {
+TEST(StoredMesh, IsRefusedWhenAnAttributeHasIndexTriplesButNoValues) {
   RawMesh const sound = fullMesh();
   std::string const members = store(sound).members;
   for (ArrayID const& values : {RawMesh::ID_NORMALS, RawMesh::ID_TANGENTS, RawMesh::ID_TEXCOORDS[1],
@@ -338,7 +339,7 @@ TEST(StoredMesh, IsRefusedWhenAnAttributeIsNotWhole) {
   EXPECT_FALSE(restore(back, {storeArrays(sound), store(torus(3, 4, 7)).members}));
 }
 
-TEST(StoredMesh, HasNoSayInWhatNewElementsAre) {
+TEST(StoredMesh, DoesNotDetermineTheValuesOfNewElements) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}}), back;
   mesh.createTexCoordNeighbors(0);
   Triangle const wild(0x7FFFFFF0, 0x7FFFFFF0, 0x7FFFFFF0);
@@ -350,7 +351,7 @@ TEST(StoredMesh, HasNoSayInWhatNewElementsAre) {
   EXPECT_EQ(back.texCoordNeighbor(3, 0), NEIGHBOR_NONE);
 }
 
-TEST(DamagedMesh, IsRefusedAndEmptyOrWorks) {
+TEST(DamagedMesh, IsRejectedOrUsable) {
   RawMesh small = meshOf(4, tetrahedron(), 7);
   small.createTexCoordNeighbors(0);
   small.createChartIdxArray(0);

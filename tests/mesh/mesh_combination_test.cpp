@@ -36,7 +36,7 @@ RawMesh plane(float z, Layout normals, Layout texCoords) {
 
 /// Compares triangles of `mesh`, beginning with `first`, with those of `part`. Attributes that
 /// `part` lacks must have default values.
-void expectPart(RawMesh const& mesh, unsigned int first, RawMesh const& part) {
+void expectTriangles(RawMesh const& mesh, unsigned int first, RawMesh const& part) {
   for (unsigned int e = 0; e < part.numEdges(); ++e) {
     unsigned int const f = 3 * first + e;
     EXPECT_EQ(mesh.edgeStartPoint(f), part.edgeStartPoint(e));
@@ -53,7 +53,7 @@ void expectPart(RawMesh const& mesh, unsigned int first, RawMesh const& part) {
 
 }  // namespace
 
-TEST(CombinedMesh, ShowsWhatBothShowedWhateverTheirAttributes) {
+TEST(CombinedMesh, HasTheTrianglesAndAttributesOfBoth) {
   for (int i = 0; i < 81; ++i) {
     RawMesh const first = plane(1, Layout(i % 3), Layout(i / 3 % 3));
     RawMesh const second = plane(2, Layout(i / 9 % 3), Layout(i / 27));
@@ -69,12 +69,12 @@ TEST(CombinedMesh, ShowsWhatBothShowedWhateverTheirAttributes) {
     EXPECT_EQ(mesh.hasNormals(), first.hasNormals() || second.hasNormals());
     EXPECT_EQ(mesh.hasExplicitTexCoordIndices(1),
               first.hasExplicitTexCoordIndices(1) || second.hasExplicitTexCoordIndices(1));
-    expectPart(mesh, 0, first);
-    expectPart(mesh, 2, second);
+    expectTriangles(mesh, 0, first);
+    expectTriangles(mesh, 2, second);
   }
 }
 
-TEST(CombinedMesh, TakesMeshesWithHolesAndItself) {
+TEST(CombinedMesh, CanContainMeshesWithFreeSlotsAndACopyOfItself) {
   RawMesh mesh = plane(1, PER_POINT, INDEXED);
   mesh.createChartIdxArray(1);
   mesh.setChartIdx(1, 1, 5);
@@ -96,7 +96,7 @@ TEST(CombinedMesh, TakesMeshesWithHolesAndItself) {
   EXPECT_EQ(lookOf(mesh), look);
 }
 
-TEST(CombinedMesh, TakesAllFromTheOtherWhenItIsEmpty) {
+TEST(CombinedMesh, EqualsTheOtherMeshWhenItWasEmpty) {
   for (Layout const layout : {PER_POINT, INDEXED}) {
     RawMesh const other = plane(3, layout, layout);
     RawMesh none(0), points(RawMesh::CREATE_POINTS | RawMesh::CREATE_NORMALS);
@@ -115,7 +115,7 @@ TEST(CombinedMesh, TakesAllFromTheOtherWhenItIsEmpty) {
   EXPECT_FALSE(cloud.hasTriangles());
 }
 
-TEST(CombinedMesh, KeepsItsNeighbourhoodTrue) {
+TEST(CombinedMesh, HasCorrectNeighbours) {
   RawMesh mesh = meshOf(4, tetrahedron(), 7);
   mesh.createColors(0);
   mesh.createEdgeFeatures();

@@ -19,7 +19,7 @@ std::string line(char c) { return std::string(70, c) + '\n'; }
 
 }  // namespace
 
-TEST(DumpedMesh, ListsWhatItHas) {
+TEST(DumpedMesh, ListsAllElementsAndAttributes) {
   EXPECT_EQ(dumpOf(RawMesh(0)), line('=') + "backrefs     : 0\n" + line('-') + line('-') +
                                     line('-') + line('-') + line('-') + line('^'));
 

@@ -55,7 +55,7 @@ void expectNearest(float extent, float distance, unsigned int seed) {
 
 }  // namespace
 
-TEST(NearestIndex, FindsTheNearestPlaceOrTheLowestOfSeveral) {
+TEST(NearestIndex, FindsTheNearestPositionAndTheLowestIdOfSeveral) {
   unsigned int seed = 1;
   for (float const extent : {1.0f, 0.1f, 1e-40f, 1e30f}) {
     for (float const steps : {0.5f, 1.0f, 1.5f, 4.0f, 100.0f}) {
@@ -70,7 +70,7 @@ TEST(NearestIndex, FindsTheNearestPlaceOrTheLowestOfSeveral) {
   }
 }
 
-TEST(NearestIndex, WhatIsNoPlaceIsCloseToNothing) {
+TEST(NearestIndex, NeverFindsInfiniteOrNaNPositions) {
   for (float const distance : {0.0f, 1.0f, MAX}) {
     NearestIndex<Vec2<float>> index(distance);
     for (Vec2<float> const& v : {Vec2<float>(INF, 0), {0, -INF}, {0, std::nanf("")}}) {

@@ -56,7 +56,7 @@ class Log : public pxgVrnProgressReporter {
 
 }  // namespace
 
-TEST(NonmanifoldSplitting, PartsSolidsThatTouchAlongAnEdge) {
+TEST(NonmanifoldSplitting, SeparatesSolidsThatTouchAlongAnEdge) {
   for (unsigned int seed = 1; seed <= 200; ++seed) {
     for (Mode const mode : {EDGES, BOTH}) {
       RawMesh mesh = touchingTetrahedra(seed);
@@ -110,7 +110,7 @@ TEST(NonmanifoldSplitting, GivesEachFanButTheLastACopy) {
   }
 }
 
-TEST(NonmanifoldSplitting, TearsNothingInAnyMesh) {
+TEST(NonmanifoldSplitting, SeparatesNoNeighboursInRandomMeshes) {
   std::minstd_rand random(5);
   for (int run = 0; run < 300; ++run) {
     unsigned int const numPoints = 5 + random() % 6;
@@ -142,7 +142,7 @@ TEST(NonmanifoldSplitting, TearsNothingInAnyMesh) {
   }
 }
 
-TEST(NonmanifoldSplitting, TellsItsProgressAndStopsAtAThousandCopies) {
+TEST(NonmanifoldSplitting, ReportsItsProgressAndStopsAtAThousandCopies) {
   SplitPoints splitPoints;
   RawMesh mesh = touchingTetrahedra(1);
   Log nothing;

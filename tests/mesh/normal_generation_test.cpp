@@ -71,7 +71,7 @@ TEST(GeneratedNormals, OfACubeAreThoseOfItsFacesOrItsCorners) {
   EXPECT_EQ(mesh.normalTriIndices(3), mesh.triangle(3));
 }
 
-TEST(GeneratedNormals, WithCreasesAreSumsOverThoseWithinTheAngle) {
+TEST(GeneratedNormals, WithCreasesAreSumsOfTheNormalsWithinTheAngle) {
   std::minstd_rand random(3);
   for (float const angle : {0.f, 30.f, 100.f, 179.9f}) {
     for (bool const coincident : {false, true}) {
@@ -100,7 +100,7 @@ TEST(GeneratedNormals, WithCreasesAreSumsOverThoseWithinTheAngle) {
   }
 }
 
-TEST(GeneratedNormals, AreShared) {
+TEST(GeneratedNormals, AreTheSameForPointsAtTheSamePositionIfRequested) {
   // The two triangles have points at the same positions, but no point in common.
   RawMesh mesh(3);
   for (float const z : {0.f, 1.f}) {
@@ -118,7 +118,7 @@ TEST(GeneratedNormals, AreShared) {
   EXPECT_EQ(mesh.normal(3), Vec3<float>(0, 1, 0));
 }
 
-TEST(GeneratedNormals, DoNotNeedSoundTriangles) {
+TEST(GeneratedNormals, IgnoreInvalidTriangles) {
   RawMesh empty(3);
   empty.addPoint(0, 0, 0);
   empty.generateNormals(30, true);

@@ -9,7 +9,7 @@
 using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
-TEST(Orientation, SmoothedNormalsWeighTrianglesByArea) {
+TEST(Orientation, SmoothedNormalsAreWeightedByArea) {
   // Two triangles meet at point 0: one in the xy plane, and one with twice its area in the xz
   // plane.
   RawMesh const mesh = meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 2}, {5, 5, 5}},
@@ -18,7 +18,7 @@ TEST(Orientation, SmoothedNormalsWeighTrianglesByArea) {
   EXPECT_EQ(mesh.smoothedNormal(4), Vec3<float>());
 }
 
-TEST(Orientation, TurnedTrianglesKeepWhatTheirCornersAndEdgesShow) {
+TEST(Orientation, ReversedTrianglesKeepTheirAttributesAndFeatures) {
   RawMesh mesh = meshOf(4, {{0, 1, 2}, {2, 1, 3}}, RawMesh::CREATE_NEIGHBORS);
   mesh.createNormals();
   mesh.createNormalIndices();

@@ -92,7 +92,7 @@ RawMesh decorated(unsigned int size) {
 
 }  // namespace
 
-TEST(PointMerging, MakesALinkedMeshOfASoup) {
+TEST(PointMerging, ConnectsTheTrianglesOfASoup) {
   RawMesh const mesh = torus(7, 5);
   RawMesh soup = soupOf(mesh);
   soup.buildNeighborInfo(false, false);
@@ -107,7 +107,7 @@ TEST(PointMerging, MakesALinkedMeshOfASoup) {
     EXPECT_EQ(soup.topology().states[p], POINT_REGULAR);
 }
 
-TEST(PointMerging, JoinsTheNearestPointBeforeThatStays) {
+TEST(PointMerging, MergesIntoTheNearestEarlierPointThatWasKept) {
   struct Case {
     float distance;
     std::vector<unsigned int> corners;
@@ -124,7 +124,7 @@ TEST(PointMerging, JoinsTheNearestPointBeforeThatStays) {
   }
 }
 
-TEST(PointMerging, LeavesEachAttributeValueOnce) {
+TEST(PointMerging, KeepsEachAttributeValueOnlyOnce) {
   RawMesh const mesh = decorated(9);
   RawMesh merged = soupOf(mesh);
   Merge{.flags = 31}(merged);
@@ -201,7 +201,7 @@ TEST(PointMerging, RemovesTrianglesThatCollapse) {
   EXPECT_EQ(corners(mesh), (std::vector<unsigned int>{0, 4, 5}));
 }
 
-TEST(PointMerging, CanKeepUnusedPointsThatStoodApart) {
+TEST(PointMerging, CanKeepUnusedPointsThatHadAnotherPosition) {
   RawMesh mesh = rowOf({0, 1, 2, 0, 1.001f, 3});
   Merge{.distance = 0.01f, .keepNonCoincident = true}(mesh);
   EXPECT_EQ(corners(mesh), (std::vector<unsigned int>{0, 1, 2, 0, 1, 5}));
@@ -240,7 +240,7 @@ TEST(PointMerging, OfCandidatesLeavesOtherPointsAlone) {
   EXPECT_EQ(idsOf(*mesh.points()), (std::vector<unsigned int>{0, 1, 2, 5}));
 }
 
-TEST(PointMerging, OfCandidatesKeepsChartsApart) {
+TEST(PointMerging, OfCandidatesKeepsChartsSeparate) {
   // Triangles 0 and 1 are neighbours, triangle 2 is not connected with them. All have the same
   // texture coordinates.
   RawMesh mesh = meshOf(7, {{0, 1, 2}, {1, 0, 3}, {4, 5, 6}});
@@ -257,7 +257,7 @@ TEST(PointMerging, OfCandidatesKeepsChartsApart) {
   EXPECT_EQ(mesh.texCoordTriIndices(2, 0), Triangle(first, first, 0));
 }
 
-TEST(PointMerging, OfCandidatesRebuildsTheNeighbourhoodOfTextures) {
+TEST(PointMerging, OfCandidatesFindsTextureNeighboursAnew) {
   RawMesh mesh = decorated(6);
   mesh.buildTexCoordNeighborInfo(2, true, false);
   Merge{.flags = 5}(mesh, {1, 2, 3});
@@ -285,7 +285,7 @@ TEST(PointMerging, CanBeStoppedAtAnyTime) {
   }
 }
 
-TEST(PointMerging, CopesWithAnyMesh) {
+TEST(PointMerging, AcceptsEmptyMeshesAndInvalidIdsOrPositions) {
   RawMesh empty;
   Merge{.flags = 63}(empty);
   RawMesh points(RawMesh::CREATE_POINTS);

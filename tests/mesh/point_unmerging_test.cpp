@@ -65,7 +65,7 @@ TEST(PointUnmerging, GivesEachSideOfACubeItsOwnPoints) {
   EXPECT_EQ(mesh.numPoints(), numPoints);
 }
 
-TEST(PointUnmerging, SplitsAPointBetweenDifferentNeighboursInItsList) {
+TEST(PointUnmerging, SplitsAPointWhereSuccessiveCornersDiffer) {
   struct Case {
     std::vector<float> u;  // the texture coordinate u at point 0 in each triangle
     std::vector<unsigned int> points;

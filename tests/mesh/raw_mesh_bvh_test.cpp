@@ -57,7 +57,7 @@ TEST(RawMeshBVH, FindsTheTrianglesNearAPoint) {
   EXPECT_FALSE(other.empty());
 }
 
-TEST(RawMeshBVH, TakesSplitTrianglesInWithoutANewBuild) {
+TEST(RawMeshBVH, CanBeUpdatedAfterSplits) {
   // Splits a triangle again and again near its first corner, and at last splits one into three.
   auto const mesh = std::make_shared<RawMesh>(
       meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {5, 5, 5}}, {{0, 1, 2}, {1, 2, 3}}));

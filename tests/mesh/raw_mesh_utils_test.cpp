@@ -38,7 +38,7 @@ using Chains = std::vector<std::vector<unsigned int>>;
 
 }  // namespace
 
-TEST(FeatureChains, JoinEdgesHeadToTail) {
+TEST(FeatureChains, ListEdgesFromOneEndToTheOther) {
   // Marks a closed ring around the tube of the torus, and elsewhere a line of three edges along the
   // tube.
   RawMesh mesh = torus(8, 5, WITH_NEIGHBORS);
@@ -56,7 +56,7 @@ TEST(FeatureChains, JoinEdgesHeadToTail) {
               chains[1] == (std::vector{30u, 25u, 20u, 15u}));
 }
 
-TEST(FeatureChains, EndAtBoundariesAndWhereTheyMeetAChain) {
+TEST(FeatureChains, EndAtBoundariesAndAtOtherChains) {
   // Three edges are marked at point 0. Two of them form a chain, the third one is a chain of its
   // own.
   RawMesh mesh = meshOf(5, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 1}}, WITH_NEIGHBORS);
@@ -75,7 +75,7 @@ TEST(FeatureChains, EndAtBoundariesAndWhereTheyMeetAChain) {
   EXPECT_TRUE(all.front().empty());  // existing chains stay in the list
 }
 
-TEST(ConsistencyCheck, FindsWordsThatContradictEachOther) {
+TEST(ConsistencyCheck, FindsContradictoryNeighbours) {
   constexpr unsigned int B = NEIGHBOR_BOUNDARY, N = NEIGHBOR_NONMANIFOLD;
   RawMesh mesh = meshOf(4, {{0, 1, 2}, {2, 1, 3}});
   EXPECT_TRUE(RawMeshUtils::consistencyCheck(RawMesh()));

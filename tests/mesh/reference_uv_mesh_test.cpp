@@ -9,7 +9,7 @@
 using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
-TEST(ReferenceUVMesh, EachHasItsOwnCharts) {
+TEST(ReferenceUVMesh, HasAnAdditionalChartIndexForEachTriangle) {
   ReferenceUVMesh mesh(meshOf(3, {{0, 1, 2}, {0, 2, 1}}));
   EXPECT_FALSE(mesh.hasChartIdxArray());
   EXPECT_FALSE(mesh.deleteChartIdxArray());
@@ -35,7 +35,7 @@ TEST(ReferenceUVMesh, EachHasItsOwnCharts) {
   EXPECT_TRUE(copy.createChartIdxArray());
   EXPECT_TRUE(assigned.deleteChartIdxArray());
   EXPECT_FALSE(assigned.hasChartIdxArray());
-  // The charts of a texture-coordinate set are independent of these.
+  // Creating chart indices for a texture-coordinate set doesn't create the additional ones.
   EXPECT_TRUE(assigned.createChartIdxArray(0));
   EXPECT_FALSE(assigned.hasChartIdxArray());
 }

@@ -10,7 +10,7 @@
 using namespace pxg::geometry;
 using namespace pxg::geometry::test;
 
-TEST(SimpleNonmanifolds, ArePartedWhereCellsTouch) {
+TEST(SimpleNonmanifolds, AreSeparatedWhereTwoCellsTouch) {
   struct Case {
     std::vector<Triangle> cells;
     unsigned int numCopies;
@@ -27,7 +27,7 @@ TEST(SimpleNonmanifolds, ArePartedWhereCellsTouch) {
   }
 }
 
-TEST(SimpleNonmanifolds, ArePartedInAnyBlockOfCells) {
+TEST(SimpleNonmanifolds, AreSeparatedInRandomBlocksOfCells) {
   std::minstd_rand random(1);
   for (int run = 0; run < 60; ++run) {
     RawMesh mesh = surfaceOf(randomCells(random, 5 + run % 4), run % 2 ? 0.01f : 1);

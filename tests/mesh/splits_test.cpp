@@ -17,7 +17,7 @@ std::vector<Triangle> trianglesOf(RawMesh const& mesh) {
 
 }  // namespace
 
-TEST(EdgeSplit, CutsTheTriangleOnEachSide) {
+TEST(EdgeSplit, DividesTheTriangleOnEachSide) {
   RawMesh mesh = meshOf(4, {{0, 1, 2}, {1, 0, 3}});
   mesh.createTriangleFaceIdxArray();
   mesh.setTriangleFaceIdx(1, 7);
@@ -49,7 +49,7 @@ TEST(EdgeSplit, CutsTheTriangleOnEachSide) {
   expectTrueTopology(mesh);
 }
 
-TEST(EdgeSplit, InterpolatesOnEachSide) {
+TEST(EdgeSplit, InterpolatesAttributesOnEachSide) {
   RawMesh mesh = meshOf(4, {{0, 1, 2}, {1, 0, 3}});
   mesh.createNormals();
   mesh.setNormal(0, {0, 0, 1});
@@ -85,7 +85,7 @@ TEST(EdgeSplit, InterpolatesOnEachSide) {
   EXPECT_EQ(mesh.normal(mesh.splitEdge(6, {}, 0.5f)), Vec3<float>());
 }
 
-TEST(EdgeSplit, KeepsTheTexturePlaneTrueWhereATriangleWasCollapsed) {
+TEST(EdgeSplit, KeepsTextureNeighboursCorrectAtDegeneratedTriangles) {
   for (Triangle const& ids : {Triangle(0, 0, 1), Triangle(0, 1, 0), Triangle(1, 0, 0)}) {
     for (unsigned int const edge : {0, 1, 2}) {
       RawMesh mesh = meshOf(4, {{0, 1, 2}, {1, 0, 3}});
@@ -100,7 +100,7 @@ TEST(EdgeSplit, KeepsTheTexturePlaneTrueWhereATriangleWasCollapsed) {
   }
 }
 
-TEST(EdgeSplit, LeavesOtherEdgesAlone) {
+TEST(EdgeSplit, ChangesNothingAtNonmanifoldEdges) {
   // Three triangles meet at one edge. The last triangle is its own neighbour.
   std::vector<Triangle> const triangles = {{0, 1, 2}, {1, 0, 3}, {1, 0, 4}, {5, 5, 6}};
   RawMesh mesh = meshOf(7, triangles);
@@ -142,7 +142,7 @@ TEST(TriangleSplit, MakesThreeAroundTheCentre) {
   expectTrueTopology(mesh);
 }
 
-TEST(TriangleSplit, OfManyTrianglesTellsTheirPoints) {
+TEST(TriangleSplit, OfManyTrianglesReturnsTheNewPointOfEach) {
   RawMesh mesh = torus(4, 4);
   mesh.buildNeighborInfo(false, false);
   std::map<unsigned int, unsigned int> points;

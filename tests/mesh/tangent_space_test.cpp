@@ -31,7 +31,7 @@ void expectFrames(RawMesh const& mesh, Vec3<float> const& tangent, Vec3<float> c
 
 }  // namespace
 
-TEST(TangentSpace, FollowsTheTextureInMeshesOfAnySize) {
+TEST(TangentSpace, PointsAlongTheTextureInMeshesOfAnySize) {
   for (float const scale : {1e-6f, 1.f, 1e6f}) {
     RawMesh mesh = square(scale);
     ASSERT_TRUE(mesh.calculateTangentSpace(0, false));
@@ -47,7 +47,7 @@ TEST(TangentSpace, FollowsTheTextureInMeshesOfAnySize) {
   }
 }
 
-TEST(TangentSpace, IsTurnedWithTheNormalOfTheCorner) {
+TEST(TangentSpace, IsRotatedWithTheNormalAtTheCorner) {
   struct Case {
     Vec3<float> normal, tangent, binormal;
   };

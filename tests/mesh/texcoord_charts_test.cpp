@@ -56,7 +56,7 @@ TEST(TexCoordCharts, AreCutAtSeamsAndNumberedByTheirLowestTriangle) {
   EXPECT_EQ(empty.numCharts(3), 0u);
 }
 
-TEST(TexCoordCharts, FollowTheTrianglesThatAHostPutsIntoThem) {
+TEST(TexCoordCharts, ListTheTrianglesThatAHostAssignsToThem) {
   RawMesh mesh = strip({{0, 1, 2}, {2, 1, 3}});
   mesh.createChartIdxArray(0);
   EXPECT_EQ(mesh.createTexCoordChart(0), 1u);

@@ -59,7 +59,7 @@ TEST(TopologyRepair, RemovesRepeatedAndFoldedTriangles) {
   }
 }
 
-TEST(TopologyRepair, LeavesNoTwoTrianglesOnTheSamePoints) {
+TEST(TopologyRepair, LeavesNoTwoTrianglesWithTheSamePoints) {
   std::minstd_rand random(3);
   for (int run = 0; run < 200; ++run) {
     std::vector<Triangle> triangles;
@@ -79,7 +79,7 @@ TEST(TopologyRepair, LeavesNoTwoTrianglesOnTheSamePoints) {
   EXPECT_EQ(repair(empty), "============\n");
 }
 
-TEST(TopologyRepair, KeepsWhatTrianglesShow) {
+TEST(TopologyRepair, KeepsPositionsAndAttributesOfTheOthers) {
   // Appends a second layer of the same triangles, with points of its own.
   RawMesh mesh = soupOf(torus(6, 5));
   mesh.createNormals();

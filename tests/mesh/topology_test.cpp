@@ -39,7 +39,7 @@ Triangle randomTriangle(std::minstd_rand& random, unsigned int numPoints) {
 
 }  // namespace
 
-TEST(Topology, EdgesBetweenTwoPointsAreNeighboursOneAgainstOne) {
+TEST(Topology, TwoOppositeEdgesBetweenTwoPointsAreNeighbours) {
   struct Case {
     std::vector<Triangle> triangles;
     std::vector<unsigned int> words;
@@ -95,7 +95,7 @@ TEST(Topology, IsTheSameOnManyThreads) {
   EXPECT_TRUE(pointStates(shared) == pointStates(alone));
 }
 
-TEST(Topology, OfAnySoupFollowsFromItsTriangles) {
+TEST(Topology, IsCorrectForRandomTriangles) {
   std::minstd_rand random(1);
   for (int run = 0; run < 300; ++run) {
     unsigned int const numPoints = 2 + random() % 12;
@@ -127,7 +127,7 @@ TEST(Topology, OfAnySoupFollowsFromItsTriangles) {
   }
 }
 
-TEST(Topology, OfAPointWithManyTrianglesFollowsFromThem) {
+TEST(Topology, IsCorrectAtAPointWithManyTriangles) {
   // A double cone: every triangle has its tip at the first or at the last point.
   constexpr unsigned int COUNT = 200;
   RawMesh mesh = meshOf(COUNT + 2, {});
@@ -141,7 +141,7 @@ TEST(Topology, OfAPointWithManyTrianglesFollowsFromThem) {
   EXPECT_EQ(mesh.topology().states[0], POINT_REGULAR);
 }
 
-TEST(Topology, KeepsLinksThatStillRunAgainstEachOther) {
+TEST(Topology, CanKeepNeighboursThatStillJoinTheSamePoints) {
   // Four edges join the points 0 and 1. Only their existing links show which of them are
   // neighbours.
   RawMesh mesh = meshOf(8, {{0, 1, 2}, {1, 0, 3}, {4, 5, 6}, {5, 4, 7}});
@@ -162,7 +162,7 @@ TEST(Topology, KeepsLinksThatStillRunAgainstEachOther) {
   expectTrueTopology(mesh);
 }
 
-TEST(Topology, StaysTrueWhileTrianglesComeAndGo) {
+TEST(Topology, StaysCorrectWhileTrianglesAreAddedAndRemoved) {
   std::minstd_rand random(2);
   auto const properTriangle = [&](unsigned int numPoints) {
     for (;;) {
@@ -197,7 +197,7 @@ TEST(Topology, StaysTrueWhileTrianglesComeAndGo) {
   }
 }
 
-TEST(Topology, IsBuiltAgainWhenPartsOfItAreGone) {
+TEST(Topology, IsBuiltAgainWhenOneOfItsArraysWasDeleted) {
   for (bool (RawMesh::*const remove)() :
        {&RawMesh::deletePointStateFeatures, &RawMesh::deleteBackRefs, &RawMesh::deleteNeighbors}) {
     RawMesh mesh = meshOf(4, tetrahedron());
@@ -208,7 +208,7 @@ TEST(Topology, IsBuiltAgainWhenPartsOfItAreGone) {
   }
 }
 
-TEST(Topology, ListsThatAreOutOfDateLeadToNoTriangleThatIsGone) {
+TEST(Topology, IgnoresRemovedTrianglesInListsThatAreOutOfDate) {
   RawMesh mesh = meshOf(4, {{0, 1, 2}, {1, 0, 3}}, 7);
   mesh.setTriangle(1, {3, 2, 1});
   mesh.removeTriangle(1);

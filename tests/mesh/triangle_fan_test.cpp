@@ -51,7 +51,7 @@ TEST(TriangleFan, AnglesDoNotDependOnTheUnitOfLength) {
   }
 }
 
-TEST(TriangleFan, ThereIsNoAngleWhereEdgesLieApartOrATriangleHasNoNormal) {
+TEST(TriangleFan, HasNoAngleBetweenDistantEdgesOrWithoutANormal) {
   RawMesh const mesh = meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {1, 0.1f, 0}},
                               {{0, 1, 2}, {4, 0, 3}, {1, 0, 0}, {1, 0, NO_ID}});
   float angle = 0;
@@ -63,7 +63,7 @@ TEST(TriangleFan, ThereIsNoAngleWhereEdgesLieApartOrATriangleHasNoNormal) {
   }
 }
 
-TEST(TriangleFan, FollowsTheTrianglesUntilItClosesOrEnds) {
+TEST(TriangleFan, ListsTheTrianglesUntilItClosesOrEnds) {
   RawMesh const closed = torus(5, 5, WITH_NEIGHBORS);
   for (TriangleFan const& fan : fansAround(closed, 7)) {
     ASSERT_EQ(fan.size(), 6u);
@@ -81,20 +81,20 @@ TEST(TriangleFan, FollowsTheTrianglesUntilItClosesOrEnds) {
   EXPECT_TRUE(fansAround(open, NO_ID).empty());
 }
 
-TEST(TriangleFan, ItsTypeTellsWhereAllItsFoldsTurn) {
+TEST(TriangleFan, TypeTellsWhetherItIsConvexOrConcave) {
   // A pyramid whose normals point outwards, and one whose normals point inwards.
   std::vector<Vec3<float>> const points = {{0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}};
   RawMesh const outside =
       meshOf(points, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 1}}, WITH_NEIGHBORS);
   ASSERT_EQ(fansAround(outside, 0).size(), 1u);
-  EXPECT_EQ(fansAround(outside, 0)[0].type(), 1);
+  EXPECT_EQ(fansAround(outside, 0)[0].type(), TriangleFan::CONVEX);
   RawMesh const inside =
       meshOf(points, {{0, 2, 1}, {0, 3, 2}, {0, 4, 3}, {0, 1, 4}}, WITH_NEIGHBORS);
-  EXPECT_EQ(fansAround(inside, 0)[0].type(), 2);
+  EXPECT_EQ(fansAround(inside, 0)[0].type(), TriangleFan::CONCAVE);
   EXPECT_TRUE(fansAround(outside, 0)[0] < fansAround(inside, 0)[0]);
 }
 
-TEST(TriangleFan, GoesOnWithTheTriangleThatTurnsLeast) {
+TEST(TriangleFan, ContinuesWithTheTriangleAtTheSmallestAngle) {
   // Beyond the edge from 0 to 1, one triangle continues the first triangle in its plane, and
   // another one rises steeply.
   std::vector<Vec3<float>> const points = {{0, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {1, 0, 1}, {1, 0, 0}};
@@ -102,7 +102,7 @@ TEST(TriangleFan, GoesOnWithTheTriangleThatTurnsLeast) {
   EXPECT_EQ(edgesAround(mesh, 0), (Fans{{7, 0}, {4}}));
 }
 
-TEST(TriangleFan, EveryTriangleOfASoupIsInOneFan) {
+TEST(TriangleFan, ContainsEachOfManyRandomTrianglesOnce) {
   std::minstd_rand random(4);
   for (int run = 0; run < 300; ++run) {
     unsigned int const numPoints = 4 + random() % 5;

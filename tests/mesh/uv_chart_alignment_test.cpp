@@ -82,7 +82,7 @@ TEST(ChartAlignment, KeepsTheShapeOfChartsThatShareCoordinates) {
   for (std::size_t e = 0; e < before.size(); ++e) EXPECT_NEAR(after[e], before[e], 1e-5f);
 }
 
-TEST(ChartAlignment, ThePrincipalDirectionIsThatOfTheLargestSpread) {
+TEST(ChartAlignment, ThePrincipalDirectionIsThatOfTheLargestExtent) {
   for (float const scale : {1e-4f, 1.f, 1e4f}) {
     for (Vec2<float> const& size : {Vec2<float>(3, 1), {1, 0.9999f}, {5, 0.01f}}) {
       for (float const angle : {0.f, 0.4f, 2.f}) {
@@ -104,7 +104,7 @@ TEST(ChartAlignment, ThePrincipalDirectionIsThatOfTheLargestSpread) {
   EXPECT_NEAR(direction.z, 0, 1e-6f);
 }
 
-TEST(ChartAlignment, AGivenDirectionStaysUnlessAllChartsAreToShareOne) {
+TEST(ChartAlignment, AGivenDirectionStaysUnlessAllChartsGetTheSameOne) {
   RawMesh mesh = plate({3, 1}, 0, 0);
   std::vector<unsigned int> triangles = {0, 1, 999};
   Vec3<float> direction(0, 2, 0);
@@ -117,7 +117,7 @@ TEST(ChartAlignment, AGivenDirectionStaysUnlessAllChartsAreToShareOne) {
   EXPECT_FALSE(computeChartPrincipleDirection(mesh, triangles, direction, 8, false));
 }
 
-TEST(ChartAlignment, ChartsEndUprightHoweverTheyLay) {
+TEST(ChartAlignment, ChartsAreUprightAfterwards) {
   for (float const scale : {1e-4f, 1.f, 1e4f}) {
     for (float const angle : {0.f, 0.1f, PI / 6, PI / 4, PI / 2, 2.f, 3.f, -1.f}) {
       RawMesh mesh = plate(Vec2<float>(3, 1) * scale, 0.3f, angle);

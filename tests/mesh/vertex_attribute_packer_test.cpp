@@ -54,7 +54,7 @@ TEST(VertexAttributePacker, StoredNormalsKeepTheirWords) {
   }
 }
 
-TEST(VertexAttributePacker, NormalsComeBackAsCloseAsTheirWidthAllows) {
+TEST(VertexAttributePacker, NormalsAreAsPreciseAsTheirNumberOfBitsAllows) {
   std::minstd_rand random;
   for (unsigned int bits = 8; bits <= 64; bits += 2) {
     VertexAttributePacker const packer = packerOf(bits);
@@ -112,7 +112,7 @@ TEST(VertexAttributePacker, TangentFramesAreTwoNormals) {
   EXPECT_LT((b - binormal).length(), 1e-3f);
 }
 
-TEST(VertexAttributePacker, AnyInputAtAnyWidthComesBackFinite) {
+TEST(VertexAttributePacker, UnpackedValuesAreAlwaysFinite) {
   for (unsigned int bits = 0; bits <= 65; ++bits) {
     VertexAttributePacker const packer = packerOf(bits);
     for (float const x : {0.0f, 1e-45f, 3e38f, -INF, INF, NOT_A_NUMBER}) {

@@ -20,7 +20,8 @@ bool heal(RawMesh& mesh, HealingOperator::MergeMethod method = HealingOperator::
   return healing.apply();
 }
 
-/// Returns how many edges have this neighbour word, computed from the triangles alone.
+/// Returns the number of edges whose neighbour should have this value, for example
+/// NEIGHBOR_BOUNDARY. The expected neighbours are computed from the triangles alone.
 unsigned int count(unsigned int word, RawMesh const& mesh) {
   unsigned int result = 0;
   for (auto const& [edge, neighbor] :
@@ -71,8 +72,8 @@ TEST(HealingOperator, ASoupOfSolidsThatTouchBecomesTheSolidsAgain) {
   // The same cube, but with the diagonals of all squares in the other direction.
   RawMesh mirrored = cube;
   for (unsigned int p = 0; p < cube.numPoints(); ++p) {
-    Vec3<float> const& place = cube.point(p);
-    mirrored.setPoint(p, {-place.x, place.y, place.z});
+    Vec3<float> const& position = cube.point(p);
+    mirrored.setPoint(p, {-position.x, position.y, position.z});
   }
   for (unsigned int t = 0; t < cube.numTriangles(); ++t) {
     Vec3<unsigned int> const& ids = cube.triangle(t);
@@ -80,11 +81,12 @@ TEST(HealingOperator, ASoupOfSolidsThatTouchBecomesTheSolidsAgain) {
   }
   std::vector<RawMesh> block, meetingAtEdges;
   for (int i = 0; i < 27; ++i) {
-    RawMesh place = cube;
+    RawMesh movedCube = cube;
     Vec3<float> const offset(Vec3<int>(i % 3, i / 3 % 3, i / 9));
-    for (unsigned int p = 0; p < cube.numPoints(); ++p) place.setPoint(p, cube.point(p) + offset);
-    if (i % 2 == 0) meetingAtEdges.push_back(place);
-    block.push_back(std::move(place));
+    for (unsigned int p = 0; p < cube.numPoints(); ++p)
+      movedCube.setPoint(p, cube.point(p) + offset);
+    if (i % 2 == 0) meetingAtEdges.push_back(movedCube);
+    block.push_back(std::move(movedCube));
   }
   for (std::vector<RawMesh> const& solids :
        {{cube, moved(cube, 1)}, {cube, moved(mirrored, 1)}, {cube, cube}, block, meetingAtEdges}) {
@@ -104,8 +106,8 @@ TEST(HealingOperator, ASoupOfSolidsThatTouchBecomesTheSolidsAgain) {
 TEST(HealingOperator, AThinBodyBecomesAPlateWithTwoSides) {
   RawMesh mesh = test::cube(6);
   for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
-    Vec3<float> const place = mesh.point(p);
-    mesh.setPoint(p, {place.x, place.y, place.z * TOLERANCE / 2});
+    Vec3<float> const position = mesh.point(p);
+    mesh.setPoint(p, {position.x, position.y, position.z * TOLERANCE / 2});
   }
   HealingOperator healing(mesh);
   healing.configMergePoints(HealingOperator::MERGE_TOPOLOGICAL, TOLERANCE, true, false, true);
@@ -130,10 +132,9 @@ TEST(HealingOperator, ABorderThatTouchesItsOwnSurfaceStaysWhereItIs) {
 TEST(HealingOperator, TrianglesThatMeetInFoursBecomeManifoldWithoutComingLoose) {
   std::mt19937 random(1);
   unsigned int numTriangles = 0, numLoose = 0;
-  std::array<unsigned int, 2> numOpen =
-      // The number of open edges in rounds that start with connected squares, and in those that
-      // start with loose triangles.
-      {};
+  // The number of edges without a neighbour: first in rounds that start with connected squares,
+  // then in rounds that start with loose triangles.
+  std::array<unsigned int, 2> numOpen = {};
   for (int round = 0; round < 300; ++round) {
     SCOPED_TRACE(round);
     RawMesh const voxels = test::voxels(3, 40, random);

@@ -88,8 +88,8 @@ TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
         float const shift = isSeam && side(sum.x / 3, sum.y / 3) > 0 ? 2 : 0;
         Vec3<unsigned int> ids;
         for (int c = 0; c < 3; ++c) {
-          Vec3<float> const& place = mesh.point(points[c]);
-          ids[c] = mesh.addTexCoord(place.x + shift, place.y, 0);
+          Vec3<float> const& position = mesh.point(points[c]);
+          ids[c] = mesh.addTexCoord(position.x + shift, position.y, 0);
         }
         mesh.setTexCoordIndices(t, ids, 0, false);
       });
@@ -102,10 +102,10 @@ TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
       EXPECT_GT(reduce(mesh, data).size(), 100u);
       mesh.triangles()->forEachUsed([&](unsigned int t) {
         for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
-          Vec3<float> const place = mesh.edgeStartPoint(e);
+          Vec3<float> const position = mesh.edgeStartPoint(e);
           Vec2<float> const shown = mesh.edgeStartTexCoord(e, 0);
-          EXPECT_NEAR(shown.x > 1.5f ? shown.x - 2 : shown.x, place.x, 1e-5);
-          EXPECT_EQ(shown.y, place.y);
+          EXPECT_NEAR(shown.x > 1.5f ? shown.x - 2 : shown.x, position.x, 1e-5);
+          EXPECT_EQ(shown.y, position.y);
         }
       });
     }
@@ -115,22 +115,23 @@ TEST(KeptFeatures, TexturesStayWhereTheyAreBesideCreasesThatReachABorder) {
 TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
   // A flat sheet that is divided into several regions. Each function returns the number of the
   // region at a position; the regions are apart in the texture.
-  std::function<int(double, double)> const parts[] = {
+  std::function<int(double, double)> const regions[] = {
       [](double x, double) { return x > 0.5; },
       [](double x, double y) { return (x > 0.25) + (x > 0.5 && y > 0.5); },
       [](double x, double y) { return std::abs(x - 0.5) < 0.25 && std::abs(y - 0.5) < 0.25; },
   };
-  for (auto const& part : parts) {
+  for (auto const& region : regions) {
     // With meet, the regions touch each other in the texture along the lower border of the sheet.
     for (bool const meet : {false, true}) {
-      SCOPED_TRACE(2 * (&part - parts) + meet);
+      SCOPED_TRACE(2 * (&region - regions) + meet);
       RawMesh mesh = test::sheet(16, [](double, double) { return 0; });
       auto const shownAt = [&](unsigned int edge) {
         Vec3<unsigned int> const& ids = mesh.triangle(edge / 3);
         Vec3<float> const sum = mesh.point(ids.x) + mesh.point(ids.y) + mesh.point(ids.z);
-        Vec3<float> const& place = mesh.edgeStartPoint(edge);
-        int const shift = 2 * part(sum.x / 3, sum.y / 3);
-        return Vec2<float>(place.x, place.y + static_cast<float>(shift) * (meet ? place.y : 1));
+        Vec3<float> const& position = mesh.edgeStartPoint(edge);
+        int const shift = 2 * region(sum.x / 3, sum.y / 3);
+        return Vec2<float>(position.x,
+                           position.y + static_cast<float>(shift) * (meet ? position.y : 1));
       };
       mesh.createTexCoords(0);
       mesh.createTexCoordIndices(0);
@@ -159,9 +160,9 @@ TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOw
   RawMesh mesh = test::cylinder(32, 1);
   unsigned int const pole = mesh.maxPointId();
   for (unsigned int p = 0; p <= pole; ++p) {
-    Vec3<float> const& place = mesh.point(p);
-    float const radius = 2 - place.z;
-    mesh.setPoint(p, Vec3<float>(place.x * radius, place.y * radius, 0));
+    Vec3<float> const& position = mesh.point(p);
+    float const radius = 2 - position.z;
+    mesh.setPoint(p, Vec3<float>(position.x * radius, position.y * radius, 0));
   }
   for (unsigned int t = 0; t < 4 * 32; t += 4) mesh.removeTriangle(t);
   mesh.createTexCoords(0);
@@ -170,8 +171,8 @@ TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOw
     Vec3<unsigned int> ids;
     for (int c = 0; c < 3; ++c) {
       unsigned int const p = mesh.triangle(t)[c];
-      Vec3<float> const& place = mesh.point(p == pole ? mesh.triangle(t)[(c + 1) % 3] : p);
-      ids[c] = mesh.addTexCoord(place.x, p == pole ? 9 + place.y : place.y, 0);
+      Vec3<float> const& position = mesh.point(p == pole ? mesh.triangle(t)[(c + 1) % 3] : p);
+      ids[c] = mesh.addTexCoord(position.x, p == pole ? 9 + position.y : position.y, 0);
     }
     mesh.setTexCoordIndices(t, ids, 0, false);
   });
@@ -183,8 +184,8 @@ TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOw
   mesh.triangles()->forEachUsed([&](unsigned int t) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
       if (mesh.edgeStart(e) == pole) continue;
-      Vec3<float> const& place = mesh.edgeStartPoint(e);
-      EXPECT_EQ(mesh.edgeStartTexCoord(e, 0), Vec2<float>(place.x, place.y));
+      Vec3<float> const& position = mesh.edgeStartPoint(e);
+      EXPECT_EQ(mesh.edgeStartTexCoord(e, 0), Vec2<float>(position.x, position.y));
     }
   });
 }

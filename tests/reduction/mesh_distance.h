@@ -21,16 +21,16 @@ class Surface {
     m_size = (box.max - box.min).length();
   }
 
-  double distanceTo(Vec3<float> const& place) {
+  double distanceTo(Vec3<float> const& position) {
     // Searches in a sphere that grows until it contains the nearest triangle.
     for (double radius = 1e-3;; radius *= 3) {
-      m_bvh.getIntersectingLeafNodes(m_near, {place, static_cast<float>(radius * m_size)});
+      m_bvh.getIntersectingLeafNodes(m_near, {position, static_cast<float>(radius * m_size)});
       double nearest = std::numeric_limits<double>::max();
       for (unsigned int const t : m_near) {
         // Makes the position the origin and the size of the mesh 1, so that no triangle counts as
         // flat.
         auto const corner = [&](int c) {
-          return (Vec3<double>(m_mesh->point(m_mesh->triangle(t)[c])) - Vec3<double>(place)) /
+          return (Vec3<double>(m_mesh->point(m_mesh->triangle(t)[c])) - Vec3<double>(position)) /
                  m_size;
         };
         nearest =
@@ -69,8 +69,8 @@ inline Distance distanceBetween(RawMesh const& a, RawMesh const& b,
       Vec3<unsigned int> const& ids = from.triangle(t);
       Vec3<float> const center =
           (from.point(ids.x) + from.point(ids.y) + from.point(ids.z)) * (1.f / 3);
-      for (Vec3<float> const& place : {from.point(ids.x), center}) {
-        double const distance = surface.distanceTo(place);
+      for (Vec3<float> const& position : {from.point(ids.x), center}) {
+        double const distance = surface.distanceTo(position);
         result.largest = std::max(result.largest, distance);
         result.mean += distance;
         ++count;

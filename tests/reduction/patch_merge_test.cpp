@@ -9,8 +9,8 @@
 namespace pxg::geometry {
 namespace {
 
-PatchMerge merged(std::vector<unsigned int> const& places) {
-  PatchMerge merge(places, std::vector<unsigned int>(places.size(), NEIGHBOR_BOUNDARY));
+PatchMerge merged(std::vector<unsigned int> const& positions) {
+  PatchMerge merge(positions, std::vector<unsigned int>(positions.size(), NEIGHBOR_BOUNDARY));
   while (merge.joinPatches()) {
   }
   merge.linkEdges();
@@ -19,7 +19,7 @@ PatchMerge merged(std::vector<unsigned int> const& places) {
 
 TEST(PatchMerge, TrianglesBelongTogetherWhenTheirEdgesRunAgainstEachOther) {
   struct Case {
-    std::vector<unsigned int> places;
+    std::vector<unsigned int> positions;
     std::vector<unsigned int> neighbors;  // expected neighbour of the first edge of each triangle
     unsigned int numPatches;
   };
@@ -28,11 +28,11 @@ TEST(PatchMerge, TrianglesBelongTogetherWhenTheirEdgesRunAgainstEachOther) {
            Case{{0, 1, 2, 1, 0, 3}, {3, 0}, 1}, Case{{0, 1, 2, 0, 1, 3}, {none, none}, 2},
            Case{{0, 1, 2, 0, 1, 2}, {none, none}, 2},
            Case{{0, 1, 2, 1, 0, 2}, {3, 0}, 1},  // two triangles back to back
-           // two candidates: the first one is used
+           // the second triangle has two possible neighbours: the one with the lower id is used
            Case{{0, 1, 2, 1, 0, 3, 0, 1, 4}, {3, 0, none}, 2},
            Case{{0, 1, 2, 1, 1, 0}, {none, none}, 1},  // a triangle without area has no edges
        }) {
-    PatchMerge const merge = merged(c.places);
+    PatchMerge const merge = merged(c.positions);
     std::set<unsigned int> patches;
     for (unsigned int t = 0; t < c.neighbors.size(); ++t) {
       EXPECT_EQ(merge.neighbor(3 * t), c.neighbors[t]);
@@ -46,32 +46,32 @@ TEST(PatchMerge, EveryEdgeHasANeighbourUnlessNoneIsLeftForIt) {
   std::mt19937 random(1);
   for (int round = 0; round < 2000; ++round) {
     SCOPED_TRACE(round);
-    std::vector<unsigned int> places;
-    unsigned int const numPlaces = 4 + random() % 8;
+    std::vector<unsigned int> positions;
+    unsigned int const numPositions = 4 + random() % 8;
     for (unsigned int i = 3 * (1 + random() % 30); i > 0; --i) {
-      places.push_back(random() % 50 == 0 ? NO_ID : random() % numPlaces);
+      positions.push_back(random() % 50 == 0 ? NO_ID : random() % numPositions);
     }
-    PatchMerge const merge = merged(places);
+    PatchMerge const merge = merged(positions);
 
     std::set<std::array<unsigned int, 3>> open;  // edges without a neighbour: patch, start and end
-    for (unsigned int e = 0; e < places.size(); ++e) {
+    for (unsigned int e = 0; e < positions.size(); ++e) {
       if (merge.neighbor(e) == NO_ID) {
-        open.insert({merge.patch(e / 3), places[e], places[edge::next(e)]});
+        open.insert({merge.patch(e / 3), positions[e], positions[edge::next(e)]});
       }
     }
-    for (unsigned int e = 0; e < places.size(); ++e) {
+    for (unsigned int e = 0; e < positions.size(); ++e) {
       unsigned int const f = merge.neighbor(e);
-      std::set const corners(places.begin() + e / 3 * 3, places.begin() + e / 3 * 3 + 3);
+      std::set const corners(positions.begin() + e / 3 * 3, positions.begin() + e / 3 * 3 + 3);
       ASSERT_EQ(merge.patch(e / 3) != NO_ID, corners.size() == 3 && !corners.contains(NO_ID));
       if (f == NO_ID) {
         ASSERT_TRUE(merge.patch(e / 3) == NO_ID ||
-                    !open.contains({merge.patch(e / 3), places[edge::next(e)], places[e]}));
+                    !open.contains({merge.patch(e / 3), positions[edge::next(e)], positions[e]}));
         continue;
       }
       ASSERT_EQ(merge.neighbor(f), e);
       ASSERT_EQ(merge.patch(f / 3), merge.patch(e / 3));
-      ASSERT_EQ(places[f], places[edge::next(e)]);
-      ASSERT_EQ(places[e], places[edge::next(f)]);
+      ASSERT_EQ(positions[f], positions[edge::next(e)]);
+      ASSERT_EQ(positions[e], positions[edge::next(f)]);
     }
   }
 }

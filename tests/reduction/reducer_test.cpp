@@ -217,8 +217,8 @@ TEST(Reducer, PointsOfGivenFeaturesStayWithinTheDistance) {
   constexpr unsigned int NUM_SIDES = 200;
   RawMesh mesh = test::cylinder(NUM_SIDES, 2);
   for (unsigned int p = 0; p < 2 * NUM_SIDES; ++p) {
-    double const part = double(p % NUM_SIDES) / NUM_SIDES;
-    double const angle = 2 * std::numbers::pi * part * part;
+    double const fraction = double(p % NUM_SIDES) / NUM_SIDES;
+    double const angle = 2 * std::numbers::pi * fraction * fraction;
     mesh.setPoint(p, Vec3<float>(Vec3<double>(std::cos(angle), std::sin(angle), mesh.point(p).z)));
   }
   ReduceData data;
@@ -295,8 +295,8 @@ TEST(Reducer, StraightCreasesOfAnyAngleLoseTheirPoints) {
     SCOPED_TRACE(slant);
     RawMesh mesh = test::cube(12);
     for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
-      Vec3<double> const place(mesh.point(p));
-      mesh.setPoint(p, Vec3<float>(place + Vec3<double>(slant * place.y, 0, 0)));
+      Vec3<double> const position(mesh.point(p));
+      mesh.setPoint(p, Vec3<float>(position + Vec3<double>(slant * position.y, 0, 0)));
     }
     ReduceData data = within(0.01f);
     data.setFeatureAngle(0.5f);
@@ -333,14 +333,14 @@ TEST(Reducer, ALoneTriangleVanishesOnlyIfAllOfItIsWithinTheDistance) {
 }
 
 TEST(Reducer, SurfacesDontFoldAwayFromWhereTheyWere) {
-  // The first point lies on a line between two others and could move into either of them without
-  // any distance. But then the edge that leads from it along a fold would vanish, too, and the
-  // surface would move.
+  // The first point lies on a line between two others. It could move into either of them and would
+  // still lie on the surface. But another edge of this point runs along a fold. This edge would
+  // vanish, and the surface would move there.
   RawMesh const original = [] {
     RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
-    for (Vec3<float> const& place : std::initializer_list<Vec3<float>>{
+    for (Vec3<float> const& position : std::initializer_list<Vec3<float>>{
              {0, 0, 0}, {0, 2, 0}, {0, 2, 2}, {-8, 0, 0}, {-8, -1, 0}, {0, -1, 0}}) {
-      mesh.addPoint(place);
+      mesh.addPoint(position);
     }
     for (unsigned int p = 1; p <= 5; ++p) mesh.addTriangle(0, p, p % 5 + 1);
     return mesh;

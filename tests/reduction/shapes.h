@@ -53,8 +53,8 @@ inline RawMesh cube(unsigned int size, double length = 1) {
       at[(side + 2) % 3] = side < 3 ? j : i;
       auto const [found, isNew] = ids.try_emplace({at[0], at[1], at[2]}, mesh.numPoints());
       if (isNew) {
-        auto const place = [&](int axis) { return (double(at[axis]) / size - 0.5) * length; };
-        mesh.addPoint(Vec3<float>(Vec3<double>(place(0), place(1), place(2))));
+        auto const position = [&](int axis) { return (double(at[axis]) / size - 0.5) * length; };
+        mesh.addPoint(Vec3<float>(Vec3<double>(position(0), position(1), position(2))));
       }
       return found->second;
     };
@@ -74,9 +74,9 @@ inline RawMesh ball(unsigned int size, double radius = 1) {
   for (unsigned int p = 0; p < mesh.numPoints(); ++p) {
     // Points are spaced by equal angles instead of equal lengths, so that all triangles have about
     // the same size.
-    Vec3<double> place(mesh.point(p));
-    for (int c = 0; c < 3; ++c) place[c] = std::tan(place[c] * 0.78539816339744831);
-    mesh.setPoint(p, Vec3<float>(place * (radius / place.length())));
+    Vec3<double> position(mesh.point(p));
+    for (int c = 0; c < 3; ++c) position[c] = std::tan(position[c] * 0.78539816339744831);
+    mesh.setPoint(p, Vec3<float>(position * (radius / position.length())));
   }
   return mesh;
 }
@@ -138,12 +138,12 @@ inline RawMesh voxels(int size, unsigned int percent, std::mt19937& random) {
       beside[axis] += isFar ? 1 : -1;
       if (taken.contains(beside)) continue;
       auto const corner = [&](int i, int j) {
-        Vec3<float> place(static_cast<float>(voxel[0]), static_cast<float>(voxel[1]),
-                          static_cast<float>(voxel[2]));
-        place[axis] += static_cast<float>(isFar);
-        place[(axis + 1) % 3] += static_cast<float>(isFar ? i : j);
-        place[(axis + 2) % 3] += static_cast<float>(isFar ? j : i);
-        return mesh.addPoint(place);
+        Vec3<float> position(static_cast<float>(voxel[0]), static_cast<float>(voxel[1]),
+                             static_cast<float>(voxel[2]));
+        position[axis] += static_cast<float>(isFar);
+        position[(axis + 1) % 3] += static_cast<float>(isFar ? i : j);
+        position[(axis + 2) % 3] += static_cast<float>(isFar ? j : i);
+        return mesh.addPoint(position);
       };
       unsigned int const a = corner(0, 0), b = corner(1, 0), c = corner(1, 1), d = corner(0, 1);
       mesh.addTriangle(a, b, c);

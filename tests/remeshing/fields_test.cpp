@@ -45,7 +45,7 @@ TEST(RemeshingFields, TheSmallestBallIsTheSmallestOfAllThroughTwoToFourPoints) {
   }
 }
 
-TEST(RemeshingFields, DirectionsMatchInTheirBestTurns) {
+TEST(RemeshingFields, DirectionsMatchInTheirBestRotations) {
   Vector const n(0, 0, 1), x(1, 0, 0), y(0, 1, 0);
   auto const at = [](double degrees) {
     double const a = degrees * std::numbers::pi / 180;
@@ -53,10 +53,11 @@ TEST(RemeshingFields, DirectionsMatchInTheirBestTurns) {
   };
   for (double angle = 1; angle < 360; angle += 7) {
     // The angle that remains after the best rotation is at most half the rotation of the symmetry.
-    auto const rest = [&](double turn) { return std::remainder(angle, turn); };
-    auto const check = [&](InstantMesh::VectorPair const& pair, double turn) {
-      EXPECT_NEAR(pair.first.dot(pair.second), std::cos(rest(turn) * std::numbers::pi / 180), 1e-12)
-          << angle << " " << turn;
+    auto const rest = [&](double rotation) { return std::remainder(angle, rotation); };
+    auto const check = [&](InstantMesh::VectorPair const& pair, double rotation) {
+      EXPECT_NEAR(pair.first.dot(pair.second), std::cos(rest(rotation) * std::numbers::pi / 180),
+                  1e-12)
+          << angle << " " << rotation;
     };
     check(InstantMesh::compat_orientation_extrinsic_2(x, n, at(angle), n), 180);
     check(InstantMesh::compat_orientation_extrinsic_4(x, n, at(angle), n), 90);
@@ -72,7 +73,7 @@ TEST(RemeshingFields, DirectionsMatchInTheirBestTurns) {
   EXPECT_LT((lattice.position_round_6({}, x, n, at(55) * 0.45) - at(60) * 0.5).length(), 1e-12);
 }
 
-TEST(RemeshingFields, CoarseVerticesAreJoinedAsTheirPartsAre) {
+TEST(RemeshingFields, CoarseVerticesAreJoinedAsTheMergedOnesWere) {
   Fields fields;
   fields.setTargetEdgeLength(0.3);
   ASSERT_TRUE(fields.init(prepared(cube(6)), true));

@@ -11,13 +11,13 @@
 namespace pxg::geometry::test {
 namespace {
 
-bool hasPointAt(RawMesh const& mesh, Vec3<float> const& place) {
+bool hasPointAt(RawMesh const& mesh, Vec3<float> const& position) {
   bool found = false;
-  mesh.points()->forEachUsed([&](unsigned int p) { found = found || mesh.point(p) == place; });
+  mesh.points()->forEachUsed([&](unsigned int p) { found = found || mesh.point(p) == position; });
   return found;
 }
 
-RawMesh turned(RawMesh mesh, double angle) {
+RawMesh rotated(RawMesh mesh, double angle) {
   mesh.points()->forEachUsed([&](unsigned int p) {
     Vec3<double> const v(mesh.point(p));
     double const c = std::cos(angle), s = std::sin(angle);
@@ -48,12 +48,12 @@ TEST(Remeshing, ClosedMeshesStayClosedAndKeepTheirHandles) {
 
 TEST(Remeshing, SharpEdgesAndCornersStayWhereTheyAre) {
   for (double const angle : {0.0, 0.3, 1.1}) {
-    RawMesh const mesh = turned(cube(12), angle);
+    RawMesh const mesh = rotated(cube(12), angle);
     auto const result = remeshed(prepared(mesh), {0.23, 30, 1});
     ASSERT_TRUE(result);
     // If an edge or a corner were cut off, the result would have points inside the cube.
     EXPECT_LT(distanceBetween(mesh, *result, 2000).largest, 1e-5) << angle;
-    RawMesh const corners = turned(cube(1), angle);
+    RawMesh const corners = rotated(cube(1), angle);
     corners.points()->forEachUsed(
         [&](unsigned int p) { EXPECT_TRUE(hasPointAt(*result, corners.point(p))) << angle; });
   }
@@ -143,8 +143,9 @@ TEST(Remeshing, EachLayerOfAPleatHasPointsOfItsOwn) {
   RawMesh mesh = cube(30, 30);
   mesh.points()->forEachUsed([&](unsigned int p) {
     Vec3<double> const v(mesh.point(p));
-    double const way = v.x + 15, toEnd = std::abs(way - 20), x = way < 10 ? way : toEnd;
-    mesh.setPoint(p, Vec3<float>(Vec3<double>(x, v.y / 3, 1e-6 * v.z + 1e-5 * way)));
+    double const distance = v.x + 15, toEnd = std::abs(distance - 20),
+                 x = distance < 10 ? distance : toEnd;
+    mesh.setPoint(p, Vec3<float>(Vec3<double>(x, v.y / 3, 1e-6 * v.z + 1e-5 * distance)));
   });
   auto const input = prepared(mesh);
   InstantMesh::preSubdivideInput(input, 0.5f);
@@ -245,7 +246,8 @@ TEST(Remeshing, TrianglesThatNamePointsThatDontExistArePassedOver) {
 
 TEST(Remeshing, AFlatPlateBecomesARegularGridOfQuads) {
   auto const plate = prepared(sheet(20, [](double, double) { return 0.0; }));
-  // With type 0, the lines can't follow all four sides, but the square lattices still agree.
+  // With type 0 (LINES), the lines have a single direction and can't follow all four sides. But the
+  // lattices are square, so the result is the same as with type 1 (QUADS).
   for (int const type : {0, 1}) {
     auto const result = remeshed(plate, {0.2, 30, type});
     ASSERT_TRUE(result);
@@ -260,7 +262,7 @@ TEST(Remeshing, AFlatPlateBecomesARegularGridOfQuads) {
 }
 
 TEST(Remeshing, TheUnitOfLengthChangesNothingAndASecondRunNeither) {
-  for (RawMesh const& mesh : {ball(12), turned(cube(12), 0.3)}) {
+  for (RawMesh const& mesh : {ball(12), rotated(cube(12), 0.3)}) {
     auto const run = [&](double unit) {
       RawMesh scaled = mesh;
       scaled.points()->forEachUsed(

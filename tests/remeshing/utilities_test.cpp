@@ -75,7 +75,7 @@ TEST(RemeshingUtilities, NeedlesAndStripsAreCutAcrossNotAlong) {
     mesh->triangles()->forEachUsed(
         [&](unsigned int t) { area += mesh->triangleNormal(t, false).length() / 2; });
     EXPECT_NEAR(area, shape.numTriangles() == 1 ? 15 : 10, 1e-3);
-    // If edges were only halved and never flipped, there would be 60,000.
+    // If edges were only halved and never flipped, there would be 60,000 triangles.
     EXPECT_LT(table.numTriangles, 15000u);
   }
 }

@@ -18,8 +18,8 @@ using Point = Vec3<double>;
 
 constexpr float UNLIMITED = std::numeric_limits<float>::max();
 
-/// Returns the distance to a triangle: that to its plane if the projection is inside the triangle,
-/// otherwise that to the nearest edge.
+/// Returns the distance from p to the triangle t: the distance to its plane if the projection of p
+/// lies in the triangle, otherwise the distance to the nearest edge.
 double distanceToTriangle(Point const& p, std::array<Point, 3> const& t) {
   auto const toSegment = [&](Point const& a, Point const& b) {
     double const length = (b - a).squaredLength();
@@ -79,26 +79,26 @@ TEST(NearestTriangle, IsTheNearestOfAll) {
     for (int i = 0; i < 500; ++i) {
       // Uses random positions, every second one near a triangle.
       Corners const& near = soup[i % soup.size()];
-      Vec3<float> const place =
+      Vec3<float> const position =
           i % 2 ? somewhere(15 * unit) : (near[0] * 0.7f + near[1] * 0.3f) + somewhere(0.5f * unit);
       double expected = UNLIMITED;
       for (Corners const& t : soup) {
         expected = std::min(
-            expected, distanceToTriangle(Point(place), {Point(t[0]), Point(t[1]), Point(t[2])}));
+            expected, distanceToTriangle(Point(position), {Point(t[0]), Point(t[1]), Point(t[2])}));
       }
-      auto const hit = search.nearest.find(place, UNLIMITED);
+      auto const hit = search.nearest.find(position, UNLIMITED);
       ASSERT_TRUE(hit);
       EXPECT_NEAR(hit.distance(), expected, 1e-4 * unit);
-      EXPECT_FALSE(search.nearest.find(place, hit.squaredDistance)) << "only what is nearer";
+      EXPECT_FALSE(search.nearest.find(position, hit.squaredDistance)) << "only what is nearer";
 
       // A search that starts from the last result must find the same triangle, whether few or many
       // triangles are near.
       if (i == 0) neighborhood.nearest = 0;
       float const radius = unit * static_cast<float>(i % 5);
       unsigned int const guesses[] = {neighborhood.nearest, static_cast<unsigned int>(i) % 300};
-      search.nearest.prepare(neighborhood, {place, place + Vec3<float>(radius, radius, radius)},
-                             guesses);
-      auto const sameHit = search.nearest.find(place, UNLIMITED, neighborhood);
+      search.nearest.prepare(neighborhood,
+                             {position, position + Vec3<float>(radius, radius, radius)}, guesses);
+      auto const sameHit = search.nearest.find(position, UNLIMITED, neighborhood);
       EXPECT_EQ(sameHit.triangle, hit.triangle);
       EXPECT_EQ(sameHit.squaredDistance, hit.squaredDistance);
     }
@@ -275,7 +275,7 @@ TEST(NearestTriangle, IsTheSameForASinglePlaceStepByStep) {
 
   std::minstd_rand random;
   std::uniform_real_distribution<float> coordinate(-1, 2);
-  std::set<int> parts;
+  std::set<int> kinds;
   for (int i = 0; i < 1000; ++i) {
     Vec3<float> const p(coordinate(random), coordinate(random), coordinate(random));
     data.limit = UNLIMITED;
@@ -289,27 +289,27 @@ TEST(NearestTriangle, IsTheSameForASinglePlaceStepByStep) {
 
     // Checks that the nearest point lies on the corner or edge that the code names.
     auto const triangle = data.triangleData(candidates.front());
-    int const part = Mesh::distToTriangle(toClosest, toNearest, planeDistance, p, triangle);
+    int const code = Mesh::distToTriangle(toClosest, toNearest, planeDistance, p, triangle);
     Vec3<float> const foot = p + toClosest;
     auto const pointOf = [&](unsigned int corner) {
       return mesh->point(mesh->triangle(corner / 3)[corner % 3]);
     };
-    if (part > 0) {
-      EXPECT_LT((mesh->point(unsigned(part - 1)) - foot).length(), 1e-6f);
+    if (code > 0) {
+      EXPECT_LT((mesh->point(unsigned(code - 1)) - foot).length(), 1e-6f);
     }
-    if (part < 0) {
-      unsigned int const edge = unsigned(-part - 1), next = edge % 3 == 2 ? edge - 2 : edge + 1;
+    if (code < 0) {
+      unsigned int const edge = unsigned(-code - 1), next = edge % 3 == 2 ? edge - 2 : edge + 1;
       Vec3<float> const a = pointOf(edge), b = pointOf(next);
       EXPECT_NEAR((a - foot).length() + (b - foot).length(), (a - b).length(), 1e-5f);
     }
-    parts.insert(part > 0 ? 1 : part < 0 ? -1 : 0);
+    kinds.insert(code > 0 ? 1 : code < 0 ? -1 : 0);
 
     data.limit = 0.999f * expected;
     Mesh::getClosestTriangles(candidates, p, &data);
     EXPECT_FALSE(Mesh::getClosestPoint(distance, candidates, p, &data)) << "only what is nearer";
     EXPECT_EQ(distance, data.limit);
   }
-  EXPECT_EQ(parts.size(), 3u);
+  EXPECT_EQ(kinds.size(), 3u);
 }
 
 TEST(NearestTriangle, IsFoundAmongTrianglesWithoutArea) {
@@ -326,7 +326,7 @@ TEST(NearestBar, IsTheNearestOfAll) {
   constexpr float NO_NUMBER = std::numeric_limits<float>::quiet_NaN();
   std::minstd_rand random;
   std::uniform_real_distribution<float> coordinate(-10, 10), radius(0.1f, 1);
-  auto const place = [&] {
+  auto const position = [&] {
     return Vec3<float>(coordinate(random), coordinate(random), coordinate(random));
   };
   auto const expectedDistance = [](Bar const& bar, bool isCone, Vec3<float> const& p) {
@@ -340,7 +340,7 @@ TEST(NearestBar, IsTheNearestOfAll) {
   for (bool const areCones : {false, true}) {
     BarSet bars;
     for (int i = 0; i < 200; ++i) {
-      Vec3<float> const start = place(), end = i == 3 ? start : start + place() * 0.2f;
+      Vec3<float> const start = position(), end = i == 3 ? start : start + position() * 0.2f;
       float const r = radius(random);
       bars.add({start, i == 5 ? NO_NUMBER : r, end, i == 4 ? 20 * r : radius(random)});
     }
@@ -349,7 +349,7 @@ TEST(NearestBar, IsTheNearestOfAll) {
     unsigned int guess = 0xFFFFFFFF;
     std::size_t numCandidates = 0;
     for (int i = 0; i < 1000; ++i) {
-      Vec3<float> const p = place();
+      Vec3<float> const p = position();
       double toCone = UNLIMITED, toCylinder = UNLIMITED;
       for (Bar const& bar : bars.bars) {
         if (std::isnan(bar.radiusA)) continue;

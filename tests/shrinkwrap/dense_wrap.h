@@ -24,11 +24,11 @@ class DenseWrap {
     DomainBlocks::Pins const pins(blocks, all, false);
     Vec3<int> const padded = m_size + Vec3<int>(2, 2, 2);
     m_states.resize(static_cast<std::size_t>(padded.x * padded.y * padded.z), BEYOND);
-    forEach([&](Vec3<int> const& p) { m_states[place(p)] = wrap.state(p, true); });
+    forEach([&](Vec3<int> const& p) { m_states[indexOf(p)] = wrap.state(p, true); });
     for (Vec3<int> const& d : VoxelGridPositions::m_neighMask) {
       if (m_isFlat && d.z != 0) continue;
       int const axes = std::abs(d.x) + std::abs(d.y) + std::abs(d.z);
-      int const offset = static_cast<int>(place(d)) - static_cast<int>(place({}));
+      int const offset = static_cast<int>(indexOf(d)) - static_cast<int>(indexOf({}));
       m_around.push_back(offset);
       if (axes == 1) m_faces.push_back(offset);
     }
@@ -54,7 +54,7 @@ class DenseWrap {
     return BoundingBox<Vec3<int>>({}, m_size - Vec3<int>(1, 1, 1)).contains(p);
   }
   bool is(Vec3<int> const& p, int states) const {
-    return states >> (contains(p) ? m_states[place(p)] : 0) & 1;
+    return states >> (contains(p) ? m_states[indexOf(p)] : 0) & 1;
   }
 
   /// Returns true when the voxel shares a face with a voxel in one of the given states. Voxels
@@ -77,8 +77,8 @@ class DenseWrap {
     return false;
   }
 
-  /// Finds all voxels that pass the test, then sets their state and returns them.
   using Voxels = std::vector<Vec3<int>>;
+  /// Finds all voxels that pass the test, then sets their state and returns them.
   template <typename Test>
   Voxels change(int state, Test const& test) {
     Voxels changed;
@@ -89,7 +89,7 @@ class DenseWrap {
     return changed;
   }
   void set(Voxels const& voxels, int state) {
-    for (auto const& p : voxels) m_states[place(p)] = static_cast<unsigned char>(state);
+    for (auto const& p : voxels) m_states[indexOf(p)] = static_cast<unsigned char>(state);
   }
 
   Voxels dilate() {
@@ -103,9 +103,9 @@ class DenseWrap {
     while (!seeds.empty()) {
       Vec3<int> const p = seeds.back();
       seeds.pop_back();
-      m_states[place(p)] = 0;
+      m_states[indexOf(p)] = 0;
       anyNeighbor(p, true, [&](auto const& q) {
-        if (m_states[place(q)] == 1) seeds.push_back(q);
+        if (m_states[indexOf(q)] == 1) seeds.push_back(q);
         return false;
       });
     }
@@ -234,7 +234,7 @@ class DenseWrap {
   static constexpr int BEYOND = 4;
 
   bool anyOf(std::vector<int> const& offsets, Vec3<int> const& p, int states) const {
-    unsigned char const* const state = &m_states[place(p)];
+    unsigned char const* const state = &m_states[indexOf(p)];
     return std::any_of(offsets.begin(), offsets.end(),
                        [&](int offset) { return states >> state[offset] & 1; });
   }
@@ -242,9 +242,9 @@ class DenseWrap {
   void remove(Voxels const& voxels, Voxels& from) const {
     std::vector<bool> isRemoved(m_states.size());
     for (auto const& p : voxels) {
-      if (contains(p)) isRemoved[place(p)] = true;
+      if (contains(p)) isRemoved[indexOf(p)] = true;
     }
-    std::erase_if(from, [&](auto const& p) { return isRemoved[place(p)]; });
+    std::erase_if(from, [&](auto const& p) { return isRemoved[indexOf(p)]; });
   }
 
   bool isWrapAt(Vec3<int> const& p, int states) const { return is(p, WRAP) && touches(p, states); }
@@ -415,7 +415,7 @@ class DenseWrap {
     }
   }
 
-  std::size_t place(Vec3<int> const& p) const {
+  std::size_t indexOf(Vec3<int> const& p) const {
     return static_cast<std::size_t>(((p.z + 1) * (m_size.y + 2) + p.y + 1) * (m_size.x + 2) + p.x +
                                     1);
   }

@@ -83,9 +83,9 @@ inline Soup randomSoup(unsigned int seed, int count, float cube, float size) {
   };
   Soup soup;
   for (; count > 0; --count) {
-    Vec3<float> const place = point(cube);
+    Vec3<float> const center = point(cube);
     Vec3<float> const a = point(size), b = point(size), c = point(size);
-    soup.push_back({place + a, place + b, place + c});
+    soup.push_back({center + a, center + b, center + c});
   }
   return soup;
 }

@@ -31,7 +31,7 @@ class HostWrap : public OpenWrap {
   void dilateWrapByBlock() {
     VoxelLists wrap = voxelsOfState(WRAP);
     onBlocks(wrap, [](auto* record, auto* list) { prepareDilateOuterWrap(record, list, true); });
-    setAll(gather(0, -1), WRAP);
+    setAll(gather(0, NONE), WRAP);
   }
 
   void flood() { makeCleanVoid(); }
@@ -57,7 +57,7 @@ class HostWrap : public OpenWrap {
   void dropInnerWrapByBlock() {
     VoxelLists wrap = voxelsOfState(WRAP);
     onBlocks(wrap, prepareKeepOuterWrap);
-    setAll(gather(-1, 1), INNER_VOID);
+    setAll(gather(NONE, 1), INNER_VOID);
     expectWrap(wrap);
   }
 
@@ -69,21 +69,21 @@ class HostWrap : public OpenWrap {
     VoxelLists layer = packLayer();
     m_compressedLayers.clear();
     onBlocks(layer, prepareCompressedLayerToWrap);
-    VoxelLists givingWay = gather(0, -1), joined = gather(-1, 0);
+    VoxelLists givingWay = gather(0, NONE), joined = gather(NONE, 0);
     checkSingleVoxels(layer, joined, givingWay);
-    setAll(gather(-1, 1), INNER_VOID);
+    setAll(gather(NONE, 1), INNER_VOID);
     setAll(joined, WRAP);
     onBlocks(givingWay, updateToOuterVoidList);
     setAll(givingWay, OUTER_VOID);
     onBlocks(joined, prepareBlockingVoxelsForNonConvexRetraction);
-    m_globalWorkingSets[2] = gather(-1, 0);
+    m_globalWorkingSets[BLOCKED_VOXELS] = gather(NONE, 0);
   }
 
   void fillCorners() { retractNonConvexWrap(); }
   void fillCornersByBlock() {
     VoxelLists wrap = voxelsOfState(WRAP), some;
     onBlocks(wrap, collectRetractNonConvexWrapCandidates);
-    VoxelLists found = sorted(gather(0, -1));
+    VoxelLists found = sorted(gather(0, NONE));
     for (auto const& [key, voxels] : wrap) {
       for (short const voxel : voxels) {
         if (!isChecked(voxel)) continue;
@@ -129,7 +129,7 @@ class HostWrap : public OpenWrap {
     handOver(0, 1, wrap);
     onBlocks(wrap, [](auto* record, auto*) { penetrationKeepWrapAtOuterVoid(record); });
     onBlocks(wrap, applyPenetration);
-    for (auto const& [key, counts] : gather(-1, 1)) m_numChanged += counts.at(0);
+    for (auto const& [key, counts] : gather(NONE, 1)) m_numChanged += counts.at(0);
     expectWrap(wrap);
   }
 
@@ -143,21 +143,21 @@ class HostWrap : public OpenWrap {
     onBlocks(wrap, prepareRectractPenetration);
     handOver(1, 1, wrap);
     onBlocks(wrap, retractPenetrationApply);
-    m_numChanged = !gather(-1, 1).empty();
+    m_numChanged = !gather(NONE, 1).empty();
     expectWrap(wrap);
   }
 
-  void block() { blockGaps(); }
-  void blockByBlock() {
+  void fillGaps() { blockGaps(); }
+  void fillGapsByBlock() {
     VoxelLists wrap = voxelsOfState(WRAP);
     onBlocks(wrap, prepareBlockGaps);
-    m_globalWorkingSets[2] = sorted(gather(0, 0));
-    setAll(m_globalWorkingSets[2], GEOMETRY);
+    m_globalWorkingSets[BLOCKED_VOXELS] = sorted(gather(0, 0));
+    setAll(m_globalWorkingSets[BLOCKED_VOXELS], GEOMETRY);
   }
 
   void erodeLayer() {
-    m_globalWorkingSets[2] = halfOfWrap();
-    OpenWrap::erodeLayer(m_globalWorkingSets[2]);
+    m_globalWorkingSets[BLOCKED_VOXELS] = halfOfWrap();
+    OpenWrap::erodeLayer(m_globalWorkingSets[BLOCKED_VOXELS]);
   }
   void erodeLayerByBlock() {
     VoxelLists wrap = voxelsOfState(WRAP), layer = halfOfWrap();
@@ -166,10 +166,11 @@ class HostWrap : public OpenWrap {
       bool const eroded = erodeRound(wrap, &layer, back);
       goesOn = eroded && !back.empty();
     }
-    m_globalWorkingSets[2] = layer;
+    m_globalWorkingSets[BLOCKED_VOXELS] = layer;
     expectWrap(wrap);
   }
 
+  using OpenWrap::BLOCKED_VOXELS;
   using OpenWrap::m_blockingGapSizeForPenetrationWithRetraction;
   using OpenWrap::m_retractedBlockKeys;
   using OpenWrap::m_useErosion;
@@ -206,8 +207,10 @@ class HostWrap : public OpenWrap {
     }
   }
 
-  /// Removes a working set and a voxel list from all records, and returns their voxels. An index of
-  /// -1 means that none is taken.
+  static constexpr int NONE = -1;
+
+  /// Removes the working set with index `set` and the voxel list with index `list` from all
+  /// records, and returns their voxels. With the index NONE, nothing is taken.
   VoxelLists gather(int set, int list) {
     VoxelLists all;
     for (auto const& [key, record] : m_blockThreadData) {
@@ -221,7 +224,7 @@ class HostWrap : public OpenWrap {
 
   /// Adds the voxels that jobs have found in other blocks to the lists of those blocks.
   void handOver(int set, int list, VoxelLists& blocks) {
-    for (auto& [key, voxels] : gather(set, -1)) {
+    for (auto& [key, voxels] : gather(set, NONE)) {
       blocks[key];
       std::vector<short>& all = blockThreadData(key)->voxelLists[list];
       all.insert(all.end(), voxels.begin(), voxels.end());
@@ -257,7 +260,7 @@ class HostWrap : public OpenWrap {
     });
     VoxelLists gone;
     back.clear();
-    for (auto const& [key, voxels] : gather(-1, 0)) {
+    for (auto const& [key, voxels] : gather(NONE, 0)) {
       for (short const voxel : voxels) {
         (kept[key].contains(voxel) ? back : gone)[key].push_back(voxel);
       }
@@ -280,7 +283,7 @@ class HostWrap : public OpenWrap {
     onBlocks(wrap, [=](auto* record, auto* list) {
       prepareRemoveWrapVoxelAtVoid(record, list, atOuterVoid);
     });
-    setAll(gather(-1, 1), atOuterVoid ? OUTER_VOID : INNER_VOID);
+    setAll(gather(NONE, 1), atOuterVoid ? OUTER_VOID : INNER_VOID);
     onBlocks(wrap, [](auto* record, auto* list) { setFinalWrapVoxels(record, list, true); });
     expectWrap(wrap);
   }
@@ -361,7 +364,7 @@ TEST(StepsByBlock, ChangeTheSameVoxelsAsTheRun) {
       {"penetration", &HostWrap::penetrate, &HostWrap::penetrateByBlock},
       {"penetration with erosion", &HostWrap::penetrate, &HostWrap::penetrateByBlock, true},
       {"retraction", &HostWrap::retract, &HostWrap::retractByBlock},
-      {"gaps", &HostWrap::block, &HostWrap::blockByBlock},
+      {"gaps", &HostWrap::fillGaps, &HostWrap::fillGapsByBlock},
   };
   for (Step const& step : steps) {
     for (bool const isFlat : {false, true}) {
@@ -384,15 +387,16 @@ TEST(StepsByBlock, ChangeTheSameVoxelsAsTheRun) {
         EXPECT_GT(after.numDifferences(before), 0u);
         EXPECT_EQ(after.numDifferences(DenseWrap(byBlock)), 0u);
         EXPECT_EQ(whole.m_numChanged, byBlock.m_numChanged);
-        EXPECT_EQ(HostWrap::sorted(whole.m_globalWorkingSets[2]),
-                  HostWrap::sorted(byBlock.m_globalWorkingSets[2]));
+        EXPECT_EQ(HostWrap::sorted(whole.m_globalWorkingSets[HostWrap::BLOCKED_VOXELS]),
+                  HostWrap::sorted(byBlock.m_globalWorkingSets[HostWrap::BLOCKED_VOXELS]));
       }
     }
   }
 }
 
 TEST(Steps, LookOnlyAtTheBlocksThatAreListed) {
-  for (auto const step : {&HostWrap::penetrate, &HostWrap::removeAtOuterVoid, &HostWrap::block}) {
+  for (auto const step :
+       {&HostWrap::penetrate, &HostWrap::removeAtOuterVoid, &HostWrap::fillGaps}) {
     HostWrap wrap(1, nullptr);
     ASSERT_TRUE(wrap.initialize({{}, {70, 40, 20}}, {}, false));
     fillWithVoids(wrap, 7);

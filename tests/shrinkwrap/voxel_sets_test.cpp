@@ -74,17 +74,17 @@ TEST(VoxelSets, AreThePiecesOfTheLastLayerFoundAtOnceOrByBlock) {
     DenseWrap dense(whole);
     std::set<std::vector<long long>> expected;
     for (Vec3<int> const& first : dense.voxels(DenseWrap::GEOMETRY)) {
-      std::vector<long long> piece;
+      std::vector<long long> component;
       for (DenseWrap::Voxels next = {first}; !next.empty();) {
         Vec3<int> const voxel = next.back();
         next.pop_back();
         if (!dense.is(voxel, DenseWrap::GEOMETRY)) continue;
         dense.set({voxel}, 3);
-        piece.push_back(OpenWrap::voxelAddress(voxel));
+        component.push_back(OpenWrap::voxelAddress(voxel));
         dense.anyNeighbor(voxel, false, [&](auto const& q) { return next.push_back(q), false; });
       }
-      std::sort(piece.begin(), piece.end());
-      if (!piece.empty()) expected.insert(piece);
+      std::sort(component.begin(), component.end());
+      if (!component.empty()) expected.insert(component);
     }
 
     OpenWrap::VoxelSets sets;

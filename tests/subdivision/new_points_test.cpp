@@ -77,10 +77,10 @@ TEST(NewPoints, AreTheSameInWhateverOrderTrianglesAreRefined) {
   std::vector<Vec3<float>> points = latticePoints(4);
   for (Vec3<float>& p : points) p.z = p.x * p.x - p.x * p.y;
   // After the flip, two points of this mesh have five triangles and two have seven.
-  Sqrt3Mesh turned = torus(7, 7);
-  ASSERT_TRUE(turned.flipEdge(0, false));
-  turned.initSubdivision();
-  for (Sqrt3Mesh const& start : {octahedron(), torus(5, 4), turned, fan(3, true), fan(9, true),
+  Sqrt3Mesh flipped = torus(7, 7);
+  ASSERT_TRUE(flipped.flipEdge(0, false));
+  flipped.initSubdivision();
+  for (Sqrt3Mesh const& start : {octahedron(), torus(5, 4), flipped, fan(3, true), fan(9, true),
                                  fan(5, false), meshOf(points, latticeTriangles(4))}) {
     Sqrt3Mesh all = start, single = start;
     ASSERT_TRUE(all.subdivide() && all.subdivide());

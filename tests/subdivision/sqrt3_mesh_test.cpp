@@ -107,7 +107,7 @@ TEST(Sqrt3Mesh, IsRefinedOnlyAfterItWasSetUp) {
   EXPECT_EQ(mesh.numPoints(), 6u);  // the unused point is removed, two split points are added
   EXPECT_FALSE(mesh.subdivide(99));
   EXPECT_TRUE(mesh.subdivide(0));
-  // This triangle was added after initSubdivision.
+  // A triangle that was added after initSubdivision can't be refined.
   EXPECT_FALSE(mesh.subdivide(mesh.addTriangle(0, 1, 2)));
 
   mesh.clear();

@@ -72,7 +72,7 @@ TEST(Undo, RecordsTellWhatARefinementDid) {
   ASSERT_TRUE(mesh.subdivide(7));
   Sqrt3Mesh::Sqrt3RollbackData const record = mesh.lastSqrt3SubdivisionRollbackData();
   EXPECT_EQ(record.changedTriangles, (std::vector<unsigned int>{7, 40, 41}));
-  EXPECT_TRUE(record.splitPointTriangles.empty());  // all three are of an odd level
+  EXPECT_TRUE(record.splitPointTriangles.empty());  // all three triangles have an odd level
   ASSERT_EQ(record.insertedVertices.size(), 1u);
   EXPECT_EQ(record.insertedVertices[0], Vec2<unsigned int>(center, corner));
 

@@ -32,10 +32,10 @@ Vec pointByDefinition(NURBSSurface const& surface, double u, double v) {
   double weight = 0;
   for (int i = 0; i < surface.numPointsU(); ++i) {
     for (int j = 0; j < surface.numPointsV(); ++j) {
-      double const share = basis(knotsU, i, surface.degreeU(), u) *
-                           basis(knotsV, j, surface.degreeV(), v) * surface.pointWeight(i, j);
-      sum += share * surface.point(i, j);
-      weight += share;
+      double const factor = basis(knotsU, i, surface.degreeU(), u) *
+                            basis(knotsV, j, surface.degreeV(), v) * surface.pointWeight(i, j);
+      sum += factor * surface.point(i, j);
+      weight += factor;
     }
   }
   return sum / weight;

@@ -47,20 +47,20 @@ struct Found {
   Uv uv;
   Vec point;
 };
-Found find(Surface const& s, Vec const& target, double tolerance = 0.01) {
+Found find(Surface const& s, Vec const& queryPoint, double tolerance = 0.01) {
   Found found;
-  s.findParameter(found.uv, found.point, target, 1e-9, tolerance, false, -MOST, MOST, -MOST, MOST,
-                  false);
+  s.findParameter(found.uv, found.point, queryPoint, 1e-9, tolerance, false, -MOST, MOST, -MOST,
+                  MOST, false);
   EXPECT_LE((at(s, found.uv) - found.point).length(), 1e-14 * (1 + found.point.length()));
   return found;
 }
 
 /// Returns the distance to the nearest of many points.
 template <typename PointAt>
-double denseSearch(Vec const& target, int count, PointAt pointAt) {
+double denseSearch(Vec const& queryPoint, int count, PointAt pointAt) {
   double nearest = MOST;
   for (int i = 0; i <= count; ++i) {
-    nearest = std::min(nearest, (pointAt(double(i) / count) - target).squaredLength());
+    nearest = std::min(nearest, (pointAt(double(i) / count) - queryPoint).squaredLength());
   }
   return std::sqrt(nearest);
 }
@@ -98,20 +98,20 @@ Surface makeCylinder() { return Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 5,
 
 TEST(ClosestPointOnASurface, HasTheDistanceOfBallAndTorus) {
   Random random;
-  Surface seam = makeTorus();  // closed, but not marked as periodic
-  seam.setPeriodicU(false);
-  seam.setPeriodicV(false);
+  Surface closed = makeTorus();  // closed, but not marked as periodic
+  closed.setPeriodicU(false);
+  closed.setPeriodicV(false);
   for (int features : {0, 0x102}) {
     Surface const ball = makeBall(2), torus = makeTorus();
-    for (Surface const* s : {&ball, &torus, &std::as_const(seam)}) s->enableEvaluation(features);
+    for (Surface const* s : {&ball, &torus, &std::as_const(closed)}) s->enableEvaluation(features);
     for (int i = 0; i < 200; ++i) {
-      Vec const target = random.near({}, 8);
-      EXPECT_NEAR((find(ball, target).point - target).length(), std::abs(target.length() - 2),
-                  1e-9);
+      Vec const queryPoint = random.near({}, 8);
+      EXPECT_NEAR((find(ball, queryPoint).point - queryPoint).length(),
+                  std::abs(queryPoint.length() - 2), 1e-9);
       double const distance =
-          std::abs(std::hypot(std::hypot(target.x, target.y) - 5, target.z) - 2);
-      EXPECT_NEAR((find(torus, target).point - target).length(), distance, 1e-9);
-      EXPECT_NEAR((find(seam, target).point - target).length(), distance, 1e-9);
+          std::abs(std::hypot(std::hypot(queryPoint.x, queryPoint.y) - 5, queryPoint.z) - 2);
+      EXPECT_NEAR((find(torus, queryPoint).point - queryPoint).length(), distance, 1e-9);
+      EXPECT_NEAR((find(closed, queryPoint).point - queryPoint).length(), distance, 1e-9);
     }
   }
 }
@@ -135,20 +135,20 @@ TEST(ClosestPointOnASurface, IsNoFartherThanADenseSearchFinds) {
       Uv uv = random.in(s);
       if (i % 4 == 0) uv.x = i % 8 ? u.x : u.y;  // some points lie on the edges
       if (i % 4 == 1) uv.y = i % 8 ? v.x : v.y;
-      Vec const target = random.near(at(s, uv), 0.1);
-      double const dense = denseSearch(target, 200, [&](double a) {
+      Vec const queryPoint = random.near(at(s, uv), 0.1);
+      double const dense = denseSearch(queryPoint, 200, [&](double a) {
         double best = MOST;
         Vec nearest;
         for (int k = 0; k <= 200; ++k) {
           Vec const p = at(s, {u.x + a * (u.y - u.x), v.x + k * (v.y - v.x) / 200});
-          if ((p - target).squaredLength() < best) {
-            best = (p - target).squaredLength();
+          if ((p - queryPoint).squaredLength() < best) {
+            best = (p - queryPoint).squaredLength();
             nearest = p;
           }
         }
         return nearest;
       });
-      EXPECT_LE((find(s, target, 0.001).point - target).length(), dense + 1e-9);
+      EXPECT_LE((find(s, queryPoint, 0.001).point - queryPoint).length(), dense + 1e-9);
     }
   }
 }
@@ -191,13 +191,13 @@ TEST(ClosestPointOnASurface, IsFoundBeyondTheSeamOfAPeriodicSurface) {
         low[axis] = shift[axis] + inside[axis] - (i % 3 ? 0.1 : random.between(0, 4));
         high[axis] = shift[axis] + inside[axis] + (i % 3 ? 0.1 : random.between(0, 4));
       }
-      Vec const target = at(s, inside);
+      Vec const queryPoint = at(s, inside);
       for (bool isStartGiven : {false, true}) {
         Uv uv = inside + shift + (isStartGiven ? Uv(0.02, -0.02) : Uv());
         Vec point;
-        s.findParameter(uv, point, target, 1e-9, 0.01, isStartGiven, low.x, high.x, low.y, high.y,
-                        false);
-        EXPECT_LE((point - target).length(), 1e-6) << inside.x << ' ' << low.x << ' ' << high.x;
+        s.findParameter(uv, point, queryPoint, 1e-9, 0.01, isStartGiven, low.x, high.x, low.y,
+                        high.y, false);
+        EXPECT_LE((point - queryPoint).length(), 1e-6) << inside.x << ' ' << low.x << ' ' << high.x;
         EXPECT_LE((at(s, uv) - point).length(), 1e-9);
         EXPECT_TRUE(low.x <= uv.x && uv.x <= high.x && low.y <= uv.y && uv.y <= high.y);
       }
@@ -219,11 +219,11 @@ TEST(ClosestPointOnASurface, IsExactInSmallUnits) {
   // A surface in metres, whose fourth corner lies less than a millimetre outside the plane of the
   // others.
   Surface const twisted = makePatch({}, {0.01, 0, 0}, {0, 0.01, 0}, {0.01, 0.01, 0.0008});
-  Vec const target(0.009, 0.009, 0.0005);
-  double const nearest = denseSearch(target, 1000000, [&](double t) {
+  Vec const queryPoint(0.009, 0.009, 0.0005);
+  double const nearest = denseSearch(queryPoint, 1000000, [&](double t) {
     return at(twisted, {std::floor(t * 1000) / 1000, std::fmod(t * 1000, 1)});
   });
-  EXPECT_NEAR((find(twisted, target, 1e-5).point - target).length(), nearest, 1e-7);
+  EXPECT_NEAR((find(twisted, queryPoint, 1e-5).point - queryPoint).length(), nearest, 1e-7);
 }
 
 TEST(ClosestPointOnASurface, IsFoundInNarrowCorners) {
@@ -233,11 +233,12 @@ TEST(ClosestPointOnASurface, IsFoundInNarrowCorners) {
     Surface const wedge =
         makePatch(corner - u - v - Vec(0, 0, bend), corner - v, corner - u, corner);
     for (int i = 0; i < 400; ++i) {
-      Vec const target = corner - 0.02 * (i / 20) * u + 0.2 * (i % 20) * v;
-      double const nearest = denseSearch(target, 4000, [&](double t) {
+      Vec const queryPoint = corner - 0.02 * (i / 20) * u + 0.2 * (i % 20) * v;
+      double const nearest = denseSearch(queryPoint, 4000, [&](double t) {
         return at(wedge, t < 0.5 ? Uv(2 * t, 1) : Uv(1, 2 * t - 1));
       });
-      ASSERT_LE((find(wedge, target).point - target).length(), nearest + 1e-6) << bend << " " << i;
+      ASSERT_LE((find(wedge, queryPoint).point - queryPoint).length(), nearest + 1e-6)
+          << bend << " " << i;
     }
   }
 }
@@ -281,9 +282,9 @@ TEST(ClosestPointOnASurface, IsThatOfTheSurfaceThatATransformMakes) {
     transform->matrix() = matrix;
     moving.setEvalTransform(transform);
     for (int i = 0; i < 300; ++i) {
-      Vec const target = matrix.multAffineMatPoint(random.near({0, 0, 5}, 8));
-      double const distance = (find(moved, target).point - target).length();
-      EXPECT_NEAR((find(moving, target).point - target).length(), distance, 1e-7);
+      Vec const queryPoint = matrix.multAffineMatPoint(random.near({0, 0, 5}, 8));
+      double const distance = (find(moved, queryPoint).point - queryPoint).length();
+      EXPECT_NEAR((find(moving, queryPoint).point - queryPoint).length(), distance, 1e-7);
     }
   }
 }
@@ -303,13 +304,13 @@ TEST(ClosestPointOnASurface, IsTheSameForThreadsThatShareTheSurface) {
       Random random;
       Array<Closest> all;
       for (int i = 0; i < 60; ++i) {
-        Vec const target = random.near({2, 2, 0}, 4);
+        Vec const queryPoint = random.near({2, 2, 0}, 4);
         double const tolerance = std::pow(0.1, 1 + i % 6);
         double t;
         Uv uv;
         Closest& closest = all.emplace_back();
-        closest.onSurface = find(surface, target, std::max(tolerance, 1e-4)).point;
-        surface.findParameter(t, uv, closest.onCurve, target, along, 1e-9, 0.01, false);
+        closest.onSurface = find(surface, queryPoint, std::max(tolerance, 1e-4)).point;
+        surface.findParameter(t, uv, closest.onCurve, queryPoint, along, 1e-9, 0.01, false);
         closest.length = surface.arcLength(along, 0.1);
         closest.step = surface.domainEpsilon(tolerance);
       }
@@ -338,10 +339,10 @@ TEST(ClosestPointOnASurface, EndsForAnyInput) {
   for (double tolerance : {0.0, 1e-300, nan, MOST}) {
     EXPECT_NEAR(find(ball, {2e7, 1e7, 0}, tolerance).point.length(), 1e7, 1e-6);
   }
-  for (Vec const& target : {Vec(nan, 0, 0), Vec(MOST, MOST, 0)}) {
+  for (Vec const& queryPoint : {Vec(nan, 0, 0), Vec(MOST, MOST, 0)}) {
     Uv uv(nan, MOST);
     Vec point;
-    ball.findParameter(uv, point, target, 0, 1e5, true, nan, 1, 3, 2, false);
+    ball.findParameter(uv, point, queryPoint, 0, 1e5, true, nan, 1, 3, 2, false);
     EXPECT_TRUE(uv.x >= 0 && uv.x <= 4 && uv.y >= 0 && uv.y <= 2);
   }
   find(Surface(), {1, 2, 3});
@@ -366,18 +367,18 @@ TEST(ClosestPointOnACurve, IsNoFartherThanADenseSearchFinds) {
         return at(s, uv);
       };
       for (int i = 0; i < 60; ++i) {
-        Vec const target = random.near(onCurve(random.between(0, 1)), 0.1);
+        Vec const queryPoint = random.near(onCurve(random.between(0, 1)), 0.1);
         double t;
         Uv uv;
         Vec point;
-        s.findParameter(t, uv, point, target, curve, 1e-9, 0.001, false);
+        s.findParameter(t, uv, point, queryPoint, curve, 1e-9, 0.001, false);
         EXPECT_EQ(point, onCurve(t));
-        EXPECT_LE((point - target).length(), denseSearch(target, 10000, onCurve) + 1e-7);
+        EXPECT_LE((point - queryPoint).length(), denseSearch(queryPoint, 10000, onCurve) + 1e-7);
 
-        s.findParameterFixedV(t, point, target, 1e-9, 0.001, false);
+        s.findParameterFixedV(t, point, queryPoint, 1e-9, 0.001, false);
         auto const onIsoline = [&](double a) { return at(s, in(a, 0.3)); };
         EXPECT_LE((point - at(s, {t, in(0, 0.3).y})).length(), 1e-12);
-        EXPECT_LE((point - target).length(), denseSearch(target, 10000, onIsoline) + 1e-7);
+        EXPECT_LE((point - queryPoint).length(), denseSearch(queryPoint, 10000, onIsoline) + 1e-7);
       }
     }
   }

@@ -70,10 +70,10 @@ TEST(SurfaceSides, ClosednessKeepsItsFirstAnswer) {
 
 TEST(SurfaceShape, CornersAreFoundAtInnerKnots) {
   // The direction changes by 1 degree at u = 1, and not at u = 2.
-  double const turn = std::tan(std::numbers::pi / 180);
+  double const slope = std::tan(std::numbers::pi / 180);
   Array<Vec> points;
   for (int j : {0, 1}) {
-    for (int i : {0, 1, 2, 3}) points.emplace_back(i, j, i > 1 ? (i - 1) * turn : 0);
+    for (int i : {0, 1, 2, 3}) points.emplace_back(i, j, i > 1 ? (i - 1) * slope : 0);
   }
   NURBSSurface const roof(1, 1, points, {}, {0, 1, 2, 3}, {2, 1, 1, 2}, {0, 1}, {2, 2}, 0);
   EXPECT_EQ(roof.g1DiscontinuitiesU(), (Array<double>{1}));
@@ -107,7 +107,7 @@ TEST(SurfaceShape, PlanesAreToldFromBentSurfaces) {
     bool isPlanar, isSimple;
   } const cases[] = {
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0}), true, true},
-      // The corners aren't right angles.
+      // A parallelogram without right angles.
       {makePatch({0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {3, 1, 0}), false, false},
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0.01}), false, false},
       {makePatch({0, 0, 0}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0.0009}), true, true},

@@ -18,8 +18,8 @@ TEST(BodyTessellator, AnyNumberOfThreadsGivesTheSameMesh) {
   for (auto& [name, body] : cases) {
     SCOPED_TRACE(name);
     linkAll(body);
-    // Adds two faces that use the surfaces of other faces: these are sampled and triangulated at
-    // the same time.
+    // Adds two faces that have the same surfaces as the first two faces. This tests that threads
+    // don't disturb each other when faces share a surface.
     for (int const copy : {0, 1}) {
       Body::Face& face = *body.createFace(0xFFFFFFFF);
       face.setSurface(body.face(copy)->surface());

@@ -32,9 +32,9 @@ inline NURBSSurface makeTwistedStrip(double angle) {
   constexpr int N = 9;
   Array<Vec3<double>> points;
   for (int j = 0; j < N; ++j) {
-    double const turn = angle * j / (N - 1);
+    double const rotation = angle * j / (N - 1);
     for (double const x : {-50, 50}) {
-      points.push_back({x * std::cos(turn), x * std::sin(turn), 100.0 * j / (N - 1)});
+      points.push_back({x * std::cos(rotation), x * std::sin(rotation), 100.0 * j / (N - 1)});
     }
   }
   return NURBSSurface(1, 3, points, {}, {0, 1}, {2, 2}, {0, 1, 2, 3, 4, 5, 6},
@@ -88,7 +88,7 @@ inline Body makePlateWithHoles(int count, double radius) {
 /// parameters can run in different directions.
 inline Body makePotato(double radius) {
   constexpr int N = 7;
-  auto const place = [&](Vec3<double> const& onCube) {
+  auto const pointOver = [&](Vec3<double> const& onCube) {
     Vec3<double> const p = onCube / onCube.length();
     return p * radius *
            (1 + 0.1 * std::sin(3 * p.x + 1) * std::sin(4 * p.y) + 0.1 * std::sin(5 * p.z + 2));
@@ -103,7 +103,7 @@ inline Body makePotato(double radius) {
           p[axis] = side;
           p[(axis + 1) % 3] = side * (2.0 * i / (N - 1) - 1);
           p[(axis + 2) % 3] = 2.0 * j / (N - 1) - 1;
-          points.push_back(place(p));
+          points.push_back(pointOver(p));
         }
       }
       Array<double> const knots = {0, 1, 2, 3, 4};
@@ -171,13 +171,13 @@ inline Body makeDrilledCylinder() {
   Body::Face& hole = *body.createFace(0xFFFFFFFF);
   hole.surface()->copy(
       NURBSSurface::createCone({-40, 0, HEIGHT / 2}, {0, 0, -1}, {0, 1, 0}, HOLE, HOLE, 0, 0, 80));
-  double const turn = hole.surface()->domainRangeU().y - hole.surface()->domainRangeU().x;
+  double const period = hole.surface()->domainRangeU().y - hole.surface()->domainRangeU().x;
   Curve edges[2];
   for (int const k : {0, 1}) {
     Array<Vec3<double>> points;
     for (int i = 0; i < 24; ++i)
       points.push_back(edgePoint(2 * k - 1, 2 * std::numbers::pi * i / 24));
-    edges[k] = spline(*hole.surface(), points, {turn, 0});
+    edges[k] = spline(*hole.surface(), points, {period, 0});
   }
   Uv const corners[] = {edges[0].point(0), edges[0].point(edges[0].numPoints() - 1),
                         edges[1].point(edges[1].numPoints() - 1), edges[1].point(0)};
@@ -192,7 +192,7 @@ inline Body makeDrilledCylinder() {
 }
 
 /// Scales all surfaces of a body, then moves them by `offset`.
-inline void place(Body& body, double scale, Vec3<double> const& offset) {
+inline void scaleAndMove(Body& body, double scale, Vec3<double> const& offset) {
   for (int f = 0; f < body.numFaces(); ++f) {
     NURBSSurface& surface = *body.face(f)->surface();
     NURBSSurface::CompoundEdit const edit(surface);

@@ -58,7 +58,7 @@ TEST(CheckBodyTessellation, FindsNothingWrongWithSoundMeshesInAnyUnit) {
   double unit = 1;
   for (double const scale : {1.0, 1e-3, 1e-2}) {
     unit *= scale;
-    place(body, scale, {});
+    scaleAndMove(body, scale, {});
     body.clearSamples(Face::SURFACE_SAMPLES);
     for (auto& mesh : meshes.faces) {
       mesh->points()->forEachUsed(

@@ -157,7 +157,7 @@ TEST(BodyTessellator, BodiesCloseWhereverTheyAreAndHoweverTheirFacesStand) {
     SCOPED_TRACE(name);
     Body body = makeDrilledCylinder();
     linkAll(body);
-    place(body, scale, offset);
+    scaleAndMove(body, scale, offset);
     if (isShuffled) {
       body.reorderFaces({2, 0, 3, 1});
       for (int const f : {0, 3}) body.face(f)->changeOrientation(f == 0);
@@ -300,7 +300,7 @@ TEST(BodyTessellator, BodiesBecomeTheSameMeshInAnyUnitHoweverCoarseThatIs) {
     for (double const unit : {1.0, 0.001, 0.0254, 1000.0}) {
       Body body = make();
       linkAll(body);
-      place(body, unit, {});
+      scaleAndMove(body, unit, {});
       for (double const distance : {1.0, 0.2, 0.01}) {
         for (double const length : {0.0, 0.2}) {
           SCOPED_TRACE(std::string(name) + " in units of " + std::to_string(unit) + ", distance " +
@@ -335,7 +335,7 @@ TEST(BodyTessellator, NoLengthIsFixed) {
       for (double const unit : {1.0, 0x1p-14, 0x1p14}) {
         Body body = make();
         linkAll(body);
-        place(body, unit, {});
+        scaleAndMove(body, unit, {});
         body.setNurbsPointEpsilon(unit * body.nurbsPointEpsilon());
         TessellatorConfig config;
         config.setMaxDist(0.1 * unit);
@@ -454,7 +454,8 @@ TEST(BodyTessellator, RegularPatternsStayWithinTheDistanceWithoutNeedles) {
 
 TEST(BodyTessellator, ASideInOnePointNeedsNoMoreTrianglesFarFromTheOrigin) {
   // Returns how many triangles a disc gets. One side of its domain is collapsed to the middle of
-  // the disc, and the parameters run slowly there.
+  // the disc. Near this side, a step of the parameter moves a point only a little, because the
+  // second row of control points lies in the middle, too.
   auto const numTriangles = [](Vec3<double> const& middle) {
     constexpr int AROUND[9][2] = {{1, 0},   {1, 1},  {0, 1},  {-1, 1}, {-1, 0},
                                   {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
@@ -504,7 +505,7 @@ TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
   surface.sampleSlotU(0) = surface.sampleSlotV(0) = {0, 1};
   for (double const limit : {3, 4}) {
     int numMissing = 0;
-    findMissingCells(surface, 0, 1, 0.01, limit, {}, [&](MissingCell const&) {
+    findDistantCells(surface, 0, 1, 0.01, limit, {}, [&](DistantCell const&) {
       ++numMissing;
       return true;
     });
@@ -520,10 +521,10 @@ TEST(GridMisses, ACellThinnerThanTheToleranceIsMeasuredAlongItsLength) {
   Face::Surface const& surface =
       *addFace(body, NURBSSurface(2, 1, points, {}, {0, 1}, {3, 3}, {0, 1}, {2, 2}, 0)).surface();
   surface.sampleSlotU(0) = surface.sampleSlotV(0) = {0, 1};
-  bool isMissing = false;
-  findMissingCells(surface, 0, 1, /*tolerance*/ 1, /*limit*/ 1, {},
-                   [&](MissingCell const&) { return isMissing = true; });
-  EXPECT_TRUE(isMissing);
+  bool isDistant = false;
+  findDistantCells(surface, 0, 1, /*tolerance*/ 1, /*limit*/ 1, {},
+                   [&](DistantCell const&) { return isDistant = true; });
+  EXPECT_TRUE(isDistant);
 }
 
 TEST(BodyTessellator, RoundingAtTheTipOfAConeAddsNoLines) {

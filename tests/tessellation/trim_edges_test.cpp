@@ -101,7 +101,7 @@ TEST(BodyTessellator, DrilledBodiesCloseInAnyUnitHoweverCoarseTheirMeshIs) {
     for (double const unit : {0.001, 1.0, 1000.0}) {
       Body body = make();
       linkAll(body);
-      place(body, unit, {});
+      scaleAndMove(body, unit, {});
       for (double const distance : {0.0562, 0.1, 1.0, 5.0, 10.0, 30.0}) {
         SCOPED_TRACE(std::to_string(distance) + " in units of " + std::to_string(unit));
         TessellatorConfig config;
@@ -121,7 +121,7 @@ TEST(BodyTessellator, DrilledBodiesCloseInAnyUnitHoweverCoarseTheirMeshIs) {
 TEST(BodyTessellator, ADrilledNeedleIsClosedInMetres) {
   Body body = makeDrilledCylinder();
   linkAll(body);
-  place(body, 3e-8, {});
+  scaleAndMove(body, 3e-8, {});
   TessellatorConfig config;
   config.setMaxDist(1e-4);
   EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 0u);
@@ -145,7 +145,7 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
           {{0.02, 0.6 * width}, {-0.04, width}, {-0.18, -0.04}, {-0.3, -0.5}, {0, -0.3}, {0, 0}},
           0.7);
       linkEdges(body, 0.01 * width);
-      place(body, unit, {});
+      scaleAndMove(body, unit, {});
       TessellatorConfig config;
       config.setMaxDist(0.1 * unit);
       EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 0u)
@@ -155,8 +155,9 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
 }
 
 TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
-  // Two squares with a common side. On the lower square, this side has an additional corner near
-  // its middle. The third face fills the gap of 1e-9 between them.
+  // Two squares with a common side. The lower square has an additional corner on this side, which
+  // is 1e-9 away from the straight line. The third face is the thin triangle between this corner
+  // and the line.
   Body body;
   std::vector<std::vector<Vec2<double>>> const outlines = {
       {{0, 0}, {10, 0}, {10, 10}, {0, 10}},
@@ -165,9 +166,9 @@ TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
   for (auto const& outline : outlines) {
     Body::Face& face = *body.createFace(NO_ID);
     face.surface()->copy(makeRectangle({0, -10, 0}, {10, 0, 0}, {0, 20, 0}));
-    std::vector<Vec2<double>> places;
-    for (Vec2<double> const& p : outline) places.push_back({p.x, p.y + 10});
-    addLoop(face, places);
+    std::vector<Vec2<double>> moved;
+    for (Vec2<double> const& p : outline) moved.push_back({p.x, p.y + 10});
+    addLoop(face, moved);
   }
   auto const link = [&](int face, int segment, int otherFace, int otherSegment) {
     Face::TrimLoopSegment* const one = body.face(face)->trimmingLoop(0)->segment(segment);

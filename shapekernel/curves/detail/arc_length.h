@@ -37,8 +37,8 @@ double NURBSCurve<V>::measure(Parameters& parameters, Points& points, double t0,
   auto const countOf = [&](int i) { return numSamplesForInterval(i, tolerance); };
   sampleIntervals(knots(), t0, t1, countOf, add);
 
-  // Inserts a new sample between every two samples. It works in place from the back: sample i moves
-  // to index 2 i, and the new one before it gets index 2 i - 1.
+  // Inserts a new sample between every two neighbouring samples. The loop works in place from the
+  // back: sample i moves to index 2 i, and the new sample before it gets index 2 i - 1.
   for (;;) {
     std::size_t const n = points.size();
     parameters.resize(2 * n - 1);
@@ -121,12 +121,12 @@ void NURBSCurve<V>::arcLengthParametrization(Array<double>& parameters, Array<in
     pieceStarts.push_back(int(parameters.size()));
     parameters.push_back(breaks[piece - 1]);
 
-    double const share = length / n;
-    double ahead = share;  // distance from the start of the chord to the next division point
+    double const pieceLength = length / n;
+    double ahead = pieceLength;  // distance from the start of the chord to the next division point
     int divided = 1;
     for (std::size_t i = 1; i < points.size() && divided < n; ++i) {
       double const chord = (points[i] - points[i - 1]).length();
-      for (; chord > ahead && divided < n; ahead += share, ++divided) {
+      for (; chord > ahead && divided < n; ahead += pieceLength, ++divided) {
         double const f = ahead / chord;
         double t = (1 - f) * samples[i - 1] + f * samples[i];
         Point point;

@@ -129,7 +129,8 @@ void NURBSCurve<V>::copy(NURBSCurve const& other) {
   if (this == &other) return;
   copyWithoutStuff(other);
   if (other.m_edits.isEditing) {
-    // The features of `other` may be outdated during its edit.
+    // While `other` is being edited, its features may be outdated. So this curve computes its own
+    // instead of copying them.
     enableStuff(other.getEnabledStuff());
   } else {
     m_unrolled = other.m_unrolled;
@@ -186,7 +187,8 @@ unsigned int NURBSCurve<V>::sizeInMemory(bool withCaches) const {
                      m_knots.allocatedBytes() + m_knotMultiplicities.allocatedBytes() +
                      m_numSamplesEstimation.capacity() * sizeof(IntervalEstimate);
   if (withCaches) {
-    // This is only an estimate: it doesn't follow the present layout of the cached data.
+    // The memory for evaluation features is only estimated. The formulas don't follow the present
+    // layout of their data.
     std::size_t const n = m_points.size(), k = order(), knots = m_knots.size();
     if (isNurbsEvalEnabled()) size += sizeof(double) * (n + k * k + 8 * k);
     if (isBezierEvalEnabled()) {

@@ -190,7 +190,8 @@ void NURBSCurve<V>::increaseDegree(int by) {
   CompoundEdit const edit(*this);
   makeBezierSpline();
   int const degree = m_degree + by, segments = numKnotIntervals();
-  // Pieces of degree 0 aren't connected, so raising the degree can't join them.
+  // Leaves the degree unchanged if the curve couldn't be converted to Bezier segments. This happens
+  // for several pieces of degree 0, because they aren't connected with each other.
   if (!isBezierSpline() || segments > std::numeric_limits<int>::max() / degree - 1) return;
   resizePoints(std::size_t(segments) * degree + 1);
   elevateSegments(m_degree, by, segments, pointRows());
@@ -244,11 +245,11 @@ void NURBSCurve<V>::normalizeWeights() {
     double const atStart = isFixed(s - 1) ? w0 : 1, atEnd = isFixed(s + 1) ? w1 : 1;
     for (int i = 0; i <= m_degree; ++i) {
       int const at = s * m_degree + i;
-      double const share = double(i) / m_degree;
+      double const fraction = double(i) / m_degree;
       double const weight = i == 0          ? atStart
                             : i == m_degree ? atEnd
-                                            : old[at] * std::pow(atStart / w0, 1 - share) *
-                                                  std::pow(atEnd / w1, share);
+                                            : old[at] * std::pow(atStart / w0, 1 - fraction) *
+                                                  std::pow(atEnd / w1, fraction);
       m_points[at] *= weight / m_weights[at];
       m_weights[at] = weight;
     }

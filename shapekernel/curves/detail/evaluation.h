@@ -106,12 +106,13 @@ double NURBSCurve<V>::wrapped(double t) const {
   if (!m_periodic || m_knots.empty()) return t;
   double const first = m_knots.front(), last = m_knots.back(), range = last - first;
   // A parameter just outside the knots is left unchanged: it may come from rounding, and wrapping
-  // would move it to the other end. The ends of a curve that was cut out of a periodic curve are
-  // different points.
+  // would move it to the other end. If the curve was cut out of a periodic curve, that end is a
+  // different point.
   if (t >= first - m_nurbsEpsilon && t <= last + m_nurbsEpsilon) return t;
   if (!(range > 0)) return t;
   if (std::abs(t - first) > 8 * range) t = first + std::fmod(t - first, range);
-  // A few steps are enough here. The limit also ends the loop if a step is too small to change t.
+  // Adds or subtracts the period until t lies between the knots. After the line above, at most 8
+  // steps are needed. The limit of 9 ends the loop if the period is too small to change t.
   for (int i = 0; i < 9 && t < first; ++i) t += range;
   for (int i = 0; i < 9 && t > last; ++i) t -= range;
   return t;

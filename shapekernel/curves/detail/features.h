@@ -169,7 +169,7 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
     // A control point with weight 0 lies at infinity. It gives no bound, and differences with it
     // may be NaN.
     if (!isBounded) {
-      estimate.speed = estimate.bend = std::numeric_limits<double>::infinity();
+      estimate.quarterLength = estimate.chordErrorBound = std::numeric_limits<double>::infinity();
       return;
     }
     double speed = 0, bend = 0;
@@ -181,8 +181,8 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
       forwardDiff2(difference, points[i], points[i + 1], points[i + 2]);
       bend = std::max(bend, difference.squaredLength());
     }
-    estimate.speed = m_degree * std::sqrt(speed) * 0.25;
-    estimate.bend = m_degree * (m_degree - 1) * std::sqrt(bend) * 0.25;
+    estimate.quarterLength = m_degree * std::sqrt(speed) * 0.25;
+    estimate.chordErrorBound = m_degree * (m_degree - 1) * std::sqrt(bend) * 0.25;
   });
 }
 
@@ -194,8 +194,8 @@ void NURBSCurve<V>::disableNumSamplesEstimation(bool freeMemory) const {
 
 namespace detail {
 
-/// Returns how many chords are needed to stay within the tolerance. `bound` limits the distance
-/// between the curve and a single chord.
+/// Returns how many chords are needed to stay within the tolerance. `bound` is the greatest
+/// distance that is expected between the curve and a single chord.
 inline int numSamples(double bound, double tolerance) {
   // Used if there is no finite bound because of a control point at infinity. Such a segment may be
   // half a circle, for which 32 chords are enough.
@@ -209,12 +209,12 @@ inline int numSamples(double bound, double tolerance) {
 
 template <typename V>
 int NURBSCurve<V>::numSamplesForInterval(int interval, double tolerance) const {
-  return detail::numSamples(estimate(interval).bend, tolerance);
+  return detail::numSamples(estimate(interval).chordErrorBound, tolerance);
 }
 
 template <typename V>
 int NURBSCurve<V>::surfaceCurveNumSamplesForInterval(int interval, double tolerance) const {
-  return detail::numSamples(estimate(interval).speed, tolerance);
+  return detail::numSamples(estimate(interval).quarterLength, tolerance);
 }
 
 template <typename V>

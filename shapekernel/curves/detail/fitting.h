@@ -139,8 +139,8 @@ class SegmentFit {
     Point const chord = end - start;
     double const squared = chord.squaredLength();
     auto const isWithinChord = [&](Point const& p) {
-      double const share = squared <= EPSILON ? 0 : (p - start).dot(chord) / squared;
-      return 0 < share && share < 1;
+      double const fraction = squared <= EPSILON ? 0 : (p - start).dot(chord) / squared;
+      return 0 < fraction && fraction < 1;
     };
     if (!isWithinChord(handle1) || !isWithinChord(handle2)) return;
     segment[1] = handle1;
@@ -187,8 +187,8 @@ class SegmentFit {
     double const squared = chord.squaredLength();
     for (std::size_t i = range.first + 1; i < range.last; ++i) {
       Point const p = m_points[i] - start;
-      double const share = squared > 0 ? std::clamp(p.dot(chord) / squared, 0.0, 1.0) : 0;
-      if (!((p - share * chord).squaredLength() <= m_squaredTolerance)) return false;
+      double const fraction = squared > 0 ? std::clamp(p.dot(chord) / squared, 0.0, 1.0) : 0;
+      if (!((p - fraction * chord).squaredLength() <= m_squaredTolerance)) return false;
     }
     return true;
   }

@@ -1,5 +1,5 @@
-// Search for the point of a curve that is closest to a query point (`target`). The start is the
-// closest point of a polyline along the curve. Newton steps then improve it.
+// Search for the point of a curve that is closest to a query point. The start is the closest point
+// of a polyline along the curve. Newton steps then improve it.
 
 #pragma once
 
@@ -15,19 +15,20 @@ namespace pxg::geometry {
 
 namespace detail {
 
-/// The smallest distance found so far, and its parameter. Of equal distances the first is kept.
+/// The smallest distance found so far, and its parameter. If several distances are equal, the one
+/// that was found first is kept.
 struct Best {
   double distance = std::numeric_limits<double>::max();
   double t;
 
-  void offer(double d, double at) {
+  void keepBetter(double d, double at) {
     if (d < distance) *this = {d, at};
   }
 };
 
 /// Returns the distance from x to a range, or 0 if x lies inside. The code has no branch, because
 /// the processor can't predict on which side x lies.
-inline double excess(double x, double centre, double halfWidth) {
+inline double distanceToRange(double x, double centre, double halfWidth) {
   double const e = std::abs(x - centre) - halfWidth;
   return 0.5 * (e + std::abs(e));
 }
@@ -76,12 +77,12 @@ double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bo
 }
 
 template <typename V>
-double NURBSCurve<V>::findInitialParameter(Point const& target, double sampleTolerance,
+double NURBSCurve<V>::findInitialParameter(Point const& queryPoint, double sampleTolerance,
                                            int firstInterval, int lastInterval) const {
   auto const bound = [&](IntervalEstimate const& estimate) {
     Point outside;
     for (int c = 0; c < DIMENSION; ++c) {
-      outside[c] = detail::excess(target[c], estimate.centre[c], estimate.halfSize[c]);
+      outside[c] = detail::distanceToRange(queryPoint[c], estimate.centre[c], estimate.halfSize[c]);
     }
     return outside.squaredLength();
   };
@@ -92,18 +93,19 @@ double NURBSCurve<V>::findInitialParameter(Point const& target, double sampleTol
     for (int i = 0; i < n; ++i, a = b) {
       bezierPlainEval(b, (i + 1.0) / n, interval);
       double along;
-      double const distance = sqrDistToSegment(target, a, b, along);
-      best.offer(distance, start + length * ((i + std::clamp(along, 0.0, 1.0)) / n));
+      double const distance = sqrDistToSegment(queryPoint, a, b, along);
+      best.keepBetter(distance, start + length * ((i + std::clamp(along, 0.0, 1.0)) / n));
     }
   };
   return findSample(sampleTolerance, firstInterval, lastInterval, bound, sample);
 }
 
 template <typename V>
-double NURBSCurve<V>::findInitialParameterOrd(Point const& target, int ord, double sampleTolerance,
-                                              int firstInterval, int lastInterval) const {
+double NURBSCurve<V>::findInitialParameterOrd(Point const& queryPoint, int ord,
+                                              double sampleTolerance, int firstInterval,
+                                              int lastInterval) const {
   auto const bound = [&](IntervalEstimate const& estimate) {
-    return detail::excess(target[ord], estimate.centre[ord], estimate.halfSize[ord]);
+    return detail::distanceToRange(queryPoint[ord], estimate.centre[ord], estimate.halfSize[ord]);
   };
   auto const sample = [&](int interval, int n, detail::Best& best) {
     double const start = m_knots[interval], length = m_knots[interval + 1] - start;
@@ -111,7 +113,7 @@ double NURBSCurve<V>::findInitialParameterOrd(Point const& target, int ord, doub
       double const s = double(i) / n;
       Point point;
       bezierPlainEval(point, s, interval);
-      best.offer(std::abs(point[ord] - target[ord]), start + length * s);
+      best.keepBetter(std::abs(point[ord] - queryPoint[ord]), start + length * s);
     }
   };
   return findSample(sampleTolerance, firstInterval, lastInterval, bound, sample);
@@ -136,7 +138,7 @@ void NURBSCurve<V>::refine(double& t, Point& point, int maxTries, TryAt tryAt) c
     double distance;
     double const next = inDomain(tryAt(t, segment, here, distance));
     if (i == 0 || distance < best.distance) point = here;
-    best.offer(distance, t);
+    best.keepBetter(distance, t);
     if (!(std::abs(t - next) > m_nurbsEpsilon)) break;
     t = next;
   }
@@ -144,22 +146,23 @@ void NURBSCurve<V>::refine(double& t, Point& point, int maxTries, TryAt tryAt) c
 }
 
 template <typename V>
-void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& target, double,
+void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& queryPoint, double,
                                   double sampleTolerance, bool startGiven) const {
   point = Point();
   if (isEmpty()) return;
   if (!startGiven) {
-    t = findInitialParameter(target, sampleTolerance, firstValidKnot(), lastValidKnot());
+    t = findInitialParameter(queryPoint, sampleTolerance, firstValidKnot(), lastValidKnot());
   }
   double const eps = m_nurbsEpsilon, pointEps = m_nurbsPointEpsilon;
   refine(t, point, 17, [&](double at, int segment, Point& here, double& distance) {
     Derivatives<2> const curve = evalAt<2>(at, segment);
     here = curve[0];
-    Point const offset = here - target;
+    Point const offset = here - queryPoint;
     distance = offset.squaredLength();
     if (distance <= pointEps * pointEps) return at;
     double const slope = offset.dot(curve[1]), speed = curve[1].squaredLength();
-    // The offset is perpendicular to the curve.
+    // Stops if the line from the query point to the curve is perpendicular to the curve, because no
+    // point nearby is closer then.
     if (slope * slope <= eps * eps * (speed * distance)) return at;
     double const bend = (m_degree < 2 ? 0 : offset.dot(curve[2])) + speed;
     return std::abs(bend) <= eps ? at : at - slope / bend;
@@ -173,7 +176,7 @@ void NURBSCurve<V>::findParameter(double& t, Point& point, Point const& target, 
 /// value; of several such pairs, it takes the one closest to t. Then it narrows the range between
 /// them until the coordinate is reached. Returns false if there is no such pair.
 template <typename V>
-bool NURBSCurve<V>::findCrossing(double& t, Point& point, Point const& target, int ord,
+bool NURBSCurve<V>::findCrossing(double& t, Point& point, Point const& queryPoint, int ord,
                                  double ordTolerance, double sampleTolerance) const {
   struct Sample {
     double s, offset;
@@ -183,11 +186,12 @@ bool NURBSCurve<V>::findCrossing(double& t, Point& point, Point const& target, i
   double nearest = std::numeric_limits<double>::max();
   auto const sampleAt = [&](double s, int i) -> Sample {
     bezierPlainEval(point, s, i);
-    return {s, point[ord] - target[ord]};
+    return {s, point[ord] - queryPoint[ord]};
   };
   for (int i = firstValidKnot(); i < lastValidKnot(); ++i) {
     IntervalEstimate const& reach = estimate(i);
-    if (detail::excess(target[ord], reach.centre[ord], reach.halfSize[ord]) > 0) continue;
+    if (detail::distanceToRange(queryPoint[ord], reach.centre[ord], reach.halfSize[ord]) > 0)
+      continue;
     double const start = m_knots[i], length = m_knots[i + 1] - start;
     int const n = std::min(numSamplesForInterval(i, sampleTolerance), MOST_SAMPLES);
     Sample a = sampleAt(0, i);
@@ -208,8 +212,8 @@ bool NURBSCurve<V>::findCrossing(double& t, Point& point, Point const& target, i
   Sample middle;
   int step = 0;
   do {
-    double const share = step % 2 ? 0.5 : before.offset / (before.offset - after.offset);
-    middle = sampleAt(before.s + share * (after.s - before.s), interval);
+    double const fraction = step % 2 ? 0.5 : before.offset / (before.offset - after.offset);
+    middle = sampleAt(before.s + fraction * (after.s - before.s), interval);
     ((middle.offset < 0) == (before.offset < 0) ? before : after) = middle;
   } while (std::abs(middle.offset) > ordTolerance && ++step < 100);
   t = m_knots[interval] + middle.s * (m_knots[interval + 1] - m_knots[interval]);
@@ -217,27 +221,28 @@ bool NURBSCurve<V>::findCrossing(double& t, Point& point, Point const& target, i
 }
 
 template <typename V>
-void NURBSCurve<V>::findParameterOrd(double& t, Point& point, Point const& target, int ord,
+void NURBSCurve<V>::findParameterOrd(double& t, Point& point, Point const& queryPoint, int ord,
                                      double ordTolerance, double sampleTolerance,
                                      bool startGiven) const {
   point = Point();
   if (isEmpty()) return;
   if (!startGiven) {
-    t = findInitialParameterOrd(target, ord, sampleTolerance, firstValidKnot(), lastValidKnot());
+    t = findInitialParameterOrd(queryPoint, ord, sampleTolerance, firstValidKnot(),
+                                lastValidKnot());
   }
   refine(t, point, 33, [&](double at, int segment, Point& here, double& distance) {
     Derivatives<1> const curve = evalAt<1>(at, segment);
     here = curve[0];
-    double const offset = here[ord] - target[ord];
+    double const offset = here[ord] - queryPoint[ord];
     distance = std::abs(offset);
     return distance <= ordTolerance ? at : at - offset / curve[1][ord];
   });
-  double const left = std::abs(point[ord] - target[ord]);
+  double const left = std::abs(point[ord] - queryPoint[ord]);
   if (!(left > ordTolerance)) return;
   double found = t;
   Point crossing;
-  if (findCrossing(found, crossing, target, ord, ordTolerance, sampleTolerance) &&
-      std::abs(crossing[ord] - target[ord]) < left) {
+  if (findCrossing(found, crossing, queryPoint, ord, ordTolerance, sampleTolerance) &&
+      std::abs(crossing[ord] - queryPoint[ord]) < left) {
     t = found;
     point = crossing;
   }

@@ -7,8 +7,8 @@
 
 namespace pxg::geometry {
 
-Places::Places(Topology::Triples const& indices, Slots const& elements,
-               std::vector<unsigned int> const& representatives)
+CornerPositions::CornerPositions(Topology::Triples const& indices, Slots const& elements,
+                                 std::vector<unsigned int> const& representatives)
     : ofCorners(3 * std::size_t(indices.numSlots()), NO_ID), elements(representatives.size()) {
   std::iota(this->elements.begin(), this->elements.end(), 0u);
   forEachWithElements(indices, elements, [&](unsigned int t) {
@@ -16,7 +16,7 @@ Places::Places(Topology::Triples const& indices, Slots const& elements,
   });
 }
 
-void Places::partByPoints(Topology::Triples const& triangles) {
+void CornerPositions::splitByPoints(Topology::Triples const& triangles) {
   using Key = unsigned long long;
   auto const keyOf = [&](std::size_t c) {
     return Key(ofCorners[c]) << 32 | triangles.components()[c];
@@ -33,21 +33,21 @@ void Places::partByPoints(Topology::Triples const& triangles) {
     ofCorners[c] =
         static_cast<unsigned int>(std::ranges::lower_bound(keys, keyOf(c)) - keys.begin());
   }
-  std::vector<unsigned int> parted;
-  parted.reserve(keys.size());
-  for (Key const key : keys) parted.push_back(elements[key >> 32]);
-  elements = std::move(parted);
+  std::vector<unsigned int> split;
+  split.reserve(keys.size());
+  for (Key const key : keys) split.push_back(elements[key >> 32]);
+  elements = std::move(split);
 }
 
-bool Places::hasCollapsed(unsigned int triangle) const {
+bool CornerPositions::hasCollapsed(unsigned int triangle) const {
   unsigned int const* const at = &ofCorners[3 * std::size_t(triangle)];
   return at[0] != NO_ID && (at[0] == at[1] || at[1] == at[2] || at[2] == at[0]);
 }
 
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
-                   Places const& places, PatchMerge const& merge) {
+                   CornerPositions const& positions, PatchMerge const& merge) {
   std::span const words = neighbors.components();
-  // Free slots are skipped: the array uses their memory for its own links.
+  // Skips free slots: each of them holds the id of the next free slot.
   indices.forEachUsed([&](unsigned int t) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) words[e] = merge.neighbor(e);
   });
@@ -55,7 +55,7 @@ void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indice
   // points. They become neighbours, so that the surface is closed there.
   std::span const ids = indices.components();
   indices.forEachUsed([&](unsigned int t) {
-    if (!places.hasCollapsed(t)) return;
+    if (!positions.hasCollapsed(t)) return;
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
       unsigned int const next = edge::next(e), prev = edge::prev(e);
       if (ids[e] != ids[next] || ids[next] == ids[prev]) continue;
@@ -65,8 +65,8 @@ void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indice
   });
 }
 
-void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
-                Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers) {
+void separateLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
+                    Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers) {
   std::span const ids = triangles.components();
   std::span const words = neighbors.components();
   /// Takes two corners at the same point, of which at least one lies in a closed fan. Returns the
@@ -81,7 +81,7 @@ void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
       if (at[i] == firsts[i]) return firsts[i];
     }
   };
-  auto const part = [&](unsigned int a, unsigned int b) {
+  auto const separate = [&](unsigned int a, unsigned int b) {
     unsigned int const first = inClosedFan(a, b), own = points.duplicate(ids[first]);
     unsigned int c = first;
     do {
@@ -92,8 +92,8 @@ void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
   auto const ends = [&](unsigned int e) {
     return static_cast<unsigned long long>(ids[e]) << 32 | ids[edge::next(e)];
   };
-  // Each pass gives different end points to edges that had the same ones. The new points are used
-  // nowhere else, so no new pairs arise, and the loop ends.
+  // Repeats until no two edges of the list have the same end points. The loop ends, because each
+  // separation creates new points, which no other edge uses.
   for (bool isDone = false; !isDone;) {
     isDone = true;
     std::unordered_map<unsigned long long, unsigned int> edges;
@@ -105,8 +105,8 @@ void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
       for (unsigned int const g : {e, f}) {
         if (edge::isEdge(words[g])) words[words[g]] = g;
       }
-      part(e, f);
-      part(edge::next(e), edge::next(f));
+      separate(e, f);
+      separate(edge::next(e), edge::next(f));
       isDone = false;
     }
   }

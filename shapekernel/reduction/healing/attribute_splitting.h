@@ -31,13 +31,13 @@ void snapAttributeValues(DataArray<V>& elements) {
 
 /// The positions of all triangle corners. Corners whose elements are within the tolerance have the
 /// same position, which is known by an index.
-struct Places {
+struct CornerPositions {
   /// Takes the representative of each element, as returned by clusterElements(). Elements with the
   /// same representative have the same position.
-  Places(Topology::Triples const& indices, Slots const& elements,
-         std::vector<unsigned int> const& representatives);
+  CornerPositions(Topology::Triples const& indices, Slots const& elements,
+                  std::vector<unsigned int> const& representatives);
   /// Splits positions so that corners at different points of the mesh no longer share one.
-  void partByPoints(Topology::Triples const& triangles);
+  void splitByPoints(Topology::Triples const& triangles);
 
   /// Returns true when two corners of the triangle have the same position.
   bool hasCollapsed(unsigned int triangle) const;
@@ -50,13 +50,13 @@ struct Places {
 /// Separates patches (groups of connected triangles) that use the same elements. At each position,
 /// every patch gets an element of its own, which all of its corners there share.
 template <typename V>
-void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places const& places,
-                    PatchMerge const& merge) {
+void shareInPatches(DataArray<V>& elements, Topology::Triples& indices,
+                    CornerPositions const& positions, PatchMerge const& merge) {
   struct Use {
     unsigned int patch = NO_ID;
     unsigned int element = NO_ID;
   };
-  std::vector<Use> lastUses(places.elements.size());
+  std::vector<Use> lastUses(positions.elements.size());
   BitField isTaken(elements.numSlots());
   // Chooses the element that a patch uses at a position. Prefers the given element. If another
   // patch has already taken it, uses the one that the corner had before, or else a new copy.
@@ -72,9 +72,9 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places c
   std::span const ids = indices.components();
   for (unsigned int const t : merge.triangles()) {
     for (unsigned int c = 3 * t; c < 3 * t + 3; ++c) {
-      Use& use = lastUses[places.ofCorners[c]];
+      Use& use = lastUses[positions.ofCorners[c]];
       if (use.patch != merge.patch(t)) {
-        use = {merge.patch(t), take(places.elements[places.ofCorners[c]], ids[c])};
+        use = {merge.patch(t), take(positions.elements[positions.ofCorners[c]], ids[c])};
       }
       ids[c] = use.element;
     }
@@ -82,19 +82,20 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices, Places c
   // A collapsed triangle, with two corners at one position, can belong to no patch. Its corners get
   // the element that represents their position.
   for (unsigned int c = 0; c < ids.size(); ++c) {
-    unsigned int const place = places.ofCorners[c];
-    if (place != NO_ID && merge.patch(c / 3) == NO_ID) ids[c] = places.elements[place];
+    unsigned int const position = positions.ofCorners[c];
+    if (position != NO_ID && merge.patch(c / 3) == NO_ID) ids[c] = positions.elements[position];
   }
 }
 
 /// Stores the neighbours that the merge has found in the mesh. Also makes the two remaining edges
 /// of each collapsed triangle neighbours.
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
-                   Places const& places, PatchMerge const& merge);
+                   CornerPositions const& positions, PatchMerge const& merge);
 
-/// Separates fans: groups of triangles around an element that are connected by edges. The first fan
-/// keeps the element, each further fan gets a copy. Fans end at borders and at edges for which
-/// isCut returns true. Around the end points of edgesInLayers, closed fans are separated, too.
+/// Separates fans: groups of triangles around an element that are connected by edges. Fans end at
+/// borders and at edges for which isCut returns true. The first fan keeps the element, each other
+/// one gets a copy. A closed fan, which has no end, is only separated at the end points of
+/// edgesInLayers.
 template <typename V, typename F>
 void splitFans(DataArray<V>& elements, Topology::Triples& indices,
                Topology::Triples const& neighbors, std::vector<unsigned int> const& edgesInLayers,
@@ -105,12 +106,12 @@ void splitFans(DataArray<V>& elements, Topology::Triples& indices,
     unsigned int const f = words[e];
     return edge::isEdge(f) && !isCut(e) && !isCut(f) ? f : NO_ID;
   };
-  BitField hasPart(elements.numSlots()), isDone(ids.size());
+  BitField hasFan(elements.numSlots()), isDone(ids.size());
   auto const splitFrom = [&](unsigned int first) {
     if (isDone[first]) return;
     unsigned int const element = ids[first];
-    unsigned int const own = hasPart[element] ? elements.duplicate(element) : element;
-    hasPart.set(element);
+    unsigned int const own = hasFan[element] ? elements.duplicate(element) : element;
+    hasFan.set(element);
     for (unsigned int c = first; c != NO_ID && !isDone[c]; c = across(edge::prev(c))) {
       isDone.set(c);
       ids[c] = own;
@@ -131,7 +132,7 @@ void splitFans(DataArray<V>& elements, Topology::Triples& indices,
 /// Separates layers of a surface that touch along an edge and that splitFans() couldn't separate,
 /// because a single fan runs through the same edge twice. The two edges exchange their neighbours,
 /// which splits the fan at each end of the edge into two.
-void partLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
-                Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers);
+void separateLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
+                    Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers);
 
 }  // namespace pxg::geometry

@@ -8,8 +8,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An edge in the list of its lower position: the index of the other position, whether the edge
-/// leads back to the lower position, and its id.
+/// An edge between two positions, stored in the list of the position with the lower index. Holds
+/// the index of the other position, whether the edge runs from there to the lower one, and the id
+/// of the edge.
 struct Spoke {
   unsigned int other;
   bool returns;
@@ -20,15 +21,15 @@ struct Spoke {
 
 }  // namespace
 
-CoincidentEdges::CoincidentEdges(std::span<unsigned int const> places)
-    : m_runs(places.size(), NO_ID) {
+CoincidentEdges::CoincidentEdges(std::span<unsigned int const> positions)
+    : m_runs(positions.size(), NO_ID) {
   auto const forEachSpoke = [&](auto f) {
-    for (std::size_t t = 0; t < places.size(); t += 3) {
-      unsigned int const a = places[t], b = places[t + 1], c = places[t + 2];
+    for (std::size_t t = 0; t < positions.size(); t += 3) {
+      unsigned int const a = positions[t], b = positions[t + 1], c = positions[t + 2];
       if (a == b || b == c || c == a || std::max({a, b, c}) == NO_ID) continue;
       for (unsigned int e = static_cast<unsigned int>(t); e < t + 3; ++e) {
-        auto const [lower, upper] = std::minmax(places[e], places[edge::next(e)]);
-        f(lower, Spoke{upper, places[e] == upper, e});
+        auto const [lower, upper] = std::minmax(positions[e], positions[edge::next(e)]);
+        f(lower, Spoke{upper, positions[e] == upper, e});
       }
     }
   };
@@ -36,13 +37,14 @@ CoincidentEdges::CoincidentEdges(std::span<unsigned int const> places)
   // Groups the edges by their lower position first. Sorting many short lists is faster than sorting
   // a single long one.
   std::vector<unsigned int> ends;
-  forEachSpoke([&](unsigned int place, Spoke const&) {
-    if (place >= ends.size()) ends.resize(std::max<std::size_t>(place + 1, 2 * ends.size()));
-    ++ends[place];
+  forEachSpoke([&](unsigned int position, Spoke const&) {
+    if (position >= ends.size()) ends.resize(std::max<std::size_t>(position + 1, 2 * ends.size()));
+    ++ends[position];
   });
   std::vector<Spoke> spokes(std::reduce(ends.begin(), ends.end()));
   std::exclusive_scan(ends.begin(), ends.end(), ends.begin(), 0u);
-  forEachSpoke([&](unsigned int place, Spoke const& spoke) { spokes[ends[place]++] = spoke; });
+  forEachSpoke(
+      [&](unsigned int position, Spoke const& spoke) { spokes[ends[position]++] = spoke; });
 
   m_edges.reserve(spokes.size());
   auto const addRun = [&](auto first, auto last) {
@@ -54,11 +56,12 @@ CoincidentEdges::CoincidentEdges(std::span<unsigned int const> places)
   };
   auto first = spokes.begin();
   for (unsigned int const end : ends) {
-    auto const endOfPlace = spokes.begin() + end;
-    std::sort(first, endOfPlace);
-    while (first != endOfPlace) {
-      auto const last = std::find_if(
-          first, endOfPlace, [&, other = first->other](auto const& s) { return s.other != other; });
+    auto const endOfPosition = spokes.begin() + end;
+    std::sort(first, endOfPosition);
+    while (first != endOfPosition) {
+      auto const last =
+          std::find_if(first, endOfPosition,
+                       [&, other = first->other](auto const& s) { return s.other != other; });
       auto const back = std::find_if(first, last, [](auto const& s) { return s.returns; });
       addRun(first, back);
       addRun(back, last);

@@ -16,7 +16,7 @@ class CoincidentEdges {
  public:
   /// Takes the position index of each corner, three for each triangle. A triangle is ignored when
   /// one of its corners has no position (NO_ID), or when two of them have the same position.
-  explicit CoincidentEdges(std::span<unsigned int const> places);
+  explicit CoincidentEdges(std::span<unsigned int const> positions);
 
   /// Returns all edges that run in the same direction between the same positions as this edge,
   /// including the edge itself. The result is empty when the triangle of the edge was ignored.
@@ -33,7 +33,8 @@ class CoincidentEdges {
     if (run == NO_ID) return {};
     return std::span(m_edges).subspan(m_starts[run], m_starts[run + 1] - m_starts[run]);
   }
-  /// Returns the run that contains the edge, or NO_ID when its triangle was ignored.
+  /// Returns the index of the run that contains the edge, or NO_ID when the triangle of the edge
+  /// was ignored.
   unsigned int runOf(unsigned int edge) const { return m_runs[edge]; }
 
  private:

@@ -22,24 +22,24 @@ constexpr unsigned long long keyOf(unsigned int patch, unsigned int other) {
 
 }  // namespace
 
-void PatchMerge::Chain::append(Chain const& other, std::vector<unsigned int>& next) {
+void PatchMerge::LinkedList::append(LinkedList const& other, std::vector<unsigned int>& next) {
   if (other.size == 0) return;
   (size == 0 ? first : next[last]) = other.first;
   last = other.last;
   size += other.size;
 }
 
-PatchMerge::PatchMerge(CoincidentEdges edges, std::span<unsigned int const> places,
+PatchMerge::PatchMerge(CoincidentEdges edges, std::span<unsigned int const> positions,
                        std::span<unsigned int const> neighbors)
     : m_edges(std::move(edges)),
-      m_neighbors(places.size(), NO_ID),
-      m_patchOf(places.size() / 3, NO_ID),
-      m_nextTriangle(places.size() / 3, NO_ID),
-      m_nextEdge(places.size(), NO_ID) {
-  for (unsigned int e = 0; e < places.size(); ++e) {
+      m_neighbors(positions.size(), NO_ID),
+      m_patchOf(positions.size() / 3, NO_ID),
+      m_nextTriangle(positions.size() / 3, NO_ID),
+      m_nextEdge(positions.size(), NO_ID) {
+  for (unsigned int e = 0; e < positions.size(); ++e) {
     unsigned int const f = neighbors[e];
-    bool const isMutual = f < places.size() && neighbors[f] == e;
-    if (isMutual && places[e] != NO_ID && places[f] != NO_ID) m_neighbors[e] = f;
+    bool const isMutual = f < positions.size() && neighbors[f] == e;
+    if (isMutual && positions[e] != NO_ID && positions[f] != NO_ID) m_neighbors[e] = f;
   }
   findPatches();
   listSharedEdges();
@@ -61,8 +61,8 @@ PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
   return {only == against.end() ? NO_ID : edge::triangle(*only), false, severalOpen(along)};
 }
 
-/// Builds the patches by walking from triangle to triangle. A triangle with a doubtful edge and
-/// without any known neighbour becomes a patch of its own.
+/// Builds the patches by walking from triangle to triangle. A triangle becomes a patch of its own
+/// when it has no neighbour yet and crossing() is in doubt at one of its edges.
 void PatchMerge::findPatches() {
   BitField isFound(m_patchOf.size());
   std::vector<unsigned int> found;
@@ -74,7 +74,8 @@ void PatchMerge::findPatches() {
   auto const add = [&](Patch& patch, unsigned int triangle) {
     patch.triangles.append({triangle, triangle, 1}, m_nextTriangle);
   };
-  // triangles that become patches of their own, by their number of doubtful edges
+  // Triangles that become patches of their own. List i holds those with i + 1 edges at which
+  // crossing() is in doubt.
   std::array<std::vector<unsigned int>, 3> single;
 
   for (unsigned int first = 0; first < m_patchOf.size(); ++first) {
@@ -126,7 +127,7 @@ void PatchMerge::listSharedEdges() {
     for (auto const& edges : runs) {
       for (unsigned int const e : edges) {
         m_patches[patchOfEdge(e)].edges.append({e, e, 1}, m_nextEdge);
-        noteHolder(patchOfEdge(e), e);
+        noteInLongRun(patchOfEdge(e), e);
       }
     }
   }
@@ -139,15 +140,16 @@ bool PatchMerge::joinPatches() {
 }
 
 /// Joins the patch of the triangle with the neighbouring patch that has the longest common border.
-/// Does nothing when that patch is larger: it will take in this one when its own triangles are
-/// visited.
+/// Does nothing when that patch is larger: joinPatches() can still join the two when it visits the
+/// triangles of the larger one.
 bool PatchMerge::joinAround(unsigned int triangle) {
   unsigned int const own = m_patchOf[triangle];
   m_candidates.clear();
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
     auto const against = m_edges.against(e);
     if (against.empty() || against.size() > MAX_CHOICE) continue;
-    // the patch has triangles on both sides of this edge
+    // Skips the edge when the patch already has a triangle on the other side: it must not get a
+    // second one there.
     if (holds(own, m_edges.runOf(e) ^ 1)) continue;
     std::size_t const before = m_candidates.size();
     for (unsigned int const f : against) {
@@ -178,13 +180,14 @@ bool PatchMerge::joinAround(unsigned int triangle) {
 bool PatchMerge::holds(unsigned int patch, unsigned int run) const {
   auto const edges = m_edges.run(run);
   if (edges.size() > MAX_CHOICE) return false;
-  if (edges.size() > MAX_SEARCH) return m_holders.contains(keyOf(patch, run));
+  if (edges.size() > MAX_SEARCH) return m_patchesInLongRuns.contains(keyOf(patch, run));
   return std::ranges::any_of(edges, [&](unsigned int e) { return patchOfEdge(e) == patch; });
 }
 
-void PatchMerge::noteHolder(unsigned int patch, unsigned int edge) {
+void PatchMerge::noteInLongRun(unsigned int patch, unsigned int edge) {
   std::size_t const size = m_edges.along(edge).size();
-  if (size > MAX_SEARCH && size <= MAX_CHOICE) m_holders.insert(keyOf(patch, m_edges.runOf(edge)));
+  if (size > MAX_SEARCH && size <= MAX_CHOICE)
+    m_patchesInLongRuns.insert(keyOf(patch, m_edges.runOf(edge)));
 }
 
 /// Returns the number of edges at which the two patches run in opposite directions, so that they
@@ -220,9 +223,9 @@ void PatchMerge::absorb(unsigned int patch, unsigned int other) {
   for (unsigned int t = absorbed.triangles.first; t != NO_ID; t = m_nextTriangle[t]) {
     m_patchOf[t] = patch;
   }
-  if (!m_holders.empty()) {
+  if (!m_patchesInLongRuns.empty()) {
     for (unsigned int e = absorbed.edges.first; e != NO_ID; e = m_nextEdge[e]) {
-      noteHolder(patch, e);
+      noteInLongRun(patch, e);
     }
   }
   m_patches[patch].triangles.append(absorbed.triangles, m_nextTriangle);
@@ -236,8 +239,8 @@ void PatchMerge::forEachMeeting(F f) const {
   std::vector<unsigned int> meeting;
   for (unsigned int run = 0; run < m_edges.numRuns(); run += 2) {
     meeting.clear();
-    for (unsigned int const way : {run, run + 1}) {
-      auto const edges = m_edges.run(way);
+    for (unsigned int const direction : {run, run + 1}) {
+      auto const edges = m_edges.run(direction);
       meeting.insert(meeting.end(), edges.begin(), edges.end());
     }
     auto const patch = [&](unsigned int e) { return patchOfEdge(e); };
@@ -281,16 +284,16 @@ std::vector<unsigned int> PatchMerge::edgesInLayers() const {
 }
 
 std::vector<unsigned int> PatchMerge::triangles() const {
-  std::vector<unsigned int> places(m_patches.size());
+  std::vector<unsigned int> nextIndex(m_patches.size());
   auto const forEachTriangle = [&](auto f) {
     for (unsigned int t = 0; t < m_patchOf.size(); ++t) {
       if (m_patchOf[t] != NO_ID) f(t);
     }
   };
-  forEachTriangle([&](unsigned int t) { ++places[m_patchOf[t]]; });
-  std::vector<unsigned int> sorted(std::reduce(places.begin(), places.end()));
-  std::exclusive_scan(places.begin(), places.end(), places.begin(), 0u);
-  forEachTriangle([&](unsigned int t) { sorted[places[m_patchOf[t]]++] = t; });
+  forEachTriangle([&](unsigned int t) { ++nextIndex[m_patchOf[t]]; });
+  std::vector<unsigned int> sorted(std::reduce(nextIndex.begin(), nextIndex.end()));
+  std::exclusive_scan(nextIndex.begin(), nextIndex.end(), nextIndex.begin(), 0u);
+  forEachTriangle([&](unsigned int t) { sorted[nextIndex[m_patchOf[t]]++] = t; });
   return sorted;
 }
 

@@ -20,22 +20,22 @@ class PatchMerge {
   /// Takes the position index of each corner (see CoincidentEdges) and the neighbour of each edge
   /// as stored in the mesh. Triangles that CoincidentEdges ignores belong to the patch of a
   /// neighbour.
-  PatchMerge(std::span<unsigned int const> places, std::span<unsigned int const> neighbors)
-      : PatchMerge(CoincidentEdges(places), places, neighbors) {}
+  PatchMerge(std::span<unsigned int const> positions, std::span<unsigned int const> neighbors)
+      : PatchMerge(CoincidentEdges(positions), positions, neighbors) {}
   /// Takes edges that have already been grouped.
-  PatchMerge(CoincidentEdges edges, std::span<unsigned int const> places,
+  PatchMerge(CoincidentEdges edges, std::span<unsigned int const> positions,
              std::span<unsigned int const> neighbors);
 
-  /// Visits each triangle once, and joins its patch with the one that fits best. A patch only takes
-  /// in others that aren't larger. Returns false when no patches were joined. Call it again until
-  /// then, because joined patches can fit to further ones.
+  /// Visits each triangle once, and joins its patch with the neighbouring patch that fits best,
+  /// unless that one is larger. Returns true when any patches were joined. Call it again until it
+  /// returns false, because a joined patch can fit to further ones.
   bool joinPatches();
 
   /// Makes edges of the same patch neighbours when they run in opposite directions between the same
   /// positions.
   void linkEdges();
-  /// Returns the edges at which a surface touches itself: between their two positions, their patch
-  /// has more than two edges.
+  /// Returns the edges at which a patch touches itself: those where it has more than two edges
+  /// between the same two positions.
   std::vector<unsigned int> edgesInLayers() const;
 
   /// Returns the triangles of all patches, patch by patch. Patches that were large before joining
@@ -51,37 +51,40 @@ class PatchMerge {
   /// patches aren't joined there. Comparing that many edges would take long, and the patches could
   /// hardly be told apart.
   static constexpr std::size_t MAX_CHOICE = 256;
-  /// Where more edges than this run in the same direction between the same two positions, m_holders
-  /// tells which patches they belong to. Smaller groups of edges are searched one by one.
+  /// Where more edges than this run in the same direction between the same two positions,
+  /// m_patchesInLongRuns tells which patches they belong to. Smaller groups of edges are searched
+  /// one by one.
   static constexpr std::size_t MAX_SEARCH = 16;
 
   /// A linked list of edges or triangles. The successor of each element is stored in a table that
   /// all lists share: m_nextEdge or m_nextTriangle.
-  struct Chain {
+  struct LinkedList {
     unsigned int first = NO_ID;
     unsigned int last = NO_ID;
     unsigned int size = 0;
 
     /// Appends another list. next is the table of successors.
-    void append(Chain const& other, std::vector<unsigned int>& next);
+    void append(LinkedList const& other, std::vector<unsigned int>& next);
   };
   struct Patch {
-    Chain triangles;
-    Chain edges;  // edges at positions where other patches have edges, too
+    LinkedList triangles;
+    LinkedList edges;  // edges at positions where other patches have edges, too
   };
 
-  /// The result of comparing the borders of two patches. It is valid as long as the patches have
-  /// numEdges border edges in total.
+  /// The result of comparing the borders of two patches: matches is the result of numMatches(). It
+  /// is valid as long as both patches together have numEdges border edges.
   struct Comparison {
     unsigned int numEdges;
     unsigned int matches;
   };
 
-  /// The result of crossing(): the triangle on the other side of an edge, or NO_ID when it isn't
-  /// known.
+  /// The triangle on the other side of an edge, or NO_ID when there is none or when there are
+  /// several.
   struct Crossing {
     unsigned int triangle;
+    // true when the mesh already stores the triangle as a neighbour
     bool isNeighbor;
+    // true when other triangles at the same positions could be neighbours, too
     bool isInDoubt;
   };
 
@@ -98,7 +101,7 @@ class PatchMerge {
   void forEachMeeting(F f) const;
 
   bool holds(unsigned int patch, unsigned int run) const;
-  void noteHolder(unsigned int patch, unsigned int edge);
+  void noteInLongRun(unsigned int patch, unsigned int edge);
 
   CoincidentEdges m_edges;
   std::vector<unsigned int> m_neighbors;
@@ -109,7 +112,7 @@ class PatchMerge {
   std::unordered_map<unsigned long long, Comparison> m_comparisons;
   // Says which patches have edges in which run of CoincidentEdges. Only filled in for runs with
   // more than MAX_SEARCH edges.
-  std::unordered_set<unsigned long long> m_holders;
+  std::unordered_set<unsigned long long> m_patchesInLongRuns;
   std::vector<unsigned int> m_candidates;
 };
 

@@ -23,38 +23,39 @@ namespace {
 constexpr double EQUAL_ANGLES = 1e-3;
 
 /// One of the triangles around an edge.
-struct Fin {
+struct TriangleAtEdge {
   double angle;  // angle around the edge, in radians
   bool opens;    // true when a solid begins at this triangle, in the order of falling angles
   unsigned int edge;
 };
 
-/// Sorts the triangles by falling angle. The first is the one behind the widest gap, so that
-/// triangles at nearly the same angle aren't torn apart.
-void sortAround(std::vector<Fin>& fins) {
+/// Sorts the triangles by falling angle. The order begins after the widest gap between two angles,
+/// so that triangles at nearly the same angle stay together.
+void sortAround(std::vector<TriangleAtEdge>& triangles) {
   constexpr double TURN = 2 * std::numbers::pi;
-  std::ranges::sort(fins, std::greater(), &Fin::angle);
+  std::ranges::sort(triangles, std::greater(), &TriangleAtEdge::angle);
   std::size_t first = 0;
-  double widest = fins.back().angle - (fins[0].angle - TURN);
-  for (std::size_t i = 1; i < fins.size(); ++i) {
-    double const space = fins[i - 1].angle - fins[i].angle;
+  double widest = triangles.back().angle - (triangles[0].angle - TURN);
+  for (std::size_t i = 1; i < triangles.size(); ++i) {
+    double const space = triangles[i - 1].angle - triangles[i].angle;
     if (space > widest) {
       widest = space;
       first = i;
     }
   }
-  for (std::size_t i = 0; i < first; ++i) fins[i].angle -= TURN;
-  std::rotate(fins.begin(), fins.begin() + first, fins.end());
+  for (std::size_t i = 0; i < first; ++i) triangles[i].angle -= TURN;
+  std::rotate(triangles.begin(), triangles.begin() + first, triangles.end());
 
   // Among triangles at the same angle, one solid ends before the next one begins. Duplicate
   // triangles are sorted by their ids, so that the same copies become neighbours at each edge.
-  auto const isBefore = [](Fin const& a, Fin const& b) {
+  auto const isBefore = [](TriangleAtEdge const& a, TriangleAtEdge const& b) {
     if (a.opens != b.opens) return b.opens;
     return a.opens ? a.edge < b.edge : a.edge > b.edge;
   };
-  for (auto begin = fins.begin(); begin != fins.end();) {
-    auto const end = std::find_if(
-        begin, fins.end(), [&](Fin const& f) { return f.angle < begin->angle - EQUAL_ANGLES; });
+  for (auto begin = triangles.begin(); begin != triangles.end();) {
+    auto const end = std::find_if(begin, triangles.end(), [&](TriangleAtEdge const& f) {
+      return f.angle < begin->angle - EQUAL_ANGLES;
+    });
     std::sort(begin, end, isBefore);
     begin = end;
   }
@@ -62,32 +63,32 @@ void sortAround(std::vector<Fin>& fins) {
 
 /// Rotates the order so that it begins outside of all solids. Otherwise a solid could end before it
 /// has begun.
-void beginOutside(std::vector<Fin>& fins) {
+void beginOutside(std::vector<TriangleAtEdge>& triangles) {
   int depth = 0, least = 0;
-  auto first = fins.begin();
-  for (auto fin = fins.begin(); fin != fins.end(); ++fin) {
-    depth += fin->opens ? 1 : -1;
+  auto first = triangles.begin();
+  for (auto triangle = triangles.begin(); triangle != triangles.end(); ++triangle) {
+    depth += triangle->opens ? 1 : -1;
     if (depth >= least) continue;
     least = depth;
-    first = fin + 1;
+    first = triangle + 1;
   }
-  std::rotate(fins.begin(), first, fins.end());
+  std::rotate(triangles.begin(), first, triangles.end());
 }
 
 }  // namespace
 
-void pairAroundSolids(DataArray<Vec3<float>> const& points, Places const& places,
+void pairAroundSolids(DataArray<Vec3<float>> const& points, CornerPositions const& positions,
                       CoincidentEdges const& edges, Topology::Triples& neighbors) {
   using Vec = Vec3<double>;
   std::span const words = neighbors.components();
   auto const hasNeighbor = [&](unsigned int e) {
     return words[e] < words.size() && words[words[e]] == e;
   };
-  auto const placeOf = [&](unsigned int corner) {
-    return Vec(points[places.elements[places.ofCorners[corner]]]);
+  auto const positionOf = [&](unsigned int corner) {
+    return Vec(points[positions.elements[positions.ofCorners[corner]]]);
   };
 
-  std::vector<Fin> fins;
+  std::vector<TriangleAtEdge> triangles;
   std::vector<unsigned int> open;
   for (unsigned int run = 0; run < edges.numRuns(); run += 2) {
     auto const forth = edges.run(run), back = edges.run(run + 1);
@@ -96,38 +97,38 @@ void pairAroundSolids(DataArray<Vec3<float>> const& points, Places const& places
       continue;
     }
 
-    Vec const origin = placeOf(forth.empty() ? edge::next(back[0]) : forth[0]);
-    Vec const end = placeOf(forth.empty() ? back[0] : edge::next(forth[0]));
+    Vec const origin = positionOf(forth.empty() ? edge::next(back[0]) : forth[0]);
+    Vec const end = positionOf(forth.empty() ? back[0] : edge::next(forth[0]));
     Vec const axis = (end - origin) / (end - origin).length();
     Vec zero, quarter;
-    fins.clear();
+    triangles.clear();
     int numOpen = 0;
     auto const add = [&](unsigned int e, bool opens) {
-      Vec const side = placeOf(edge::prev(e)) - origin;
+      Vec const side = positionOf(edge::prev(e)) - origin;
       Vec const height = side - axis * side.dot(axis);
       // A triangle without area has no angle around the edge, so it is left out.
       constexpr double FLAT = std::numeric_limits<float>::epsilon();
       if (!(height.squaredLength() > FLAT * FLAT * side.squaredLength())) return;
-      if (fins.empty()) {
+      if (triangles.empty()) {
         zero = height;
         quarter = axis.cross(height);
       }
-      fins.push_back({std::atan2(height.dot(quarter), height.dot(zero)), opens, e});
+      triangles.push_back({std::atan2(height.dot(quarter), height.dot(zero)), opens, e});
       numOpen += opens ? 1 : -1;
     };
     for (unsigned int const e : forth) add(e, true);
     for (unsigned int const e : back) add(e, false);
-    if (fins.empty() || numOpen != 0) continue;
+    if (triangles.empty() || numOpen != 0) continue;
 
-    sortAround(fins);
-    beginOutside(fins);
-    for (Fin const& fin : fins) {
-      if (fin.opens) {
-        open.push_back(fin.edge);
+    sortAround(triangles);
+    beginOutside(triangles);
+    for (TriangleAtEdge const& triangle : triangles) {
+      if (triangle.opens) {
+        open.push_back(triangle.edge);
         continue;
       }
-      words[fin.edge] = open.back();
-      words[open.back()] = fin.edge;
+      words[triangle.edge] = open.back();
+      words[open.back()] = triangle.edge;
       open.pop_back();
     }
   }

@@ -2,8 +2,8 @@
 // or when it is about as close and gives much better angles.
 //
 // The distance to the input is measured at the input points that were merged into the two triangles
-// of an edge. Each input edge around these points is clipped to the part that lies over the quad.
-// The distance is that between this part and the triangle under it.
+// of an edge. Each input edge around these points is clipped to the piece that lies over the
+// quad. What counts is the distance between this piece and the triangle under it.
 
 #include <cmath>
 #include <utility>
@@ -18,8 +18,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Fans of slivers on curved surfaces are removed from their ends, by one triangle in each sweep.
-/// So several sweeps are needed.
+/// The largest number of sweeps. Each sweep removes only one triangle from each end of a fan of
+/// slivers, as they appear on curved surfaces, so several are needed.
 constexpr int MOST_SWEEPS = 32;
 constexpr double EPSILON = std::numeric_limits<float>::epsilon();
 
@@ -93,10 +93,10 @@ float InstantMesh::getMinDistOfQuadToInput(std::array<Plane<float>, 6> const& pl
   WorkingFrame const frame = workingFrame();
   double largest = 0;
   for (unsigned int const e : edges) {
-    auto const place = [&](unsigned int id) {
+    auto const position = [&](unsigned int id) {
       return frame.toFrame(Vec3<double>(m_inputMesh->point(id)));
     };
-    Vec3<double> p = place(input.start(e)), q = place(input.end(e));
+    Vec3<double> p = position(input.start(e)), q = position(input.end(e));
     bool isOver = true;
     for (int i = 0; i < 4 && isOver; ++i) isOver = clip(sides[(i + flipped) % 4], p, q);
     if (!isOver) continue;
@@ -162,8 +162,8 @@ void InstantMesh::minimizeDist() {
     std::array const planes = planesOf(view, quad);
     float const before = getMinDistOfQuadToInput(planes, {}, inputPoints, false);
     bool const isMuchRounder = angles.present > EPSILON && angles.flipped / angles.present > 1.8;
-    // Without a distance above the tolerance or much better angles, neither reason for a flip can
-    // apply.
+    // Skips the second measurement where no reason for a flip can apply: the input is within the
+    // tolerance, and the angles would not get much better.
     if (!(before > tolerance) && !isMuchRounder) return;
     float const after = getMinDistOfQuadToInput(planes, {}, inputPoints, true);
     float const gain = before - after;
@@ -202,10 +202,10 @@ void InstantMesh::minimizeDist() {
     lists.clear(e / 3);
     lists.clear(o / 3);
     for (unsigned int const p : inputPoints) {
-      Vec3<double> const place = frame.toFrame(Vec3<double>(m_inputMesh->point(p)));
+      Vec3<double> const position = frame.toFrame(Vec3<double>(m_inputMesh->point(p)));
       auto const distance = [&](unsigned int h) {
-        return sqrDistToTriangle(place, view.place(view.start(h)), view.place(view.end(h)),
-                                 view.place(view.start(edge::prev(h))));
+        return sqrDistToTriangle(position, view.position(view.start(h)), view.position(view.end(h)),
+                                 view.position(view.start(edge::prev(h))));
       };
       lists.append((distance(e) <= distance(o) ? e : o) / 3, p);
     }

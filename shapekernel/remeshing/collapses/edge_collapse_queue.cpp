@@ -6,7 +6,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The largest number of triangles that are examined around a point.
+/// The largest number of triangles that are examined at each end of an edge. It limits the time at
+/// points where very many triangles meet.
 constexpr unsigned int MOST_TRIANGLES = 256;
 
 }  // namespace

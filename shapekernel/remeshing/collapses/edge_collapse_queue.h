@@ -7,8 +7,9 @@
 
 namespace pxg::geometry {
 
-/// A priority queue of the short half-edges of the working mesh. The first ones are short edges
-/// whose start can be moved to their end without creating slivers.
+/// A priority queue of the short half-edges of the working mesh. Each half-edge stands for a
+/// collapse that merges its start into its end. Short edges come first whose collapse leaves
+/// well-shaped triangles.
 class EdgeCollapseQueue {
  public:
   /// The queue accepts only edges shorter than maxLength.
@@ -24,8 +25,9 @@ class EdgeCollapseQueue {
   /// changed.
   void forget(unsigned int triangle) { m_distortions[triangle] = UNKNOWN; }
 
-  /// Returns the largest distortion among the triangles around the end of the edge after the start
-  /// has been merged into it.
+  /// Returns the largest distortion that the triangles around the edge would have if its start were
+  /// merged into its end. The distortion is 1 for an equilateral triangle and larger for flatter
+  /// ones. The priority of the edge is its length times this value.
   float collapseWeight(unsigned int edge);
 
  private:

@@ -1,7 +1,7 @@
 // Collapses edges of the working mesh until only split points are left.
 //
 //   1. Short edges are collapsed, those first that leave well-shaped triangles.
-//   2. Split points absorb their nearest neighbours, each split point one in every sweep.
+//   2. In each sweep, every split point absorbs its nearest neighbour that can be removed.
 //   3. Split points absorb points on short paths to other split points.
 //   4. The remaining points are merged wherever that is possible.
 //
@@ -41,6 +41,10 @@ struct NewBorder {
 
 constexpr float NO_LIMIT = std::numeric_limits<float>::max();
 
+/// The largest distance, in edge lengths, between split points that become neighbours by a
+/// collapse. Larger distances are allowed only where points remain that can't be removed otherwise.
+constexpr float USUAL_LIMIT = 1.75f;
+
 /// Conditions for a collapse, explained at checkForValidEdgeCollapse.
 enum Mode : int { ANY = 0, TOUCH_NO_OTHER = 1, KEEP_LINES = 2 };
 
@@ -56,19 +60,19 @@ class InstantMesh::EdgeCollapser {
 
   static bool isValid(RawMesh const& mesh, WorkingMesh const& view, unsigned int edge, bool keepEnd,
                       int mode, float maxDist, bool checkNormals, float foldThreshold,
-                      double turnThreshold);
+                      double leastNormalCosine);
 
   void collapseShortEdges();
-  void takeInNeighbors();
+  void absorbNeighbors();
   void followTargetPaths(float maxLength);
   void mergeRest();
 
  private:
-  static constexpr double STEADY = 0.5;
+  static constexpr double USUAL_NORMAL_COSINE = 0.5;
 
   bool isValid(unsigned int edge, bool keepEnd, int mode, float maxDist) const {
     return isValid(m_mesh, m_view, edge, keepEnd, mode, maxDist, true, m.m_foldThreshold,
-                   m_turnThreshold) &&
+                   m_leastNormalCosine) &&
            !cutsThrough(edge, keepEnd);
   }
   bool cutsThrough(unsigned int edge, bool keepEnd) const;
@@ -93,7 +97,7 @@ class InstantMesh::EdgeCollapser {
     }
   }
 
-  bool takeIn(unsigned int point);
+  bool absorbNearest(unsigned int point);
   bool moveAlongBoundary(unsigned int v, int mode, float maxDist);
   bool mergeWithNeighbor(unsigned int v, int cycle, float maxDist);
 
@@ -104,7 +108,7 @@ class InstantMesh::EdgeCollapser {
   // The smallest allowed cosine between the normals of a triangle before and after a collapse.
   // Without this limit triangles could become steeper step by step, until they cut through a tube
   // or across a rim.
-  double m_turnThreshold = STEADY;
+  double m_leastNormalCosine = USUAL_NORMAL_COSINE;
   int m_sweepsLeft = 4096;
   int m_numSweeps = 0;
   int m_numCollapsed = 0;
@@ -113,13 +117,13 @@ class InstantMesh::EdgeCollapser {
 bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const& view,
                                          unsigned int edge, bool keepEnd, int mode, float maxDist,
                                          bool checkNormals, float foldThreshold,
-                                         double turnThreshold) {
+                                         double leastNormalCosine) {
   unsigned int const keep = keepEnd ? view.end(edge) : view.start(edge);
   unsigned int const removed = keepEnd ? view.start(edge) : view.end(edge);
   if (!mesh.edgeValid(edge)) return false;
   bool const isFeature = view.isFeature(edge);
   double const sqrMaxDist = double(maxDist) * maxDist;
-  Vec3<double> const kept = view.place(keep);
+  Vec3<double> const kept = view.position(keep);
   // Rejects triangles whose height is within the rounding error of their corners: their normal
   // would be arbitrary.
   double const largest = std::max({std::abs(kept.x), std::abs(kept.y), std::abs(kept.z)});
@@ -137,17 +141,17 @@ bool InstantMesh::EdgeCollapser::isValid(RawMesh const& mesh, WorkingMesh const&
       return false;
     }
     if (checkNormals && a != keep && b != keep) {
-      Vec3<double> const ka = view.place(a) - kept, kb = view.place(b) - kept;
+      Vec3<double> const ka = view.position(a) - kept, kb = view.position(b) - kept;
       Vec3<double> const after = ka.cross(kb);
       double const sqrSize = ka.squaredLength() + kb.squaredLength();
       double const flat = ROUNDING * ROUNDING * std::max(largest * largest, sqrSize);
       if (!(after.squaredLength() > flat * sqrSize)) return false;
-      if (isFolded(view.normal(removed, a, b), after, turnThreshold)) return false;
+      if (isFolded(view.normal(removed, a, b), after, leastNormalCosine)) return false;
       unsigned int const beside = view.neighbor(edge::next(r));
       if (edge::isEdge(beside) && isFolded(view.normal(beside), after, foldThreshold)) return false;
     }
     if (maxDist != NO_LIMIT && view.isSplitPoint(b) &&
-        (view.place(b) - kept).squaredLength() > sqrMaxDist) {
+        (view.position(b) - kept).squaredLength() > sqrMaxDist) {
       return false;
     }
   }
@@ -160,16 +164,16 @@ bool InstantMesh::EdgeCollapser::cutsThrough(unsigned int edge, bool keepEnd) co
   constexpr double LONG = 1.3, STEEP = 0.75;
   unsigned int const keep = keepEnd ? m_view.end(edge) : m_view.start(edge);
   unsigned int const removed = keepEnd ? m_view.start(edge) : m_view.end(edge);
-  Vec3<double> const kept = m_view.place(keep);
-  auto const leadsInward = [&](unsigned int p, Vec3<double> const& way) {
+  Vec3<double> const kept = m_view.position(keep);
+  auto const leadsInward = [&](unsigned int p, Vec3<double> const& chord) {
     Vec3<double> normal;
     for (unsigned int const r : m_view.edgesFrom(p)) normal += m_view.normal(r);
-    return way.dot(normal) < -STEEP * way.length() * normal.length();
+    return chord.dot(normal) < -STEEP * chord.length() * normal.length();
   };
   return std::ranges::any_of(m_view.edgesFrom(removed), [&](unsigned int r) {
-    Vec3<double> const way = m_view.place(m_view.end(r)) - kept;
-    return way.squaredLength() > LONG * LONG * m_length * m_length && leadsInward(keep, way) &&
-           leadsInward(m_view.end(r), -way);
+    Vec3<double> const chord = m_view.position(m_view.end(r)) - kept;
+    return chord.squaredLength() > LONG * LONG * m_length * m_length && leadsInward(keep, chord) &&
+           leadsInward(m_view.end(r), -chord);
   });
 }
 
@@ -221,7 +225,7 @@ void InstantMesh::EdgeCollapser::collapseShortEdges() {
     for (unsigned int const r : moved) queue.forget(r / 3);
     if (meetsSplitPoint) continue;
     // After a collapse, the edges around the remaining point get new priorities. If very many
-    // triangles meet there, only the edges that were moved to the point do.
+    // triangles meet at this point, only the edges that were moved to it get new ones.
     auto const around = m_view.edgesFrom(t);
     if (around.size() <= MANY) moved.assign(around.begin(), around.end());
     for (unsigned int const r : moved) {
@@ -230,19 +234,19 @@ void InstantMesh::EdgeCollapser::collapseShortEdges() {
   }
 }
 
-void InstantMesh::EdgeCollapser::takeInNeighbors() {
+void InstantMesh::EdgeCollapser::absorbNeighbors() {
   repeat("collapsing edges (iter: %1)", [&] {
-    for (unsigned int const p : m.m_splitPointIds) takeIn(p);
+    for (unsigned int const p : m.m_splitPointIds) absorbNearest(p);
   });
 }
 
 /// Removes one neighbour of a split point by merging it into the split point. Chooses the nearest
 /// neighbour that can be removed; returns false when there is none.
-bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
+bool InstantMesh::EdgeCollapser::absorbNearest(unsigned int point) {
   unsigned int best = NO_ID;
   bool keepStart = true;
   double smallest = NO_LIMIT;
-  auto const offer = [&](unsigned int e, bool startsHere) {
+  auto const consider = [&](unsigned int e, bool startsHere) {
     double const sqrLength = m_view.vector(e).squaredLength();
     if (!(sqrLength < smallest) || !isValid(e, !startsHere, TOUCH_NO_OTHER, NO_LIMIT)) return;
     smallest = sqrLength;
@@ -251,11 +255,11 @@ bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
   };
   for (unsigned int const r : m_view.edgesFrom(point)) {
     unsigned int const q = m_view.end(r), before = edge::prev(r);
-    if (!m_view.isSplitPoint(q) && mayMove(q, r)) offer(r, true);
-    // At the border, the edge to the last neighbour has no half-edge that starts at the split
-    // point. So the half-edge that ends there is used.
+    if (!m_view.isSplitPoint(q) && mayMove(q, r)) consider(r, true);
+    // At the border, one neighbour is joined to the split point only by a half-edge that ends at
+    // the split point. The loop over edgesFrom doesn't reach this half-edge, so it is added here.
     if (m_view.neighbor(before) == NEIGHBOR_BOUNDARY && !m_view.isSplitPoint(m_view.start(before)))
-      offer(before, false);
+      consider(before, false);
   }
   if (best == NO_ID) return false;
   collapse(best, keepStart);
@@ -263,8 +267,8 @@ bool InstantMesh::EdgeCollapser::takeIn(unsigned int point) {
 }
 
 void InstantMesh::EdgeCollapser::followTargetPaths(float maxLength) {
-  /// Merges the first point of the path into the split point. Returns true when the next path in
-  /// the list should be tried.
+  /// Merges the second point of a path into the split point at its start. Returns true when the
+  /// next path in the list should be tried.
   auto const follow = [&](TargetEdgePath const& path) {
     unsigned int const e = m_mesh.findEdge(path.pointIds[0], path.pointIds[1]);
     if (e == NO_ID) return false;
@@ -296,11 +300,11 @@ void InstantMesh::EdgeCollapser::mergeRest() {
   for (int cycle = 0; cycle < 5; ++cycle) {
     // Limits the distance to other split points. Without this limit, a long row of remaining points
     // would merge into a single point.
-    float const maxDist = cycle < 4 ? m_length * 1.75f : NO_LIMIT;
+    float const maxDist = cycle < 4 ? m_length * USUAL_LIMIT : NO_LIMIT;
     if (cycle >= 2) m.m_foldThreshold = -0.707f;
     // Small details can only be removed when the normals of triangles may change more than usual.
     // Cycles 2 and 3 allow this. The last cycle has no distance limit and so doesn't allow it.
-    m_turnThreshold = cycle == 2 || cycle == 3 ? 0 : STEADY;
+    m_leastNormalCosine = cycle == 2 || cycle == 3 ? 0 : USUAL_NORMAL_COSINE;
     repeat("collapsing edges part 3 (iter: %1)", [&] {
       for (unsigned int const v : rest) {
         if (m_view.edgesFrom(v).empty()) continue;
@@ -378,8 +382,8 @@ void InstantMesh::collapseEdges() {
   EdgeCollapser collapser(*this);
   auto const length = static_cast<float>(m_targetEdgeLength * workingFrame().scale);
   collapser.collapseShortEdges();
-  collapser.takeInNeighbors();
-  collapser.followTargetPaths(length * 1.75f);
+  collapser.absorbNeighbors();
+  collapser.followTargetPaths(length * USUAL_LIMIT);
   collapser.followTargetPaths(length * 4.0f);
   collapser.mergeRest();
   distributeAssociatedPoints();
@@ -402,7 +406,7 @@ void InstantMesh::collapseEdges() {
   m_resultMesh = result;
   if (result->numTriangles() == 0) return;
   result->generateNormals(180, false);
-  if (m_optimizationType != 2) markQuadDiagonals();
+  if (m_optimizationType != TRIANGLES) markQuadDiagonals();
   tell(1, "extracted mesh with %1 triangles and %2 points", result->numTriangles(),
        result->numPoints());
 }

@@ -25,8 +25,8 @@ struct Range {
     min = std::min(min, x);
     max = std::max(max, x);
   }
-  /// Returns true when the range contains no integer, unless the range is shorter than the
-  /// tolerance.
+  /// Returns true when the range is longer than the tolerance and contains no integer, except
+  /// perhaps at its lower end.
   bool isBetweenIntegers(double tolerance) const {
     return std::floor(max) - std::floor(min) < tolerance && max - min > tolerance;
   }
@@ -45,8 +45,8 @@ Range rowRange(std::array<Vec2<double>, 3> const& corners, double low, double hi
   for (int i = 0; i < 3; ++i) {
     Vec2<double> const &a = corners[i], &b = corners[(i + 1) % 3];
     double const t0 = (low - a.y) / (b.y - a.y), t1 = (high - a.y) / (b.y - a.y);
-    // An edge along the row has no intersection parameters: it lies in the strip as a whole or not
-    // at all.
+    // For an edge along the row, t0 and t1 are unusable: the division above was by zero. Such an
+    // edge lies between low and high as a whole or not at all.
     bool const isLevel = a.y == b.y;
     if (isLevel && (a.y < low || a.y > high)) continue;
     double const first = isLevel ? 0 : std::max(0.0, std::min(t0, t1));
@@ -88,7 +88,7 @@ void InstantMesh::computeSplitPointsOfTriangle(double tolerance, std::vector<Vec
   auto const isMissed = [&](auto&& get) { return rangeOf(get).isBetweenIntegers(tolerance); };
   Vec3<double> weights;
 
-  if (type != 2) {
+  if (type != TRIANGLES) {
     if (isMissed([&](int i) { return uv[i].x; }) || isMissed([&](int i) { return uv[i].y; }))
       return;
     Vec2<double> const e1 = uv[0] - uv[2], e2 = uv[1] - uv[2];

@@ -26,8 +26,8 @@ class TriangleBVH : public IndexedPrimitiveBVH<Vec3<float>> {
     }
   }
 
-  /// Updates the hierarchy after a triangle was split: `triangle` is the part that kept the id,
-  /// `added` the new part.
+  /// Updates the hierarchy after a triangle was split: `triangle` is the piece that kept the id,
+  /// `added` the new piece.
   void split(unsigned int triangle, unsigned int added) {
     unsigned int const leaf = m_leaves[triangle], first = static_cast<unsigned int>(nodes.size());
     nodes.push_back({boxOf(triangle), triangle});
@@ -52,29 +52,30 @@ class TriangleBVH : public IndexedPrimitiveBVH<Vec3<float>> {
 
 struct Nearest {
   unsigned int triangle = NO_ID;
-  Vec3<double> place;
+  Vec3<double> position;
 };
 
 /// Returns the triangle nearest to a position within the radius, and the nearest point on it.
-Nearest nearestTriangle(RawMesh const& mesh, TriangleBVH const& bvh, Vec3<float> const& place,
+Nearest nearestTriangle(RawMesh const& mesh, TriangleBVH const& bvh, Vec3<float> const& position,
                         float radius) {
   constexpr double ON_IT = 1e-12;
   Nearest best;
-  Vec3<double> const p(place);
+  Vec3<double> const p(position);
   double smallest = std::numeric_limits<double>::max();
-  bvh.visitNearest(place, radius * radius, [&](unsigned int t, unsigned int, float& squaredBound) {
-    Vec3<unsigned int> const& ids = mesh.triangle(t);
-    Vec3<double> const a(mesh.point(ids.x)), b(mesh.point(ids.y)), c(mesh.point(ids.z));
-    Vec3<double> const e1 = a - c, e2 = b - c;
-    Vec3<double> weights;
-    double const distance = sqrDistToTriangle(p, a, b, c, e1, e2, e1.cross(e2), weights);
-    if (!(distance < smallest || (distance == smallest && t < best.triangle))) return;
-    smallest = distance;
-    best = {t, a * weights.x + b * weights.y + c * weights.z};
-    // The position lies on this triangle. A negative bound ends the search, which would otherwise
-    // look at all triangles whose boxes contain the position.
-    squaredBound = distance < ON_IT ? -1 : std::min(squaredBound, static_cast<float>(distance));
-  });
+  bvh.visitNearest(
+      position, radius * radius, [&](unsigned int t, unsigned int, float& squaredBound) {
+        Vec3<unsigned int> const& ids = mesh.triangle(t);
+        Vec3<double> const a(mesh.point(ids.x)), b(mesh.point(ids.y)), c(mesh.point(ids.z));
+        Vec3<double> const e1 = a - c, e2 = b - c;
+        Vec3<double> weights;
+        double const distance = sqrDistToTriangle(p, a, b, c, e1, e2, e1.cross(e2), weights);
+        if (!(distance < smallest || (distance == smallest && t < best.triangle))) return;
+        smallest = distance;
+        best = {t, a * weights.x + b * weights.y + c * weights.z};
+        // The position lies on this triangle. A negative bound ends the search, which would
+        // otherwise look at all triangles whose boxes contain the position.
+        squaredBound = distance < ON_IT ? -1 : std::min(squaredBound, static_cast<float>(distance));
+      });
   return best;
 }
 
@@ -111,12 +112,12 @@ void InstantMesh::insertMissedSplitPoints() {
     }
 
     Vec4<unsigned int> pieces(NO_ID, NO_ID, NO_ID, NO_ID);
-    Vec3<double> to = nearest.place;
+    Vec3<double> to = nearest.position;
     bool isOnEdge = false;
     for (unsigned int c = 0; c < 3 && !isOnEdge; ++c) {
       Vec3<double> const a(mesh.point(ids[c])), b(mesh.point(ids[(c + 1) % 3]));
-      double place, weight;
-      isOnEdge = std::sqrt(sqrDistToSegment(from, a, b, place, weight)) < m_edgeSnapTolerance;
+      double parameter, weight;
+      isOnEdge = std::sqrt(sqrDistToSegment(from, a, b, parameter, weight)) < m_edgeSnapTolerance;
       if (!isOnEdge) continue;
       to = a * weight + b * (1 - weight);
       point = mesh.splitEdge(3 * nearest.triangle + c, Vec3<float>(to), 0.5f, pieces);

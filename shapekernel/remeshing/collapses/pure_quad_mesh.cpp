@@ -50,8 +50,8 @@ class QuadRefinement {
     unsigned int const a = start(e), b = start(toC), c = start(fromC), d = start(fromD);
     unsigned int const ad = m_middles[toD], db = m_middles[fromD], bc = m_middles[toC],
                        ca = m_middles[fromC], z = m_middles[e];
-    unsigned int const atE = word(e), atO = word(o), atAD = word(toD), atDB = word(fromD),
-                       atBC = word(toC), atCA = word(fromC);
+    unsigned int const atE = featuresOf(e), atO = featuresOf(o), atAD = featuresOf(toD),
+                       atDB = featuresOf(fromD), atBC = featuresOf(toC), atCA = featuresOf(fromC);
     addTriangle({a, z, ca}, {atE, 0, atCA});
     addTriangle({z, a, ad}, {atO, atAD, 0});
     addTriangle({ad, db, z}, {QUAD_DIAGONAL, 0, 0});
@@ -66,8 +66,8 @@ class QuadRefinement {
     unsigned int const z = add(m_coarse.triangleCenter(t), m_coarse.triangleNormal(t, true));
     for (unsigned int k = 0; k < 3; ++k) {
       unsigned int const next = 3 * t + k, before = edge::prev(next), p = start(next);
-      addTriangle({p, z, m_middles[before]}, {QUAD_DIAGONAL, 0, word(before)});
-      addTriangle({z, p, m_middles[next]}, {QUAD_DIAGONAL, word(next), 0});
+      addTriangle({p, z, m_middles[before]}, {QUAD_DIAGONAL, 0, featuresOf(before)});
+      addTriangle({z, p, m_middles[next]}, {QUAD_DIAGONAL, featuresOf(next), 0});
     }
   }
 
@@ -78,16 +78,16 @@ class QuadRefinement {
 
  private:
   unsigned int start(unsigned int e) const { return m_points[m_coarse.edgeStart(e)]; }
-  unsigned int word(unsigned int e) const { return m_coarse.edgeFeature(e); }
-  unsigned int add(Vec3<float> const& place, Vec3<float> const& normal) {
-    unsigned int const p = m_fine.addPoint(place);
+  unsigned int featuresOf(unsigned int e) const { return m_coarse.edgeFeature(e); }
+  unsigned int add(Vec3<float> const& position, Vec3<float> const& normal) {
+    unsigned int const p = m_fine.addPoint(position);
     m_fine.setNormal(p, normal);
     return p;
   }
-  void addTriangle(Vec3<unsigned int> const& corners, Vec3<unsigned int> const& words) {
+  void addTriangle(Vec3<unsigned int> const& corners, Vec3<unsigned int> const& features) {
     unsigned int const t = m_fine.addTriangle(corners);
     for (unsigned int c = 0; c < 3; ++c) {
-      if (words[c] != 0) m_fine.setEdgeFeature(3 * t + c, words[c]);
+      if (features[c] != 0) m_fine.setEdgeFeature(3 * t + c, features[c]);
     }
   }
 

@@ -28,9 +28,9 @@ void mergeSort(std::span<T> items, std::vector<T>& first, Before const& before) 
   mergeSort(items.subspan(half), first, before);
   first.assign(items.begin(), items.begin() + static_cast<std::ptrdiff_t>(half));
   std::size_t i = 0, j = half;
-  for (T& place : items) {
+  for (T& item : items) {
     if (i == first.size()) return;
-    place = j < items.size() && before(items[j], first[i]) ? items[j++] : first[i++];
+    item = j < items.size() && before(items[j], first[i]) ? items[j++] : first[i++];
   }
 }
 
@@ -138,8 +138,8 @@ InstantMesh::TargetPathLists InstantMesh::collectTargetPaths(float maxLength,
   std::list<TargetEdgePath> found;
   std::vector<TargetEdgePath> scratch;
   Surroundings surroundings(mesh);
-  // Each split point contributes at most m_maxPathsPerPoint paths through the same first point,
-  // because the list of that point keeps no more of them.
+  // Counts the paths from the current split point by their second point. Only the first
+  // m_maxPathsPerPoint of them are kept for each second point, because the result holds no more.
   std::vector<unsigned int> numThrough(mesh.maxPointId() + 1);
   auto const isTooMany = [&](TargetEdgePath const& path) {
     return ++numThrough[path.pointIds[1]] > m_maxPathsPerPoint;

@@ -64,12 +64,12 @@ std::vector<Vec3<double>> creaseNormals(RawMesh const& mesh,
 class FeatureLines {
  public:
   FeatureLines(RawMesh const& mesh, std::vector<unsigned int> const& kept,
-               std::vector<unsigned int> const& vertices, std::vector<Vec3<double>> const& places,
-               double largestTurn)
+               std::vector<unsigned int> const& vertices,
+               std::vector<Vec3<double>> const& positions, double largestBend)
       : m_topology(mesh.topology()),
         m_vertices(vertices),
-        m_places(places),
-        m_largestTurn(largestTurn),
+        m_positions(positions),
+        m_largestBend(largestBend),
         m_isFeature(m_topology.numEdges),
         m_isVisited(m_topology.numEdges) {
     for (unsigned int const t : kept) {
@@ -81,13 +81,13 @@ class FeatureLines {
       }
     }
     if (m_edges.empty()) return;
-    m_spokes.resize(places.size());
+    m_lineEnds.resize(positions.size());
     for (unsigned int const e : m_edges) {
-      Spokes& atStart = m_spokes[start(e)];
+      LineEnds& atStart = m_lineEnds[start(e)];
       if (atStart.numLeaving < 2) atStart.leaving[atStart.numLeaving++] = e;
       ++atStart.count;
       if (twin(e) != NO_ID) continue;
-      Spokes& atEnd = m_spokes[end(e)];
+      LineEnds& atEnd = m_lineEnds[end(e)];
       atEnd.arriving = e;
       ++atEnd.count;
       ++atEnd.numOneWay;
@@ -110,7 +110,7 @@ class FeatureLines {
   }
 
  private:
-  struct Spokes {
+  struct LineEnds {
     std::array<unsigned int, 2> leaving = {NO_ID, NO_ID};
     unsigned int numLeaving = 0;
     unsigned int arriving = NO_ID;  // half-edge of a line that arrives here and has no opposite
@@ -126,12 +126,12 @@ class FeatureLines {
   }
 
   bool isCorner(unsigned int v) const {
-    Spokes const& s = m_spokes[v];
+    LineEnds const& s = m_lineEnds[v];
     if (s.count != 2 || s.numOneWay == 1) return true;
     if (s.numOneWay == 2 && (s.numLeaving != 1 || s.arriving == NO_ID)) return true;
     unsigned int const before = s.numOneWay == 2 ? start(s.arriving) : end(s.leaving[1]);
-    return math::angleBetween(m_places[v] - m_places[before],
-                              m_places[end(s.leaving[0])] - m_places[v]) > m_largestTurn;
+    return math::angleBetween(m_positions[v] - m_positions[before],
+                              m_positions[end(s.leaving[0])] - m_positions[v]) > m_largestBend;
   }
 
   template <typename Progress>
@@ -146,7 +146,7 @@ class FeatureLines {
       if (m_numVisited % 1000 == 0) progress(m_numVisited);
       unsigned int const v = end(e);
       if (isCorner(v)) break;
-      Spokes const& s = m_spokes[v];
+      LineEnds const& s = m_lineEnds[v];
       e = s.leaving[s.leaving[0] == back ? 1 : 0];
     }
     return chain;
@@ -154,11 +154,11 @@ class FeatureLines {
 
   Topology m_topology;
   std::vector<unsigned int> const& m_vertices;
-  std::vector<Vec3<double>> const& m_places;
-  double m_largestTurn;
+  std::vector<Vec3<double>> const& m_positions;
+  double m_largestBend;
   std::vector<unsigned int> m_edges;  // in ascending order
   std::size_t m_numFirst = 0;
-  std::vector<Spokes> m_spokes;
+  std::vector<LineEnds> m_lineEnds;
   BitField m_isFeature;
   BitField m_isVisited;
   std::size_t m_numVisited = 0;
@@ -204,9 +204,9 @@ void InstantMesh::findConstraintChains() {
   m_constraintChains.clear();
   std::size_t numEdges = 0, numFirst = 0;
   if (m_inputMesh->hasEdgeFeatures()) {
-    float const largestTurn = m_creaseAngle >= 0 ? std::min(m_creaseAngle, 45.0f) : 45.0f;
+    float const largestBend = m_creaseAngle >= 0 ? std::min(m_creaseAngle, 45.0f) : 45.0f;
     FeatureLines lines(*m_inputMesh, m_keptTriangles, m_inputToLevel0, points(),
-                       radians(largestTurn));
+                       radians(largestBend));
     numEdges = lines.numEdges();
     numFirst = lines.numFirst();
     lines.forEachChain(

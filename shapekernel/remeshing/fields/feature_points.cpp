@@ -35,7 +35,7 @@ void InstantMesh::rememberFeaturePoints(RawMesh const& mesh) {
   std::ranges::sort(points);
   points.erase(std::unique(points.begin(), points.end()), points.end());
   for (unsigned int const p : points) m_featurePoints.push_back(mesh.point(p));
-  if (numEdges == 0 || m_keepFeaturePointsMode != 1 || m_targetEdgeLength > 0) return;
+  if (numEdges == 0 || m_keepFeaturePointsMode != ONLY_REMEMBERED || m_targetEdgeLength > 0) return;
   setTargetEdgeLength(sum / static_cast<double>(numEdges));
   tell(1, "setting target edge length to %1", m_targetEdgeLength);
 }
@@ -47,12 +47,13 @@ void InstantMesh::distributeAssociatedPoints() {
   for (unsigned int v = 0; v < m_associatedPoints.numOwners(); ++v) {
     m_associatedPoints.forEach(v, [&](unsigned int p) {
       if (!m_inputMesh->validPointId(p)) return;
-      Vec3<double> const place = frame.toFrame(Vec3<double>(m_inputMesh->point(p)));
+      Vec3<double> const position = frame.toFrame(Vec3<double>(m_inputMesh->point(p)));
       double smallest = std::numeric_limits<double>::max();
       unsigned int nearest = NO_ID;
       for (unsigned int const r : view.edgesFrom(v)) {
-        double const distance = sqrDistToTriangle(place, view.place(v), view.place(view.end(r)),
-                                                  view.place(view.start(edge::prev(r))));
+        double const distance =
+            sqrDistToTriangle(position, view.position(v), view.position(view.end(r)),
+                              view.position(view.start(edge::prev(r))));
         if (!(distance < smallest)) continue;
         smallest = distance;
         nearest = r / 3;

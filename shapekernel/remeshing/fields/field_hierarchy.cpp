@@ -47,8 +47,8 @@ bool isListed(Level const& level, unsigned int in, unsigned int vertex) {
   return list.size() <= SHORT && std::ranges::find(list, vertex, &Neighbor::id) != list.end();
 }
 
-/// Returns the pairs of neighbours, the best first. A pair that both vertices list is added only
-/// once, except beside vertices with very many neighbours.
+/// Returns the pairs of neighbouring vertices, the best first. Two vertices that are in each
+/// other's neighbour lists give only one pair, except beside vertices with very many neighbours.
 std::vector<Candidate> mergeCandidates(Level const& level) {
   std::vector<Candidate> candidates;
   candidates.reserve(level.neighbors.size() / 2 + 1);
@@ -216,7 +216,9 @@ void InstantMesh::doPointSegmentation(std::vector<WeightedNeighborVertex*> const
     std::swap(entry, order[random.getUInt() % static_cast<unsigned int>(n)]);
   }
 
-  // Number of vertices with each colour; last vertex that has a neighbour of this colour.
+  // Gives each vertex a colour that none of its neighbours has. The vertices of one colour make one
+  // segment. For each colour, `counts` has the number of its vertices, and `usedBy` the last vertex
+  // that was found to have a neighbour of this colour.
   std::vector<unsigned int> counts, usedBy;
   for (unsigned int const v : order) {
     for (WeightedNeighborVertex const* i = neighborStarts[v]; i != neighborStarts[v + 1]; ++i) {

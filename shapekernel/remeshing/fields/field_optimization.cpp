@@ -45,7 +45,7 @@ void sweepOrientations(Level& level) {
     for (Neighbor const* j = level.neighborStarts[i]; j != level.neighborStarts[i + 1]; ++j) {
       if (j->weight == 0) continue;
       auto const [a, b] = symmetry::matchOrientations<N>(sum, n, q[j->id], normals[j->id]);
-      // Skips neighbours whose directions are at right angles to all rotations of this one.
+      // Skips neighbours whose directions are at right angles to all rotations of the present mean.
       if (b == Vec3<double>()) continue;
       sum = normalized(ontoPlane(a * weight + b * j->weight, n));
       weight += j->weight;

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "shapekernel/foundation/vector.h"
+#include "shapekernel/remeshing/instant_mesh.h"
 
 namespace pxg::geometry::symmetry {
 
@@ -31,13 +32,13 @@ inline Vector rotate60(Vector const& d, Vector const& n) {
 inline Vector ontoPlane(Vector const& direction, Vector const& n) {
   return direction - n * n.dot(direction);
 }
-inline Vector ontoPlane(Vector const& place, Vector const& point, Vector const& n) {
-  return place - n * (place - point).dot(n);
+inline Vector ontoPlane(Vector const& position, Vector const& point, Vector const& n) {
+  return position - n * (position - point).dot(n);
 }
 
 /// Returns half of the N rotations of q around n. The other half are their opposites.
 template <int N>
-std::array<Vector, N / 2> turnsOf(Vector const& q, Vector const& n) {
+std::array<Vector, N / 2> rotationsOf(Vector const& q, Vector const& n) {
   if constexpr (N == 2) return {q};
   if constexpr (N == 4) return {q, n.cross(q)};
   if constexpr (N == 6) return {rotate60(q, -n), q, rotate60(q, n)};
@@ -47,7 +48,7 @@ std::array<Vector, N / 2> turnsOf(Vector const& q, Vector const& n) {
 /// are at right angles to each other.
 template <int N>
 Pair matchOrientations(Vector const& qa, Vector const& na, Vector const& qb, Vector const& nb) {
-  auto const a = turnsOf<N>(qa, na), b = turnsOf<N>(qb, nb);
+  auto const a = rotationsOf<N>(qa, na), b = rotationsOf<N>(qb, nb);
   double best = std::numeric_limits<double>::lowest(), cosine = 0;
   int bestA = 0, bestB = 0;
   for (int i = 0; i < N / 2; ++i) {
@@ -67,9 +68,9 @@ Pair matchOrientations(Vector const& qa, Vector const& na, Vector const& qb, Vec
 /// angles to it.
 template <int N>
 Vector matchOrientation(Vector const& q, Vector const& ref, Vector const& n) {
-  auto const turns = turnsOf<N>(q, n);
+  auto const rotations = rotationsOf<N>(q, n);
   std::array<double, N / 2> cosines;
-  for (int i = 0; i < N / 2; ++i) cosines[i] = std::abs(ref.dot(turns[i]));
+  for (int i = 0; i < N / 2; ++i) cosines[i] = std::abs(ref.dot(rotations[i]));
   int best = 0;
   if constexpr (N == 4) best = cosines[0] > cosines[1] ? 0 : 1;
   if constexpr (N == 6) {
@@ -79,7 +80,7 @@ Vector matchOrientation(Vector const& q, Vector const& ref, Vector const& n) {
       best = cosines[1] >= cosines[0] && cosines[1] >= cosines[2] ? 1 : 2;
     }
   }
-  return turns[best] * signOf(ref.dot(turns[best]));
+  return rotations[best] * signOf(ref.dot(rotations[best]));
 }
 
 /// Rounds to the nearest integer. Numbers halfway between two integers are rounded away from zero.
@@ -164,14 +165,14 @@ Pair matchPositions(Vector const& pa, Vector const& na, Lattice<N> const& a, Vec
 /// Calls f with the number N of the direction symmetry that belongs to an optimization type.
 template <typename F>
 void withOrientationSymmetry(int type, F&& f) {
-  if (type == 0) return f(std::integral_constant<int, 2>());
-  if (type == 1) return f(std::integral_constant<int, 4>());
+  if (type == InstantMesh::LINES) return f(std::integral_constant<int, 2>());
+  if (type == InstantMesh::QUADS) return f(std::integral_constant<int, 4>());
   f(std::integral_constant<int, 6>());
 }
 /// Calls f with the number N of the lattice symmetry that belongs to an optimization type.
 template <typename F>
 void withLatticeSymmetry(int type, F&& f) {
-  if (type == 2) return f(std::integral_constant<int, 6>());
+  if (type == InstantMesh::TRIANGLES) return f(std::integral_constant<int, 6>());
   f(std::integral_constant<int, 4>());
 }
 

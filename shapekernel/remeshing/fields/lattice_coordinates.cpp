@@ -15,25 +15,25 @@ namespace {
 
 /// Rotates vectors from the tangent plane of a vertex into the plane of a triangle, by the smallest
 /// angle. The normals may face opposite ways, because the lattice is the same on both sides.
-class TurnIntoFace {
+class RotationIntoFace {
  public:
-  TurnIntoFace(Vec3<double> const& normal, Vec3<double> const& face) {
+  RotationIntoFace(Vec3<double> const& normal, Vec3<double> const& face) {
     double const c = normal.dot(face);
     m_cosine = std::abs(c);
     m_axis = (c < 0 ? -normal : normal).cross(face);
     double const sqrSine = m_axis.squaredLength();
-    m_turns = m_cosine < 0.9999998807907104 && sqrSine > 0;
+    m_isRotating = m_cosine < 0.9999998807907104 && sqrSine > 0;
     m_factor = (1 - m_cosine) / sqrSine;
   }
 
   Vec3<double> operator()(Vec3<double> const& x) const {
-    return m_turns ? x * m_cosine + m_axis.cross(x) + m_axis * (m_axis.dot(x) * m_factor) : x;
+    return m_isRotating ? x * m_cosine + m_axis.cross(x) + m_axis * (m_axis.dot(x) * m_factor) : x;
   }
 
  private:
   Vec3<double> m_axis;
   double m_cosine, m_factor;
-  bool m_turns;
+  bool m_isRotating;
 };
 
 }  // namespace
@@ -48,14 +48,14 @@ void InstantMesh::computeTexCoords() {
     for (int k = 0; k < 3; ++k) p[k] = level.points[ids[k]];
     Vec3<double> const face = directionOf((p[1] - p[0]).cross(p[2] - p[0]));
     for (int k = 0; k < 3; ++k) {
-      TurnIntoFace const turn(level.normals[ids[k]], face);
-      q[k] = turn(level.fieldOrientations[ids[k]]);
-      o[k] = p[k] + turn(level.fieldPositions[ids[k]] - p[k]);
+      RotationIntoFace const rotate(level.normals[ids[k]], face);
+      q[k] = rotate(level.fieldOrientations[ids[k]]);
+      o[k] = p[k] + rotate(level.fieldPositions[ids[k]] - p[k]);
     }
     symmetry::withOrientationSymmetry(m_optimizationType, [&](auto n) {
-      // At borders and corners, lines of different directions can meet. With type 0 the directions
-      // are matched as if they had four rotations, because the square lattices of such lines still
-      // agree.
+      // At borders and corners, lines of different directions can meet. With the type LINES, the
+      // directions are matched as if they had four rotations, because the square lattices of such
+      // lines still agree.
       constexpr int N = n == 2 ? 4 : n;
       for (int k = 1; k < 3; ++k) q[k] = symmetry::matchOrientation<N>(q[k], q[0], face);
     });
@@ -79,8 +79,8 @@ void InstantMesh::projectPositionsOntoInputMesh(HierarchyLevel& level) {
     m_inputBVH->build(0);
   }
   auto const radius = static_cast<float>(m_targetEdgeLength * 0.25);
-  for (Vec3<double>& place : level.fieldPositions) {
-    Vec3<double> const p = place;
+  for (Vec3<double>& position : level.fieldPositions) {
+    Vec3<double> const p = position;
     double smallest = std::numeric_limits<double>::max();
     m_inputBVH->visitNearest(
         Vec3<float>(p), radius * radius, [&](unsigned int t, unsigned int, float& squaredBound) {
@@ -93,7 +93,7 @@ void InstantMesh::projectPositionsOntoInputMesh(HierarchyLevel& level) {
           if (!(distance < smallest)) return;
           smallest = distance;
           squaredBound = std::min(squaredBound, static_cast<float>(distance));
-          place = a * weights.x + b * weights.y + c * weights.z;
+          position = a * weights.x + b * weights.y + c * weights.z;
         });
   }
 }

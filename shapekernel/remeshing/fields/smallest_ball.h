@@ -27,11 +27,14 @@ class SmallestBall {
  private:
   using Vector = math::Vec3<double>;
 
-  /// The smallest ball with the first supports on its surface, up to this one.
+  /// A point on the surface of the ball, and the smallest ball that has this support and all
+  /// supports before it on its surface.
   struct Support {
-    Vector v;       // from the first support to this one, without the components along earlier v
+    // The vector from the first support to this one, made perpendicular to the vectors v of all
+    // supports between the two.
+    Vector v;
     double z = 0;   // twice the squared length of v
-    Vector center;  // centre of the ball
+    Vector center;  // centre of that ball
     double sqrRadius = 0;
   };
 

@@ -57,7 +57,7 @@ void InstantMeshNew::ConformingMesh::build() {
   m_localIds.assign(m_mesh.numPoints(), NO_ID);
   bool isWhole = true;
   forEachTriangle([&](std::size_t i, IsolineCrossing* crossing) {
-    if (isCovered(triangles[i])) {
+    if (hasReversedTwin(triangles[i])) {
       isWhole = false;
       m_isFailed.set(i);
     } else if (!crossing && !isDivided(triangles[i])) {
@@ -72,12 +72,12 @@ void InstantMeshNew::ConformingMesh::build() {
   m_mesh.buildNeighborInfo(true, false);
   closeCracks();
   m_mesh.createPointFeatures();
-  if (m_remesher.m_optimizationType != 2) addCreases();
+  if (m_remesher.m_optimizationType != TRIANGLES) addCreases();
 }
 
 /// Returns true when another triangle has the same corners but faces the other way. Both are left
 /// out of the isoline mesh; the triangles around them fit together without the pair.
-bool InstantMeshNew::ConformingMesh::isCovered(unsigned int t) const {
+bool InstantMeshNew::ConformingMesh::hasReversedTwin(unsigned int t) const {
   unsigned int const e = 3 * t, apex = m_input.start(e + 2);
   unsigned int const neighbor = m_input.neighbor(e);
   if (edge::isEdge(neighbor)) return m_input.start(edge::prev(neighbor)) == apex;
@@ -92,17 +92,17 @@ bool InstantMeshNew::ConformingMesh::isDivided(unsigned int t) const {
          m_isDivided[keyOf(3 * t + 2)];
 }
 
-std::vector<Vec3<float>> InstantMeshNew::ConformingMesh::placesAlong(
+std::vector<Vec3<float>> InstantMeshNew::ConformingMesh::positionsAlong(
     Vec3<float> const& start, Vec3<float> const& end, std::list<float> const& parameters,
     float tolerance) {
   std::vector<float> sorted(parameters.begin(), parameters.end());
   std::ranges::sort(sorted);
   std::vector<Vec3<float>> result;
   for (float const t : sorted) {
-    Vec3<float> const place = start * (1 - t) + end * t;
+    Vec3<float> const position = start * (1 - t) + end * t;
     Vec3<float> const& before = result.empty() ? start : result.back();
-    if (!isWithin(place, before, tolerance) && !isWithin(place, end, tolerance)) {
-      result.push_back(place);
+    if (!isWithin(position, before, tolerance) && !isWithin(position, end, tolerance)) {
+      result.push_back(position);
     }
   }
   return result;
@@ -112,10 +112,10 @@ InstantMeshNew::ConformingMesh::Vertices const& InstantMeshNew::ConformingMesh::
     unsigned int key) {
   auto const [found, isNew] = m_innerVertices.try_emplace(key);
   if (isNew) {
-    for (Vec3<float> const& place :
-         placesAlong(m_mesh.point(vertexOf(key)), m_mesh.point(vertexOf(edge::next(key))),
-                     m_parameters.at(key), m_remesher.m_pointSnapTolerance)) {
-      found->second.push_back(m_mesh.addPoint(place));
+    for (Vec3<float> const& position :
+         positionsAlong(m_mesh.point(vertexOf(key)), m_mesh.point(vertexOf(edge::next(key))),
+                        m_parameters.at(key), m_remesher.m_pointSnapTolerance)) {
+      found->second.push_back(m_mesh.addPoint(position));
     }
   }
   return found->second;
@@ -134,22 +134,24 @@ void InstantMeshNew::ConformingMesh::addVertices(std::size_t triangle, IsolineCr
   }
   if (crossing) {
     float const tolerance = m_remesher.m_pointSnapTolerance;
-    bool const isApart = std::ranges::none_of(
-        all, [&](unsigned int v) { return isWithin(m_mesh.point(v), crossing->place, tolerance); });
-    if (isApart) all.push_back(crossing->vertex = m_mesh.addPoint(crossing->place));
+    bool const isApart = std::ranges::none_of(all, [&](unsigned int v) {
+      return isWithin(m_mesh.point(v), crossing->position, tolerance);
+    });
+    if (isApart) all.push_back(crossing->vertex = m_mesh.addPoint(crossing->position));
   }
-  findEnds(triangle, all);
+  assignEndVertices(triangle, all);
 }
 
 /// Assigns vertices to those ends of a triangle's pieces that have none yet: the nearest candidate
 /// within the tolerance.
-void InstantMeshNew::ConformingMesh::findEnds(std::size_t triangle, Vertices const& candidates) {
+void InstantMeshNew::ConformingMesh::assignEndVertices(std::size_t triangle,
+                                                       Vertices const& candidates) {
   float const tolerance = m_remesher.m_pointSnapTolerance;
-  auto const find = [&](Vec3<float> const& place, unsigned int& vertex) {
+  auto const find = [&](Vec3<float> const& position, unsigned int& vertex) {
     if (vertex != NO_ID) return;
     float nearest = tolerance * tolerance;
     for (unsigned int const v : candidates) {
-      float const distance = (m_mesh.point(v) - place).squaredLength();
+      float const distance = (m_mesh.point(v) - position).squaredLength();
       if (!(distance <= nearest)) continue;
       nearest = distance;
       vertex = v;
@@ -189,8 +191,9 @@ void InstantMeshNew::ConformingMesh::divideByOutline(unsigned int t) {
                           std::size_t last) {
     for (std::size_t i = first; i < last; ++i) m_mesh.addTriangle(apex, side[i], side[i + 1]);
   };
-  // Joins the vertices of the first divided side with the opposite corner, and those of the other
-  // two sides with the vertices next to the ends of the first side.
+  // Makes three fans of triangles. The vertices inside the first divided side are joined with the
+  // opposite corner. The vertices of each other side are joined with the inner vertex of the first
+  // side that is nearest along the outline.
   Vertices const& first = sides[0];
   std::size_t const last = first.size() - 2;
   addFan(sides[2][0], first, 1, last);
@@ -321,17 +324,17 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
   };
   for (unsigned int p = 0; p < m_mesh.points()->numSlots(); ++p) {
     if (!m_mesh.validPointId(p) || !isAtCrack(p)) continue;
-    Vec3<float> const place = m_mesh.point(p);
+    Vec3<float> const position = m_mesh.point(p);
     float nearest = m_remesher.m_edgeSnapTolerance;
     unsigned int found = NO_ID;
-    for (unsigned int const e : openEdges.near(place, 2 * m_remesher.m_pointSnapTolerance)) {
+    for (unsigned int const e : openEdges.near(position, 2 * m_remesher.m_pointSnapTolerance)) {
       // Skips the edges of triangles at p itself. In a flat triangle, even the opposite edge can
       // pass through p.
       Vec3<unsigned int> const& corners = m_mesh.triangle(e / 3);
       if (!m_mesh.boundaryEdge(e) || corners.x == p || corners.y == p || corners.z == p) continue;
       float t;
       float const distance =
-          math::distancePointSegment(place, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
+          math::distancePointSegment(position, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
       if (!(distance < nearest && t > 0 && t < 1) || !isOtherSide(p, e)) continue;
       nearest = distance;
       found = e;

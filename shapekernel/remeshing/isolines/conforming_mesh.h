@@ -12,7 +12,7 @@ namespace pxg::geometry {
 /// The point inside an input triangle where two isolines cross.
 struct IsolineCrossing {
   std::size_t triangle;  // index of the triangle in m_keptTriangles
-  Vec3<float> place;
+  Vec3<float> position;
   unsigned int vertex = NO_ID;  // its vertex in the isoline mesh
 };
 
@@ -31,15 +31,16 @@ class InstantMeshNew::ConformingMesh {
 
   /// Returns the positions at the given parameters of an edge, in order from start to end. Leaves
   /// out those that are closer than the tolerance to the position before or to the end.
-  static std::vector<Vec3<float>> placesAlong(Vec3<float> const& start, Vec3<float> const& end,
-                                              std::list<float> const& parameters, float tolerance);
+  static std::vector<Vec3<float>> positionsAlong(Vec3<float> const& start, Vec3<float> const& end,
+                                                 std::list<float> const& parameters,
+                                                 float tolerance);
 
  private:
   using Vertices = std::vector<unsigned int>;
 
   void addVertices(std::size_t triangle, IsolineCrossing* crossing);
   Vertices const& divideEdge(unsigned int key);
-  void findEnds(std::size_t triangle, Vertices const& candidates);
+  void assignEndVertices(std::size_t triangle, Vertices const& candidates);
   /// Divides an input triangle so that its isoline pieces become edges. Returns false, and adds
   /// nothing, when that fails.
   bool cut(std::size_t triangle, unsigned int crossing);
@@ -51,7 +52,7 @@ class InstantMeshNew::ConformingMesh {
 
   unsigned int keyOf(unsigned int e) const { return edgeKey(m_input, e); }
   unsigned int vertexOf(unsigned int corner) const { return m_vertices[m_input.corners[corner]]; }
-  bool isCovered(unsigned int t) const;
+  bool hasReversedTwin(unsigned int t) const;
   bool isDivided(unsigned int t) const;
   /// Returns the vertices on an edge from its start to its end, including both.
   Vertices verticesAlong(unsigned int e) const;

@@ -169,8 +169,9 @@ void InstantMeshNew::collapseEdgeSets(std::vector<unsigned int> const& first, do
     touched.clear();
     collapseEdgeSet(key, touched);
     for (unsigned int const other : touched) offer(other);
-    // Removes the first entry. Usually this is the collapsed set. It can also be another set that
-    // has just become the shortest; this one is put back into the queue when it changes again.
+    // Removes the shortest set from the queue. Usually this is the set that was just collapsed. But
+    // the collapse can have made another set even shorter. That set is then skipped, and is put
+    // back into the queue only when a later collapse changes it.
     heap.remove(heap.top());
   }
 }

@@ -11,16 +11,17 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The price of a corner, in edge lengths. Each corner of an outline adds it to the length of the
-/// outline. A path pays it at each end where it needs a new corner.
+/// The length, in edge lengths, that is added to an outline for each of its corners, and to a path
+/// for each end at which it needs a new corner. So cuts that end at existing corners are preferred.
 constexpr float PRICE_OF_CORNER = 0.5f;
-/// Outlines longer than LARGE edge lengths are cut. The cut must make the longer of the two new
-/// outlines shorter by at least LEAST_SAVING edge lengths.
+/// Outlines longer than LARGE edge lengths are cut in two by a path across the face. The longer of
+/// the two new outlines must be shorter than the old outline by at least LEAST_SAVING edge lengths.
 constexpr float LARGE = 10;
 constexpr float LEAST_SAVING = 2;
-/// The largest distance, in edge lengths, of an outline from the straight lines between its
-/// corners, and of a surface from the polygon of these corners. Beyond it, a corner or a line is
-/// added.
+/// The largest allowed distance, in edge lengths, between an outline and the straight lines that
+/// join its corners, and between a surface and the polygon through these corners. Where an outline
+/// is farther away it gets another corner; where a surface is farther away, a line is marked across
+/// it.
 constexpr float HIGH = 0.5f;
 /// The search for a cut runs in rounds. Each round starts from NUM_STARTS points of the outline,
 /// and there are up to NUM_TRIES rounds until a cut is found.
@@ -30,8 +31,8 @@ constexpr std::size_t NUM_TRIES = 8;
 /// no start point is used twice.
 constexpr std::size_t STRIDE = 7919;
 /// The largest number of times that each triangle of a face is processed, on average. It limits the
-/// time for faces with thousands of holes that are much smaller than an edge length; parts of these
-/// can stay large.
+/// time for faces with thousands of holes that are much smaller than an edge length; some regions
+/// of these faces can stay large.
 constexpr std::size_t MOST_EFFORT = 40;
 
 }  // namespace
@@ -46,37 +47,38 @@ FaceDivision::FaceDivision(RawMesh const& mesh, float length, BitField& isOutlin
       m_isVisited(isOutline.size()),
       m_faces(mesh.triangles()->numSlots()),
       m_groups(mesh.triangles()->numSlots()),
-      m_places(mesh.points()->numSlots()),
+      m_positions(mesh.points()->numSlots()),
       m_records(mesh.points()->numSlots()) {}
 
 std::vector<FaceDivision::Triangles> FaceDivision::divide(Triangles face) {
-  take(face);
+  setCurrentFace(face);
   cutOpen(face, findOutlines(face));
   std::vector<Triangles> result, waiting;
   std::size_t effort = MOST_EFFORT * face.size();
   waiting.push_back(std::move(face));
   while (!waiting.empty()) {
-    Triangles part = std::move(waiting.back());
+    Triangles region = std::move(waiting.back());
     waiting.pop_back();
-    if (effort < part.size()) {
-      result.push_back(std::move(part));
+    if (effort < region.size()) {
+      result.push_back(std::move(region));
       continue;
     }
-    effort -= part.size();
-    take(part);
-    std::vector<Outline> const outlines = findOutlines(part);
-    auto const numCuts = std::ranges::count_if(
-        outlines, [&](Outline const& outline) { return cross(outline) || climb(part, outline); });
+    effort -= region.size();
+    setCurrentFace(region);
+    std::vector<Outline> const outlines = findOutlines(region);
+    auto const numCuts = std::ranges::count_if(outlines, [&](Outline const& outline) {
+      return cutAcross(outline) || cutOverTop(region, outline);
+    });
     if (numCuts > 0) {
-      for (Triangles& rest : partsOf(part)) waiting.push_back(std::move(rest));
+      for (Triangles& rest : splitAtLines(region)) waiting.push_back(std::move(rest));
     } else {
-      result.push_back(std::move(part));
+      result.push_back(std::move(region));
     }
   }
   return result;
 }
 
-void FaceDivision::take(Triangles const& face) {
+void FaceDivision::setCurrentFace(Triangles const& face) {
   ++m_face;
   for (unsigned int const t : face) m_faces[t] = m_face;
 }
@@ -106,7 +108,7 @@ std::vector<FaceDivision::Outline> FaceDivision::findOutlines(Triangles const& f
       bool const hasCorner = addCorners(outline.edges);
       for (unsigned int const e : outline.edges) {
         unsigned int const p = m_topology.start(e);
-        m_places[p] = {m_face, number, outline.length};
+        m_positions[p] = {m_face, number, outline.length};
         outline.length += m_mesh.edgeVector(e).length();
         if (m_isCorner[p]) outline.length += PRICE_OF_CORNER * m_length;
       }
@@ -114,7 +116,7 @@ std::vector<FaceDivision::Outline> FaceDivision::findOutlines(Triangles const& f
         result.push_back(std::move(outline));
       } else {
         m_smallOutlines.push_back(first);
-        for (unsigned int const e : outline.edges) m_places[m_topology.start(e)].outline = NO_ID;
+        for (unsigned int const e : outline.edges) m_positions[m_topology.start(e)].outline = NO_ID;
       }
     }
   }
@@ -141,7 +143,7 @@ bool FaceDivision::addCorners(std::vector<unsigned int>& edges) {
       most = distance;
       farthest = i;
     }
-    // If a corner was added, the part before it is examined again.
+    // If a corner was added, the edges before it are examined again.
     if (farthest == end) {
       begin = end;
     } else {
@@ -158,8 +160,8 @@ void FaceDivision::keepTip(std::vector<unsigned int> const& edges) {
   auto const isCorner = [&](unsigned int e) { return m_isCorner[m_topology.start(e)]; };
   if (std::ranges::count_if(edges, isCorner) != 2) return;
   auto const second = std::find_if(edges.begin() + 1, edges.end(), isCorner);
-  Vec3<float> const way = m_mesh.edgeStartPoint(edges.front()) - m_mesh.edgeStartPoint(*second);
-  if (way.length() <= HIGH * m_length) return;
+  Vec3<float> const chord = m_mesh.edgeStartPoint(edges.front()) - m_mesh.edgeStartPoint(*second);
+  if (chord.length() <= HIGH * m_length) return;
   auto const isTip = [&](unsigned int e) {
     auto const isLine = [&](unsigned int other) { return m_isOutline[other]; };
     return std::ranges::count_if(m_topology.edgesFrom(m_topology.start(e)), isLine) == 2;
@@ -196,8 +198,8 @@ void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) 
     ++m_numVisits;
     Record const record = m_records[p];
     if (distance > record.distance) continue;  // a shorter path has been found since
-    if (m_places[p].face == m_face && record.edge != NO_ID) {
-      if (m_places[p].outline != NO_ID && !visit(p, distance)) return;
+    if (m_positions[p].face == m_face && record.edge != NO_ID) {
+      if (m_positions[p].outline != NO_ID && !visit(p, distance)) return;
       continue;
     }
     for (unsigned int const e : m_topology.edgesFrom(p)) {
@@ -210,27 +212,27 @@ void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) 
 
 /// Appends the path from a point back to the start of the last search. Stops early at an edge that
 /// has been marked since.
-void FaceDivision::appendWay(std::vector<unsigned int>& way, unsigned int p) const {
+void FaceDivision::appendPath(std::vector<unsigned int>& path, unsigned int p) const {
   for (unsigned int e = m_records[p].edge; e != NO_ID && !m_isOutline[e];) {
-    way.push_back(m_topology.neighbor(e));
+    path.push_back(m_topology.neighbor(e));
     e = m_records[m_topology.start(e)].edge;
   }
 }
 
 /// Marks the edges of a path as a new line. It gets corners at its ends and about every edge
 /// length.
-void FaceDivision::mark(std::vector<unsigned int> const& way) {
+void FaceDivision::mark(std::vector<unsigned int> const& path) {
   float length = 0;
-  for (unsigned int const e : way) length += m_mesh.edgeVector(e).length();
+  for (unsigned int const e : path) length += m_mesh.edgeVector(e).length();
   float const step = length / std::max(1.0f, std::round(length / m_length));
   float done = 0, next = step;
-  m_isCorner.set(m_topology.start(way.front()));
-  m_isCorner.set(m_topology.end(way.back()));
-  for (unsigned int const e : way) {
+  m_isCorner.set(m_topology.start(path.front()));
+  m_isCorner.set(m_topology.end(path.back()));
+  for (unsigned int const e : path) {
     m_isOutline.set(e);
     m_isOutline.set(m_topology.neighbor(e));
     // Prevents later paths from crossing this line.
-    if (e != way.front()) m_places[m_topology.start(e)] = {m_face};
+    if (e != path.front()) m_positions[m_topology.start(e)] = {m_face};
     float const after = done + m_mesh.edgeVector(e).length();
     if (after >= next) {
       m_isCorner.set(next - done < after - next ? m_topology.start(e) : m_topology.end(e));
@@ -250,7 +252,7 @@ bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& out
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
       unsigned int const p = m_topology.start(e);
       numInnerSides += !m_isOutline[e];
-      if (m_places[p].face == m_face || m_records[p].search == m_search) continue;
+      if (m_positions[p].face == m_face || m_records[p].search == m_search) continue;
       m_records[p].search = m_search;
       ++numInnerPoints;
     }
@@ -258,11 +260,13 @@ bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& out
   return numInnerPoints + face.size() + m_smallOutlines.size() == numInnerSides / 2 + 1;
 }
 
-/// Finds edges at which shortest paths from the outlines meet. Cutting the face along all these
-/// paths makes it a disc, and no path is superfluous. The shortest paths come first.
+/// Finds out where a face must be cut open to become a disc. Returns one edge for each cut, those
+/// with the shortest cuts first. A cut consists of its edge and the shortest paths from both ends
+/// of the edge back to the outlines. There are no more cuts than needed.
 ///
-/// To select the edges, the triangles are joined across the other edges, beginning with those on
-/// the longest paths, until all triangles form one tree.
+/// To find the edges, neighbouring triangles are joined into groups across their common edges,
+/// beginning with the edges that have the longest cuts. An edge between two triangles that are in
+/// the same group already is one of the edges to cut.
 std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
                                                      std::vector<Outline> const& outlines) {
   std::vector<unsigned int> starts;
@@ -272,7 +276,8 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
   search(starts, [](unsigned int, float) { return true; });
 
   for (unsigned int const t : face) m_groups.isolate(t);
-  // Joins the triangles around each small outline, so that no path leads between them.
+  // Joins the triangles around each small outline into one group, as if the outline were filled. So
+  // no cut leads to a small outline.
   for (unsigned int const first : m_smallOutlines) {
     unsigned int e = first;
     do {
@@ -282,7 +287,7 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
     } while (e != first);
   }
   auto const isAtSmallOutline = [&](unsigned int p) {
-    return m_places[p].face == m_face && m_places[p].outline == NO_ID;
+    return m_positions[p].face == m_face && m_positions[p].outline == NO_ID;
   };
   std::vector<std::pair<float, unsigned int>> edges;
   for (unsigned int const t : face) {
@@ -312,35 +317,35 @@ void FaceDivision::cutOpen(Triangles const& face, std::vector<Outline> const& ou
   if (outlines.empty() || isDisc(face, outlines)) return;
   for (unsigned int const e : findMeetings(face, outlines)) {
     unsigned int const p = m_topology.start(e), q = m_topology.end(e);
-    std::vector<unsigned int> way, rest;
-    appendWay(rest, p);
+    std::vector<unsigned int> path, rest;
+    appendPath(rest, p);
     // The paths from both ends of the edge can lead back to the same start point and share their
     // last edges. Then the closed ring is marked first, and the shared edges after it.
     bool const isRing = m_records[p].start == m_records[q].start;
     if (!isRing) {
-      for (std::size_t i = rest.size(); i-- > 0;) way.push_back(m_topology.neighbor(rest[i]));
+      for (std::size_t i = rest.size(); i-- > 0;) path.push_back(m_topology.neighbor(rest[i]));
     }
-    way.push_back(e);
-    appendWay(way, q);
-    mark(way);
+    path.push_back(e);
+    appendPath(path, q);
+    mark(path);
     if (!isRing) continue;
     rest.clear();
-    appendWay(rest, p);
+    appendPath(rest, p);
     if (!rest.empty()) mark(rest);
   }
 }
 
 /// Divides a face by the path that shortens its outline most. Such a path roughly halves the face,
 /// so few steps are needed. Returns false when no path is good enough.
-bool FaceDivision::cross(Outline const& outline) {
+bool FaceDivision::cutAcross(Outline const& outline) {
   if (outline.length <= LARGE * m_length) return false;
   unsigned int from = NO_ID, to = NO_ID;
   float most = LEAST_SAVING * m_length;
   auto const searchFrom = [&](unsigned int start) {
     search({start}, [&](unsigned int p, float distance) {
       if (distance > outline.length / 2 - most) return false;
-      if (m_places[p].outline != m_places[start].outline) return true;
-      float const along = std::abs(m_places[p].way - m_places[start].way);
+      if (m_positions[p].outline != m_positions[start].outline) return true;
+      float const along = std::abs(m_positions[p].distance - m_positions[start].distance);
       float const saved = std::min(along, outline.length - along) - distance - priceOf(p);
       if (saved > most) {
         most = saved;
@@ -350,9 +355,10 @@ bool FaceDivision::cross(Outline const& outline) {
       return true;
     });
   };
-  // Some start points give no path at all, for example between two edges of the same triangle.
-  // Where narrow parts branch, most paths cut off little. So more rounds follow as long as they
-  // take little time.
+  // Searches in rounds, each from other start points. One round may not be enough: from some points
+  // no edge leads into the face, and where narrow parts branch, most paths cut off little. Further
+  // rounds follow until a path shortens the outline by an eighth, or until they have taken too
+  // long.
   std::size_t const count = outline.edges.size(), step = (count + NUM_STARTS - 1) / NUM_STARTS;
   std::size_t const mostVisits = m_numVisits + outline.edges.size();
   for (std::size_t first = 0; first < step; ++first) {
@@ -364,9 +370,9 @@ bool FaceDivision::cross(Outline const& outline) {
   }
   if (from == NO_ID) return false;
   search({from}, [&](unsigned int p, float) { return p != to; });
-  std::vector<unsigned int> way;
-  appendWay(way, to);
-  mark(way);
+  std::vector<unsigned int> path;
+  appendPath(path, to);
+  mark(path);
   return true;
 }
 
@@ -388,7 +394,8 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) visit(m_topology.start(e));
     }
   };
-  // A quick test for most faces: they are flat and contain no lines that could leave the polygon.
+  // Most faces are flat and have no lines inside. This quick test spares them the slower search
+  // below.
   float lowest = 0, highest = 0;
   forEachPoint([&](unsigned int p) {
     float const height = normal.dot(m_mesh.point(p) - center);
@@ -402,14 +409,15 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
     if (m_isCorner[p]) corners.push_back(m_mesh.point(p));
   }
   if (corners.size() < 3) {
-    // The ring will get more corners later, so evenly spaced points of it are used instead.
+    // A ring with fewer than three corners will get more of them later. Until then, evenly spaced
+    // points of the ring are used as its corners.
     corners.clear();
     for (std::size_t i = 0; i < ring.size(); i += ring.size() / 16 + 1) {
       corners.push_back(m_mesh.point(ring[i]));
     }
   }
-  // Prefers points on an existing line as the top: their squared distance is multiplied by this
-  // factor.
+  // The squared distances of points on lines that are already marked are multiplied by this factor,
+  // so that such a point is preferred as the top.
   constexpr float PREFERENCE = 1.5f;
   float const least = HIGH * HIGH * m_length * m_length;
   unsigned int top = NO_ID;
@@ -421,7 +429,7 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
                                                             corners[(i + 1) % corners.size()]));
     }
     if (!(sqrDistance > least)) return;
-    float const rank = m_places[p].face == m_face ? PREFERENCE * sqrDistance : sqrDistance;
+    float const rank = m_positions[p].face == m_face ? PREFERENCE * sqrDistance : sqrDistance;
     if (!(rank > most)) return;
     most = rank;
     top = p;
@@ -432,51 +440,54 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
 /// Marks a line over the top of a face that rises far above its outline or sinks far below it.
 /// Lines that lead into the face and back don't count as part of the outline here. Returns false
 /// when the face has no such top.
-bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
+bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
   auto const leadsBack = [&](unsigned int e) {
     unsigned int const n = m_topology.neighbor(e);
     return edge::isEdge(n) && m_faces[n / 3] == m_face;
   };
   float around = 0;
   std::vector<unsigned int> ring;
-  for (unsigned int const e : outline.edges) m_places[m_topology.start(e)].outline = NO_ID;
+  for (unsigned int const e : outline.edges) m_positions[m_topology.start(e)].outline = NO_ID;
   for (unsigned int const e : outline.edges) {
     if (leadsBack(e)) {
       for (unsigned int const p : {m_topology.start(e), m_topology.end(e)}) {
-        if (m_places[p].outline == NO_ID) m_places[p].way = around;
+        if (m_positions[p].outline == NO_ID) m_positions[p].distance = around;
       }
       continue;
     }
     ring.push_back(m_topology.start(e));
-    m_places[ring.back()] = {m_face, 0, around};
+    m_positions[ring.back()] = {m_face, 0, around};
     around += m_mesh.edgeVector(e).length();
   }
   unsigned int const top = findTop(face, ring, ring.size() < outline.edges.size());
   if (top == NO_ID) return false;
 
-  // The line leads up one side, unless there is already one, and down the other side.
-  auto const markWay = [&](unsigned int foot) {
-    std::vector<unsigned int> way;
-    appendWay(way, foot);
-    mark(way);
+  // Marks the new line in two halves, which lead from `top` to two points of the outline. The first
+  // half ends at the nearest outline point. If `top` lies on an existing line, that line serves as
+  // the first half.
+  auto const markPath = [&](unsigned int foot) {
+    std::vector<unsigned int> path;
+    appendPath(path, foot);
+    mark(path);
   };
-  float foot = m_places[top].way;
-  if (m_places[top].face != m_face) {
+  float foot = m_positions[top].distance;
+  if (m_positions[top].face != m_face) {
     unsigned int first = NO_ID;
     search({top}, [&](unsigned int p, float) {
       first = p;
       return false;
     });
     if (first == NO_ID) return false;
-    markWay(first);
-    foot = m_places[first].way;
+    markPath(first);
+    foot = m_positions[first].distance;
   }
-  // Prefers an end far from the first one along the outline. Behind a narrow neck, as at the foot
-  // of a pin, the first points reached can all lie close together.
+  // Chooses the end of the second half: a point far from the end of the first half, measured along
+  // the outline. The outline point second nearest to `top` would not do. Behind a narrow neck, as
+  // at the foot of a pin, it can lie close to the end of the first half.
   unsigned int last = NO_ID;
   float farthest = 0;
   search({top}, [&](unsigned int p, float) {
-    float const along = std::abs(m_places[p].way - foot), rest = around - along;
+    float const along = std::abs(m_positions[p].distance - foot), rest = around - along;
     if (std::min(along, rest) > farthest) {
       farthest = std::min(along, rest);
       last = p;
@@ -484,24 +495,24 @@ bool FaceDivision::climb(Triangles const& face, Outline const& outline) {
     return farthest <= around / 4;
   });
   if (last == NO_ID) return false;
-  markWay(last);
+  markPath(last);
   return true;
 }
 
-/// Returns the parts into which the marked lines divide a face.
-std::vector<FaceDivision::Triangles> FaceDivision::partsOf(Triangles const& face) {
+/// Returns the regions into which the marked lines divide a face.
+std::vector<FaceDivision::Triangles> FaceDivision::splitAtLines(Triangles const& face) {
   std::vector<Triangles> result;
   for (unsigned int const first : face) {
     if (m_faces[first] != m_face) continue;
-    Triangles& part = result.emplace_back(1, first);
+    Triangles& region = result.emplace_back(1, first);
     m_faces[first] = 0;
-    for (std::size_t i = 0; i < part.size(); ++i) {
-      for (unsigned int e = 3 * part[i]; e < 3 * part[i] + 3; ++e) {
+    for (std::size_t i = 0; i < region.size(); ++i) {
+      for (unsigned int e = 3 * region[i]; e < 3 * region[i] + 3; ++e) {
         if (m_isOutline[e]) continue;
         unsigned int const t = m_topology.neighbor(e) / 3;
         if (m_faces[t] != m_face) continue;
         m_faces[t] = 0;
-        part.push_back(t);
+        region.push_back(t);
       }
     }
   }

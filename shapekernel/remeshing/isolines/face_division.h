@@ -32,13 +32,13 @@ class FaceDivision {
     float length = 0;
   };
   /// The position of a point on the outlines of a face.
-  struct Place {
+  struct OutlinePosition {
     unsigned int face = 0;
     // Index of the outline; NO_ID for outlines that are too short to have corners.
     unsigned int outline = NO_ID;
-    float way = 0;
+    float distance = 0;  // distance along the outline from its start
   };
-  /// What the last search has found out about a point.
+  /// The best path that the last search has found to a point.
   struct Record {
     float distance = 0;
     unsigned int edge = NO_ID;  // last edge of the path to the point
@@ -46,7 +46,7 @@ class FaceDivision {
     unsigned int search = 0;
   };
 
-  void take(Triangles const& face);
+  void setCurrentFace(Triangles const& face);
   unsigned int nextOnOutline(unsigned int e) const;
   std::vector<Outline> findOutlines(Triangles const& face);
   bool addCorners(std::vector<unsigned int>& edges);
@@ -55,16 +55,16 @@ class FaceDivision {
   bool isDisc(Triangles const& face, std::vector<Outline> const& outlines);
   std::vector<unsigned int> findMeetings(Triangles const& face,
                                          std::vector<Outline> const& outlines);
-  bool cross(Outline const& outline);
+  bool cutAcross(Outline const& outline);
   unsigned int findTop(Triangles const& face, std::vector<unsigned int> const& ring,
                        bool hasLinesInside);
-  bool climb(Triangles const& face, Outline const& outline);
-  std::vector<Triangles> partsOf(Triangles const& face);
+  bool cutOverTop(Triangles const& face, Outline const& outline);
+  std::vector<Triangles> splitAtLines(Triangles const& face);
   float priceOf(unsigned int p) const;
   template <typename Visit>
   void search(std::vector<unsigned int> const& starts, Visit visit);
-  void appendWay(std::vector<unsigned int>& way, unsigned int p) const;
-  void mark(std::vector<unsigned int> const& way);
+  void appendPath(std::vector<unsigned int>& path, unsigned int p) const;
+  void mark(std::vector<unsigned int> const& path);
 
   RawMesh const& m_mesh;
   Topology const m_topology;
@@ -76,8 +76,8 @@ class FaceDivision {
   DisjointSets m_groups;              // used to find connected triangles
   // One edge of each outline that is too short to have corners.
   std::vector<unsigned int> m_smallOutlines;
-  std::vector<Place> m_places;    // for each point, its position on the outlines
-  std::vector<Record> m_records;  // for each point, the result of the last search
+  std::vector<OutlinePosition> m_positions;  // for each point, its position on the outlines
+  std::vector<Record> m_records;             // for each point, the result of the last search
   unsigned int m_search = 0;
   std::size_t m_numVisits = 0;  // number of points visited by all searches
   std::vector<std::pair<float, unsigned int>> m_waiting;  // the queue of a search, as a heap

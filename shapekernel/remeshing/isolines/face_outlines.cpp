@@ -95,10 +95,10 @@ void FaceOutlines::findSides(Face& face) {
 bool FaceOutlines::reduce(Face& face) {
   auto const gone = static_cast<unsigned int>(m_isOutline.size());
   for (Ring& ring : face.rings) {
-    std::erase_if(ring, [&](Side const& side) { return m_names.find(side.chain) == gone; });
+    std::erase_if(ring, [&](Side const& side) { return m_mergedChains.find(side.chain) == gone; });
     Ring rest;
     auto const leadsBack = [&](Side const& a, Side const& b) {
-      return a.from == b.to && m_names.find(a.chain) == m_names.find(b.chain);
+      return a.from == b.to && m_mergedChains.find(a.chain) == m_mergedChains.find(b.chain);
     };
     for (Side const& side : ring) {
       if (!rest.empty() && leadsBack(rest.back(), side)) {
@@ -116,9 +116,9 @@ bool FaceOutlines::reduce(Face& face) {
   std::erase_if(face.rings, [](Ring const& ring) { return ring.empty(); });
   if (face.rings.size() != 1 || face.rings[0].size() > 2) return false;
   Ring const& ring = face.rings[0];
-  unsigned int const first = m_names.find(ring.front().chain),
-                     last = m_names.find(ring.back().chain);
-  m_names.join(first, ring.size() == 1 ? gone : last);
+  unsigned int const first = m_mergedChains.find(ring.front().chain),
+                     last = m_mergedChains.find(ring.back().chain);
+  m_mergedChains.join(first, ring.size() == 1 ? gone : last);
   face.rings.clear();
   return true;
 }
@@ -137,7 +137,7 @@ bool FaceOutlines::divide(Side const& side) {
 
 bool FaceOutlines::addCorners() {
   struct Use {
-    unsigned int a, b, name;
+    unsigned int a, b, chain;
     Side const* side;
   };
   std::vector<Use> uses;
@@ -146,18 +146,18 @@ bool FaceOutlines::addCorners() {
     for (Ring const& ring : face.rings) {
       for (Side const& side : ring) {
         auto const [a, b] = std::minmax(side.from, side.to);
-        uses.push_back({a, b, m_names.find(side.chain), &side});
+        uses.push_back({a, b, m_mergedChains.find(side.chain), &side});
       }
     }
   }
   // If several chains join the same two points, the one with the fewest edges is not divided.
   std::ranges::stable_sort(uses, {}, [](Use const& use) {
-    return std::tuple(use.a, use.b, use.side->edges.size(), use.name);
+    return std::tuple(use.a, use.b, use.side->edges.size(), use.chain);
   });
   bool isChanged = false;
   for (std::size_t i = 0, first = 0; i < uses.size(); ++i) {
     if (uses[i].a != uses[first].a || uses[i].b != uses[first].b) first = i;
-    bool const isFree = uses[i].a != uses[i].b && uses[i].name == uses[first].name;
+    bool const isFree = uses[i].a != uses[i].b && uses[i].chain == uses[first].chain;
     if (!isFree) isChanged |= divide(*uses[i].side);
   }
   return isChanged;
@@ -166,12 +166,12 @@ bool FaceOutlines::addCorners() {
 /// Removes pairs of triangles that have the same three sides and face opposite directions, because
 /// they enclose no volume. Pairs whose sides belong to other faces, too, or that face the same way,
 /// are kept: without them the other faces would have open edges.
-void FaceOutlines::removeFilms() {
+void FaceOutlines::removeClosedPairs() {
   std::vector<unsigned int> numUses(m_isOutline.size() + 1);
   for (Face const& face : m_faces) {
     if (face.isHole) continue;
     for (Ring const& ring : face.rings) {
-      for (Side const& side : ring) ++numUses[m_names.find(side.chain)];
+      for (Side const& side : ring) ++numUses[m_mergedChains.find(side.chain)];
     }
   }
   // Chain and start point of each side.
@@ -181,7 +181,7 @@ void FaceOutlines::removeFilms() {
     if (face.isHole || face.rings.size() != 1 || face.rings[0].size() != 3) continue;
     Sides sides;
     std::ranges::transform(face.rings[0], sides.begin(), [&](Side const& side) {
-      return std::pair(m_names.find(side.chain), side.from);
+      return std::pair(m_mergedChains.find(side.chain), side.from);
     });
     if (!std::ranges::all_of(sides, [&](auto const& side) { return numUses[side.first] == 2; })) {
       continue;
@@ -193,9 +193,9 @@ void FaceOutlines::removeFilms() {
   for (std::size_t i = 1; i < triangles.size(); ++i) {
     auto const& [a, face] = triangles[i - 1];
     auto const& [b, other] = triangles[i];
-    bool const isFilm = a[0].first == b[0].first && a[1].first == b[1].first &&
-                        a[2].first == b[2].first && a[0].second != b[0].second;
-    if (!isFilm) continue;
+    bool const isClosedPair = a[0].first == b[0].first && a[1].first == b[1].first &&
+                              a[2].first == b[2].first && a[0].second != b[0].second;
+    if (!isClosedPair) continue;
     face->rings.clear();
     other->rings.clear();
   }
@@ -204,14 +204,14 @@ void FaceOutlines::removeFilms() {
 std::vector<FaceOutlines::Polygon> FaceOutlines::polygons() {
   addHoles();
   do {
-    m_names.reset(m_isOutline.size() + 1);
+    m_mergedChains.reset(m_isOutline.size() + 1);
     for (Face& face : m_faces) findSides(face);
     for (bool isChanged = true; isChanged;) {
       isChanged = false;
       for (Face& face : m_faces) isChanged |= reduce(face);
     }
   } while (addCorners());
-  removeFilms();
+  removeClosedPairs();
 
   std::vector<Polygon> result;
   for (Face const& face : m_faces) {

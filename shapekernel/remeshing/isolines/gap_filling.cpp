@@ -158,13 +158,14 @@ bool InstantMeshNew::isWeakCrossing(unsigned int p) const {
     getCrossPointsOfEdgeSet(ends, graph.edgeSetIndex(e));
   }
   if (ends.size() != 3) return true;
-  std::array<Vec3<float>, 3> places;
-  std::ranges::transform(ends, places.begin(), [&](unsigned int c) { return graph.point(c); });
+  std::array<Vec3<float>, 3> positions;
+  std::ranges::transform(ends, positions.begin(), [&](unsigned int c) { return graph.point(c); });
 
   float const epsilon = std::numeric_limits<float>::epsilon();
   float nearest = std::numeric_limits<float>::max(), cosine = 1;
   for (int k = 0; k < 3; ++k) {
-    Vec3<float> const &a = places[k], &b = places[(k + 1) % 3], &stem = places[(k + 2) % 3];
+    Vec3<float> const &a = positions[k], &b = positions[(k + 1) % 3],
+                      &stem = positions[(k + 2) % 3];
     float t;
     float const distance = math::distancePointSegment(graph.point(p), a, b, t);
     if (!(t > 0 && t < 1 && distance < nearest)) continue;

@@ -38,7 +38,7 @@ void InstantMeshNew::buildGraph(std::vector<IsolineSegment> const& pieces,
   addIsolineSegments(pieces, IsolineSegment::SECOND);
   removeDuplicateIsolineSegments(bvh, false);
   connectLooseIsolineSegmentsToBoundary(bvh, 0.1f, 60);
-  markMixedPoints();
+  markBorderCrossings();
 }
 
 /// Marks points where the border bends sharply, and remembered feature points on the border. Must
@@ -46,8 +46,9 @@ void InstantMeshNew::buildGraph(std::vector<IsolineSegment> const& pieces,
 void InstantMeshNew::markCorners() {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
   std::vector<Vec3<float>> features;
-  if (m_keepFeaturePointsMode == 1) {
-    for (Vec3<float> const& place : m_featurePoints) features.push_back(m_frame.toFrame(place));
+  if (m_keepFeaturePointsMode == ONLY_REMEMBERED) {
+    for (Vec3<float> const& position : m_featurePoints)
+      features.push_back(m_frame.toFrame(position));
   }
   KdTreeDSAndSearcher<Vec3<float>, std::vector<Vec3<float>>> tree(32, &features, true);
   for (auto p = graph.pointStart(); !p.stop(); ++p) {
@@ -65,7 +66,7 @@ void InstantMeshNew::markCorners() {
 }
 
 /// Marks the points where a line ends on the border as crossing points.
-void InstantMeshNew::markMixedPoints() {
+void InstantMeshNew::markBorderCrossings() {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
   for (auto p = graph.pointStart(); !p.stop(); ++p) {
     LineSegmentMesh::EdgeList const edges = graph.backRefs(p.index());
@@ -122,12 +123,12 @@ void InstantMeshNew::removeDuplicateIsolineSegments(LineSegmentMeshBVH& bvh, boo
 Vec2<unsigned int> InstantMeshNew::addPointsOfIsolineSegment(
     KdTreeDSAndSearcher<Vec3<float>, ArrayContainer::DataArray<Vec3<float>> const>& tree,
     Vec3<float>& start, Vec3<float>& end) {
-  auto const find = [&](Vec3<float>& place) {
-    int const found = tree.nearest(place, m_pointSnapTolerance);
+  auto const find = [&](Vec3<float>& position) {
+    int const found = tree.nearest(position, m_pointSnapTolerance);
     auto const p =
-        found >= 0 ? static_cast<unsigned int>(found) : m_lineSegmentMesh->addPoint(place);
+        found >= 0 ? static_cast<unsigned int>(found) : m_lineSegmentMesh->addPoint(position);
     if (found < 0) tree.insert(p);
-    place = m_lineSegmentMesh->point(p);
+    position = m_lineSegmentMesh->point(p);
     return p;
   };
   unsigned int const first = find(start);
@@ -139,8 +140,8 @@ unsigned int InstantMeshNew::makePointAt(unsigned int vertex) {
   return p != NO_ID ? p : addGraphPoint(m_isolineMesh->point(vertex), vertex);
 }
 
-unsigned int InstantMeshNew::addGraphPoint(Vec3<float> const& place, unsigned int vertex) {
-  unsigned int const p = m_lineSegmentMesh->addPoint(place);
+unsigned int InstantMeshNew::addGraphPoint(Vec3<float> const& position, unsigned int vertex) {
+  unsigned int const p = m_lineSegmentMesh->addPoint(position);
   if (p >= m_vertexOfPoint.size()) m_vertexOfPoint.resize(p + 1, NO_ID);
   if (vertex >= m_pointOfVertex.size()) m_pointOfVertex.resize(vertex + 1, NO_ID);
   m_vertexOfPoint[p] = vertex;

@@ -173,10 +173,10 @@ bool LineSegmentMesh::buildBackRefs() {
   unsigned int numEnds = 0;
   forEachEnd([&](unsigned int p, unsigned int) { ++sizes[p], ++numEnds; });
   m_backRefs->globalResizeNoCopy(numEnds, sizes);
-  std::vector<unsigned int> places(sizes.begin(), sizes.end());
-  std::exclusive_scan(places.begin(), places.end(), places.begin(), 0u);
+  std::vector<unsigned int> offsets(sizes.begin(), sizes.end());
+  std::exclusive_scan(offsets.begin(), offsets.end(), offsets.begin(), 0u);
   std::span<unsigned int> const edges = m_backRefs->elements();
-  forEachEnd([&](unsigned int p, unsigned int e) { edges[places[p]++] = e; });
+  forEachEnd([&](unsigned int p, unsigned int e) { edges[offsets[p]++] = e; });
   return true;
 }
 

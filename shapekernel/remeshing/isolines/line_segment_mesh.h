@@ -17,8 +17,9 @@ namespace pxg::geometry {
 using math::Vec2;
 using math::Vec3;
 
-/// The create functions add an array if it doesn't exist yet. All other functions need the arrays
-/// that they use to exist, and ids of existing elements.
+/// The graph, stored in arrays. The create functions add an array if it doesn't exist yet. All
+/// other functions may be called only when the arrays that they use exist, and only with ids of
+/// existing elements.
 class LineSegmentMesh : public ArrayContainer {
  public:
   static ArrayID const ID_POINTS;
@@ -69,7 +70,8 @@ class LineSegmentMesh : public ArrayContainer {
     return findEdge(p, q) != NO_ID || findEdge(q, p) != NO_ID;
   }
 
-  /// Computes the lists of edges at all points again.
+  /// Computes the lists of edges at all points again. Returns false when the array for these lists
+  /// can't be created.
   bool buildBackRefs();
   void addEdgeToBackRefs(unsigned int e);
   void removeEdgeFromBackRefs(unsigned int e);

@@ -4,7 +4,7 @@
 
 namespace pxg::geometry {
 
-void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned int target) {
+void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned int end) {
   ++m_search;
   m_queue = {};
   if (!m_mesh->validPointId(start)) return;
@@ -12,12 +12,12 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
   Topology const mesh = m_mesh->topology();
   Vec3<float> const* const points = m_mesh->points()->data();
 
-  // Uses the A* algorithm when there is a target: points are ordered by the length of their path
-  // plus the straight distance to the target, so that promising paths are continued first.
-  bool const hasTarget = m_mesh->validPointId(target);
-  Vec3<float> const goal = hasTarget ? points[target] : Vec3<float>();
+  // Uses the A* algorithm when the end of the path is given: points are ordered by the length of
+  // their path plus the straight distance to the end, so that promising paths are continued first.
+  bool const hasEnd = m_mesh->validPointId(end);
+  Vec3<float> const goal = hasEnd ? points[end] : Vec3<float>();
   auto const keyOf = [&](unsigned int p) {
-    return m_records[p].distance + (hasTarget ? (goal - points[p]).length() : 0);
+    return m_records[p].distance + (hasEnd ? (goal - points[p]).length() : 0);
   };
   auto const offer = [&](unsigned int p, float distance, unsigned int previous) {
     Record& record = m_records[p];
@@ -30,7 +30,7 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
     float const key = m_queue.top().first;
     unsigned int const p = m_queue.top().second;
     m_queue.pop();
-    if (p == target) return;
+    if (p == end) return;
     if (key > keyOf(p)) continue;  // a shorter path has been found since
     float const distance = m_records[p].distance;
     auto const walk = [&](unsigned int to) {
@@ -47,10 +47,10 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
   }
 }
 
-std::vector<unsigned int> MeshEdgePathFinder::path(unsigned int target) const {
+std::vector<unsigned int> MeshEdgePathFinder::path(unsigned int end) const {
   std::vector<unsigned int> result;
-  if (target >= m_records.size() || m_records[target].search != m_search) return result;
-  for (unsigned int p = target; p != NO_ID; p = m_records[p].previous) result.push_back(p);
+  if (end >= m_records.size() || m_records[end].search != m_search) return result;
+  for (unsigned int p = end; p != NO_ID; p = m_records[p].previous) result.push_back(p);
   std::ranges::reverse(result);
   return result;
 }

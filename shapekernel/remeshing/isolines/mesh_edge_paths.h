@@ -16,16 +16,16 @@ class MeshEdgePathFinder {
   explicit MeshEdgePathFinder(std::shared_ptr<RawMesh> mesh) : m_mesh(std::move(mesh)) {}
 
   /// Searches paths from a point. The search ends when all points nearer than maxDistance along the
-  /// edges have been found, or when it reaches the target.
-  void compute(unsigned int start, float maxDistance, unsigned int target = NO_ID);
-  /// Returns the points on the shortest path from the start of the last search to the target,
-  /// including both. Returns an empty list when the search hasn't reached the target. Of equally
-  /// long paths it returns the one found first.
-  std::vector<unsigned int> path(unsigned int target) const;
+  /// edges have been found, or when it reaches the point `end`.
+  void compute(unsigned int start, float maxDistance, unsigned int end = NO_ID);
+  /// Returns the points on the shortest path from the start of the last search to `end`,
+  /// including both. Returns an empty list when the search hasn't reached `end`. Of equally long
+  /// paths it returns the one found first.
+  std::vector<unsigned int> path(unsigned int end) const;
 
-  std::vector<unsigned int> path(unsigned int start, unsigned int target, float maxDistance) {
-    compute(start, maxDistance, target);
-    return path(target);
+  std::vector<unsigned int> path(unsigned int start, unsigned int end, float maxDistance) {
+    compute(start, maxDistance, end);
+    return path(end);
   }
 
  private:

@@ -40,9 +40,9 @@ struct Chord {
   bool isBent(double tolerance) const {
     double const from = segment->sampleSlot(0)[index].t();
     double const to = segment->sampleSlot(0)[index + 1].t();
-    for (double const share : {0.5, 0.25, 0.75}) {
+    for (double const fraction : {0.5, 0.25, 0.75}) {
       Uv uv;
-      segment->eval(uv, from + share * (to - from));
+      segment->eval(uv, from + fraction * (to - from));
       double const sqrDist = math::squaredDistancePointSegment(uv, start(), end());
       if (sqrDist > tolerance * tolerance) return true;
     }
@@ -71,8 +71,8 @@ bool overlap(BoundingBox<Uv> const& a, BoundingBox<Uv> const& b) {
 }
 
 /// Visits all pairs of chords whose boxes overlap; some pairs are visited more than once. Divides
-/// the chords into two halves by position, again and again, until few are left to compare with each
-/// other.
+/// the list of chords into two halves by position, again and again, until each list is short enough
+/// to compare all of its chords with each other.
 template <typename Visit>
 void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
   constexpr std::size_t FEW = 16;
@@ -91,7 +91,8 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
       if (chord->box.min[axis] <= cut) below.push_back(chord);
       if (chord->box.max[axis] >= cut) above.push_back(chord);
     }
-    // If most chords cross the dividing line, halving them doesn't help.
+    // Chords that cross the dividing line are in both lists. If these are most of the chords,
+    // dividing the list saves nothing, and all pairs are compared.
     if (4 * std::max(below.size(), above.size()) <= 3 * chords.size()) {
       forEachPair(below, visit);
       forEachPair(above, visit);
@@ -113,7 +114,8 @@ bool mayBend(Segment const& segment, double tolerance) {
   });
 }
 
-/// Returns the bent chords of a face that cross or touch other chords.
+/// Returns the chords of a face that cross or touch other chords. Leaves out chords that the trim
+/// segment follows within the tolerance, because halving them would change nothing.
 std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig const& config) {
   double const tolerance = face.surface()->domainEpsilon(
       face.surface()->boundingBox2D(),
@@ -141,8 +143,8 @@ std::vector<Chord> findTouchingChords(Body::Face const& face, TessellatorConfig 
   for (Chord const& chord : chords) all.push_back(&chord);
   std::vector<bool> touches;
   touches.reserve(chords.size());
-  // Chords that are as short as the tolerance count as touching, because such a chord alone can
-  // stand for a whole loop.
+  // A chord no longer than the tolerance is treated as if it touched another one. It can stand for
+  // a whole small loop, which would get no area without more samples.
   for (Chord const& chord : chords) {
     touches.push_back(isWithin(chord.start(), chord.end(), tolerance));
   }
@@ -165,15 +167,15 @@ Sample sampleAt(Segment const& segment, double t) {
   return {t, uv, point};
 }
 
-/// Returns the sample of a segment that is nearest to `place`. If it isn't between the two given
-/// samples, returns the one in the middle between them.
-Sample sampleNear(Segment const& segment, Vec3<double> const& place, Sample const& before,
+/// Returns the sample of a segment that is nearest to `position`. If that one isn't between the two
+/// given samples, returns a sample in the middle between them.
+Sample sampleNear(Segment const& segment, Vec3<double> const& position, Sample const& before,
                   Sample const& after, double accuracy) {
   double const middle = 0.5 * (before.t() + after.t());
   double t = middle;
   Uv uv;
   Vec3<double> foot;
-  segment.surface()->findParameter(t, uv, foot, place, segment, accuracy, accuracy, true);
+  segment.surface()->findParameter(t, uv, foot, position, segment, accuracy, accuracy, true);
   return before.t() < t && t < after.t() ? Sample(t, uv, foot) : sampleAt(segment, middle);
 }
 
@@ -204,20 +206,24 @@ void BodyTessellator::halveChords(SampledEdge const& edge,
   }
 }
 
-void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunner& stage) const {
-  /// A chord of an edge, given by its index on the first of the two segments.
-  struct Place {
+void BodyTessellator::refineNarrowRegions(std::vector<SampledEdge> edges,
+                                          StageRunner& stage) const {
+  /// A chord of a shared edge, given by two indices: that of the edge in `edges`, and that of the
+  /// chord on the segment edges[edge].segment. The corresponding chord of the partner is given by
+  /// the same two indices, so that both are halved together.
+  struct EdgeChord {
     std::size_t edge, chord;
-    auto operator<=>(Place const&) const = default;
+    auto operator<=>(EdgeChord const&) const = default;
   };
-  // For each segment with a touching chord, its edge.
+  // For each segment with a chord that has to be halved, the index in `edges` of the element that
+  // contains the segment.
   std::unordered_map<TrimLoopSegment const*, std::optional<std::size_t>> edgeOf;
-  auto const placeOf = [&](Chord const& chord) {
+  auto const edgeChordOf = [&](Chord const& chord) {
     std::size_t const edge = *edgeOf.at(chord.segment);
-    bool const isTurned =
+    bool const isReversed =
         chord.segment == edges[edge].partner && chord.segment->hasNeighborSameOrientation();
     std::size_t const count = chord.segment->sampleSlot(0).size();
-    return Place{edge, isTurned ? count - 2 - chord.index : chord.index};
+    return EdgeChord{edge, isReversed ? count - 2 - chord.index : chord.index};
   };
 
   std::vector<unsigned int> faces(m_body->numFaces());
@@ -241,21 +247,21 @@ void BodyTessellator::partNarrowPlaces(std::vector<SampledEdge> edges, StageRunn
     for (std::size_t i = 0; i < edges.size(); ++i) {
       if (!areFound[i]) continue;
       for (TrimLoopSegment const* const side : {edges[i].segment, edges[i].partner}) {
-        if (auto const place = edgeOf.find(side); place != edgeOf.end()) place->second = i;
+        if (auto const found = edgeOf.find(side); found != edgeOf.end()) found->second = i;
       }
     }
-    std::set<Place> places;
+    std::set<EdgeChord> touching;
     for (std::vector<Chord> const& ofFace : found) {
       for (Chord const& chord : ofFace) {
-        if (edgeOf[chord.segment]) places.insert(placeOf(chord));
+        if (edgeOf[chord.segment]) touching.insert(edgeChordOf(chord));
       }
     }
     faces.clear();
-    for (auto place = places.begin(); place != places.end();) {
-      SampledEdge const& edge = edges[place->edge];
+    for (auto next = touching.begin(); next != touching.end();) {
+      SampledEdge const& edge = edges[next->edge];
       std::vector<std::size_t> chords;
-      for (std::size_t const k = place->edge; place != places.end() && place->edge == k; ++place) {
-        chords.push_back(place->chord);
+      for (std::size_t const k = next->edge; next != touching.end() && next->edge == k; ++next) {
+        chords.push_back(next->chord);
       }
       halveChords(edge, chords);
       faces.push_back(m_body->faceIdx(edge.segment->face()));

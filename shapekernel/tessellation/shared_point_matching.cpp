@@ -21,7 +21,7 @@
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/domain_tolerance.h"
 #include "shapekernel/tessellation/global_mesh.h"
-#include "shapekernel/tessellation/place_joining.h"
+#include "shapekernel/tessellation/merged_points.h"
 
 namespace pxg::geometry {
 
@@ -38,23 +38,23 @@ Vec3<double> imageOf(Face::TrimLoopSegment const& segment,
 
 /// A table of the shared points of one face. It finds the one at exactly a given position, and the
 /// point of the face mesh there.
-class OwnPlaces {
+class OwnSharedPoints {
  public:
   struct Entry {
-    unsigned int place = NO_ID;
+    unsigned int shared = NO_ID;
     unsigned int point = NO_ID;  // point of the mesh, if found
   };
 
-  OwnPlaces(std::span<Vec3<float> const> places, std::span<unsigned int const> ofFace)
-      : m_places(places), m_entries(std::bit_ceil(2 * ofFace.size() + 1)) {
-    for (unsigned int const place : ofFace) {
-      if (math::isFinite(places[place])) m_entries[slotOf(places[place])].place = place;
+  OwnSharedPoints(std::span<Vec3<float> const> points, std::span<unsigned int const> ofFace)
+      : m_points(points), m_entries(std::bit_ceil(2 * ofFace.size() + 1)) {
+    for (unsigned int const shared : ofFace) {
+      if (math::isFinite(points[shared])) m_entries[slotOf(points[shared])].shared = shared;
     }
   }
   /// Returns the entry of the shared point at exactly this position, or null if there is none.
   Entry* find(Vec3<float> const& at) {
     Entry& entry = m_entries[slotOf(at)];
-    return entry.place == NO_ID ? nullptr : &entry;
+    return entry.shared == NO_ID ? nullptr : &entry;
   }
 
  private:
@@ -62,17 +62,17 @@ class OwnPlaces {
   std::size_t slotOf(Vec3<float> const& at) const {
     std::uint64_t hash = 0;
     for (float const c : {at.x, at.y, at.z}) {
-      // Makes -0 equal to 0.
+      // Adding 0 turns -0 into 0, so that equal positions have equal hashes.
       hash = (hash ^ std::bit_cast<std::uint32_t>(c + 0.f)) * 0x9E3779B97F4A7C15;
     }
     std::size_t slot = (hash >> 32) & (m_entries.size() - 1);
-    while (m_entries[slot].place != NO_ID && m_places[m_entries[slot].place] != at) {
+    while (m_entries[slot].shared != NO_ID && m_points[m_entries[slot].shared] != at) {
       slot = (slot + 1) & (m_entries.size() - 1);
     }
     return slot;
   }
 
-  std::span<Vec3<float> const> m_places;
+  std::span<Vec3<float> const> m_points;
   // A hash table. Its size is a power of two, and at most half of the slots are used.
   SmallArray<Entry, 128> m_entries;
 };
@@ -81,16 +81,16 @@ class OwnPlaces {
 /// meets itself: these have several surface parameters.
 class FaceBoundary {
  public:
-  FaceBoundary(RawMesh& mesh, SeamPoints const& seams, int face)
+  FaceBoundary(RawMesh& mesh, SharedPoints const& sharedPoints, int face)
       : m_mesh(mesh),
-        m_seams(seams),
+        m_sharedPoints(sharedPoints),
         m_face(face),
-        m_own(seams.places(), seams.placesOfFace(face)),
+        m_own(sharedPoints.points(), sharedPoints.pointsOfFace(face)),
         m_match(numPointSlots(), NO_ID) {}
 
   /// Finds the points inside the mesh whose triangles have different surface parameters there: they
   /// lie on a seam.
-  void findSeamPoints(unsigned int texUnit, double tolerance) {
+  void findPointsOnSeam(unsigned int texUnit, double tolerance) {
     if (!m_mesh.hasExplicitTexCoordIndices(texUnit)) return;
     m_isSeam.resize(numPointSlots());
     auto const sqrTolerance = static_cast<float>(tolerance * tolerance);
@@ -105,37 +105,41 @@ class FaceBoundary {
   }
 
   /// Moves boundary points onto shared points. Most boundary points are at a shared point of the
-  /// face already. The others go to the nearest shared point within `distance`. If there is none,
-  /// they go to the shared point of a sample that is close to them on the face's own surface.
-  void moveOntoSeams(float distance) {
+  /// face already. The others go to the nearest shared point within `distance`.
+  ///
+  /// A shared point can lie beside the surface of this face, because it is a mean of several faces.
+  /// So for boundary points that are still left, each sample is evaluated on this surface. If the
+  /// result is within `distance` of the boundary point, this point moves to the shared point of the
+  /// sample.
+  void moveOntoSharedPoints(float distance) {
     std::vector<unsigned int> others;
-    auto const match = [&](unsigned int p, unsigned int place) {
-      m_match[p] = place;
-      m_mesh.setPoint(p, m_seams.places()[place]);
+    auto const match = [&](unsigned int p, unsigned int shared) {
+      m_match[p] = shared;
+      m_mesh.setPoint(p, m_sharedPoints.points()[shared]);
     };
     m_mesh.points()->forEachUsed([&](unsigned int p) {
       if (!m_mesh.boundaryPoint(p) && !isSeam(p)) return;
-      if (OwnPlaces::Entry* const own = m_own.find(m_mesh.point(p))) {
+      if (OwnSharedPoints::Entry* const own = m_own.find(m_mesh.point(p))) {
         m_mayHaveDoubles |= own->point != NO_ID;
         own->point = p;
-        m_match[p] = own->place;
+        m_match[p] = own->shared;
         return;
       }
       m_mayHaveDoubles = true;
-      unsigned int const place = m_seams.nearest(m_mesh.point(p), distance);
-      place == NO_ID ? others.push_back(p) : match(p, place);
+      unsigned int const shared = m_sharedPoints.nearest(m_mesh.point(p), distance);
+      shared == NO_ID ? others.push_back(p) : match(p, shared);
     });
     if (others.empty()) return;
 
     NearestIndex<Vec3<float>> images(distance);
-    forEachSegment([&](Segment const* segment, std::span<unsigned int const> places) {
-      for (std::size_t i = 0; i < places.size(); ++i) {
-        images.insert(Vec3<float>(imageOf(*segment, segment->sampleSlot(0)[i])), places[i]);
+    forEachSegment([&](Segment const* segment, std::span<unsigned int const> shared) {
+      for (std::size_t i = 0; i < shared.size(); ++i) {
+        images.insert(Vec3<float>(imageOf(*segment, segment->sampleSlot(0)[i])), shared[i]);
       }
     });
     for (unsigned int const p : others) {
-      unsigned int const place = images.nearest(m_mesh.point(p));
-      if (place != NO_ID) match(p, place);
+      unsigned int const shared = images.nearest(m_mesh.point(p));
+      if (shared != NO_ID) match(p, shared);
     }
   }
 
@@ -194,9 +198,9 @@ class FaceBoundary {
     }
   }
 
-  /// Inserts shared points that are missing in the boundary. A point that lies on a boundary edge
-  /// splits the edge. Any other point is the tip of a spike that is too narrow for triangles in the
-  /// domain: it is connected by a flat triangle.
+  /// Inserts shared points that are missing in the boundary of the mesh. If the point lies on a
+  /// boundary edge, the edge is split there. Otherwise the face has a spike that is too narrow to
+  /// be triangulated in the domain. Then a flat triangle connects the point with the boundary edge.
   void insertMissingSamples(float maxDistance) {
     if (!mayMissSamples()) return;
     std::unordered_set<unsigned int> found;
@@ -220,16 +224,16 @@ class FaceBoundary {
         auto const from = edgeFrom.find(chain[i - 1]);
         if (from == edgeFrom.end() || isFound(chain[i])) continue;
         unsigned int const e = from->second, end = m_mesh.edgeEnd(e);
-        Vec3<float> const place = m_seams.places()[chain[i]];
+        Vec3<float> const position = m_sharedPoints.points()[chain[i]];
         float t;
         float const sqrDistance =
-            sqrDistToSegment(place, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
+            sqrDistToSegment(position, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
         unsigned int point = NO_ID;
         if (sqrDistance < maxDistance * maxDistance && t > 0 && t < 1) {
-          point = m_mesh.splitEdge(e, place, t);
+          point = m_mesh.splitEdge(e, position, t);
         } else {
           auto const next = std::find_if(chain.begin() + i, chain.end(), isFound);
-          if (next != chain.end() && m_match[end] == *next) point = addFlatTriangle(e, place);
+          if (next != chain.end() && m_match[end] == *next) point = addFlatTriangle(e, position);
         }
         if (point == NO_ID) continue;
         m_match.resize(numPointSlots(), NO_ID);
@@ -256,7 +260,7 @@ class FaceBoundary {
 
   template <typename Visit>
   void forEachSegment(Visit visit) const {
-    m_seams.forEachSegmentOfFace(m_face, visit);
+    m_sharedPoints.forEachSegmentOfFace(m_face, visit);
   }
 
   /// Returns the chains of shared points of the face. The chain of a closed loop continues after
@@ -296,8 +300,8 @@ class FaceBoundary {
     return chains;
   }
 
-  /// True when a segment is a seam at which the mesh itself is closed. With texture coordinates the
-  /// mesh is treated as open there.
+  /// True when a segment is a seam at which the mesh itself is closed. If the mesh has texture
+  /// coordinates, seams are treated as parts of its boundary, and the result is always false.
   bool isClosedAt(Segment const& segment) const {
     return m_isSeam.empty() && segment.neighbor() && segment.neighbor()->face() == segment.face();
   }
@@ -305,24 +309,24 @@ class FaceBoundary {
   /// Returns false when there is surely a mesh point at the position of each sample. That is so for
   /// most faces.
   bool mayMissSamples() {
-    auto const isInPlace = [&](unsigned int place) {
-      OwnPlaces::Entry const* const own = m_own.find(m_seams.places()[place]);
+    auto const isInMesh = [&](unsigned int shared) {
+      OwnSharedPoints::Entry const* const own = m_own.find(m_sharedPoints.points()[shared]);
       return own && m_mesh.validPointId(own->point) && !m_mesh.unusedPoint(own->point);
     };
     bool result = false;
-    forEachSegment([&](Segment const* segment, std::span<unsigned int const> places) {
-      result = result || !(std::ranges::all_of(places, isInPlace) || isClosedAt(*segment));
+    forEachSegment([&](Segment const* segment, std::span<unsigned int const> samples) {
+      result = result || !(std::ranges::all_of(samples, isInMesh) || isClosedAt(*segment));
     });
     return result;
   }
 
   /// Connects a boundary edge with a point beside it by a new triangle. Returns the id of the new
   /// point.
-  unsigned int addFlatTriangle(unsigned int e, Vec3<float> const& place) {
+  unsigned int addFlatTriangle(unsigned int e, Vec3<float> const& position) {
     std::vector<unsigned int> triangles;
     unsigned int point;
     m_mesh.fillSmallHole({e}, triangles, point);
-    m_mesh.setPoint(point, place);
+    m_mesh.setPoint(point, position);
     m_mesh.forEachAttribute([&](auto& attribute) {
       attribute.values()[attribute.id(3 * triangles.front() + 2)] = attribute.value(e);
     });
@@ -346,9 +350,9 @@ class FaceBoundary {
   }
 
   RawMesh& m_mesh;
-  SeamPoints const& m_seams;
+  SharedPoints const& m_sharedPoints;
   int m_face;
-  OwnPlaces m_own;
+  OwnSharedPoints m_own;
   bool m_mayHaveDoubles = false;
   std::vector<unsigned int> m_match;  // the shared point of each boundary point, or NO_ID
   std::vector<bool> m_isSeam;
@@ -360,26 +364,26 @@ class FaceBoundary {
 void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, unsigned int texUnit) {
   if (face.numTrimmingLoops() != 1) return;
   std::vector<Face::TrimLoopSegmentSample const*> samples;
-  std::vector<Vec3<float>> places;
+  std::vector<Vec3<float>> points;
   Face::TrimLoop const& loop = *face.trimmingLoop(0);
   for (int s = 0; s < loop.numSegments(); ++s) {
     for (Face::TrimLoopSegmentSample const& sample : loop.segment(s)->sampleSlot(0)) {
-      Vec3<float> const place(sample.point());
-      if (!places.empty() && places.back() == place) continue;
+      Vec3<float> const point(sample.point());
+      if (!points.empty() && points.back() == point) continue;
       samples.push_back(&sample);
-      places.push_back(place);
+      points.push_back(point);
     }
   }
-  // Finds the first three successive samples of which the last isn't back at the position of the
-  // first.
+  // Finds the first three successive samples that can form a triangle: the third one must not be at
+  // the position of the first.
   std::size_t first = 0;
-  while (first + 2 < places.size() && places[first] == places[first + 2]) ++first;
-  if (first + 2 >= places.size()) return;
+  while (first + 2 < points.size() && points[first] == points[first + 2]) ++first;
+  if (first + 2 >= points.size()) return;
   Vec3<float> twiceArea;
   float length = 0;
-  for (std::size_t i = 1; i < places.size(); ++i) {
-    twiceArea += (places[i - 1] - places[0]).cross(places[i] - places[0]);
-    length += (places[i] - places[i - 1]).length();
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    twiceArea += (points[i - 1] - points[0]).cross(points[i] - points[0]);
+    length += (points[i] - points[i - 1]).length();
   }
   if (!(twiceArea.length() <= length * maxDistance)) return;
   // A triangulation without any triangle may have left indices of normals or texture coordinates.
@@ -391,7 +395,7 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
     Vec2<double> const uv = samples[first + k]->point2D();
     Vec3<double> normal;
     face.surface()->evalNormal(normal, uv);
-    corners[k] = mesh.addPoint(places[first + k]);
+    corners[k] = mesh.addPoint(points[first + k]);
     mesh.setNormal(corners[k], Vec3<float>(normal));
     if (mesh.hasTexCoords(texUnit)) mesh.setTexCoord(corners[k], Vec2<float>(uv), texUnit);
   }
@@ -400,41 +404,41 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
 
 }  // namespace
 
-SeamPoints::SeamPoints(Body const& body, float mergeDistance, StageRunner& stage)
+SharedPoints::SharedPoints(Body const& body, float mergeDistance, StageRunner& stage)
     : m_segments(body, stage), m_firstSamples(m_segments.size() + 1) {
   stage.runSilently(m_segments.size(), [&](std::size_t s) {
     m_firstSamples[s + 1] = m_segments.all[s]->sampleSlot(0).size();
   });
   std::partial_sum(m_firstSamples.begin(), m_firstSamples.end(), m_firstSamples.begin());
-  UnsetArray<Vec3<float>> places(m_firstSamples.back());
+  UnsetArray<Vec3<float>> points(m_firstSamples.back());
   stage.runSilently(m_segments.size(), [&](std::size_t s) {
-    std::ranges::transform(m_segments.all[s]->sampleSlot(0), places.begin() + m_firstSamples[s],
+    std::ranges::transform(m_segments.all[s]->sampleSlot(0), points.begin() + m_firstSamples[s],
                            [](auto const& sample) { return Vec3<float>(sample.point()); });
   });
 
-  JoinedPlaces joined = joinNearest(places, mergeDistance, stage);
-  m_samples = std::move(joined.ids);
-  m_places.resize(joined.kept.size());
-  std::ranges::transform(joined.kept, m_places.begin(), [&](unsigned int i) { return places[i]; });
+  MergedPoints merged = mergeClosePoints(points, mergeDistance, stage);
+  m_samples = std::move(merged.ids);
+  m_points.resize(merged.kept.size());
+  std::ranges::transform(merged.kept, m_points.begin(), [&](unsigned int i) { return points[i]; });
 
   std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive> runs(
-      (m_places.size() + PLACES_IN_A_RUN - 1) / PLACES_IN_A_RUN);
-  for (unsigned int i = 0; i < m_places.size(); ++i) {
-    runs[i / PLACES_IN_A_RUN].index = i / PLACES_IN_A_RUN;
-    runs[i / PLACES_IN_A_RUN].box.extend(m_places[i]);
+      (m_points.size() + POINTS_IN_A_RUN - 1) / POINTS_IN_A_RUN);
+  for (unsigned int i = 0; i < m_points.size(); ++i) {
+    runs[i / POINTS_IN_A_RUN].index = i / POINTS_IN_A_RUN;
+    runs[i / POINTS_IN_A_RUN].box.extend(m_points[i]);
   }
   m_runs.build(runs, 0);
 }
 
-unsigned int SeamPoints::nearest(Vec3<float> const& place, float distance) const {
+unsigned int SharedPoints::nearest(Vec3<float> const& query, float distance) const {
   unsigned int nearest = NO_ID;
   float least = distance * distance;
-  m_runs.visitNearest(place, least, [&](unsigned int run, unsigned int, float& bound) {
-    unsigned int const first = run * PLACES_IN_A_RUN;
+  m_runs.visitNearest(query, least, [&](unsigned int run, unsigned int, float& bound) {
+    unsigned int const first = run * POINTS_IN_A_RUN;
     auto const end =
-        static_cast<unsigned int>(std::min<std::size_t>(first + PLACES_IN_A_RUN, m_places.size()));
+        static_cast<unsigned int>(std::min<std::size_t>(first + POINTS_IN_A_RUN, m_points.size()));
     for (unsigned int i = first; i < end; ++i) {
-      float const sqrDist = (m_places[i] - place).squaredLength();
+      float const sqrDist = (m_points[i] - query).squaredLength();
       bool const isTie = sqrDist == least && nearest != NO_ID;
       if (!(sqrDist < least) && !(isTie && i < nearest)) continue;
       nearest = i;
@@ -457,7 +461,7 @@ double BodyTessellator::maxErrorOfSharedPoints() const {
 }
 
 std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSegmentEdges(
-    SeamPoints const& seams, StageRunner& stage) const {
+    SharedPoints const& sharedPoints, StageRunner& stage) const {
   auto const mergeDistance = static_cast<float>(m_config.mergePointsEpsilon());
   std::vector<std::vector<unsigned int>> matches(m_faceMeshes.size());
   stage.runSilently(m_faceMeshes.size(), [&](std::size_t i) {
@@ -473,18 +477,19 @@ std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSeg
     if (mesh.numPoints() == 0) return;
     mesh.buildNeighborInfo(false, false);
     mesh.doUpdateNeighborInfo(true);
-    // Far from the origin, rounding errors of float coordinates are larger than the merge distance.
+    // Points match within 10 times the merge distance. Far from the origin the rounding errors of
+    // float coordinates are larger than that, so they set the distance there.
     float farthest = 0;
     mesh.points()->forEachUsed(
         [&](unsigned int p) { farthest = std::max(farthest, mesh.point(p).length()); });
     float const rounding = 2 * std::numeric_limits<float>::epsilon() * farthest;
-    float const samePlace = std::max(10 * mergeDistance, rounding);
-    FaceBoundary boundary(mesh, seams, face);
+    float const matchDistance = std::max(10 * mergeDistance, rounding);
+    FaceBoundary boundary(mesh, sharedPoints, face);
     if (m_nurbsUVs) {
-      boundary.findSeamPoints(static_cast<unsigned int>(m_textureUnitForNurbsUVs),
-                              domainTolerance(*m_body->face(face)->surface(), m_config));
+      boundary.findPointsOnSeam(static_cast<unsigned int>(m_textureUnitForNurbsUVs),
+                                domainTolerance(*m_body->face(face)->surface(), m_config));
     }
-    boundary.moveOntoSeams(samePlace);
+    boundary.moveOntoSharedPoints(matchDistance);
     boundary.mergeDoublePoints(mergeDistance);
     boundary.removeUnmatchedPoints();
     boundary.insertMissingSamples(static_cast<float>(m_config.maxDist()));

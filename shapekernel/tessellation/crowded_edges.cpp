@@ -2,11 +2,11 @@
 //
 // Two neighbouring faces see their shared edge slightly differently, each in its own domain. So
 // both can contain the same thin triangle (sliver) beside this edge. The edge behind the sliver
-// then has four triangles.
+// then has four triangles. An edge can also get four triangles where a round face touches a flat
+// one from inside.
 //
 // If both faces have the same triangle, back to back, both triangles are removed. Otherwise one of
-// the faces flips the edge, so that it connects other points. The same happens where a round face
-// touches a flat one from inside.
+// the faces flips the edge, so that it connects other points.
 
 #include <algorithm>
 #include <array>
@@ -30,7 +30,7 @@ Point areaOf(RawMesh const& mesh, unsigned int a, unsigned int b, unsigned int c
 }
 
 /// True when a triangle faces the other way than the normals at its corners.
-bool isTurnedOver(RawMesh const& mesh, unsigned int t) {
+bool facesBackward(RawMesh const& mesh, unsigned int t) {
   Vec3<unsigned int> const& corners = mesh.triangle(t);
   Vec3<unsigned int> const& n = mesh.triangleNormalIndices(t);
   Point const normal(mesh.normal(n.x) + mesh.normal(n.y) + mesh.normal(n.z));
@@ -41,12 +41,12 @@ bool isTurnedOver(RawMesh const& mesh, unsigned int t) {
 unsigned int apexOf(RawMesh const& mesh, unsigned int e) { return mesh.edgeEnd(edge::next(e)); }
 
 /// True when a triangle and one of its neighbours have the same three corners, and one of these two
-/// triangles is turned over (see isTurnedOver).
+/// triangles faces the other way than its normals.
 bool isFolded(RawMesh const& mesh, unsigned int t) {
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
     unsigned int const n = mesh.neighbor(e);
     if (!edge::isEdge(n) || apexOf(mesh, n) != apexOf(mesh, e)) continue;
-    return isTurnedOver(mesh, t) || isTurnedOver(mesh, edge::triangle(n));
+    return facesBackward(mesh, t) || facesBackward(mesh, edge::triangle(n));
   }
   return false;
 }
@@ -54,7 +54,7 @@ bool isFolded(RawMesh const& mesh, unsigned int t) {
 /// True when the edge between two triangles can be flipped, so that it connects their other two
 /// corners. These corners must not be connected yet. After the flip, the triangles must not fold
 /// over each other, or at least less than before.
-bool canTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
+bool canFlip(RawMesh const& mesh, unsigned int e, unsigned int back) {
   unsigned int const a = mesh.edgeStart(e), b = mesh.edgeEnd(e);
   unsigned int const left = apexOf(mesh, e), right = apexOf(mesh, back);
   if (left == right || mesh.findEdge(left, right) != NO_ID) return false;
@@ -69,7 +69,7 @@ bool canTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
 
 /// Returns the distance between the old and the new edge of a flip: how far the flip changes the
 /// shape.
-double gapOfTurn(RawMesh const& mesh, unsigned int e, unsigned int back) {
+double gapOfFlip(RawMesh const& mesh, unsigned int e, unsigned int back) {
   Point const start(mesh.edgeStartPoint(e)), left(mesh.point(apexOf(mesh, e)));
   Point const across = Point(mesh.point(apexOf(mesh, back))) - left;
   Point const normal = (Point(mesh.edgeEndPoint(e)) - start).cross(across);
@@ -112,13 +112,13 @@ class FaceLinks {
 
 }  // namespace
 
-void BodyTessellator::thinOutSeams(GlobalMeshLinks const& links, StageRunner& stage) const {
-  // One round is mostly enough. More are needed when repairs at neighbouring edges exclude each
-  // other.
+void BodyTessellator::repairCrowdedEdges(GlobalMeshLinks const& links, StageRunner& stage) const {
+  // One round is mostly enough. Each round changes a triangle only once, so neighbouring edges can
+  // need several rounds.
   constexpr int MOST_ROUNDS = 16;
   for (int round = 0; round < MOST_ROUNDS; ++round) {
     std::vector<unsigned int> const edges = findCrowdedEdges(*m_globalMesh);
-    if (edges.empty() || !(removeFolds(edges, links) || turnEdges(edges, links))) return;
+    if (edges.empty() || !(removeFolds(edges, links) || flipEdges(edges, links))) return;
     m_globalMesh->buildNeighborInfo(stage.pool());
   }
 }
@@ -144,7 +144,7 @@ bool BodyTessellator::removeFolds(std::vector<unsigned int> const& crowded,
   return !folded.empty();
 }
 
-bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
+bool BodyTessellator::flipEdges(std::vector<unsigned int> const& crowded,
                                 GlobalMeshLinks const& links) const {
   RawMesh& mesh = *m_globalMesh;
   std::map<std::pair<unsigned int, unsigned int>, std::vector<unsigned int>> edgesByEnds;
@@ -154,9 +154,9 @@ bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
   auto const faceOf = [&](unsigned int e) { return mesh.getTriangleFaceIdx(edge::triangle(e)); };
   std::set<unsigned int> changed;
   // Flips an edge inside a face, in the face mesh and in the global mesh.
-  auto const turn = [&](unsigned int e, unsigned int back) {
+  auto const flip = [&](unsigned int e, unsigned int back) {
     std::array const pair = {edge::triangle(e), edge::triangle(back)};
-    if (changed.contains(pair[0]) || changed.contains(pair[1]) || !canTurn(mesh, e, back)) {
+    if (changed.contains(pair[0]) || changed.contains(pair[1]) || !canFlip(mesh, e, back)) {
       return false;
     }
     unsigned int const f = faceOf(e);
@@ -199,17 +199,17 @@ bool BodyTessellator::turnEdges(std::vector<unsigned int> const& crowded,
     for (std::size_t i = 0; i < 3; ++i) {
       if (faceOf(edges[i]) != faceOf(edges[i + 1])) continue;
       std::array const apexes = {apexOf(mesh, edges[i]), apexOf(mesh, edges[i + 1])};
-      // Two walls that lie on each other without a link keep the triangles that they have in
-      // common.
+      // If two faces have the same triangle but aren't linked, they are separate walls that lie on
+      // each other. Their common triangles are kept.
       bool const isCommon = std::ranges::any_of(edges, [&](unsigned int e) {
         return faceOf(e) != faceOf(edges[i]) && std::ranges::count(apexes, apexOf(mesh, e)) > 0 &&
                !faceLinks.areLinked(faceOf(edges[i]), faceOf(e));
       });
-      if (!isCommon) inside.push_back({gapOfTurn(mesh, edges[i], edges[i + 1]), i});
+      if (!isCommon) inside.push_back({gapOfFlip(mesh, edges[i], edges[i + 1]), i});
     }
     std::ranges::sort(inside);
     for (auto const& [gap, i] : inside) {
-      if (turn(edges[i], edges[i + 1])) break;
+      if (flip(edges[i], edges[i + 1])) break;
     }
   }
   return !changed.empty();

@@ -2,7 +2,7 @@
 //
 // The mesh is divided into components of triangles that share edges. Each closed component is
 // tested on its own. So the result isn't disturbed by an open surface nearby, by a solid that is
-// turned inside out, or by one that touches the wall of a cavity. Open components may enclose a
+// reversed inside out, or by one that touches the wall of a cavity. Open components may enclose a
 // space together, so all of them count as a single component.
 //
 // Solids may intersect each other. A position in any of them is inside, unless it is in a cavity.
@@ -19,40 +19,40 @@
 namespace pxg::geometry {
 
 /// Divides a mesh into components and tests positions against them.
-class SHAPEKERNEL_EXPORT SolidParts {
+class SHAPEKERNEL_EXPORT SolidComponents {
  public:
   /// The mesh must have its neighbourhood information, and must not change as long as this object
   /// is used.
-  explicit SolidParts(RawMesh const& mesh);
+  explicit SolidComponents(RawMesh const& mesh);
 
   // The functions below can be called by several threads at the same time.
 
   /// Returns the component that contains the triangle.
-  unsigned int partOf(unsigned int triangle) const { return m_partOfTriangle[triangle]; }
-  /// Takes a position and the component nearest to it. Returns true when all positions that no
-  /// surface separates from this one are inside the same solids, so that only one of them needs to
-  /// be tested. Returns false near an opening, because there a path without a surface in between
-  /// leads into a solid.
-  bool isAmongTight(Vec3<float> const& place, unsigned int part) const {
-    return m_isTight[part] && !m_boxOfOpen.contains(place);
+  unsigned int componentOf(unsigned int triangle) const { return m_componentOfTriangle[triangle]; }
+  /// Takes a position and the component nearest to it. Returns true when isInAny() has the same
+  /// result for this position and for all others that no surface separates from it, so that testing
+  /// one of them is enough. Returns false near an opening, because a path through the opening leads
+  /// into a solid without crossing a surface.
+  bool canShareTest(Vec3<float> const& position, unsigned int component) const {
+    return m_isClosedOutward[component] && !m_boxOfOpen.contains(position);
   }
   /// Returns true when the component encloses a space.
-  bool isSolid(unsigned int part) const { return m_numbersInside[part] != 0; }
+  bool isSolid(unsigned int component) const { return m_windingInside[component] != 0; }
   /// Returns true when the position is inside of a solid and not in a cavity of it.
-  bool isInAny(Vec3<float> const& place) const;
+  bool isInAny(Vec3<float> const& position) const;
   /// Returns true when isInAny() does, or when the position is behind the surface of the given
-  /// component, which may be turned inside out. Returns nothing when neither is true and the
-  /// component encloses no space.
-  std::optional<bool> isInside(Vec3<float> const& place, unsigned int part) const;
+  /// component. When the triangles of that component face inwards, the space around it counts as
+  /// behind. Returns nothing when isInAny() is false and the component encloses no space.
+  std::optional<bool> isInside(Vec3<float> const& position, unsigned int component) const;
 
  private:
-  std::vector<unsigned int> m_partOfTriangle;
-  std::vector<WindingNumber> m_parts;
+  std::vector<unsigned int> m_componentOfTriangle;
+  std::vector<WindingNumber> m_components;
   /// winding number inside of each component: 1, -1 when its front faces inwards, 0 when it
   /// encloses no space
-  std::vector<signed char> m_numbersInside;
+  std::vector<signed char> m_windingInside;
   /// true for components that are completely closed and face outwards
-  std::vector<bool> m_isTight;
+  std::vector<bool> m_isClosedOutward;
   /// box around the components that enclose a space but have openings
   BoundingBox<Vec3<float>> m_boxOfOpen;
   IndexedPrimitiveBVH<Vec3<float>> m_boxesOfSolids;

@@ -1,4 +1,4 @@
-#include "shapekernel/sdf/solid_parts.h"
+#include "shapekernel/sdf/solid_components.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -95,14 +95,14 @@ class Surfaces {
   /// group. Groups are small, so this is faster than sorting the whole list.
   void sortEdges(std::size_t numPoints) {
     if (m_edges.empty()) return;
-    std::vector<std::size_t> places(numPoints + 1);
-    for (Edge const& edge : m_edges) ++places[(edge.ends >> 32) + 1];
-    std::partial_sum(places.begin(), places.end(), places.begin());
+    std::vector<std::size_t> nextIndex(numPoints + 1);
+    for (Edge const& edge : m_edges) ++nextIndex[(edge.ends >> 32) + 1];
+    std::partial_sum(nextIndex.begin(), nextIndex.end(), nextIndex.begin());
     std::vector<Edge> sorted(m_edges.size());
-    for (Edge const& edge : m_edges) sorted[places[edge.ends >> 32]++] = edge;
+    for (Edge const& edge : m_edges) sorted[nextIndex[edge.ends >> 32]++] = edge;
     m_edges = std::move(sorted);
     std::size_t first = 0;
-    for (std::size_t const last : places) {  // the index at which the edges of each point end
+    for (std::size_t const last : nextIndex) {  // the index at which the edges of each point end
       std::sort(m_edges.begin() + static_cast<std::ptrdiff_t>(first),
                 m_edges.begin() + static_cast<std::ptrdiff_t>(last),
                 [](Edge const& a, Edge const& b) { return a.ends < b.ends; });
@@ -141,18 +141,19 @@ class Surfaces {
 
 }  // namespace
 
-SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()->slots().size()) {
+SolidComponents::SolidComponents(RawMesh const& mesh)
+    : m_componentOfTriangle(mesh.triangles()->slots().size()) {
   auto const corners = mesh.triangles()->slots();
   Surfaces surfaces(mesh);
-  std::vector<unsigned int> partOfSurface(corners.size(), NO_ID);
-  std::vector<std::vector<unsigned int>> trianglesOfParts;
+  std::vector<unsigned int> componentOfSurface(corners.size(), NO_ID);
+  std::vector<std::vector<unsigned int>> trianglesOfComponents;
   mesh.triangles()->forEachUsed([&](unsigned int t) {
-    unsigned int& part = partOfSurface[surfaces.numberOf(t)];
-    if (part == NO_ID) {
-      part = static_cast<unsigned int>(trianglesOfParts.size());
-      trianglesOfParts.emplace_back();
+    unsigned int& component = componentOfSurface[surfaces.numberOf(t)];
+    if (component == NO_ID) {
+      component = static_cast<unsigned int>(trianglesOfComponents.size());
+      trianglesOfComponents.emplace_back();
     }
-    trianglesOfParts[part].push_back(t);
+    trianglesOfComponents[component].push_back(t);
   });
 
   std::vector<unsigned int> open;
@@ -160,12 +161,12 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
   std::vector<std::array<Vec3<float>, 3>> shape;
   // A mesh can have very many small components, so the total number of boxes is limited.
   auto const maxBoxes = static_cast<unsigned int>(std::clamp<std::size_t>(
-      1'000'000 / std::max<std::size_t>(trianglesOfParts.size(), 1), 1, 32));
+      1'000'000 / std::max<std::size_t>(trianglesOfComponents.size(), 1), 1, 32));
   auto const add = [&](std::vector<unsigned int> const& triangles, WindingNumber&& number) {
-    auto const part = static_cast<unsigned int>(m_parts.size());
+    auto const component = static_cast<unsigned int>(m_components.size());
     shape.clear();
     for (unsigned int const t : triangles) {
-      m_partOfTriangle[t] = part;
+      m_componentOfTriangle[t] = component;
       shape.push_back(
           {mesh.point(corners[t].x), mesh.point(corners[t].y), mesh.point(corners[t].z)});
     }
@@ -173,19 +174,19 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
     // then face inwards and others outwards, which the winding number can't describe.
     bool const isClosed = surfaces.isClosed(triangles[0]);
     int const numberInside = isClosed && !number.isClosed() ? 1 : number.numberInside();
-    m_numbersInside.push_back(static_cast<signed char>(numberInside));
-    m_isTight.push_back(isClosed && numberInside > 0);
+    m_windingInside.push_back(static_cast<signed char>(numberInside));
+    m_isClosedOutward.push_back(isClosed && numberInside > 0);
     if (numberInside != 0) {
-      addBoxes(boxes, part, shape, isClosed || number.isClosed() ? maxBoxes : 1);
+      addBoxes(boxes, component, shape, isClosed || number.isClosed() ? maxBoxes : 1);
       if (!isClosed) {
         for (auto const& triangle : shape) {
           for (Vec3<float> const& corner : triangle) m_boxOfOpen.extend(corner);
         }
       }
     }
-    m_parts.push_back(std::move(number));
+    m_components.push_back(std::move(number));
   };
-  for (auto const& triangles : trianglesOfParts) {
+  for (auto const& triangles : trianglesOfComponents) {
     WindingNumber number(mesh, triangles);
     if (number.isClosed() || surfaces.isClosed(triangles[0])) {
       add(triangles, std::move(number));
@@ -197,22 +198,25 @@ SolidParts::SolidParts(RawMesh const& mesh) : m_partOfTriangle(mesh.triangles()-
   if (!boxes.empty()) m_boxesOfSolids.build(boxes, /*method: by surface*/ 2);
 }
 
-bool SolidParts::isInAny(Vec3<float> const& place) const {
+bool SolidComponents::isInAny(Vec3<float> const& position) const {
   SmallArray<unsigned int, 32> around;
-  m_boxesOfSolids.visitNearest(
-      place, 0, [&](unsigned int part, unsigned int, float&) { around.push_back(part); });
+  m_boxesOfSolids.visitNearest(position, 0, [&](unsigned int component, unsigned int, float&) {
+    around.push_back(component);
+  });
   // A position on the border between two boxes of a component finds the component twice.
   std::sort(around.begin(), around.end());
   unsigned int const* const end = std::unique(around.begin(), around.end());
   float sum = 0;
-  for (unsigned int const* part = around.begin(); part != end; ++part) sum += m_parts[*part](place);
+  for (unsigned int const* component = around.begin(); component != end; ++component)
+    sum += m_components[*component](position);
   return sum > 0.5f;
 }
 
-std::optional<bool> SolidParts::isInside(Vec3<float> const& place, unsigned int part) const {
-  if (isInAny(place)) return true;
-  if (!isSolid(part)) return {};
-  return m_parts[part](place) > 0.5f * static_cast<float>(m_numbersInside[part]);
+std::optional<bool> SolidComponents::isInside(Vec3<float> const& position,
+                                              unsigned int component) const {
+  if (isInAny(position)) return true;
+  if (!isSolid(component)) return {};
+  return m_components[component](position) > 0.5f * static_cast<float>(m_windingInside[component]);
 }
 
 }  // namespace pxg::geometry

@@ -11,7 +11,7 @@ class StageRunner;
 
 /// The result of merging close points: some points are kept, each other one is replaced by one of
 /// these.
-struct JoinedPlaces {
+struct MergedPoints {
   UnsetArray<unsigned int> kept;  // indices of the kept points, ascending
   // For each point, the index in `kept` of the point that replaces it.
   UnsetArray<unsigned int> ids;
@@ -19,7 +19,7 @@ struct JoinedPlaces {
 
 /// Merges close points. Each point, in order, is replaced by the nearest kept point before it that
 /// is closer than `distance`. If there is none, the point is kept itself.
-JoinedPlaces joinNearest(std::span<math::Vec3<float> const> places, float distance,
-                         StageRunner& stage);
+MergedPoints mergeClosePoints(std::span<math::Vec3<float> const> points, float distance,
+                              StageRunner& stage);
 
 }  // namespace pxg::geometry
