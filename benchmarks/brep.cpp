@@ -65,7 +65,8 @@ void linkSurfaces(benchmark::State& state) {
       [](Body& body) { body.determineSurfaceNeighbors(0.1, {}); });
 }
 
-/// Adds a reversed copy of every patch, like the walls between solids that touch.
+/// Times finding duplicates in a body that contains each patch twice, the second time reversed.
+/// Walls between solids that touch look like this.
 void findDuplicates(benchmark::State& state) {
   measureGrowth(
       state,
@@ -125,7 +126,7 @@ void cutAndRestoreHalf(benchmark::State& state) {
 
 void separateSets(benchmark::State& state) {
   measureGrowth(state, prepareCopies, [](Body& body) {
-    for (Body* const part : body.separateFaceSets(true)) delete part;
+    for (Body* const component : body.separateFaceSets(true)) delete component;
   });
 }
 
@@ -178,18 +179,19 @@ void normalizeBody(benchmark::State& state) {
   });
 }
 
-/// Rotates every second row of patches by half a patch, so that each patch must be cut in two.
+/// Times cutting patches in two. Every second row of patches is rotated by half a patch, so that
+/// corners of neighbouring patches don't meet.
 void subdividePatches(benchmark::State& state) {
   Body shifted;
   auto const prepare = [&](Body& body) {
     if (shifted.numFaces() == 0) {
-      double const turn = std::numbers::pi * PATCHES_AROUND_TUBE / double(body.numFaces());
+      double const angle = std::numbers::pi * PATCHES_AROUND_TUBE / double(body.numFaces());
       for (int f = 0; f < body.numFaces(); ++f) {
         if (f * PATCHES_AROUND_TUBE / body.numFaces() % 2 == 0) continue;
         SmartPtr<NURBSSurface::EvalTransform> const t = NURBSSurface::createEvalTransform();
-        t->matrix()(0, 0) = t->matrix()(1, 1) = std::cos(turn);
-        t->matrix()(1, 0) = std::sin(turn);
-        t->matrix()(0, 1) = -std::sin(turn);
+        t->matrix()(0, 0) = t->matrix()(1, 1) = std::cos(angle);
+        t->matrix()(1, 0) = std::sin(angle);
+        t->matrix()(0, 1) = -std::sin(angle);
         body.face(f)->surface()->setEvalTransform(t);
       }
       shifted = body;

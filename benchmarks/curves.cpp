@@ -103,16 +103,16 @@ void closestPointOf30Poles(benchmark::State& state) {
   curve.enableEvaluation(Curve::EVAL_BEZIER | Curve::EVAL_NUM_SAMPLES_ESTIMATION);
   std::vector<double> const parameters = randomNumbers(curve.domainRange());
   std::vector<double> const offsets = randomNumbers({-0.2, 0.2});
-  std::vector<Point> targets(4096);
+  std::vector<Point> queryPoints(4096);
   for (int i = 0; i < 4096; ++i) {
-    curve.eval(targets[i], parameters[i]);
-    for (int c = 0; c < Point::DIMENSION; ++c) targets[i][c] += offsets[(i + 7 * c) % 4096];
+    curve.eval(queryPoints[i], parameters[i]);
+    for (int c = 0; c < Point::DIMENSION; ++c) queryPoints[i][c] += offsets[(i + 7 * c) % 4096];
   }
   std::size_t i = 0;
   for (auto _ : state) {
     double t;
     Point point;
-    curve.findParameter(t, point, targets[i++ % 4096], 0, 0.1, false);
+    curve.findParameter(t, point, queryPoints[i++ % 4096], 0, 0.1, false);
     benchmark::DoNotOptimize(t);
   }
 }

@@ -43,7 +43,7 @@ unsigned int randomEdge(RawMesh const& mesh, std::minstd_rand& random) {
 }
 
 /// Reads the triangles around both ends of random edges.
-void look(RawMesh const& mesh) {
+void readAround(RawMesh const& mesh) {
   std::minstd_rand random(1);
   Topology const topology = mesh.topology();
   unsigned int sum = 0;
@@ -78,7 +78,7 @@ void aMillionEdits(benchmark::State& state) {
   RawMesh mesh = original;
   std::minstd_rand random(1);
   compare(
-      state, "looks", [&] { look(original); },
+      state, "looks", [&] { readAround(original); },
       [&] {
         for (unsigned int i = 0; i < NUM_EDITS; ++i) edit(mesh, random, i % 3);
       });

@@ -20,7 +20,7 @@ namespace {
 constexpr unsigned int SIZE = 1000;  // number of rings of the torus, and of points in each ring
 
 std::vector<std::array<Vec3<float>, 3>> torus(bool isShuffled) {
-  auto const place = [](unsigned int ring, unsigned int side) {
+  auto const position = [](unsigned int ring, unsigned int side) {
     double const u = 2 * std::numbers::pi * (ring % SIZE) / SIZE;
     double const v = 2 * std::numbers::pi * (side % SIZE) / SIZE;
     double const radius = 3 + std::cos(v);
@@ -29,8 +29,8 @@ std::vector<std::array<Vec3<float>, 3>> torus(bool isShuffled) {
   std::vector<std::array<Vec3<float>, 3>> triangles;
   for (unsigned int r = 0; r < SIZE; ++r) {
     for (unsigned int s = 0; s < SIZE; ++s) {
-      triangles.push_back({place(r, s), place(r + 1, s), place(r + 1, s + 1)});
-      triangles.push_back({place(r, s), place(r + 1, s + 1), place(r, s + 1)});
+      triangles.push_back({position(r, s), position(r + 1, s), position(r + 1, s + 1)});
+      triangles.push_back({position(r, s), position(r + 1, s + 1), position(r, s + 1)});
     }
   }
   if (isShuffled) std::ranges::shuffle(triangles, std::mt19937(1));

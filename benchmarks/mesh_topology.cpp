@@ -59,10 +59,10 @@ std::vector<unsigned int> sortEdges(std::vector<Triangle> const& triangles,
   std::vector<unsigned int> edges(3 * triangles.size()), sorted(edges.size());
   std::iota(edges.begin(), edges.end(), 0u);
   auto const sortBy = [&](auto key) {
-    std::vector<unsigned int> places(numPoints + 1);
-    for (unsigned int const e : edges) ++places[key(e) + 1];
-    std::partial_sum(places.begin(), places.end(), places.begin());
-    for (unsigned int const e : edges) sorted[places[key(e)]++] = e;
+    std::vector<unsigned int> nextIndex(numPoints + 1);
+    for (unsigned int const e : edges) ++nextIndex[key(e) + 1];
+    std::partial_sum(nextIndex.begin(), nextIndex.end(), nextIndex.begin());
+    for (unsigned int const e : edges) sorted[nextIndex[key(e)]++] = e;
     edges.swap(sorted);
   };
   sortBy([&](unsigned int e) { return pointsOf(e).second; });

@@ -97,18 +97,18 @@ void closestPoint(benchmark::State& state) {
   constexpr double MOST = std::numeric_limits<double>::max();
   double const tolerance = 1.0 / double(state.range(0));
   std::mt19937 random(2);
-  std::vector<Vec> targets;
+  std::vector<Vec> queryPoints;
   for (Vec2<double> const& uv : randomParameters(surface)) {
-    Vec& target = targets.emplace_back();
-    surface.eval(target, uv);
-    for (int c : {0, 1, 2}) target[c] += double(random()) / double(random.max()) - 0.5;
+    Vec& queryPoint = queryPoints.emplace_back();
+    surface.eval(queryPoint, uv);
+    for (int c : {0, 1, 2}) queryPoint[c] += double(random()) / double(random.max()) - 0.5;
   }
   std::size_t i = 0;
   for (auto _ : state) {
     Vec2<double> uv;
     Vec p;
-    surface.findParameter(uv, p, targets[i++ % SAMPLES], 1e-6, tolerance, false, -MOST, MOST, -MOST,
-                          MOST, false);
+    surface.findParameter(uv, p, queryPoints[i++ % SAMPLES], 1e-6, tolerance, false, -MOST, MOST,
+                          -MOST, MOST, false);
     benchmark::DoNotOptimize(p);
   }
 }

@@ -177,9 +177,9 @@ class ArrayContainer::Reader {
     return m_in.good();
   }
 
-  /// Restores the relations of each array. Only arrays that an index group lists index into others.
-  /// The id of a group that no longer exists is dropped: files contain such ids for arrays that had
-  /// left a connection before they were stored.
+  /// Restores the relations of each array. An array indexes into another one only if an index group
+  /// lists it. The id of an index group that doesn't exist is replaced by NO_ID: files contain such
+  /// ids for arrays that had left a connection before they were stored.
   void relateArrays() {
     Table const& groups = m_container.m_indexGroups;
     for (auto& [id, stored] : m_read) {
@@ -191,8 +191,8 @@ class ArrayContainer::Reader {
     }
     groups.forEachUsed([&](unsigned int group) {
       for (RawDataArrayBase* const array : groups[group]) {
-        auto const target = m_read.find(array->m_indexedArrayId);
-        if (target != m_read.end()) array->m_indexedArray = target->second.array;
+        auto const referenced = m_read.find(array->m_indexedArrayId);
+        if (referenced != m_read.end()) array->m_indexedArray = referenced->second.array;
       }
     });
   }

@@ -159,8 +159,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   unsigned int connect(RawDataArrayBase& a, RawDataArrayBase& b);
   void disconnect(RawDataArrayBase& array);
 
-  /// Returns all arrays that are connected to a connected array, including this array itself. The
-  /// span is valid until another array is connected.
+  /// Returns all arrays of the connection to which the array belongs, including the array itself.
+  /// The array must be connected. The span is valid until another array is connected.
   std::span<RawDataArrayBase* const> arraysConnectedWith(RawDataArrayBase const& array) const {
     return m_connections[array.connectionId()];
   }
@@ -175,14 +175,14 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   void removeFromConnected(unsigned int connection, unsigned int id);
   void reserveConnected(unsigned int connection, unsigned int n);
   void clearConnected(unsigned int connection);
-  /// Compacts all arrays of a connection. Also updates every array that indexes into one of them,
-  /// whatever its index group.
+  /// Compacts all arrays of a connection. Also updates the ids in every array that indexes into one
+  /// of them. The parameter `group` has no effect.
   void compactConnected(unsigned int connection, unsigned int group) const;
 
-  /// Adds `indexing` to the index group of `target`, which is created if there is none. Returns its
-  /// id.
-  unsigned int addToIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target);
-  void removeFromIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target);
+  /// Adds `indexing` to the index group of `referenced`, which lists the arrays that index into it.
+  /// Creates the group if there is none. Returns the id of the group.
+  unsigned int addToIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& referenced);
+  void removeFromIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& referenced);
 
  private:
   using Table = MultiArray<RawDataArrayBase*>;
@@ -199,8 +199,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
     Iterator end() const { return m_arrays.end(); }
     /// Returns null when there is no array with this identifier.
     Raw* find(ArrayID const& id) const {
-      auto const place = placeOf(id);
-      return place != end() && (*place)->id() == id ? place->get() : nullptr;
+      auto const position = positionOf(id);
+      return position != end() && (*position)->id() == id ? position->get() : nullptr;
     }
     Raw& at(ArrayID const& id) const {
       if (Raw* const found = find(id)) return *found;
@@ -209,15 +209,15 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
     /// Adds an array. The list must not contain another array with the same identifier.
     void insert(std::unique_ptr<Raw> array) {
       if (m_arrays.empty()) m_arrays.reserve(8);
-      auto const place = placeOf(array->id());
-      m_arrays.insert(place, std::move(array));
+      auto const position = positionOf(array->id());
+      m_arrays.insert(position, std::move(array));
     }
-    void erase(ArrayID const& id) { m_arrays.erase(placeOf(id)); }
+    void erase(ArrayID const& id) { m_arrays.erase(positionOf(id)); }
     void clear() { m_arrays.clear(); }
     void swap(List& other) { m_arrays.swap(other.m_arrays); }
 
    private:
-    Iterator placeOf(ArrayID const& id) const {
+    Iterator positionOf(ArrayID const& id) const {
       return std::lower_bound(begin(), end(), id,
                               [](auto const& array, ArrayID const& i) { return array->id() < i; });
     }

@@ -36,9 +36,9 @@ void ArrayMem::pushBack(void const* element) {
     auto const* const source = static_cast<std::byte const*>(element);
     bool const own =
         std::less_equal<>()(begin, source) && std::less<>()(source, begin + dataSize());
-    std::size_t const place = own ? static_cast<std::size_t>(source - begin) : 0;
+    std::size_t const ownOffset = own ? static_cast<std::size_t>(source - begin) : 0;
     makeRoomForOne();
-    if (own) element = m_buffer.data() + place;
+    if (own) element = m_buffer.data() + ownOffset;
   }
   std::memcpy((*this)[m_size], element, elementSize());
   ++m_size;
@@ -63,7 +63,7 @@ bool ArrayMem::serialize(unsigned int& crc, std::ostream& out, Slots const* slot
   writeWithCrc(crc, out, m_serializeVersion);
   writeWithCrc(crc, out, static_cast<unsigned int>(bytes));
   {
-    // Memory outside of the elements may contain anything, so zeros are written in its place.
+    // Memory outside of the elements may contain anything, so zeros are written instead of it.
     PieceWriter pieces(crc, out);
     if (!slots || slots->isCompact()) {
       pieces.write(data(), dataSize());

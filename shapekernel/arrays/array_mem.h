@@ -73,8 +73,8 @@ class SHAPEKERNEL_EXPORT ArrayMem : public ArrayMemBase {
   /// Returns the capacity that is written to files. Files can't express 4 GiB or more: when the
   /// capacity is that large, the size is written instead.
   unsigned int storedCapacity() const;
-  /// Writes the elements. Given the slots, writes zeros in place of removed elements, apart from
-  /// the links between free slots. Returns false when the elements take 4 GiB or more, which files
+  /// Writes the elements. With `slots`, writes zeros in place of removed elements, but keeps the
+  /// links between free slots. Returns false when the elements take 4 GiB or more, which files
   /// can't express.
   bool serialize(unsigned int& crc, std::ostream& out, Slots const* slots = nullptr) const;
   /// Reads elements. Works only if this memory has the capacity that was stored, so call reserve()

@@ -87,8 +87,8 @@ bool RawMultiDataArray::serialize(unsigned int& crc, std::ostream& out) const {
   writeWithCrc(crc, out, static_cast<unsigned long long>(infos.size_bytes()));
   writeWithCrc(crc, out, infos);
   {
-    PieceWriter places(crc, out);
-    for (LocalInfo const& info : infos) places.write(&info.data, sizeof(info.data));
+    PieceWriter offsets(crc, out);
+    for (LocalInfo const& info : infos) offsets.write(&info.data, sizeof(info.data));
   }
   writeWithCrc(crc, out, m_firstFree);
   writeWithCrc(crc, out, m_numUsed);
@@ -167,18 +167,18 @@ bool RawMultiDataArray::readLists(unsigned int& crc, std::istream& in, unsigned 
   } else {
     if (readValue<unsigned long long>(crc, in) != infos.size_bytes()) return false;
     readWithCrc(crc, in, infos);
-    std::vector<unsigned long long> places(numRecords);
-    readWithCrc(crc, in, std::span(places));
+    std::vector<unsigned long long> offsets(numRecords);
+    readWithCrc(crc, in, std::span(offsets));
     for (unsigned int id = 0; id < numRecords; ++id) {
       if (!valid(id)) infos[id] = {};
-      infos[id].data = places[id];
+      infos[id].data = offsets[id];
     }
   }
   auto const firstFree = readValue<unsigned int>(crc, in);
   auto const numUsed = readValue<unsigned int>(crc, in);
   m_last = readValue<unsigned int>(crc, in);
   if (version > 0) m_sortLocalArrays = readValue<unsigned char>(crc, in) != 0;
-  if (!in.good() || numUsed != m_numUsed || !listsAreInPlace()) return false;
+  if (!in.good() || numUsed != m_numUsed || !listsAreConsistent()) return false;
   if (version < 2) {
     linkFreeLists();
     return true;
@@ -188,7 +188,7 @@ bool RawMultiDataArray::readLists(unsigned int& crc, std::istream& in, unsigned 
 
 /// Checks the lists from the last one in the buffer to the first. Returns false when their links
 /// contradict each other or a list overlaps the next one.
-bool RawMultiDataArray::listsAreInPlace() {
+bool RawMultiDataArray::listsAreConsistent() {
   unsigned long long end = m_usedSize;
   unsigned int next = NO_ID, id = m_last;
   for (unsigned int left = m_numUsed; left; --left) {

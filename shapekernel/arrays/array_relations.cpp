@@ -124,22 +124,24 @@ bool ArrayContainer::isCompact() const {
   return result;
 }
 
-unsigned int ArrayContainer::addToIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target) {
-  if (!target.isIndexed()) {
+unsigned int ArrayContainer::addToIndexGroup(RawDataArrayBase& indexing,
+                                             RawDataArrayBase& referenced) {
+  if (!referenced.isIndexed()) {
     unsigned int const group = m_indexGroups.createArray(1);
     forEachArray([&](RawDataArrayBase& array) {
-      if (haveSameElements(array, target)) array.m_indexGroupId = group;
+      if (haveSameElements(array, referenced)) array.m_indexGroupId = group;
     });
   }
-  std::span<RawDataArrayBase* const> const listed = m_indexGroups[target.m_indexGroupId];
+  std::span<RawDataArrayBase* const> const listed = m_indexGroups[referenced.m_indexGroupId];
   if (std::find(listed.begin(), listed.end(), &indexing) == listed.end()) {
-    m_indexGroups.append(target.m_indexGroupId, &indexing);
+    m_indexGroups.append(referenced.m_indexGroupId, &indexing);
   }
-  return target.m_indexGroupId;
+  return referenced.m_indexGroupId;
 }
 
-void ArrayContainer::removeFromIndexGroup(RawDataArrayBase& indexing, RawDataArrayBase& target) {
-  if (indexing.m_indexedArray != &target) return;
+void ArrayContainer::removeFromIndexGroup(RawDataArrayBase& indexing,
+                                          RawDataArrayBase& referenced) {
+  if (indexing.m_indexedArray != &referenced) return;
   indexing.m_indexedArray = nullptr;
   leaveIndexGroups(indexing);
 }

@@ -48,12 +48,12 @@ void RawDataArrayBase::disconnect() {
   if (m_container) m_container->disconnect(*this);
 }
 
-unsigned int RawDataArrayBase::indexInto(RawDataArrayBase& target) {
-  if (isIndexing() || !isBeside(target)) return NO_ID;
-  ArrayID targetId = target.m_id;
-  unsigned int const group = m_container->addToIndexGroup(*this, target);
-  m_indexedArray = &target;
-  m_indexedArrayId = std::move(targetId);
+unsigned int RawDataArrayBase::indexInto(RawDataArrayBase& referenced) {
+  if (isIndexing() || !isBeside(referenced)) return NO_ID;
+  ArrayID referencedId = referenced.m_id;
+  unsigned int const group = m_container->addToIndexGroup(*this, referenced);
+  m_indexedArray = &referenced;
+  m_indexedArrayId = std::move(referencedId);
   return group;
 }
 

@@ -52,7 +52,9 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   bool isIndexed() const { return m_indexGroupId != NO_ID; }
   /// Returns true when this array holds ids of another array's elements.
   bool isIndexing() const { return m_indexedArray != nullptr; }
-  bool isIndexing(RawDataArrayBase const& target) const { return m_indexedArray == &target; }
+  bool isIndexing(RawDataArrayBase const& referenced) const {
+    return m_indexedArray == &referenced;
+  }
 
   // Only arrays of the same container can be related to each other.
 
@@ -61,10 +63,10 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   /// belong to different containers.
   unsigned int connectTo(RawDataArrayBase& other);
   void disconnect();
-  /// Declares that this array holds ids of the target's elements. From now on these ids are updated
-  /// when the elements move. Returns the id of the index group. Returns NO_ID when this array
-  /// already indexes into another one, or the target is in another container.
-  unsigned int indexInto(RawDataArrayBase& target);
+  /// Declares that this array holds ids of elements of the array `referenced`. From now on these
+  /// ids are updated when the elements move. Returns the id of the index group. Returns NO_ID when
+  /// this array already indexes into another one, or `referenced` is in another container.
+  unsigned int indexInto(RawDataArrayBase& referenced);
   /// Ends the relation that indexInto has made. The ids in this array stay, but are no longer
   /// updated.
   void deindex();
@@ -73,14 +75,14 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   friend class ArrayContainer;
 
   RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
-  /// Copies an array from another container into this one. Copies the ids of its relations; the
-  /// caller restores the pointers to related arrays.
+  /// Copies an array from another container into this one. The ids of its connection, its index
+  /// group and its indexed array stay the same. The caller sets the pointer to the indexed array.
   RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
 
   void dprint() const;
   /// Sets the default value, which has `size` bytes. Null stands for zeros.
   void setDefaultValue(void const* value, unsigned int size);
-  void setIndexedArray(RawDataArrayBase* target) { m_indexedArray = target; }
+  void setIndexedArray(RawDataArrayBase* referenced) { m_indexedArray = referenced; }
   RawDataArrayBase const* indexedArray() const { return m_indexedArray; }
   unsigned int numComponentsOfIndexedArray() const;
   /// Returns true when both arrays are in the same container.
@@ -224,7 +226,7 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   void writeLists(unsigned int& crc, std::ostream& out) const;
   bool readRecord(unsigned int& crc, std::istream& in, unsigned int& version, Head& head);
   bool readLists(unsigned int& crc, std::istream& in, unsigned int version);
-  bool listsAreInPlace();
+  bool listsAreConsistent();
   void linkFreeLists();
 };
 

@@ -32,7 +32,7 @@ unsigned int entry(Array<int> const& sizes, unsigned int id) {
 }
 
 /// Returns the smallest power of two that is larger than a number of bytes.
-std::size_t powerOfTwo(std::size_t bytes) {
+std::size_t nextPowerOfTwo(std::size_t bytes) {
   return std::size_t(1) << std::bit_width(std::max<std::size_t>(bytes, 1));
 }
 
@@ -79,9 +79,9 @@ void MultiArrayMem::makeRoomForOne() {
 unsigned int MultiArrayMem::createArray(unsigned int capacity) {
   makeRoomForOne();
   std::size_t const bytes = std::size_t(capacity) * elementSize();
-  reuseLeftRoom(bytes);
-  std::size_t const place = m_usedSize;
-  reallocData(place + bytes);
+  layOutInsteadOfGrowing(bytes);
+  std::size_t const offset = m_usedSize;
+  reallocData(offset + bytes);
   unsigned int id = m_firstFree;
   if (isCompact()) {
     id = numSlots();
@@ -91,7 +91,7 @@ unsigned int MultiArrayMem::createArray(unsigned int capacity) {
     takeFreeSlot(&m_infos[id]);
     m_infos[id] = {};
   }
-  putLast(id, place);
+  putLast(id, offset);
   return id;
 }
 
@@ -101,9 +101,9 @@ void MultiArrayMem::deleteArray(unsigned int id) {
   freeSlot(id, &m_infos[id]);
 }
 
-void MultiArrayMem::putLast(unsigned int id, std::size_t place) {
+void MultiArrayMem::putLast(unsigned int id, std::size_t offset) {
   LocalInfo& info = m_infos[id];
-  info.data = place;
+  info.data = offset;
   info.prev = m_last;
   info.next = NO_ID;
   if (m_last != NO_ID) m_infos[m_last].next = id;
@@ -126,7 +126,7 @@ void MultiArrayMem::reallocData(unsigned long long bytes) {
 /// Lays out all lists anew if the buffer would have to grow by `bytes` although more than half of
 /// it is unused. Doesn't do so when the unused room is smaller than the records of the lists,
 /// because visiting all records would cost more than it saves.
-void MultiArrayMem::reuseLeftRoom(std::size_t bytes) {
+void MultiArrayMem::layOutInsteadOfGrowing(std::size_t bytes) {
   std::size_t const enough = std::max(m_buffer.size() / 2, m_infos.size() * sizeof(LocalInfo));
   if (m_usedSize + bytes <= m_buffer.size() || m_leftSize <= enough) return;
   layOut(m_buffer.size(), [&](unsigned int id) { return size(id); });
@@ -134,17 +134,17 @@ void MultiArrayMem::reuseLeftRoom(std::size_t bytes) {
 
 void MultiArrayMem::reallocLocal(LocalInfo& info, unsigned long long capacity) {
   unsigned int const id = getArrayId(info);
-  reuseLeftRoom(capacity * elementSize());
+  layOutInsteadOfGrowing(capacity * elementSize());
   if (id == m_last) {
     reallocData(m_usedSize + (capacity - info.size) * elementSize());
     return;
   }
-  std::size_t const oldPlace = info.data, newPlace = m_usedSize;
-  reallocData(newPlace + capacity * elementSize());
+  std::size_t const oldOffset = info.data, newOffset = m_usedSize;
+  reallocData(newOffset + capacity * elementSize());
   std::byte* const data = m_buffer.data();
-  if (info.size) std::memcpy(data + newPlace, data + oldPlace, info.size * elementSize());
+  if (info.size) std::memcpy(data + newOffset, data + oldOffset, info.size * elementSize());
   removeFromManagementInfo(id, info);
-  putLast(id, newPlace);
+  putLast(id, newOffset);
 }
 
 void MultiArrayMem::freeData() {
@@ -218,19 +218,19 @@ template <typename Room>
 bool MultiArrayMem::layOut(std::size_t bufferSize, Room numElements) {
   ByteBuffer buffer;
   if (!buffer.tryResize(bufferSize)) return false;
-  std::size_t place = 0;
+  std::size_t offset = 0;
   m_last = NO_ID;
   forEachUsed([&](unsigned int id) {
     LocalInfo const& info = m_infos[id];
     if (info.size) {
-      std::memcpy(buffer.data() + place, m_buffer.data() + info.data, info.size * elementSize());
+      std::memcpy(buffer.data() + offset, m_buffer.data() + info.data, info.size * elementSize());
     }
-    putLast(id, place);
-    place += std::size_t(numElements(id)) * elementSize();
+    putLast(id, offset);
+    offset += std::size_t(numElements(id)) * elementSize();
   });
   m_buffer = std::move(buffer);
   m_bufferSize = bufferSize;
-  m_usedSize = place;
+  m_usedSize = offset;
   m_leftSize = 0;
   return true;
 }
@@ -241,7 +241,7 @@ void MultiArrayMem::defrag(unsigned int minCapacity, unsigned int extra, bool fo
   forEachUsed([&](unsigned int id) { need += room(id); });
   need *= elementSize();
   bool const keepSize = !forcePowerOfTwo && need <= m_bufferSize;
-  std::size_t const limit = powerOfTwo(need);
+  std::size_t const limit = nextPowerOfTwo(need);
   layOut(keepSize ? std::min(m_bufferSize, limit) : limit, room);
 }
 
@@ -261,11 +261,11 @@ void MultiArrayMem::globalResizeNoCopy(unsigned int n, Array<int> const& sizes) 
   m_usedSize = m_bufferSize = bytes;
   m_leftSize = 0;
   m_last = NO_ID;
-  std::size_t place = 0;
+  std::size_t offset = 0;
   forEachUsed([&](unsigned int id) {
     m_infos[id].size = entry(sizes, id);
-    putLast(id, place);
-    place += m_infos[id].size * elementSize();
+    putLast(id, offset);
+    offset += m_infos[id].size * elementSize();
   });
 }
 
@@ -298,13 +298,13 @@ void MultiArrayMem::extend(unsigned int id) {
 void MultiArrayMem::addLocalValue(unsigned int id, unsigned long long value) {
   extend(id);
   withValues(getArray(id), value, [&](auto list, auto v) {
-    auto place = list.end() - 1;
-    if (m_sortLocalArrays && list.size() > 1 && place[-1] > v) {
-      auto const behind = std::upper_bound(list.begin(), place, v);
-      std::move_backward(behind, place, list.end());
-      place = behind;
+    auto position = list.end() - 1;
+    if (m_sortLocalArrays && list.size() > 1 && position[-1] > v) {
+      auto const behind = std::upper_bound(list.begin(), position, v);
+      std::move_backward(behind, position, list.end());
+      position = behind;
     }
-    *place = v;
+    *position = v;
   });
 }
 
@@ -312,11 +312,11 @@ bool MultiArrayMem::removeLocalValue(unsigned int id, unsigned long long value) 
   int const found = findLocalValue(getArray(id), value);
   if (found < 0) return false;
   withValues(getArray(id), value, [&](auto list, auto) {
-    auto const place = list.begin() + found;
+    auto const position = list.begin() + found;
     if (m_sortLocalArrays) {
-      std::move(place + 1, list.end(), place);
+      std::move(position + 1, list.end(), position);
     } else {
-      *place = list.back();
+      *position = list.back();
     }
   });
   --m_infos[id].size;

@@ -123,8 +123,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   RawLocalArrayIterator start() { return RawLocalArrayIterator(*this); }
   RawConstLocalArrayIterator start() const { return RawConstLocalArrayIterator(*this); }
 
-  /// Returns the free id that follows the free id `id`. It is the id of the list that was deleted
-  /// before.
+  /// Returns the free id that will be reused after the free id `id`. Returns NO_ID when `id` is the
+  /// last one.
   unsigned int nextFree(unsigned int id) const { return link(&m_infos[id]); }
 
   void dprint() const;
@@ -173,8 +173,9 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   // memory can be smaller or larger than that size.
   std::size_t m_usedSize = 0;
   std::size_t m_bufferSize = 0;
-  // Number of bytes that lists have left since all lists were last laid out. The true number can be
-  // lower, because the lists before them may have used this room.
+  // Number of bytes that lists have abandoned by moving to the end of the buffer or being deleted,
+  // counted since all lists were last laid out. Fewer of them may be unused, because the room that
+  // a list abandons goes to the list before it.
   std::size_t m_leftSize = 0;
   bool m_sortLocalArrays = true;
 
@@ -184,9 +185,9 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   std::size_t room(LocalInfo const& info) const {
     return (info.next == NO_ID ? m_usedSize : m_infos[info.next].data) - info.data;
   }
-  /// Makes a list the last one in the buffer. `place` is its byte offset.
-  void putLast(unsigned int id, std::size_t place);
-  void reuseLeftRoom(std::size_t bytes);
+  /// Makes a list the last one in the buffer. `offset` is the position of its first byte there.
+  void putLast(unsigned int id, std::size_t offset);
+  void layOutInsteadOfGrowing(std::size_t bytes);
   template <typename Room>
   bool layOut(std::size_t bufferSize, Room numElements);
   template <typename Other>

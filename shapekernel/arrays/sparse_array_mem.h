@@ -97,7 +97,8 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
   RawIterator start() { return RawIterator(*this); }
   RawConstIterator start() const { return RawConstIterator(*this); }
 
-  /// Returns the free slot that follows a free slot. It is the one that was freed before.
+  /// Returns the free slot that will be reused after the free slot `id`. Returns NO_ID when `id` is
+  /// the last one.
   unsigned int nextFree(unsigned int id) const { return link(m_memory[id]); }
 
   bool serialize(unsigned int& crc, std::ostream& out) const requires std::same_as<MemT, ArrayMem>;

@@ -92,15 +92,16 @@ CARRYLESS __m128i withSigns(__m128i block, __m128i& signs) {
   return _mm_xor_si128(block, _mm_alignr_epi8(signs, before, 13));
 }
 
-/// Moves a block forward to the position of a later block and adds it there. `distance` holds the
-/// powers of x by which the two halves of the block are multiplied.
+/// Multiplies a block by a power of x, which moves it forward to the position of a later block in
+/// the data. Returns the XOR of the result and the later block. `distance` holds the factors for
+/// the two halves of the block.
 CARRYLESS __m128i foldInto(__m128i later, __m128i block, __m128i distance) {
   __m128i const low = _mm_clmulepi64_si128(block, distance, 0x00);
   return _mm_xor_si128(later, _mm_xor_si128(low, _mm_clmulepi64_si128(block, distance, 0x11)));
 }
 
-/// Takes all bytes that fill whole groups of 64. Returns the new CRC register and moves `data` and
-/// `size` on to the bytes that are left.
+/// Computes the checksum of all whole groups of 64 bytes. Returns the new CRC register and moves
+/// `data` and `size` on to the bytes that are left.
 CARRYLESS std::uint32_t foldBy64(std::uint32_t r, char const*& data, unsigned long long& size) {
   // Powers of x modulo the polynomial. They move the two halves of a block forward by 64 and by 16
   // bytes.

@@ -20,7 +20,7 @@ class DisjointSets {
   }
   /// Puts the number i into a set of its own. Call it for all numbers of the old set, because they
   /// may refer to each other.
-  void part(unsigned int i) { m_next[i] = i; }
+  void isolate(unsigned int i) { m_next[i] = i; }
 
   /// Returns the highest number of the set that contains i.
   unsigned int find(unsigned int i) {
@@ -36,7 +36,7 @@ class DisjointSets {
   }
 
  private:
-  // For each number, a higher number of the same set. The highest number of a set has itself here.
+  // For each number, a higher number of the same set. The highest number of a set refers to itself.
   std::vector<unsigned int> m_next;
 };
 

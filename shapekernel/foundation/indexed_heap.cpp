@@ -19,26 +19,26 @@ void IndexedHeap::remove(unsigned int entry) {
   if (position == 0) return;
   m_positions[entry] = 0;
   float const old = m_heap[position].key;
-  Place const last = m_heap.back();
+  Node const last = m_heap.back();
   m_heap.pop_back();
   if (position == m_heap.size()) return;
   m_heap[position] = last;
   last.key > old ? moveDown(position) : moveUp(position);
 }
 
-void IndexedHeap::put(unsigned int position, Place place) {
-  m_heap[position] = place;
-  m_positions[place.entry] = position;
+void IndexedHeap::put(unsigned int position, Node node) {
+  m_heap[position] = node;
+  m_positions[node.entry] = position;
 }
 
 void IndexedHeap::moveUp(unsigned int position) {
-  Place const moved = m_heap[position];
+  Node const moved = m_heap[position];
   for (; m_heap[position / 2].key > moved.key; position /= 2) put(position, m_heap[position / 2]);
   put(position, moved);
 }
 
 void IndexedHeap::moveDown(unsigned int position) {
-  Place const moved = m_heap[position];
+  Node const moved = m_heap[position];
   while (position <= size() / 2) {
     unsigned int child = 2 * position;
     if (child < size() && m_heap[child].key > m_heap[child + 1].key) ++child;

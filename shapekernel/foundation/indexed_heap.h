@@ -31,17 +31,17 @@ class SHAPEKERNEL_EXPORT IndexedHeap {
   float topKey() const { return m_heap[1].key; }
 
  private:
-  struct Place {
+  struct Node {
     float key;
     unsigned int entry;
   };
 
   void moveUp(unsigned int position);
   void moveDown(unsigned int position);
-  void put(unsigned int position, Place place);
+  void put(unsigned int position, Node node);
 
   // The entries begin at index 1. Element 0 has the key -1, so that no entry moves above index 1.
-  std::vector<Place> m_heap;
+  std::vector<Node> m_heap;
   std::vector<unsigned int> m_positions;  // index of each entry in m_heap, 0 when it is not there
 };
 

@@ -22,7 +22,7 @@ T given(T radians, bool degrees) {
 
 /// Returns the rotation about the coordinate axis 0, 1 or 2. The angle is in radians.
 template <typename T>
-Mat4<T> turn(int axis, T angle) {
+Mat4<T> axisRotation(int axis, T angle) {
   int const u = (axis + 1) % 3, v = (axis + 2) % 3;
   Mat4<T> m;
   m(u, u) = m(v, v) = std::cos(angle);
@@ -234,14 +234,14 @@ Mat4<T>& Mat4<T>::setEulerZYX(T ax, T ay, T az, bool degrees) {
 template <typename T>
 Mat4<T>& Mat4<T>::setTransformTXYZS(Vec3<T> const& t, Vec3<T> const& angles, Vec3<T> const& s,
                                     bool degrees) {
-  auto const about = [&](int axis) { return turn(axis, radians(angles[axis], degrees)); };
+  auto const about = [&](int axis) { return axisRotation(axis, radians(angles[axis], degrees)); };
   return setTransform(t, about(0) * about(1) * about(2), s);
 }
 
 template <typename T>
 Mat4<T>& Mat4<T>::setTransformTZYXS(Vec3<T> const& t, Vec3<T> const& angles, Vec3<T> const& s,
                                     bool degrees) {
-  auto const about = [&](int axis) { return turn(axis, radians(angles[axis], degrees)); };
+  auto const about = [&](int axis) { return axisRotation(axis, radians(angles[axis], degrees)); };
   return setTransform(t, about(2) * about(1) * about(0), s);
 }
 
@@ -285,8 +285,8 @@ template <typename T>
 Vec3<T> Mat4<T>::extractRotation(Vec3<T> const& s, T cy, bool degrees) const {
   Mat4 const& m = *this;
   Vec3<T> angles(0, std::atan2(-m(2, 0) / s.x, cy), 0);
-  // When y is a quarter turn, the rotations about x and z have the same effect. The angle of x then
-  // gets the whole rotation, and that of z stays 0.
+  // When the angle about y is 90 degrees, the rotations about x and z have the same effect. The
+  // angle about x then gets the whole rotation, and the angle about z stays 0.
   if (cy > 16 * std::numeric_limits<T>::epsilon()) {
     angles.x = std::atan2(m(2, 1) / s.y, m(2, 2) / s.z);
     angles.z = std::atan2(m(1, 0) / s.x, m(0, 0) / s.x);
@@ -334,7 +334,7 @@ void Mat4<T>::decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps
     return;
   }
 
-  // A rotation with a symmetric matrix is either the identity or a rotation by half a turn.
+  // A rotation with a symmetric matrix is either the identity or a rotation by 180 degrees.
   axis = {1, 0, 0};
   angle = given(PI<T>, degrees);
   if (small(sums.x) && small(sums.y) && small(sums.z)) {

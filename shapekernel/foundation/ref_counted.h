@@ -79,48 +79,48 @@ template <typename T>
 class SmartPtr {
  public:
   SmartPtr() = default;
-  SmartPtr(T* target) : m_target(target) { ref(m_target); }
-  SmartPtr(SmartPtr const& other) : SmartPtr(other.m_target) {}
-  SmartPtr(SmartPtr&& other) noexcept : m_target(other.m_target) { other.m_target = nullptr; }
+  SmartPtr(T* object) : m_object(object) { ref(m_object); }
+  SmartPtr(SmartPtr const& other) : SmartPtr(other.m_object) {}
+  SmartPtr(SmartPtr&& other) noexcept : m_object(other.m_object) { other.m_object = nullptr; }
   template <typename U>
   requires std::is_convertible_v<U*, T*> SmartPtr(SmartPtr<U> const& other)
       : SmartPtr(other.get()) {}
-  ~SmartPtr() { unref(m_target); }
+  ~SmartPtr() { unref(m_object); }
 
-  // Assignment counts the new target before it releases the old one. Otherwise, assigning a pointer
-  // to itself would destroy the object.
-  SmartPtr& operator=(SmartPtr const& other) { return *this = other.m_target; }
+  // Assignment adds the reference to the new object before it removes the one to the old object.
+  // Otherwise, assigning a pointer to itself would destroy the object.
+  SmartPtr& operator=(SmartPtr const& other) { return *this = other.m_object; }
   SmartPtr& operator=(SmartPtr&& other) noexcept {
     if (this != &other) {
-      T* const old = m_target;
-      m_target = other.m_target;
-      other.m_target = nullptr;
+      T* const old = m_object;
+      m_object = other.m_object;
+      other.m_object = nullptr;
       unref(old);
     }
     return *this;
   }
-  SmartPtr& operator=(T* target) {
-    ref(target);
-    T* const old = m_target;
-    m_target = target;
+  SmartPtr& operator=(T* object) {
+    ref(object);
+    T* const old = m_object;
+    m_object = object;
     unref(old);
     return *this;
   }
 
-  T* get() const { return m_target; }
-  T* operator->() const { return m_target; }
-  T& operator*() const { return *m_target; }
-  explicit operator bool() const { return m_target != nullptr; }
+  T* get() const { return m_object; }
+  T* operator->() const { return m_object; }
+  T& operator*() const { return *m_object; }
+  explicit operator bool() const { return m_object != nullptr; }
 
-  friend bool operator==(SmartPtr const& a, SmartPtr const& b) { return a.m_target == b.m_target; }
-  friend bool operator==(SmartPtr const& a, T const* b) { return a.m_target == b; }
+  friend bool operator==(SmartPtr const& a, SmartPtr const& b) { return a.m_object == b.m_object; }
+  friend bool operator==(SmartPtr const& a, T const* b) { return a.m_object == b; }
 
  private:
-  static void ref(T* target) {
-    if (target) counted(*target);
+  static void ref(T* object) {
+    if (object) counted(*object);
   }
-  static void unref(T* target) {
-    if (target) released(*target);
+  static void unref(T* object) {
+    if (object) released(*object);
   }
   template <typename P, typename D>
   static void counted(RefCountable<P, D> const& object) {
@@ -131,7 +131,7 @@ class SmartPtr {
     object.unref();
   }
 
-  T* m_target = nullptr;
+  T* m_object = nullptr;
 };
 
 /// The base class of all objects in the library that can have several owners.

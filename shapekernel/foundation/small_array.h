@@ -87,9 +87,9 @@ class SmallArray {
     std::size_t const at = position - data(), count = last - first;
     reserve(m_size + count);
     if (count) {
-      T* const target = data() + at;
-      std::memmove(static_cast<void*>(target + count), target, (m_size - at) * sizeof(T));
-      std::memcpy(static_cast<void*>(target), first, count * sizeof(T));
+      T* const gap = data() + at;
+      std::memmove(static_cast<void*>(gap + count), gap, (m_size - at) * sizeof(T));
+      std::memcpy(static_cast<void*>(gap), first, count * sizeof(T));
       m_size += count;
     }
     return data() + at;
@@ -118,10 +118,10 @@ class SmallArray {
   /// Moves the elements into new storage: inside the object when `capacity` is at most N, else on
   /// the heap.
   void move(std::size_t capacity) {
-    T* const place = capacity > N ? new T[capacity] : own();
-    std::copy(begin(), end(), place);
+    T* const storage = capacity > N ? new T[capacity] : own();
+    std::copy(begin(), end(), storage);
     freeHeap();
-    m_data = place;
+    m_data = storage;
     m_capacity = std::max(capacity, N);
   }
   void take(SmallArray& other) {

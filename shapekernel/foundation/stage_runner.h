@@ -10,8 +10,8 @@
 
 namespace pxg::geometry {
 
-/// Runs the items of one stage after another and reports the progress. Items run on a thread pool,
-/// in any order, or on the calling thread, in ascending order.
+/// Runs an operation in stages and reports the progress. A stage calls a job for each of its items:
+/// on a thread pool, in any order, or on the calling thread, in ascending order.
 class StageRunner {
  public:
   /// Both pointers may be null. With `usePool`, items run on the pool. Otherwise they run on the
@@ -20,8 +20,8 @@ class StageRunner {
   StageRunner(ProgressReporter* reporter, ThreadPool* pool, bool usePool)
       : m_isReported(reporter), m_steps(reporter), m_pool(pool), m_usePool(usePool && pool) {}
 
-  /// Begins a stage with the given name and number of steps, and tells both to the reporter.
-  /// Forgets a cancel of the stage before.
+  /// Begins a stage with the given name and number of steps, and tells both to the reporter. Clears
+  /// the cancel flag of the pool, which the previous stage may have left set.
   void begin(char const* message, std::size_t numSteps) {
     m_step = 0;
     if (m_usePool) m_pool->reset();
@@ -47,7 +47,7 @@ class StageRunner {
       }
       return true;
     }
-    share<Buffers>(numItems, true, [&](Buffers& buffers, std::size_t i) {
+    distribute<Buffers>(numItems, true, [&](Buffers& buffers, std::size_t i) {
       if (m_pool->checkCancel()) return;
       job(buffers, i);
       m_pool->increaseProgressBar();
@@ -55,9 +55,9 @@ class StageRunner {
     return !m_pool->checkCancel();
   }
 
-  /// Returns true when the pool has noticed a cancel since the current stage began. This includes a
-  /// cancel during runSilently, which has no return value that could tell it. Always returns false
-  /// when no pool is used.
+  /// Returns true when the reporter has told the pool of a cancel since the current stage began.
+  /// Needed after runSilently, which doesn't return this itself. Always returns false when no pool
+  /// is used.
   bool isCancelled() const { return m_usePool && m_pool->checkCancel(); }
 
   /// Calls job(i) for each item i, without counting steps. Runs all items, even after a cancel.
@@ -67,7 +67,7 @@ class StageRunner {
   }
   template <typename Buffers, typename Job>
   void runSilentlyWith(std::size_t numItems, Job const& job) {
-    if (m_usePool) return share<Buffers>(numItems, false, job);
+    if (m_usePool) return distribute<Buffers>(numItems, false, job);
     Buffers buffers;
     for (std::size_t i = 0; i < numItems; ++i) job(buffers, i);
   }
@@ -91,43 +91,39 @@ class StageRunner {
   /// items first. From then on a thread may take up to 64 at a time, because there can be very many
   /// small ones.
   template <typename Buffers, typename Job>
-  void share(std::size_t numItems, bool isReported, Job const& job) {
+  void distribute(std::size_t numItems, bool isReported, Job const& job) {
     constexpr std::size_t SINGLE = 256;
     std::size_t const atOnce = std::clamp<std::size_t>(numItems / 2048, 1, 64);
-    auto const firstOf = [&](std::size_t turn) {
-      return turn < SINGLE ? turn : SINGLE + (turn - SINGLE) * atOnce;
+    auto const firstOf = [&](std::size_t batch) {
+      return batch < SINGLE ? batch : SINGLE + (batch - SINGLE) * atOnce;
     };
-    std::atomic<std::size_t> nextTurn = 0;
-    auto const takeTurns = [&](auto mayGoOn) {
+    std::atomic<std::size_t> nextBatch = 0;
+    auto const runBatches = [&](auto mayGoOn) {
       Buffers buffers;
       while (mayGoOn()) {
-        std::size_t const turn = nextTurn++;
-        std::size_t const end = std::min(firstOf(turn + 1), numItems);
-        for (std::size_t i = firstOf(turn); i < end; ++i) job(buffers, i);
+        std::size_t const batch = nextBatch++;
+        std::size_t const end = std::min(firstOf(batch + 1), numItems);
+        for (std::size_t i = firstOf(batch); i < end; ++i) job(buffers, i);
         if (end == numItems) return;
       }
     };
 
-    bool const isAlone = isTooEarlyForThreads();
-    if (isAlone) takeTurns([&] { return isTooEarlyForThreads(); });
-    std::size_t const numDone = std::min(firstOf(nextTurn), numItems);
+    bool const startsOnCaller = isTooEarlyForThreads();
+    if (startsOnCaller) runBatches([&] { return isTooEarlyForThreads(); });
+    std::size_t const numDone = std::min(firstOf(nextBatch), numItems);
     if (numDone == numItems) {
-      if (isAlone && isReported) m_pool->updateDataInMainThread();
+      if (startsOnCaller && isReported) m_pool->updateDataInMainThread();
       return;
     }
     std::size_t const numLeft = numItems - numDone;
-    auto const takeAll = [&] { takeTurns([] { return true; }); };
-    if (isCallerForReporter(isReported)) {
-      std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
-      // Counts the finished items again, because the pool has reset its count when it started its
-      // threads.
-      for (std::size_t i = 0; isAlone && isReported && i < numDone; ++i) {
-        m_pool->increaseProgressBar();
-      }
-      scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { takeAll(); });
-    } else {
-      m_pool->runTogether(numLeft, [&] { takeAll(); });
-    }
+    auto const runRest = [&] { runBatches([] { return true; }); };
+    if (!isCallerForReporter(isReported)) return m_pool->runTogether(numLeft, runRest);
+
+    std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
+    // If the calling thread has run items, numThreads() has just started the threads. Starting them
+    // sets the progress of the pool to 0, so the steps of these items must be counted again.
+    for (std::size_t i = 0; isReported && i < numDone; ++i) m_pool->increaseProgressBar();
+    scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { runRest(); });
   }
 
   /// Returns true in the first millisecond of a pool whose threads have not started yet. Small

@@ -1,6 +1,8 @@
+// Implements ThreadPool.
+//
 // One mutex guards the jobs, their number and the flag that ends the pool. Workers sleep on one
-// condition variable until there is a job. The waiting thread sleeps on another one until no job is
-// left.
+// condition variable until there is a job. The thread that calls wait() sleeps on another one until
+// no job is left.
 //
 // Waking a thread takes as long as running many small jobs. So schedule() wakes only one worker at
 // a time. That worker wakes the next one when it finds more jobs than its own. wait() wakes all
@@ -150,8 +152,8 @@ std::function<void()> ThreadPool::getNextJob() {
 
 void ThreadPool::run() {
   while (std::function<void()> job = getNextJob()) {
-    keepException(job);
-    job = nullptr;  // releases what the job holds before anybody learns that it has finished
+    runAndKeepException(job);
+    job = nullptr;  // frees what the job has captured before wait() can return
     std::lock_guard const lock(m_mutex);
     if (--m_pending == 0) m_allDone.notify_all();
   }
@@ -159,7 +161,7 @@ void ThreadPool::run() {
 
 /// Calls `work`. If it throws, stores the exception for wait(), unless an earlier one is stored.
 template <typename Work>
-void ThreadPool::keepException(Work const& work) noexcept {
+void ThreadPool::runAndKeepException(Work const& work) noexcept {
   try {
     work();
   } catch (...) {
@@ -176,7 +178,7 @@ void ThreadPool::wait() {
     lock.unlock();
     // Stores an exception of the reporter instead of passing it on at once. The jobs still use data
     // of the caller, so wait() must not return before they have finished.
-    keepException([this] { updateDataInMainThread(); });
+    runAndKeepException([this] { updateDataInMainThread(); });
     lock.lock();
   }
   if (m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
@@ -193,7 +195,7 @@ void ThreadPool::runTogether(std::size_t mostThreads, std::function<void()> cons
     m_helpersWanted = mostThreads - 1;
     wakeWorker();
   }
-  keepException(work);
+  runAndKeepException(work);
   {
     // From now on no more workers may join, so that wait() doesn't wait for workers that are still
     // waking up.
@@ -216,14 +218,14 @@ void ThreadPool::updateDataInMainThread() {
 
 void ThreadPool::shutdown(bool waitFirst) {
   if (m_stopped) return;
-  if (waitFirst) keepException([this] { wait(); });
+  if (waitFirst) runAndKeepException([this] { wait(); });
   {
     std::lock_guard const lock(m_mutex);
     m_stopped = true;
   }
   m_jobAvailable.notify_all();
   for (Worker& worker : m_workers) worker.thread.join();
-  m_pending = 0;  // jobs that are left never run
+  m_pending = 0;  // jobs that have not started never run
   if (waitFirst && m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
 }
 

@@ -129,7 +129,7 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
 
   void wakeWorker();
   template <typename Work>
-  void keepException(Work const& work) noexcept;
+  void runAndKeepException(Work const& work) noexcept;
 
   int const m_requestedThreads;
   std::chrono::milliseconds const m_updateInterval;

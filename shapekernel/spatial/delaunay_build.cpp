@@ -71,10 +71,10 @@ void DelaunayMesh::triangulatePoints() {
   if (kept > 1) removeHullTriangles(triangulate(points.data(), kept, 0, true).left);
 }
 
-/// Triangulates the points. Halves them by x when `axis` is 0, by y when it is 1. `isDivided` tells
+/// Triangulates the points. Halves them by x when `axis` is 0, by y when it is 1. `isSorted` tells
 /// that the points are already sorted by this coordinate.
 DelaunayMesh::Hull DelaunayMesh::triangulate(Point* points, std::size_t size, int axis,
-                                             bool isDivided) {
+                                             bool isSorted) {
   auto const byX = [](Point const& a, Point const& b) {
     return a.x < b.x || (a.x == b.x && a.y < b.y);
   };
@@ -82,12 +82,12 @@ DelaunayMesh::Hull DelaunayMesh::triangulate(Point* points, std::size_t size, in
     return a.y < b.y || (a.y == b.y && a.x < b.x);
   };
   if (size <= 3) {
-    if (!isDivided) std::sort(points, points + size, byX);
+    if (!isSorted) std::sort(points, points + size, byX);
     return triangulateFew(points, size);
   }
   std::size_t const half = size / 2;
-  if (!isDivided && axis == 0) std::nth_element(points, points + half, points + size, byX);
-  if (!isDivided && axis == 1) std::nth_element(points, points + half, points + size, byY);
+  if (!isSorted && axis == 0) std::nth_element(points, points + half, points + size, byX);
+  if (!isSorted && axis == 1) std::nth_element(points, points + half, points + size, byY);
   Hull const lower = triangulate(points, half, 1 - axis, false);
   Hull const upper = triangulate(points + half, size - half, 1 - axis, false);
   return mergeHulls(lower, upper, axis);
@@ -174,7 +174,7 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
   atRight.bond(innerRight);
   if (farLeft.origin() == left) farLeft = atLeft;
   if (farRight.destination() == right) farRight = atRight;
-  sewUp(tangent, leftRing, rightRing);
+  fillGap(tangent, leftRing, rightRing);
 
   if (axis == 1) {
     while (oppositeApex(farLeft)[0] < farLeft.origin()[0]) moveOriginBack(farLeft);
@@ -186,7 +186,7 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
 /// Fills the gap between two triangulations from the edge `base` upwards. The base leads from the
 /// right triangulation to the left one. `rightRing` is an edge of the right ring that arrives at
 /// the start of the base; `leftRing` is an edge of the left ring that leads away from its end.
-void DelaunayMesh::sewUp(Triangle base, Triangle leftRing, Triangle rightRing) {
+void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing) {
   double *left = base.destination(), *right = base.origin();
   double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
   leftRing.unbond(*this);  // removes the link to the triangle below, which flipEdge would change

@@ -15,7 +15,7 @@ DelaunayMesh::DelaunayMesh()
       m_triangles(sizeof(m_invalidTriangle), 4092, alignof(double**)),
       m_segments(sizeof(m_invalidSegment), 508, alignof(double**)),
       m_work(std::make_unique<Workspace>()) {
-  clearSentinels();
+  resetPlaceholders();
 }
 
 DelaunayMesh::~DelaunayMesh() = default;
@@ -118,7 +118,7 @@ void DelaunayMesh::removeSegment(double*** record) {
   m_segments.freeItem(record);
 }
 
-void DelaunayMesh::clearSentinels() {
+void DelaunayMesh::resetPlaceholders() {
   std::fill_n(m_invalidTriangle, 3, noTriangle());
   std::fill_n(m_invalidTriangle + 3, 3, nullptr);
   std::fill_n(m_invalidTriangle + 6, 3, noSegment());
@@ -130,7 +130,7 @@ void DelaunayMesh::clearSentinels() {
 /// Replaces the references to points by references to their vertices, which outlive the
 /// triangulation. Also stores in each segment the triangles beside it.
 void DelaunayMesh::finishRecords() {
-  clearSentinels();
+  resetPlaceholders();
   auto const refersToVertex = [](double**& word) {
     word = reinterpret_cast<double**>(Point::of(reinterpret_cast<double*>(word))->vertex);
   };

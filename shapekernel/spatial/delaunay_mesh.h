@@ -105,7 +105,7 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   struct CavityEdge;
   struct Link;
   struct Workspace;
-  class Turn;
+  class DirectionSearch;
 
   template <typename Handle, std::uintptr_t ORIENTATION_BITS>
   class Reference;
@@ -116,16 +116,16 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   Triangle createTriangle(double* origin, double* destination, double* apex);
   void removeTriangle(double*** record);
   void removeSegment(double*** record);
-  void clearSentinels();
+  void resetPlaceholders();
   void finishRecords();
   void numberVertices();
 
   // delaunay_build.cpp
   void triangulatePoints();
-  Hull triangulate(Point* points, std::size_t size, int axis, bool isDivided);
+  Hull triangulate(Point* points, std::size_t size, int axis, bool isSorted);
   Hull triangulateFew(Point* points, std::size_t size);
   Hull mergeHulls(Hull const& lower, Hull const& upper, int axis);
-  void sewUp(Triangle base, Triangle leftRing, Triangle rightRing);
+  void fillGap(Triangle base, Triangle leftRing, Triangle rightRing);
   void removeHullTriangles(Triangle const& start);
 
   // delaunay_segments.cpp

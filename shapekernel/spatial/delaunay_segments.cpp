@@ -20,7 +20,7 @@ using Triangle = DelaunayMesh::Triangle;
 /// Returns true when the segment between two points should pass through a vertex. `side` is twice
 /// the signed area of the triangle of all three. A vertex that misses the segment only by rounding
 /// errors counts as lying on it; otherwise extremely thin triangles would arise between the two.
-bool liesOnWay(double const* from, double const* to, double const* vertex, double side) {
+bool liesOnSegment(double const* from, double const* to, double const* vertex, double side) {
   if (std::abs(side) > DelaunayPredicates::ccwerrboundA) return false;
   double const dx = to[0] - from[0], dy = to[1] - from[1];
   double const along = (vertex[0] - from[0]) * dx + (vertex[1] - from[1]) * dy;
@@ -31,9 +31,9 @@ bool liesOnWay(double const* from, double const* to, double const* vertex, doubl
   return std::abs(side) < 1e-8 * length && 1e-12 * length < along && along < (1 - 1e-12) * length;
 }
 
-/// Returns the point that divides an edge at the fraction `share`. Returns nothing when the
+/// Returns the point that divides an edge at a fraction of its length. Returns nothing when the
 /// triangles on both sides of the edge can't be divided there.
-std::optional<Vec2<double>> findCrossing(Triangle const& edge, double share) {
+std::optional<Vec2<double>> findCrossing(Triangle const& edge, double fraction) {
   Triangle beyond;
   edge.reverseEdge(beyond);
   Vec2<double> const a(edge.origin()[0], edge.origin()[1]);
@@ -44,7 +44,7 @@ std::optional<Vec2<double>> findCrossing(Triangle const& edge, double share) {
   // last bits are tried, too.
   for (int const lastBits : {0, 1, -1, 2, -2, 4, -4}) {
     Vec2<double> const p =
-        a + (b - a) * share + across * (lastBits * std::numeric_limits<double>::epsilon());
+        a + (b - a) * fraction + across * (lastBits * std::numeric_limits<double>::epsilon());
     if (ccw(edge.destination(), edge.apex(), &p.x) > 0 &&
         ccw(edge.apex(), edge.origin(), &p.x) > 0 && ccw(edge.origin(), beyond.apex(), &p.x) > 0 &&
         ccw(beyond.apex(), edge.destination(), &p.x) > 0) {
@@ -58,9 +58,9 @@ std::optional<Vec2<double>> findCrossing(Triangle const& edge, double share) {
 
 /// Rotates about a vertex, triangle by triangle, until it finds the direction to another vertex,
 /// the goal.
-class DelaunayMesh::Turn {
+class DelaunayMesh::DirectionSearch {
  public:
-  Turn(double* centre, double* goal)
+  DirectionSearch(double* centre, double* goal)
       : m_centre(centre), m_goal(goal), m_edge(Point::of(centre)->triangle), m_start(m_edge) {}
 
   double* centre() const { return m_centre; }
@@ -71,14 +71,14 @@ class DelaunayMesh::Turn {
   double* metVertex() const { return m_met; }
 
   /// Returns true when the current triangle contains the direction to the goal. A corner of the
-  /// triangle that is the goal, or lies on the way to it, then becomes the vertex that was met.
-  bool facesGoal() {
+  /// triangle that is the goal, or lies on the line to it, then becomes the vertex that was met.
+  bool findsGoal() {
     double* const right = m_edge.destination();
     double* const left = m_edge.apex();
     double const rightSide = ccw(m_centre, m_goal, right), leftSide = ccw(m_centre, m_goal, left);
-    if (right == m_goal || liesOnWay(m_centre, m_goal, right, rightSide)) {
+    if (right == m_goal || liesOnSegment(m_centre, m_goal, right, rightSide)) {
       m_met = right;
-    } else if (left == m_goal || liesOnWay(m_centre, m_goal, left, leftSide)) {
+    } else if (left == m_goal || liesOnSegment(m_centre, m_goal, left, leftSide)) {
       m_met = left;
       m_edge.prevEdge();
     }
@@ -87,7 +87,7 @@ class DelaunayMesh::Turn {
 
   /// Steps to the next triangle around the centre, counterclockwise. Once the outline has been
   /// reached, continues clockwise from the start.
-  void turnOn() {
+  void nextTriangle() {
     if (!m_isClockwise) {
       m_edge.rotateOrgCCW();
       if (m_edge.origin()) return;
@@ -161,16 +161,16 @@ void DelaunayMesh::insertInputSegment(double* a, double* b) {
 /// reached first, inserts nothing and returns that vertex.
 double* DelaunayMesh::connect(double* from, double* to) {
   // Searches around both ends alternately, because one of them may have thousands of edges.
-  Turn turns[] = {{from, to}, {to, from}};
+  DirectionSearch searches[] = {{from, to}, {to, from}};
   int i = 0;
-  while (!turns[i].facesGoal()) {
-    turns[i].turnOn();
+  while (!searches[i].findsGoal()) {
+    searches[i].nextTriangle();
     i = 1 - i;
   }
-  Turn const& turn = turns[i];
-  if (!turn.metVertex()) return digCavity(turn.edge(), turn.centre(), turn.goal());
-  if (turn.metVertex() != turn.goal()) return turn.metVertex();
-  insertSegment(turn.edge());
+  DirectionSearch const& search = searches[i];
+  if (!search.metVertex()) return digCavity(search.edge(), search.centre(), search.goal());
+  if (search.metVertex() != search.goal()) return search.metVertex();
+  insertSegment(search.edge());
   return nullptr;
 }
 
@@ -202,7 +202,7 @@ double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
     double* const vertex = t.apex();
     if (vertex == to) break;
     double const side = ccw(from, to, vertex);
-    if (liesOnWay(from, to, vertex, side)) return vertex;
+    if (liesOnSegment(from, to, vertex, side)) return vertex;
     if (side > 0) {
       addBorder(left, previous(t));
       t.nextEdge();
@@ -220,9 +220,9 @@ double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
   findTwins(left);
   findTwins(right);
   for (double*** record : crossed) removeTriangle(record);
-  Triangle const way = fillCavity(from, left);
-  way.bond(fillCavity(to, right));
-  insertSegment(way);
+  Triangle const newEdge = fillCavity(from, left);
+  newEdge.bond(fillCavity(to, right));
+  insertSegment(newEdge);
   restoreDelaunay();
   return nullptr;
 }
@@ -230,16 +230,16 @@ double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
 /// Finds the edges that the border of a cavity contains twice, once in each direction. Such edges
 /// lead to a vertex that sticks into the cavity.
 void DelaunayMesh::findTwins(std::vector<CavityEdge>& border) {
-  std::vector<CavityEdge*>& leadingThere = m_work->leadingThere;
-  leadingThere.clear();
+  std::vector<CavityEdge*>& unmatchedEdges = m_work->unmatchedEdges;
+  unmatchedEdges.clear();
   for (CavityEdge& edge : border) {
     if (!edge.outside.holeFlag()) continue;
-    if (!leadingThere.empty() && leadingThere.back()->outside == edge.inside) {
-      edge.twin = leadingThere.back();
+    if (!unmatchedEdges.empty() && unmatchedEdges.back()->outside == edge.inside) {
+      edge.twin = unmatchedEdges.back();
       edge.twin->twin = &edge;
-      leadingThere.pop_back();
+      unmatchedEdges.pop_back();
     } else {
-      leadingThere.push_back(&edge);
+      unmatchedEdges.push_back(&edge);
     }
   }
 }

@@ -75,7 +75,7 @@ struct DelaunayMesh::Workspace {
   std::vector<Ends> segments;
   std::vector<double*> goals;
   std::vector<CavityEdge> left, right;
-  std::vector<CavityEdge*> leadingThere;
+  std::vector<CavityEdge*> unmatchedEdges;
   std::vector<double***> crossed;
   std::vector<Link> chain;
   std::vector<Triangle> suspects;  // edges that may have to be flipped

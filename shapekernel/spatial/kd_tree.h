@@ -177,7 +177,7 @@ class KdTreeBase {
     LeafList& list = m_leafLists[listNumber(node)];
     Entry const entry(point, index);
     if (list.size < m_maxLeafSize || !splits() ||
-        (list.inseparable && samePlace(entry, entries(list).front()))) {
+        (list.inseparable && samePosition(entry, entries(list).front()))) {
       append(list, entry);
       return;
     }
@@ -293,7 +293,7 @@ class KdTreeBase {
     }
     LeafList& list = m_leafLists[listNumber(c.node)];
     list.inseparable = tooMany && std::all_of(entries.begin(), entries.end(), [&](Entry const& e) {
-                         return samePlace(e, entries.front());
+                         return samePosition(e, entries.front());
                        });
     store(list, entries);
   }
@@ -396,7 +396,7 @@ class KdTreeBase {
   }
 
   /// Returns true when two entries have the same position, so that no split can separate them.
-  static bool samePlace(Entry const& a, Entry const& b) {
+  static bool samePosition(Entry const& a, Entry const& b) {
     for (int k = 0; k < SPLIT_AXES; ++k) {
       Scalar const x = a.coordinates[k], y = b.coordinates[k];
       if (!(x == y || (x != x && y != y))) return false;

@@ -244,13 +244,13 @@ struct NearestEdge {
   void offer(int first, int second, V const& d) {
     V const& start = *corners[first];
     T const l = d.squaredLength();
-    T const place = l == 0 ? T(0) : (p - start).dot(d) / l;
-    T const distance = math::detail::sqrDistAt(p, start, *corners[second], d, place);
+    T const parameter = l == 0 ? T(0) : (p - start).dot(d) / l;
+    T const distance = math::detail::sqrDistAt(p, start, *corners[second], d, parameter);
     if (sqrDist <= distance) return;
     sqrDist = distance;
     from = first;
     to = second;
-    t = place;
+    t = parameter;
   }
   void offer(int first, int second) { offer(first, second, *corners[second] - *corners[first]); }
 };

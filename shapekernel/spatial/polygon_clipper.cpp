@@ -18,7 +18,11 @@ namespace pxg::geometry {
 namespace {
 
 constexpr unsigned int VISITED = 1;
+/// Corners at most this far from a side of the box are moved onto it. Without this, rounding errors
+/// would leave pieces of almost no width beside the box.
 constexpr double SNAP_DISTANCE = 10 * std::numeric_limits<float>::epsilon();
+/// The square of 2^-23, the relative rounding error of floats. Successive corners of a piece that
+/// are no farther apart are merged.
 constexpr double EQUAL_SQUARED_DISTANCE = 0x1p-46;
 
 double roundTo(double step, double x) { return step > 0 ? step * std::round(x / step) : x; }
@@ -53,20 +57,20 @@ Corners cornersOf(PolygonClipper::Piece& piece) {
 /// Finds where a polygon meets the line. Consecutive corners on the line are treated as one run.
 std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
                                   unsigned int innerBit) {
-  auto const place = [&](std::size_t i) { return corners[i]->flags & (onBit | innerBit); };
+  auto const sideOf = [&](std::size_t i) { return corners[i]->flags & (onBit | innerBit); };
   std::size_t const size = corners.size();
   std::size_t start = 0;
-  while (start < size && place(start) == onBit) ++start;
+  while (start < size && sideOf(start) == onBit) ++start;
   std::vector<Meeting> meetings;
   if (start == size) return meetings;
   for (std::size_t i = 1; i <= size; ++i) {
     std::size_t const first = (start + i) % size;
-    if (place(first) != onBit) continue;
-    while (place((start + i + 1) % size) == onBit) ++i;
+    if (sideOf(first) != onBit) continue;
+    while (sideOf((start + i + 1) % size) == onBit) ++i;
     std::size_t const last = (start + i) % size;
     std::size_t const before = (first + size - 1) % size, after = (last + 1) % size;
-    bool const wasInside = place(before) == innerBit;
-    bool const changesSides = place(before) != place(after);
+    bool const wasInside = sideOf(before) == innerBit;
+    bool const changesSides = sideOf(before) != sideOf(after);
     auto const meet = [&](std::size_t corner, std::size_t otherEnd, int order, bool leavesInside) {
       meetings.push_back(
           {corners[corner]->key, order, corner, otherEnd, changesSides, leavesInside});
@@ -142,33 +146,33 @@ void PolygonClipper::clipAgainstSide() {
 
     for (std::size_t start = 0; start < corners.size(); ++start) {
       if (corners[start]->flags & VISITED) continue;
-      Piece part;
+      Piece newPiece;
       unsigned int anyFlags = 0;
       bool isOutside = false;
       auto const visit = [&](ClipPoint& corner) {
         corner.flags |= VISITED;
         anyFlags |= corner.flags;
         if (!(corner.flags & (onBit | innerBit))) isOutside = true;
-        if (!part.empty() &&
-            (part.back().point - corner.point).squaredLength() <= EQUAL_SQUARED_DISTANCE) {
+        if (!newPiece.empty() &&
+            (newPiece.back().point - corner.point).squaredLength() <= EQUAL_SQUARED_DISTANCE) {
           return;
         }
-        part.push_back(corner);
-        part.back().link = nullptr;
+        newPiece.push_back(corner);
+        newPiece.back().link = nullptr;
       };
       std::size_t i = start;
       do {
         visit(*corners[i]);
         if (ClipPoint* const partner = corners[i]->link) {
-          part.back().flags |= ClipPoint::BRIDGE_END;
+          newPiece.back().flags |= ClipPoint::BRIDGE_END;
           visit(*partner);
           i = static_cast<std::size_t>(partner->key);
         }
         i = (i + 1) % corners.size();
       } while (i != start);
       // Keeps only pieces that have a corner inside. Without one, a piece has no area.
-      if (!isOutside && (anyFlags & innerBit) && part.size() >= 3) {
-        remaining.push_back(std::move(part));
+      if (!isOutside && (anyFlags & innerBit) && newPiece.size() >= 3) {
+        remaining.push_back(std::move(newPiece));
       }
     }
   }
@@ -177,19 +181,20 @@ void PolygonClipper::clipAgainstSide() {
 
 void PolygonClipper::linkSideCrossings(Piece& piece) {
   if (piece.empty()) return;
-  auto const place = [&](ClipPoint const& corner) { return corner.flags & (onBit | innerBit); };
-  unsigned int const first = place(piece.front());
+  auto const sideOf = [&](ClipPoint const& corner) { return corner.flags & (onBit | innerBit); };
+  unsigned int const first = sideOf(piece.front());
   ClipPoint before = piece.back();
   for (auto corner = piece.begin(); corner != piece.end(); ++corner) {
-    bool const isOn = place(*corner) == onBit;
-    if (!isOn && place(before) != onBit && place(before) != place(*corner)) {
+    bool const isOn = sideOf(*corner) == onBit;
+    if (!isOn && sideOf(before) != onBit && sideOf(before) != sideOf(*corner)) {
       ClipPoint crossing = intersect(before, *corner);
       crossing.flags |= onBit;
       crossing.link = nullptr;
       piece.insert(corner, crossing);
     }
-    unsigned int const after = std::next(corner) == piece.end() ? first : place(*std::next(corner));
-    bool const onlyTouches = isOn && place(before) == after && after != onBit;
+    unsigned int const after =
+        std::next(corner) == piece.end() ? first : sideOf(*std::next(corner));
+    bool const onlyTouches = isOn && sideOf(before) == after && after != onBit;
     before = *corner;
     // The polygon arrives at the line and leaves it again in the same corner. So this corner is
     // needed twice.
@@ -204,9 +209,9 @@ void PolygonClipper::linkSideCrossings(Piece& piece) {
 ClipPoint PolygonClipper::lineIntersection(ClipPoint const& a, ClipPoint const& b) const {
   Vec2<double> const edge = b.point - a.point;
   double const t = cross(linePoint - a.point, lineDirection) / cross(edge, lineDirection);
-  Vec2<double> const place = a.point + edge * t;
+  Vec2<double> const position = a.point + edge * t;
   ClipPoint crossing;
-  crossing.point = {roundTo(epsilon, place.x), roundTo(epsilon, place.y)};
+  crossing.point = {roundTo(epsilon, position.x), roundTo(epsilon, position.y)};
   return crossing;
 }
 

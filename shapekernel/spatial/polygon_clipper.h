@@ -18,23 +18,24 @@ struct ClipPoint {
   /// This flag tells that the edge to the next corner runs along a side of the box, not along the
   /// polygon.
   static constexpr unsigned int BRIDGE_END = 2;
-  /// ON_SIDE and INSIDE have one bit for each side of the box. In ON_SIDE, it is set when the
-  /// corner lies on the side; in INSIDE, when the corner lies strictly inside of it.
+  /// Both groups of flags have one bit for each side of the box. A corner has the bit of ON_SIDE
+  /// when it lies on that side, and the bit of INSIDE when it lies strictly on the inner side of
+  /// it.
   static constexpr unsigned int ON_SIDE = 0xF0;
   static constexpr unsigned int INSIDE = 0xF00;
 
   Vec2<double> point;
   unsigned int flags = 0;
-  /// Only used while the polygon is clipped against a line: the position along this line, and the
-  /// linked corner on it.
+  /// Only used while the polygon is clipped against a line: the position of the corner along this
+  /// line, and the other corner on the line to which it is linked.
   double key = 0;
   ClipPoint* link = nullptr;
   /// Set by the caller and kept in the result. Corners that the clipper adds have 0.
   unsigned int tag = 0;
 };
 
-/// Returns the corner where the edge from a to b reaches the value on an axis: 0 for u, 1 for v.
-/// Rounds its coordinates to multiples of epsilon, unless epsilon is 0.
+/// Returns the corner where the edge from a to b has the coordinate `value`: u when `axis` is 0, v
+/// when it is 1. Rounds the coordinates of the corner to multiples of epsilon, unless epsilon is 0.
 using AxisIntersectionCallback = ClipPoint (*)(void* userData, ClipPoint const& a,
                                                ClipPoint const& b, double value, int axis,
                                                double epsilon);
@@ -90,8 +91,8 @@ class SHAPEKERNEL_EXPORT BoxClipper : public PolygonClipper {
  public:
   // The possible values of `status` after clipToBox.
   static constexpr unsigned int NOTHING_LEFT = 1;
-  /// One piece is left, and all its corners lie on sides of the box. For example, it is the whole
-  /// box.
+  /// One piece is left, and all its corners lie on sides of the box. This happens, for example,
+  /// when the polygon covers the whole box.
   static constexpr unsigned int ON_SIDES = 2;
   static constexpr unsigned int CLIPPED = 3;
 

@@ -136,7 +136,7 @@ void IndexedPrimitiveBVH<T>::build(std::vector<BuildPrimitive>& primitives, int 
   nodes = {};
   reserveLarge(nodes, 2 * primitives.size() + 1);
   nodes.emplace_back();
-  std::vector<Range> large = {wholeBelow(0, primitives.begin(), primitives.end())}, small;
+  std::vector<Range> large = {makeRange(0, primitives.begin(), primitives.end())}, small;
   std::vector<unsigned int> parents;
   while (!large.empty()) {
     std::vector<Halves> halves(large.size());
@@ -158,13 +158,13 @@ void IndexedPrimitiveBVH<T>::build(std::vector<BuildPrimitive>& primitives, int 
 template <typename T>
 void IndexedPrimitiveBVH<T>::buildRec(std::vector<BuildPrimitive>&, Iterator begin, Iterator end,
                                       int node, int method) {
-  buildBelow(wholeBelow(static_cast<unsigned int>(node), begin, end), method);
+  buildBelow(makeRange(static_cast<unsigned int>(node), begin, end), method);
 }
 
-/// Makes the range of all primitives below a node, and allocates the nodes that it needs. A tree
+/// Returns the range of all primitives below a node, and allocates the nodes that they need: a tree
 /// has one inner node fewer than leaves.
 template <typename T>
-auto IndexedPrimitiveBVH<T>::wholeBelow(unsigned int node, Iterator begin, Iterator end) -> Range {
+auto IndexedPrimitiveBVH<T>::makeRange(unsigned int node, Iterator begin, Iterator end) -> Range {
   auto const count = static_cast<std::size_t>(end - begin);
   auto const firstBelow = static_cast<unsigned int>(nodes.size());
   if (count > 1) nodes.resize(nodes.size() + 2 * count - 2);
@@ -256,8 +256,8 @@ auto IndexedPrimitiveBVH<T>::splitSAH(Iterator begin, Iterator end) const -> Ite
   Scalar const start = centroids.min[axis], extent = centroids.max[axis] - start;
   // When all centres are equal, all primitives go into the first bin.
   auto const binOf = [&](BuildPrimitive const& p) {
-    Scalar const place = (centroid(p.box, axis) - start) / extent * NUM_BINS;
-    return !(place > 0) ? 0 : place >= NUM_BINS ? NUM_BINS - 1 : static_cast<int>(place);
+    Scalar const bin = (centroid(p.box, axis) - start) / extent * NUM_BINS;
+    return !(bin > 0) ? 0 : bin >= NUM_BINS ? NUM_BINS - 1 : static_cast<int>(bin);
   };
 
   std::array<Bin, NUM_BINS> bins;

@@ -83,7 +83,7 @@ class IndexedPrimitiveBVH {
   void getIntersectingLeafNodes(std::vector<unsigned int>& out, BoundingSphere<T> const& sphere,
                                 void* user, Filter filter) const;
 
-  /// Visits the primitives whose boxes are near `place`: their squared distance is at most
+  /// Visits the primitives whose boxes are near `queryPoint`: their squared distance is at most
   /// squaredBound. Visits nearer branches of the tree first. Calls visit(primitive, leaf,
   /// squaredBound) for each.
   ///
@@ -91,7 +91,7 @@ class IndexedPrimitiveBVH {
   /// found, so that farther primitives are skipped. `leaf` is the index of the leaf; comparing it
   /// gives equally near primitives a fixed order.
   template <typename Visit>
-  void visitNearest(T const& place, typename T::Scalar squaredBound, Visit&& visit) const;
+  void visitNearest(T const& queryPoint, typename T::Scalar squaredBound, Visit&& visit) const;
 
  protected:
   using Iterator = typename std::vector<BuildPrimitive>::iterator;
@@ -141,7 +141,7 @@ class IndexedPrimitiveBVH {
   };
   using Halves = std::array<Range, 2>;
 
-  Range wholeBelow(unsigned int node, Iterator begin, Iterator end);
+  Range makeRange(unsigned int node, Iterator begin, Iterator end);
   Halves split(Range const& range, int method);
   void buildBelow(Range const& range, int method);
   void uniteChildren(unsigned int node);
@@ -149,7 +149,7 @@ class IndexedPrimitiveBVH {
 
 template <typename T>
 template <typename Visit>
-void IndexedPrimitiveBVH<T>::visitNearest(T const& place, typename T::Scalar squaredBound,
+void IndexedPrimitiveBVH<T>::visitNearest(T const& queryPoint, typename T::Scalar squaredBound,
                                           Visit&& visit) const {
   struct Waiting {
     typename T::Scalar sqrDist;  // NaN for boxes of infinite size, which then count as near
@@ -157,7 +157,7 @@ void IndexedPrimitiveBVH<T>::visitNearest(T const& place, typename T::Scalar squ
   };
   SmallArray<Waiting, 64> waiting;
   auto const at = [&](unsigned int node) {
-    return Waiting{nodes[node].box.squaredDistance(place), node};
+    return Waiting{nodes[node].box.squaredDistance(queryPoint), node};
   };
   if (!empty()) waiting.push_back(at(0));
   while (!waiting.empty()) {

@@ -12,7 +12,8 @@ namespace pxg::geometry {
 /// Allocates records of one size in large blocks. Records never move. After a reset the blocks are
 /// used again.
 ///
-/// A freed record is the next one to be handed out. Until then the pool uses its first word.
+/// A freed record is the next one to be handed out. Freeing a record overwrites its first word with
+/// a link to the record that was freed before.
 class SHAPEKERNEL_EXPORT RecordPool {
  public:
   /// Iterates over all records that were handed out since the last reset, including freed ones.

@@ -25,7 +25,7 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   /// Visits the nearest primitives in the same way as IndexedPrimitiveBVH::visitNearest. `visit`
   /// gets the same indices of leaves.
   template <typename Visit>
-  void visitNearest(math::Vec3<float> const& place, float squaredBound, Visit&& visit) const;
+  void visitNearest(math::Vec3<float> const& queryPoint, float squaredBound, Visit&& visit) const;
 
   class Surroundings;
 
@@ -33,9 +33,9 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   static constexpr unsigned int WIDTH = 4;
   static constexpr unsigned int INNER = 0xFFFFFFFF;
   static constexpr unsigned int NONE = 0xFFFFFFFE;
-  /// The largest number of children that can wait during a search. A tree over n primitives has at
-  /// most about 3 log2(n) + 35 levels, and half as many after merging. Each level leaves up to
-  /// three children waiting. For the largest n, which is 2^30, that makes about 190.
+  /// The room for children that a search has found but not visited yet. A tree over n primitives
+  /// has at most about 3 log2(n) + 35 levels, and half as many after merging. Each level adds up to
+  /// three children to the list. For the largest n, which is 2^30, that makes about 190.
   static constexpr std::size_t MAX_WAITING = 256;
 
   /// A child of a node. In a leaf, `index` is the primitive and `leaf` the index that the leaf had
@@ -49,8 +49,8 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   struct Boxes {
     std::array<Lanes, 3> min, max;
 
-    Lanes squaredDistances(math::Vec3<float> const& place) const {
-      return squaredDistances({place, place});
+    Lanes squaredDistances(math::Vec3<float> const& queryPoint) const {
+      return squaredDistances({queryPoint, queryPoint});
     }
     Lanes squaredDistances(BoundingBox<math::Vec3<float>> const& box) const {
       Lanes sum{};
@@ -69,7 +69,8 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   };
   static_assert(sizeof(WideNode) == 128);
 
-  /// Converts the part of the IndexedPrimitiveBVH below a node. Returns its top node as a child.
+  /// Converts the subtree of the IndexedPrimitiveBVH below a node into wide nodes. Returns the
+  /// child that a parent must store to refer to this subtree.
   Child fold(unsigned int node);
 
   std::vector<WideNode> m_nodes;
@@ -86,9 +87,9 @@ class WideBVH::Surroundings {
   bool collect(WideBVH const& hierarchy, BoundingBox<math::Vec3<float>> const& box, float reach);
 
   /// Visits the collected primitives whose boxes have a squared distance of at most squaredBound
-  /// from `place`. Works like WideBVH::visitNearest, but visits them in no particular order.
+  /// from `queryPoint`. Works like WideBVH::visitNearest, but visits them in no particular order.
   template <typename Visit>
-  void visitNearest(math::Vec3<float> const& place, float squaredBound, Visit&& visit) const {
+  void visitNearest(math::Vec3<float> const& queryPoint, float squaredBound, Visit&& visit) const {
     // First lists all primitives that are near, without a branch in the loop. Then visits those
     // that are still near enough.
     std::array<Lanes, CAPACITY / WIDTH> distances;
@@ -96,7 +97,7 @@ class WideBVH::Surroundings {
     unsigned int numNear = 0;
     for (unsigned int i = 0; i < m_size; ++i) {
       Lanes& ofGroup = distances[i / WIDTH];
-      if (i % WIDTH == 0) ofGroup = m_boxes[i / WIDTH].squaredDistances(place);
+      if (i % WIDTH == 0) ofGroup = m_boxes[i / WIDTH].squaredDistances(queryPoint);
       near[numNear] = i;
       numNear += ofGroup[i % WIDTH] <= squaredBound;
     }
@@ -116,7 +117,7 @@ class WideBVH::Surroundings {
 };
 
 template <typename Visit>
-void WideBVH::visitNearest(math::Vec3<float> const& place, float squaredBound,
+void WideBVH::visitNearest(math::Vec3<float> const& queryPoint, float squaredBound,
                            Visit&& visit) const {
   struct Waiting {
     float squaredDistance;
@@ -132,7 +133,7 @@ void WideBVH::visitNearest(math::Vec3<float> const& place, float squaredBound,
       continue;
     }
     WideNode const& node = m_nodes[child.index];
-    Lanes const distances = node.squaredDistances(place);
+    Lanes const distances = node.squaredDistances(queryPoint);
     // Sorts the children so that the nearest one is last in the list, because the last one is
     // visited next.
     std::size_t const first = numWaiting;

@@ -252,9 +252,9 @@ TEST(DamagedContainer, CantAskForRoomThatItDoesntFill) {
 TEST(DamagedContainer, IsRefusedWhenItsListsEndInTheMiddleOfAnElement) {
   std::string bytes = smallContainer(3);
   std::string const size = Fields()(U64(24), U32(9)).bytes();
-  std::size_t const place = bytes.find(size);
-  bytes.replace(place, size.size(), Fields()(U64(25), U32(9)).bytes());
-  bytes.insert(place + 8 + 24, 1, '\0');
+  std::size_t const position = bytes.find(size);
+  bytes.replace(position, size.size(), Fields()(U64(25), U32(9)).bytes());
+  bytes.insert(position + 8 + 24, 1, '\0');
   ArrayContainer container;
   EXPECT_FALSE(restore(container, bytes));
 }

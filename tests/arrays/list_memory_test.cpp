@@ -128,12 +128,12 @@ TEST(Lists, TakeNoMoreRoomWhenTheyAreDeletedAndFilledAgain) {
 
 TEST(Lists, StayInPlaceWhenTheirIdsAreCompacted) {
   MultiArrayMem memory = listsOf({1, 2, 3, 4, 5});
-  void const* const place = memory(4, 0);
+  void const* const address = memory(4, 0);
   memory.deleteArray(0);
   memory.deleteArray(2);
   memory.compact();
   EXPECT_EQ(memory.numArrays(), 3u);
-  EXPECT_EQ(memory(0, 0), place);
+  EXPECT_EQ(memory(0, 0), address);
   EXPECT_EQ(list(memory, 0), (List{40, 41, 42, 43, 44}));
   EXPECT_EQ(list(memory, 1), (List{10, 11}));
   EXPECT_EQ(list(memory, 2), (List{30, 31, 32, 33}));

@@ -12,7 +12,8 @@ using namespace pxg::geometry;
 
 namespace {
 
-/// Cancels when it is asked for the first time. Remembers on which threads it was called.
+/// A reporter that answers yes when it is first asked whether to cancel. Remembers the last step
+/// and the threads on which setStep was called.
 struct Host : pxgVrnProgressReporter {
   void setStep(unsigned int step) override {
     lastStep = step;

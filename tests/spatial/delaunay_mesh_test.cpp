@@ -266,7 +266,7 @@ TEST(DelaunayMesh, ClearsHolesAndWhatLiesOutside) {
   EXPECT_EQ(mesh.numVertices(), 9u);
   EXPECT_EQ(mesh.numSegments(), 9u);
 
-  fill(mesh, points, square);  // only the square stops the clearing from outside
+  fill(mesh, points, square);  // without the outline, triangles are removed up to the square
   mesh.addHole(100, 100);
   mesh.delaunay(3, 1);
   EXPECT_EQ(checkedArea(mesh), 2 * 4);
@@ -318,16 +318,16 @@ TEST(DelaunayMesh, WalksFromEdgeToEdge) {
   mesh.delaunay();
   DelaunayMesh::Triangle t = *mesh.triangleStart();
   while (mesh.getVertexIdx(t.origin()) != 4) t.nextEdge();
-  DelaunayMesh::Triangle turned = t;
+  DelaunayMesh::Triangle rotated = t;
   for (int i = 0; i < 4; ++i) {
-    EXPECT_EQ(turned.origin(), t.origin());
+    EXPECT_EQ(rotated.origin(), t.origin());
     DelaunayMesh::Triangle back;
-    turned.rotateOrgCCW();
-    turned.rotateOrgCW(back);
+    rotated.rotateOrgCCW();
+    rotated.rotateOrgCW(back);
     EXPECT_EQ(back.destination() == t.destination(), i == 0);
-    EXPECT_EQ(DelaunayMesh::Triangle(turned.encode()), turned);
+    EXPECT_EQ(DelaunayMesh::Triangle(rotated.encode()), rotated);
   }
-  EXPECT_EQ(turned, t);
+  EXPECT_EQ(rotated, t);
 }
 
 }  // namespace

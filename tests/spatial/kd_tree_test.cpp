@@ -252,14 +252,14 @@ struct HalfFreeArray {
 
 struct Landmark {
   int height = 0;
-  Vec2<double> place;
+  Vec2<double> position;
 };
 
 }  // namespace
 
 template <>
 struct pxg::geometry::PointAccess<Landmark> {
-  static Vec2<double> const& point(Landmark const& landmark) { return landmark.place; }
+  static Vec2<double> const& point(Landmark const& landmark) { return landmark.position; }
 };
 
 namespace {

@@ -275,7 +275,7 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
   }
   search(starts, [](unsigned int, float) { return true; });
 
-  for (unsigned int const t : face) m_groups.part(t);
+  for (unsigned int const t : face) m_groups.isolate(t);
   // Joins the triangles around each small outline into one group, as if the outline were filled. So
   // no cut leads to a small outline.
   for (unsigned int const first : m_smallOutlines) {
