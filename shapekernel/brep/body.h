@@ -211,8 +211,8 @@ class SHAPEKERNEL_EXPORT Body {
   bool mergeSegmentsOnDomainBoundaries(FaceSet const& faces);
 
   // body_normalize.cpp
-  /// Simplifies surfaces, domains and loops for later steps. `mode` combines the NORMALIZE bits,
-  /// which choose what is done. Faces whose loops lie outside of their surface are deleted.
+  /// Normalizes all faces in the steps that the NORMALIZE bits in `mode` select. When surfaces are
+  /// cut down, faces whose loops lie outside of their surface are deleted.
   void normalize(unsigned int const& mode);
 
   // body_orientation.cpp

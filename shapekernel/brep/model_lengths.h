@@ -35,8 +35,8 @@ constexpr double SHORTEST_ORIENTING_EDGE = 0.25;
 constexpr double SHORTEST_MEASURED_EDGE = 0.01;
 /// Sampling tolerance for edges of which only the approximate length or box is needed.
 constexpr double ROUGH_SAMPLING = 0.1;
-/// Bounds of the tolerance for sampling edges that are compared with each other. The tolerance only
-/// falls below the finer bound if the edges have to be closer than ten times that bound; see
+/// Edges that are compared with each other are sampled with a tolerance between these two bounds.
+/// If they are compared within very small distances, the sampling is even finer; see
 /// samplingTolerance.
 constexpr double FINEST_SAMPLING = 5e-4, COARSEST_SAMPLING = 0.01;
 
