@@ -134,8 +134,8 @@ void SurfaceArcLengthParamGetter::arcLengthBCByParam(Vec2<double>& ab, double u,
 
   Vec2<double> const* const low = &m_baryCoords[j * m_samplesU.size() + i];
   Vec2<double> const* const high = low + m_samplesU.size();
-  // Isolines without length carry no information. The values 0 and 1 leave the whole range to the
-  // isoline on the opposite edge of the cell.
+  // Interpolates a fraction of arc length between the ends of an isoline. An isoline without
+  // length, as at a pole, has no such fractions; there the value `collapsed` is used.
   auto const onIsoline = [](double length, double start, double end, double f, double collapsed) {
     return length > EPSILON ? mix(start, end, f) : collapsed;
   };

@@ -55,7 +55,8 @@ class SHAPEKERNEL_EXPORT Body {
     bool reached = false;  // whether the last cut of the neighbour continues in this surface
   };
 
-  /// Bits for normalize: what to do.
+  /// Bits for normalize: cut each surface down to the size of its face, map each domain to the unit
+  /// square, or reparametrize each loop from 0 to 1.
   static constexpr unsigned int NORMALIZE_TRIM_SURFACE = 1;
   static constexpr unsigned int NORMALIZE_UNIT_DOMAIN = 2;
   static constexpr unsigned int NORMALIZE_TRIM_LOOPS = 4;
@@ -210,8 +211,8 @@ class SHAPEKERNEL_EXPORT Body {
   bool mergeSegmentsOnDomainBoundaries(FaceSet const& faces);
 
   // body_normalize.cpp
-  /// Brings faces into a form that later steps work best on. `mode` combines the NORMALIZE bits.
-  /// Faces whose loops lie outside of their surface are deleted.
+  /// Normalizes all faces in the steps that the NORMALIZE bits in `mode` select. When surfaces are
+  /// cut down, faces whose loops lie outside of their surface are deleted.
   void normalize(unsigned int const& mode);
 
   // body_orientation.cpp
@@ -242,7 +243,8 @@ class SHAPEKERNEL_EXPORT Body {
   void fixClosedCornerLoops();
 
   // sewing/face_subdivision.cpp
-  /// Cuts untrimmed faces until they meet their neighbours corner to corner.
+  /// Cuts untrimmed faces until they meet their neighbours corner to corner. Equal faces that lie
+  /// on each other, as between touching solids, are deleted instead.
   ///
   /// `faces` names the faces to work on, and afterwards the same faces by their new indices.
   /// normalAngle, in degrees, is the least angle between the normals of two faces at which the

@@ -75,8 +75,8 @@ void cutDown(Surface& surface, int axis, double start, double end) {
   }
 }
 
-/// Cuts the surface down to the box of the outer loop. mayMirror allows mirroring the knots of a
-/// surface whose domain begins where the loop's box ends.
+/// Cuts the surface down to the box of the outer loop. With mayMirror, first mirrors the knots of a
+/// surface if its domain begins exactly where the box of the loop ends; see NORMALIZE_MIRROR_KNOTS.
 void cutToLoop(Face& face, bool mayMirror) {
   Surface& surface = *face.surface();
   Box const loop = face.boundingBox2D(), domain = surface.boundingBox2D();

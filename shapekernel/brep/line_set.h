@@ -101,8 +101,8 @@ class SHAPEKERNEL_EXPORT LineSet {
   }
   void setNormals(Array<Vec3<float>> const& normals) { m_normals = normals; }
 
-  /// Returns the box of all points. It doesn't notice changes that were made through a reference
-  /// from point().
+  /// Returns the box of all points. Changes that are made through a reference from point() don't
+  /// update the box.
   BoundingBox<Vec3<float>> const& boundingBox() const;
 
   unsigned int numSegments() const;

@@ -75,8 +75,8 @@ bool enclosesMore(double area, Array<Point> const& polygon, Surface const& surfa
     length += (point - previous).length();
     previous = point;
   }
-  // The surface has infinite or invalid coordinates. Then the loop must not be taken for an empty
-  // one, so the answer is true.
+  // If the surface has infinite or invalid coordinates, the area is unknown. Then returns true, so
+  // that the loop isn't taken for an empty one.
   return !std::isfinite(length) || !(shadow.length() <= 2 * (area + length * tolerance));
 }
 

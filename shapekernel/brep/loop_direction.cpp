@@ -110,7 +110,9 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
       if (length > longest && isUsable(between)) {
         longest = length;
         middle = between;
-        // Takes only a short step, because the whole edge may lead half around a cylinder.
+        // Steps only a little ahead along the edge, because the whole edge may lead half around a
+        // cylinder. The direction to its end would then differ much from the direction at
+        // `between`.
         step = 1e-3 * (polygon[i] - between);
       }
     }

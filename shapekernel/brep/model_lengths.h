@@ -3,7 +3,7 @@
 // They are given in millimetres, the unit of most bodies. Callers multiply them by the unit: the
 // length of a millimetre in the coordinates of the body. Hosts don't state the unit. It is
 // estimated from lengths that hosts choose to suit it: the point tolerance of a body, the shortest
-// segment of a conversion, or the distance that a mesh keeps from its surface.
+// segment of a conversion, or the largest distance that a mesh may have from its surface (maxDist).
 
 #pragma once
 
@@ -28,15 +28,16 @@ constexpr double AMBIGUOUS_EDGES = 0.01;
 constexpr double EDGE_SEARCH = 5e-4;
 /// Sides of surfaces that are shorter than this get no neighbours.
 constexpr double SHORTEST_SIDE = 0.5;
-/// Links along edges that are shorter than this aren't used to decide whether faces agree in
-/// orientation, unless one of the two faces has no longer edge.
+/// Links along edges that are shorter than this are often wrong. They only help to decide whether
+/// two faces agree in orientation if all edges of one of the faces are that short.
 constexpr double SHORTEST_ORIENTING_EDGE = 0.25;
 /// The angle between two faces isn't measured across edges that are shorter than this.
 constexpr double SHORTEST_MEASURED_EDGE = 0.01;
 /// Sampling tolerance for edges of which only the approximate length or box is needed.
 constexpr double ROUGH_SAMPLING = 0.1;
-/// Bounds of the sampling tolerance with which edges are compared. Only edges that are compared
-/// within less than 10 times the finer bound are sampled more finely; see samplingTolerance.
+/// Edges that are compared with each other are sampled with a tolerance between these two bounds.
+/// If they are compared within very small distances, the sampling is even finer; see
+/// samplingTolerance.
 constexpr double FINEST_SAMPLING = 5e-4, COARSEST_SAMPLING = 0.01;
 
 // Faces.
@@ -58,25 +59,26 @@ constexpr double FAR_FROM_SURFACE = 100;
 constexpr double NEAR_SAMPLE = 0.01;
 /// A surface row ends where the sides of two neighbouring surfaces are farther apart than this.
 constexpr double SIDE_GAP = 0.1;
-/// For cells of a surface whose image in space is folded: the step of the raster onto which points
-/// are rounded, and the distance within which points count as one.
+/// For cells of a surface that are folded in space: the points of such a cell are rounded onto a
+/// raster with the step CELL_RASTER, and points within SAME_CELL_POINT of each other are merged.
 constexpr double CELL_RASTER = 0.01, SAME_CELL_POINT = 1e-3;
-/// Shorter pieces of trim curves are neglected when samples are distributed over a curve.
+/// Pieces of trim curves that are shorter than this are neglected when samples are distributed over
+/// a curve.
 constexpr double SHORTEST_PIECE = 1e-3;
 
-// Fractions of the distance between a mesh and its surface. Hosts often leave other tolerances at
-// their defaults, although these may not suit their unit. So the tolerance for points on trim
-// curves and the distance within which points are merged are limited by the two fractions below.
+// Fractions of maxDist, the largest distance that a mesh may have from its surface. They limit the
+// tolerance for points on trim curves, and the distance within which points are merged. Hosts often
+// leave these two at their defaults, which may be far too large for the unit of the body.
 constexpr double POINT_FRACTION = 0.01, MERGE_FRACTION = 5e-6;
 /// If a mesh has to stay closer to its surface than this, the coordinates are assumed to be in a
 /// unit that is larger than a millimetre.
 constexpr double FINE_MESH = 0.01;
-/// Trim curves touch each other if they are closer than this fraction of the distance between mesh
-/// and surface.
+/// Trim curves touch each other if they are closer than this fraction of maxDist.
 constexpr double TOUCH_FRACTION = 1e-3;
 /// If a trim curve crosses a sample line close to an existing sample, that sample is moved to the
-/// crossing, and no new one is added. "Close" means this fraction of the distance between mesh and
-/// surface.
+/// crossing, and no new one is added. "Close" means this fraction of maxDist, the largest distance
+/// that a mesh may have from its surface, or of the largest length of a mesh edge if that is
+/// smaller.
 constexpr double NEAR_SAMPLE_FRACTION = 0.1;
 
 }  // namespace lengths
@@ -94,9 +96,9 @@ inline double unitForConversion(double minSegmentLength, double neighborToleranc
   return std::clamp(usual, low, high);
 }
 
-/// Estimates the unit for the mesh of a body or surface, from its point tolerance and from the
-/// distance that the mesh keeps. Many hosts leave the point tolerance at its default; then a small
-/// distance shows that the unit is larger than a millimetre.
+/// Estimates the unit for the mesh of a body or surface, from its point tolerance and from maxDist,
+/// the largest distance that the mesh may have from the surface. Many hosts leave the point
+/// tolerance at its default; then a small maxDist shows that the unit is larger than a millimetre.
 template <typename Shape>
 double unitForMesh(Shape const& shape, double maxDist) {
   return std::min(unitOf(shape), maxDist / lengths::FINE_MESH);

@@ -36,8 +36,8 @@ inline bool isLinked(Face::TrimLoopSegment const& segment) {
 }
 
 /// Returns whether a segment has a curve, and a surface with a shape. All operations ignore other
-/// segments. The surface is missing when several faces used the loop and the one that it names has
-/// been deleted.
+/// segments. The surface is missing when several faces used the loop of the segment, and the face
+/// that the loop names has been deleted.
 inline bool isOnSurface(Face::TrimLoopSegment const& segment) {
   Face::Surface const* const surface = segment.surface();
   return surface && !surface->isEmpty() && !segment.isEmpty();

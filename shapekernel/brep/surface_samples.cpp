@@ -34,7 +34,8 @@ void sampleRange(Array<double>& parameters, Face::Surface const& surface, int ax
   Vec2<double> const domain = axis == 0 ? surface.domainRangeU() : surface.domainRangeV();
   double const period = axis == 0 ? surface.periodU() : surface.periodV(),
                width = domain.y - domain.x;
-  // Compares the period with the domain, because files may contain any period.
+  // Only counts the surface as closed if its period is as long as its domain. The period alone
+  // doesn't tell, because surfaces from files may have any value there.
   bool const isClosed = std::abs(width - period) < 1e-9 * width;
   if (!isClosed || (domain.x <= start && end <= domain.y)) return add(start, end);
 

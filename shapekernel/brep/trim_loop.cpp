@@ -7,8 +7,8 @@
 
 namespace pxg::geometry {
 
-/// Others may still hold a segment of the loop. Such a segment then belongs to no loop and has no
-/// neighbour.
+/// Detaches the segments from the loop and from their neighbours, because other objects may still
+/// hold references to the segments.
 Face::TrimLoop::~TrimLoop() {
   for (SmartPtr<TrimLoopSegment> const& segment : m_segments) {
     if (segment->m_trimmingLoop != this) continue;

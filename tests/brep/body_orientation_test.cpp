@@ -85,7 +85,8 @@ TEST(BodyOrientation, OfLinksThatContradictEachOtherTheFirstOneCounts) {
   link(0, 1, 0, false);
   link(1, 2, 1, true);
   link(1, 2, 2, false);
-  // Flipping face 1 reverses the order of its links, so the last one is followed first.
+  // Face 1 is flipped, because it disagrees with face 0. Flipping reverses the order of its links,
+  // so the last one, in which faces 1 and 2 disagree, now decides about face 2.
   EXPECT_EQ(body.fixOrientation(false), indices({1}));
 }
 

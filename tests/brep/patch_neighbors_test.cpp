@@ -65,7 +65,8 @@ TEST(PatchNeighbors, WhatIsNoWholeSideStaysAlone) {
       {tile, tile},                         // duplicate surfaces aren't neighbours
       {tile, makeTile({10, 5, 0}, 0)},      // touch along half a side only
       {strip(0, 0, 10), strip(10, 0, 10)},  // the common side is too short
-      // Closed surfaces don't have four different corners.
+      // A cylinder wall is closed, so its four corners are only two different points. Such surfaces
+      // get no neighbours.
       {makeCylinderWall(5, 10), makeCylinderWall(5, -10)},
       {tile, NURBSSurface()},
   };

@@ -81,7 +81,7 @@ TEST(Splitting, BentEdgesAreSplitInMetresToo) {
 TEST(Splitting, LinkedEdgesAndThoseOfOneFaceStay) {
   SplittingBody body;
   addJunction(body, 4);
-  // Adds a slot whose loop touches the left side of the same square.
+  // Adds a slot to the square (face 0). The loop of the slot touches the left side of the square.
   addRectangle(*body.face(0), {0, 3}, {2, 4});
   Segment& right = *body.face(0)->trimmingLoop(0)->segment(1);
   Face other;

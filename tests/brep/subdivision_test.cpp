@@ -271,7 +271,8 @@ TEST(Subdivision, SolidsThatTouchInPartAreOneAfterwards) {
   addBox(body, {0, 0, 20}, {10, 10, 10});
   EXPECT_TRUE(subdivide(body));
   // Two cuts run around the large box. They give four pieces at the top and at the bottom, and two
-  // on each of the four sides.
+  // on each of the four sides. The small box has six faces. Its lower side and the piece under it
+  // are equal, so both are deleted.
   EXPECT_EQ(body.numFaces(), (4 + 4 + 4 * 2 + 6) - 2);
   EXPECT_EQ(countFreeEdges(body), 0);
 }

@@ -118,8 +118,8 @@ class DuplicateSearch {
     }
   }
 
-  /// Returns whether two faces lie next to each other, as the two sides of a thin solid do, which
-  /// can be closer than the tolerance. In that case a third face is linked to both of them, along
+  /// Returns whether two faces are the two sides of a thin solid and not duplicates, although they
+  /// are closer than the tolerance. The two sides of a solid are both linked to a third face, along
   /// edges that are close to each other.
   ///
   /// Links between the two faces themselves are ignored. Copies of a face lie on each other, so

@@ -79,8 +79,8 @@ class NeighborSearch {
         m_endTolerance(std::min(adjacencyTolerance, endPointTolerance)),
         m_areSplit(areSplit) {}
 
-  /// Links all neighbours that it can find. Returns whether any link was decided by distance; links
-  /// that orientation decided don't count.
+  /// Links all neighbours that it can find. Returns whether any segments were linked because they
+  /// are closest to each other. Links that were chosen by the orientation of the faces don't count.
   bool run() {
     std::vector<unsigned int> all(m_segments.size());
     std::iota(all.begin(), all.end(), 0);
@@ -91,8 +91,9 @@ class NeighborSearch {
     std::vector<unsigned int> const componentOf = connectedFaces();
     std::ranges::stable_sort(found.crowded, {}, [&](unsigned int i) { return componentOf[i]; });
     changed |= linkWithinComponents(matches, found.crowded, componentOf);
-    // Some crowded edges may still be free, because no solid decided about them. Searches once
-    // more, in a much smaller distance, for edges that lie exactly on each other.
+    // Some crowded edges may still be free, because they have no partner in their own connected
+    // component. Searches once more, within a much smaller distance, for edges that lie exactly on
+    // each other.
     found =
         findSegmentPairs(m_segments, found.crowded, m_endTolerance, lengths::SAME_EDGE * m_unit);
     return linkMatches(findMatches(found.pairs)) || changed;
@@ -187,8 +188,8 @@ class NeighborSearch {
   }
 
   /// Where a segment lies on a line with several others, links it to the one that also ends at the
-  /// same positions, if there is exactly one. This has to come before linkSeams: the two long sides
-  /// of a bridge without width lie on each other and would be taken for a seam.
+  /// same positions, if there is exactly one. This has to come before linkSeams: where a face is so
+  /// narrow that its two long sides lie on each other, linkSeams would take them for a seam.
   bool linkByEnds(Matches const& matches) const {
     double const sameEdge = lengths::SAME_EDGE * m_unit;
     double const maxEndGap = lengths::AMBIGUOUS_EDGES * m_unit;
@@ -287,8 +288,9 @@ class NeighborSearch {
     }
   }
 
-  /// Returns for each segment whether it lies on one line with all segments that are close to it.
-  /// If any two segments of such a cluster are apart, the result is false for the whole cluster.
+  /// Groups segments that are close to each other, and returns for each segment whether all
+  /// segments of its group lie exactly on each other. If any two of them are only close, the result
+  /// is false for the whole group.
   ///
   /// Ends are compared more strictly than curves, because distances between curves are less exact.
   /// The ends also reveal a narrow chamfer, whose two long sides end at different positions.
@@ -380,8 +382,8 @@ class NeighborSearch {
     return changed;
   }
 
-  /// Returns the matches between free segments of one component. Leaves out those that are much
-  /// farther apart than another match of the same segments, whatever component that one leads to.
+  /// Returns the matches between free segments of one component. Leaves out a match if one of its
+  /// segments has another match, in any component, that is less than half as far away.
   Matches closestWithinComponents(Matches const& matches,
                                   std::vector<unsigned int> const& componentOf) const {
     Matches kept;

@@ -42,8 +42,8 @@ class Body::TrimLoopSegmentPointTree {
   void sort();
 
   // The functions below find the points within maxDistance, except points on the face of the
-  // segment `exclude`. They return the distance of the farthest one, or the largest double when
-  // there is none.
+  // segment `exclude`. In spite of their name, they return the distance of the farthest of these
+  // points, or the largest double when there is none.
   /// Finds the farthest of these points; the index is NO_ID when there is none.
   double nearest(unsigned int& index, Vec3<double> const& p, double const& maxDistance,
                  TrimLoopSegment const* exclude) const;

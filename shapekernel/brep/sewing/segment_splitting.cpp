@@ -271,8 +271,8 @@ class SplitSearch {
 
   PointTree const& m_points;
   double m_tolerance, m_endTolerance;
-  // The least angle between the normals of two faces at which one splits the other, in radians. 0
-  // allows any angle.
+  // A point of another face only splits a segment if the angle between the normals of the two faces
+  // is larger than this, in radians. With 0, any angle is allowed.
   double m_minAngle;
   bool m_areKnots;  // whether the points are ends of knot lines
   double m_accuracy, m_sampleTolerance;

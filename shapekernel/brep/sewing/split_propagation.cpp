@@ -18,9 +18,10 @@ namespace {
 using Point = Vec3<double>;
 using Record = Body::SurfaceArrayPropagateData;
 
-/// Selects the isoline of a surface that is its side at the lower or the upper bound, where the
-/// cuts end. Cuts in u and in v use different slots, because a surface row can cross the same
-/// surface in both directions.
+/// Selects the side of a surface on which evalFixedU, evalFixedV and the searches for a parameter
+/// work from now on. Each cut ends on two sides, at the lower and at the upper bound of the
+/// parameter that runs along the cut. The sides for cuts in u and in v are stored in different
+/// slots of the surface, because a surface row can cross the same surface in both directions.
 void selectSide(Record const& record, bool upper) {
   record.surface->setFixedParameterSlot((record.valuesAreV ? 0 : 2) + (upper ? 1 : 0));
 }
@@ -73,8 +74,9 @@ class CutPropagation {
   }
 
  private:
-  /// Finds the parameters at which cuts continue that arrive at the selected side in the given
-  /// points. The search for each cut starts from the parameter of the one before.
+  /// Finds the parameters at which the cuts of the previous surface continue in this one. `ends`
+  /// are the points at which these cuts arrive at the selected side. The search for each cut starts
+  /// from the parameter of the cut before it.
   void continueCuts(Record& record, Array<Point> const& ends) const {
     double t = 0;
     record.values.clear();

@@ -13,7 +13,8 @@ class TouchingFaces {
  public:
   TouchingFaces(Body const& body, double tolerance) : m_body(body), m_tolerance(tolerance) {}
 
-  /// Returns those of the given faces that touch a face with an index of at least firstStart,
+  /// Returns the start faces and all faces that are connected with them. The start faces are those
+  /// of the given faces whose index is at least firstStart. Two faces are connected if they touch,
   /// directly or through other given faces.
   Body::FaceSet connectedWith(std::size_t firstStart, Body::FaceSet const& faces);
 
