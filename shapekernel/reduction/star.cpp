@@ -72,13 +72,15 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
 
   m_cheapestTarget = 0;
   // Collapses are measured in groups, which is faster than one by one. A group has at most about
-  // 4096 new triangles, which limits the memory for their measurements.
+  // 4096 new triangles, which limits the memory for their measurements. A point on a border has
+  // only two possible targets, the first and the last neighbour, so there is nothing to group.
   unsigned int const mostAtOnce = !m_isBoundary ? std::max(4096 / m_ringSize, 2u) : 1;
   auto const tryUpTo = [&](float costs) {
     auto const isInQuestion = [&](unsigned int i) {
       return m_lowerBounds[i] <= costs && m_lowerBounds[i] < INFINITE;
     };
     for (unsigned int i = 0; i < m_ringSize;) {
+      // For each neighbour before i, up to m_ringSize new triangles have been measured.
       if (info.collapseEdge != NO_ID && i > MOST_MEASURED / m_ringSize) return;
       unsigned int const first = i;
       while (i < m_ringSize && i - first < mostAtOnce && isInQuestion(i)) {
@@ -108,6 +110,7 @@ bool Star::isTarget(unsigned int edge) const {
 
 bool Star::isFoldedAgain(unsigned int target) {
   unsigned int& fold = knownCosts(target).fold;
+  // `fold` is the index of a spoke; 0 when no fold is known.
   if (fold == 0) return false;
   for (unsigned int const i : {fold, fold - 1, fold + 1}) {
     if (i < 1 || i + 2 >= m_ringSize) continue;
@@ -214,11 +217,14 @@ bool Star::measureHistory(Candidate& candidate, float best) {
   candidate.hasHistory = true;
   ReduceData const& data = *m_reducer->m_data;
   float const weight = data.areWeightCostsAllowed() ? data.getDistanceWeight() : 1;
+  // All costs are factors, so these are the costs for a squared distance of 1.
   candidate.costs.distanceCosts = weight;
   float const perDistance = candidate.costs.computeCosts();
-  // The costs grow with the distance. From the distance tooFar on, they are higher than the best
-  // costs so far, so the search for the exact distance can stop there.
+  // From the squared distance tooFar on, the costs are higher than the best costs so far. So the
+  // search for the exact distance can stop there.
   float tooFar = perDistance > 0 ? best / perDistance * 1.0001f : INFINITE;
+  // With equal costs, this candidate would be preferred. If the best costs are 0, a distance of 0
+  // must therefore stay below the limit.
   if (candidate.target < m_cheapestTarget) {
     tooFar = std::max(tooFar, std::numeric_limits<float>::denorm_min());
   }
@@ -270,8 +276,9 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
 bool Star::hasOtherCommonNeighbors(unsigned int edge) const {
   Topology const& topology = m_mesh->topology;
   unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
-  // All neighbours of the point, except for the end of the edge and the two points beside it. Those
-  // two are always neighbours of the end as well.
+  // All neighbours of the point, except for the end of the edge and the neighbour before it. The
+  // neighbour after it is in this list, but its edge from the target, edge::next(edge), is skipped
+  // below. Both are always neighbours of the target.
   unsigned int index = 0;
   while (m_neighbors[index].edge != edge) ++index;
   std::span<Neighbor const> const others(&m_neighbors[index + 1], m_ringSize - 2);

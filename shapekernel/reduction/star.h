@@ -91,11 +91,12 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// Returns true when the point may move into any of its neighbours. Returns false also when only
   /// a slower check of each neighbour could tell.
   bool areAllCollapsesPermitted() const;
-  /// Returns true when the point may move along the edge to its other end.
+  /// Returns true when the collapse of the edge is permitted. The edge is also refused when an
+  /// earlier check has found that its collapse would make the surface non-manifold.
   bool isTarget(unsigned int edge) const;
-  /// Returns true when the new triangles would still bend too sharply at the inner edge where they
-  /// did last time, or at one beside it. Around a point with many triangles most collapses fail for
-  /// this reason, and this test is much faster than measuring all new triangles.
+  /// Returns true when the new triangles would still bend too sharply at the same spoke (inner
+  /// edge) as last time, or at one beside it. Around a point with many triangles most collapses
+  /// fail for this reason, and this test is much faster than measuring all new triangles.
   bool isFoldedAgain(unsigned int target);
   /// Fills m_candidates with the acceptable collapses into numTargets consecutive neighbours, from
   /// firstTarget on.

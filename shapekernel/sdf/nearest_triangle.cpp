@@ -57,7 +57,8 @@ float squaredTouchingDistance(Vec3<float> const& position) { return 4 * RoundedB
 /// surface is searched for. The factor 16 is 4 for distances that aren't squared.
 constexpr float ON_SURFACE = 16;
 
-/// An edge of a triangle: the indices of its two corners, and its name as a Part.
+/// An edge of a triangle: the indices of its two corners, and its name as a Part. The order of the
+/// corners influences how the nearest point on the edge is rounded, so results depend on it.
 struct Side {
   unsigned char from, to;
   NearestTriangle::Part edge;
@@ -72,6 +73,9 @@ NearestTriangle::Part cornerPart(unsigned int corner) {
 
 /// Replaces the nearest hit by the other one when that is nearer. When both are equally near, the
 /// first one stays.
+///
+/// A triangle whose plane is farther away than the nearest hit is left out first, as in measure().
+/// Rounding could otherwise make the two overloads of nearestOf() return different triangles.
 void takeNearer(NearestTriangle::Hit& nearest, NearestTriangle::Hit const& other) {
   if (other.planeDistance * other.planeDistance > nearest.squaredDistance) return;
   if (other.squaredDistance < nearest.squaredDistance) nearest = other;
@@ -211,8 +215,9 @@ bool NearestTriangle::measureThin(Hit& hit, Vec3<float> const& position, Triangl
   auto const longest =
       static_cast<std::size_t>(std::max_element(lengths.begin(), lengths.end()) - lengths.begin());
   measureSide(hit, position, triangle, longest);
-  // without area, the longest edge covers the whole triangle
+  // Without area, the longest edge covers the whole triangle.
   if (triangle.doubleArea == 0) return true;
+  // No point of the triangle is farther from the longest edge than the width of the triangle.
   float const width = triangle.doubleArea / std::sqrt(lengths[longest]);
   float const reach = std::sqrt(bound) * FOR_ROUNDING + width;
   if (hit.squaredDistance > reach * reach) return false;
@@ -248,6 +253,8 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& position, Triangle co
   if (triangle.doubleArea <= THIN * std::max({lengths[0], lengths[1], lengths[2]})) {
     return measureThin(hit, position, triangle, bound);
   }
+  // The weights u, v and w of the corners 0, 1 and 2 give the projection of the position onto the
+  // plane of the triangle.
   Vec3<float> const across = fromCorner.cross(triangle.normal);
   float const u = across.dot(triangle.corners[1] - triangle.corners[2]) / -triangle.doubleArea;
   float const v = across.dot(triangle.corners[0] - triangle.corners[2]) / triangle.doubleArea;
@@ -262,11 +269,12 @@ bool NearestTriangle::measure(Hit& hit, Vec3<float> const& position, Triangle co
   // The position is outside of the triangle. It lies beyond the edges that are opposite to corners
   // with a negative weight, so the nearest point is on one of these edges.
   std::size_t const side = u <= v && u <= w ? 1 : v <= u && v <= w ? 2 : 0;
+  // For each edge, the weight of the opposite corner.
   float const weights[] = {w, u, v};
   float const length = triangle.squaredLengths[side];
   float const beyond = weights[side] * triangle.doubleArea;
   // The quick test below becomes inexact far away from the corner. So it is only used when the
-  // distance to the corner is not much larger than the bound.
+  // distance to the corner is less than 100 times the bound. Both are compared as squares.
   constexpr float FAR = 1e4f;
   if (beyond * beyond > FOR_ROUNDING * (bound - squaredPlaneDistance) * length &&
       fromCorner.squaredLength() < FAR * bound) {

@@ -66,6 +66,8 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
    private:
     friend class NearestTriangle;
     WideBVH::Surroundings m_surroundings;
+    // True when m_surroundings contains all triangles that can be the nearest. Otherwise searches
+    // use the hierarchy.
     bool m_isComplete = false;
     // The last position that was tested for being inside, and the result for it.
     Vec3<float> m_position;
@@ -103,8 +105,10 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   // The functions below let a caller with many positions do this only once for each group of
   // positions with no surface between them.
 
-  /// Returns true when no surface lies between two positions A and B. distance is the distance from
-  /// A to B; distanceA and distanceB are their distances to the nearest surface.
+  /// Returns true when it is certain that no surface lies between two positions A and B. With a
+  /// surface between them, the distance from A to B would be at least the sum of their distances to
+  /// the nearest surface. distance is the distance from A to B; distanceA and distanceB are their
+  /// distances to the nearest surface.
   static bool areTogether(float distance, float distanceA, float distanceB) {
     constexpr float FOR_ROUNDING = 0.99f;
     return distance < FOR_ROUNDING * (distanceA + distanceB);

@@ -3,6 +3,9 @@
 //
 // A normal run processes all blocks in each step and doesn't call these functions. A run and these
 // functions use the same rules, from step_rules.h, and so change the same voxels.
+//
+// Most jobs call countJob(), which advances the progress bar by one. Where a step needs several
+// jobs for each block, only some of them do.
 
 #include "shapekernel/shrinkwrap/block_job.h"
 #include "shapekernel/shrinkwrap/step_rules.h"
@@ -15,6 +18,9 @@ namespace {
 
 // The roles of the lists in the voxelLists of a record. Each group belongs to the jobs of one step.
 // Applications use the same numbers when they access the lists between two jobs.
+//
+// Where two names of a group have the same number, the last job of the step replaces the first list
+// by the second one.
 
 namespace dilation {
 enum List : unsigned int { GROWN = 0 };

@@ -57,6 +57,7 @@ int VoxelShrinkWrap::continueRun() {
   }
   Timer const timer;
   m_threadPool->reset();
+  // New blocks are pinned. Releases them, so that they are packed while nobody uses them.
   if (m_compressionLevel > 1) {
     for (auto const& [key, block] : m_voxelBlocks) block->removeBlockUsage();
   }
@@ -195,6 +196,7 @@ int VoxelShrinkWrap::doShrinkWrapPass(bool releaseTriangles) {
 
 bool VoxelShrinkWrap::dilate(int numKept) {
   tell(1, "do dilation steps");
+  // There is one record for each finished step, so their number tells which step comes next.
   while (static_cast<int>(m_compressedLayers.size()) <= m_numDilations) {
     Timer const timer;
     auto const step = static_cast<int>(m_compressedLayers.size());
@@ -202,6 +204,8 @@ bool VoxelShrinkWrap::dilate(int numKept) {
     if (m_threadPool->checkCancel()) return false;
     tellMemory(2, "  finished dilation step %1/%2 (%3 s)", step, m_numDilations, timer.current());
   }
+  // The contraction moves the wrap back onto the stored layers. It never reaches the first numKept
+  // layers, and the last layer becomes wrap directly, so the records of these are removed.
   m_compressedLayers.erase(m_compressedLayers.begin(),
                            std::next(m_compressedLayers.begin(), numKept));
   m_compressedLayers.pop_back();
@@ -333,6 +337,7 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
   }
   if (getShrinkWrapPassState() < PENETRATED_SKINNY) {
     thinOut();
+    // The stage ends earlier when nothing is left to retract.
     stepsLeft = 2 * configured;
     setAlgorithmState(PENETRATED_SKINNY);
   }
@@ -346,6 +351,7 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
     if (changed && m_threadPool->checkCancel()) return false;
   }
   tellMemory(1, "finished retraction (%1 s)", timer.current());
+  // The gaps were filled with geometry to keep the wrap out. They become void again.
   setStates(m_globalWorkingSets[BLOCKED_VOXELS], INNER_VOID);
   m_globalWorkingSets[BLOCKED_VOXELS].clear();
   m_lockedWrapVoxels.clear();

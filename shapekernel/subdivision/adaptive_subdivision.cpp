@@ -75,6 +75,7 @@ bool Sqrt3Mesh::splitInThree(unsigned int t, unsigned int level) {
   }
   if (triangleLevel(t) != level) return false;
   unsigned int const v = splitPoint(t);
+  // Checks the level again, because computing the split point can refine triangles around.
   if (triangleLevel(t) != level) return false;
   unsigned int const neighbors[] = {across(first), across(first + 1), across(first + 2)};
   addVertexToLinkLevel(v, level + 1);
@@ -96,6 +97,8 @@ bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
       if (levelAt(n) < level) return subdivide(edge::triangle(n), levelAt(n));
       continue;
     }
+    // The corner opposite to e is the point that has split the triangle last. So e is a boundary
+    // edge that is still undivided.
     if (vertexLevel(apex(e)) == level) return subdivideBoundary(e, 1);
     // The edge e is one of the three pieces of a split boundary edge. So the edge to be flipped is
     // one of the two other sides.
@@ -114,6 +117,9 @@ bool Sqrt3Mesh::subdivideBoundary(unsigned int e, int check) {
   unsigned int const next = edge::next(e), prev = edge::prev(e), w = start(prev);
   if (check) {
     for (unsigned int const side : {next, prev}) {
+      // The triangle beyond this side was made by the same split. Its outer edge is an edge of the
+      // triangle before the split. If that is a boundary edge, too, it is split first. Otherwise it
+      // is flipped.
       unsigned int const n = across(side);
       if (!edge::isEdge(n) || levelAt(n) > level) continue;
       unsigned int const outer = side == next ? edge::next(n) : edge::prev(n);
@@ -155,6 +161,8 @@ unsigned int Sqrt3Mesh::appendTriangle(Vec3<unsigned int> const& corners, unsign
   return t;
 }
 
+/// Splits the triangle (x, y, z) at the point v. The triangle t becomes (x, y, v); the new
+/// triangles are (y, z, v) and (z, x, v).
 void Sqrt3Mesh::splitTriangle(unsigned int t, unsigned int v, unsigned int level) {
   unsigned int const oldLevel = triangleLevel(t);
   Vec3<unsigned int> const c = (*m_corners)[t];
@@ -194,12 +202,16 @@ void Sqrt3Mesh::makeBoundarySplitPoints(unsigned int e, unsigned int center) {
     setVertexLevel(p, NO_ID);
     setStencilSize(p, BOUNDARY);
     stencilPoint(p, 0) = center;
+    // Both lists of boundary points start at the end of the edge that is nearer to the split point.
     for (unsigned int i = 0; i < 4; ++i) stencilPoint(p, i + 1) = d[p == a ? i : 3 - i];
   }
   setTriSplitVertex(edge::triangle(e), a);
   setTriSplit2ndVertex(edge::triangle(e), b);
 }
 
+/// Splits a triangle at two points of its boundary edge e, which runs from u to v. With the
+/// opposite corner w, the triangle t becomes (u, s1, w); the new triangles are (w, s1, s2) and (w,
+/// s2, v).
 void Sqrt3Mesh::splitBoundaryTriangle(unsigned int e, unsigned int s1, unsigned int s2,
                                       unsigned int level) {
   unsigned int const t = edge::triangle(e), oldLevel = triangleLevel(t);
@@ -218,6 +230,7 @@ void Sqrt3Mesh::splitBoundaryTriangle(unsigned int e, unsigned int s1, unsigned 
 
   clearSplitVertices(t);
   changeTriangleLinkLevel(t, level);
+  // The middle triangle has no old edge that must still be flipped, so it is one level higher.
   addTriangleToLinkLevel(t1, level + 1);
   addTriangleToLinkLevel(t2, level);
   for (unsigned int const triangle : {t, t1, t2}) {

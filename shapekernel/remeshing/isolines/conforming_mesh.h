@@ -18,6 +18,9 @@ struct IsolineCrossing {
 
 /// Builds the isoline mesh: cuts the input along the pieces of its isolines, and stores in each
 /// piece the vertices at its ends.
+///
+/// Isolines belong to the kept triangles, those in the remesher's m_keptTriangles. A parameter
+/// `kept` is an index in this list, a parameter `t` the id of a triangle of the input.
 class InstantMeshNew::ConformingMesh {
  public:
   /// `vertices` gives the vertex of the isoline mesh for each input point. The pieces must be
@@ -68,7 +71,7 @@ class InstantMeshNew::ConformingMesh {
   std::vector<IsolineCrossing>& m_crossings;
   std::vector<IsolineSegment>& m_pieces;
   std::vector<std::size_t> const& m_firstPieces;
-  BitField m_isFailed;  // for each kept triangle, whether `cut` has failed
+  BitField m_isFailed;  // for each kept triangle, whether it was not cut along its pieces
   DelaunayMesh m_plane;
   // For each vertex, its index in m_plane during `cut`, otherwise NO_ID.
   std::vector<unsigned int> m_localIds;

@@ -236,14 +236,19 @@ void FaceDivision::mark(std::vector<unsigned int> const& path) {
     float const after = done + m_mesh.edgeVector(e).length();
     if (after >= next) {
       m_isCorner.set(next - done < after - next ? m_topology.start(e) : m_topology.end(e));
+      // The small addition makes sure that, in spite of rounding, `next` lies beyond `after`.
       next += step * std::ceil((after - next) / step + 1e-3f);
     }
     done = after;
   }
 }
 
-/// Returns true when a face has one outline and no handles, according to Euler's formula. Small
-/// outlines are treated as if they were filled.
+/// Returns true when a face has one outline and no handles. Small outlines are treated as if they
+/// were filled.
+///
+/// By Euler's formula, the points and triangles of a disc are together one more than its edges. An
+/// outline has as many points as edges, so it is enough to count the inner ones. Each inner edge is
+/// counted from both sides, and each small outline counts as one more triangle.
 bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& outlines) {
   if (outlines.size() != 1) return false;
   ++m_search;
@@ -252,6 +257,7 @@ bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& out
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
       unsigned int const p = m_topology.start(e);
       numInnerSides += !m_isOutline[e];
+      // The records mark the points that have been counted.
       if (m_positions[p].face == m_face || m_records[p].search == m_search) continue;
       m_records[p].search = m_search;
       ++numInnerPoints;
@@ -295,6 +301,8 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
       unsigned int const p = m_topology.start(e), q = m_topology.end(e), n = m_topology.neighbor(e);
       if (m_isOutline[e] || n < e || isAtSmallOutline(p) || isAtSmallOutline(q)) continue;
       Record const &atP = m_records[p], &atQ = m_records[q];
+      // Where the search has not come, triangles are joined at once. Edges on the shortest paths
+      // are left out: cuts run along these paths, so they must not join triangles.
       if (atP.search != m_search || atQ.search != m_search) {
         m_groups.join(t, n / 3);
       } else if (atP.edge != n && atQ.edge != e) {
@@ -409,8 +417,8 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
     if (m_isCorner[p]) corners.push_back(m_mesh.point(p));
   }
   if (corners.size() < 3) {
-    // A ring with fewer than three corners will get more of them later. Until then, evenly spaced
-    // points of the ring are used as its corners.
+    // A ring with fewer than three corners will get more of them later. Until then, up to 16 evenly
+    // spaced points of the ring are used as its corners.
     corners.clear();
     for (std::size_t i = 0; i < ring.size(); i += ring.size() / 16 + 1) {
       corners.push_back(m_mesh.point(ring[i]));
@@ -438,8 +446,10 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
 }
 
 /// Marks a line over the top of a face that rises far above its outline or sinks far below it.
-/// Lines that lead into the face and back don't count as part of the outline here. Returns false
-/// when the face has no such top.
+/// Returns false when the face has no such top.
+///
+/// Lines that lead into the face and back don't count as part of the outline here. Their points get
+/// the position at which the line leaves the outline.
 bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
   auto const leadsBack = [&](unsigned int e) {
     unsigned int const n = m_topology.neighbor(e);

@@ -38,10 +38,11 @@ class FaceDivision {
     unsigned int outline = NO_ID;
     float distance = 0;  // distance along the outline from its start
   };
-  /// The best path that the last search has found to a point.
+  /// The shortest path that the last search has found to a point.
   struct Record {
     float distance = 0;
-    unsigned int edge = NO_ID;  // last edge of the path to the point
+    // last edge of the path to the point; NO_ID at the start of the path
+    unsigned int edge = NO_ID;
     unsigned int start = NO_ID;
     unsigned int search = 0;
   };
