@@ -64,7 +64,7 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
   float least = INFINITE;
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     float known = knownCosts(i).lowerBound;
-    if (!m_areAllPermitted && !isTarget(m_neighbors[i].edge)) known = INFINITE;
+    if (!m_areAllPermitted && !canMoveAlong(m_neighbors[i].edge)) known = INFINITE;
     if (hasManyTriangles() && isFoldedAgain(i)) known = INFINITE;
     m_lowerBounds[i] = known;
     least = std::min(least, known);
@@ -101,7 +101,7 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
   return info.collapseEdge != NO_ID;
 }
 
-bool Star::isTarget(unsigned int edge) const {
+bool Star::canMoveAlong(unsigned int edge) const {
   // A point on a border may only move along the border.
   bool const leavesBorder = m_isBoundary && edge::isEdge(m_mesh->topology.neighbor(edge));
   return !leavesBorder && m_mesh->mayVanish(edge) && isEdgeCollapsePermitted(edge) &&
@@ -163,8 +163,8 @@ RemovalInfo Star::costsAt(float sqrDistance) const {
     float const angle = std::acos(std::clamp(normalSimilarity(), -1.f, 1.f));
     costs.normalDeviationCosts = data.getNormalDeviationWeight() * angle / PI;
   }
-  float const bend = m_isBoundary ? 0 : curvatureDifference();
-  costs.curvatureCosts = data.getCurvatureWeight() * (1 - bend / data.getMaxCurvatureDiff());
+  float const difference = m_isBoundary ? 0 : curvatureDifference();
+  costs.curvatureCosts = data.getCurvatureWeight() * (1 - difference / data.getMaxCurvatureDiff());
   return costs;
 }
 
@@ -182,27 +182,28 @@ float Star::leastDihedralCosts() const {
 void Star::takeCheapestCandidate(RemovalInfo& info) {
   float const best = info.computeCosts();
   while (!m_candidates.empty()) {
-    Candidate& next = *std::ranges::min_element(m_candidates, {}, &Candidate::lowerBound);
+    Candidate& candidate = *std::ranges::min_element(m_candidates, {}, &Candidate::lowerBound);
     // Among collapses with equal costs, the one whose target comes first among the neighbours is
     // used.
-    bool const isBetter =
-        next.lowerBound < best || (next.lowerBound == best && next.target < m_cheapestTarget);
+    bool const isBetter = candidate.lowerBound < best ||
+                          (candidate.lowerBound == best && candidate.target < m_cheapestTarget);
     if (!isBetter) return;
-    if (next.hasAngle && next.hasHistory) {
+    if (candidate.hasAngle && candidate.hasHistory) {
       // The costs of this candidate are exact, and the lower bounds of all others are at least as
       // high.
-      unsigned int const edge = m_neighbors[next.target].edge;
-      next.costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
-      next.costs.mesh = info.mesh;
-      next.costs.meshIndex = info.meshIndex;
-      info = next.costs;
-      m_cheapestTarget = next.target;
+      unsigned int const edge = m_neighbors[candidate.target].edge;
+      candidate.costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
+      candidate.costs.mesh = info.mesh;
+      candidate.costs.meshIndex = info.meshIndex;
+      info = candidate.costs;
+      m_cheapestTarget = candidate.target;
       return;
     }
-    setTarget(next.target);
-    bool const isPossible = next.hasAngle ? measureHistory(next, best) : measureAngle(next);
-    float const costs = isPossible ? next.costs.computeCosts() : INFINITE;
-    next.lowerBound = costs < INFINITE ? costs : INFINITE;
+    setTarget(candidate.target);
+    bool const isPossible =
+        candidate.hasAngle ? measureHistory(candidate, best) : measureAngle(candidate);
+    float const costs = isPossible ? candidate.costs.computeCosts() : INFINITE;
+    candidate.lowerBound = costs < INFINITE ? costs : INFINITE;
   }
 }
 
@@ -316,10 +317,10 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   }
   // A point on a border or a feature may leave it only for a regular point, and only when the
   // settings allow it.
-  auto const leaves = [&](unsigned int bits) {
+  auto const isHeldBy = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };
-  return !leaves(POINT_BOUNDARY) && (isFeature || !leaves(POINT_FEATURE_BITS & ~TEXTURE_SEAM));
+  return !isHeldBy(POINT_BOUNDARY) && (isFeature || !isHeldBy(POINT_FEATURE_BITS & ~TEXTURE_SEAM));
 }
 
 bool Star::keepsSeams(unsigned int edge) const {

@@ -93,7 +93,7 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   bool areAllCollapsesPermitted() const;
   /// Returns true when the collapse of the edge is permitted. The edge is also refused when an
   /// earlier check has found that its collapse would make the surface non-manifold.
-  bool isTarget(unsigned int edge) const;
+  bool canMoveAlong(unsigned int edge) const;
   /// Returns true when the new triangles would still bend too sharply at the same spoke (inner
   /// edge) as last time, or at one beside it. Around a point with many triangles most collapses
   /// fail for this reason, and this test is much faster than measuring all new triangles.

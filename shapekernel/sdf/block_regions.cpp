@@ -25,7 +25,7 @@ bool BlockRegions::join(short a, short b) {
   InBlockPositions::voxelAddress(from, a);
   InBlockPositions::voxelAddress(to, b);
   float const step = Vec3<float>(to - from).length() + m_rounding;
-  if (!NearestTriangle::areTogether(step, distance(a), distance(b))) return false;
+  if (!NearestTriangle::areOnSameSide(step, distance(a), distance(b))) return false;
   m_regions.join(a, b);
   return true;
 }

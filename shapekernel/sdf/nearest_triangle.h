@@ -109,7 +109,7 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   /// surface between them, the distance from A to B would be at least the sum of their distances to
   /// the nearest surface. distance is the distance from A to B; distanceA and distanceB are their
   /// distances to the nearest surface.
-  static bool areTogether(float distance, float distanceA, float distanceB) {
+  static bool areOnSameSide(float distance, float distanceA, float distanceB) {
     constexpr float FOR_ROUNDING = 0.99f;
     return distance < FOR_ROUNDING * (distanceA + distanceB);
   }

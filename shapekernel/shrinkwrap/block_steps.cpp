@@ -354,7 +354,7 @@ void VoxelShrinkWrap::prepareBlockGaps(BlockThreadData* record, std::vector<shor
   putList(*record, gap_blocking::IN_GAPS, std::move(found));
 }
 
-int VoxelShrinkWrap::collectGapVoxels(VoxelShrinkWrap const* wrap,
+int VoxelShrinkWrap::collectGapVoxels(VoxelShrinkWrap const* owner,
                                       std::span<long long const> neighbors, Vec3<int> const& voxel,
                                       long long key, VoxelLists& beyond, std::vector<short>& found,
                                       std::set<long long>& pinned) {
@@ -362,9 +362,9 @@ int VoxelShrinkWrap::collectGapVoxels(VoxelShrinkWrap const* wrap,
     if (neighbor < 0) continue;
     long long block = 0;
     short const address = blockVoxelAddressAndBlockIndex(block, neighbor);
-    wrap->pinOnce(block, pinned);
-    if (wrap->state(neighbor) != INNER_VOID) continue;
-    if (!wrap->voxelPlaneCollidesWithGeometry(voxel, voxelBlockPos(neighbor), pinned)) continue;
+    owner->pinOnce(block, pinned);
+    if (owner->state(neighbor) != INNER_VOID) continue;
+    if (!owner->voxelPlaneCollidesWithGeometry(voxel, voxelBlockPos(neighbor), pinned)) continue;
     (block == key ? found : beyond[block]).push_back(address);
   }
   return 1;

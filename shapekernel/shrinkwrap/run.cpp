@@ -252,7 +252,7 @@ int VoxelShrinkWrap::shrink(bool isFirstOfTwo) {
   if (getShrinkWrapPassState() < FINALLY_PENETRATED) {
     if (penetrates) {
       tell(1, "do final penetration steps");
-      if (!penetrate(m_finalPenetrationDepth, m_configuredFinalPenetrationDepth, "final ")) {
+      if (!penetrate(m_finalPenetrationDepth, m_configuredFinalPenetrationDepth, false)) {
         return CANCELLED;
       }
       m_finalPenetrationDepth = m_configuredFinalPenetrationDepth;
@@ -332,7 +332,7 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
   if (getShrinkWrapPassState() < PENETRATED) {
     tell(1, "blocking penetration for gaps < %1 voxels",
          m_blockingGapSizeForPenetrationWithRetraction);
-    if (!penetrate(stepsLeft, configured, "")) return false;
+    if (!penetrate(stepsLeft, configured, true)) return false;
     setAlgorithmState(PENETRATED);
   }
   if (getShrinkWrapPassState() < PENETRATED_SKINNY) {
@@ -363,8 +363,8 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
 /// Moves the wrap into the inner void until no steps are left or a step changes nothing. Returns
 /// false when the run was cancelled. When the steps will be retracted later, the function first
 /// locks the initial wrap, and keeps the wrap out of narrow gaps.
-bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, char const* kind) {
-  bool const isRetractedLater = &stepsLeft == &m_penetrationDepthWithRetraction;
+bool VoxelShrinkWrap::penetrate(int& stepsLeft, int numSteps, bool isRetractedLater) {
+  char const* const kind = isRetractedLater ? "" : "final ";
   Timer const timer;
   m_retractedBlockKeys.clear();
   while (stepsLeft > 0) {
@@ -391,10 +391,10 @@ int VoxelShrinkWrap::finishPass(int result) {
   if (getShrinkWrapPassState() < FINAL_VOID_CLEANED) {
     // Thinning may have left enclosed voids within thick wrap. They can't be reached from outside,
     // so they have to become inner void.
-    bool const isInterior = !m_seedVoxels.empty();
-    if (isInterior) tell(1, "make clean voids");
+    bool const hasSeeds = !m_seedVoxels.empty();
+    if (hasSeeds) tell(1, "make clean voids");
     makeCleanVoid();
-    if (isInterior) tell(1, "time for making 2. pass final clean void: %1 s", timer.current());
+    if (hasSeeds) tell(1, "time for making 2. pass final clean void: %1 s", timer.current());
     setAlgorithmState(FINAL_VOID_CLEANED);
     timer.start();
   }

@@ -618,7 +618,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Finds those of the given neighbours of a wrap voxel that are inner void in a narrow gap.
   // Neighbours in the block `key` go to `found`, the others to `beyond`. Pins all blocks that it
   // needs and adds their keys to `pinned`; the caller has to release them. Always returns 1.
-  static int collectGapVoxels(VoxelShrinkWrap const* wrap, std::span<long long const> neighbors,
+  static int collectGapVoxels(VoxelShrinkWrap const* owner, std::span<long long const> neighbors,
                               Vec3<int> const& voxel, long long key, VoxelLists& beyond,
                               std::vector<short>& found, std::set<long long>& pinned);
   /// Returns true when the step from one voxel to its neighbour leads into a narrow gap. Pins all
@@ -816,7 +816,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void putList(BlockThreadData& record, unsigned int list, std::vector<short> voxels);
   static std::vector<short> takeList(BlockThreadData& record, unsigned int list);
   bool penetrateAndRetract();
-  bool penetrate(int& stepsLeft, int numSteps, char const* kind);
+  bool penetrate(int& stepsLeft, int numSteps, bool isRetractedLater);
   int finishPass(int result);
   unsigned long long numOuterVoxelSets();
   SmartAllocVector<long long> globalAddresses(VoxelLists const& lists) const;

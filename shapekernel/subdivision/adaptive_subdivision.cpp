@@ -202,7 +202,8 @@ void Sqrt3Mesh::makeBoundarySplitPoints(unsigned int e, unsigned int center) {
     setVertexLevel(p, NO_ID);
     setStencilSize(p, BOUNDARY);
     stencilPoint(p, 0) = center;
-    // Both lists of boundary points start at the end of the edge that is nearer to the split point.
+    // The boundary points are stored in order, beginning on the side of the edge that is nearer to
+    // p.
     for (unsigned int i = 0; i < 4; ++i) stencilPoint(p, i + 1) = d[p == a ? i : 3 - i];
   }
   setTriSplitVertex(edge::triangle(e), a);

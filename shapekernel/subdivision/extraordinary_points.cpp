@@ -47,7 +47,7 @@ void Sqrt3Mesh::computeExtraOrdinaryWeights(int n) {
 
 Vec3<float> Sqrt3Mesh::computeExtraStencilPoint(unsigned int v, unsigned int group, unsigned int c,
                                                 unsigned int h) {
-  ExtraStencil const& ring = m_groups[group][h];
+  ExtraStencil const& ring = m_ringGroups[group][h];
   return computeRing(v, ring)[ring.offset(c) % ring.size()];
 }
 
@@ -100,8 +100,8 @@ void Sqrt3Mesh::forEachListOfRingPoint(ExtraStencil const& before, unsigned int 
 }
 
 void Sqrt3Mesh::createExtraStencil(unsigned int v, unsigned int group, unsigned int h) {
-  ExtraStencil const& before = m_groups[group][h - 1];
-  ExtraStencil& ring = m_groups[group][h];
+  ExtraStencil const& before = m_ringGroups[group][h - 1];
+  ExtraStencil& ring = m_ringGroups[group][h];
   std::vector<Vec3<float>> const points = computeRing(v, before);
   ring.init(before.size());
   for (unsigned int i = 0; i < ring.size(); ++i) {
@@ -113,8 +113,8 @@ void Sqrt3Mesh::createExtraStencil(unsigned int v, unsigned int group, unsigned 
 }
 
 unsigned int Sqrt3Mesh::updateExtraStencil(unsigned int v, unsigned int group, unsigned int h) {
-  ExtraStencil const& ring = m_groups[group][h];
-  std::vector<Vec3<float>> const points = computeRing(v, m_groups[group][h - 1]);
+  ExtraStencil const& ring = m_ringGroups[group][h];
+  std::vector<Vec3<float>> const points = computeRing(v, m_ringGroups[group][h - 1]);
   unsigned int count = 0;
   for (unsigned int i = 0; i < ring.size(); ++i) {
     if (!edgesFrom(ring[i]).empty()) continue;
@@ -133,14 +133,14 @@ void Sqrt3Mesh::createFirstRings() {
     if (valence < 3 || valence == 6 || !regularPoint(p)) return;
     highestValence = std::max(highestValence, valence);
     setStencilSize(p, EXTRAORDINARY);
-    stencilPoint(p, 1) = static_cast<unsigned int>(m_groupVertices.size());
-    m_groupVertices.push_back(p);
+    stencilPoint(p, 1) = static_cast<unsigned int>(m_ringCenters.size());
+    m_ringCenters.push_back(p);
   });
   computeExtraOrdinaryWeights(static_cast<int>(highestValence));
 
-  m_groups.resize(m_groupVertices.size());
-  for (unsigned int g = 0; g < m_groups.size(); ++g) {
-    unsigned int const v = m_groupVertices[g];
+  m_ringGroups.resize(m_ringCenters.size());
+  for (unsigned int g = 0; g < m_ringGroups.size(); ++g) {
+    unsigned int const v = m_ringCenters[g];
     ExtraStencil neighbors;
     neighbors.init(m_edgeLists->size(v));
     unsigned int e = edgesFrom(v)[0];
@@ -153,11 +153,11 @@ void Sqrt3Mesh::createFirstRings() {
     ring.init(neighbors.size());
     std::vector<Vec3<float>> const points = computeRing(v, neighbors);
     for (unsigned int i = 0; i < ring.size(); ++i) ring[i] = addPoint(points[i]);
-    m_groups[g].push_back(std::move(neighbors));
-    m_groups[g].push_back(std::move(ring));
+    m_ringGroups[g].push_back(std::move(neighbors));
+    m_ringGroups[g].push_back(std::move(ring));
   }
   mergeSharedRingPoints();
-  for (std::vector<ExtraStencil>& rings : m_groups) rings[1].sortPlaces();
+  for (std::vector<ExtraStencil>& rings : m_ringGroups) rings[1].sortPlaces();
 }
 
 /// Finds the split point of an original triangle in the rings of its corners. Returns one position
@@ -167,7 +167,7 @@ Sqrt3Mesh::SharedPositions Sqrt3Mesh::findSharedPositions(Vec3<unsigned int> con
   for (unsigned int k = 0; k < 3; ++k) {
     unsigned int const group = extraStencilIndex(corners[k]);
     if (group == NO_ID) continue;
-    positions.push_back({group, m_groups[group][0].offset(corners[(k + 1) % 3])});
+    positions.push_back({group, m_ringGroups[group][0].offset(corners[(k + 1) % 3])});
   }
   return positions;
 }
@@ -175,35 +175,35 @@ Sqrt3Mesh::SharedPositions Sqrt3Mesh::findSharedPositions(Vec3<unsigned int> con
 /// If a triangle has several extraordinary corners, replaces the split points that their rings
 /// propose by a single point in the middle of these.
 void Sqrt3Mesh::mergeSharedRingPoints() {
-  if (m_groups.empty()) return;
+  if (m_ringGroups.empty()) return;
   m_corners->forEachUsed([&](unsigned int t) {
     SharedPositions const positions = findSharedPositions((*m_corners)[t]);
     if (positions.size() < 2) return;
     Vec3<float> sum;
     for (auto const& [group, index] : positions) {
-      unsigned int const p = std::as_const(m_groups)[group][1][index];
+      unsigned int const p = std::as_const(m_ringGroups)[group][1][index];
       sum += (*m_positions)[p];
       removePoint(p);
     }
     unsigned int const shared = addPoint(sum / static_cast<float>(positions.size()));
-    for (auto const& [group, index] : positions) m_groups[group][1][index] = shared;
+    for (auto const& [group, index] : positions) m_ringGroups[group][1][index] = shared;
   });
 }
 
 /// Finds the split point of a triangle in the rings around an extraordinary corner. The triangle
 /// must have an even level. If the split point is in no ring, the `group` of the result is NO_ID.
 Sqrt3Mesh::RingPosition Sqrt3Mesh::findRingPosition(unsigned int t) const {
-  if (m_groups.empty()) return {};
+  if (m_ringGroups.empty()) return {};
   Vec3<unsigned int> const& corners = (*m_corners)[t];
   for (unsigned int k = 0; k < 3; ++k) {
     // Most points are newer than the last extraordinary vertex. This quick test avoids reading
     // their records.
-    if (corners[k] > m_groupVertices.back()) continue;
+    if (corners[k] > m_ringCenters.back()) continue;
     unsigned int const group = extraStencilIndex(corners[k]);
     if (group == NO_ID) continue;
     unsigned int const before = triangleLevel(t) / 2;
-    if (before >= m_groups[group].size()) return {};
-    unsigned int const index = m_groups[group][before].offset(corners[(k + 1) % 3]);
+    if (before >= m_ringGroups[group].size()) return {};
+    unsigned int const index = m_ringGroups[group][before].offset(corners[(k + 1) % 3]);
     if (index == NO_ID) return {};
     return {corners[k], group, before + 1, index};
   }
@@ -211,7 +211,7 @@ Sqrt3Mesh::RingPosition Sqrt3Mesh::findRingPosition(unsigned int t) const {
 }
 
 unsigned int Sqrt3Mesh::takeRingPoint(RingPosition const& at) {
-  std::vector<ExtraStencil>& rings = m_groups[at.group];
+  std::vector<ExtraStencil>& rings = m_ringGroups[at.group];
   if (rings.size() == at.ring) {
     rings.emplace_back();
     createExtraStencil(at.vertex, at.group, at.ring);
@@ -236,8 +236,8 @@ void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
   removePointFromStencilBackRefs(point);
   setStencilSize(point, NO_STENCIL);
   RingPosition const at = findRingPosition(t);
-  if (at.group == NO_ID || at.ring >= m_groups[at.group].size()) return;
-  std::vector<ExtraStencil>& rings = m_groups[at.group];
+  if (at.group == NO_ID || at.ring >= m_ringGroups[at.group].size()) return;
+  std::vector<ExtraStencil>& rings = m_ringGroups[at.group];
   rings[at.ring].removeRef();
   while (rings.size() > 2 && !rings.back().isUsed()) {
     ExtraStencil const& ring = rings.back();
@@ -251,15 +251,15 @@ void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
 }
 
 unsigned int Sqrt3Mesh::recomputeIrregularSplitPoints() {
-  std::vector<std::vector<Vec3<float>>> points(m_groups.size());
-  for (unsigned int g = 0; g < m_groups.size(); ++g) {
-    points[g] = computeRing(m_groupVertices[g], m_groups[g][0]);
+  std::vector<std::vector<Vec3<float>>> points(m_ringGroups.size());
+  for (unsigned int g = 0; g < m_ringGroups.size(); ++g) {
+    points[g] = computeRing(m_ringCenters[g], m_ringGroups[g][0]);
   }
-  for (unsigned int g = 0; g < m_groups.size(); ++g) {
-    ExtraStencil const& neighbors = m_groups[g][0];
+  for (unsigned int g = 0; g < m_ringGroups.size(); ++g) {
+    ExtraStencil const& neighbors = m_ringGroups[g][0];
     for (unsigned int i = 0; i < neighbors.size(); ++i) {
       SharedPositions const positions =
-          findSharedPositions({m_groupVertices[g], neighbors(i, 0), neighbors(i, 1)});
+          findSharedPositions({m_ringCenters[g], neighbors(i, 0), neighbors(i, 1)});
       if (positions.size() < 2) continue;
       Vec3<float> sum;
       for (auto const& [group, index] : positions) sum += points[group][index];
@@ -269,15 +269,15 @@ unsigned int Sqrt3Mesh::recomputeIrregularSplitPoints() {
   }
 
   unsigned int count = 0;
-  for (unsigned int g = 0; g < m_groups.size(); ++g) {
-    ExtraStencil const& ring = m_groups[g][1];
+  for (unsigned int g = 0; g < m_ringGroups.size(); ++g) {
+    ExtraStencil const& ring = m_ringGroups[g][1];
     for (unsigned int i = 0; i < ring.size(); ++i) {
       if (!edgesFrom(ring[i]).empty()) continue;
       setPoint(ring[i], points[g][i]);
       ++count;
     }
-    for (unsigned int h = 2; h < m_groups[g].size(); ++h) {
-      count += updateExtraStencil(m_groupVertices[g], g, h);
+    for (unsigned int h = 2; h < m_ringGroups[g].size(); ++h) {
+      count += updateExtraStencil(m_ringCenters[g], g, h);
     }
   }
   return count;

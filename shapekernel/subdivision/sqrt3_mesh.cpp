@@ -95,9 +95,9 @@ void Sqrt3Mesh::clear() {
 
 void Sqrt3Mesh::forgetRefinement() {
   m_triangleLists.ends.clear();
-  m_vertices.ends.clear();
-  m_groups.clear();
-  m_groupVertices.clear();
+  m_vertexLists.ends.clear();
+  m_ringGroups.clear();
+  m_ringCenters.clear();
   m_hierarchy.clear();
   m_log.clear();
   m_cursor = NO_ID;
@@ -106,9 +106,9 @@ void Sqrt3Mesh::forgetRefinement() {
 void Sqrt3Mesh::copyMembers(Sqrt3Mesh const& other) {
   RawMesh::copyMembers(other);
   m_triangleLists.ends = other.m_triangleLists.ends;
-  m_vertices.ends = other.m_vertices.ends;
-  m_groups = other.m_groups;
-  m_groupVertices = other.m_groupVertices;
+  m_vertexLists.ends = other.m_vertexLists.ends;
+  m_ringGroups = other.m_ringGroups;
+  m_ringCenters = other.m_ringCenters;
   m_weights = other.m_weights;
   m_hierarchy = other.m_hierarchy;
   m_log = other.m_log;
@@ -159,14 +159,14 @@ void Sqrt3Mesh::updateInternalArrayPointers() {
   std::array<RawDataArrayBase*, 8> arrays;
   std::ranges::transform(ownArrays(), arrays.begin(),
                          [this](OwnArray const& row) { return acceptOwnArray(row); });
-  m_vertices.levels = static_cast<Words*>(arrays[0]);
+  m_vertexLists.levels = static_cast<Words*>(arrays[0]);
   m_vertexStencils = static_cast<RawDataArray*>(arrays[1]);
   m_stencilBackRefs = static_cast<EdgeLists*>(arrays[2]);
   m_splitVertexBackRefs = static_cast<Words*>(arrays[3]);
   m_triangleLists.levels = static_cast<Words*>(arrays[4]);
   m_splitVertices = static_cast<Links*>(arrays[5]);
   m_triangleLists.links = static_cast<Links*>(arrays[6]);
-  m_vertices.links = static_cast<Links*>(arrays[7]);
+  m_vertexLists.links = static_cast<Links*>(arrays[7]);
   // The arrays are deleted together with the points or triangles, for example when meshes are
   // merged. Without them the other refinement data is useless.
   if (std::ranges::find(arrays, nullptr) != arrays.end()) forgetRefinement();

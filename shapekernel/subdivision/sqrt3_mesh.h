@@ -86,26 +86,26 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   bool createTriSplitVertices();
   bool createTriangleLinks();
   bool createVertexLinks();
-  bool hasVertexLevels() const { return m_vertices.levels; }
+  bool hasVertexLevels() const { return m_vertexLists.levels; }
   bool hasTriSplitVertices() const { return m_splitVertices; }
   bool hasTriangleLinks() const { return m_triangleLists.links; }
-  bool hasVertexLinks() const { return m_vertices.links; }
+  bool hasVertexLinks() const { return m_vertexLists.links; }
   bool hasStencilBackRefs() const { return m_stencilBackRefs; }
   bool hasSplitVertexBackRefs() const { return m_splitVertexBackRefs; }
 
   // The following functions don't check ids, except for those that refine the mesh.
   unsigned int numTriangleLevels() const { return m_triangleLists.numLevels(); }
-  unsigned int numVertexLevels() const { return m_vertices.numLevels(); }
+  unsigned int numVertexLevels() const { return m_vertexLists.numLevels(); }
   unsigned int triangleLevel(unsigned int const& t) const { return (*m_triangleLists.levels)[t]; }
   /// Returns the level at which a point became part of the mesh. A split point that is not used yet
   /// has the level 0xFFFFFFFF.
-  unsigned int vertexLevel(unsigned int v) const { return (*m_vertices.levels)[v]; }
+  unsigned int vertexLevel(unsigned int v) const { return (*m_vertexLists.levels)[v]; }
   /// Changes only the stored level. The point stays in the list of its old level.
-  void setVertexLevel(unsigned int v, unsigned int level) { (*m_vertices.levels)[v] = level; }
+  void setVertexLevel(unsigned int v, unsigned int level) { (*m_vertexLists.levels)[v] = level; }
   unsigned int& triangleLinkPrev(unsigned int t) { return (*m_triangleLists.links)[t].x; }
   unsigned int& triangleLinkNext(unsigned int t) { return (*m_triangleLists.links)[t].y; }
-  unsigned int& vertexLinkPrev(unsigned int v) { return (*m_vertices.links)[v].x; }
-  unsigned int& vertexLinkNext(unsigned int v) { return (*m_vertices.links)[v].y; }
+  unsigned int& vertexLinkPrev(unsigned int v) { return (*m_vertexLists.links)[v].x; }
+  unsigned int& vertexLinkNext(unsigned int v) { return (*m_vertexLists.links)[v].y; }
   unsigned int const& triangleLinkPrev(unsigned int const& t) const {
     return (*m_triangleLists.links)[t].x;
   }
@@ -113,10 +113,10 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     return (*m_triangleLists.links)[t].y;
   }
   unsigned int const& vertexLinkPrev(unsigned int const& v) const {
-    return (*m_vertices.links)[v].x;
+    return (*m_vertexLists.links)[v].x;
   }
   unsigned int const& vertexLinkNext(unsigned int const& v) const {
-    return (*m_vertices.links)[v].y;
+    return (*m_vertexLists.links)[v].y;
   }
   /// Returns the point at which the triangle will be split, or 0xFFFFFFFF if there is none.
   unsigned int triSplitVertex(unsigned int const& t) const { return (*m_splitVertices)[t].x; }
@@ -233,13 +233,13 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     removeTrianglesFromLinkLevel(t1, t2);
     addTrianglesToLinkLevel(t1, t2, level);
   }
-  void addVertexToLinkLevel(unsigned int v, unsigned int level) { m_vertices.append(v, level); }
+  void addVertexToLinkLevel(unsigned int v, unsigned int level) { m_vertexLists.append(v, level); }
   void addVerticesToLinkLevel(unsigned int a, unsigned int b, unsigned int level) {
     addVertexToLinkLevel(a, level);
     addVertexToLinkLevel(b, level);
   }
   void removeVertexFromLinkLevel(unsigned int v) {
-    m_vertices.remove(v);
+    m_vertexLists.remove(v);
     setVertexLevel(v, NO_ID);
   }
   void removeVerticesFromLinkLevel(unsigned int a, unsigned int b) {
@@ -265,10 +265,19 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void removeSplitPoint(unsigned int t);
 
   // extraordinary_points.cpp
+  // An extraordinary vertex v has a group of rings: `group` is its index in m_ringGroups, h the
+  // index of a ring in the group. Each ring is computed from the one before it.
+
+  /// Computes the missing weights for all valences up to n.
   void computeExtraOrdinaryWeights(int n);
+  /// Returns the position of a point in the ring after ring h: the one between the point c of ring
+  /// h and the next point of this ring.
   Vec3<float> computeExtraStencilPoint(unsigned int v, unsigned int group, unsigned int c,
                                        unsigned int h);
+  /// Computes ring h and adds its points to the mesh.
   void createExtraStencil(unsigned int v, unsigned int group, unsigned int h);
+  /// Computes the positions of the unused points in ring h again. Returns the number of these
+  /// points.
   unsigned int updateExtraStencil(unsigned int v, unsigned int group, unsigned int h);
   bool extraOrdinaryVertex(unsigned int const& v) const {
     return stencilSize(v) == EXTRAORDINARY && stencilPoint(v, 1) != NO_ID;
@@ -360,10 +369,12 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// The position of a split point in the rings around an extraordinary vertex.
   struct RingPosition {
     unsigned int vertex = NO_ID;  // the extraordinary vertex
-    unsigned int group = NO_ID;
-    unsigned int ring = 0;
-    unsigned int index = 0;
+    unsigned int group = NO_ID;   // index of its rings in m_ringGroups
+    unsigned int ring = 0;        // index of the ring in the group
+    unsigned int index = 0;       // index of the point in the ring
   };
+  /// The position of a split point in ring 1 of a group. The split point of a triangle with several
+  /// extraordinary corners has one such position for each of them.
   struct GroupPosition {
     unsigned int group;
     unsigned int index;
@@ -371,6 +382,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   using SharedPositions = SmallArray<GroupPosition, 3>;
 
   // sqrt3_mesh.cpp
+  /// Describes one of the additional arrays: a row of the table that ownArrays() returns.
   struct OwnArray;
   static std::array<OwnArray, 8> const& ownArrays();
   RawDataArrayBase* findOwnArray(OwnArray const& row);
@@ -475,14 +487,16 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   std::vector<Triples*> m_attributeIds;  // index arrays of normals and other corner attributes
 
   LevelLists m_triangleLists;
-  LevelLists m_vertices;
+  LevelLists m_vertexLists;
   RawDataArray* m_vertexStencils = nullptr;
   EdgeLists* m_stencilBackRefs = nullptr;
   Links* m_splitVertices = nullptr;
   Words* m_splitVertexBackRefs = nullptr;
 
-  std::vector<std::vector<ExtraStencil>> m_groups;  // the rings around each extraordinary vertex
-  std::vector<unsigned int> m_groupVertices;
+  // The rings around each extraordinary vertex. Ring 0 contains the neighbours, ring 1 the split
+  // points of the triangles around.
+  std::vector<std::vector<ExtraStencil>> m_ringGroups;
+  std::vector<unsigned int> m_ringCenters;    // the extraordinary vertex of each group of rings
   std::vector<std::vector<float>> m_weights;  // for each valence, the weights of the ring points
   TriangleHierarchy m_hierarchy;
   RefinementLog m_log;

@@ -136,7 +136,7 @@ void Sqrt3Mesh::computeStencilSub(unsigned int e, unsigned int n, unsigned int l
   o2 = stencilPoint(p, 0);
   unsigned int const group = extraStencilIndex(o2);
   if (!full || group == NO_ID) return;
-  ExtraStencil const& ring = m_groups[group][level / 2];
+  ExtraStencil const& ring = m_ringGroups[group][level / 2];
   unsigned int const position = ring.offset(stencilPoint(p, 1));
   o1 = ring(position, 2);
   o3 = ring(position, ring.size() - 1);

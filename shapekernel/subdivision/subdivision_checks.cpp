@@ -81,7 +81,7 @@ std::vector<std::vector<unsigned int>> Sqrt3Mesh::generateSubmeshes(unsigned int
 unsigned int Sqrt3Mesh::numOrphanedPoints() const {
   if (!m_positions || !m_edgeLists) return 0;
   BitField isInRing(m_positions->numSlots());
-  for (std::vector<ExtraStencil> const& rings : m_groups) {
+  for (std::vector<ExtraStencil> const& rings : m_ringGroups) {
     for (ExtraStencil const& ring : rings) {
       for (unsigned int i = 0; i < ring.size(); ++i) isInRing.set(ring[i]);
     }

@@ -53,7 +53,7 @@ enum Mode : int { ANY = 0, TOUCH_NO_OTHER = 1, KEEP_LINES = 2 };
 class InstantMesh::EdgeCollapser {
  public:
   explicit EdgeCollapser(InstantMesh& remesher)
-      : m(remesher),
+      : m_remesher(remesher),
         m_mesh(*remesher.m_resultMesh),
         m_view(m_mesh),
         m_length(static_cast<float>(remesher.m_targetEdgeLength * remesher.workingFrame().scale)) {}
@@ -71,7 +71,7 @@ class InstantMesh::EdgeCollapser {
   static constexpr double USUAL_NORMAL_COSINE = 0.5;
 
   bool isValid(unsigned int edge, bool keepEnd, int mode, float maxDist) const {
-    return isValid(m_mesh, m_view, edge, keepEnd, mode, maxDist, true, m.m_foldThreshold,
+    return isValid(m_mesh, m_view, edge, keepEnd, mode, maxDist, true, m_remesher.m_foldThreshold,
                    m_leastNormalCosine) &&
            !cutsThrough(edge, keepEnd);
   }
@@ -82,7 +82,7 @@ class InstantMesh::EdgeCollapser {
     return !m_view.isOnLine(point) || m_view.isFeature(edge);
   }
   void collapse(unsigned int edge, bool keepStart) {
-    m.doEdgeCollapse(edge, keepStart);
+    m_remesher.doEdgeCollapse(edge, keepStart);
     ++m_numCollapsed;
   }
 
@@ -92,7 +92,7 @@ class InstantMesh::EdgeCollapser {
   void repeat(char const* message, Sweep&& sweep) {
     for (int before = -1; before != m_numCollapsed && m_sweepsLeft-- != 0;) {
       before = m_numCollapsed;
-      m.tell(2, message, m_numSweeps++);
+      m_remesher.tell(2, message, m_numSweeps++);
       sweep();
     }
   }
@@ -101,7 +101,7 @@ class InstantMesh::EdgeCollapser {
   bool moveAlongBoundary(unsigned int v, int mode, float maxDist);
   bool mergeWithNeighbor(unsigned int v, int cycle, float maxDist);
 
-  InstantMesh& m;
+  InstantMesh& m_remesher;
   RawMesh& m_mesh;
   WorkingMesh m_view;
   float m_length;
@@ -236,7 +236,7 @@ void InstantMesh::EdgeCollapser::collapseShortEdges() {
 
 void InstantMesh::EdgeCollapser::absorbNeighbors() {
   repeat("collapsing edges (iter: %1)", [&] {
-    for (unsigned int const p : m.m_splitPointIds) absorbNearest(p);
+    for (unsigned int const p : m_remesher.m_splitPointIds) absorbNearest(p);
   });
 }
 
@@ -280,7 +280,8 @@ void InstantMesh::EdgeCollapser::followTargetPaths(float maxLength) {
   };
   std::vector<KnownPaths> known;
   repeat("collapsing edges part 2 (iter: %1)", [&] {
-    for (std::vector<TargetEdgePath> const& paths : m.collectTargetPaths(maxLength, known)) {
+    for (std::vector<TargetEdgePath> const& paths :
+         m_remesher.collectTargetPaths(maxLength, known)) {
       for (TargetEdgePath const& path : paths) {
         if (!follow(path)) break;
       }
@@ -301,7 +302,7 @@ void InstantMesh::EdgeCollapser::mergeRest() {
     // Limits the distance to other split points. Without this limit, a long row of remaining points
     // would merge into a single point.
     float const maxDist = cycle < 4 ? m_length * USUAL_LIMIT : NO_LIMIT;
-    if (cycle >= 2) m.m_foldThreshold = -0.707f;
+    if (cycle >= 2) m_remesher.m_foldThreshold = -0.707f;
     // Small details can only be removed when the normals of triangles may change more than usual.
     // Cycles 2 and 3 allow this. The last cycle has no distance limit and so doesn't allow it.
     m_leastNormalCosine = cycle == 2 || cycle == 3 ? 0 : USUAL_NORMAL_COSINE;
@@ -314,12 +315,12 @@ void InstantMesh::EdgeCollapser::mergeRest() {
         mergeWithNeighbor(v, cycle, maxDist);
       }
     });
-    m.tell(2, "collapsed %1 edges", m_numCollapsed);
+    m_remesher.tell(2, "collapsed %1 edges", m_numCollapsed);
     findRest();
     if (rest.empty()) break;
-    m.tell(3, "there are still %1 non-split-points in the mesh", rest.size());
+    m_remesher.tell(3, "there are still %1 non-split-points in the mesh", rest.size());
   }
-  if (rest.empty()) m.tell(3, "all non-split-points have been resolved");
+  if (rest.empty()) m_remesher.tell(3, "all non-split-points have been resolved");
 }
 
 bool InstantMesh::EdgeCollapser::moveAlongBoundary(unsigned int v, int mode, float maxDist) {

@@ -41,12 +41,12 @@ class InstantMeshNew::ConformingMesh {
  private:
   using Vertices = std::vector<unsigned int>;
 
-  void addVertices(std::size_t triangle, IsolineCrossing* crossing);
+  void addVertices(std::size_t kept, IsolineCrossing* crossing);
   Vertices const& divideEdge(unsigned int key);
-  void assignEndVertices(std::size_t triangle, Vertices const& candidates);
+  void assignEndVertices(std::size_t kept, Vertices const& candidates);
   /// Divides an input triangle so that its isoline pieces become edges. Returns false, and adds
   /// nothing, when that fails.
-  bool cut(std::size_t triangle, unsigned int crossing);
+  bool cut(std::size_t kept, unsigned int crossing);
   void divideByOutline(unsigned int t);
   void dropPieces();
   void closeCracks();
@@ -71,7 +71,7 @@ class InstantMeshNew::ConformingMesh {
   std::vector<IsolineCrossing>& m_crossings;
   std::vector<IsolineSegment>& m_pieces;
   std::vector<std::size_t> const& m_firstPieces;
-  BitField m_isFailed;  // for each kept triangle, whether it was not cut along its pieces
+  BitField m_isUncut;  // for each kept triangle, whether it was not cut along its pieces
   DelaunayMesh m_plane;
   // For each vertex, its index in m_plane during `cut`, otherwise NO_ID.
   std::vector<unsigned int> m_localIds;

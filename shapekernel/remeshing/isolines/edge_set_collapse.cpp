@@ -151,8 +151,8 @@ template <typename Choose>
 void InstantMeshNew::collapseEdgeSets(std::vector<unsigned int> const& first, double longest,
                                       Choose choose) {
   IndexedHeap heap(static_cast<unsigned int>(m_edgeSets.size()));
-  auto const offer = [&](unsigned int key) { heap.update(key, getLengthOfEdgeSet(key, true)); };
-  for (unsigned int const key : first) offer(key);
+  auto const enqueue = [&](unsigned int key) { heap.update(key, getLengthOfEdgeSet(key, true)); };
+  for (unsigned int const key : first) enqueue(key);
   std::set<unsigned int> touched;
   while (!heap.empty()) {
     unsigned int const key = heap.top();
@@ -168,7 +168,7 @@ void InstantMeshNew::collapseEdgeSets(std::vector<unsigned int> const& first, do
     if (survivor == Survivor::START) reverse(set->front());
     touched.clear();
     collapseEdgeSet(key, touched);
-    for (unsigned int const other : touched) offer(other);
+    for (unsigned int const other : touched) enqueue(other);
     // Removes the shortest set from the queue. Usually this is the set that was just collapsed. But
     // the collapse can have made another set even shorter. That set is then skipped, and is put
     // back into the queue only when a later collapse changes it.

@@ -181,20 +181,20 @@ float FaceDivision::priceOf(unsigned int p) const {
 template <typename Visit>
 void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) {
   ++m_search;
-  m_waiting.clear();
-  auto const offer = [&](unsigned int p, Record const& found) {
+  m_queue.clear();
+  auto const enqueue = [&](unsigned int p, Record const& found) {
     Record& record = m_records[p];
     bool const isKnown = record.search == m_search;
     if (isKnown && (record.edge == NO_ID || !(record.distance > found.distance))) return;
     record = found;
-    m_waiting.emplace_back(found.distance, p);
-    std::ranges::push_heap(m_waiting, std::greater<>());
+    m_queue.emplace_back(found.distance, p);
+    std::ranges::push_heap(m_queue, std::greater<>());
   };
-  for (unsigned int const p : starts) offer(p, {priceOf(p), NO_ID, p, m_search});
-  while (!m_waiting.empty()) {
-    std::ranges::pop_heap(m_waiting, std::greater<>());
-    auto const [distance, p] = m_waiting.back();
-    m_waiting.pop_back();
+  for (unsigned int const p : starts) enqueue(p, {priceOf(p), NO_ID, p, m_search});
+  while (!m_queue.empty()) {
+    std::ranges::pop_heap(m_queue, std::greater<>());
+    auto const [distance, p] = m_queue.back();
+    m_queue.pop_back();
     ++m_numVisits;
     Record const record = m_records[p];
     if (distance > record.distance) continue;  // a shorter path has been found since
@@ -204,8 +204,8 @@ void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) 
     }
     for (unsigned int const e : m_topology.edgesFrom(p)) {
       if (m_faces[e / 3] != m_face || m_isOutline[e]) continue;
-      offer(m_topology.end(e),
-            {distance + m_mesh.edgeVector(e).length(), e, record.start, m_search});
+      enqueue(m_topology.end(e),
+              {distance + m_mesh.edgeVector(e).length(), e, record.start, m_search});
     }
   }
 }
@@ -273,7 +273,7 @@ bool FaceDivision::isDisc(Triangles const& face, std::vector<Outline> const& out
 /// To find the edges, neighbouring triangles are joined into groups across their common edges,
 /// beginning with the edges that have the longest cuts. An edge between two triangles that are in
 /// the same group already is one of the edges to cut.
-std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
+std::vector<unsigned int> FaceDivision::findCutEdges(Triangles const& face,
                                                      std::vector<Outline> const& outlines) {
   std::vector<unsigned int> starts;
   for (Outline const& outline : outlines) {
@@ -323,7 +323,7 @@ std::vector<unsigned int> FaceDivision::findMeetings(Triangles const& face,
 /// single outline, and every path from one side to another divides it in two.
 void FaceDivision::cutOpen(Triangles const& face, std::vector<Outline> const& outlines) {
   if (outlines.empty() || isDisc(face, outlines)) return;
-  for (unsigned int const e : findMeetings(face, outlines)) {
+  for (unsigned int const e : findCutEdges(face, outlines)) {
     unsigned int const p = m_topology.start(e), q = m_topology.end(e);
     std::vector<unsigned int> path, rest;
     appendPath(rest, p);
@@ -348,15 +348,15 @@ void FaceDivision::cutOpen(Triangles const& face, std::vector<Outline> const& ou
 bool FaceDivision::cutAcross(Outline const& outline) {
   if (outline.length <= LARGE * m_length) return false;
   unsigned int from = NO_ID, to = NO_ID;
-  float most = LEAST_SAVING * m_length;
+  float bestSaving = LEAST_SAVING * m_length;
   auto const searchFrom = [&](unsigned int start) {
     search({start}, [&](unsigned int p, float distance) {
-      if (distance > outline.length / 2 - most) return false;
+      if (distance > outline.length / 2 - bestSaving) return false;
       if (m_positions[p].outline != m_positions[start].outline) return true;
       float const along = std::abs(m_positions[p].distance - m_positions[start].distance);
       float const saved = std::min(along, outline.length - along) - distance - priceOf(p);
-      if (saved > most) {
-        most = saved;
+      if (saved > bestSaving) {
+        bestSaving = saved;
         from = start;
         to = p;
       }
@@ -370,8 +370,8 @@ bool FaceDivision::cutAcross(Outline const& outline) {
   std::size_t const count = outline.edges.size(), step = (count + NUM_STARTS - 1) / NUM_STARTS;
   std::size_t const mostVisits = m_numVisits + outline.edges.size();
   for (std::size_t first = 0; first < step; ++first) {
-    bool const isTriedOn = from == NO_ID ? first < NUM_TRIES : most < outline.length / 8;
-    if (!isTriedOn || (first >= NUM_TRIES && m_numVisits > mostVisits)) break;
+    bool const isRoundNeeded = from == NO_ID ? first < NUM_TRIES : bestSaving < outline.length / 8;
+    if (!isRoundNeeded || (first >= NUM_TRIES && m_numVisits > mostVisits)) break;
     for (std::size_t i = first * STRIDE % step; i < count; i += step) {
       searchFrom(m_topology.start(outline.edges[i]));
     }
@@ -451,7 +451,7 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
 /// Lines that lead into the face and back don't count as part of the outline here. Their points get
 /// the position at which the line leaves the outline.
 bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
-  auto const leadsBack = [&](unsigned int e) {
+  auto const isInnerLine = [&](unsigned int e) {
     unsigned int const n = m_topology.neighbor(e);
     return edge::isEdge(n) && m_faces[n / 3] == m_face;
   };
@@ -459,7 +459,7 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
   std::vector<unsigned int> ring;
   for (unsigned int const e : outline.edges) m_positions[m_topology.start(e)].outline = NO_ID;
   for (unsigned int const e : outline.edges) {
-    if (leadsBack(e)) {
+    if (isInnerLine(e)) {
       for (unsigned int const p : {m_topology.start(e), m_topology.end(e)}) {
         if (m_positions[p].outline == NO_ID) m_positions[p].distance = around;
       }
@@ -475,12 +475,12 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
   // Marks the new line in two halves, which lead from `top` to two points of the outline. The first
   // half ends at the nearest outline point. If `top` lies on an existing line, that line serves as
   // the first half.
-  auto const markPath = [&](unsigned int foot) {
+  auto const markPathTo = [&](unsigned int p) {
     std::vector<unsigned int> path;
-    appendPath(path, foot);
+    appendPath(path, p);
     mark(path);
   };
-  float foot = m_positions[top].distance;
+  float firstEnd = m_positions[top].distance;  // distance along the outline
   if (m_positions[top].face != m_face) {
     unsigned int first = NO_ID;
     search({top}, [&](unsigned int p, float) {
@@ -488,8 +488,8 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
       return false;
     });
     if (first == NO_ID) return false;
-    markPath(first);
-    foot = m_positions[first].distance;
+    markPathTo(first);
+    firstEnd = m_positions[first].distance;
   }
   // Chooses the end of the second half: a point far from the end of the first half, measured along
   // the outline. The outline point second nearest to `top` would not do. Behind a narrow neck, as
@@ -497,7 +497,7 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
   unsigned int last = NO_ID;
   float farthest = 0;
   search({top}, [&](unsigned int p, float) {
-    float const along = std::abs(m_positions[p].distance - foot), rest = around - along;
+    float const along = std::abs(m_positions[p].distance - firstEnd), rest = around - along;
     if (std::min(along, rest) > farthest) {
       farthest = std::min(along, rest);
       last = p;
@@ -505,7 +505,7 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
     return farthest <= around / 4;
   });
   if (last == NO_ID) return false;
-  markPath(last);
+  markPathTo(last);
   return true;
 }
 

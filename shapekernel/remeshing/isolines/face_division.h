@@ -43,8 +43,8 @@ class FaceDivision {
     float distance = 0;
     // last edge of the path to the point; NO_ID at the start of the path
     unsigned int edge = NO_ID;
-    unsigned int start = NO_ID;
-    unsigned int search = 0;
+    unsigned int start = NO_ID;  // the point at which the path starts
+    unsigned int search = 0;     // number of the search that has written this record
   };
 
   void setCurrentFace(Triangles const& face);
@@ -54,7 +54,7 @@ class FaceDivision {
   void keepTip(std::vector<unsigned int> const& edges);
   void cutOpen(Triangles const& face, std::vector<Outline> const& outlines);
   bool isDisc(Triangles const& face, std::vector<Outline> const& outlines);
-  std::vector<unsigned int> findMeetings(Triangles const& face,
+  std::vector<unsigned int> findCutEdges(Triangles const& face,
                                          std::vector<Outline> const& outlines);
   bool cutAcross(Outline const& outline);
   unsigned int findTop(Triangles const& face, std::vector<unsigned int> const& ring,
@@ -79,9 +79,10 @@ class FaceDivision {
   std::vector<unsigned int> m_smallOutlines;
   std::vector<OutlinePosition> m_positions;  // for each point, its position on the outlines
   std::vector<Record> m_records;             // for each point, the result of the last search
-  unsigned int m_search = 0;
-  std::size_t m_numVisits = 0;  // number of points visited by all searches
-  std::vector<std::pair<float, unsigned int>> m_waiting;  // the queue of a search, as a heap
+  unsigned int m_search = 0;                 // number of the last search
+  std::size_t m_numVisits = 0;               // number of points visited by all searches
+  // The points that a search visits next, with their distances, as a heap.
+  std::vector<std::pair<float, unsigned int>> m_queue;
 };
 
 }  // namespace pxg::geometry

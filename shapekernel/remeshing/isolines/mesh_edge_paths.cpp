@@ -19,13 +19,13 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
   auto const keyOf = [&](unsigned int p) {
     return m_records[p].distance + (hasEnd ? (goal - points[p]).length() : 0);
   };
-  auto const offer = [&](unsigned int p, float distance, unsigned int previous) {
+  auto const enqueue = [&](unsigned int p, float distance, unsigned int previous) {
     Record& record = m_records[p];
     if (record.search == m_search && !(record.distance > distance)) return;
     record = {distance, previous, m_search};
     m_queue.push({keyOf(p), p});
   };
-  offer(start, 0, NO_ID);
+  enqueue(start, 0, NO_ID);
   while (!m_queue.empty()) {
     float const key = m_queue.top().first;
     unsigned int const p = m_queue.top().second;
@@ -35,7 +35,7 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
     float const distance = m_records[p].distance;
     auto const walk = [&](unsigned int to) {
       float const whole = distance + (points[to] - points[p]).length();
-      if (whole < maxDistance) offer(to, whole, p);
+      if (whole < maxDistance) enqueue(to, whole, p);
     };
     for (unsigned int const e : mesh.edgesFrom(p)) {
       walk(mesh.end(e));

@@ -274,12 +274,12 @@ void InstantMeshNew::reduceFinalBoundary() {
   // this edge.
   std::vector<unsigned int> openEdges(mesh.points()->numSlots(), NO_ID);
   IndexedHeap heap(mesh.points()->numSlots());
-  auto const offer = [&](unsigned int p) {
+  auto const enqueue = [&](unsigned int p) {
     openEdges[p] = isCorner(p) ? NO_ID : openEdgeAt(p);
     heap.update(p, openEdges[p] == NO_ID ? std::numeric_limits<float>::max()
                                          : mesh.edgeVector(openEdges[p]).length());
   };
-  for (unsigned int const p : removable) offer(p);
+  for (unsigned int const p : removable) enqueue(p);
   // Returns true when collapsing the edge would turn over a remaining triangle. This happens where
   // the border bends inward.
   auto const turnsOver = [&](unsigned int e) {
@@ -299,7 +299,7 @@ void InstantMeshNew::reduceFinalBoundary() {
         !turnsOver(e)) {
       unsigned int const end = mesh.edgeEnd(e);
       mesh.edgeCollapse(e, 1);
-      offer(end);
+      enqueue(end);
     }
     heap.remove(heap.top());
   }
