@@ -12,9 +12,9 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 }
 
 bool BoundaryStar::isReducedStarSound() {
-  // A border point can move along the border in both directions. The checks differ: for a move in
-  // the direction of the border, they leave out the normal of the last neighbour; for a move
-  // against it, they leave out the curvatures.
+  // Compares the target with the other neighbours of the point, which the collapse connects with
+  // it. Two comparisons depend on the direction of the move. A move in the direction of the border
+  // ignores the normal of the last neighbour. A move against that direction ignores all curvatures.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();

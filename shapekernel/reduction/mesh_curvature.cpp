@@ -91,8 +91,9 @@ class Fit {
     m_changes[3] += edge.y * change.y;
   }
 
-  /// Returns the symmetric part of the map as its elements xx, xy and yy. All are zero where the
-  /// surface is flat, or where the edges run in too few directions to determine the map.
+  /// Returns the fitted map as a 2 x 2 matrix that is made symmetric, by its elements xx, xy and
+  /// yy. All are zero where the surface is flat, or where the edges run in too few directions to
+  /// determine the map.
   Vec solve() const {
     double const size = m_edges[0] + m_edges[2];
     double const determinant = m_edges[0] * m_edges[2] - m_edges[1] * m_edges[1];

@@ -157,8 +157,8 @@ void MeshMacroTopology::createLineSets(Lines& lines, TopoEdge& candidate) const 
 
 void MeshMacroTopology::mergeLineSets(Lines& lines) const {
   LineEnds ends(*m_mesh);
-  // The numbers count down, because the search returns the lowest one: of several chains that fit,
-  // the one last in the list is to be found.
+  // The last chain in the list gets the lowest number. LineEnds finds the chain with the lowest
+  // number, so when several chains fit, the one that comes last in the list is joined.
   std::vector<Line> merged(lines.size());
   unsigned int nextNumber = static_cast<unsigned int>(lines.size());
   for (Line& line : lines) {

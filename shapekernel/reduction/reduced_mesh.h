@@ -25,7 +25,7 @@ class CollapseCosts {
   float sqrDistance() const { return -m_negativeSqrDistance; }
   void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
   /// Forgets the costs, because the triangles around the point have changed. Keeps the index of the
-  /// fold: new triangles that bent too sharply there usually still do.
+  /// edge at which the new triangles bent too sharply, because they usually still do.
   void forgetAllButFold() { lowerBound = m_negativeSqrDistance = 0; }
 
  private:

@@ -18,11 +18,13 @@ unsigned int besideOuter(Ring const& ring, unsigned int i) {
   return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
 }
 
-/// Computes the squared distances of two positions, each to the triangle in whose direction it lies
-/// in a reduced star. firstStar and secondStar select the star for each position: 0 or 1. Positions
-/// are relative to the point where the triangles of their star meet. The result is -1 when the
-/// projection of a position onto the plane of its triangle lies outside of the triangle, or when
-/// the triangle has almost no area.
+/// Computes the squared distances from two positions to reduced stars. For each position, only the
+/// triangle in whose direction it lies is measured.
+///
+/// The spokes hold two stars; firstStar and secondStar (0 or 1) select the star for each position.
+/// Positions are relative to the point where the triangles of their star meet. The result is -1
+/// when the projection of a position onto the plane of its triangle lies outside of the triangle,
+/// or when the triangle has almost no area.
 template <typename Planes>
 NumberPair sqrHeights(VecPair const& fromCenter, ReducedStar::SpokePair const* spokes,
                       unsigned int ringSize, Planes const& planes, unsigned int firstStar,

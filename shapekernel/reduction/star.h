@@ -134,8 +134,10 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
   /// Returns true when the collapse involves no features and no borders.
   bool isPlainCollapse() const;
-  /// Marks the points whose removal costs may have changed: some or all of changedPoints, and some
-  /// of their neighbours.
+  /// Marks the points that must be evaluated again after a collapse. isPlain is the result of
+  /// isPlainCollapse() before the collapse. When it is true and the removed point had few
+  /// triangles, only points whose surroundings have changed are marked. Otherwise all changedPoints
+  /// and their neighbours are marked, which can be many more.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
   bool m_areAllPermitted = false;  // true when the point may move into any neighbour

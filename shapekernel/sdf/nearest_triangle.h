@@ -103,16 +103,17 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   // The functions below let a caller with many positions do this only once for each group of
   // positions with no surface between them.
 
-  /// Returns true when no surface lies between two positions A and B. distance is the distance from
-  /// A to B; distanceA and distanceB are their distances to the nearest surface.
+  /// Returns true when two positions A and B are so close together that no surface can lie between
+  /// them. distance is the distance from A to B; distanceA and distanceB are their distances to the
+  /// nearest surface.
   static bool areTogether(float distance, float distanceA, float distanceB) {
     constexpr float FOR_ROUNDING = 0.99f;
     return distance < FOR_ROUNDING * (distanceA + distanceB);
   }
-  /// Returns true when isInSolid() has the same result for this position and for all others that no
-  /// surface separates from it, so that testing one of them is enough. Returns false near openings
-  /// of a solid. Also returns false when the mesh is a single surface, because signedDistance() is
-  /// faster then.
+  /// Returns true when isInSolid() has the same result for the whole region around the position
+  /// that no surface divides, so that testing one position of the region is enough. Returns false
+  /// near openings of a solid. Also returns false when the mesh is a single surface, because
+  /// signedDistance() is faster then.
   bool canShareSolidTest(Vec3<float> const& position, Hit const& hit) const;
   bool isInSolid(Vec3<float> const& position) const { return solids().isInAny(position); }
   /// Returns true when the position is behind the surface according to the normals at the nearest

@@ -138,8 +138,9 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   // The functions below fill blocks. They can create blocks, so no other thread may use the field
   // at the same time.
 
-  /// Sets a voxel of the temporary layer. Does nothing for a voxel outside of the grid. Creates the
-  /// block when it doesn't exist; an existing block must have a temporary layer.
+  /// Sets a voxel of the temporary layer, which a block has while it is being filled. Does nothing
+  /// for a voxel outside of the grid. Creates the block when it doesn't exist; an existing block
+  /// must have a temporary layer.
   void setTempSignedDistance(Vec3<int> const& voxel, float value);
   /// Moves the temporary layer of a block, if it has one, to the final layer. Returns false when
   /// the block doesn't exist.
@@ -219,8 +220,9 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   VrnUuid m_sdfChunkId = VrnUuid::createRandom();
 };
 
-/// Iterates over the voxels that have a distance. Pins one block at a time, as a client of its own;
-/// a copy uses the pins of the field. No blocks may be added or removed during the iteration.
+/// Iterates over the voxels that have a distance. Pins one block at a time, as a client of its own.
+/// A copy of an iterator isn't a client: the blocks that it uses are pinned by the field. No blocks
+/// may be added or removed during the iteration.
 class SHAPEKERNEL_EXPORT SignedDistanceField::ValidVoxelIteratorConst {
  public:
   ValidVoxelIteratorConst(ValidVoxelIteratorConst const& other) = default;

@@ -95,7 +95,7 @@ void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indice
 /// Separates fans: groups of triangles around an element that are connected by edges. Fans end at
 /// borders and at edges for which isCut returns true. The first fan keeps the element, each other
 /// one gets a copy. A closed fan, which has no end, is only separated at the end points of
-/// edgesInLayers.
+/// edgesInLayers, the edges at which a surface touches itself.
 template <typename V, typename F>
 void splitFans(DataArray<V>& elements, Topology::Triples& indices,
                Topology::Triples const& neighbors, std::vector<unsigned int> const& edgesInLayers,

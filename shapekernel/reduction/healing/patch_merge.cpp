@@ -62,7 +62,8 @@ PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
 }
 
 /// Builds the patches by walking from triangle to triangle. A triangle becomes a patch of its own
-/// when it has no neighbour yet and crossing() is in doubt at one of its edges.
+/// when the mesh stores no neighbours for it, and when it is in doubt which triangle is its
+/// neighbour at one of its edges.
 void PatchMerge::findPatches() {
   BitField isFound(m_patchOf.size());
   std::vector<unsigned int> found;
@@ -74,8 +75,8 @@ void PatchMerge::findPatches() {
   auto const add = [&](Patch& patch, unsigned int triangle) {
     patch.triangles.append({triangle, triangle, 1}, m_nextTriangle);
   };
-  // Triangles that become patches of their own. List i holds those with i + 1 edges at which
-  // crossing() is in doubt.
+  // Triangles that become patches of their own. List i holds those with i + 1 edges at which the
+  // neighbour is in doubt.
   std::array<std::vector<unsigned int>, 3> single;
 
   for (unsigned int first = 0; first < m_patchOf.size(); ++first) {

@@ -2,9 +2,10 @@
 //
 // Joining all edges with equal positions would also join surfaces that only touch. So triangles are
 // first grouped into patches: triangles whose connection is beyond doubt. Then patches are joined
-// when their borders run in opposite directions along the same positions. Two patches are not
-// joined when both have a triangle on the same side of an edge. So an edge can only have more than
-// two triangles of a patch where that patch touches itself.
+// when their borders run in opposite directions along the same positions.
+//
+// Two patches are not joined when both have a triangle on the same side of an edge. Only where a
+// patch touches itself can it have more than two triangles at an edge.
 
 #pragma once
 
