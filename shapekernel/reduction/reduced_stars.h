@@ -156,8 +156,9 @@ class ReducedStars {
   /// Results of measure() for two targets.
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
-    // below 0 when the point's projection lies outside of the new triangle in its direction;
-    // ReducedStars::sqrDistance() then computes the distance
+    // squared distance from the point to the new triangles; below 0 when it wasn't computed,
+    // because the projection of the point lies outside of the triangle that was measured.
+    // ReducedStars::sqrDistance() then computes it.
     NumberPair sqrDistance = -1;
   };
 

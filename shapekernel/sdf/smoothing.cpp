@@ -142,8 +142,10 @@ class DistancesAround {
     return static_cast<std::size_t>(((p.z + RADIUS) * WIDTH + p.y + RADIUS) * WIDTH + p.x + RADIUS);
   }
 
-  /// Calls visit for each neighbour in the order of their positions. Also passes the range of
-  /// voxels in the row that have this neighbour.
+  /// Processes a row of voxels. Calls visit(dx, dy, dz, firstLane, lastLane) for each step to a
+  /// neighbour, in the order of the neighbours' positions. Only the voxels from firstLane up to
+  /// lastLane (excluded) have a neighbour at this step; for the others it would lie outside of the
+  /// domain.
   template <typename Visit>
   void forEachNeighbor(Vec3<int> const& begin, Vec3<int> const& end, Visit const& visit) const {
     for (int dz = begin.z; dz <= end.z; ++dz) {

@@ -40,9 +40,10 @@ class SHAPEKERNEL_EXPORT SolidComponents {
   bool isSolid(unsigned int component) const { return m_windingInside[component] != 0; }
   /// Returns true when the position is inside of a solid and not in a cavity of it.
   bool isInAny(Vec3<float> const& position) const;
-  /// Returns true when isInAny() does, or when the position is behind the surface of the given
-  /// component. When the triangles of that component face inwards, the space around it counts as
-  /// behind. Returns nothing when isInAny() is false and the component encloses no space.
+  /// Returns true when the position is inside of any solid (see isInAny()), or behind the surface
+  /// of the given component. When the triangles of that component face inwards, the space around it
+  /// counts as behind. Returns nothing when the position is in no solid and the component encloses
+  /// no space.
   std::optional<bool> isInside(Vec3<float> const& position, unsigned int component) const;
 
  private:

@@ -233,8 +233,8 @@ void PatchMerge::absorb(unsigned int patch, unsigned int other) {
   m_patches[patch].edges.append(absorbed.edges, m_nextEdge);
 }
 
-/// Calls f with the edges that a patch has between two positions, for each patch and each pair of
-/// positions with at least two such edges. Edges of one direction come first.
+/// Finds pairs of positions between which a patch has at least two edges. Calls f once for each
+/// such pair and patch, with these edges. Edges of one direction come first.
 template <typename F>
 void PatchMerge::forEachMeeting(F f) const {
   std::vector<unsigned int> meeting;
@@ -256,7 +256,8 @@ void PatchMerge::forEachMeeting(F f) const {
 }
 
 void PatchMerge::linkEdges() {
-  // Keeps the known neighbours, except where one of the two edges belongs to an ignored triangle.
+  // Keeps the neighbours that the mesh has stored, except at triangles that CoincidentEdges
+  // ignores: there, both edges lose their neighbour.
   for (unsigned int e = 0; e < m_neighbors.size(); ++e) {
     if (m_neighbors[e] == NO_ID || m_edges.runOf(e) != NO_ID) continue;
     m_neighbors[std::exchange(m_neighbors[e], NO_ID)] = NO_ID;
