@@ -93,12 +93,12 @@ DelaunayMesh::Hull DelaunayMesh::triangulate(Point* points, std::size_t size, in
   return mergeHulls(lower, upper, axis);
 }
 
-/// Triangulates two or three points, which are sorted from left to right. The result is a triangle,
-/// or a line with two sides when the points lie on a line.
+/// Triangulates two or three points, which are sorted from left to right. When they lie on a line,
+/// the result has no triangle inside: the outline runs along the line and back.
 DelaunayMesh::Hull DelaunayMesh::triangulateFew(Point* points, std::size_t size) {
   double* const a = &points[0].x;
   double* const b = &points[1].x;
-  // Creates the triangle of the ring on the outline's edge between two points.
+  // Creates the triangle without an apex that lies outside an edge of the outline.
   auto const ringEdge = [&](double* from, double* to) { return createTriangle(to, from, nullptr); };
   auto const follow = [](Triangle before, Triangle after) {
     before.prevEdge();
@@ -195,9 +195,9 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
     bool const isRightDone = ccw(upperRight, left, right) <= 0;
     if (isLeftDone && isRightDone) break;
 
-    // Flips edges that would violate the Delaunay condition: first on the left side, then on the
-    // right side. On each side, this is so when the circle through the ends of the base and the
-    // next point of the outline contains the point behind the edge.
+    // Flips edges that violate the Delaunay condition, first on the left side, then on the right
+    // side. Such an edge leads to the next point of the outline, and the circle through this point
+    // and the ends of the base contains the point behind the edge.
     while (!isLeftDone) {
       Triangle edge, inside;
       leftRing.prevEdge(edge);

@@ -105,9 +105,9 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
     return isBetween ? from.otherEnd : from.corner;
   };
   for (auto it = meetings.begin(); it != meetings.end(); it += 2) {
-    // The partner is normally the next meeting. But rounding can change the order of crossings. So
-    // the next meeting with the opposite direction is taken, since pieces would end outside
-    // otherwise.
+    // Pairs a position where the polygon enters the inside with one where it leaves, or the other
+    // way round. The partner is normally the next meeting, but rounding can change the order of
+    // crossings. With a wrong partner, a piece would continue outside of the line.
     auto const partner = std::find_if(it + 1, meetings.end(), [&](Meeting const& meeting) {
       return meeting.leavesInside != it->leavesInside;
     });
