@@ -94,8 +94,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   /// `forcePowerOfTwo` is true. Nothing changes when there is not enough memory.
   void defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo);
   /// Moves the lists into a new buffer for n elements, in the order of their ids. List `id` gets
-  /// room for capacities[id] elements. Does nothing when n is at most capacity(), the number of
-  /// lists for whose records memory is reserved.
+  /// room for capacities[id] elements. Does nothing unless n is larger than capacity(), although
+  /// that is a number of lists, not of elements.
   void globalReserve(unsigned int n, Array<int> const& capacities);
   /// Changes the lengths of all lists at once. List `id` gets sizes[id] elements, and n is the sum
   /// of all sizes. The lists then lie in the order of their ids. Their old elements are lost.

@@ -83,9 +83,9 @@ std::uint32_t fold(std::uint32_t r, std::uint64_t word) {
 
 bool const HAS_CARRYLESS = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("sse4.1");
 
-/// XORs the sign extension of each negative byte into the three bytes behind it. That reaches into
-/// the next block, so `signs` passes the signs on: on entry it holds those of the previous block,
-/// on return those of this one.
+/// XORs the sign extension of each negative byte into the three bytes behind it, which can lie in
+/// the next block. `signs` tells which bytes are negative: on entry those of the previous block, on
+/// return those of this block.
 CARRYLESS __m128i withSigns(__m128i block, __m128i& signs) {
   __m128i const before = signs;
   signs = _mm_cmpgt_epi8(_mm_setzero_si128(), block);

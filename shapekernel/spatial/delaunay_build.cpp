@@ -184,8 +184,9 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
 }
 
 /// Fills the gap between two triangulations from the edge `base` upwards. The base leads from the
-/// right triangulation to the left one. `rightRing` is an edge of the right ring that arrives at
-/// the start of the base; `leftRing` is an edge of the left ring that leads away from its end.
+/// right triangulation to the left one. The other two handles are edges in the rings of triangles
+/// around the two triangulations: `rightRing` ends where the base starts, and `leftRing` starts
+/// where the base ends.
 void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing) {
   double *left = base.destination(), *right = base.origin();
   double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
@@ -195,9 +196,9 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
     bool const isRightDone = ccw(upperRight, left, right) <= 0;
     if (isLeftDone && isRightDone) break;
 
-    // Flips edges that violate the Delaunay condition, first on the left side, then on the right
-    // side. Such an edge leads to the next point of the outline, and the circle through this point
-    // and the ends of the base contains the point behind the edge.
+    // Flips the edge of the outline beside the base as long as it violates the Delaunay condition,
+    // first on the left side, then on the right side. The edge violates it when the circle through
+    // its two ends and the other end of the base contains the point behind the edge.
     while (!isLeftDone) {
       Triangle edge, inside;
       leftRing.prevEdge(edge);

@@ -264,7 +264,8 @@ class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
 ///
 /// Words 0 and 1 of the record refer to the pieces before and after this one, 2 and 3 to its ends,
 /// 4 and 5 to the ends of the whole segment, 6 and 7 to the triangles on its sides. The
-/// triangulation makes each piece a segment of its own: there are no pieces before and after it.
+/// triangulation stores each piece as if it were a whole input segment, so words 0 and 1 always
+/// mean "none".
 class DelaunayMesh::Segment : public Reference<Segment, 1> {
  public:
   Segment() = default;

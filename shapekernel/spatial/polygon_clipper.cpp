@@ -78,8 +78,10 @@ std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
     if (changesSides) {
       meet(wasInside ? first : last, wasInside ? last : first, 0, wasInside);
     } else {
-      // Where the polygon only touches the line, there are two meetings at one position. Their
-      // order depends on the side of the corner on which the inside of the polygon lies.
+      // Where the polygon only touches the line, there are two meetings at one position, one in
+      // each direction. Their order decides which of them is paired with an earlier meeting and
+      // which with a later one. It depends on whether the polygon bends to the left or to the right
+      // there.
       Vec2<double> const& point = corners[first]->point;
       bool const turnsLeft =
           cross(corners[before]->point - point, corners[after]->point - point) > 0;
