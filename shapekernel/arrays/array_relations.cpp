@@ -157,9 +157,9 @@ void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
   updateIndexGroupIds();
 }
 
-/// Corrects the index group ids of all arrays after an array has left its groups. An array keeps
-/// its index group if this group still lists an array that indexes into it or into an array
-/// connected to it. Otherwise it gets the id of another such group, or NO_ID when there is none.
+/// Corrects the index group ids of all arrays after an array has left its groups. Array A keeps its
+/// index group if the group still lists an array that indexes into A or into an array connected to
+/// A. Otherwise A gets the id of another such group, or NO_ID when there is none.
 void ArrayContainer::updateIndexGroupIds() {
   forEachArray([&](RawDataArrayBase& array) {
     if (!array.isIndexed()) return;

@@ -159,8 +159,8 @@ class Mat4 {
   void decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps) const;
 
  private:
-  // A separate constructor, only for the constant `identity`. GCC emits no code for a constructor
-  // that a constant has used, so `identity` must not use one that other code needs.
+  // A constructor that only the constant `identity` uses. GCC emits no code for a constructor once
+  // a constant has used it, so other code couldn't call it any more.
   struct ConstantIdentity {};
   consteval explicit Mat4(ConstantIdentity)
       : m_elements{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1} {}

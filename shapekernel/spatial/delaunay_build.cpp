@@ -219,8 +219,9 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
       upperRight = behind;
     }
 
-    // A triangle of one of the rings becomes the next triangle above the base. Its third corner is
-    // the opposite end of the base.
+    // Turns a triangle of one of the rings into the next triangle above the base. It has two
+    // corners on its own side of the gap. Its third corner becomes the end of the base on the other
+    // side.
     if (isLeftDone || (!isRightDone && isInCircle(upperLeft, left, right, upperRight))) {
       base.bond(rightRing);
       rightRing.setOrigin(left);
