@@ -120,8 +120,9 @@ class StageRunner {
     if (!isCallerForReporter(isReported)) return m_pool->runTogether(numLeft, runRest);
 
     std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
-    // If the calling thread has run items, numThreads() has just started the threads. Starting them
-    // sets the progress of the pool to 0, so the steps of these items must be counted again.
+    // If the calling thread has already run some items, numThreads() has just started the threads.
+    // This has set the progress of the pool to 0, so the steps of these items are counted once
+    // more.
     for (std::size_t i = 0; isReported && i < numDone; ++i) m_pool->increaseProgressBar();
     scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { runRest(); });
   }
