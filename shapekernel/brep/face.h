@@ -132,7 +132,8 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
   /// Returns whether a segment lies on a side of the domain, on the whole side or on a piece of it.
   bool isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
-  /// Returns whether the whole surface, or the region inside loop 0, has no more than this area.
+  /// Returns true when the area of the surface, or the area of the region inside loop 0, is not
+  /// larger than minArea.
   bool isDegenerated(double const& minArea) const;
   /// Reparametrizes the surface so that its domain is the unit square, and moves all curves in the
   /// domain along. Does nothing for a face without loops.

@@ -91,9 +91,9 @@ class Fit {
     m_changes[3] += edge.y * change.y;
   }
 
-  /// Returns the fitted map as a 2 x 2 matrix that is made symmetric, by its elements xx, xy and
-  /// yy. All are zero where the surface is flat, or where the edges run in too few directions to
-  /// determine the map.
+  /// Returns the linear map that best takes the edges to the changes of the normal along them. The
+  /// map is a symmetric 2 x 2 matrix, given by its elements xx, xy and yy. All three are zero where
+  /// the surface is flat, or where the edges run in too few directions to determine the map.
   Vec solve() const {
     double const size = m_edges[0] + m_edges[2];
     double const determinant = m_edges[0] * m_edges[2] - m_edges[1] * m_edges[1];

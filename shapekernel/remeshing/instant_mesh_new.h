@@ -21,8 +21,8 @@
 // In each input triangle only one isoline of each direction is found. So the edges of the input
 // should be no longer than 0.6 times the target edge length; up to 1.5 times, most shapes still
 // come out without holes. The optimization type TRIANGLES gives no isolines, and so no result.
-// Remembered feature points are used in the mode ONLY_REMEMBERED only; then borders run straight
-// between corners.
+// The points given to rememberFeaturePoints are used in the mode ONLY_REMEMBERED only. In this
+// mode, borders run straight between corners.
 //
 // A closed input gives a closed result. Details much smaller than the target edge length can
 // disappear.
@@ -223,8 +223,9 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// meet or bend sharply.
   static constexpr unsigned int ON_CREASE = 1;
   static constexpr unsigned int CREASE_END = 2;
-  /// The point feature of points in the result that must stay when its border is reduced: sharp
-  /// bends of the border and remembered feature points on it.
+  /// Point feature of the result: reduceFinalBoundary must not remove the point. It is set where
+  /// the border bends sharply, and at points of the border that were given to
+  /// rememberFeaturePoints.
   static constexpr unsigned int RESULT_CORNER = 1;
 
   // instant_mesh_new.cpp

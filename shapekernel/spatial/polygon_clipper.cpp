@@ -97,9 +97,10 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
   std::stable_sort(meetings.begin(), meetings.end(), [](Meeting const& a, Meeting const& b) {
     return std::tie(a.position, a.order) < std::tie(b.position, b.order);
   });
-  // Returns the corner from which a meeting is linked to a partner at position `to`. If a run of
-  // corners leads towards the partner, these corners belong to the piece, and the last of them is
-  // linked.
+  // Returns the corner at which a link begins. `from` tells where the polygon meets the line there.
+  // `to` is the position of the other end of the link. When several successive corners lie on the
+  // line and lead towards `to`, the link begins at the last of them. The others then stay corners
+  // of the resulting piece.
   auto const towards = [&](Meeting const& from, double to) {
     if (!from.changesSides) return from.corner;
     double const end = corners[from.otherEnd]->key;

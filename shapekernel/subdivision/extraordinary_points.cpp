@@ -89,10 +89,12 @@ std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil con
   return points;
 }
 
-/// Calls f with the points of the ring `before` that have point i of the next ring in their lists
-/// of dependent points. Usually all points of the ring have it, because point i is computed from
-/// all of them. In a large ring such lists would need quadratic memory, so only the two points
-/// nearest to point i have it.
+/// Calls f with each point of the ring `before` whose stencilBackRefs() contain point i of the next
+/// ring.
+///
+/// Point i is computed from all points of the ring `before`, so these are normally all of them. In
+/// a ring of more than MAX_TABLE_VALENCE points, they are only the two points nearest to point i.
+/// Otherwise the memory for the lists would grow with the square of the ring's size.
 template <typename F>
 void Sqrt3Mesh::forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const {
   unsigned int const count = before.size() > MAX_TABLE_VALENCE ? 2 : before.size();

@@ -79,8 +79,8 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices,
       ids[c] = use.element;
     }
   }
-  // A collapsed triangle, with two corners at one position, can belong to no patch. Its corners get
-  // the element that represents their position.
+  // A collapsed triangle, with two corners at one position, may be in no patch. Then its corners
+  // get the element that represents their position.
   for (unsigned int c = 0; c < ids.size(); ++c) {
     unsigned int const position = positions.ofCorners[c];
     if (position != NO_ID && merge.patch(c / 3) == NO_ID) ids[c] = positions.elements[position];
@@ -92,10 +92,11 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices,
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    CornerPositions const& positions, PatchMerge const& merge);
 
-/// Separates fans: groups of triangles around an element that are connected by edges. Fans end at
-/// borders and at edges for which isCut returns true. The first fan keeps the element, each other
-/// one gets a copy. A closed fan, which has no end, is only separated at the end points of
-/// edgesInLayers, the edges at which a surface touches itself.
+/// Separates fans that use the same element: the first fan keeps the element, each further one gets
+/// a copy. Fans end at borders and at edges for which isCut returns true.
+///
+/// Closed fans, which have no end, normally all keep the element. They are only separated at the
+/// end points of edgesInLayers, the edges at which a surface touches itself.
 template <typename V, typename F>
 void splitFans(DataArray<V>& elements, Topology::Triples& indices,
                Topology::Triples const& neighbors, std::vector<unsigned int> const& edgesInLayers,
