@@ -21,9 +21,10 @@ class SHAPEKERNEL_EXPORT Stencil {
   virtual unsigned int numPoints() const = 0;
 };
 
-/// The twelve points around a triangle. Point 4k is the corner k. Point 4k + 2 is the opposite
-/// corner of the triangle beyond edge k. The points 4k + 1 and 4k + 3 belong to the triangles next
-/// to that one, first the one on the side of corner k.
+/// The twelve points in and around a triangle, in order. The points 4k are its corners k. Point 4k
+/// + 2 is the opposite corner of the triangle beyond edge k. Point 4k + 1 lies beyond the edge from
+/// corner k to point 4k + 2. Point 4k + 3 lies beyond the edge from point 4k + 2 to the next
+/// corner.
 class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
  public:
   static constexpr unsigned int SIZE = 12;
