@@ -21,10 +21,12 @@ class SHAPEKERNEL_EXPORT Stencil {
   virtual unsigned int numPoints() const = 0;
 };
 
-/// The twelve points in and around a triangle, in order. The points 4k are its corners k. Point 4k
-/// + 2 is the opposite corner of the triangle beyond edge k. Point 4k + 1 lies beyond the edge from
-/// corner k to point 4k + 2. Point 4k + 3 lies beyond the edge from point 4k + 2 to the next
-/// corner.
+/// The twelve points in and around a triangle, in order. For each corner k there are four:
+///
+///   4k      the corner itself
+///   4k + 1  the point beyond the edge from the corner to point 4k + 2
+///   4k + 2  the opposite corner of the triangle beyond edge k
+///   4k + 3  the point beyond the edge from point 4k + 2 to the next corner
 class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
  public:
   static constexpr unsigned int SIZE = 12;

@@ -21,9 +21,9 @@ class EdgeCollapseQueue {
   /// Computes the priority of an edge again. Inserts the edge if it is short enough, otherwise
   /// removes it.
   void update(unsigned int edge);
-  /// Deletes the stored distortion of a triangle, so that it is computed again. Must be called when
-  /// a corner of the triangle has changed. Otherwise the priorities of the edges around it would
-  /// depend on its old shape.
+  /// Deletes the stored distortion of a triangle, which tells how far its shape is from an
+  /// equilateral one. Must be called when a corner of the triangle has changed, so that the
+  /// distortion is computed again.
   void forget(unsigned int triangle) { m_distortions[triangle] = UNKNOWN; }
 
   /// Returns the largest distortion that the triangles around the edge would have if its start were

@@ -1,6 +1,5 @@
-// Makes the result from the faces, which are the regions between the lines of the graph. Faces with
-// more than four corners are cut into quads along shortest paths. Then each face is divided into
-// triangles.
+// Makes the result from the faces, which are the regions between the isolines. Faces with more than
+// four corners are cut into quads along shortest paths. Then each face is divided into triangles.
 
 #include <array>
 #include <cstdint>

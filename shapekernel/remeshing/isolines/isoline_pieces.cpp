@@ -156,9 +156,9 @@ class InstantMeshNew::IsolineTracer {
            weights.x > 0 && weights.y > 0 && weights.z > 0;
   }
 
-  /// Adds two lines, and divides the first one at the crossing if `other` ends there. Returns
-  /// false, and adds nothing, when `other` doesn't end at the crossing or when the crossing is an
-  /// end of `line`. t is the parameter of the crossing on `line`.
+  /// Adds the lines `line` and `other`, and divides `line` at the crossing if `other` ends there.
+  /// Returns false, and adds nothing, when `other` doesn't end at the crossing or when the crossing
+  /// is an end of `line`. t is the parameter of the crossing on `line`.
   bool cutAtEnd(Line const& line, float t, Line const& other, Vec3<float> const& crossing) {
     if (!(t > 1e-5f && t < 0.99999f)) return false;
     for (End const* end : {&other.start, &other.end}) {
