@@ -81,9 +81,8 @@ void Body::applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMa
   if (copy->surface() != surface.get()) {
     geometry::Face* const owner = surface->faceBackRef();
     copy->setSurface(surface);
-    // Several faces may share the surface, and setSurface makes the latest one its owner. If the
-    // source isn't the owner of its own surface, the copy isn't to be the owner either, so the
-    // former owner takes the surface back.
+    // setSurface has made `copy` the owner of the shared surface. If the source doesn't own its
+    // surface, `copy` may not own the copied surface either. Then the former owner gets it back.
     if (owner && source->surface()->faceBackRef() != source) owner->setSurface(surface);
   }
   for (unsigned int side = 0; side < side::COUNT; ++side) {
