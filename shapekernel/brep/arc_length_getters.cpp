@@ -49,7 +49,7 @@ Vec2<double> cross(Vec2<double> const& x, Vec2<double> const& y) {
 
 /// Returns the positions at which a value occurs on two opposite edges of a grid cell, as fractions
 /// of the edges from 0 to 1. `first` and `second` hold the values at the two ends of each edge. If
-/// these are equal on one edge, that edge gets the position on the other edge.
+/// an edge has the same value at both ends, the position on the other edge is used for both edges.
 Vec2<double> fractionsOnEdges(double value, Vec2<double> const& first, Vec2<double> const& second) {
   auto const fractionOn = [&](Vec2<double> const& edge) {
     return std::clamp(fractionOf(value, edge), 0.0, 1.0);

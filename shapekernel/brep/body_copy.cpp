@@ -81,8 +81,9 @@ void Body::applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMa
   if (copy->surface() != surface.get()) {
     geometry::Face* const owner = surface->faceBackRef();
     copy->setSurface(surface);
-    // setSurface has made `copy` the owner of the shared surface. If the source doesn't own its
-    // surface, `copy` may not own the copied surface either. Then the former owner gets it back.
+    // setSurface has made the copied face the owner of its surface. If the source face doesn't own
+    // its surface, the copied face must not be an owner either, so the former owner gets the
+    // surface back.
     if (owner && source->surface()->faceBackRef() != source) owner->setSurface(surface);
   }
   for (unsigned int side = 0; side < side::COUNT; ++side) {

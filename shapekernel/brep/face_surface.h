@@ -103,8 +103,8 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   void reverseLinks(int axis);
   void clearNeighbors();
   void outdateBoxesOfFaces(int boxes) const;
-  /// Makes a face the owner of the surface, which faceBackRef() returns, and adds the face to the
-  /// list of faces that share the surface.
+  /// Makes faceBackRef() return this face, and adds the face to the list of faces that share the
+  /// surface.
   void join(Face& face);
   /// Removes a face from the list of faces that share the surface. When it was the last one, the
   /// links to neighbours are removed.

@@ -84,9 +84,8 @@ Array<Uv> samplePolygon(Face::TrimLoop const& loop, double tolerance, double dom
   return polygon;
 }
 
-/// Returns whether the normal of a surface has the direction of the cross product of the directions
-/// of u and v, and not the opposite one. Returns nothing when the polygon has no suitable edge
-/// inside the domain.
+/// Returns whether the normal of a surface points to the same side as the cross product of the
+/// directions of u and v. Returns nothing when the polygon has no suitable edge inside the domain.
 ///
 /// The directions are measured at the middle of the polygon's longest edge. Two more points are
 /// evaluated for this: one a little farther along the edge, and one beside the edge.

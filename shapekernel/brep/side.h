@@ -42,10 +42,9 @@ inline constexpr unsigned int CROSSED = 2;   // one side runs along u, the other
 constexpr bool isReversed(unsigned int orientation) { return (orientation & REVERSED) != 0; }
 constexpr bool isCrossed(unsigned int orientation) { return (orientation & CROSSED) != 0; }
 
-/// Returns one of the two sides of the neighbour that may be linked to the given side. An
-/// orientation code tells only whether u or v is constant along the neighbour's side, not whether
-/// that side is at the upper or the lower bound. The returned side is at the same bound as the
-/// given side. The other possible side is its opposite.
+/// Returns one of the two sides of the neighbour to which the given side may be linked: the one at
+/// the same bound, upper or lower. The other possible side is the opposite one. The orientation
+/// code can't tell which of the two it is.
 constexpr unsigned int atSameBound(unsigned int side, unsigned int orientation) {
   return isCrossed(orientation) ? side ^ 3 : side;
 }

@@ -1,4 +1,4 @@
-// Finds pairs of segments that may be the same edge, which means that they have the same ends.
+// Finds pairs of segments that have the same ends, so that they may be the same edge.
 //
 // If two segments have the same ends, the points half way between their ends also coincide. So a
 // search for such middle points that are close to each other finds all pairs. Where very many
