@@ -12,9 +12,11 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 }
 
 bool BoundaryStar::isReducedStarSound() {
-  // Compares the target with the other neighbours of the point, which the collapse connects with
-  // it. Two comparisons depend on the direction of the move. A move in the direction of the border
-  // ignores the normal of the last neighbour. A move against that direction ignores all curvatures.
+  // Compares the target with the other neighbours of the point, because the collapse connects the
+  // target with all of them.
+  //
+  // When the target is the first neighbour, its normal isn't compared with that of the last one.
+  // When the target is the last neighbour, curvatures aren't compared.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();

@@ -18,7 +18,8 @@ class CollapseCosts {
  public:
   // lower bound of the costs of the collapse
   float lowerBound = 0;
-  // index of the inner edge at which the new triangles bent too sharply; 0 when there was none
+  // index of the edge between two new triangles at which the surface bent too sharply; 0 when there
+  // was none
   unsigned int fold = 0;
 
   bool isDistanceKnown() const { return std::signbit(m_negativeSqrDistance); }

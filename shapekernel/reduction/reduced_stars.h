@@ -99,8 +99,8 @@ class ReducedStar {
 
  private:
   /// Makes wedgeAt() faster: skips PlaneBox::SIZE triangles at a time, as long as the position lies
-  /// beyond all of them. Takes the index of the triangle at which the search stands, and returns
-  /// the one at which it goes on.
+  /// beyond all of them. Takes the index of the first triangle that isn't tested yet, and returns
+  /// the index of the first one that isn't skipped.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
   /// Returns the value for this star from a pair of values for two stars.
   Vec valueOf(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }

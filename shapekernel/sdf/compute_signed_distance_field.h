@@ -128,8 +128,8 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// All voxels within the radius must lie in the same block.
   float smoothedValueBlock(long long key, Vec3<short> const& voxel, int radius, int pass,
                            int numPasses, float const* values) const;
-  /// Reads distances in other blocks from the source, whose blocks are pinned in the name of the
-  /// client.
+  /// Reads distances in other blocks from source. client is the thread for which these blocks are
+  /// pinned.
   float smoothedValueGrid(Vec3<int> const& voxel, long long key, short address, int radius,
                           int pass, int numPasses, SignedDistanceField* source, float const* values,
                           std::thread::id const& client) const;

@@ -202,8 +202,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// Returns the distances of the block. They stay uncompressed until the client unpins its blocks.
   HalfFloatField& use(long long key, VoxelBlock const& block,
                       BlocksToCompressKey const& client) const;
-  /// Returns a layer of the block, uncompressed. If the layer was packed, pins the block in the
-  /// name of the client.
+  /// Returns a layer of the block, uncompressed. If the layer was packed, pins the block for the
+  /// client.
   template <typename Field>
   Field& plainField(long long key, VoxelBlock const& block, unsigned int layer,
                     BlocksToCompressKey const& client) const;
@@ -213,7 +213,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// The blocks that each client has pinned.
   mutable std::map<BlocksToCompressKey, std::set<long long>> m_blocksToCompress;
   mutable std::mutex m_blocksToCompressMutex;
-  /// Gets a new value whenever blocks are unpinned.
+  /// A number that changes whenever blocks are unpinned. As long as it stays the same, a thread
+  /// knows that the block that it has used last is still uncompressed.
   mutable std::atomic<unsigned long long> m_pinState = newPinState();
   unsigned int m_tempFloatFieldLayerId = NO_FIELD_LAYER;
   unsigned int m_floatFieldLayerId = NO_FIELD_LAYER;

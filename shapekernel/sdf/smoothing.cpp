@@ -215,7 +215,7 @@ void ComputeSignedDistanceField::smoothBlock(BlockThreadData* record, SmoothSDFT
 
   DistancesAround distances;
   blocks.visitAround(block, [&](unsigned int n, Vec3<int> const& step) {
-    // This pin stays until the values are freed.
+    // Pins the block, so that its values stay uncompressed until they are freed.
     if (sources[n].values) sources[n].block->addBlockUsage();
     distances.addBlock(step, sources[n].values);
   });

@@ -204,7 +204,8 @@ bool SolidComponents::isInAny(Vec3<float> const& position) const {
   m_boxesOfSolids.visitNearest(position, 0, [&](unsigned int component, unsigned int, float&) {
     around.push_back(component);
   });
-  // A position on the border between two boxes of a component finds the component twice.
+  // Removes duplicates. A component is found twice when the position lies on the border between two
+  // of its boxes.
   std::sort(around.begin(), around.end());
   unsigned int const* const end = std::unique(around.begin(), around.end());
   float sum = 0;

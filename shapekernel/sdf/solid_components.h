@@ -29,10 +29,12 @@ class SHAPEKERNEL_EXPORT SolidComponents {
 
   /// Returns the component that contains the triangle.
   unsigned int componentOf(unsigned int triangle) const { return m_componentOfTriangle[triangle]; }
-  /// Returns true when isInAny() has the same result for the whole region around the position that
-  /// no surface divides, so that testing one position of the region is enough. component is the
-  /// component nearest to the position. Returns false near an opening, because a path through the
-  /// opening leads into a solid without crossing a surface.
+  /// Returns true when isInAny() has the same result for this position and for all others that no
+  /// surface separates from it. Testing one of them is then enough. component is the component
+  /// nearest to the position.
+  ///
+  /// Returns false near an opening, because a path through the opening leads into a solid without
+  /// crossing a surface.
   bool canShareTest(Vec3<float> const& position, unsigned int component) const {
     return m_isClosedOutward[component] && !m_boxOfOpen.contains(position);
   }

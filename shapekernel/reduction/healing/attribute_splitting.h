@@ -87,8 +87,8 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices,
   }
 }
 
-/// Stores the neighbours that the merge has found in the mesh. Also makes the two remaining edges
-/// of each collapsed triangle neighbours.
+/// Writes the neighbours that the merge has found into the array neighbors. A collapsed triangle
+/// has only two edges left: these two become neighbours of each other.
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    CornerPositions const& positions, PatchMerge const& merge);
 
@@ -130,9 +130,12 @@ void splitFans(DataArray<V>& elements, Topology::Triples& indices,
   }
 }
 
-/// Separates layers of a surface that touch along an edge and that splitFans() couldn't separate,
-/// because a single fan runs through the same edge twice. The two edges exchange their neighbours,
-/// which splits the fan at each end of the edge into two.
+/// Separates layers of a surface that touch along an edge. Handles those that splitFans() couldn't
+/// separate, because both layers belong to the same fan.
+///
+/// At such an edge, each layer has a triangle edge of its own, with the same two end points. The
+/// two triangle edges exchange their neighbours. This splits the fan at each end point into two,
+/// and one of the two gets a new point.
 void separateLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
                     Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers);
 

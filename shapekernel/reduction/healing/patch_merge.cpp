@@ -257,7 +257,7 @@ void PatchMerge::forEachMeeting(F f) const {
 
 void PatchMerge::linkEdges() {
   // Keeps the neighbours that the mesh has stored, except at triangles that CoincidentEdges
-  // ignores: there, both edges lose their neighbour.
+  // ignores. Such a triangle loses its neighbours, and they no longer refer to it.
   for (unsigned int e = 0; e < m_neighbors.size(); ++e) {
     if (m_neighbors[e] == NO_ID || m_edges.runOf(e) != NO_ID) continue;
     m_neighbors[std::exchange(m_neighbors[e], NO_ID)] = NO_ID;
