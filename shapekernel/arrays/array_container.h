@@ -81,9 +81,9 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
                            ArrayID const& id);
   ArrayID createMultiArray(unsigned int componentSize, unsigned int numComponents,
                            void const* defaultValue, ArrayID const& id);
-  // Deletes an array. Returns false when there is no such array. Also returns false when other
-  // arrays index into it, unless it is connected to an array. Arrays that index into a deleted
-  // array no longer index into any.
+  // Deletes an array. Returns false when there is no such array. An array into which others index
+  // can be deleted only if it is connected to some array; otherwise the functions return false.
+  // After the deletion, the arrays that indexed into it no longer index into any.
   bool deleteArray(ArrayID const& id);
   bool deleteMultiArray(ArrayID const& id);
 

@@ -58,9 +58,10 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   // Only arrays of the same container can be related to each other.
 
-  /// Connects this array to the other one: it gets the same ids and free slots, now and after every
-  /// later change. Returns the id of the connection. Returns NO_ID when both are the same array or
-  /// belong to different containers.
+  /// Connects this array to the other one. This array gets the ids and free slots of the other one.
+  /// From then on, adding, removing or moving an element in one of them does the same in the other.
+  /// Returns the id of the connection. Returns NO_ID when both are the same array or belong to
+  /// different containers.
   unsigned int connectTo(RawDataArrayBase& other);
   void disconnect();
   /// Declares that this array holds ids of elements of the array `referenced`. From now on these
@@ -92,7 +93,7 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   using Element = SmallArray<std::byte, 16>;
 
-  /// The data with which the record of every array begins in a file, as they are stored there.
+  /// The values with which the record of an array begins in a file.
   struct Head {
     Element defaultValue;
     unsigned int connectionId = NO_ID;

@@ -13,9 +13,9 @@ namespace pxg::geometry {
 /// elements of all lists have the same format. Ids are not checked.
 ///
 /// The room of a list ends where the next list in the buffer starts. A list that outgrows its room
-/// moves to the end of the buffer, and its old room goes to the list before it. When the buffer
-/// would have to grow although most of it has been left in this way, it keeps its size. All lists
-/// are then moved together, without spare room.
+/// moves to the end of the buffer, and its old room goes to the list before it. When the buffer is
+/// full but more than half of it is room that lists have left, the buffer doesn't grow. Instead,
+/// all lists are moved together, without spare room.
 ///
 /// To build all lists at once, count their elements, call globalResizeNoCopy and then write the
 /// elements.
@@ -94,8 +94,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   /// `forcePowerOfTwo` is true. Nothing changes when there is not enough memory.
   void defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo);
   /// Moves the lists into a new buffer for n elements, in the order of their ids. List `id` gets
-  /// room for capacities[id] elements. Does nothing when n is at most capacity(), the number of
-  /// lists for whose records memory is reserved.
+  /// room for capacities[id] elements. Does nothing unless n is larger than capacity(), although
+  /// that is a number of lists, not of elements.
   void globalReserve(unsigned int n, Array<int> const& capacities);
   /// Changes the lengths of all lists at once. List `id` gets sizes[id] elements, and n is the sum
   /// of all sizes. The lists then lie in the order of their ids. Their old elements are lost.
@@ -173,9 +173,9 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   // memory can be smaller or larger than that size.
   std::size_t m_usedSize = 0;
   std::size_t m_bufferSize = 0;
-  // Number of bytes that lists have abandoned by moving to the end of the buffer or being deleted,
-  // counted since all lists were last laid out. Fewer of them may be unused, because the room that
-  // a list abandons goes to the list before it.
+  // Number of bytes that lists have left by moving to the end of the buffer or being deleted,
+  // counted since all lists were last moved together. Some of these bytes can be in use again,
+  // because the list before them may have grown into them.
   std::size_t m_leftSize = 0;
   bool m_sortLocalArrays = true;
 

@@ -120,8 +120,8 @@ class StageRunner {
     if (!isCallerForReporter(isReported)) return m_pool->runTogether(numLeft, runRest);
 
     std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
-    // If the calling thread has run items, numThreads() has just started the threads. Starting them
-    // sets the progress of the pool to 0, so the steps of these items must be counted again.
+    // Counts the steps again that the calling thread has already done. Otherwise they would be
+    // missing: numThreads() has just started the threads, which sets the progress of the pool to 0.
     for (std::size_t i = 0; isReported && i < numDone; ++i) m_pool->increaseProgressBar();
     scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { runRest(); });
   }

@@ -315,8 +315,8 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
     return false;
   }
-  // A point on a border or a feature may leave it only for a regular point, and only when the
-  // settings allow it.
+  // A point on a border may leave it only when the settings allow it, and only for a target that
+  // lies on no border. The same holds for a point on a feature.
   auto const isHeldBy = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };

@@ -93,12 +93,12 @@ DelaunayMesh::Hull DelaunayMesh::triangulate(Point* points, std::size_t size, in
   return mergeHulls(lower, upper, axis);
 }
 
-/// Triangulates two or three points, which are sorted from left to right. The result is a triangle,
-/// or a line with two sides when the points lie on a line.
+/// Triangulates two or three points, which are sorted from left to right. When they lie on a line,
+/// the result has no triangle inside: the outline runs along the line and back.
 DelaunayMesh::Hull DelaunayMesh::triangulateFew(Point* points, std::size_t size) {
   double* const a = &points[0].x;
   double* const b = &points[1].x;
-  // Creates the triangle of the ring on the outline's edge between two points.
+  // Creates the triangle without an apex that lies outside an edge of the outline.
   auto const ringEdge = [&](double* from, double* to) { return createTriangle(to, from, nullptr); };
   auto const follow = [](Triangle before, Triangle after) {
     before.prevEdge();
@@ -184,8 +184,9 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
 }
 
 /// Fills the gap between two triangulations from the edge `base` upwards. The base leads from the
-/// right triangulation to the left one. `rightRing` is an edge of the right ring that arrives at
-/// the start of the base; `leftRing` is an edge of the left ring that leads away from its end.
+/// right triangulation to the left one. The other two handles are edges in the rings of triangles
+/// around the two triangulations: `rightRing` ends where the base starts, and `leftRing` starts
+/// where the base ends.
 void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing) {
   double *left = base.destination(), *right = base.origin();
   double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
@@ -195,9 +196,9 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
     bool const isRightDone = ccw(upperRight, left, right) <= 0;
     if (isLeftDone && isRightDone) break;
 
-    // Flips edges that would violate the Delaunay condition: first on the left side, then on the
-    // right side. On each side, this is so when the circle through the ends of the base and the
-    // next point of the outline contains the point behind the edge.
+    // Flips the edge of the outline beside the base as long as it violates the Delaunay condition,
+    // first on the left side, then on the right side. The edge violates it when the circle through
+    // its two ends and the other end of the base contains the point behind the edge.
     while (!isLeftDone) {
       Triangle edge, inside;
       leftRing.prevEdge(edge);
@@ -218,8 +219,9 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
       upperRight = behind;
     }
 
-    // A triangle of one of the rings becomes the next triangle above the base. Its third corner is
-    // the opposite end of the base.
+    // Turns a triangle of one of the rings into the next triangle above the base. It has two
+    // corners on its own side of the gap. Its third corner becomes the end of the base on the other
+    // side.
     if (isLeftDone || (!isRightDone && isInCircle(upperLeft, left, right, upperRight))) {
       base.bond(rightRing);
       rightRing.setOrigin(left);

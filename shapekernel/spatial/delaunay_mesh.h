@@ -264,7 +264,8 @@ class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
 ///
 /// Words 0 and 1 of the record refer to the pieces before and after this one, 2 and 3 to its ends,
 /// 4 and 5 to the ends of the whole segment, 6 and 7 to the triangles on its sides. The
-/// triangulation makes each piece a segment of its own: there are no pieces before and after it.
+/// triangulation stores each piece as if it were a whole input segment, so words 0 and 1 always
+/// mean "none".
 class DelaunayMesh::Segment : public Reference<Segment, 1> {
  public:
   Segment() = default;
@@ -290,14 +291,14 @@ class DelaunayMesh::Segment : public Reference<Segment, 1> {
   void setPoints(double* a, double* b) { setOrigin(a), setDestination(b); }
   void setParentPoints(double* a, double* b) { setParentOrigin(a), setParentDestination(b); }
 
-  // Functions that step to another piece or direction. Without a parameter they change this handle;
-  // with a parameter they store the result there.
+  // Functions that step to another piece of the same input segment, or reverse the direction.
+  // Without a parameter they change this handle; with a parameter they store the result there.
 
-  /// Steps to the neighbouring piece at the origin.
+  /// Steps to the piece of the input segment that continues this one beyond its origin.
   void pivot() { decode(m_record[m_orientation]); }
-  /// Steps to the neighbouring piece at the destination.
+  /// Steps to the piece of the input segment that continues this one beyond its destination.
   void reverse() { decode(m_record[1 - m_orientation]); }
-  /// Steps to the opposite direction of the same piece.
+  /// Reverses the direction: origin and destination are exchanged.
   void reverseEdge() { m_orientation = 1 - m_orientation; }
 
   void pivot(Segment& s) const { (s = *this).pivot(); }

@@ -157,8 +157,9 @@ void DelaunayMesh::insertInputSegment(double* a, double* b) {
   }
 }
 
-/// Inserts the segment between two vertices as an edge and returns null. If another vertex must be
-/// reached first, inserts nothing and returns that vertex.
+/// Inserts the segment between two vertices as an edge and returns null. If the segment meets
+/// another vertex on its way, or crosses another segment, doesn't insert it. Then returns that
+/// vertex, or the vertex at the crossing.
 double* DelaunayMesh::connect(double* from, double* to) {
   // Searches around both ends alternately, because one of them may have thousands of edges.
   DirectionSearch searches[] = {{from, to}, {to, from}};
@@ -174,8 +175,9 @@ double* DelaunayMesh::connect(double* from, double* to) {
   return nullptr;
 }
 
-/// Removes the triangles that a segment crosses, starting with t, and fills the cavity with new
-/// ones. Returns null, or a vertex that must be reached first, like connect().
+/// Inserts the segment between two vertices by removing the triangles that it crosses, starting
+/// with t, and filling the cavity with new ones. If the segment meets another vertex or crosses
+/// another segment, returns a vertex there and inserts no edge; otherwise returns null.
 double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
   std::vector<CavityEdge>&left = m_work->left, &right = m_work->right;
   std::vector<double***>& crossed = m_work->crossed;
@@ -304,8 +306,8 @@ double* DelaunayMesh::intersectSegments(Triangle const& edge, double const* from
   return &point.x;
 }
 
-/// Splits an edge and the triangles on both sides at a vertex. The handles of both sides keep the
-/// half between their origin and the vertex. Puts segments on both halves of the edge.
+/// Splits an edge and the triangles on both sides at a vertex. Afterwards, the handle `edge` leads
+/// from its old origin to the vertex. Puts segments on both halves of the edge.
 void DelaunayMesh::splitEdge(Triangle const& edge, double* vertex) {
   Triangle beyond;
   edge.reverseEdge(beyond);

@@ -108,7 +108,8 @@ class KdTreeBase {
     std::uint32_t link;
   };
   static constexpr unsigned int LEAF = 3;
-  /// A split method that is used only when subtrees are rebuilt.
+  /// A split method that gives both sides about the same number of entries; see evenSplit. It is
+  /// used only when subtrees are rebuilt.
   static constexpr int SPLIT_EVENLY = -2;
   /// The number of axes that can be split. Node::link has no room for a fourth one.
   static constexpr int SPLIT_AXES = std::min(DIMENSION, 3);
@@ -167,9 +168,9 @@ class KdTreeBase {
               });
   }
 
-  /// Inserts an element. If its leaf must be split, the shape of the leaf's cell decides along
-  /// which axis. When a hint for this leaf is given, the cell is computed from the tree's box at
-  /// the time of the hint, which the new point had not enlarged yet.
+  /// Inserts an element. If its leaf must be split, the axis depends on the shape of the leaf's
+  /// cell. This cell is computed from the box of the whole tree. If `hint` belongs to the leaf,
+  /// uses the box in the hint, which doesn't contain the new point yet.
   void insertPoint(Point const& point, std::uint32_t index, Hint const* hint) {
     m_box.extend(point);
     std::uint32_t node = ROOT;

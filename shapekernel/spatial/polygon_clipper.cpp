@@ -78,8 +78,10 @@ std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
     if (changesSides) {
       meet(wasInside ? first : last, wasInside ? last : first, 0, wasInside);
     } else {
-      // Where the polygon only touches the line, there are two meetings at one position. Their
-      // order depends on the side of the corner on which the inside of the polygon lies.
+      // Where the polygon only touches the line, there are two meetings at one position, one in
+      // each direction. Their order decides which of them is paired with an earlier meeting and
+      // which with a later one. It depends on whether the polygon bends to the left or to the right
+      // there.
       Vec2<double> const& point = corners[first]->point;
       bool const turnsLeft =
           cross(corners[before]->point - point, corners[after]->point - point) > 0;
@@ -95,9 +97,10 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
   std::stable_sort(meetings.begin(), meetings.end(), [](Meeting const& a, Meeting const& b) {
     return std::tie(a.position, a.order) < std::tie(b.position, b.order);
   });
-  // Returns the corner from which a meeting is linked to a partner at position `to`. If a run of
-  // corners leads towards the partner, these corners belong to the piece, and the last of them is
-  // linked.
+  // Returns the corner at which a link begins. `from` tells where the polygon meets the line there.
+  // `to` is the position of the other end of the link. When several successive corners lie on the
+  // line and lead towards `to`, the link begins at the last of them. The others then stay corners
+  // of the resulting piece.
   auto const towards = [&](Meeting const& from, double to) {
     if (!from.changesSides) return from.corner;
     double const end = corners[from.otherEnd]->key;
@@ -105,9 +108,9 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
     return isBetween ? from.otherEnd : from.corner;
   };
   for (auto it = meetings.begin(); it != meetings.end(); it += 2) {
-    // The partner is normally the next meeting. But rounding can change the order of crossings. So
-    // the next meeting with the opposite direction is taken, since pieces would end outside
-    // otherwise.
+    // Pairs a position where the polygon enters the inside with one where it leaves, or the other
+    // way round. The partner is normally the next meeting, but rounding can change the order of
+    // crossings. With a wrong partner, a piece would continue outside of the line.
     auto const partner = std::find_if(it + 1, meetings.end(), [&](Meeting const& meeting) {
       return meeting.leavesInside != it->leavesInside;
     });
