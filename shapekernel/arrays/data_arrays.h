@@ -65,8 +65,11 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   unsigned int connectTo(RawDataArrayBase& other);
   void disconnect();
   /// Declares that this array holds ids of elements of the array `referenced`. From now on these
-  /// ids are updated when the elements move. Returns the id of the index group. Returns NO_ID when
-  /// this array already indexes into another one, or `referenced` is in another container.
+  /// ids are updated when the elements move.
+  ///
+  /// Returns the id of the index group, which lists all arrays that hold ids of elements of
+  /// `referenced`. Returns NO_ID when this array already indexes into another one, or `referenced`
+  /// is in another container.
   unsigned int indexInto(RawDataArrayBase& referenced);
   /// Ends the relation that indexInto has made. The ids in this array stay, but are no longer
   /// updated.
@@ -76,8 +79,9 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   friend class ArrayContainer;
 
   RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
-  /// Copies an array from another container into this one. The ids of its connection, its index
-  /// group and its indexed array stay the same. The caller sets the pointer to the indexed array.
+  /// Makes a copy of `other`, which belongs to another container, for the given container. The copy
+  /// keeps the ids of its relations. The caller sets the pointer to the array into which the copy
+  /// indexes.
   RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
 
   void dprint() const;
