@@ -144,10 +144,12 @@ struct RawMesh::Collapse {
   bool isGone(unsigned int e) const { return std::ranges::find(gone, e) != gone.end(); }
   unsigned int word(unsigned int e) const { return n.neighbors->components()[e]; }
 
-  /// Collects the edges of the triangles that the collapse removes: the triangle of the collapsed
-  /// edge, and the one on the other side of it. At a texture seam, the second triangle doesn't
-  /// count when the collapse works on texture coordinates. Edges next to the removed triangles will
-  /// need new neighbours.
+  /// Collects the edges of the triangles that disappear: the triangle of the collapsed edge and its
+  /// neighbour. In a texture-coordinate set, the neighbour is left out at a texture seam, because
+  /// the edge there is collapsed by a call of its own.
+  ///
+  /// Also collects the edges next to these triangles, which will need new neighbours, and the
+  /// points around them.
   void findTriangles() {
     auto const add = [&](unsigned int e) {
       for (unsigned int const f : {e, edge::next(e), edge::prev(e)}) gone.push_back(f);
@@ -199,20 +201,20 @@ struct RawMesh::Collapse {
   }
 
  private:
-  /// Collects those edges of the triangle of e that need new neighbours after the collapse. e
-  /// starts at the removed end.
+  /// Collects edges whose neighbours must be searched anew after the collapse. Looks only at the
+  /// two edges of one triangle that meet at the removed end. e is the one that starts there.
   ///
-  /// With movesAll, all triangles there move to the kept end. Then only edges to a neighbour of the
-  /// kept end are collected, because they will join the same two points as an edge there. Without
-  /// movesAll, all edges at the removed end are collected.
+  /// With movesAll, all triangles at the removed end move to the kept end, so that most neighbours
+  /// stay neighbours. Only an edge that comes to lie on another edge at the kept end is collected.
+  /// Without movesAll, neighbours can be separated, so both edges are collected.
   void collectOpenEdges(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {
       if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(f);
     };
     visit(e, topology.end(e));
-    // An edge that has a neighbour is not collected here. It gets its new neighbour when the edge
-    // on the other side does.
+    // The edge `before` ends at the removed end. If it has a neighbour, that edge starts at the
+    // removed end, and another call collects it. Both get their new neighbours together.
     unsigned int const before = edge::prev(e), other = topology.start(before);
     if (!edge::isEdge(word(before)) || other == kept || !movesAll) visit(before, other);
   }
@@ -229,8 +231,9 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   n.takeOut({collapse.gone.data(), collapse.gone.size()});
 
   bool const wereRegular = n.isRegular(collapse.kept) && n.isRegular(collapse.removed);
-  // The triangles to be moved are those at the removed point of the mesh. When this is called for a
-  // texture-coordinate set, they have moved to the kept point already.
+  // Finds the point of the mesh whose triangles are to be moved. The points of the mesh are
+  // collapsed before the texture coordinates. So in a texture-coordinate set, these triangles are
+  // at the kept point already.
   unsigned int const keptPoint = m_triangles->components()[forward ? edge::next(edge) : edge];
   collapse.moveTriangles(*triangles, triangles == m_triangles ? collapse.removed : keptPoint);
   if (!wereRegular) n.forgetState(collapse.kept);

@@ -104,8 +104,8 @@ bool lengthensFan(unsigned int edge, Topology const& topology) {
           (edge::isEdge(in) && out == NEIGHBOR_BOUNDARY));
 }
 
-/// Returns true when the removal of a triangle has left a single open fan at the point where its
-/// edge started.
+/// Returns true when a point is certain to be a boundary point after a triangle was removed there.
+/// `edge` is the edge of the removed triangle that started at this point.
 bool leavesOpenFan(unsigned int edge, Topology const& topology) {
   Topology::EdgeList const edges = topology.edgesFrom(topology.start(edge));
   if (edges.empty()) return false;
@@ -113,9 +113,9 @@ bool leavesOpenFan(unsigned int edge, Topology const& topology) {
   bool const hadPrevious = edge::isEdge(topology.neighbor(edge::prev(edge)));
   unsigned int const state = topology.states[topology.start(edge)] & POINT_STATE_BITS;
   if (state == POINT_REGULAR) return hadNext && hadPrevious;
-  // A point with an open and a closed fan counts as a boundary point when the first of its edges
-  // lies in the open fan. So the state is known only if the first edge is the same as before, or
-  // lies at the boundary.
+  // POINT_BOUNDARY is also the state of a point with an open and a closed fan, but only if the
+  // first edge in its list lies in the open fan. So the state stays the same only if the list
+  // begins with the same edge as before, or with an edge in a triangle at the boundary.
   unsigned int const first = edges[0];
   return state == POINT_BOUNDARY && hadNext != hadPrevious &&
          (first < edge || topology.neighbor(first) == NEIGHBOR_BOUNDARY ||

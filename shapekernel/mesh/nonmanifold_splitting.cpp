@@ -21,8 +21,8 @@ using Fan = std::vector<unsigned int>;
 /// Splitting along edges stops after this number of copies.
 constexpr std::size_t MAX_COPIES = 1000;
 
-/// Of the non-manifold edges that start at the same point as `edge`, returns the one whose triangle
-/// has the most boundary edges. Returns `edge` itself when none of their triangles has any.
+/// Returns a non-manifold edge that starts at the same point as `edge`: the one whose triangle has
+/// the most boundary edges. Returns `edge` itself when none of these triangles has any.
 unsigned int loosest(unsigned int edge, Topology const& topology) {
   unsigned int found = edge;
   int mostBoundaries = 0;

@@ -196,8 +196,8 @@ class UpdateWithoutRepeats {
     triangles.forEachUsed([&](unsigned int t) { m_left.push_back(t); });
   }
 
-  /// Updates triangles and sets the bits of their new corners in isFinal. Returns false when no
-  /// triangle could be updated.
+  /// Updates triangles, and sets the bits of their new corners in isFinal, so that these points are
+  /// not merged any more. Returns false when no triangle could be updated.
   bool operator()(std::vector<unsigned int> const& joined, BitField& isFinal) {
     return std::erase_if(m_left, [&](unsigned int t) {
       Vec3<unsigned int> const corners = renumberedOrSame(m_triangles[t], joined);
@@ -231,9 +231,10 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, a point that no triangle uses is kept only if it is at some distance
-  // from the nearest kept point. joinPoints finds only the nearest kept point with a lower id, so
-  // these points are merged once more at the end, into the kept points of all calls.
+  // With keepNonCoincident, an unused point is removed only if it lies exactly at the position of
+  // the point that replaced it. joinPoints finds only replacements with lower ids. So the
+  // replacements are searched again at the end, among all points that any call of joinPoints has
+  // kept.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);
@@ -252,8 +253,8 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
     renumber(*triangles, joined);
   } else if (triangles) {
     // In each round, some triangles are left out because they would repeat another one. The next
-    // round merges the points again that no updated triangle uses, but only with each other. So
-    // where triangles lie on top of each other, each round connects one layer of them.
+    // round considers only points that no updated triangle uses, and merges them with each other.
+    // So where triangles lie on top of each other, each round connects one layer of them.
     UpdateWithoutRepeats update(*triangles);
     // With candidates, points are merged again even when no triangle is left. This can change which
     // unused points are kept.
@@ -328,7 +329,8 @@ bool mergeFrames(CornerAttribute<Vec3<float>>& attribute, DataArray<Vec3<float>>
   return finished;
 }
 
-/// Merges equal values of an attribute. Each kind of attribute has rules of its own.
+/// Merges equal values of one attribute. For texture coordinates, "equal" means within
+/// texCoordDistance. Returns false when the host stops the operation.
 struct AttributeMerger {
   MergeSettings const& settings;
   Triples const& triangles;

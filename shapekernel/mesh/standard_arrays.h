@@ -45,8 +45,8 @@ struct StandardArray {
   ArrayMemBase::ComponentType type;
   unsigned int numComponents;
   unsigned int defaultWord;  // the value of every component of a new element
-  // The next two members can name TEXCOORD_INDICES. When a texture-coordinate set has no index
-  // triples, the array of triangles is used instead.
+  // Where one of the next two members is TEXCOORD_INDICES, but the texture-coordinate set has no
+  // index triples, the array of triangles takes its place.
   MeshArray follows;      // the array with the same ids: both gain and lose elements together
   MeshArray indexesInto;  // the array to whose elements the values of this one refer
   // The array with the index triples of this attribute. Once that array exists, the attribute

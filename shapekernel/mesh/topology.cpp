@@ -236,7 +236,8 @@ bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPo
 void RawMesh::forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks) {
   Topology const topology(&triangles, nullptr);
   std::span<unsigned int> const words = neighbors.components();
-  // Degenerated triangles get their neighbours after all others, so none of their links are kept.
+  // Degenerated triangles are connected after all others, and always anew. So their edges don't
+  // stay neighbours.
   auto const isLinkedLater = [&](unsigned int e) {
     return m_bIntegrateDegeneratedTrianglesIntoTopology &&
            degeneratedTriangle(triangles[edge::triangle(e)]);

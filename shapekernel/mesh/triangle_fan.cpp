@@ -86,8 +86,9 @@ class FanFinder {
     return found == m_edges.end() ? first : *found;
   }
 
-  /// Returns the edge with which the next fan begins: the lowest one that an earlier fan left out
-  /// where it had a choice, or else the lowest one that is in no fan yet.
+  /// Returns the edge with which the next fan begins, or NO_ID when all triangles are in fans.
+  /// Where a fan could continue with several triangles, it took one of them. The others are the
+  /// first to begin new fans.
   unsigned int nextStart() {
     while (!m_leftOut.empty()) {
       unsigned int const start = *m_leftOut.begin();
@@ -158,7 +159,8 @@ class FanFinder {
   BitField m_isTaken;         // one bit for each element of m_edges
   std::vector<Spoke> m_leaving;
   std::vector<Spoke> m_arriving;
-  std::set<unsigned int> m_leftOut;  // triangles that fans left out where they had a choice
+  // The edges of triangles with which a fan could have continued, but took another triangle.
+  std::set<unsigned int> m_leftOut;
   unsigned int m_numChecked = 0;
 };
 
