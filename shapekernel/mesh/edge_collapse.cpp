@@ -26,15 +26,15 @@ void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigne
   unsigned int const opposite = topology.neighbor(edge);
   bool const isInner = opposite < topology.numEdges;
   unsigned int const removed = forward ? topology.start(edge) : topology.end(edge);
-  unsigned int const numGone = isInner ? 2 : 1;
-  unsigned int numLeft = std::max(topology.edgesFrom(removed).size(), numGone) - numGone;
+  unsigned int const numRemoved = isInner ? 2 : 1;
+  unsigned int numLeft = std::max(topology.edgesFrom(removed).size(), numRemoved) - numRemoved;
 
   // Goes around the removed point, starting at one of the two removed triangles. Returns true when
   // it arrives at the other one.
   auto const walk = [&](unsigned int e, bool startsAtRemoved, unsigned int other) {
     unsigned int const kept = attribute.id(startsAtRemoved ? edge::next(e) : e);
     unsigned int at = startsAtRemoved ? e : edge::next(e);
-    T shown = attribute.value(at);
+    T currentValue = attribute.value(at);
     for (;; --numLeft) {
       unsigned int const border = startsAtRemoved ? edge::prev(at) : at;
       unsigned int const beyond = topology.neighbor(border);
@@ -42,10 +42,10 @@ void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigne
       at = startsAtRemoved ? beyond : edge::next(beyond);
       if (edge::triangle(at) == edge::triangle(other)) return true;
       if (numLeft == 0) return false;
-      T const before = std::exchange(shown, attribute.value(at));
+      T const before = std::exchange(currentValue, attribute.value(at));
       bool const isCrease =
           topology.features && (topology.features[border] | topology.features[beyond]) != 0;
-      if (isCrease && !(shown == before)) return false;
+      if (isCrease && !(currentValue == before)) return false;
       attribute.id(at) = kept;
     }
   };
@@ -137,11 +137,13 @@ struct RawMesh::Collapse {
   TopologyEditor const& n;
   unsigned int edge;
   unsigned int kept, removed;  // the two ends of the edge
-  Ids gone = {};               // edges of the triangles that are removed
-  Ids open = {};               // edges that need new neighbours
+  Ids removedEdges = {};       // edges of the triangles that are removed
+  Ids toSettle = {};           // edges that need new neighbours
   Ids points = {};             // points around which triangles change
 
-  bool isGone(unsigned int e) const { return std::ranges::find(gone, e) != gone.end(); }
+  bool isRemoved(unsigned int e) const {
+    return std::ranges::find(removedEdges, e) != removedEdges.end();
+  }
   unsigned int word(unsigned int e) const { return n.neighbors->components()[e]; }
 
   /// Collects the edges of the triangles that disappear: the triangle of the collapsed edge and its
@@ -152,16 +154,16 @@ struct RawMesh::Collapse {
   /// points around them.
   void findTriangles() {
     auto const add = [&](unsigned int e) {
-      for (unsigned int const f : {e, edge::next(e), edge::prev(e)}) gone.push_back(f);
+      for (unsigned int const f : {e, edge::next(e), edge::prev(e)}) removedEdges.push_back(f);
     };
     add(edge);
     unsigned int const opposite = word(edge);
     if (opposite == mesh.m_edgeNeighbors->components()[edge] && mesh.edgeValid(opposite) &&
-        !isGone(opposite)) {
+        !isRemoved(opposite)) {
       add(opposite);
     }
-    for (unsigned int const e : gone) {
-      if (mesh.edgeValid(word(e)) && !isGone(word(e))) open.push_back(word(e));
+    for (unsigned int const e : removedEdges) {
+      if (mesh.edgeValid(word(e)) && !isRemoved(word(e))) toSettle.push_back(word(e));
       points.push_back(n.topology().start(e));
     }
   }
@@ -170,8 +172,8 @@ struct RawMesh::Collapse {
   /// of these two edges the features of both.
   void joinFeatures(Triples& edgeFeatures) const {
     std::span<unsigned int> const features = edgeFeatures.components();
-    for (std::size_t i = 0; i < gone.size(); i += 3) {
-      unsigned int const a = word(gone[i + 1]), b = word(gone[i + 2]);
+    for (std::size_t i = 0; i < removedEdges.size(); i += 3) {
+      unsigned int const a = word(removedEdges[i + 1]), b = word(removedEdges[i + 2]);
       if (mesh.edgeValid(a) && mesh.edgeValid(b)) features[a] = features[b] |= features[a];
     }
   }
@@ -189,7 +191,7 @@ struct RawMesh::Collapse {
     }
     bool const movesAll = moved.size() == edges.size();
     for (unsigned int const e : edges) {
-      if (mesh.edgeValid(e)) collectOpenEdges(e, movesAll);
+      if (mesh.edgeValid(e)) collectEdgesToSettle(e, movesAll);
     }
     if (movesAll) {
       n.backRefs->clear(removed);
@@ -207,10 +209,10 @@ struct RawMesh::Collapse {
   /// With movesAll, all triangles at the removed end move to the kept end, so that most neighbours
   /// stay neighbours. Only an edge that comes to lie on another edge at the kept end is collected.
   /// Without movesAll, neighbours can be separated, so both edges are collected.
-  void collectOpenEdges(unsigned int e, bool movesAll) {
+  void collectEdgesToSettle(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {
-      if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(f);
+      if (!movesAll || other == kept || n.areJoined(kept, other)) toSettle.push_back(f);
     };
     visit(e, topology.end(e));
     // The edge `before` ends at the removed end. If it has a neighbour, that edge starts at the
@@ -228,7 +230,7 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   Collapse collapse{*this, n, edge, forward ? end : start, forward ? start : end};
   collapse.findTriangles();
   if (edgeFeatures) collapse.joinFeatures(*edgeFeatures);
-  n.takeOut({collapse.gone.data(), collapse.gone.size()});
+  n.takeOut({collapse.removedEdges.data(), collapse.removedEdges.size()});
 
   bool const wereRegular = n.isRegular(collapse.kept) && n.isRegular(collapse.removed);
   // Finds the point of the mesh whose triangles are to be moved. The points of the mesh are
@@ -237,7 +239,7 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   unsigned int const keptPoint = m_triangles->components()[forward ? edge::next(edge) : edge];
   collapse.moveTriangles(*triangles, triangles == m_triangles ? collapse.removed : keptPoint);
   if (!wereRegular) n.forgetState(collapse.kept);
-  n.settle({collapse.open.data(), collapse.open.size()},
+  n.settle({collapse.toSettle.data(), collapse.toSettle.size()},
            {collapse.points.data(), collapse.points.size()});
 }
 

@@ -170,7 +170,7 @@ class PointsAround {
   }
 
   /// Returns true when triangles that use the two texture coordinates have a point in common.
-  bool share(unsigned int a, unsigned int b) const {
+  bool havePointInCommon(unsigned int a, unsigned int b) const {
     std::span few = (*this)[a], many = (*this)[b];
     if (few.size() > many.size()) std::swap(few, many);
     return std::ranges::any_of(few, [&](auto p) { return std::ranges::binary_search(many, p); });
@@ -193,13 +193,13 @@ class UpdateWithoutRepeats {
  public:
   explicit UpdateWithoutRepeats(Triples& triangles)
       : m_triangles(triangles), m_updated(triangles.size()) {
-    triangles.forEachUsed([&](unsigned int t) { m_left.push_back(t); });
+    triangles.forEachUsed([&](unsigned int t) { m_notUpdated.push_back(t); });
   }
 
   /// Updates triangles, and sets the bits of their new corners in isFinal, so that these points are
   /// not merged any more. Returns false when no triangle could be updated.
   bool operator()(std::vector<unsigned int> const& joined, BitField& isFinal) {
-    return std::erase_if(m_left, [&](unsigned int t) {
+    return std::erase_if(m_notUpdated, [&](unsigned int t) {
       Vec3<unsigned int> const corners = renumberedOrSame(m_triangles[t], joined);
       if (!m_updated.insert(corners)) return false;
       m_triangles[t] = corners;
@@ -209,12 +209,12 @@ class UpdateWithoutRepeats {
       return true;
     });
   }
-  bool isComplete() const { return m_left.empty(); }
+  bool isComplete() const { return m_notUpdated.empty(); }
 
  private:
   Triples& m_triangles;
-  TripleSet m_updated;               // the corners of all updated triangles
-  std::vector<unsigned int> m_left;  // triangles that are not updated yet
+  TripleSet m_updated;                     // the corners of all updated triangles
+  std::vector<unsigned int> m_notUpdated;  // triangles that are not updated yet
 };
 
 /// Finds the point into which each point is merged, stores it in `joined`, and updates the corners
@@ -296,11 +296,11 @@ bool mergeWithinCharts(CornerAttribute<Vec2<float>>& texCoords, Triples const& t
   // fast then, unlike NearestIndex.
   IRawMesh::SearchTree<Vec2<float>> tree(32, &values, false);
   return mergeValues(texCoords, cancel, [&](unsigned int id) {
-    Vec2<float> const place = values[id];
-    if (!isFinite(place)) return id;
-    auto const nearest = static_cast<unsigned int>(tree.nearest(place, std::abs(distance)));
-    if (nearest != NO_ID && points.share(id, nearest)) return nearest;
-    if (nearest == NO_ID || !(values[nearest] == place)) tree.insert(id);
+    Vec2<float> const position = values[id];
+    if (!isFinite(position)) return id;
+    auto const nearest = static_cast<unsigned int>(tree.nearest(position, std::abs(distance)));
+    if (nearest != NO_ID && points.havePointInCommon(id, nearest)) return nearest;
+    if (nearest == NO_ID || !(values[nearest] == position)) tree.insert(id);
     return id;
   });
 }

@@ -818,11 +818,11 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Checks the arrays of a mesh that was read. Returns false when they can't be used. Repairs
   /// faults that older versions have left in files.
   bool acceptStoredArrays();
-  /// Checks the ids in one stored array. `target` is the array to whose elements the ids refer, or
+  /// Checks the ids in one stored array. The ids refer to elements of referencedArray, which is
   /// null when the mesh doesn't have this array. Returns false when the ids are wrong and can't be
   /// repaired.
   bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array,
-                       RawDataArrayBase* target);
+                       RawDataArrayBase* referencedArray);
 
   /// Identifier of the stored mesh. It is null in a copy until the copy is stored.
   mutable VrnUuid m_id;

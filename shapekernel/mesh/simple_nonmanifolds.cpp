@@ -73,7 +73,7 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   BitField isSplit(mesh.points()->numSlots());
   // Splits a point unless its first extra fan contains a non-manifold edge to a point whose own
   // first extra fan is convex. For such an edge, the rule below chooses which of its ends is split.
-  auto const judge = [&](unsigned int point) {
+  auto const splitUnlessNeighborSplits = [&](unsigned int point) {
     auto const leadsToSplit = [&](unsigned int e) {
       if (!isNonmanifoldEdge(topology, e)) return false;
       Fans const& fans = extraFans[topology.end(e)];
@@ -97,8 +97,8 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
         isSplit.set(a);
         isSplit.set(b);
       } else {
-        judge(a);
-        judge(b);
+        splitUnlessNeighborSplits(a);
+        splitUnlessNeighborSplits(b);
       }
     }
   });
@@ -170,15 +170,15 @@ class EdgeSplits {
   std::set<unsigned int> endsOfOpenedEdges() const {
     Topology const topology = m_mesh.topology();
     using Ends = std::pair<unsigned int, unsigned int>;
-    std::set<Ends> open;
+    std::set<Ends> openedEdges;
     std::set<unsigned int> found;
     for (unsigned int e = 0; e < topology.numEdges; ++e) {
       if (topology.neighbor(e) != NEIGHBOR_BOUNDARY || m_wordsBefore[e] == NEIGHBOR_BOUNDARY) {
         continue;
       }
       Ends const ends(m_originals[topology.start(e)], m_originals[topology.end(e)]);
-      open.insert(ends);
-      if (!open.contains({ends.second, ends.first})) continue;
+      openedEdges.insert(ends);
+      if (!openedEdges.contains({ends.second, ends.first})) continue;
       if (m_isSplit[ends.first] || m_isSplit[ends.second]) {
         found.insert(m_isSplit[ends.first] ? ends.first : ends.second);
       }

@@ -102,12 +102,12 @@ class ArraysByKind {
   /// false.
   template <typename F>
   bool all(F f) const {
-    for (unsigned int place = 0; place < m_end; ++place) {
-      if (!m_arrays[place]) continue;
-      bool const hasSets = place >= NUM_SINGLE;
-      unsigned int const kind = hasSets ? NUM_SINGLE + (place - NUM_SINGLE) / MAX_SETS : place;
-      unsigned int const set = hasSets ? (place - NUM_SINGLE) % MAX_SETS : 0;
-      if (!f(standardArrays()[kind], set, *m_arrays[place])) return false;
+    for (unsigned int index = 0; index < m_end; ++index) {
+      if (!m_arrays[index]) continue;
+      bool const hasSets = index >= NUM_SINGLE;
+      unsigned int const kind = hasSets ? NUM_SINGLE + (index - NUM_SINGLE) / MAX_SETS : index;
+      unsigned int const set = hasSets ? (index - NUM_SINGLE) % MAX_SETS : 0;
+      if (!f(standardArrays()[kind], set, *m_arrays[index])) return false;
     }
     return true;
   }
