@@ -324,7 +324,8 @@ bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   }
   adoptArrays();
 
-  // The new array holds default values, so results that depend on such an array are out of date.
+  // The new array holds default values. Marks bounding boxes and neighbours that depend on it as
+  // out of date.
   if (kind == POINTS) m_bboxValid = m_validNeighborInfo = false;
   if (kind == TEXCOORDS) m_texCoordBBoxValidMask &= ~(1u << set);
   if (array.type == ArrayMemBase::TYPE_ID_COMPONENT || kind == POINT_STATE ||

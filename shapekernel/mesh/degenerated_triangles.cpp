@@ -45,8 +45,8 @@ template <typename Triangles>
 void removeFromLists(Triangles const& triangles, Triples const* corners, EdgeLists* lists) {
   forEachStart(triangles, Topology(corners, lists), [&](unsigned int point, auto edges) {
     auto const list = lists->localArray(point);
-    auto const isGone = [&](unsigned int e) { return std::ranges::binary_search(edges, e); };
-    unsigned int* const end = std::remove_if(list.begin(), list.end(), isGone);
+    auto const isRemoved = [&](unsigned int e) { return std::ranges::binary_search(edges, e); };
+    unsigned int* const end = std::remove_if(list.begin(), list.end(), isRemoved);
     lists->setSize(point, static_cast<unsigned int>(end - list.begin()));
   });
 }
@@ -66,7 +66,7 @@ void addToLists(Triangles const& triangles, Triples const* corners, EdgeLists* l
 
 /// In a degenerated triangle, returns the edge that joins the same two points as e in the opposite
 /// direction.
-unsigned int against(unsigned int e, Topology const& topology) {
+unsigned int reverseEdge(unsigned int e, Topology const& topology) {
   unsigned int const next = edge::next(e);
   return topology.start(next) == topology.end(next) ? edge::prev(e) : next;
 }
@@ -149,11 +149,11 @@ void RawMesh::connectDegeneratedTriangles(std::set<unsigned int> const& degenera
     auto next = first + 1;
     for (; next != edges.end() && ends(*next) == ends(*first); ++next) {
       unsigned int const e =
-          topology.start(*next) == topology.end(last) ? *next : against(*next, topology);
+          topology.start(*next) == topology.end(last) ? *next : reverseEdge(*next, topology);
       link(last, e);
-      last = against(e, topology);
+      last = reverseEdge(e, topology);
     }
-    linkEnd(against(*first, topology), topology, words);
+    linkEnd(reverseEdge(*first, topology), topology, words);
     linkEnd(last, topology, words);
     first = next;
   }

@@ -62,10 +62,10 @@ bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
     // The flip leaves the features of each edge id as they are, so the features of points are not
     // updated.
     n.edgeFeatures = nullptr;
-    unsigned int const turned[] = {dc, cd};
+    unsigned int const flipped[] = {dc, cd};
     unsigned int const others[] = {n.topology().start(edge::prev(dc)),
                                    n.topology().start(edge::prev(cd))};
-    n.settle(turned, others);
+    n.settle(flipped, others);
   });
   return true;
 }

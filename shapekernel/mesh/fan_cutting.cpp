@@ -56,8 +56,9 @@ class FanCutter {
     unsigned int onPath = NO_ID;  // index in the path of the step that starts here
   };
 
-  /// Collects the neighbours of the point and replaces the point ids in the steps by their indices.
-  /// Where no fan can continue, the index is NO_ID.
+  /// Fills m_neighbors with the neighbours of the point. The steps contain the ids of these
+  /// neighbours before; replaces each id by the index in m_neighbors, or by NO_ID where no fan can
+  /// continue.
   void findNeighbors(Branches branches) {
     std::vector<unsigned int> ids;
     for (Step const& s : m_steps) {
@@ -104,7 +105,7 @@ class FanCutter {
     if (!path.empty()) cutOff(path, 0);
   }
 
-  /// Turns the steps of the path from index `first` on into a fan and removes them from the path.
+  /// Makes a fan of the steps from index `first` of the path on, and removes them from the path.
   void cutOff(std::vector<unsigned int>& path, unsigned int first) {
     Fan& fan = m_fans.emplace_back();
     for (unsigned int i = first; i < path.size(); ++i) {

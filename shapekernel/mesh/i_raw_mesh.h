@@ -510,8 +510,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                               std::map<unsigned int, unsigned int>& newPoints) = 0;
 
   /// Reserves memory for the back references, the lists of edges that start at each point, before
-  /// many edits. `total` is the number of edges in all lists together, capacities[p] that in the
-  /// list of point p.
+  /// many edits. `total` is the number of edges in all lists together. capacities[p] is the number
+  /// of edges in the list of point p.
   virtual void reserveBackRefs(unsigned int total, Array<int> const& capacities) = 0;
 
   /// Removes gaps from the memory of the back references, the lists of edges that start at each

@@ -818,10 +818,11 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Checks the arrays of a mesh that was read. Returns false when they can't be used. Repairs
   /// faults that older versions have left in files.
   bool acceptStoredArrays();
-  /// Checks the ids that one stored array holds. `target` is the array whose ids they are, null
-  /// when the mesh doesn't have it. Returns false when the ids are wrong and can't be repaired.
+  /// Checks the ids in one stored array. The ids refer to elements of referencedArray, which is
+  /// null when the mesh doesn't have this array. Returns false when the ids are wrong and can't be
+  /// repaired.
   bool acceptStoredIds(StandardArray const& row, unsigned int set, RawDataArrayBase& array,
-                       RawDataArrayBase* target);
+                       RawDataArrayBase* referencedArray);
 
   /// Identifier of the stored mesh. It is null in a copy until the copy is stored.
   mutable VrnUuid m_id;

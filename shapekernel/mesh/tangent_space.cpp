@@ -18,9 +18,9 @@ constexpr double EPS = std::numeric_limits<float>::epsilon();
 
 /// The shortest rotation from one unit vector to another. When the vectors are parallel or
 /// opposite, it changes nothing.
-class Turn {
+class Rotation {
  public:
-  Turn(Vec3<double> const& from, Vec3<double> const& to)
+  Rotation(Vec3<double> const& from, Vec3<double> const& to)
       : m_axis(directionOf(from.cross(to), EPS)) {
     if (m_axis == Vec3<double>()) return;
     m_cosine = std::clamp(from.dot(to), -1.0, 1.0);
@@ -76,8 +76,8 @@ bool RawMesh::calculateTangentSpace(unsigned int texUnit, bool overwrite) {
     Vec3<double> const binormal = normal.cross(tangent);
     Vec3<unsigned int> frames;
     for (int c = 0; c < 3; ++c) {
-      Turn const turn(normal, directionOf(Vec3<double>(normals[n[c]])));
-      frames[c] = addTangentSpace(turn(tangent), turn(binormal));
+      Rotation const rotation(normal, directionOf(Vec3<double>(normals[n[c]])));
+      frames[c] = addTangentSpace(rotation(tangent), rotation(binormal));
     }
     setTangentSpaceIndices(t, frames);
   });

@@ -95,7 +95,7 @@ void RawMesh::separateTrianglesIntoCharts(Triples const* indices, Triples const*
   indices->forEachUsed([&](unsigned int first) {
     if (!isWaiting[first]) return;
     // A triangle with the same texture coordinate at all corners has no neighbours. It gets
-    // singularChartId, but the next chart skips a number all the same.
+    // singularChartId instead of the next chart index, which then stays unused.
     unsigned int const id = singularityTriangle((*indices)[first]) ? singularChartId : chart;
     ++chart;
     reach(first);

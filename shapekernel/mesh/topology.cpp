@@ -43,7 +43,8 @@ void listEdges(RawMesh::Triples const& triangles, RawMesh::EdgeLists& backRefs,
   // So the edges in every list are in ascending order. More than eight threads would not be faster,
   // because they would wait for the memory.
   bool const usesThreads = pool && sizes.size() > MIN_JOB_SIZE;
-  std::size_t const share = usesThreads ? sizes.size() / std::min(pool->numThreads(), 8u) + 1 : 0;
+  std::size_t const rangeSize =
+      usesThreads ? sizes.size() / std::min(pool->numThreads(), 8u) + 1 : 0;
   bool const hasHoles = !backRefs.isCompact();
   auto const forEachEdge = [&](auto const& visit) {
     auto const visitRange = [&](std::size_t first, std::size_t last) {
@@ -54,16 +55,16 @@ void listEdges(RawMesh::Triples const& triangles, RawMesh::EdgeLists& backRefs,
         }
       });
     };
-    inRanges(pool, sizes.size(), share, visitRange);
+    inRanges(pool, sizes.size(), rangeSize, visitRange);
   };
   forEachEdge([&](unsigned int e) { ++sizes[corners[e]]; });
   backRefs.globalResizeNoCopy(std::accumulate(sizes.begin(), sizes.end(), 0u), sizes);
 
-  // From here on, places[p] is the index in `edges` at which the next edge of point p is stored.
-  unsigned int* const places = reinterpret_cast<unsigned int*>(sizes.data());
-  std::exclusive_scan(places, places + sizes.size(), places, 0u);
+  // From here on, nextIndex[p] is the index in `edges` at which the next edge of point p is stored.
+  unsigned int* const nextIndex = reinterpret_cast<unsigned int*>(sizes.data());
+  std::exclusive_scan(nextIndex, nextIndex + sizes.size(), nextIndex, 0u);
   unsigned int* const edges = backRefs.elements().data();
-  forEachEdge([&](unsigned int e) { edges[places[corners[e]]++] = e; });
+  forEachEdge([&](unsigned int e) { edges[nextIndex[corners[e]]++] = e; });
 }
 
 /// An edge between the visited point and the point `other`.
@@ -236,7 +237,8 @@ bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPo
 void RawMesh::forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks) {
   Topology const topology(&triangles, nullptr);
   std::span<unsigned int> const words = neighbors.components();
-  // Degenerated triangles get their neighbours after all others, so none of their links are kept.
+  // Degenerated triangles are connected after all others, and always anew. So their edges don't
+  // stay neighbours.
   auto const isLinkedLater = [&](unsigned int e) {
     return m_bIntegrateDegeneratedTrianglesIntoTopology &&
            degeneratedTriangle(triangles[edge::triangle(e)]);
