@@ -80,8 +80,9 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
   /// Makes a copy of `other`, which belongs to another container, for the given container. The copy
-  /// keeps the ids of its relations. The caller sets the pointer to the array into which the copy
-  /// indexes.
+  /// keeps the ids of the connection and of the index group to which `other` belongs, so the caller
+  /// must copy these to the new container, too. If `other` indexes into an array, the caller must
+  /// also set the pointer to the copy of that array.
   RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
 
   void dprint() const;

@@ -77,16 +77,17 @@ double factorOfRightPoint(Neighbours const& n, double t, int blends, int i) {
   return (t - n.left(i)) / (n.right(blends - 1 - i) - n.left(i));
 }
 
-/// Removes points from rows without moving all later points each time. The first m_numFinal points
-/// are at their final index. Behind them lies a gap of m_gap removed points, and later points are
-/// moved across it only when they are needed.
+/// Removes points from rows without moving all later points each time. The removed points leave a
+/// gap of m_gap points behind the first m_numFinal points. Later points are moved across the gap
+/// only when they are needed.
 class ShrinkingRows {
  public:
   ShrinkingRows(PointRows const& points, int count) : m_points(points), m_count(count) {}
 
   int count() const { return m_count; }
 
-  /// Moves all points before `end` to their final index.
+  /// Moves points across the gap, so that each point with an index below `end` is stored at this
+  /// index. Has to be called before these points are read or removed.
   void moveToFinalIndex(int end) {
     if (m_gap == 0) m_numFinal = std::max(m_numFinal, end);
     for (; m_numFinal < end; ++m_numFinal) copyPoint(m_points, m_numFinal, m_numFinal + m_gap);

@@ -65,8 +65,9 @@ struct HeaderBodyData {
 };
 static_assert(sizeof(HeaderBodyData) == 48);
 
-/// Reads the header. In version 1 it had only four widths, of four bytes each. The other widths had
-/// fixed values.
+/// Reads the header. Version 1 stored only the first four widths of integers, surfaceIdxSize to
+/// segmentIdxSize, and used four bytes for each of these widths. All other integers had fixed
+/// widths.
 HeaderBodyData readHeader(PayloadReader& in) {
   auto header = in.value<HeaderBodyData>();
   if (header.version != 1) return header;

@@ -129,8 +129,10 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// Returns what earlier evaluations have stored about moving the point into this neighbour.
   CollapseCosts& knownCosts(unsigned int target) {
     if (!m_isBoundary) return m_mesh->costs[m_neighbors[target].edge];
-    // Nothing is stored for points on a border: one of their edges starts at a neighbour, so its
-    // entry belongs to that neighbour.
+    // Costs are stored by edge, for the collapse that moves the start of the edge to its end. One
+    // of the edges at a border point starts at the neighbour instead, so its stored costs are for
+    // moving the neighbour. Therefore nothing is stored about border points, and the result is
+    // always an empty record.
     return m_unknownCosts = {};
   }
 

@@ -115,9 +115,12 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// Sets the method by which distances are packed, a compression::Method.
   void setCompressionMethodOfScalarField(int method);
 
-  // Read and write single voxels. In blocks that don't exist, reading returns NaN, and writing does
-  // nothing and returns NaN. Writing returns the value as it was stored, after rounding. Both throw
-  // std::out_of_range for a block without distances.
+  // Read and write single voxels. If the field has no block at the voxel, reading returns NaN, and
+  // writing does nothing and returns NaN. Otherwise writing returns the value as it was stored,
+  // after rounding.
+  //
+  // Reading and writing throw std::out_of_range when the block exists, but has no final distances
+  // yet; see makeFinalSignedDistance.
 
   float signedDistance(Vec3<int> const& voxel, std::thread::id const& thread) const {
     return signedDistance(voxel, BlocksToCompressKey(thread));

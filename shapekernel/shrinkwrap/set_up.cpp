@@ -81,7 +81,8 @@ std::ostream& operator<<(std::ostream& out, Vec3<int> const& v) {
 
 }  // namespace
 
-/// Creates blocks with a field of four states, and returns this field when the grid asks for it.
+/// Creates blocks whose voxels have one of four states each. Also returns the field that stores
+/// these states when the grid asks for it.
 class VoxelShrinkWrap::FourStatesFactory : public VoxelBlockFactory, public VoxelBlockFieldFactory {
  public:
   explicit FourStatesFactory(VoxelShrinkWrap const& owner)

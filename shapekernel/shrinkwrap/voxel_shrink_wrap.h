@@ -558,15 +558,16 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// voxelLists[1].
   static void prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap);
 
-  /// Finds out how the wrap moves onto a layer. The voxels of the layer that join the wrap go to
+  /// Finds out which voxels change when the wrap moves inward by one voxel. `layer` holds the
+  /// voxels of this block that one step of the dilation has added. Those that join the wrap go to
   /// the record's voxelLists[0], those that become inner void to voxelLists[1]. The wrap voxels
   /// that become outer void in exchange, in this block and in others, go to globalWorkingSets[0].
   static void prepareCompressedLayerToWrap(BlockThreadData* record,
                                            std::vector<short> const* layer);
-  // Return true when a single voxel of a layer joins the wrap. `neighbors` are the addresses of the
-  // voxels that share a face with this voxel. Bit i of `mask` is set when neighbour i belongs to
-  // the wrap. `givingWay` receives the neighbours that become outer void in exchange. For many
-  // voxels, prepareCompressedLayerToWrap is faster.
+  // Return true when a single voxel of a dilation layer joins the wrap as the wrap moves inward.
+  // `neighbors` are the addresses of the voxels that share a face with this voxel. Bit i of `mask`
+  // is set when neighbour i belongs to the wrap. `givingWay` receives the neighbours that become
+  // outer void in exchange. For many voxels, prepareCompressedLayerToWrap is faster.
   bool prepareCompressedLayerToWrapNeighborCheckBlock(short const* neighbors, long long key,
                                                       int mask,
                                                       std::vector<short>& givingWay) const;
@@ -575,8 +576,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Removes from the list the voxels that share a face with inner void: these stay in the wrap
   /// instead of becoming outer void.
   static void updateToOuterVoidList(BlockThreadData* record, std::vector<short>* givingWay);
-  /// Adds the wrap voxels of the layer that share a face with inner void to the record's
-  /// voxelLists[0].
+  /// Lists voxels that later must not fill concave corners of the wrap: the wrap voxels in `layer`
+  /// that share a face with inner void. Adds them to the record's voxelLists[0]. `layer` holds the
+  /// voxels of this block that one step of the dilation has added.
   static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
                                                           std::vector<short> const* layer);
 
@@ -829,7 +831,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void pinOnce(long long key, std::set<long long>& pinned) const;
   /// Advances the progress by one step, for a job on a single block.
   void countJob() const;
-  /// Replaces a list of the record by `voxels`, which are not packed.
+  /// Replaces a list of the record by `voxels`, and records that this list isn't packed.
   static void putList(BlockThreadData& record, unsigned int list, std::vector<short> voxels);
   /// Returns the voxels of a list of the record, unpacked if necessary, and empties the list.
   static std::vector<short> takeList(BlockThreadData& record, unsigned int list);

@@ -23,9 +23,9 @@ namespace {
 
 using Packs = std::vector<std::vector<unsigned char>>;
 
-/// Stored numbers of steps must be smaller than this. The highest valid number is that of a
-/// retraction: it takes up to twice as many steps as the penetration before it, which set_up.cpp
-/// limits to 2^21 - 1 steps.
+/// A file is only valid if its numbers of steps are smaller than this. In a run, the wrap moves
+/// into voids by at most 2^21 - 1 steps, the limit in set_up.cpp. Then it moves out again, in up to
+/// twice as many steps. This is the largest number that a run stores.
 constexpr int MAX_STORED_STEPS = 1 << 22;
 
 void writeSize(unsigned int& crc, std::ostream& out, std::size_t size) {

@@ -720,8 +720,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                   Vec const& radius, double startAngle);
 
  protected:
-  // Switch evaluation features on or off, and return those that are on. These functions are defined
-  // in features.cpp.
+  // Switch evaluation features on or off, or return those that are on. `features` combines bits
+  // such as EVAL_BEZIER; see ParametricBase. These functions are defined in features.cpp.
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;

@@ -123,24 +123,26 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   mutable unsigned char m_usage = 1;
 };
 
-/// A block with direct access to one of its fields, which has four states.
+/// A block whose voxels have one of four states each. It has direct access to the field that stores
+/// these states, the states field.
 class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
  public:
   static constexpr VrnUuid m_voxelBlock4statesId{"{2D791EB6-8175-4BD4-840C-E6D14CA56444}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
-  /// Creates a block with a new field of four states for the layer. When the layer's id is 64 or
-  /// more, no field is created, and setStatesField has to be called.
+  /// Creates a block with a new states field for the layer. When the layer's id is 64 or more, no
+  /// field is created, and setStatesField has to be called.
   VoxelBlock4States(SemiSparseVoxelGrid const& grid, unsigned int layer);
 
   VrnUuid const& voxelBlockId() const override { return m_voxelBlock4statesId; }
   unsigned long long sizeInMemory() const override { return VoxelBlock::sizeInMemory() + 8; }
   void removeField(unsigned int layer) override;
 
-  /// Returns the field of four states, or null when it has been removed or not yet been set. The
-  /// functions of this class that access states must not be called while it is null.
+  /// Returns the states field, or null when it has been removed or not yet been set. The functions
+  /// of this class that access states must not be called while it is null.
   VoxelBlock4StatesField* statesField() const { return m_statesField; }
-  /// Selects the field of four states. It must be one of the fields in m_fields.
+  /// Sets the field from which state() reads and to which setState() writes. It must be one of the
+  /// fields in m_fields.
   void setStatesField(VoxelBlock4StatesField* field) { m_statesField = field; }
 
   template <typename... Position>

@@ -17,9 +17,9 @@ namespace pxg::geometry {
 using math::Vec2;
 using math::Vec3;
 
-/// The graph, stored in arrays. The create functions add an array if it doesn't exist yet. All
-/// other functions may be called only when the arrays that they use exist, and only with ids of
-/// existing elements.
+/// A graph of points and straight edges, stored in arrays. The create functions add an array if it
+/// doesn't exist yet. All other functions may be called only when the arrays that they use exist,
+/// and only with ids of existing elements.
 class LineSegmentMesh : public ArrayContainer {
  public:
   static ArrayID const ID_POINTS;
