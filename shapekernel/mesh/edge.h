@@ -32,7 +32,8 @@ enum PointState : unsigned int {
   POINT_BOUNDARY = 0x02000000,  ///< the triangles form an open fan
   /// The triangles form several fans, or an edge at the point is non-manifold.
   POINT_NONMANIFOLD = 0x04000000,
-  /// The point must not be removed. Only hosts set this bit, and it is not part of the state.
+  /// The point must not be removed. Hosts set this bit. It stays as it is when the state of the
+  /// point is computed anew.
   POINT_PINNED = 0x08000000,
   POINT_DEGENERATED = 0x10000000,  ///< the point is two corners of one triangle
   POINT_SINGULARITY = 0x20000000,  ///< the point is all three corners of one triangle

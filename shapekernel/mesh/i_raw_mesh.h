@@ -237,8 +237,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                          bool keepValidLinks) = 0;
   virtual unsigned int texCoordNeighbor(unsigned int edge, unsigned int set) const = 0;
   virtual void setTexCoordNeighbor(unsigned int set, unsigned int edge, unsigned int neighbor) = 0;
-  /// Finds the charts of a set anew. Returns false when the arrays for this can't be created.
-  /// Merging texture coordinates by value can tear charts apart: see mergePoints.
+  /// Finds the charts of a set anew. Returns false when the arrays for this can't be created. A
+  /// chart can fall apart into several ones after mergePoints has merged texture coordinates by
+  /// value.
   virtual bool buildTexCoordChartInfo(unsigned int set) = 0;
 
   /// Moves the texture coordinates of a set and scales them evenly, so that their bounding box fits
@@ -607,15 +608,15 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   ///                    /*keepUnusedPoints*/ false, /*cancel*/ {});
   ///
   /// The bits of mergeFlags choose what is merged: 1 points within `distance`, 2 normals, 4 texture
-  /// coordinates within texCoordDistance, 8 colours, 16 tangent frames. With bit 32, points are not
-  /// merged where a triangle would come to repeat another one. texCoordSet 0xFFFFFFFF stands for
+  /// coordinates within texCoordDistance, 8 colours, 16 tangent frames. With bit 32, points stay
+  /// separate where two triangles would get the same corners. texCoordSet 0xFFFFFFFF stands for
   /// every set. `cancel` is called now and then; the operation stops when it returns true.
   ///
   /// Points that no triangle uses are removed. keepUnusedPoints keeps all of them.
-  /// keepNonCoincidentPoints keeps those that did not lie exactly at the position of the point that
-  /// replaced them. With `compact`, the mesh is rebuilt without free ids and keeps only points,
-  /// triangles, normals, texture coordinates, colours and edge features. A neighbourhood that was
-  /// valid before is built again.
+  /// keepNonCoincidentPoints keeps only those that were merged into a point at another position.
+  /// With `compact`, the mesh is rebuilt without free ids and keeps only points, triangles,
+  /// normals, texture coordinates, colours and edge features. If the neighbours of edges were up to
+  /// date before, they are found anew at the end.
   ///
   /// Texture coordinates are merged by value alone. Most models use the same region of their
   /// texture twice, for mirrored halves say. These halves then share texture coordinates, so that
@@ -660,8 +661,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Flips an edge: it then joins the corners that were opposite to it in its two triangles.
   /// Returns false when this is impossible, for instance at a boundary or a texture seam. The
   /// triangles keep their ids. Without swapSides, the triangle of `edge` keeps the corner at the
-  /// start of the edge; with swapSides, the corner at its end. The outer edges of the two triangles
-  /// get other ids, but edge features don't move with them.
+  /// start of the edge; with swapSides, the corner at its end.
+  ///
+  /// The outer edges of the two triangles get other ids. Edge features stay at the old ids, so that
+  /// they can belong to other edges afterwards.
   virtual bool flipEdge(unsigned int edge, bool swapSides) = 0;
 
   /// Merges equal points and attribute values, as mergePoints does. Then removes repeated

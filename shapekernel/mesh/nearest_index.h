@@ -143,8 +143,8 @@ class NearestIndex {
 
   long long cellOf(double coordinate) const {
     double const cell = coordinate * m_cellsPerUnit;
-    // At coordinates this large, floats are further apart than the distance. Each coordinate gets a
-    // cell of its own.
+    // Gives each coordinate a cell of its own if it is so large that neighbouring floats are
+    // further apart than the distance.
     if (!(std::abs(cell) < 0x1p53)) return std::bit_cast<long long>(coordinate);
     long long const truncated = static_cast<long long>(cell);
     return truncated - (static_cast<double>(truncated) > cell);

@@ -729,13 +729,13 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void copyCornersTo(Triples& indices) const;
   void trimTexCoordSets();
 
-  // corner_attribute.h
+  // Defined in corner_attribute.h:
 
   /// Implements forEachAttribute for constant and for changeable meshes.
   template <typename Mesh, typename F>
   static void visitAttributes(Mesh& mesh, F&& f);
 
-  // topology_editor.h
+  // Defined in topology_editor.h:
   struct TopologyEditor;
   TopologyEditor topologyEditor() const;
   TopologyEditor texCoordTopologyEditor(unsigned int set) const;

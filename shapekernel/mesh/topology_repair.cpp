@@ -75,9 +75,9 @@ bool hasSameEdgeElsewhere(unsigned int edge, Topology const& topology, BitField 
   auto const isSame = [&](unsigned int e) {
     return topology.start(e) == from && topology.end(e) == to && !isRemoved[edge::triangle(e)];
   };
-  // A triangle with such an edge lies at both points. So it is enough to search the triangles at
-  // the point that has fewer of them. The search runs backwards, because removed triangles are
-  // mostly at the beginning.
+  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
+  // finds all edges between the points, because their triangles lie at both. Searches backwards,
+  // because removed triangles are mostly at the beginning.
   Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
   bool const searchesStart = leaving.size() <= beside.size();
   Topology::EdgeList const& edges = searchesStart ? leaving : beside;

@@ -152,7 +152,7 @@ class ChartAligner {
   }
 
   bool align() {
-    // Charts with a given direction can be aligned even when no direction is found for the others.
+    // Continues even when findDirections fails: charts that have a direction can still be aligned.
     Directions directions;
     findDirections(directions);
     return std::ranges::all_of(m_charts, [&](auto const& entry) { return align(entry.second); });
