@@ -19,7 +19,8 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   static constexpr unsigned int UNTESSELLATED_FACE_START_TRIANGLE_IDX = 0xFFFFFFFF;
   static constexpr unsigned int EMPTY_FACE_START_TRIANGLE_IDX = 0xFFFFFFFE;
 
-  /// Bits for setInfoFromBody: what to fill in.
+  /// Bits for setInfoFromBody, which select its steps. RESIZE makes the number of records equal to
+  /// the number of faces. Each of the other bits fills in the values that it names.
   static constexpr unsigned int RESIZE = 1;
   static constexpr unsigned int BOUNDING_BOXES = 4;
   static constexpr unsigned int NEIGHBORS = 8;
@@ -75,8 +76,9 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   void insertFaceInfo(int i, FaceInfo const& info, ZYLString const& fileOrigin);
   void insertFaceInfos(int i, BodyInfo const& other);
 
-  // The functions below return the shells as they were at the last updateShellIdMap. Insertions and
-  // setInfoFromDistribution don't update them.
+  // updateShellIdMap counts the faces of each shell. Call it after insertions and after
+  // setInfoFromDistribution, before the functions below it are used. Otherwise these functions miss
+  // new shells.
   void updateShellIdMap();
   int numFacesInShell(unsigned int id) const;
   std::vector<unsigned int> getShellIDs() const;

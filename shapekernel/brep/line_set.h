@@ -141,7 +141,8 @@ class SHAPEKERNEL_EXPORT LineSet {
     array.push_back(value);
     return size(array) - 1;
   }
-  /// Returns the position behind the last index of a strip.
+  /// Returns the position in the index array at which a strip ends: one more than the position of
+  /// its last index.
   unsigned int stripEnd(unsigned int strip) const {
     return strip + 1 < numStrips() ? m_strips[strip + 1] : numIndices();
   }

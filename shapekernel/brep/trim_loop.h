@@ -106,6 +106,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   /// Marks the boxes of the loop and its face as outdated, but not those of the segments. Segments
   /// call this after they have changed.
   void outdateOwnBoxes(bool with2D) const;
+  /// Marks the boxes of the loop and of its segments as outdated, but not those of the face. With
+  /// with2D, also marks the boxes in the domain.
   void outdateBoxesBelow(bool with2D) const;
 
   Array<SmartPtr<TrimLoopSegment>> m_segments;

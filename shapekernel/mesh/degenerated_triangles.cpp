@@ -79,8 +79,8 @@ unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topolo
     if (topology.start(e) != from || topology.end(e) != to) return;
     found = found == NEIGHBOR_BOUNDARY ? e : NEIGHBOR_NONMANIFOLD;
   };
-  // A triangle with an edge between the two points lies at both of them. So it is enough to search
-  // the triangles at the point that has fewer of them.
+  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
+  // finds all edges between the points, because their triangles lie at both.
   if (topology.backRefs->size(from) <= topology.backRefs->size(to)) {
     for (unsigned int const e : topology.edgesFrom(from)) count(e);
   } else {
@@ -188,9 +188,9 @@ void RawMesh::removeTriangles(std::vector<unsigned int> const& triangles) {
   if (triangles.empty()) return;
   bool const keepNeighbors = updatesTopology();
   if (keepNeighbors) {
-    // Estimates the time for removing the triangles one by one. Each removal reads the lists of
-    // edges at the corners, which takes too long where many triangles meet at a point. The limit
-    // grows with the size of the mesh, as does the time for finding all neighbours anew.
+    // Removes the triangles one by one only if this is faster than finding all neighbours anew.
+    // Each removal reads the lists of edges at the corners, which are long where many triangles
+    // meet at a point. So this counts the edges in these lists.
     unsigned long long numEdges = 0;
     for (unsigned int const t : triangles) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {

@@ -18,8 +18,8 @@ namespace {
 
 using Ids = SmallArray<unsigned int, 32>;
 
-/// Gives the corners at the removed point the attribute value of the kept point. Stops at creases:
-/// edges with a feature, beyond which the removed point had another value.
+/// Gives the triangle corners around the removed point the attribute value of the kept point. Stops
+/// at an edge with a feature if the attribute value jumps there, so that the jump remains.
 template <typename T>
 void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigned int edge,
                 bool forward) {
@@ -168,8 +168,8 @@ struct RawMesh::Collapse {
     }
   }
 
-  /// When a triangle is removed, the edges beyond its two other sides become neighbours. Gives each
-  /// of these two edges the features of both.
+  /// Merges the features of two edges that become neighbours because the triangle between them is
+  /// removed. Both get the features of either.
   void joinFeatures(Triples& edgeFeatures) const {
     std::span<unsigned int> const features = edgeFeatures.components();
     for (std::size_t i = 0; i < removedEdges.size(); i += 3) {

@@ -88,16 +88,17 @@ bool matchesTriangles(RawMesh::Triples const& triangles, RawMesh::EdgeLists cons
     }
   });
   if (!good || numListed != numStarts) return false;
-  // The neighbours of degenerated triangles depend on the order in which these were added, so the
-  // check below can't compare them.
+  // Accepts a mesh with degenerated triangles without the check below. Their neighbours depend on
+  // the order in which the triangles were added, so they can't be compared with neighbours that are
+  // found anew.
   if (hasDegenerated) return true;
 
   RawMesh::Triples found = neighbors;
   std::span<unsigned int> const words = found.components();
   for (unsigned int const e : unpaired) words[e] = NEIGHBOR_NONE;
   for (unsigned int const e : unpaired) {
-    // One call finds the neighbours of all edges between the same two points. So edges whose
-    // neighbour is known by now are skipped.
+    // Skips edges whose neighbour has been found meanwhile. One call finds the neighbours of all
+    // edges between the same two points.
     if (words[e] == NEIGHBOR_NONE) {
       RawMesh::updateNeighborInfoForEdge(&triangles, &backRefs, &found, e);
     }
@@ -141,8 +142,8 @@ bool RawMesh::acceptStoredArrays() {
   };
   auto const hasExpectedSize = [&](StandardArray const& row, unsigned int set, auto& array) {
     RawDataArrayBase* const leader = arrays.findRelative(row.follows, set);
-    // In files of older versions, these arrays can have another size: they were not updated when an
-    // attribute got or lost its index triples.
+    // Accepts any size for attribute values and for the arrays that follow texture coordinates.
+    // Older versions didn't update these sizes when an attribute got or lost its index triples.
     bool const mayDiffer = row.indexedBy != NONE || row.follows == TEXCOORDS;
     return !leader || mayDiffer || haveSameSlots(array, *leader);
   };
@@ -212,8 +213,9 @@ bool RawMesh::acceptStoredIds(StandardArray const& row, unsigned int set, RawDat
   }
   if (!wrong.isIn(array)) return true;
 
-  // Neighbours and back references that are out of date are built anew before they are used. But
-  // edits can still read them until then, so wrong ids are removed here.
+  // Repairs wrong ids only in neighbours and back references that are marked as out of date. These
+  // will be built anew, but edits can read them before that. Wrong ids in any other array make the
+  // mesh invalid.
   bool const isUpToDate = row.hasSets() ? validTexCoordNeighborInfo(set) : m_validNeighborInfo;
   if (!isTopology || isUpToDate) return false;
   if (row.hasLists()) {

@@ -190,8 +190,8 @@ void RawMesh::removeTriangle(unsigned int triangle) {
   }
 
   forEachTopologyEditor([&](TopologyEditor const& n) { n.takeOutTriangle(triangle); });
-  // The call above leaves out texture-coordinate sets that have back references, but no neighbours
-  // or states. This removes the edges from these, too.
+  // Also removes the edges from texture-coordinate sets that have back references, but no
+  // neighbours or states. The call above skips such sets.
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
   m_triangles->remove(triangle);
 }
@@ -241,8 +241,9 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
   updateStates(corners, disconnected, triangles, neighbors, backRefs, states, edgeFeatures);
 }
 
-/// Finds new neighbours for the edges that were next to a removed triangle. Returns the degenerated
-/// triangles that were disconnected and connected again meanwhile.
+/// Finds new neighbours for the edges that were next to a removed triangle. Disconnects degenerated
+/// triangles there, and connects them again at the end, because ordinary triangles must get their
+/// neighbours first. Returns these degenerated triangles.
 std::set<unsigned int> RawMesh::closeGap(Vec3<unsigned int> const& corners,
                                          Vec3<unsigned int> const& flags, Triples const* triangles,
                                          Triples* neighbors, EdgeLists* backRefs) {

@@ -231,10 +231,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, an unused point is removed only if it lies exactly at the position of
-  // the point that replaced it. joinPoints finds only replacements with lower ids. So the
-  // replacements are searched again at the end, among all points that any call of joinPoints has
-  // kept.
+  // With keepNonCoincident, an unused point is removed only if it lies at the same position as the
+  // point that replaced it. joinPoints finds only replacements with lower ids. So the replacements
+  // are searched again at the end, among all points that any call of joinPoints has kept.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);
@@ -252,13 +251,14 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
   if (triangles && !(settings.flags & NO_REPEATED_TRIANGLES)) {
     renumber(*triangles, joined);
   } else if (triangles) {
-    // In each round, some triangles are left out because they would repeat another one. The next
-    // round considers only points that no updated triangle uses, and merges them with each other.
-    // So where triangles lie on top of each other, each round connects one layer of them.
+    // Updates the triangles in rounds. A triangle that would get the same corners as an updated one
+    // waits for the next round. Before each new round, the points that no updated triangle uses are
+    // merged with each other again. So where triangles lie on top of each other, each round
+    // connects one layer of them.
     UpdateWithoutRepeats update(*triangles);
-    // With candidates, one more round follows after the last triangle has been updated. It merges
-    // the candidates that no triangle uses, but only with each other. With keepNonCoincident, this
-    // changes which of them are kept.
+    // With candidates, merges points once more after the last triangle has been updated. This
+    // affects only candidates that no triangle uses: keepNonCoincident keeps those that were merged
+    // into a point at another position.
     while (update(joined, isFinal) && (settings.candidates || !update.isComplete())) {
       if (!joinPoints()) return false;
     }

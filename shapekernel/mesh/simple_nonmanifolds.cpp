@@ -67,12 +67,14 @@ class ExtraFans {
   std::vector<Fans> m_fans;
 };
 
-/// Chooses the points along non-manifold edges whose extra fans get copies.
+/// Chooses the ends of non-manifold edges that are to be split. When a point is split, each fan of
+/// triangles around it except the first gets a copy of it.
 BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   Topology const topology = mesh.topology();
   BitField isSplit(mesh.points()->numSlots());
-  // Splits a point unless its first extra fan contains a non-manifold edge to a point whose own
-  // first extra fan is convex. For such an edge, the rule below chooses which of its ends is split.
+  // Splits a point unless a non-manifold edge leads from its fan to a point with a convex fan. The
+  // fans at the two ends of such an edge have different types, so the comparison below chooses
+  // which end to split.
   auto const splitUnlessNeighborSplits = [&](unsigned int point) {
     auto const leadsToSplit = [&](unsigned int e) {
       if (!isNonmanifoldEdge(topology, e)) return false;
@@ -129,8 +131,9 @@ class EdgeSplits {
     m_mesh.buildNeighborInfo(true, false);
   }
 
-  /// A split can open the surface, so that a copy of the point lies at a boundary. Undoes such
-  /// splits where the first extra fan of the point is concave.
+  /// Undoes splits that have opened the surface, if the fan that was split off is concave. Where
+  /// several fans were split off, the first one decides. The surface is open where a copy of the
+  /// point lies at a boundary.
   void undoOpenConcaveSplits() {
     Topology const topology = m_mesh.topology();
     std::set<unsigned int> points;

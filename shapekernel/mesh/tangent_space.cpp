@@ -47,13 +47,15 @@ bool areValid(Vec3<unsigned int> const& ids, DataArray<T> const& values) {
 bool RawMesh::calculateTangentSpace(unsigned int texUnit, bool overwrite) {
   if (!hasTriangles() || !hasPoints() || !hasNormals() || !hasTexCoords(texUnit)) return false;
   if (!overwrite && hasTangentSpaces(texUnit)) return false;
-  // Tangent frames need index triples even when all other attributes have one value for each point.
+  // Creates index triples for the tangent frames, because each triangle corner gets a frame of its
+  // own.
   if (!createTangentSpaceIndices(texUnit)) return false;
   reserveTangentSpaces(numTangentSpaces() + 3 * numTriangles());
 
   DataArray<Vec3<float>> const &points = *m_points, &normals = *m_normals;
   DataArray<Vec2<float>> const& texCoords = *m_texCoordSets[texUnit].texCoords;
-  // A frame of zeros, which all triangles share for which no tangent can be computed.
+  // The id of a frame of zeros. All triangles for which no tangent can be computed share this
+  // frame.
   unsigned int zeroFrame = NO_ID;
   m_triangles->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& p = triangle(t);

@@ -219,11 +219,11 @@ bool RawMesh::buildNeighborInfo(ThreadPoolBase* pool) {
 }
 
 bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPoolBase* pool) {
-  // Back references and states can have been deleted although the neighbours are still valid. Then
-  // all are built again.
+  // Builds everything again when back references or point states are missing. They can have been
+  // deleted although the neighbours are still valid.
   if (!forceRebuild && validNeighborInfo() && canEditTopology()) return true;
   if (!createNeighbors()) return false;
-  // The array of neighbours remains when the triangles are deleted. Then there is nothing to find.
+  // Stops here when the triangles have been deleted, because there are no neighbours to find.
   if (!hasTriangles()) return true;
   if (!createPointStates() || !createBackRefs()) return false;
   if (numPoints() > 0) listEdges(*m_triangles, *m_backRefs, pool);
@@ -270,9 +270,10 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
   auto const setState = [&](unsigned int point) {
     updatePointState(neighbors, states, edgeFeatures, point, topology.edgesFrom(point));
   };
-  // The neighbour of an edge is found from only one of its two points, so that threads can handle
-  // different points at the same time. With several threads, point states are determined in a
-  // second pass, because they depend on all edges around a point.
+  // Determines the state of a point right after the neighbours of its edges, if one thread visits
+  // all points in order. Otherwise some edges at the point can still lack their neighbours, so the
+  // states are determined in a second pass. Degenerated triangles also need this, because they are
+  // connected after the first pass.
   bool const withStates = !integrate && !pool;
   inRanges(pool, backRefs->numSlots(), MIN_JOB_SIZE, [&](std::size_t first, std::size_t last) {
     SmallArray<Spoke, 32> spokes;
@@ -318,9 +319,9 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
     return;
   }
 
-  // A triangle with an edge between the two points lies at both of them. So it is enough to search
-  // the triangles at the point that has fewer of them. Removed triangles are ignored, because back
-  // references that are out of date can still name them.
+  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
+  // finds all edges between the points, because their triangles lie at both. Ignores removed
+  // triangles, which can still be named by back references that are out of date.
   if (backRefs->size(to) < backRefs->size(from)) std::swap(from, to);
   auto const isLive = [&](unsigned int e) { return triangles->valid(edge::triangle(e)); };
   SmallArray<Spoke, 16> spokes = {{to, edge, topology.start(edge) == from}};

@@ -2,8 +2,9 @@
 // corners and orientation as another one. Folded pairs are two triangles with the same corners that
 // face opposite directions.
 //
-// Both kinds are found by comparing point ids. When a folded pair is connected to the rest of the
-// surface, both triangles are removed. When it stands alone, one of them is kept.
+// Both kinds are found by comparing point ids. Of a folded pair, the triangle with the lower id is
+// kept if none of its edges runs in the same direction as an edge of another triangle. Otherwise
+// both triangles are removed.
 
 #include <algorithm>
 #include <iostream>
@@ -75,9 +76,9 @@ bool hasSameEdgeElsewhere(unsigned int edge, Topology const& topology, BitField 
   auto const isSame = [&](unsigned int e) {
     return topology.start(e) == from && topology.end(e) == to && !isRemoved[edge::triangle(e)];
   };
-  // A triangle with such an edge lies at both points. So it is enough to search the triangles at
-  // the point that has fewer of them. The search runs backwards, because removed triangles are
-  // mostly at the beginning.
+  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
+  // finds all edges between the points, because their triangles lie at both. Searches backwards,
+  // because removed triangles are mostly at the beginning.
   Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
   bool const searchesStart = leaving.size() <= beside.size();
   Topology::EdgeList const& edges = searchesStart ? leaving : beside;

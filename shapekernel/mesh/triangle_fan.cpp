@@ -159,7 +159,7 @@ class FanFinder {
   BitField m_isInFan;         // one bit for each element of m_edges
   std::vector<Spoke> m_leaving;
   std::vector<Spoke> m_arriving;
-  // The edges of triangles with which a fan could have continued, but took another triangle.
+  // Edges of triangles that a fan passed over, because it continued with another triangle.
   std::set<unsigned int> m_leftOut;
   unsigned int m_numChecked = 0;
 };
