@@ -33,8 +33,9 @@ class SHAPEKERNEL_EXPORT MeshCurvature {
   float gaussian(unsigned int const& point, Vec3<float>& minDirection,
                  Vec3<float>& maxDirection) const;
   float mean(unsigned int const& point, Vec3<float>& minDirection, Vec3<float>& maxDirection) const;
-  /// Returns the direction in which the surface bends least, as a unit vector at right angles to
-  /// the normal. maxDirection() returns the direction in which it bends most.
+  /// Returns the direction in which the surface has its smallest curvature, as a unit vector at
+  /// right angles to the normal. maxDirection() returns the direction of the largest curvature.
+  /// Curvatures have a sign, so a hollow has a smaller curvature than a plane.
   Vec3<float> const& minDirection(unsigned int const& point) const {
     return m_minDirections[point];
   }

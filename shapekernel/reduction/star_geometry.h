@@ -61,8 +61,8 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   /// Measures the triangles around the point, and the outer triangles, which share an edge with
   /// these. Returns false when the normal of an outer triangle is unknown.
   bool measureTriangles();
-  /// Chooses the neighbour into which the point would move, given its index, and measures the
-  /// triangles that would remain.
+  /// Chooses the neighbour into which the point would move, given its index. Measures the triangles
+  /// that would remain after this collapse, unless they are already measured.
   void setTarget(unsigned int index) {
     m_target = index;
     m_ring = &m_neighbors[index];

@@ -152,8 +152,9 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// after rounding. With releaseUsage, the block is unpinned. With markReadOnly as well, it can
   /// keep its packed form beside the uncompressed one, see VoxelBlockField.
   bool makeFinalSignedDistance(long long key, float* values, bool releaseUsage, bool markReadOnly);
-  /// Sets all distances of an existing block, like the function above. Several threads may do this
-  /// at the same time for different blocks.
+  /// Sets all 32,768 distances of an existing block. For the parameters, see the function that
+  /// takes the key of the block. Several threads may set the distances of different blocks at the
+  /// same time.
   bool makeFinalSignedDistance(VoxelBlock& block, float* values, bool releaseUsage,
                                bool markReadOnly);
 
