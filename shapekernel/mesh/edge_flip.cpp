@@ -59,8 +59,8 @@ bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
       {bc, edge::prev(cd)}, {ca, edge::next(dc)}, {ad, edge::prev(dc)}, {db, edge::next(cd)}};
   forEachTopologyEditor([&](TopologyEditor n) {
     n.moveLinks(outerEdges);
-    // Leaves the features of points as they are, because a flip doesn't change the features of
-    // edges.
+    // Leaves the features of points as they are. Otherwise settle would add the features of edges
+    // to them.
     n.edgeFeatures = nullptr;
     unsigned int const flipped[] = {dc, cd};
     unsigned int const others[] = {n.topology().start(edge::prev(dc)),

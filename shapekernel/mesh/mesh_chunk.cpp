@@ -1,7 +1,7 @@
 // Stores a mesh in a file and reads it back.
 //
 // The arrays of the mesh form a chunk of their own. The chunk of the mesh itself refers to that
-// chunk and contains all other members.
+// chunk and contains the other members. The mask of setUpdatePointStateFeatureMask is not stored.
 
 #include <iostream>
 
@@ -111,8 +111,8 @@ bool RawMesh::deserialize(serialization::InputBuffer& in, VrnUuid id) {
   return true;
 }
 
-/// Reads all members that are not arrays. Compares every size with the rest of the stream before it
-/// allocates memory.
+/// Reads the stored members that are not arrays. Compares every size with the rest of the stream
+/// before it allocates memory.
 bool RawMesh::deserialize(unsigned int& crc, std::istream& in) {
   auto const read = [&](auto&... values) { (readWithCrc(crc, in, values), ...); };
   auto const readFlag = [&] { return readValue<unsigned char>(crc, in) != 0; };

@@ -24,8 +24,8 @@ double squaredDistance(V const& a, V const& b) {
   return sum;
 }
 
-/// Finds the nearest of many positions within a fixed distance. It is made for merging, where an
-/// equal position is often in the index already.
+/// Finds the nearest of many positions, among those closer than a fixed distance. It is made for
+/// merging, where an equal position is often in the index already.
 ///
 /// The positions are stored in a hash table under the grid cell in which they lie. Cells are four
 /// times as wide as the distance, so that a search looks at no more than two cells along each axis.
@@ -33,8 +33,8 @@ double squaredDistance(V const& a, V const& b) {
 template <typename V>
 class NearestIndex {
  public:
-  /// Sets the distance within which positions are found. With 0, none are found. With the largest
-  /// float or more, there is no limit.
+  /// Sets the distance. Only positions that are closer than this are found: with 0, not even equal
+  /// ones. With the largest float or more, there is no limit.
   explicit NearestIndex(float distance = 0) { reset(distance, 32); }
 
   /// Removes all positions, sets a new distance, and makes room for `count` positions. The memory
@@ -59,8 +59,8 @@ class NearestIndex {
   }
 
   /// Returns the id of the stored position that is nearest to the given one; the lowest id when
-  /// several are equally near. Returns NO_ID when none is within the distance, or when the given
-  /// position has infinite or NaN coordinates.
+  /// several are equally near. Returns NO_ID when none is closer than the distance, or when the
+  /// given position has infinite or NaN coordinates.
   unsigned int nearest(V const& position) const {
     unsigned int nearestId = NO_ID;
     double nearestDistance = m_squaredDistance;
@@ -143,8 +143,8 @@ class NearestIndex {
 
   long long cellOf(double coordinate) const {
     double const cell = coordinate * m_cellsPerUnit;
-    // Gives each coordinate a cell of its own if it is so large that neighbouring floats are
-    // further apart than the distance.
+    // Gives each coordinate a cell of its own if its cell number would be too large to be exact.
+    // Neighbouring floats are further apart than the distance there.
     if (!(std::abs(cell) < 0x1p53)) return std::bit_cast<long long>(coordinate);
     long long const truncated = static_cast<long long>(cell);
     return truncated - (static_cast<double>(truncated) > cell);

@@ -1,9 +1,10 @@
 // Computes normals from the triangles: smooth ones everywhere, or with creases where triangles meet
 // at a large angle.
 //
-// With creases, each corner of a triangle has a normal of its own. It is the sum of the triangle's
-// normal and of all triangle normals around the point that differ from it by less than the given
-// angle. Corners whose triangles are parallel have the same sum, which is computed only once.
+// With creases, each corner of a triangle has a normal of its own. It is the direction of a sum:
+// the triangle's normal, plus all triangle normals around the point that differ from it by less
+// than the given angle. The second part contains the triangle's normal again, so that it counts
+// twice. Corners whose triangles are parallel have the same sum, which is computed only once.
 
 #include <algorithm>
 #include <cmath>

@@ -231,10 +231,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, an unused point is removed only if it lies exactly at the position of
-  // the point that replaced it. joinPoints finds only replacements with lower ids. So the
-  // replacements are searched again at the end, among all points that any call of joinPoints has
-  // kept.
+  // With keepNonCoincident, an unused point is removed only if it lies at the same position as the
+  // point that replaced it. joinPoints finds only replacements with lower ids. So the replacements
+  // are searched again at the end, among all points that any call of joinPoints has kept.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);

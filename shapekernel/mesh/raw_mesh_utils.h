@@ -77,8 +77,8 @@ SHAPEKERNEL_EXPORT unsigned int getPrevFeatureEdge(RawMesh const& mesh, unsigned
 // consistency_check.cpp
 
 /// Returns true when a mesh passes three tests. Neighbouring edges must name each other. Edges that
-/// are neighbours in the texture plane must be neighbours in the mesh, too. In sets with index
-/// triples, no texture coordinate may be used at two different points.
+/// are neighbours or non-manifold in the texture plane must be so in the mesh, too. In sets with
+/// index triples, no texture coordinate may be used at two different points.
 SHAPEKERNEL_EXPORT bool consistencyCheck(RawMesh const& mesh);
 
 // simple_nonmanifolds.cpp

@@ -2,8 +2,9 @@
 // corners and orientation as another one. Folded pairs are two triangles with the same corners that
 // face opposite directions.
 //
-// Both kinds are found by comparing point ids. When a folded pair is connected to the rest of the
-// surface, both triangles are removed. When it stands alone, one of them is kept.
+// Both kinds are found by comparing point ids. Of a folded pair, the triangle with the lower id is
+// kept if none of its edges runs in the same direction as an edge of another triangle. Otherwise
+// both triangles are removed.
 
 #include <algorithm>
 #include <iostream>

@@ -2,8 +2,8 @@
 //
 // Each triangle of a chart shows by which angle the chart must be rotated. The triangle is cut by a
 // plane perpendicular to the given direction. After the rotation, this cut should be horizontal or
-// vertical in the texture plane. The chart is rotated by the angle that is right for the largest
-// area of triangles.
+// vertical in the texture plane. The chart is rotated by the angle with the largest total weight.
+// The weight of a triangle grows with the square of its area.
 
 #include "shapekernel/mesh/uv_chart_alignment.h"
 
